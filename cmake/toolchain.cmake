@@ -1,0 +1,71 @@
+# How every file is compiled and linked: flags, sanitizers, ccache and the precompiled headers.
+
+set(REZAZ_SANITIZE "" CACHE STRING "Sanitizer: address (with undefined behaviour), thread, or empty")
+
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+set(CMAKE_BUILD_RPATH "$ORIGIN")
+set(CMAKE_POSITION_INDEPENDENT_CODE OFF)  # -fPIC is among the flags below, alike for programs and libraries.
+set(REZAZ_GENERATED_DIR ${PROJECT_BINARY_DIR}/generated)
+
+# Results are defined by separately rounded operations, hence no fused multiply-add.
+set(REZAZ_CODE_FLAGS -std=c++20 -fPIC -pthread -ffp-contract=off -fvisibility-inlines-hidden -gline-tables-only
+    -ffunction-sections -DNDEBUG -DFMT_SHARED)
+if(REZAZ_SANITIZE STREQUAL "address")
+  set(sanitizer_flags -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+  list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS ${sanitizer_flags})
+elseif(REZAZ_SANITIZE STREQUAL "thread")
+  set(sanitizer_flags -fsanitize=thread)
+  list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
+elseif(REZAZ_SANITIZE STREQUAL "")
+  list(APPEND REZAZ_CODE_FLAGS -O2)
+else()
+  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread or empty")
+endif()
+
+add_compile_options(${REZAZ_CODE_FLAGS}
+  -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers -Wno-sign-compare
+  # File names in logs start at the top of the checkout. ccache hands the compiler the relative form.
+  -ffile-prefix-map=${PROJECT_SOURCE_DIR}/= -ffile-prefix-map=../../=)
+add_link_options(-fuse-ld=mold -pthread ${sanitizer_flags} LINKER:--as-needed LINKER:--gc-sections)
+include_directories(${PROJECT_SOURCE_DIR})
+include_directories(SYSTEM ${REZAZ_GENERATED_DIR})
+
+# With paths relative to the checkout, other build directories and other clones hit the same cache entries.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+endif()
+
+# Precompiles cmake/<name>.h with the further flags given. CMake's own precompiled headers hold the path of the build
+# directory, which would make every cache entry private to it; these are read from standard input, in "/".
+function(rezaz_precompile name)
+  set(header ${PROJECT_SOURCE_DIR}/cmake/${name}.h)
+  set(common ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
+  set(output ${PROJECT_BINARY_DIR}/${name}.pch)
+  add_custom_command(OUTPUT ${output}
+    COMMAND cat ${common} ${header}
+            | ${CMAKE_CXX_COMPILER} ${REZAZ_CODE_FLAGS} ${ARGN} -x c++-header -Xclang -fno-pch-timestamp
+              -fpch-instantiate-templates -MD -MF ${output}.d -MT ${output} - -o ${output}
+    WORKING_DIRECTORY /
+    DEPENDS ${common} ${header}
+    DEPFILE ${output}.d
+    COMMENT "Precompiling cmake/${name}.h")
+  add_custom_target(${name} DEPENDS ${output})
+endfunction()
+
+set(REZAZ_FLAGS_precompiled "")
+set(REZAZ_FLAGS_precompiled_test -O0)  # Optimising the expansions of test macros takes long and gains nothing.
+rezaz_precompile(precompiled)
+rezaz_precompile(precompiled_test ${REZAZ_FLAGS_precompiled_test})
+
+function(rezaz_use_precompiled target name)
+  set(pch ${PROJECT_BINARY_DIR}/${name}.pch)
+  target_compile_options(${target} PRIVATE ${REZAZ_FLAGS_${name}} "SHELL:-include-pch ${name}.pch")
+  add_dependencies(${target} ${name})
+  get_target_property(sources ${target} SOURCES)
+  set_property(SOURCE ${sources} APPEND PROPERTY OBJECT_DEPENDS ${pch})
+endfunction()

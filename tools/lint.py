@@ -1,0 +1,90 @@
+#!/usr/bin/env python3
+"""Checks that sources are formatted, that their folders are built, and that includes point up the layers.
+
+Usage: lint.py [--fix] [FILE]... Without files it checks the whole checkout; --fix formats first.
+"""
+
+import subprocess
+import sys
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+from folders import SOURCE_SUFFIXES, TOP, includes, is_test_code, source_files
+
+# A file may include from its own layer and from those before it.
+LAYERS = (
+    ("platform/",),
+    ("rezaz/api/",),
+    ("rezaz/core/data_types/",),
+    ("rezaz/metadata/",),
+    ("rezaz/fabric/",),
+    ("rezaz/memory/", "rezaz/utils/", "rezaz/thread/", "rezaz/qmis/"),
+    ("rezaz_iq/",),
+    ("rezaz/drivers/", "rezaz/silo/", "rezaz/controllers/", "rezaz/services/", "rezaz/products/", "rezaz/murlane/"),
+    ("rezaz/core/", "rezaz/sw_nodes/", "rezaz/testing/"),
+    ("rezaz_hwl/",),
+    ("host/",),
+)
+
+# (including file, included file), both by their beginnings.
+EXCEPTIONS = (
+    ("platform/", "rezaz/api/"),  # plain data that a call passes
+    ("rezaz/fabric/", "rezaz/utils/deferrable.h"),  # needs the base library alone
+    ("rezaz/core/data_types/dpm.", "rezaz/fabric/frame/"),  # a record that is itself a frame
+)
+
+# The host stands for the phone's framework, which knows nothing of the camera's inside.
+HOST_MAY_INCLUDE = ("host/", "platform/")
+
+
+def layer_of(path):
+    return next((number for number, prefixes in enumerate(LAYERS) if path.startswith(prefixes)), None)
+
+
+def may_include(path, included):
+    if path.startswith("host/") and layer_of(included) is not None:
+        return included.startswith(HOST_MAY_INCLUDE)
+    if any(path.startswith(source) and included.startswith(target) for source, target in EXCEPTIONS):
+        return True
+    return layer_of(included) is None or layer_of(included) <= layer_of(path)
+
+
+def structure_faults(path):
+    if layer_of(str(path)) is None:
+        yield f"{path}: lies in no layer"
+        return
+    if not (TOP / path.parent / "CMakeLists.txt").exists():
+        yield f"{path}: its folder has no CMakeLists.txt"
+    for included in includes(path):
+        if "/" not in included:
+            yield f'{path}: "{included}" is not a path from the top of the checkout'
+        elif is_test_code(path):
+            continue
+        elif is_test_code(Path(included)):
+            yield f'{path}: "{included}" is for tests only'
+        elif not may_include(str(path), included):
+            yield f'{path}: "{included}" lies in a layer that this file must not include'
+
+
+def format_faults(path, fix):
+    if path.suffix not in (".h", ".cc"):
+        return []
+    options = ["-i"] if fix else ["--dry-run", "--Werror"]
+    result = subprocess.run(["clang-format-19", *options, path], cwd=TOP, capture_output=True)
+    return [f"{path}: not formatted; run tools/lint.py --fix"] if result.returncode else []
+
+
+def main(arguments):
+    fix = "--fix" in arguments
+    named = [Path(argument).resolve().relative_to(TOP) for argument in arguments if argument != "--fix"]
+    paths = [path for path in named or source_files() if path.suffix in SOURCE_SUFFIXES]
+    with ThreadPoolExecutor() as pool:
+        faults = [fault for found in pool.map(lambda path: format_faults(path, fix), paths) for fault in found]
+    faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
+    for fault in faults:
+        print(fault, file=sys.stderr)
+    return 1 if faults else 0
+
+
+if __name__ == "__main__":
+    sys.exit(main(sys.argv[1:]))
