@@ -50,12 +50,7 @@ function(rezaz_folder)
 
   if(sources OR generated)
     add_library(${name} STATIC ${sources} ${generated})
-    if(folder MATCHES "test_support")
-      rezaz_use_precompiled(${name} precompiled_test)
-      target_compile_options(${name} PRIVATE -O2 "SHELL:-Xclang -fno-validate-pch")
-    else()
-      rezaz_use_precompiled(${name} precompiled)
-    endif()
+    rezaz_use_precompiled(${name} precompiled)
     _rezaz_wait_for_generated(${name} ${REZAZ_USES_${name}})
   endif()
 
