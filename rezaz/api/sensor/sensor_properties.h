@@ -1,0 +1,70 @@
+// What a sensor driver knows about its sensor whatever the mode.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "rezaz/api/math/geometry.h"
+#include "rezaz/api/sensor/exposure_mode.h"
+#include "rezaz/api/time/time.h"
+
+namespace rezaz_api {
+
+// The exposures and gains that every mode of the sensor can honour.
+struct SensorSettingsRange {
+  Range<double> analog_gain{1, 1};
+  Range<double> digital_gain{1, 1};
+  Range<int32_t> exposure_linecount;
+  Range<int64_t> exposure_time_ns;
+  int32_t max_frame_length_lines = 0;
+  int32_t max_linecount_normal = 0;  // largest line-count register value
+  std::optional<double> vendor_tag_max_analog_gain;
+};
+
+std::ostream& operator<<(std::ostream& os, const SensorSettingsRange& range);
+
+// Whether the sensor has one of the high-power modes.
+struct SensorModeSupport {
+  bool supported = false;
+  std::vector<rezaz::Size> sizes;  // in which the sensor offers it
+};
+
+struct SensorStaticProperties {
+  rezaz::Size pixel_array_size;  // default active array
+  rezaz::Size active_array_size;
+  std::optional<rezaz::Size> max_resolution_pixel_array_size;
+  bool uses_first_sof_fence = false;
+  bool immediate_stream_off = false;
+  bool white_balance_hold = false;  // wrap white-balance writes in a group hold
+  rezaz::Size wide_size;            // 16:9 at full width
+  rezaz::Size binned_wide_size;
+  rezaz::Size binned_size;
+  int32_t frame_delay = 1;  // frames until new settings apply
+  SensorSettingsRange settings_range;
+  int32_t exposure_line_step = 1;
+  std::array<float, 2> physical_size_mm{};
+  double white_level = 1023;
+  std::array<double, 4> black_levels{};
+  int64_t bits_per_pixel = 10;
+  std::optional<int32_t> pd_pipeline_kind;  // absent: no phase-detection pipeline
+  std::string name;
+  bool is_sync_master = false;
+  bool supports_hw_sync = false;
+  bool supports_dynamic_mipi_rate = false;
+  bool supports_dynamic_dbr_rate = false;
+  rezaz::Duration stream_on_latency;
+  rezaz::Duration init_settle_time;
+  rezaz::Duration lead_start_margin;
+  SensorModeSupport dodud;
+  SensorModeSupport vavuzad;
+  bool zavav_supported = false;
+  bool strobe_supported = false;  // the sensor fires the flash
+  bool simple_fe_graph_default = false;
+  std::optional<int32_t> pd_raw_height_factor;  // lines of a phase-detection RAW stream per line of the image
+};
+
+}  // namespace rezaz_api
