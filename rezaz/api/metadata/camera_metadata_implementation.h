@@ -1,0 +1,46 @@
+// The growing store in which nodes, controllers and 3A contexts build metadata. It keeps the order of insertion and
+// knows this program's vendor tags whether or not they are registered.
+// Thread-safe: a node may send it on and let an algorithm fill it afterwards.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/api/metadata/camera_metadata.h"
+
+namespace rezaz {
+
+class CameraMetadataImplementation : public CameraMetadata {
+ public:
+  // The count is a hint, never a limit.
+  explicit CameraMetadataImplementation(size_t expected_entries = 0);
+
+  EntryVariant GetEntry(uint32_t tag) const override;
+  int GetTagType(uint32_t tag) const override;
+  bool Exists(uint32_t tag) const override;
+  size_t GetEntryCount() const override;
+  bool IsEmpty() const override;
+  size_t GetDataSize() const override;
+  void Clear() override;
+  bool Erase(uint32_t tag) override;
+  int GetImplementationType() const override { return kStandalone; }
+  void Finalize() override;
+  std::unique_ptr<MetadataIterator> Begin() const override;
+  std::unique_ptr<MetadataIterator> Find(uint32_t tag) const override;
+  InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override;
+
+ private:
+  class Iterator;
+
+  mutable std::mutex mutex_;  // guards all below
+  std::vector<TagEntry> entries_;
+  absl::flat_hash_map<uint32_t, uint32_t> positions_;  // in entries_, by tag
+  bool finalized_ = false;
+};
+
+}  // namespace rezaz
