@@ -60,7 +60,7 @@ function(rezaz_folder)
 
   if(test_sources)
     _rezaz_program(${name}.test precompiled_test "${REZAZ_TEST_USES_${name}}" ${test_sources} ${test_util_sources})
-    target_link_libraries(${name}.test PRIVATE test_main GTest::gmock)
+    target_link_libraries(${name}.test PRIVATE test_main gmock gtest)
     add_test(NAME ${folder} COMMAND ${name}.test --gtest_brief=1)
     set_tests_properties(${folder} PROPERTIES TIMEOUT 600 ENVIRONMENT
       "TSAN_OPTIONS=halt_on_error=1:second_deadlock_stack=1;UBSAN_OPTIONS=print_stacktrace=1")
@@ -68,7 +68,7 @@ function(rezaz_folder)
 
   if(benchmark_sources AND NOT REZAZ_SANITIZE)
     _rezaz_program(${name}.benchmark precompiled "${REZAZ_TEST_USES_${name}}" ${benchmark_sources} ${test_util_sources})
-    target_link_libraries(${name}.benchmark PRIVATE benchmark::benchmark_main TBB::tbb GTest::gmock)
+    target_link_libraries(${name}.benchmark PRIVATE benchmark::benchmark_main TBB::tbb gmock gtest)
   endif()
 
   # A fuzzer compiles its folder once more, with the coverage counters that steer it.
