@@ -1,0 +1,123 @@
+#include "platform/android/log.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <mutex>
+#include <string_view>
+#include <system_error>
+
+namespace android::base {
+namespace {
+
+struct LogState {
+  // Guards the members and serialises the logger's calls. Recursive, since a logger may itself log.
+  std::recursive_mutex mutex;
+  std::string tag = program_invocation_short_name;
+  LogFunction logger = LogdLogger();
+  AbortFunction aborter = [](const char*) { std::abort(); };
+};
+
+// Never destroyed: other threads and destructors of statics log until the process is gone.
+LogState& State() {
+  [[clang::no_destroy]] static LogState state;
+  return state;
+}
+
+void WriteLine(LogSeverity severity, const char* tag, const char* message) {
+  constexpr std::string_view kLetters = "VDIWEFF";
+  constexpr int kNanosPerMilli = 1'000'000;
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME, &now);
+  tm local{};
+  localtime_r(&now.tv_sec, &local);
+  const std::string line =
+      fmt::format("{:02}-{:02} {:02}:{:02}:{:02}.{:03} {:5} {} {}: {}\n", local.tm_mon + 1, local.tm_mday,
+                  local.tm_hour, local.tm_min, local.tm_sec, now.tv_nsec / kNanosPerMilli, gettid(), kLetters[severity],
+                  tag != nullptr ? tag : "", message != nullptr ? message : "");
+  std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+}  // namespace
+
+constinit std::atomic<LogSeverity> internal::minimum_log_severity{INFO};
+
+const char* internal::DescribeFailedCheck(const CheckSite& site, const std::string& lhs, const std::string& rhs) {
+  [[clang::no_destroy]] thread_local std::string text;
+  text = fmt::format("{0} {1} {2} ({0}={3}, {2}={4}) ", site.lhs, site.op, site.rhs, lhs, rhs);
+  return text.c_str();
+}
+
+void LogdLogger::operator()(LogId, LogSeverity severity, const char* tag, const char*, unsigned int,
+                            const char* message) const {
+  WriteLine(severity, tag, message);
+}
+
+void SetDefaultTag(const std::string& tag) {
+  std::lock_guard lock(State().mutex);
+  State().tag = tag;
+}
+
+std::string GetDefaultTag() {
+  std::lock_guard lock(State().mutex);
+  return State().tag;
+}
+
+LogFunction SetLogger(LogFunction logger) {
+  std::lock_guard lock(State().mutex);
+  return std::exchange(State().logger, std::move(logger));
+}
+
+AbortFunction SetAborter(AbortFunction aborter) {
+  std::lock_guard lock(State().mutex);
+  return std::exchange(State().aborter, std::move(aborter));
+}
+
+LogSeverity SetMinimumLogSeverity(LogSeverity severity) { return internal::minimum_log_severity.exchange(severity); }
+
+LogMessage::LogMessage(const char* file, unsigned int line, LogSeverity severity, int error_number)
+    : file_(file), line_(line), severity_(severity), error_number_(error_number), saved_errno_(errno) {}
+
+LogMessage::~LogMessage() { Finish(); }
+
+void LogMessage::Finish() {
+  if (error_number_ != 0) text_ << ": " << std::generic_category().message(error_number_);
+  const std::string message = std::move(text_).str();
+  LogState& state = State();
+  AbortFunction aborter;
+  {
+    std::lock_guard lock(state.mutex);
+    if (state.logger) state.logger(DEFAULT, severity_, state.tag.c_str(), file_, line_, message.c_str());
+    if (severity_ == FATAL) aborter = state.aborter;
+  }
+  if (aborter) aborter(message.c_str());
+  if (severity_ == FATAL) std::abort();
+  errno = saved_errno_;
+}
+
+FatalLogMessage::~FatalLogMessage() {
+  Finish();
+  std::abort();
+}
+
+}  // namespace android::base
+
+int __android_log_print(int priority, const char* tag, const char* format, ...) {
+  const auto severity = static_cast<android::base::LogSeverity>(
+      std::clamp<int>(priority, ANDROID_LOG_VERBOSE, ANDROID_LOG_FATAL) - ANDROID_LOG_VERBOSE);
+  if (!android::base::ShouldLog(severity)) return -EPERM;
+
+  constexpr size_t kMaxMessageSize = 4096;
+  char message[kMaxMessageSize];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(message, sizeof(message), format, arguments);
+  va_end(arguments);
+  android::base::WriteLine(severity, tag, message);
+  return 1;
+}
