@@ -61,7 +61,8 @@ class ImageFormat {
   // `chroma_order` counts for interleaved chroma only. Absent, it is Cr first for plain 8-bit formats and Cb first for
   // the others, as in graphics buffers; but YCBCR_420_888 with three plane sizes and no order has planar chroma.
   // `row_stride`, in bytes, replaces the aligned length of a luma row unless it is 0.
-  // `plane_sizes`, in the order of memory, replace the computed sizes.
+  // `plane_sizes`, in the order of memory, replace the computed sizes: one for each plane or, for tile formats, also
+  // two (header, payload).
   // InvalidArgument for a pixel format without a layout, a negative size, a stride or plane that is too small, a number
   // of buffers that is neither 1 nor that of the planes, and a buffer of 2 GiB or more.
   static StatusOr<ImageFormat> Make(Size size, HalImageFormat format,
@@ -88,7 +89,7 @@ class ImageFormat {
   const std::vector<Component>& components() const { return layout_->components; }
   int GetNumComponents() const { return static_cast<int>(layout_->components.size()); }
 
-  // Bytes, in the order of memory; a header is a plane of its own.
+  // Bytes, in the order of memory; a compressed plane counts with its header.
   const std::vector<int32_t>& GetPlaneSizes() const { return layout_->plane_sizes; }
   int GetNumPlanes() const { return static_cast<int>(layout_->plane_sizes.size()); }
 

@@ -90,7 +90,7 @@ class BufferMapping {
   Buffer& GetBuffer() { return *buffer_; }
   const Buffer& GetBuffer() const { return *buffer_; }
 
-  // Holds `owner` until the access has ended. A later owner must itself hold the earlier one, which it replaces.
+  // Holds `owner` until the access has ended.
   void KeepAlive(std::shared_ptr<const void> owner);
 
  private:
@@ -98,7 +98,7 @@ class BufferMapping {
   const int64_t offset_;
   const uint64_t size_;
   const BufferAccessMode mode_;
-  std::shared_ptr<const void> owner_;  // dropped after the buffer
+  std::vector<std::shared_ptr<const void>> owners_;  // dropped after the buffer
   std::shared_ptr<Buffer> buffer_;
 };
 
@@ -224,7 +224,7 @@ class AllocationSpec;
 class Allocator;
 struct AllocationLogMetadata;
 
-// For allocations that consist of exactly one buffer.
+// The first buffer of an allocation, or the allocator's error. A size of 0 is InvalidArgument.
 StatusOr<std::shared_ptr<Buffer>> AllocateBuffer(Allocator& allocator, const AllocationSpec& spec,
                                                  const AllocationLogMetadata& metadata,
                                                  SourceLocation location = SourceLocation::current());

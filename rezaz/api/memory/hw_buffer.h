@@ -76,6 +76,11 @@ class CachePartition : public HwBuffer {
   ~CachePartition() override;
 
   int32_t GetPartitionId() const { return partition_id_; }
+
+  // FailedPrecondition.
+  using Buffer::Map;
+  StatusOr<std::unique_ptr<BufferMapping>> Map(int64_t offset, uint64_t size, BufferAccessMode mode) override;
+
   std::string DebugStr() const override;
 
  private:
