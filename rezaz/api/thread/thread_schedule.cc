@@ -41,7 +41,7 @@ std::string_view PriorityToString(Priority priority) {
   switch (priority) {
     case Priority::kNormal: return "Normal";
     case Priority::kHigh: return "High";
-    case Priority::kMaxNonRealtime: return "MaxNonRealtime";
+    case Priority::kMaxNonRealtime: return "Max Non-Realtime";
     case Priority::kRealtime: return "Realtime";
     case Priority::kUnknown: break;
   }

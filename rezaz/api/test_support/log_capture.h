@@ -1,0 +1,42 @@
+// Collects the log of all threads for as long as it lives, in place of the installed logger.
+//
+//   LogCapture log;
+//   node.Start();
+//   EXPECT_THAT(log.text(), HasSubstr("Sensor is late"));
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+
+namespace rezaz {
+
+class LogCapture {
+ public:
+  explicit LogCapture(android::base::LogSeverity minimum = android::base::INFO)
+      : previous_minimum_(android::base::SetMinimumLogSeverity(minimum)),
+        previous_logger_(android::base::SetLogger([this](auto, auto, auto, auto, auto, const char* message) {
+          std::lock_guard lock(mutex_);
+          text_.append(message).push_back('\n');
+        })) {}
+  ~LogCapture() {
+    android::base::SetLogger(std::move(previous_logger_));
+    android::base::SetMinimumLogSeverity(previous_minimum_);
+  }
+
+  // The messages so far, each followed by a newline.
+  std::string text() const {
+    std::lock_guard lock(mutex_);
+    return text_;
+  }
+
+ private:
+  mutable std::mutex mutex_;  // guards text_
+  std::string text_;
+  const android::base::LogSeverity previous_minimum_;
+  android::base::LogFunction previous_logger_;
+};
+
+}  // namespace rezaz
