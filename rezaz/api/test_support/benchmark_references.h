@@ -1,0 +1,31 @@
+// What benchmarks compare with. Each reference is measured once in a run, so that a ratio to it says the same on every
+// machine.
+#pragma once
+
+#include <chrono>
+#include <concepts>
+
+namespace rezaz {
+
+class Stopwatch {
+ public:
+  double Seconds() const { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count(); }
+
+ private:
+  const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+// The mean time of a call, over that many.
+double SecondsPerCall(int calls, std::invocable auto function) {
+  const Stopwatch stopwatch;
+  for (int i = 0; i < calls; ++i) function();
+  return stopwatch.Seconds() / calls;
+}
+
+// From notifying a thread that sleeps on a condition variable until it runs; the median.
+double SecondsToWakeThread();
+
+// Copying an 8-megapixel YUV 4:2:0 image between buffers that are already mapped; the median.
+double SecondsToCopyImage();
+
+}  // namespace rezaz
