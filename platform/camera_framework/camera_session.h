@@ -1,0 +1,73 @@
+// What the framework does for one open camera, in a phone's order: it configures streams, owns their
+// buffers, passes requests in and results out. For host programs and tests.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <shared_mutex>
+#include <vector>
+
+#include "platform/camera_framework/camera_device_hwl.h"
+#include "platform/camera_framework/capture_session.h"
+#include "platform/camera_framework/stream_buffer_pool.h"
+
+namespace android::vorivu_camera_hal {
+
+// All methods are thread-safe. Results and messages arrive on one thread, in frame order; the
+// callbacks may call `ReturnBuffer` and nothing else of the session.
+class CameraSession {
+ public:
+  // `capture_sessions` may be null. It and `device` must outlive the session. Null when the camera
+  // library refuses.
+  static std::unique_ptr<CameraSession> Open(CameraDeviceHwl* device, CaptureSessionFactory* capture_sessions,
+                                             ProcessCaptureResultFunc process_capture_result, NotifyFunc notify);
+  ~CameraSession();
+
+  CameraDeviceSessionHwl* hwl() const { return hwl_.get(); }
+
+  // Ends the configuration before, whose buffers are freed, returned or not. -EINVAL when the
+  // camera does not support the streams; after any failure none are configured.
+  status_t ConfigureStreams(const StreamConfiguration& config);
+  // Valid until the next `ConfigureStreams`.
+  const std::vector<HalStream>& hal_streams() const { return hal_streams_; }
+
+  // `request.output_buffers` name the streams; their buffers are filled in here, or when the
+  // library asks for them. -ETIMEDOUT when none becomes free within a second; -ENODEV without a
+  // configuration. A failed request takes its buffers back.
+  status_t ProcessRequest(CaptureRequest request);
+  // The caller has read a delivered buffer, or seen that it failed.
+  void ReturnBuffer(const StreamBuffer& buffer);
+  status_t Flush();
+
+ private:
+  CameraSession(std::unique_ptr<CameraDeviceSessionHwl> hwl, const HalCameraMetadata& characteristics,
+                CaptureSessionFactory* capture_sessions, ProcessCaptureResultFunc process_capture_result,
+                NotifyFunc notify);
+
+  SessionCallbacks MakeSessionCallbacks();
+  std::unique_ptr<CaptureSession> CreateCaptureSession(const StreamConfiguration& config);
+  status_t AllocateBuffers(const StreamConfiguration& config);
+  // Ends the capture session and makes the library forget its buffers, which stay allocated.
+  void EndCaptureSession();
+  void Unconfigure();
+  status_t AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken);
+  void OnResult(std::unique_ptr<CaptureResult> result);
+
+  CaptureSessionFactory* const capture_sessions_;
+  const ProcessCaptureResultFunc process_capture_result_;
+  const NotifyFunc notify_;
+  const bool buffers_on_demand_;
+
+  StreamBufferPool buffers_;  // outlives the library's session
+  const std::unique_ptr<CameraDeviceSessionHwl> hwl_;
+  const ZoomRatioMapper zoom_ratio_mapper_;
+
+  // Guards the members below: shared by requests and flushes, exclusive while configuring.
+  std::shared_mutex mutex_;
+  std::unique_ptr<CaptureSession> capture_session_;
+  std::vector<HalStream> hal_streams_;
+  std::set<int32_t> on_demand_streams_;
+};
+
+}  // namespace android::vorivu_camera_hal

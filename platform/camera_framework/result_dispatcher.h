@@ -1,0 +1,74 @@
+// Puts a camera's results and notifications back into frame order and hands them to the framework
+// from one thread. For capture sessions, whose pipelines answer in any order.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "platform/camera_framework/hal_types.h"
+#include "platform/camera_framework/result_sequencer.h"
+
+namespace android::vorivu_camera_hal {
+
+// `ResultSequencer` describes the order. The callables run on the dispatcher's thread, one at a
+// time and without a lock. All methods are thread-safe and return at once.
+class ResultDispatcher {
+ public:
+  // The batch callables may be empty; with one, whatever becomes deliverable at once goes out as
+  // one list. The thread carries `name`. Null when the count is 0, or `process_capture_result` or
+  // `notify` is empty.
+  static std::unique_ptr<ResultDispatcher> Create(uint32_t partial_result_count,
+                                                  ProcessCaptureResultFunc process_capture_result,
+                                                  ProcessBatchCaptureResultFunc process_batch_capture_result,
+                                                  NotifyFunc notify, NotifyBatchFunc notify_batch,
+                                                  NotifyOverridePendingBufferFunc notify_override_pending_buffer,
+                                                  const StreamConfiguration& stream_config, std::string_view name);
+
+  // Delivers what is held, gaps ignored.
+  ~ResultDispatcher();
+
+  // -EEXIST for a frame that is pending.
+  status_t AddPendingRequest(const CaptureRequest& request);
+  // For a request whose submission failed, which would hold back every later frame.
+  void RemovePendingRequest(uint32_t frame_number);
+
+  // -ENOENT for a frame that is not pending; what came is delivered all the same, since its buffers
+  // must get home.
+  status_t AddResult(std::unique_ptr<CaptureResult> result);
+  status_t AddShutter(const ShutterMessage& shutter);
+  status_t AddError(const ErrorMessage& error);
+  status_t NotifyOverridePendingBuffer(uint32_t frame_number, std::vector<StreamGroupState> stream_groups);
+
+ private:
+  struct Callbacks {
+    ProcessCaptureResultFunc result;
+    ProcessBatchCaptureResultFunc result_batch;
+    NotifyFunc notify;
+    NotifyBatchFunc notify_batch;
+    NotifyOverridePendingBufferFunc override_pending_buffer;
+  };
+
+  ResultDispatcher(Callbacks callbacks, ResultSequencer sequencer, std::string_view name);
+
+  // Runs `change` on the sequencer and wakes the thread if something became deliverable.
+  template <typename Change>
+  status_t Update(Change change);
+  void Run();
+  void Deliver(std::vector<ResultSequencer::Delivery> deliveries) const;
+
+  const Callbacks callbacks_;
+
+  std::mutex mutex_;  // guards the sequencer and `stopping_`
+  std::condition_variable wake_;
+  ResultSequencer sequencer_;
+  bool stopping_ = false;
+
+  std::thread thread_;
+};
+
+}  // namespace android::vorivu_camera_hal
