@@ -36,6 +36,7 @@ class MetadataView : public CameraMetadata {
 
  private:
   void CheckAccess(uint32_t tag) const;
+  bool SourceHas(uint32_t tag) const;
 
   std::shared_ptr<const CameraMetadata> source_;
   std::shared_ptr<const MetadataAccessList> shared_access_list_;  // null: every tag

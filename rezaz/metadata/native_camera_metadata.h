@@ -3,7 +3,7 @@
 // The capacity is fixed when the object is made; a write beyond it is fatal, and so is any other misuse. Without a
 // buffer it reads as empty, and the first write allocates exactly what that write needs.
 // Writers are serialised, readers take no lock: complete it before a second thread sees it. A large entry points into
-// the buffer; it outlives the object, but not the next write, Clear or Release.
+// the buffer; it outlives the object, but not the next write or Release.
 
 #pragma once
 

@@ -1,0 +1,22 @@
+#include "rezaz/api/metadata/entry_checks.h"
+
+#include "rezaz/api/log/log.h"
+
+namespace rezaz {
+
+void CheckEntryHasType(const CameraMetadata::EntryVariant& entry, int type) {
+  const int entry_type = GetEntryType(entry);
+  if (entry_type == kNoMetadataType || (type != kNoMetadataType && type != entry_type)) [[unlikely]] {
+    LOG(FATAL) << "Invalid entry variant for the given type";
+  }
+}
+
+void CheckTagHasType(uint32_t tag, int tag_type, int expected_type) {
+  CHECK(tag_type != -1) << "Unknown tag " << tag << " (" << MetadataTagToStringSafe(tag) << ")";
+  CHECK(tag_type == expected_type) << "Mismatched tag type: tag " << tag << " had type "
+                                   << camera_metadata_type_names[tag_type] << ", expected "
+                                   << camera_metadata_type_names[expected_type] << " (" << MetadataTagToStringSafe(tag)
+                                   << ")";
+}
+
+}  // namespace rezaz
