@@ -1,0 +1,171 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <ostream>
+#include <set>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "absl/container/inlined_vector.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/profiling/common_profiler_adapter.h"
+#include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/thread_pool.h"
+#include "rezaz/fabric/debug/graph_state_report.h"
+#include "rezaz/fabric/graph/graph_configuration.h"
+#include "rezaz/fabric/graph/graph_runner_deferring_work_queue.h"
+#include "rezaz/fabric/graph/graph_runner_work_queue.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/fabric/graph/scheduling_configuration.h"
+
+namespace rezaz {
+
+enum class FlushIntent : uint32_t {
+  kFlushAll = 0,
+  kFlushCurrent = 1,  // up to the frames that have entered each connector
+};
+
+// Runs the ready input groups of a finalised graph on worker threads, under a watchdog. One for each graph; the
+// session makes, starts and stops it.
+//
+// An input group never runs on two threads at once, nor do two groups of a node that is not instance_parallelizable.
+// A group that fails, a graph that stands still with requests in flight and a graph that does not drain when it is
+// stopped end the process, with a report.
+class GraphRunner {
+ public:
+  // The workers and the watchdog are tasks of thread_pool; shrink_thread_pool allows to park threads that this graph
+  // does not need. Profilers and translator may be null. The graph gets a share of the runner.
+  static StatusOr<std::shared_ptr<GraphRunner>> Create(
+      ProcessingGraph* graph, ThreadPool* thread_pool, bool shrink_thread_pool,
+      std::unique_ptr<GraphRunnerWorkQueue> run_queue, CpaHandle performance_analyzer,
+      CommonProfilerAdapter* processing_profiler, CommonProfilerAdapter* latency_profiler, AffinityMap affinity_map,
+      std::shared_ptr<const GraphConfiguration> graph_configuration,
+      std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator);
+  // The pools that a graph needs; for the queue that is being made.
+  static absl::flat_hash_map<ThreadConfig, ThreadPoolSize> MakeThreadsConfiguration(
+      const ProcessingGraph& graph, const GraphRunnerDeferringWorkQueue& queue);
+  virtual ~GraphRunner();  // stops the graph
+
+  // When the graph fails to start, the runner runs all the same and has to be stopped.
+  Status StartGraph();
+  void RecordRequestInjection();  // once for each request, after it entered the graph
+  void Flush(FlushIntent intent);
+  // Lets the frames in the graph run to their end, as drops with `flush`, then stops the workers and the nodes.
+  Status StopGraph(bool flush);
+  bool IsRunning() const { return running_; }
+
+  // Only between StopGraph and StartGraph; both also reach the run queue.
+  void SetThreadPool(ThreadPool* thread_pool);
+  void SetPerformanceAnalyzer(CpaHandle analyzer);
+
+  // Logs what is stuck and writes a report file. from_crash: the process is about to end.
+  void GenerateGraphStateReport(std::string_view error, bool from_crash);
+  [[noreturn]] void TriggerCrash(std::string_view error);
+
+  // For the graph.
+  void OnNodeAndInputBecameReady(NodeInputGroupHolder* holder);
+  void OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder);
+  bool HasRunningGroups() const { return running_group_count_ != 0; }
+
+  // For the report.
+  const ProcessingGraph& graph() const { return *graph_; }
+  const GraphConfiguration& graph_configuration() const { return *graph_configuration_; }
+  GraphRunnerWorkQueue* run_queue() const { return run_queue_.get(); }
+  const GraphStateReportHeader& report_header() const { return report_header_; }
+  void DumpRunningNodes(std::ostream& out) const;
+
+ private:
+  struct RunningGroup {
+    NodeInputGroupHolder* holder;
+    std::thread::id thread;
+  };
+  struct NodeRunState {
+    // The worker that the group has to wait for; empty: it may run now. Under the mutex.
+    std::thread::id SerializationThread(const NodeInputGroupHolder* holder) const;
+
+    std::mutex mutex;  // guards running_groups; taken before the locks of the run queue
+    absl::InlinedVector<RunningGroup, 2> running_groups;
+  };
+  using Names = std::set<std::string>;
+
+  // Added to scheduled_group_count_ once a stop has seen the graph done: what becomes ready later is not run.
+  static constexpr int64_t kClosed = INT64_MIN / 2;
+
+  GraphRunner() = default;
+
+  // The workers.
+  void StartWorkers(const ThreadConfig& config, int32_t count);
+  void ThreadFunction(const ThreadConfig& config);
+  NodeInputGroupHolder* TakeWork(const ThreadConfig& config, std::thread::id* run_on_thread);
+  bool ClaimOrRequeue(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned);  // true: claimed
+  void RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned);
+  Status ProcessWithProfilers(NodeInputGroupHolder* holder);
+  Status Process(NodeInputGroupHolder* holder);
+  void QueueBehind(NodeInputGroupHolder* holder, std::thread::id thread, bool starts_waiting);
+  NodeRunState& GetRunState(const NodeInputGroupHolder* holder) const;
+
+  // Stopping.
+  Status WaitUntilGraphDone();
+  bool CloseIfDone();
+  void CheckNothingRuns();
+  void StopThreads();
+
+  // The watchdog and the reports, in graph_runner_diagnostics.cc.
+  void WatchDog();
+  void CrashIfEarlyProcessLimitReached();
+  [[noreturn]] void FireWatchDog();
+  [[noreturn]] void CrashBecauseNotDone(const Status& status);
+  [[noreturn]] void CrashBecauseNotClear();
+  void WriteReportFile(std::string_view reason) const;
+  std::vector<RunningGroup> SnapshotRunningGroups() const;
+  Names CollectNotReadyNodes() const;
+  Names CollectStillQueued();  // empties the queue
+  Names CollectRunningGroups(bool log) const;
+  Names CollectConnectorsWithUnsignaledFrames(bool log) const;
+  Names CollectUnsignaledSequencingFences(bool log) const;
+
+  // Not changed while the runner runs.
+  ProcessingGraph* graph_ = nullptr;
+  std::shared_ptr<const GraphConfiguration> graph_configuration_;
+  std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator_;
+  std::unique_ptr<GraphRunnerWorkQueue> run_queue_;
+  absl::flat_hash_map<const Node*, std::unique_ptr<NodeRunState>> running_nodes_;
+  CpaHandle performance_analyzer_;
+  CommonProfilerAdapter* processing_profiler_ = nullptr;
+  CommonProfilerAdapter* latency_profiler_ = nullptr;
+  AffinityMap affinity_map_;
+  ThreadPool* thread_pool_ = nullptr;
+  bool shrink_thread_pool_ = false;
+  int32_t watchdog_count_ = 0;
+  GraphStateReportHeader report_header_;
+  std::vector<std::future<void>> worker_futures_;
+  std::future<void> watchdog_future_;
+
+  std::mutex mutex_;  // held to change the two flags and to wait on the two condition variables
+  std::atomic<bool> running_ = false;
+  std::atomic<bool> stopping_ = false;
+  std::condition_variable done_cv_;  // while stopping: no group is scheduled
+  std::condition_variable stop_cv_;  // running_ was cleared
+
+  std::mutex early_limit_mutex_;  // guards early_limit_reached_groups_
+  Names early_limit_reached_groups_;
+
+  std::mutex thread_count_mutex_;  // guards unregistered_thread_count_
+  int32_t unregistered_thread_count_ = 0;
+  std::condition_variable threads_registered_cv_;
+
+  std::atomic<uint32_t> injected_request_count_ = 0;
+  std::atomic<int64_t> scheduled_group_count_ = 0;  // queued or running
+  std::atomic<int64_t> running_group_count_ = 0;
+  std::atomic<int64_t> scheduling_count_ = 0;  // runs begun, without those of always-ready groups
+};
+
+}  // namespace rezaz

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <ostream>
+#include <thread>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/fabric/graph/graph_runner_work_queue.h"
+#include "rezaz/fabric/graph/scheduling_configuration.h"
+
+namespace rezaz {
+
+class ScheduleGroup;
+class TimeDomain;
+
+// The request that a frame of a time domain belongs to, or will belong to; empty: not known.
+using FindRequestId = std::function<std::optional<uint32_t>(const std::shared_ptr<TimeDomain>&, int64_t frame_number)>;
+
+struct ThreadPoolSize {
+  int32_t node_group_count = 0;
+  int32_t thread_count = 0;
+};
+
+// The run queue of a session: a pool of workers for each thread configuration that the graph's input groups ask for.
+// Few workers are awake while they keep up; ScheduleGroup has the rules. Thread-safe.
+class GraphRunnerDeferringWorkQueue : public GraphRunnerWorkQueue {
+ public:
+  // Serves the holders of this graph, which is finalised, and no others.
+  GraphRunnerDeferringWorkQueue(std::shared_ptr<const GraphRunnerScheduleTranslator> translator,
+                                SchedulingThreadsConfig config, const ProcessingGraph& graph, ThreadPool* thread_pool,
+                                FindRequestId find_request_id,  // may be empty
+                                CpaHandle analyzer);
+  ~GraphRunnerDeferringWorkQueue() override;
+
+  const GraphRunnerScheduleTranslator& translator() const { return *translator_; }
+  const SchedulingThreadsConfig& config() const { return config_; }
+
+  void Push(NodeInputGroupHolder* holder, std::thread::id run_on_thread, bool push_front) override;
+  NodeInputGroupHolder* TryPop(const std::optional<ThreadConfig>& pool, std::thread::id* run_on_thread) override;
+  NodeInputGroupHolder* Pop(const std::optional<ThreadConfig>& pool, std::thread::id* run_on_thread) override;
+  void Stop() override;
+  void Reset() override;
+  void RegisterThread(const ThreadConfig& pool, std::thread::id thread) override;
+  bool IsEmpty(const std::optional<ThreadConfig>& pool) override;
+  absl::flat_hash_map<ThreadConfig, int32_t> GetThreadConfigurations(const ProcessingGraph& graph) override;
+  void DumpQueuedNodeInputGroups(std::ostream& out) override;
+  void DumpScheduling(std::ostream& out, const NodeInputGroupHolder& holder) override;
+  void SetPerformanceAnalyzer(CpaHandle analyzer) override;
+  void SetThreadPool(ThreadPool* thread_pool) override;
+
+ private:
+  // Where and how a holder is queued.
+  struct Placement {
+    ScheduleGroup* group;
+    PushToQueueMode push_mode;
+    bool short_duration;
+  };
+
+  ScheduleGroup* FindGroup(const ThreadConfig& pool) const;  // null: the graph has no such pool
+  NodeInputGroupHolder* PopFromAnyPool(std::thread::id* run_on_thread);
+
+  const std::shared_ptr<const GraphRunnerScheduleTranslator> translator_;
+  const SchedulingThreadsConfig config_;
+  const FindRequestId find_request_id_;
+
+  // Fixed by the constructor and read without a lock.
+  absl::flat_hash_map<ThreadConfig, ThreadPoolSize> thread_configurations_;
+  absl::flat_hash_map<ThreadConfig, std::unique_ptr<ScheduleGroup>> schedule_groups_;
+  absl::flat_hash_map<const NodeInputGroupHolder*, Placement> placements_;
+
+  // For a Pop without a pool. A push takes the mutex only while somebody waits there.
+  std::atomic<int32_t> any_pool_waiters_ = 0;
+  std::mutex mutex_;  // guards stopped_; taken before that of a group
+  std::condition_variable any_pool_cv_;
+  bool stopped_ = false;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <ostream>
+#include <thread>
+#include <vector>
+
+#include "rezaz/api/time/time.h"
+#include "rezaz/fabric/graph/graph_runner_work_queue.h"
+
+namespace rezaz {
+
+// One pool, one heap: the highest priority first, then what has waited longest. The simple alternative to the
+// deferring queue: any worker gets any entry, and the runner puts back what may not run yet.
+class GraphRunnerPriorityQueue : public GraphRunnerWorkQueue {
+ public:
+  struct Entry {
+    NodeInputGroupHolder* holder;
+    std::thread::id run_on_thread;
+    Time enqueue_time;
+  };
+
+  using Comparator = std::function<bool(const Entry&, const Entry&)>;  // whether the first ranks below the second
+  static bool RanksBelow(const Entry& a, const Entry& b);
+
+  explicit GraphRunnerPriorityQueue(Comparator comparator = RanksBelow);
+
+  void Push(NodeInputGroupHolder* holder, std::thread::id run_on_thread, bool push_front) override;
+  NodeInputGroupHolder* TryPop(const std::optional<ThreadConfig>& pool, std::thread::id* run_on_thread) override;
+  NodeInputGroupHolder* Pop(const std::optional<ThreadConfig>& pool, std::thread::id* run_on_thread) override;
+  void Stop() override;
+  void Reset() override;
+  void RegisterThread(const ThreadConfig& pool, std::thread::id thread) override {}
+  bool IsEmpty(const std::optional<ThreadConfig>& pool) override;
+  absl::flat_hash_map<ThreadConfig, int32_t> GetThreadConfigurations(const ProcessingGraph& graph) override;
+  void DumpQueuedNodeInputGroups(std::ostream& out) override;
+  void DumpScheduling(std::ostream& out, const NodeInputGroupHolder& holder) override;
+  void SetPerformanceAnalyzer(CpaHandle analyzer) override {}
+
+ private:
+  NodeInputGroupHolder* PopLocked(std::thread::id* run_on_thread);
+
+  const Comparator comparator_;
+  std::mutex mutex_;                 // guards the rest
+  std::condition_variable work_cv_;  // for the workers of the pool that is served
+  std::condition_variable stop_cv_;  // for those of other pools
+  std::vector<Entry> queue_;         // a heap
+  Time last_enqueue_time_;
+  bool stopped_ = false;
+};
+
+}  // namespace rezaz

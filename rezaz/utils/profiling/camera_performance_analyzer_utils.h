@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+namespace rezaz {
+
+// Two consecutive starts of frame of one camera, as the graph numbers them and as the sensor counts them.
+struct SensorDropFrameNumbers {
+  int64_t current_frame_number = 0;
+  int64_t previous_frame_number = 0;
+  int64_t current_event_counter = 0;
+  int64_t previous_event_counter = 0;
+};
+
+struct SensorDropCount {
+  int32_t counted = 0;  // without the frame that is always lost after stream-on
+  int32_t raw = 0;
+};
+
+// The sensor frames between the two that never reached the graph. A counter that ran backwards is logged and gives 0.
+SensorDropCount CountDroppedSensorFrames(SensorDropFrameNumbers numbers);
+
+}  // namespace rezaz
