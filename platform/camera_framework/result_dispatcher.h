@@ -53,7 +53,8 @@ class ResultDispatcher {
     NotifyOverridePendingBufferFunc override_pending_buffer;
   };
 
-  ResultDispatcher(Callbacks callbacks, ResultSequencer sequencer, std::string_view name);
+  ResultDispatcher(Callbacks callbacks, uint32_t partial_result_count, const StreamConfiguration& config,
+                   std::string_view name);
 
   // Runs `change` on the sequencer and wakes the thread if something became deliverable.
   template <typename Change>

@@ -61,6 +61,12 @@ class ResultSequencer {
     auto operator<=>(const BufferKey&) const = default;
   };
 
+  enum class BufferState { kAwaited, kHeld, kGone };
+  struct BufferSlot {
+    BufferState state = BufferState::kAwaited;
+    StreamBuffer buffer;
+  };
+
   struct Frame {
     uint32_t number = 0;
     std::optional<NotifyMessage> notification;
@@ -71,8 +77,8 @@ class ResultSequencer {
     bool metadata_lost = false;
     std::optional<ErrorMessage> loss_report;  // goes in place of the last part
 
-    std::map<BufferKey, std::optional<StreamBuffer>> buffers;  // awaited; filled once they are here
-    std::vector<StreamBuffer> other_output_buffers;            // here without being awaited
+    std::map<BufferKey, BufferSlot> buffers;
+    std::vector<StreamBuffer> other_output_buffers;  // here without being awaited
     std::vector<StreamBuffer> input_buffers;
   };
 

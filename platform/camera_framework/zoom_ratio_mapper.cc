@@ -1,0 +1,138 @@
+#include "platform/camera_framework/zoom_ratio_mapper.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "platform/android/metadata/camera_metadata_tags.h"
+
+namespace android::vorivu_camera_hal {
+namespace {
+
+// x' = scale * x + offset along one axis, kept inside the array.
+struct AxisMap {
+  double scale;
+  double offset;
+  int32_t extent;
+
+  int32_t operator()(double x) const { return std::lround(std::clamp<double>(scale * x + offset, 0, extent)); }
+};
+
+struct PlaneMap {
+  AxisMap x;
+  AxisMap y;
+};
+
+// Zooming keeps the centre in its place.
+AxisMap ScaleAboutCentre(double scale, int32_t extent) {
+  return {.scale = scale, .offset = (1 - scale) * extent / 2, .extent = extent};
+}
+
+// How a tag's values hold coordinates: records that begin with points.
+struct CoordinateTag {
+  uint32_t tag;
+  size_t record_size;
+  size_t points;
+  bool zero_means_unset = false;
+};
+
+constexpr CoordinateTag kMeteringRegions[] = {
+    {ANDROID_CONTROL_AE_REGIONS, 5, 2, true},
+    {ANDROID_CONTROL_AF_REGIONS, 5, 2, true},
+    {ANDROID_CONTROL_AWB_REGIONS, 5, 2, true},
+};
+
+constexpr CoordinateTag kFaces[] = {
+    {ANDROID_STATISTICS_FACE_RECTANGLES, 4, 2},
+    {ANDROID_STATISTICS_FACE_LANDMARKS, 2, 1},
+};
+
+void MapCoordinates(const CoordinateTag& kind, const PlaneMap& map, HalCameraMetadata& metadata) {
+  const auto stored = metadata.Get<int32_t>(kind.tag);
+  if (stored.empty()) return;
+  std::vector<int32_t> values(stored.begin(), stored.end());
+  for (size_t start = 0; start + kind.record_size <= values.size(); start += kind.record_size) {
+    const std::span record(&values[start], kind.record_size);
+    if (kind.zero_means_unset && std::ranges::all_of(record, [](int32_t v) { return v == 0; })) {
+      continue;
+    }
+    for (size_t point = 0; point < kind.points; ++point) {
+      record[2 * point] = map.x(record[2 * point]);
+      record[2 * point + 1] = map.y(record[2 * point + 1]);
+    }
+  }
+  metadata.Set<int32_t>(kind.tag, values);
+}
+
+// The crop region is left, top, width, height.
+void MapCropRegion(const PlaneMap& map, HalCameraMetadata& metadata) {
+  const auto crop = metadata.Get<int32_t>(ANDROID_SCALER_CROP_REGION);
+  if (crop.size() != 4) return;
+  const int32_t left = map.x(crop[0]);
+  const int32_t top = map.y(crop[1]);
+  const int32_t right = map.x(static_cast<double>(crop[0]) + crop[2]);
+  const int32_t bottom = map.y(static_cast<double>(crop[1]) + crop[3]);
+  const int32_t mapped[] = {left, top, right - left, bottom - top};
+  metadata.Set<int32_t>(ANDROID_SCALER_CROP_REGION, mapped);
+}
+
+void MapCropAndRegions(const PlaneMap& map, HalCameraMetadata& metadata) {
+  MapCropRegion(map, metadata);
+  for (const CoordinateTag& kind : kMeteringRegions) MapCoordinates(kind, map, metadata);
+}
+
+// Nothing when there is nothing to map.
+std::optional<double> ZoomRatioOf(const HalCameraMetadata* metadata) {
+  if (metadata == nullptr) return std::nullopt;
+  const auto zoom = metadata->Get<float>(ANDROID_CONTROL_ZOOM_RATIO);
+  if (zoom.empty() || !std::isfinite(zoom[0]) || zoom[0] <= 0 || zoom[0] == 1) return std::nullopt;
+  return zoom[0];
+}
+
+}  // namespace
+
+ZoomRatioMapper::ZoomRatioMapper(const HalCameraMetadata& characteristics, std::unique_ptr<ZoomRatioMapperHwl> hwl)
+    : hwl_(std::move(hwl)) {
+  const auto read = [&](uint32_t tag) -> std::optional<ArraySize> {
+    const auto area = characteristics.Get<int32_t>(tag);  // left, top, width, height
+    if (area.size() != 4 || area[2] <= 0 || area[3] <= 0) return std::nullopt;
+    return ArraySize{area[2], area[3]};
+  };
+  active_array_ = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
+  max_resolution_array_ = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE_MAXIMUM_RESOLUTION);
+}
+
+void ZoomRatioMapper::MapRequest(CaptureRequest* request) const {
+  HalCameraMetadata* settings = request->settings.get();
+  const auto zoom = ZoomRatioOf(settings);
+  if (const auto array = zoom ? ArrayOf(*settings) : std::nullopt) {
+    if (!settings->Contains(ANDROID_SCALER_CROP_REGION)) {
+      const int32_t whole[] = {0, 0, array->width, array->height};
+      settings->Set<int32_t>(ANDROID_SCALER_CROP_REGION, whole);
+    }
+    MapCropAndRegions({ScaleAboutCentre(1 / *zoom, array->width), ScaleAboutCentre(1 / *zoom, array->height)},
+                      *settings);
+  }
+  if (hwl_ != nullptr) hwl_->MapRequestCoordinates(request);
+}
+
+void ZoomRatioMapper::MapResult(CaptureResult* result) const {
+  HalCameraMetadata* metadata = result->result_metadata.get();
+  const auto zoom = ZoomRatioOf(metadata);
+  if (const auto array = zoom ? ArrayOf(*metadata) : std::nullopt) {
+    const PlaneMap map = {ScaleAboutCentre(*zoom, array->width), ScaleAboutCentre(*zoom, array->height)};
+    MapCropAndRegions(map, *metadata);
+    for (const CoordinateTag& kind : kFaces) MapCoordinates(kind, map, *metadata);
+  }
+  if (hwl_ != nullptr) hwl_->MapResultCoordinates(result);
+}
+
+std::optional<ZoomRatioMapper::ArraySize> ZoomRatioMapper::ArrayOf(const HalCameraMetadata& metadata) const {
+  const auto mode = metadata.Get<uint8_t>(ANDROID_SENSOR_PIXEL_MODE);
+  const bool max_resolution = !mode.empty() && mode[0] == ANDROID_SENSOR_PIXEL_MODE_MAXIMUM_RESOLUTION;
+  return max_resolution && max_resolution_array_ ? max_resolution_array_ : active_array_;
+}
+
+}  // namespace android::vorivu_camera_hal
