@@ -1,0 +1,73 @@
+#include "rezaz/api/memory/allocator.h"
+
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/strings/strings.h"
+
+namespace rezaz {
+
+Allocation::Allocation(std::vector<std::shared_ptr<Buffer>> buffers, std::optional<ImageFormat> image_format)
+    : buffers_(std::move(buffers)), image_format_(std::move(image_format)) {
+  if (image_format_.has_value()) {
+    CHECK_EQ(buffers_.size(), static_cast<size_t>(image_format_->GetNumBuffers()));
+  }
+}
+
+std::string Allocation::DebugStr() const {
+  std::vector<std::string> texts;
+  for (const auto& buffer : buffers_) texts.push_back(buffer == nullptr ? "nullptr" : buffer->DebugStr());
+  std::vector<std::pair<std::string, std::string>> fields = {{"buffers", StrJoin(texts, ", ")}};
+  if (image_format_.has_value()) fields.emplace_back("image_format", image_format_->DebugStr());
+  return BuildRezazDebugStrWithStrings("Allocation", fields);
+}
+
+Allocator::Allocator(std::vector<std::shared_ptr<Allocator>> parents, FenceFactory done_fence_factory)
+    : parents_(std::move(parents)), done_fence_factory_(std::move(done_fence_factory)) {
+  for (const auto& parent : parents_) parent->AddChild(this);
+}
+
+Allocator::~Allocator() {
+  for (const auto& parent : parents_) parent->RemoveChild(this);
+}
+
+Status Allocator::Preallocate(const std::vector<AllocationSpec>&, const AllocationLogMetadata&) { return OkStatus(); }
+
+Status Allocator::Preallocate(const std::vector<AllocationSpec>&, const AllocationLogMetadata&, int32_t) {
+  return OkStatus();
+}
+
+void Allocator::Flush() {}
+
+Span<const std::shared_ptr<Allocator>> Allocator::GetParents() const { return parents_; }
+
+void Allocator::AddChild(Allocator* child) {
+  std::lock_guard lock(mutex_);
+  children_.insert(child);
+}
+
+void Allocator::RemoveChild(Allocator* child) {
+  std::lock_guard lock(mutex_);
+  children_.erase(child);
+}
+
+std::vector<Allocator*> Allocator::GetChildren() const {
+  std::lock_guard lock(mutex_);
+  return {children_.begin(), children_.end()};
+}
+
+void Allocator::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
+  std::lock_guard lock(mutex_);
+  tracker_.swap(tracker);
+}
+
+const FenceFactory& Allocator::FenceFactoryFor(const AllocationSpec& spec) const {
+  return spec.fence_factory() ? spec.fence_factory() : done_fence_factory_;
+}
+
+std::shared_ptr<AllocationTracker> Allocator::allocation_tracker() const {
+  std::lock_guard lock(mutex_);
+  return tracker_;
+}
+
+}  // namespace rezaz
