@@ -227,6 +227,9 @@ enum camera_metadata_tag : uint32_t {
   ANDROID_STATISTICS_HOT_PIXEL_MAP = 0x11000f,          // int32
   ANDROID_STATISTICS_LENS_SHADING_MAP_MODE = 0x110010,  // byte
   ANDROID_STATISTICS_OIS_DATA_MODE = 0x110011,          // byte
+  ANDROID_STATISTICS_OIS_TIMESTAMPS = 0x110012,         // int64
+  ANDROID_STATISTICS_OIS_X_SHIFTS = 0x110013,           // float
+  ANDROID_STATISTICS_OIS_Y_SHIFTS = 0x110014,           // float
 
   // android.statistics.info
   ANDROID_STATISTICS_INFO_AVAILABLE_FACE_DETECT_MODES = 0x120000,       // byte
