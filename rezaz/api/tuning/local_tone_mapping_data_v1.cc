@@ -1,0 +1,209 @@
+#include "rezaz/api/tuning/local_tone_mapping_data_v1.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "platform/android/utils.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/status/status_builder.h"
+
+namespace rezaz {
+namespace {
+
+using android::half;
+using Curve = LocalToneMappingDataV1::Curve;
+using CurveDesc = LocalToneMappingDataV1::CurveDesc;
+using Grid = LocalToneMappingDataV1::Grid;
+using GridDesc = LocalToneMappingDataV1::GridDesc;
+
+constexpr XylGridSizes kDefaultGridSizes = {.x = 16, .y = 12, .l = 8};
+constexpr int32_t kNumComponents = 2;
+constexpr int32_t kSlope = 0;
+constexpr int32_t kBias = 1;
+// With scaled-down dezori the grid holds an eighth of the real gains.
+constexpr float kDezoriScale = 8;
+
+// A grid or curve in zeroed memory of its own.
+template <typename Base, typename Entry>
+class OnHeap final : public Base {
+ public:
+  explicit OnHeap(const auto& desc)
+      : Base(desc), entries_((desc.GetBufferSize() + sizeof(Entry) - 1) / sizeof(Entry)) {}
+
+  void* GetData() override { return entries_.data(); }
+  const void* GetData() const override { return entries_.data(); }
+
+ private:
+  std::vector<Entry> entries_;
+};
+
+// Calls visit(bin, index of the slope, index of the bias) for every luma bin of every cell.
+template <typename Visit>
+void ForEachBin(const GridDesc& desc, Visit visit) {
+  const auto [columns, rows, bins, components] = desc.sizes;
+  const auto [column_stride, row_stride, bin_stride, component_stride] = desc.strides;
+  for (int32_t bin = 0; bin < bins; ++bin) {
+    for (int32_t row = 0; row < rows; ++row) {
+      for (int32_t column = 0; column < columns; ++column) {
+        const int32_t index = column * column_stride + row * row_stride + bin * bin_stride;
+        visit(bin, index + kSlope * component_stride, index + kBias * component_stride);
+      }
+    }
+  }
+}
+
+bool HoldsAffineHalves(const GridDesc& desc) {
+  return desc.bytes_per_entry == sizeof(half) && desc.sizes[3] >= kNumComponents;
+}
+
+void SetIdentityCurve(Curve& curve) {
+  auto* entries = static_cast<float*>(curve.GetData());
+  if (entries == nullptr) return;
+  const int32_t count = curve.GetDesc().num_entries;
+  for (int32_t i = 0; i < count; ++i) entries[i] = static_cast<float>(i) / std::max(count - 1, 1);
+}
+
+// Linear between neighbours, constant beyond the ends.
+float Interpolate(std::span<const float> values, float position) {
+  const size_t last = values.size() - 1;
+  if (!(position > 0)) return values.front();
+  if (position >= last) return values.back();
+  const auto below = static_cast<size_t>(position);
+  return std::lerp(values[below], values[below + 1], position - below);
+}
+
+float Evaluate(const Curve& curve, float luma) {
+  const std::span entries(static_cast<const float*>(curve.GetData()), curve.GetDesc().num_entries);
+  return Interpolate(entries, luma * (entries.size() - 1));
+}
+
+// Per luma bin, over all cells.
+struct MeanBins {
+  std::vector<float> slopes;
+  std::vector<float> biases;
+};
+
+MeanBins AverageCells(const Grid& grid) {
+  const auto [columns, rows, bins, components] = grid.GetDesc().sizes;
+  const auto* entries = static_cast<const half*>(grid.GetData());
+  MeanBins mean = {std::vector<float>(bins), std::vector<float>(bins)};
+  ForEachBin(grid.GetDesc(), [&](int32_t bin, int32_t slope, int32_t bias) {
+    mean.slopes[bin] += static_cast<float>(entries[slope]);
+    mean.biases[bin] += static_cast<float>(entries[bias]);
+  });
+  for (float& slope : mean.slopes) slope /= columns * rows;
+  for (float& bias : mean.biases) bias /= columns * rows;
+  return mean;
+}
+
+Status CheckBufferSize(std::array<int32_t, 4> sizes, int32_t bytes_per_entry) {
+  if (std::ranges::min(sizes) < 1 || bytes_per_entry < 1)
+    return InvalidArgumentError("XYL grid sizes must be greater than 0");
+  int64_t bytes = bytes_per_entry;
+  for (int32_t size : sizes) {
+    bytes *= size;
+    if (bytes > std::numeric_limits<int32_t>::max()) return InvalidArgumentError("Grid size is too large");
+  }
+  return OkStatus();
+}
+
+// For a descriptor whose sizes are known to be good.
+Status CheckStrides(const GridDesc& desc) {
+  int64_t last_index = 0;
+  for (size_t axis = 0; axis < desc.sizes.size(); ++axis)
+    last_index += int64_t{desc.sizes[axis] - 1} * desc.strides[axis];
+  if (std::ranges::min(desc.strides) < 0 || last_index >= desc.GetBufferSize() / desc.bytes_per_entry) {
+    return InvalidArgumentError("Grid strides reach outside the grid");
+  }
+  return OkStatus();
+}
+
+}  // namespace
+
+GridDesc GridDesc::FromGridSize(LocalToneMappingGridSize) {
+  return FromXyl(kDefaultGridSizes.x, kDefaultGridSizes.y, kDefaultGridSizes.l);
+}
+
+GridDesc GridDesc::FromXyl(int32_t x, int32_t y, int32_t l) {
+  return {.sizes = {x, y, l, kNumComponents},
+          .strides = {kNumComponents, kNumComponents * x, kNumComponents * x * y, 1},
+          .bytes_per_entry = sizeof(half)};
+}
+
+int32_t GridDesc::GetBufferSize() const { return sizes[0] * sizes[1] * sizes[2] * sizes[3] * bytes_per_entry; }
+
+LocalToneMappingDataV1::LocalToneMappingDataV1(std::shared_ptr<Grid> grid, std::shared_ptr<Curve> guide_curve,
+                                               std::shared_ptr<Curve> post_global_tone_curve)
+    : grid_(std::move(grid)),
+      guide_curve_(std::move(guide_curve)),
+      post_global_tone_curve_(std::move(post_global_tone_curve)) {
+  CHECK(grid_ != nullptr && guide_curve_ != nullptr && post_global_tone_curve_ != nullptr);
+}
+
+void LocalToneMappingDataV1::SetIdentity() {
+  auto* entries = static_cast<half*>(grid_->GetData());
+  if (entries != nullptr && HoldsAffineHalves(grid_->GetDesc())) {
+    ForEachBin(grid_->GetDesc(), [entries](int32_t, int32_t slope, int32_t bias) {
+      entries[slope] = 1;
+      entries[bias] = 0;
+    });
+  }
+  SetIdentityCurve(*guide_curve_);
+  SetIdentityCurve(*post_global_tone_curve_);
+  is_scaled_down_dezori_enabled_ = false;
+}
+
+Status LocalToneMappingDataV1::GetGlobalToneMap(int count, float* gains) const {
+  if (count < 2 || gains == nullptr) return InvalidArgumentError("A global tone map needs room for two gains");
+  if (!HoldsAffineHalves(grid().GetDesc()))
+    return InvalidArgumentError("Grid entries are not half-precision slopes and biases");
+  if (grid().GetData() == nullptr || grid().GetDesc().GetBufferSize() <= 0 || guide_curve().GetData() == nullptr ||
+      guide_curve().IsEmpty()) {
+    return FailedPreconditionError("Local tone mapping has no grid or no guide curve");
+  }
+  const bool has_post_curve = !post_global_tone_curve().IsEmpty() && post_global_tone_curve().GetData() != nullptr;
+  const float scale = is_scaled_down_dezori_enabled_ ? kDezoriScale : 1;
+  const MeanBins mean = AverageCells(grid());
+  for (int i = 1; i < count; ++i) {
+    const float luma = static_cast<float>(i) / (count - 1);
+    const float bin = Evaluate(guide_curve(), luma) * mean.slopes.size() - 0.5F;
+    float output = Interpolate(mean.slopes, bin) * luma + Interpolate(mean.biases, bin);
+    if (has_post_curve) output = Evaluate(post_global_tone_curve(), output);
+    gains[i] = std::max(0.0F, scale * output / luma);
+  }
+  gains[0] = gains[1];
+  return OkStatus();
+}
+
+StatusOr<GridDesc> GetGridDescFromOptions(const LtmDataV1AllocationOptions& options) {
+  const auto& descriptor = options.grid_dimensions_descriptor;
+  if (const auto* xyl = std::get_if<XylGridSizes>(&descriptor)) {
+    RETURN_IF_ERROR(CheckBufferSize({xyl->x, xyl->y, xyl->l, kNumComponents}, sizeof(half)));
+    return GridDesc::FromXyl(xyl->x, xyl->y, xyl->l);
+  }
+  if (const auto* desc = std::get_if<GridDesc>(&descriptor)) {
+    RETURN_IF_ERROR(CheckBufferSize(desc->sizes, desc->bytes_per_entry));
+    RETURN_IF_ERROR(CheckStrides(*desc));
+    return *desc;
+  }
+  return GridDesc::FromGridSize(std::get<LocalToneMappingGridSize>(descriptor));
+}
+
+StatusOr<std::unique_ptr<LocalToneMappingDataV1>> HeapAllocateLocalToneMappingDataV1() {
+  return HeapAllocateLocalToneMappingDataV1({});
+}
+
+StatusOr<std::unique_ptr<LocalToneMappingDataV1>> HeapAllocateLocalToneMappingDataV1(
+    const LtmDataV1AllocationOptions& options) {
+  ASSIGN_OR_RETURN(const GridDesc grid_desc, GetGridDescFromOptions(options));
+  const CurveDesc post_desc = options.allocate_post_global_tone_curve ? kLtmPostGlobalToneCurveDesc : CurveDesc();
+  return std::make_unique<LocalToneMappingDataV1>(std::make_shared<OnHeap<Grid, half>>(grid_desc),
+                                                  std::make_shared<OnHeap<Curve, float>>(kLtmGuideCurveDesc),
+                                                  std::make_shared<OnHeap<Curve, float>>(post_desc));
+}
+
+}  // namespace rezaz
