@@ -1,0 +1,31 @@
+// The acquire fence of a framework buffer, as a Fence. The kernel signals it; waiting is all that can be done with it.
+#pragma once
+
+#include <mutex>
+
+#include "platform/android/native_handle.h"
+#include "rezaz/api/thread/fence.h"
+
+namespace rezaz {
+
+class NativeFence : public Fence {
+ public:
+  // Copies the handle. The fence is done from the start when the handle is null, has not exactly one descriptor or
+  // cannot be copied.
+  explicit NativeFence(const native_handle_t* handle);
+  ~NativeFence() override;
+
+  // A descriptor that cannot be waited on completes the fence with the error. Any number of threads may wait.
+  FenceState WaitForDone(Duration timeout) const override;
+
+  // Both are fatal.
+  void Signal(const Status& status) override;
+  void ResetFence() override;
+
+ private:
+  native_handle_t* const handle_;  // owned; may be null
+  mutable std::mutex mutex_;       // guards state_; not held while waiting
+  mutable FenceState state_;
+};
+
+}  // namespace rezaz
