@@ -1,0 +1,150 @@
+// The ordinary edge of a graph, from one output port to one input port.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "absl/container/inlined_vector.h"
+#include "rezaz/fabric/connector/connector.h"
+#include "rezaz/fabric/connector/frame_rate_history.h"
+#include "rezaz/fabric/ports/window_params.h"
+
+namespace rezaz {
+
+class RequestOverrideTracker;
+
+// Every frame that it accepts takes the next position, its relative frame number, counted from 0; drops fill the
+// positions before that which the first windows need. A window is a range of positions, laid out by the WindowParams of
+// the input. Frames stay queued until the window has moved past them. Made with std::make_shared.
+class SimpleConnector : public Connector, public std::enable_shared_from_this<SimpleConnector> {
+ public:
+  // The graph keeps the tracker, which may be null.
+  SimpleConnector(OutputPort* output_port, InputPort* input_port, RequestOverrideTracker* request_override_tracker);
+
+  // Right after it was made. Throw it away when this fails.
+  Status Connect();
+
+  Status Start() override;
+  void PushFrame(const std::shared_ptr<Frame>& frame) override;
+  bool IsInputReady() override;
+  StatusOr<RelFrameBundle> GetInput() override;
+  void Flush(const FlushMark& mark, bool skip_abort) override;
+  void OnStandby(int64_t frame_number) override;
+  void UpdateFrameRate(int32_t decimation_factor, int64_t first_frame_number) override;
+  void Reset() override;
+
+  void SetObserver(ConnectorObserver* observer) override;
+  OutputPort* GetOutputPort() const override { return output_port_; }
+  InputPort* GetInputPort() const override { return input_port_; }
+  const FrameTypePattern* GetProducerFrameTypePattern() const override;
+  bool IsDownstreamMutable() const override;
+  int64_t GetLastFrameNumber() const override { return last_frame_number_.load(std::memory_order_relaxed); }
+  bool IsWaitingForFrameDone() const override { return waiting_frame_done_count_ > 0; }
+  ConnectorDebugState GetDebugState() override;
+  std::string DebugStr() const override;
+
+ private:
+  class Lock;
+
+  struct Entry {
+    int64_t position;
+    std::shared_ptr<Frame> frame;
+    bool done;  // known to be; kept up for synchronous inputs only
+  };
+
+  // What a pushed frame is queued as.
+  struct Admission {
+    int64_t frame_number;
+    bool as_drop;
+  };
+
+  // What the listener of an unfinished frame needs to find it again.
+  struct PendingFrame {
+    int64_t position;
+    uint32_t run;
+    uint32_t flush_count;
+  };
+
+  // The frame is done.
+  void SignalObserverIfInputReady(const PendingFrame& pending);
+
+  // The request with the settings that the input asked for.
+  RelFrame ReprocessRequestPayloadRelFrame(const RelFrame& rel_frame) const;
+
+  void CheckDecimationFactor(int32_t decimation_factor) const;
+
+  // All of the following run under the lock.
+
+  // Empty: the frame is ignored.
+  std::optional<Admission> CheckSequence(const Frame& frame, int32_t offset) const;
+
+  // False: the frame is ignored.
+  bool Enqueue(const std::shared_ptr<Frame>& frame, const Admission& admission, int32_t offset, bool done);
+
+  // For positions that no producer fills.
+  void PushDropFrames(int64_t count);
+
+  // With an `abort_reason` the frame is signalled once the lock is released.
+  void ReplaceByDrop(Entry& entry, const char* abort_reason);
+  void LimitNonDrops();
+
+  int64_t GetBaseFrameNumber() const { return window_.skip * windows_consumed_; }
+  int32_t GetCurrentOffset();
+  void UpdateWindow();
+  int64_t PlaceWindowWithSlack(int64_t nominal_start) const;
+  std::optional<int64_t> FindDoneWindow(int64_t nominal_start) const;
+  void UpdateIsReady();
+  void NotifyIfNewlyReady();
+  Status CheckWindowAvailable() const;
+
+  // The position must be queued.
+  Entry& At(int64_t position) { return queue_[position - queue_.front().position]; }
+  const Entry& At(int64_t position) const { return queue_[position - queue_.front().position]; }
+
+  OutputPort* const output_port_;
+  InputPort* const input_port_;
+  const WindowParams window_;  // the input's
+  const int32_t nominal_offset_;
+  RequestOverrideTracker* const request_override_tracker_;
+  const bool reprocess_request_payloads_;
+  ConnectorObserver* observer_ = nullptr;
+
+  // Guards all that follows; the atomics are written under it and read without. Taken before the observer's locks.
+  std::mutex mutex_;
+  bool started_ = false;
+  bool has_full_window_ = false;  // the queue reaches the end of the window
+  bool is_ready_ = false;
+  bool observer_ready_ = false;  // what the observer was told last
+  std::deque<Entry> queue_;      // consecutive positions
+  int64_t next_rel_frame_number_ = 0;
+  std::atomic<int64_t> last_frame_number_ = -1;  // absolute
+  std::atomic<int32_t> waiting_frame_done_count_ = 0;
+
+  int64_t windows_consumed_ = 0;
+  int64_t window_start_ = -1;
+  int64_t window_end_ = -1;      // inclusive
+  int64_t discard_before_ = -1;  // no window will need the positions before it
+  int64_t slack_used_ = -1;
+  FrameRateHistory frame_rate_history_;
+
+  std::optional<int64_t> flush_frame_number_;  // absolute
+  int64_t standby_frame_number_ = -1;          // absolute
+  bool abort_dropped_frames_ = true;
+  bool positive_offset_flushed_ = false;
+  uint32_t run_ = 0;          // counts resets, after which old listeners mean other frames
+  uint32_t flush_count_ = 0;  // after a flush, old listeners are no longer waited for
+
+  // Frames that left the queue. Signalling and releasing them runs foreign code, so Lock does it after unlocking.
+  struct Retired {
+    std::shared_ptr<Frame> frame;
+    const char* abort_reason;  // null: only released
+  };
+  absl::InlinedVector<Retired, 2> retired_;
+};
+
+}  // namespace rezaz

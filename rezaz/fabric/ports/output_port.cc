@@ -1,0 +1,131 @@
+#include "rezaz/fabric/ports/output_port.h"
+
+#include <functional>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/fabric/connector/connector.h"
+
+namespace rezaz {
+
+// Tells the analyzer that a frame has ended. That happens when its fence is signalled, perhaps after the session has
+// replaced the analyzer or the graph is gone; the port closes the report before either.
+class OutputPort::CompletionReport {
+ public:
+  explicit CompletionReport(const OutputPort* port) : port_(port) {}
+
+  void Report(uint32_t camera, int64_t frame_number, bool failed) {
+    std::lock_guard lock(mutex_);
+    if (port_ == nullptr) return;
+    port_->performance_analyzer_.RecordPortOutput(camera, frame_number, port_->node_name_, port_->name_, port_->id_,
+                                                  failed);
+  }
+
+  // Returns when no report is under way.
+  void Close() {
+    std::lock_guard lock(mutex_);
+    port_ = nullptr;
+  }
+
+ private:
+  std::mutex mutex_;  // guards port_
+  const OutputPort* port_;
+};
+
+OutputPort::OutputPort(std::string name, FrameTypePattern pattern, TimeDomainHolder& time_domain_source)
+    : name_(std::move(name)),
+      frame_type_pattern_(std::move(pattern)),
+      is_dpm_port_(frame_type_pattern_.IsDpmControlPattern()) {
+  CHECK_EQ(time_domain_source.AddConsumer(time_domain_holder_), OkStatus());
+}
+
+OutputPort::~OutputPort() { SetPerformanceAnalyzer(nullptr); }
+
+void OutputPort::Send(const std::shared_ptr<Frame>& frame) {
+  if (donwstream_mutable_) frame->mutable_access_enabled_ = true;
+  const bool is_drop = !frame->IsUsable();
+  for (Connector* consumer : consumers_) consumer->PushFrame(frame);
+  if (performance_analyzer_) ReportFrame(*frame, is_drop);
+
+  std::lock_guard lock(mutex_);
+  ++counters_.total_frames;
+  counters_.last_frame_produced = frame->GetAbsoluteFrameNumber();
+  counters_.has_produced = true;
+  if (is_drop) ++counters_.total_drops;
+  counters_.drop_streak = is_drop ? counters_.drop_streak + 1 : 0;
+}
+
+void OutputPort::ReportFrame(Frame& frame, bool is_drop) {
+  const uint32_t camera = GetTimeDomain() != nullptr ? GetTimeDomain()->GetId() : UINT32_MAX;
+  const int64_t number = frame.GetAbsoluteFrameNumber();
+  performance_analyzer_.RecordPortDrop(camera, number, node_name_, name_, id_, is_drop);
+  if (const FenceState state = frame.WaitForDone(ZeroDuration())) {
+    performance_analyzer_.RecordPortOutput(camera, number, node_name_, name_, id_, !state->ok());
+    return;
+  }
+  frame
+      .AddListener([report = completion_report_, camera, number](const Status& status) {
+        report->Report(camera, number, !status.ok());
+      })
+      .IgnoreError();
+}
+
+void OutputPort::SendRestampedClone(const Frame& frame, int64_t frame_number, std::optional<MulticamRole> multicam_role,
+                                    bool flag) {
+  Send(frame.CloneWithMulticamState(std::nullopt, multicam_role,
+                                    FrameStamp{GetTimeDomain(), frame_number, frame_number}, flag));
+}
+
+void OutputPort::SetFrameworkStreamId(FrameworkStreamId id) {
+  CHECK(stream_id_ == FrameworkStreamId(-1) || stream_id_ == id)
+      << "SetFrameworkStreamId() called to change port stream ID. Typically it should be set only once during graph "
+         "connection and changing its value at runtime is indicative of a bug";
+  stream_id_ = id;
+}
+
+OutputPortCounters OutputPort::GetCounters() const {
+  std::lock_guard lock(mutex_);
+  return counters_;
+}
+
+void OutputPort::ResetCounters() {
+  std::lock_guard lock(mutex_);
+  counters_ = {};
+}
+
+std::string OutputPort::DebugStr() const {
+  const OutputPortCounters counters = GetCounters();
+  return BuildRezazDebugStr("OutputPort", {{"name", GetFullInstanceName()},
+                                           {"total_frames", StrCat(counters.total_frames)},
+                                           {"last_frame_produced", StrCat(counters.last_frame_produced)},
+                                           {"total_drops", StrCat(counters.total_drops)},
+                                           {"drop_streak", StrCat(counters.drop_streak)}});
+}
+
+void OutputPort::ComputeId() { id_ = std::hash<std::string>()(name_ + node_name_); }
+
+Status OutputPort::AddConnector(Connector* consumer) {
+  CHECK(!donwstream_mutable_)
+      << "Already connected to consumer with mutable payload access, cannot connect to other consumers or else risk "
+         "consumers accessing frame payload while they're being mutated.";
+  CHECK(consumer != nullptr) << "Attempting to connect a null consumer!";
+  donwstream_mutable_ = consumer->IsDownstreamMutable();
+  consumers_.push_back(consumer);
+  return OkStatus();
+}
+
+Status OutputPort::IntersectFrameTypePattern(const FrameTypePattern& consumer_pattern) {
+  frame_type_pattern_.Intersect(consumer_pattern);
+  if (!frame_type_pattern_.IsEmpty()) return OkStatus();
+  return NotFoundErrorBuilder() << "Intersect failed, this[" << frame_type_pattern_ << "], other[" << consumer_pattern
+                                << "]";
+}
+
+void OutputPort::SetPerformanceAnalyzer(CpaHandle analyzer) {
+  if (completion_report_ != nullptr) completion_report_->Close();
+  performance_analyzer_ = analyzer;
+  completion_report_ = analyzer ? std::make_shared<CompletionReport>(this) : nullptr;
+}
+
+}  // namespace rezaz
