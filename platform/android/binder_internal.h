@@ -1,0 +1,29 @@
+// What the files behind binder.h and the simulated services need of each other.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/android/binder.h"
+
+namespace platform::internal {
+
+bool OnBinderThread();
+
+ndk::SpAIBinder NewReference(AIBinder* binder);
+
+// Takes the binder out of the service manager under all its names; their declarations stay.
+void Unregister(AIBinder* binder);
+
+// Leaves only a fresh set of simulated services declared and registered.
+void ResetServiceManager();
+
+struct NamedService {
+  std::string instance;
+  ndk::SpAIBinder binder;
+};
+
+// Makes the services that the controls of simulated_services.h act on from now on.
+std::vector<NamedService> MakeSimulatedServices();
+
+}  // namespace platform::internal

@@ -1,0 +1,109 @@
+// The registry of services and the device's manifest. A service that loses its registration may end, and call back
+// here while it does, so references are always dropped outside the lock.
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "platform/android/binder.h"
+#include "platform/android/binder_internal.h"
+
+namespace {
+
+using Registrations = std::map<std::string, ndk::SpAIBinder, std::less<>>;
+
+struct ServiceManager {
+  static ServiceManager& Get() {
+    static auto& manager = *new ServiceManager;  // services may be looked up while the process ends
+    return manager;
+  }
+
+  ServiceManager() { Reset(); }
+
+  void Reset() {
+    Registrations services;
+    for (auto& [instance, binder] : platform::internal::MakeSimulatedServices()) services[instance] = binder;
+    std::lock_guard lock(mutex);
+    registered.swap(services);
+    declared.clear();
+    for (const auto& [instance, binder] : registered) declared.insert(instance);
+    changed.notify_all();
+  }
+
+  // A new reference or null. The caller holds the mutex.
+  AIBinder* Find(const char* instance) {
+    const auto found = registered.find(instance);
+    if (found == registered.end()) return nullptr;
+    AIBinder_incStrong(found->second.get());
+    return found->second.get();
+  }
+
+  std::mutex mutex;  // guards everything below; taken before the mutex of a binder
+  std::condition_variable changed;
+  Registrations registered;
+  std::set<std::string, std::less<>> declared;
+};
+
+}  // namespace
+
+binder_exception_t AServiceManager_addService(AIBinder* binder, const char* instance) {
+  if (binder == nullptr || instance == nullptr) return EX_ILLEGAL_ARGUMENT;
+  ServiceManager& manager = ServiceManager::Get();
+  ndk::SpAIBinder reference = platform::internal::NewReference(binder);
+  std::lock_guard lock(manager.mutex);
+  std::swap(manager.registered[instance], reference);
+  manager.changed.notify_all();
+  return EX_NONE;
+}
+
+AIBinder* AServiceManager_checkService(const char* instance) {
+  if (instance == nullptr) return nullptr;
+  ServiceManager& manager = ServiceManager::Get();
+  std::lock_guard lock(manager.mutex);
+  return manager.Find(instance);
+}
+
+AIBinder* AServiceManager_waitForService(const char* instance) {
+  if (instance == nullptr) return nullptr;
+  ServiceManager& manager = ServiceManager::Get();
+  std::unique_lock lock(manager.mutex);
+  manager.changed.wait(lock,
+                       [&] { return manager.registered.contains(instance) || !manager.declared.contains(instance); });
+  return manager.Find(instance);
+}
+
+bool AServiceManager_isDeclared(const char* instance) {
+  if (instance == nullptr) return false;
+  ServiceManager& manager = ServiceManager::Get();
+  std::lock_guard lock(manager.mutex);
+  return manager.declared.contains(instance);
+}
+
+namespace platform {
+
+void DeclareService(const std::string& instance) {
+  ServiceManager& manager = ServiceManager::Get();
+  std::lock_guard lock(manager.mutex);
+  manager.declared.insert(instance);
+}
+
+void RemoveService(const std::string& instance) {
+  ServiceManager& manager = ServiceManager::Get();
+  Registrations::node_type removed;
+  std::lock_guard lock(manager.mutex);
+  removed = manager.registered.extract(instance);
+  manager.declared.erase(instance);
+  manager.changed.notify_all();
+}
+
+void internal::Unregister(AIBinder* binder) {
+  ServiceManager& manager = ServiceManager::Get();
+  const ndk::SpAIBinder reference = NewReference(binder);
+  std::lock_guard lock(manager.mutex);
+  std::erase_if(manager.registered, [&](const auto& entry) { return entry.second == reference; });
+}
+
+void internal::ResetServiceManager() { ServiceManager::Get().Reset(); }
+
+}  // namespace platform
