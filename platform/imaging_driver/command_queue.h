@@ -1,0 +1,59 @@
+// The command queue that every back-end block has in front of its registers. A block's model owns one and offers it
+// each register access first:
+//
+//   void WriteRegister(int block, uint32_t offset, uint32_t value) override {
+//     if (!queue_.Write(offset, value)) DeviceModel::WriteRegister(block, offset, value);
+//   }
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+
+#include "platform/imaging_driver/device_model.h"
+
+namespace imaging_driver {
+
+// Called with the node's lock held, like the model that owns it.
+class CommandQueue {
+ public:
+  struct Frame {
+    int index = 0;       // within the batch: the address slot
+    bool first = false;  // of the batch: raise FrameStart
+    bool last = false;   // raise FrameEnd
+  };
+
+  // `start` processes one frame: on the engine thread, without the lock, after the frame's register program has run.
+  // Programs name registers by `bus_address` plus their offset.
+  CommandQueue(DeviceHost& host, int block, uint32_t bus_address, std::function<void(Frame)> start);
+
+  // True: the register is the queue's. A software reset resets the queue and the model.
+  bool Write(uint32_t offset, uint32_t value);
+  bool Read(uint32_t offset, uint32_t* value);
+
+  // Disables the queue and drops the frames that have not begun. The model calls it when it is reset or powered off.
+  void Reset();
+
+ private:
+  struct Command {
+    uint32_t header_address = 0;
+    uint32_t mode = 0;
+    uint32_t frame = 0;
+  };
+  struct Header;
+
+  void Enqueue();
+  void RunNext();
+  void RunProgram(const Command& command);
+  bool RunHeader(const Header& header);
+
+  DeviceHost& host_;
+  const int block_;
+  const uint32_t bus_address_;
+  const std::function<void(Frame)> start_;
+  std::deque<Command> waiting_;
+  bool enabled_ = false;
+  bool running_ = false;
+};
+
+}  // namespace imaging_driver

@@ -1,0 +1,47 @@
+#include "platform/imaging_driver/device_table.h"
+
+#include "platform/imaging_driver/models/votf.h"
+
+namespace imaging_driver {
+
+// To give a device behaviour, end its row with MakeModel<ItsModel>. A model that serves several rows learns which one
+// it is from its host's description.
+std::vector<DeviceRow> DeviceTable() {
+  using enum DeviceType;
+  return {
+      {{"top", 0, kTop}},
+      {{"csi",
+        1,
+        kBlock,
+        {"csis_link0", "csis_link1", "csis_link2", "csis_link3", "csis_link4", "csis_link5", "csis_link6", "csis_link7",
+         "csis_ebuf", "csis_dma", "csis_phy", "csis_sysreg"}}},
+      {{"pdp",
+        2,
+        kBlock,
+        {"pdp_core0", "pdp_core1", "pdp_core2", "pdp_glue", "@z3aa:1", "@ipp:0", "@ipp:1", "@ipp:2"}}},
+      {{"ipp", 3, kBlock, {"ipp_core0", "ipp_core1", "ipp_core2"}}},
+      {{"z3aa", 4, kBlock, {"z3aa", "z3aa_system", "z3aa_line_buffers"}}},
+      {{"itp", 5, kBlock, {"itp", "dns", "itsc", "dns_glue", "itp_ssmt"}}},
+      {{"ztnr-align", 6, kBlock, {"ztnr_align"}}},
+      {{"ztnr-merge",
+        7,
+        kBlock,
+        {"ztnr_merge", "tnr_ssmt0", "tnr_ssmt1", "tnr_ssmt2", "tnr_ssmt3", "tnr_ssmt4", "tnr_ssmt5", "tnr_ssmt6",
+         "tnr_ssmt7", "tnr_ssmt8", "TNR_SYSREG"}}},
+      {{"mcsc", 8, kBlock, {"mcsc", "mcsc_ssmt"}}},
+      {{"scsc", 9, kBlock, {"scsc", "scsc_ssmt"}}},
+      {{"gdc0", 10, kBlock, {"gdc"}}},
+      {{"gdc1", 11, kBlock, {"gdc"}}},
+      {{"votf", 12, kBlock, {"csis", "pdp", "dns", "tnr", "itsc", "mcsc", "gdc0", "gdc1", "scsc"}},
+       MakeModel<VotfModel>},
+      {{"slc", 13, kCache}},
+      {{"dpm", 14, kPower}},
+      {{"test", 15, kI2c, {"i2c"}}},
+      {{"sensor-gorlan-rear", 32, kI2c, {"i2c"}}},
+      {{"sensor-gorlan-front", 33, kI2c, {"i2c"}}},
+      {{"eeprom-fyrax-rear", 48, kI2c, {"i2c"}}},
+      {{"eeprom-fyrax-front", 49, kI2c, {"i2c"}}},
+  };
+}
+
+}  // namespace imaging_driver

@@ -1,0 +1,35 @@
+// The faults that a test has planned for one device, and the count of the commands that the device received.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "absl/container/flat_hash_map.h"
+
+namespace imaging_driver {
+
+// Thread-safe. A new plan for a command or an event replaces the earlier one.
+class FaultPlan {
+ public:
+  void FailCommand(uint32_t command, int32_t ret_code, int times);
+  void HoldEvent(uint32_t code, int times);
+  int CommandCount(uint32_t command) const;  // refused ones too
+
+  // The device's side.
+  std::optional<int32_t> OnCommand(uint32_t command);  // the answer that replaces the command
+  bool TakeHeldEvent(uint32_t code);                   // true: this occurrence is lost
+
+ private:
+  struct CommandRecord {
+    int received = 0;
+    int refusals_left = 0;
+    int32_t ret_code = 0;
+  };
+
+  mutable std::mutex mutex_;  // guards both maps
+  absl::flat_hash_map<uint32_t, CommandRecord> commands_;
+  absl::flat_hash_map<uint32_t, int> held_events_;
+};
+
+}  // namespace imaging_driver

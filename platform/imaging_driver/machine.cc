@@ -1,0 +1,150 @@
+#include "platform/imaging_driver/machine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "absl/strings/numbers.h"
+#include "platform/android/log.h"
+#include "platform/android/properties.h"
+#include "platform/imaging_driver/device_table.h"
+#include "platform/imaging_driver/event_table.h"
+#include "platform/imaging_driver/transaction_scheduler.h"
+
+namespace imaging_driver {
+namespace {
+
+constexpr size_t kMaxCompressedImages = 64;
+constexpr size_t kMaxFramesOnLink = 16;  // the longest batch
+
+struct Installed {
+  std::mutex mutex;
+  std::unique_ptr<Machine> machine;
+};
+
+// Never destroyed: devices may still be open when the process ends.
+Installed& GetInstalled() {
+  static Installed& installed = *std::make_unique<Installed>().release();
+  return installed;
+}
+
+std::string TextOption(const std::string& name, const std::string& otherwise) {
+  return android::base::GetProperty("vendor.camera.sim." + name, otherwise);
+}
+
+float PositiveOption(const std::string& name, float otherwise) {
+  float value = 0;
+  return absl::SimpleAtof(TextOption(name, ""), &value) && std::isfinite(value) && value > 0 ? value : otherwise;
+}
+
+}  // namespace
+
+MachineOptions MachineOptions::FromProperties() {
+  const MachineOptions defaults;
+  return {.scene = TextOption("scene", defaults.scene),
+          .lux = PositiveOption("lux", defaults.lux),
+          .color_temperature = PositiveOption("color_temperature", defaults.color_temperature),
+          .speed = PositiveOption("speed", defaults.speed),
+          .eeprom_dir = TextOption("eeprom_dir", defaults.eeprom_dir)};
+}
+
+Machine::Machine(MachineOptions options)
+    : options_(std::move(options)),
+      events_(std::make_unique<EventTable>()),
+      transactions_(std::make_unique<TransactionScheduler>(*events_)) {
+  const std::vector<DeviceRow> table = DeviceTable();
+  for (const DeviceRow& row : table) nodes_.push_back(std::make_unique<DeviceNode>(*this, row.description));
+  for (size_t i = 0; i < table.size(); ++i) nodes_[i]->SetModel(table[i].make_model(*nodes_[i]));
+}
+
+// Jobs of one node reach into the others, so every thread ends before the first node goes.
+Machine::~Machine() {
+  {
+    const std::lock_guard lock(frames_mutex_);
+    ending_ = true;
+  }
+  link_filled_.notify_all();
+  timeline_.Stop();
+  transactions_->Stop();
+  for (const auto& node : nodes_) node->StopThreads();
+}
+
+Machine& Machine::Get() {
+  Installed& installed = GetInstalled();
+  const std::lock_guard lock(installed.mutex);
+  if (installed.machine == nullptr) installed.machine = std::make_unique<Machine>(MachineOptions::FromProperties());
+  return *installed.machine;
+}
+
+void Machine::Replace(std::unique_ptr<Machine> machine) {
+  Installed& installed = GetInstalled();
+  const std::lock_guard lock(installed.mutex);
+  CHECK(installed.machine == nullptr || !installed.machine->events().HasClients()) << "A device is still open";
+  installed.machine.swap(machine);
+}
+
+DeviceNode* Machine::Find(std::string_view name) {
+  const auto found = std::ranges::find_if(nodes_, [&](const auto& node) { return node->description().name == name; });
+  return found == nodes_.end() ? nullptr : found->get();
+}
+
+DeviceNode* Machine::FindById(uint32_t device_id) {
+  const auto found =
+      std::ranges::find_if(nodes_, [&](const auto& node) { return node->description().id == device_id; });
+  return found == nodes_.end() ? nullptr : found->get();
+}
+
+DeviceNode& Machine::node(std::string_view name) {
+  DeviceNode* const found = Find(name);
+  CHECK(found != nullptr) << "No device " << name;
+  return *found;
+}
+
+void Machine::PutLink(int consumer_ip, int dma, YuvFramePtr frame) {
+  const std::lock_guard lock(frames_mutex_);
+  std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
+  if (waiting.size() == kMaxFramesOnLink) waiting.pop_front();
+  waiting.push_back(std::move(frame));
+  link_filled_.notify_all();
+}
+
+YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout) {
+  std::unique_lock lock(frames_mutex_);
+  std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
+  link_filled_.wait_for(lock, timeout, [&] { return ending_ || !waiting.empty(); });
+  if (waiting.empty()) return nullptr;
+  YuvFramePtr frame = std::move(waiting.front());
+  waiting.pop_front();
+  return frame;
+}
+
+void Machine::FlushLink(int consumer_ip, int dma) {
+  const std::lock_guard lock(frames_mutex_);
+  if (const auto link = links_.find({consumer_ip, dma}); link != links_.end()) link->second.clear();
+}
+
+void Machine::KeepCompressed(MemoryKey key, StoredFrame frame) {
+  const std::lock_guard lock(frames_mutex_);
+  std::erase_if(compressed_, [&](const auto& image) { return image.first == key; });
+  if (compressed_.size() == kMaxCompressedImages) compressed_.pop_front();
+  compressed_.emplace_back(key, std::move(frame));
+}
+
+StoredFrame Machine::Compressed(MemoryKey key) {
+  const std::lock_guard lock(frames_mutex_);
+  const auto found = std::ranges::find_if(compressed_, [&](const auto& image) { return image.first == key; });
+  return found == compressed_.end() ? StoredFrame{} : found->second;
+}
+
+void Machine::FailCommand(std::string_view device, uint32_t command, int32_t ret_code, int times) {
+  node(device).faults().FailCommand(command, ret_code, times);
+}
+
+void Machine::HoldEvent(std::string_view device, uint32_t code, int times) {
+  node(device).faults().HoldEvent(code, times);
+}
+
+int Machine::CommandCount(std::string_view device, uint32_t command) {
+  return node(device).faults().CommandCount(command);
+}
+
+}  // namespace imaging_driver

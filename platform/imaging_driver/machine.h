@@ -1,0 +1,119 @@
+// The simulated phone: all device nodes, what passes between their models, and the faults that tests inject.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "platform/imaging_driver/device_node.h"
+#include "platform/imaging_driver/job_thread.h"
+#include "platform/imaging_driver/shared_resources.h"
+
+namespace imaging_driver {
+
+class EventTable;
+class TransactionScheduler;
+
+struct RawFrame {
+  int width = 0;
+  int height = 0;
+  int order = 2;        // pixel-order code: 0 GRBG, 1 RGGB, 2 BGGR, 3 GBRG
+  uint32_t number = 0;  // 1 after stream on
+  Nanoseconds start{};  // of the readout
+  Nanoseconds end{};
+  std::vector<uint16_t> pixels;  // 10 bits, black level 64 included
+};
+
+struct YuvFrame {  // 10 bits, 4:2:0
+  int width = 0;
+  int height = 0;
+  std::vector<uint16_t> y;
+  std::vector<uint16_t> uv;  // interleaved
+};
+
+using RawFramePtr = std::shared_ptr<const RawFrame>;
+using YuvFramePtr = std::shared_ptr<const YuvFrame>;
+using StoredFrame = std::variant<std::monostate, RawFramePtr, YuvFramePtr>;
+
+struct MachineOptions {
+  std::string scene = "chart";  // "chart", "grey" or the path of a PPM file
+  float lux = 400;
+  float color_temperature = 5000;  // K
+  float speed = 1;                 // 0.5: half as many frames per second
+  std::string eeprom_dir = "";     // holds <device name>.bin for each EEPROM
+
+  // "vendor.camera.sim." and the member's name. A figure that is no positive number keeps its default.
+  static MachineOptions FromProperties();
+};
+
+// Thread-safe. Outlives the descriptors of its nodes.
+class Machine {
+ public:
+  explicit Machine(MachineOptions options);  // with every node of the device table
+  ~Machine();
+
+  // The one behind /dev/qmis-*, made from the properties when it is first needed.
+  static Machine& Get();
+  static void Replace(std::unique_ptr<Machine> machine);  // for tests, while no device is open; may be null
+
+  const MachineOptions& options() const { return options_; }
+  Nanoseconds Now() const { return BootTime(); }
+
+  DeviceNode* Find(std::string_view name);  // null when there is none
+  DeviceNode* FindById(uint32_t device_id);
+  DeviceNode& node(std::string_view name);  // of a device that exists
+  template <class Model>
+  Model& model(std::string_view name) {
+    return dynamic_cast<Model&>(node(name).model());
+  }
+
+  // Frames on an on-the-fly link never touch memory: they wait here for the consumer's read DMA.
+  void PutLink(int consumer_ip, int dma, YuvFramePtr frame);
+  YuvFramePtr TakeLink(int consumer_ip, int dma, Nanoseconds timeout);  // null when none came
+  void FlushLink(int consumer_ip, int dma);
+
+  // Compressed images are not encoded: the latest 64 are kept under the key of their address.
+  void KeepCompressed(MemoryKey key, StoredFrame frame);
+  StoredFrame Compressed(MemoryKey key);
+
+  // The next `times` such commands do nothing and answer `ret_code`, a negative errno value.
+  void FailCommand(std::string_view device, uint32_t command, int32_t ret_code, int times = 1);
+  // The next `times` occurrences of the interrupt never come.
+  void HoldEvent(std::string_view device, uint32_t code, int times = 1);
+  int CommandCount(std::string_view device, uint32_t command);
+
+  // What the nodes share.
+  EventTable& events() { return *events_; }
+  TransactionScheduler& transactions() { return *transactions_; }
+  JobThread& timeline() { return timeline_; }
+  ClockVotes& votes() { return votes_; }
+  CachePartitions& partitions() { return partitions_; }
+
+ private:
+  using Link = std::pair<int, int>;  // consumer and its DMA
+
+  const MachineOptions options_;
+  const std::unique_ptr<EventTable> events_;
+  const std::unique_ptr<TransactionScheduler> transactions_;
+  ClockVotes votes_;
+  CachePartitions partitions_;
+  JobThread timeline_{"SimTimeline"};
+
+  std::mutex frames_mutex_;  // guards the three members after the condition
+  std::condition_variable link_filled_;
+  std::map<Link, std::deque<YuvFramePtr>> links_;
+  std::deque<std::pair<MemoryKey, StoredFrame>> compressed_;  // oldest first
+  bool ending_ = false;
+
+  std::vector<std::unique_ptr<DeviceNode>> nodes_;
+};
+
+}  // namespace imaging_driver

@@ -1,0 +1,95 @@
+#include "platform/imaging_driver/posix.h"
+
+#include <fcntl.h>
+#include <linux/sync_file.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <utility>
+
+#include "platform/imaging_driver/fence.h"
+#include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/node_client.h"
+
+namespace imaging_driver {
+namespace {
+
+constexpr std::string_view kNodePrefix = "/dev/qmis-";
+
+// A running command shares its client, which closes the descriptor when the last share goes.
+class OpenNodes {
+ public:
+  static OpenNodes& Get() {
+    static OpenNodes& nodes = *std::make_unique<OpenNodes>().release();  // used during static destruction too
+    return nodes;
+  }
+
+  int Add(std::shared_ptr<NodeClient> client) {
+    const int fd = client->fd();
+    const std::lock_guard lock(mutex_);
+    clients_[fd] = std::move(client);
+    return fd;
+  }
+
+  std::shared_ptr<NodeClient> Find(int fd) {
+    const std::lock_guard lock(mutex_);
+    const auto found = clients_.find(fd);
+    return found == clients_.end() ? nullptr : found->second;
+  }
+
+  std::shared_ptr<NodeClient> Take(int fd) {
+    const std::lock_guard lock(mutex_);
+    auto entry = clients_.extract(fd);
+    return entry.empty() ? nullptr : std::move(entry.mapped());
+  }
+
+ private:
+  std::mutex mutex_;  // guards clients_
+  std::map<int, std::shared_ptr<NodeClient>> clients_;
+};
+
+int Fail(int error_number) {
+  errno = error_number;
+  return -1;
+}
+
+bool IsSocket(int fd) {
+  struct stat file{};
+  return fstat(fd, &file) == 0 && S_ISSOCK(file.st_mode);
+}
+
+}  // namespace
+
+int Open(const char* path, int flags) {
+  const std::string_view name = path;
+  if (!name.starts_with(kNodePrefix)) return open(path, flags, DEFFILEMODE);
+  DeviceNode* const node = Machine::Get().Find(name.substr(kNodePrefix.size()));
+  if (node == nullptr) return Fail(ENOENT);
+  std::unique_ptr<NodeClient> client = node->Open();
+  return client == nullptr ? -1 : OpenNodes::Get().Add(std::move(client));
+}
+
+int Close(int fd) { return OpenNodes::Get().Take(fd) != nullptr ? 0 : close(fd); }
+
+ssize_t Read(int fd, void* buffer, size_t count) {
+  const std::shared_ptr<NodeClient> client = OpenNodes::Get().Find(fd);
+  return client != nullptr ? client->ReadFeatures(buffer, count) : read(fd, buffer, count);
+}
+
+int Ioctl(int fd, unsigned long request, void* argument) {
+  if (const std::shared_ptr<NodeClient> client = OpenNodes::Get().Find(fd)) {
+    return request == QMIS_IOC_COMMAND ? client->Command(static_cast<qmis_cmd_header*>(argument)) : Fail(ENOTTY);
+  }
+  if (request != SYNC_IOC_FILE_INFO || !IsSocket(fd)) return ioctl(fd, request, argument);
+  if (argument == nullptr) return Fail(EFAULT);
+  static_cast<sync_file_info*>(argument)->status = FenceStatus(fd);
+  return 0;
+}
+
+}  // namespace imaging_driver

@@ -1,0 +1,23 @@
+// The four system calls through which a program reaches the imaging driver. They serve /dev/qmis-* from the simulated
+// machine and pass everything else to the C library, whose conventions they keep: -1 and errno on failure. Thread-safe.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+
+namespace imaging_driver {
+
+// The descriptor of a node is a real one, readable while an event is queued, so poll and epoll work on it.
+int Open(const char* path, int flags);
+
+// A command that runs on another thread is finished first.
+int Close(int fd);
+
+// A node gives its feature text, from the start at every call.
+ssize_t Read(int fd, void* buffer, size_t count);
+
+// Serves QMIS_IOC_COMMAND on nodes and SYNC_IOC_FILE_INFO on fences.
+int Ioctl(int fd, unsigned long request, void* argument);
+
+}  // namespace imaging_driver
