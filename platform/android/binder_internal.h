@@ -1,9 +1,6 @@
 // What the files behind binder.h and the simulated services need of each other.
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "platform/android/binder.h"
 
 namespace platform::internal {
@@ -17,13 +14,5 @@ void Unregister(AIBinder* binder);
 
 // Leaves only a fresh set of simulated services declared and registered.
 void ResetServiceManager();
-
-struct NamedService {
-  std::string instance;
-  ndk::SpAIBinder binder;
-};
-
-// Makes the services that the controls of simulated_services.h act on from now on.
-std::vector<NamedService> MakeSimulatedServices();
 
 }  // namespace platform::internal

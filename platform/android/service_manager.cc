@@ -8,6 +8,7 @@
 
 #include "platform/android/binder.h"
 #include "platform/android/binder_internal.h"
+#include "platform/android/services/default_services.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "platform/android/binder_internal.h"
 #include "platform/android/recent_calls.h"
+#include "platform/android/services/default_services.h"
 #include "platform/android/services/sensor_service.h"
 
 namespace platform {
