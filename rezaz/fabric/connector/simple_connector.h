@@ -54,7 +54,7 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   struct Entry {
     int64_t position;
     std::shared_ptr<Frame> frame;
-    bool done;  // known to be; kept up for synchronous inputs only
+    bool done;  // the input need not wait for it; always so when that is asynchronous
   };
 
   // What a pushed frame is queued as.
@@ -83,24 +83,27 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   // Empty: the frame is ignored.
   std::optional<Admission> CheckSequence(const Frame& frame, int32_t offset) const;
 
-  // False: the frame is ignored.
+  // False: the frame lies before the window and is ignored.
   bool Enqueue(const std::shared_ptr<Frame>& frame, const Admission& admission, int32_t offset, bool done);
 
   // For positions that no producer fills.
   void PushDropFrames(int64_t count);
 
   // With an `abort_reason` the frame is signalled once the lock is released.
-  void ReplaceByDrop(Entry& entry, const char* abort_reason);
+  void ReplaceByDrop(Entry& entry, const Status* abort_reason);
   void LimitNonDrops();
 
   int64_t GetBaseFrameNumber() const { return window_.skip * windows_consumed_; }
   int32_t GetCurrentOffset();
   void UpdateWindow();
+  void DiscardPassedFrames();
   int64_t PlaceWindowWithSlack(int64_t nominal_start) const;
   std::optional<int64_t> FindDoneWindow(int64_t nominal_start) const;
   void UpdateIsReady();
   void NotifyIfNewlyReady();
   Status CheckWindowAvailable() const;
+  StatusOr<RelFrameBundle> TakeWindow();
+  void DropUnfinishedFramesOfWindow();
 
   // The position must be queued.
   Entry& At(int64_t position) { return queue_[position - queue_.front().position]; }
@@ -142,7 +145,7 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   // Frames that left the queue. Signalling and releasing them runs foreign code, so Lock does it after unlocking.
   struct Retired {
     std::shared_ptr<Frame> frame;
-    const char* abort_reason;  // null: only released
+    const Status* abort_reason;  // null: only released
   };
   absl::InlinedVector<Retired, 2> retired_;
 };

@@ -68,6 +68,8 @@ class FrameTypePattern : public Printable {
   FrameTypePattern& SetMinHeight(int32_t height);
   FrameTypePattern& SetMaxHeight(int32_t height);
 
+  bool IsMulticamPattern() const { return std::holds_alternative<MulticamPatternData>(data_); }
+
   // Fatal unless this is a multi-camera pattern.
   const FrameTypePattern& GetPerCameraPattern() const;
 

@@ -42,6 +42,7 @@ class RequestOverrideTracker : public std::enable_shared_from_this<RequestOverri
   struct RequestOverride;
   class InflightData;
   class Tracking;
+  class TrackedMetadataView;
 
   // Offers the override to the request before its own. Under the lock.
   void Link(std::shared_ptr<const RequestOverride> request_override);
