@@ -4,6 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/time/time.h"
 
 namespace rezaz {
 
@@ -12,6 +13,12 @@ Allocation::Allocation(std::vector<std::shared_ptr<Buffer>> buffers, std::option
   if (image_format_.has_value()) {
     CHECK_EQ(buffers_.size(), static_cast<size_t>(image_format_->GetNumBuffers()));
   }
+}
+
+uint64_t Allocation::GetSizeInBytes() const {
+  uint64_t bytes = 0;
+  for (const auto& buffer : buffers_) bytes += buffer->GetSize();
+  return bytes;
 }
 
 std::string Allocation::DebugStr() const {
@@ -68,6 +75,13 @@ const FenceFactory& Allocator::FenceFactoryFor(const AllocationSpec& spec) const
 std::shared_ptr<AllocationTracker> Allocator::allocation_tracker() const {
   std::lock_guard lock(mutex_);
   return tracker_;
+}
+
+void Allocator::Track(AllocationTracker::Event event, std::string_view allocator_class, const AllocationSpec& spec,
+                      Span<const std::shared_ptr<Buffer>> buffers, const AllocationLogMetadata& metadata) const {
+  if (const auto tracker = allocation_tracker()) {
+    tracker->LogEvent(event, GetCurrentBootTimeNanos(), GetInstanceName(), allocator_class, spec, buffers, metadata);
+  }
 }
 
 }  // namespace rezaz

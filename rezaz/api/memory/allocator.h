@@ -9,10 +9,12 @@
 #include <optional>
 #include <ostream>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/memory/allocation_spec.h"
+#include "rezaz/api/memory/allocation_tracker.h"
 #include "rezaz/api/memory/buffer.h"
 #include "rezaz/api/util/containers.h"
 
@@ -26,14 +28,15 @@ class Allocation : public Printable {
   const std::vector<std::shared_ptr<Buffer>>& buffers() const { return buffers_; }
   const std::optional<ImageFormat>& image_format() const { return image_format_; }
 
+  // Of all buffers.
+  uint64_t GetSizeInBytes() const;
+
   std::string DebugStr() const override;
 
  private:
   std::vector<std::shared_ptr<Buffer>> buffers_;
   std::optional<ImageFormat> image_format_;
 };
-
-class AllocationTracker;
 
 class Allocator : public virtual Printable {
  public:
@@ -74,6 +77,9 @@ class Allocator : public virtual Printable {
 
   // Null: log nothing.
   std::shared_ptr<AllocationTracker> allocation_tracker() const;
+  // Tells the tracker, if there is one, what has just happened to the buffers.
+  void Track(AllocationTracker::Event event, std::string_view allocator_class, const AllocationSpec& spec,
+             Span<const std::shared_ptr<Buffer>> buffers, const AllocationLogMetadata& metadata) const;
 
  private:
   mutable std::mutex mutex_;  // guards children_ and tracker_
