@@ -1,5 +1,9 @@
 #include "platform/imaging_driver/device_table.h"
 
+#include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/sensor.h"
+#include "platform/imaging_driver/models/test_source.h"
 #include "platform/imaging_driver/models/votf.h"
 
 namespace imaging_driver {
@@ -14,7 +18,8 @@ std::vector<DeviceRow> DeviceTable() {
         1,
         kBlock,
         {"csis_link0", "csis_link1", "csis_link2", "csis_link3", "csis_link4", "csis_link5", "csis_link6", "csis_link7",
-         "csis_ebuf", "csis_dma", "csis_phy", "csis_sysreg"}}},
+         "csis_ebuf", "csis_dma", "csis_phy", "csis_sysreg"}},
+       MakeModel<CsiModel>},
       {{"pdp",
         2,
         kBlock,
@@ -36,11 +41,11 @@ std::vector<DeviceRow> DeviceTable() {
        MakeModel<VotfModel>},
       {{"slc", 13, kCache}},
       {{"dpm", 14, kPower}},
-      {{"test", 15, kI2c, {"i2c"}}},
-      {{"sensor-gorlan-rear", 32, kI2c, {"i2c"}}},
-      {{"sensor-gorlan-front", 33, kI2c, {"i2c"}}},
-      {{"eeprom-fyrax-rear", 48, kI2c, {"i2c"}}},
-      {{"eeprom-fyrax-front", 49, kI2c, {"i2c"}}},
+      {{"test", 15, kI2c, {"i2c"}}, MakeModel<TestSourceModel>},
+      {{"sensor-gorlan-rear", 32, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"sensor-gorlan-front", 33, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"eeprom-fyrax-rear", 48, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+      {{"eeprom-fyrax-front", 49, kI2c, {"i2c"}}, MakeModel<EepromModel>},
   };
 }
 

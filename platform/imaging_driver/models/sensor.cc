@@ -1,0 +1,190 @@
+#include "platform/imaging_driver/models/sensor.h"
+
+#include <algorithm>
+
+#include "platform/imaging_driver/models/csi.h"
+
+namespace imaging_driver {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Registers of one byte.
+constexpr uint32_t kFrameCount = 0x0005;
+constexpr uint32_t kModeSelect = 0x0100;
+constexpr uint32_t kGroupHold = 0x0104;
+constexpr uint32_t kPixelClockDivider = 0x0301;
+constexpr uint32_t kSystemClockDivider = 0x0303;
+constexpr uint32_t kPreDivider = 0x0305;
+constexpr uint32_t kTestPattern = 0x0601;
+
+// Registers of two bytes, the high one first.
+constexpr uint32_t kCoarseIntegration = 0x0202;
+constexpr uint32_t kAnalogGain = 0x0204;
+constexpr uint32_t kDigitalGain = 0x020E;
+constexpr uint32_t kMultiplier = 0x0306;
+constexpr uint32_t kFrameLength = 0x0340;
+constexpr uint32_t kLineLength = 0x0342;
+constexpr uint32_t kFirstColumn = 0x0344;
+constexpr uint32_t kFirstRow = 0x0346;
+constexpr uint32_t kLastColumn = 0x0348;
+constexpr uint32_t kLastRow = 0x034A;
+constexpr uint32_t kOutputWidth = 0x034C;
+constexpr uint32_t kOutputHeight = 0x034E;
+constexpr uint32_t kSolidColor[4] = {0x0606, 0x0608, 0x0604, 0x0602};  // B, Gb, Gr, R
+
+constexpr std::pair<uint32_t, uint32_t> kReadOnly[] = {
+    {0x0016, 0x03},  // sensor id
+    {0x0017, 0x55},
+    {0x013A, 30},  // degrees
+};
+
+constexpr uint32_t kIdleFrameCount = 0xFF;
+constexpr uint32_t kSolidPattern = 1;
+constexpr double kExternalClockHz = 24.576e6;
+constexpr int kPixelsPerClock = 2;
+constexpr int kAnalogGainScale = 1024;
+constexpr int kDigitalGainOne = 256;
+constexpr Nanoseconds kShortestFrame = 1ms;  // whatever the registers say, so that the timeline serves others too
+
+Nanoseconds FromSeconds(double seconds) { return Nanoseconds(std::llround(std::min(seconds, 1e6) * 1e9)); }
+
+RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t number, Nanoseconds start) {
+  constexpr uint8_t kBars[] = {0b111, 0b011, 0b110, 0b010, 0b101, 0b001, 0b100, 0b000};  // a bit for each of Rgb
+  auto frame = std::make_shared<RawFrame>(RawFrame{.width = settings.window.out_width,
+                                                   .height = settings.window.out_height,
+                                                   .number = number,
+                                                   .start = start,
+                                                   .end = start + settings.readout_time});
+  frame->pixels.reserve(frame->width * frame->height);
+  for (int y = 0; y < frame->height; ++y) {
+    for (int x = 0; x < frame->width; ++x) {
+      const bool lit = kBars[x * std::size(kBars) / frame->width] >> BayerColor(x, y) & 1;
+      const uint16_t bar = lit ? kWhiteLevel : kBlackLevel;
+      frame->pixels.push_back(settings.test_pattern == kSolidPattern ? settings.solid_color[y % 2 * 2 + x % 2] : bar);
+    }
+  }
+  return frame;
+}
+
+}  // namespace
+
+SensorModel::SensorModel(DeviceHost& host)
+    : DeviceModel(host), link_(host.description().name.ends_with("-front") ? 4 : 0) {}
+
+std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
+  const RegisterBank bank = host().bank(0);
+  const auto word = [&](uint32_t offset) -> int { return bank.Get(offset) << 8 | bank.Get(offset + 1); };
+
+  FrameSettings settings;
+  SensorWindow& window = settings.window;
+  window = {.x = word(kFirstColumn),
+            .y = word(kFirstRow),
+            .width = word(kLastColumn) - word(kFirstColumn) + 1,
+            .height = word(kLastRow) - word(kFirstRow) + 1,
+            .out_width = word(kOutputWidth),
+            .out_height = word(kOutputHeight)};
+  const auto fits = [](int out, int size, int start, int array) {
+    return out > 0 && out <= size && start + size <= array;
+  };
+  const uint32_t divisor = bank.Get(kPreDivider) * bank.Get(kSystemClockDivider) * bank.Get(kPixelClockDivider);
+  if (!fits(window.out_width, window.width, window.x, window.array_width) ||
+      !fits(window.out_height, window.height, window.y, window.array_height) || divisor == 0 ||
+      word(kMultiplier) == 0 || word(kLineLength) == 0 || word(kFrameLength) < window.out_height ||
+      word(kAnalogGain) >= kAnalogGainScale) {
+    return std::nullopt;
+  }
+
+  const double line_seconds = word(kLineLength) / (kExternalClockHz * word(kMultiplier) / divisor * kPixelsPerClock);
+  const double stretched_line_seconds = line_seconds / host().machine().options().speed;
+  settings.frame_time = std::max(FromSeconds(word(kFrameLength) * stretched_line_seconds), kShortestFrame);
+  settings.readout_time = FromSeconds(window.out_height * stretched_line_seconds);
+  settings.exposure = {
+      .seconds = static_cast<float>(word(kCoarseIntegration) * line_seconds),
+      .analog_gain = float{kAnalogGainScale} / (kAnalogGainScale - word(kAnalogGain)),
+      .digital_gain = word(kDigitalGain) == 0 ? 1 : word(kDigitalGain) / float{kDigitalGainOne},
+  };
+  settings.test_pattern = bank.Get(kTestPattern);
+  for (int i = 0; i < 4; ++i) settings.solid_color[i] = std::min(word(kSolidColor[i]), kWhiteLevel);
+  return settings;
+}
+
+void SensorModel::PowerOff() {
+  holding_ = streaming_ = false;
+  held_writes_.clear();
+  readout_end_ = {};
+}
+
+void SensorModel::Reset() {
+  PowerOff();
+  host().bank(0).Clear();
+}
+
+uint32_t SensorModel::ReadRegister(int block, uint32_t offset) {
+  for (const auto& [address, value] : kReadOnly) {
+    if (offset == address) return value;
+  }
+  if (offset != kFrameCount) return DeviceModel::ReadRegister(block, offset);
+  return streaming_ || host().machine().Now() < readout_end_ ? frame_count_ % kIdleFrameCount : kIdleFrameCount;
+}
+
+void SensorModel::WriteRegister(int /*block*/, uint32_t offset, uint32_t value) {
+  value &= 0xFF;
+  if (offset != kGroupHold) {
+    if (!holding_) return Apply(offset, value);
+    held_writes_.emplace_back(offset, value);
+    return;
+  }
+  Apply(offset, value);
+  holding_ = value != 0;
+  if (holding_) return;
+  for (const auto& [held_offset, held_value] : std::exchange(held_writes_, {})) Apply(held_offset, held_value);
+}
+
+void SensorModel::Apply(uint32_t offset, uint32_t value) {
+  host().bank(0).Set(offset, value);
+  if (offset != kModeSelect) return;
+  if (value == 0) {
+    streaming_ = false;
+  } else if (!streaming_) {
+    StartStreaming();
+  }
+}
+
+void SensorModel::StartStreaming() {
+  const std::optional<FrameSettings> settings = ReadSettings();
+  if (!settings) return;
+  streaming_ = true;
+  frame_count_ = 0;
+  next_frame_ = *settings;
+  const Nanoseconds start =
+      std::max(host().machine().Now(), readout_end_) + FromSeconds(settings->exposure.seconds) + 1ms;
+  host().RunAt(start, [this, stream = ++stream_, start] { StartFrame(stream, start); });
+}
+
+void SensorModel::StartFrame(uint64_t stream, Nanoseconds start) {
+  auto lock = host().Lock();
+  if (!streaming_ || stream != stream_) return;
+  // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
+  // the driver no time between two frames.
+  start = std::max(start, host().machine().Now() - next_frame_.frame_time / 4);
+  const FrameSettings frame = std::exchange(next_frame_, ReadSettings().value_or(next_frame_));
+  const uint32_t number = ++frame_count_;
+  const Nanoseconds end = readout_end_ = start + frame.readout_time;
+  lock.unlock();
+
+  auto& csi = host().machine().model<CsiModel>("csi");
+  if (csi.StartFrame(link_, number)) {
+    host().RunAt(end, [=, this, &csi] { csi.EndFrame(link_, [=, this] { return Capture(frame, number, start); }); });
+  }
+  const Nanoseconds next_start = start + frame.frame_time;
+  host().RunAt(next_start, [=, this] { StartFrame(stream, next_start); });
+}
+
+RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {
+  if (settings.test_pattern != 0) return DrawTestPattern(settings, number, start);
+  if (!scene_) scene_.emplace(host().machine().options());
+  return scene_->Capture(settings.window, settings.exposure, number, start, start + settings.readout_time);
+}
+
+}  // namespace imaging_driver

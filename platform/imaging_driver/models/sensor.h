@@ -1,0 +1,61 @@
+// An image sensor of 3280 x 2464 BGGR pixels with the CCS register map, on CSI link 0 (rear) or 4 (front).
+//
+// Timing, window, exposure and test pattern all come from its registers. What is written between the starts of frames
+// N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/scene.h"
+
+namespace imaging_driver {
+
+class SensorModel : public DeviceModel {
+ public:
+  // What the registers say about one frame.
+  struct FrameSettings {
+    SensorWindow window;
+    Exposure exposure;
+    Nanoseconds frame_time{};  // these two are stretched by the machine's speed
+    Nanoseconds readout_time{};
+    uint32_t test_pattern = 0;
+    std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
+  };
+
+  explicit SensorModel(DeviceHost& host);
+
+  int link() const { return link_; }
+
+  // The registers as they stand, from any thread. Nothing while clocks, sizes or gain make no frame possible; such a
+  // sensor stays silent when it is started.
+  std::optional<FrameSettings> ReadSettings() const;
+
+  void PowerOff() override;
+  void Reset() override;
+  uint32_t ReadRegister(int block, uint32_t offset) override;
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+
+ private:
+  void Apply(uint32_t offset, uint32_t value);
+  void StartStreaming();
+  void StartFrame(uint64_t stream, Nanoseconds start);
+  RawFramePtr Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start);
+
+  const int link_;
+  std::optional<Scene> scene_;  // of the CSI receiver's engine thread; made for the first frame that is looked at
+
+  // Guarded by the host's lock.
+  bool holding_ = false;
+  std::vector<std::pair<uint32_t, uint32_t>> held_writes_;
+  bool streaming_ = false;
+  uint64_t stream_ = 0;  // tells the jobs of an ended stream from those of the next
+  uint32_t frame_count_ = 0;
+  Nanoseconds readout_end_{};  // of the latest frame
+  FrameSettings next_frame_;
+};
+
+}  // namespace imaging_driver

@@ -1,0 +1,88 @@
+#include "platform/imaging_driver/models/sensor.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "platform/imaging_driver/models/csi.h"
+
+namespace imaging_driver {
+namespace {
+
+using namespace std::chrono_literals;
+
+class SimulatedSensor : public testing::Test {
+ protected:
+  SimulatedSensor() {
+    machine_.node("csi").AddPowerUser();
+    machine_.node("csi").bank(CsiModel::kSystemBlock).Set(CsiModel::kLinkEnable, 1 << 4);
+    machine_.model<CsiModel>("csi").SetFrameSink(4, [this](RawFramePtr frame) {
+      std::lock_guard lock(mutex_);
+      frames_.push_back(std::move(frame));
+      arrived_.notify_all();
+    });
+    node_.AddPowerUser();
+    // 282.624 MHz, lines of 3672 pixels, 400 lines a frame, 64 x 48 pixels from the whole array.
+    Write({{0x0301, 10}, {0x0303, 1}, {0x0305, 2}, {0x0307, 115}});
+    for (const auto& [address, value] : {std::pair{0x0342, 3672},
+                                         {0x0340, 400},
+                                         {0x0348, 3279},
+                                         {0x034A, 2463},
+                                         {0x034C, 64},
+                                         {0x034E, 48},
+                                         {0x0202, 300}}) {
+      Write({{address, value >> 8}, {address + 1, value & 0xFF}});
+    }
+  }
+
+  // Returns the frame count at the time of the writes.
+  uint32_t Write(std::initializer_list<std::pair<int, int>> writes) {
+    const auto lock = node_.Lock();
+    for (const auto& [address, value] : writes) node_.model().WriteRegister(0, address, value);
+    return node_.model().ReadRegister(0, 0x0005);
+  }
+
+  RawFramePtr Frame(uint32_t number) {
+    std::unique_lock lock(mutex_);
+    arrived_.wait(lock, [&] { return frames_.size() >= number; });
+    return frames_[number - 1];
+  }
+
+  static double Signal(const RawFramePtr& frame) {
+    return std::accumulate(frame->pixels.begin(), frame->pixels.end(), 0.0) / frame->pixels.size() - kBlackLevel;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable arrived_;
+  std::vector<RawFramePtr> frames_;
+  Machine machine_{{.scene = "grey", .lux = 4000}};
+  DeviceNode& node_ = machine_.node("sensor-gorlan-front");
+};
+
+TEST_F(SimulatedSensor, HeldWritesShapeTheSecondFrameAfterTheirRelease) {
+  Write({{0x0100, 1}, {0x0104, 1}, {0x0204, 2}, {0x020E, 1}, {0x020F, 128}});  // gains 2 and 1.5
+  Frame(3);
+  const uint32_t released_in = Write({{0x0104, 0}});
+
+  EXPECT_NEAR(Signal(Frame(released_in + 1)) / Signal(Frame(1)), 1, 0.02);
+  EXPECT_NEAR(Signal(Frame(released_in + 2)) / Signal(Frame(1)), 3, 0.06);
+  EXPECT_EQ(Frame(2)->number, 2);
+  EXPECT_GE(Frame(2)->start - Frame(1)->start, 5197us);
+  EXPECT_EQ(std::chrono::floor<std::chrono::microseconds>(Frame(1)->end - Frame(1)->start), 623us);
+}
+
+TEST_F(SimulatedSensor, ShowsTheSolidColourInBggrOrder) {
+  Write({{0x0601, 1}, {0x0603, 1}, {0x0605, 2}, {0x0607, 3}, {0x0609, 4}, {0x0100, 1}});
+  const std::vector<uint16_t>& pixels = Frame(1)->pixels;
+  EXPECT_EQ(std::tuple(pixels[0], pixels[1], pixels[64], pixels[65]), std::tuple(3, 4, 2, 1));
+}
+
+TEST_F(SimulatedSensor, StaysIdleWhenSuspensionHasTakenItsSettings) {
+  EXPECT_NE(Write({{0x0100, 1}}), 0xFF);
+  node_.Suspend();
+  node_.Resume();
+  EXPECT_EQ(Write({{0x0100, 1}}), 0xFF);
+}
+
+}  // namespace
+}  // namespace imaging_driver

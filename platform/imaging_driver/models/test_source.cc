@@ -1,0 +1,43 @@
+#include "platform/imaging_driver/models/test_source.h"
+
+namespace imaging_driver {
+namespace {
+
+constexpr int kWidth = 4080;
+constexpr int kHeight = 3064;
+constexpr SensorWindow kWindow = {0, 0, kWidth, kHeight, kWidth, kHeight, kWidth, kHeight};
+constexpr Exposure kExposure = {.seconds = 1.f / 60, .analog_gain = 4};
+constexpr double kFramesPerSecond = 30;
+
+}  // namespace
+
+void TestSourceModel::PowerOn() {
+  const Nanoseconds now = host().machine().Now();
+  host().RunAt(now, [this, power_cycle = power_cycle_, now] {
+    frame_counts_ = {};
+    StartFrames(power_cycle, now);
+  });
+}
+
+void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds start) {
+  if (const auto lock = host().Lock(); power_cycle != power_cycle_) return;
+
+  Machine& machine = host().machine();
+  const Nanoseconds frame_time(std::llround(1e9 / kFramesPerSecond / machine.options().speed));
+  start = std::max(start, machine.Now() - frame_time / 4);  // no burst after a stall
+  const Nanoseconds end = start + frame_time / 2;
+  auto& csi = machine.model<CsiModel>("csi");
+  for (int link = 0; link < CsiModel::kNumLinks; ++link) {
+    const bool wanted = host().QueuesEvent(CsiModel::kDeviceId, CsiModel::FrameStartCode(link));
+    const uint32_t number = frame_counts_[link] = wanted ? frame_counts_[link] + 1 : 0;
+    if (!wanted || !csi.StartFrame(link, number)) continue;
+    const auto capture = [=, this] {
+      if (!scene_) scene_.emplace(host().machine().options());
+      return scene_->Capture(kWindow, kExposure, number, start, end);
+    };
+    host().RunAt(end, [=, &csi] { csi.EndFrame(link, capture); });
+  }
+  host().RunAt(start + frame_time, [=, this] { StartFrames(power_cycle, start + frame_time); });
+}
+
+}  // namespace imaging_driver

@@ -1,0 +1,30 @@
+// The device of the sensorless mode. While it is on, it feeds every CSI link whose frame starts one of its clients
+// queues with frames of 4080 x 3064 pixels, 30 a second.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/scene.h"
+
+namespace imaging_driver {
+
+class TestSourceModel : public DeviceModel {
+ public:
+  using DeviceModel::DeviceModel;
+
+  void PowerOn() override;
+  void PowerOff() override { ++power_cycle_; }
+
+ private:
+  void StartFrames(uint64_t power_cycle, Nanoseconds start);
+
+  uint64_t power_cycle_ = 0;                                     // guarded by the host's lock
+  std::array<uint32_t, CsiModel::kNumLinks> frame_counts_ = {};  // of the timeline
+  std::optional<Scene> scene_;                                   // of the CSI receiver's engine thread
+};
+
+}  // namespace imaging_driver
