@@ -4,8 +4,10 @@
 #include <condition_variable>
 #include <cstdint>
 #include <future>
+#include <latch>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <ostream>
 #include <set>
 #include <string>
@@ -73,7 +75,7 @@ class GraphRunner {
   // For the graph.
   void OnNodeAndInputBecameReady(NodeInputGroupHolder* holder);
   void OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder);
-  bool HasRunningGroups() const { return running_group_count_ != 0; }
+  bool HasRunningGroups() const { return !SnapshotRunningGroups().empty(); }
 
   // For the report.
   const ProcessingGraph& graph() const { return *graph_; }
@@ -115,7 +117,6 @@ class GraphRunner {
   // Stopping.
   Status WaitUntilGraphDone();
   bool CloseIfDone();
-  void CheckNothingRuns();
   void StopThreads();
 
   // The watchdog and the reports, in graph_runner_diagnostics.cc.
@@ -158,14 +159,11 @@ class GraphRunner {
   std::mutex early_limit_mutex_;  // guards early_limit_reached_groups_
   Names early_limit_reached_groups_;
 
-  std::mutex thread_count_mutex_;  // guards unregistered_thread_count_
-  int32_t unregistered_thread_count_ = 0;
-  std::condition_variable threads_registered_cv_;
+  std::optional<std::latch> unregistered_threads_;  // of this run
 
   std::atomic<uint32_t> injected_request_count_ = 0;
   std::atomic<int64_t> scheduled_group_count_ = 0;  // queued or running
-  std::atomic<int64_t> running_group_count_ = 0;
-  std::atomic<int64_t> scheduling_count_ = 0;  // runs begun, without those of always-ready groups
+  std::atomic<int64_t> scheduling_count_ = 0;       // runs begun, without those of always-ready groups
 };
 
 }  // namespace rezaz

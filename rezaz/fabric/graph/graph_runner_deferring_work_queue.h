@@ -63,10 +63,12 @@ class GraphRunnerDeferringWorkQueue : public GraphRunnerWorkQueue {
   };
 
   ScheduleGroup* FindGroup(const ThreadConfig& pool) const;  // null: the graph has no such pool
+  ScheduleGroup& GetGroup(const ThreadConfig& pool) const;   // fatal instead
   NodeInputGroupHolder* PopFromAnyPool(std::thread::id* run_on_thread);
 
   const std::shared_ptr<const GraphRunnerScheduleTranslator> translator_;
   const SchedulingThreadsConfig config_;
+  const bool ranked_;  // backlogs are ordered by request
   const FindRequestId find_request_id_;
 
   // Fixed by the constructor and read without a lock.

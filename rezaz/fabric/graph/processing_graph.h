@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <future>
 #include <map>
@@ -58,8 +59,8 @@ class ProcessingGraph : public Printable {
   // The sequencer that this group shares with the same group of the other nodes of its class; the graph owns it. Null
   // when sequencers are disabled.
   NodeInstanceSequencer* AddNodeInstanceSequencer(const Node* node, std::string_view group_name, OrderingLogic logic);
-  // Lets the nodes resolve what they deferred and makes a holder for each port group. After an error the graph is
-  // still being assembled.
+  // Lets the nodes resolve what they deferred and makes a holder for each port group. An error, such as a circle of
+  // groups that wait for one another, names what is involved and leaves the graph being assembled.
   Status Finalize();
 
   // From Finalize on; they never change then, so any thread may read them.
@@ -89,8 +90,7 @@ class ProcessingGraph : public Printable {
 
   // For the runner.
   void SetGraphRunner(std::shared_ptr<GraphRunner> runner);
-  // Whether the graph can run: the error names unconnected inputs, nodes without a group, or a circle of groups that
-  // wait for one another.
+  // Whether the graph can run: the error names unconnected inputs, or nodes without a group.
   Status Verify() const;
   // Returns when the nodes that start synchronously have started. Call Stop after an error too.
   Status Start();
@@ -111,7 +111,6 @@ class ProcessingGraph : public Printable {
   };
   struct NodeTaskKind;
 
-  Status CheckConnectorsEndAtNodes() const;
   void MakeHolders();
 
   std::vector<std::vector<Node*>> GetNodesInStartOrder() const;  // by camera; each node once
@@ -121,6 +120,8 @@ class ProcessingGraph : public Printable {
   Status WaitForNodesStarted();  // under mutex_
   Status StopNode(Node* node) const;
   std::string AwaitNodeTasks(Span<NodeTask> tasks, const NodeTaskKind& kind) const;  // the text of their failures
+  Status AwaitFirstTask(Span<NodeTask> tasks, const NodeTaskKind& kind,
+                        std::chrono::steady_clock::time_point report_time) const;
   void ReportStuckNodes(Span<const NodeTask> tasks, const NodeTaskKind& kind) const;
   ThreadPool* GetNodeStartPool() const;
 

@@ -51,6 +51,11 @@ struct SchedulingParams {
 // "RunnerH:P+:B": priority, process group and affinity, short enough for the name of a thread.
 std::string ScheduleGroupName(const ThreadConfig& config);
 
+// The three fields in words, each behind its label.
+std::string DescribeThreadConfig(const ThreadConfig& config, std::string_view priority_label = "Priority ",
+                                 std::string_view affinity_label = ", affinity ",
+                                 std::string_view process_group_label = ", group ");
+
 std::ostream& operator<<(std::ostream& out, const ThreadConfig& config);
 std::ostream& operator<<(std::ostream& out, const SchedulingParams& params);
 

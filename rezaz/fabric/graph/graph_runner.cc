@@ -1,0 +1,382 @@
+#include "rezaz/fabric/graph/graph_runner.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+#include <utility>
+
+#include "platform/android/task_profiles.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/enum.h"
+#include "rezaz/fabric/connector/connector.h"
+#include "rezaz/fabric/node/node_input_group_holder.h"
+
+namespace rezaz {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr int32_t kDefaultWatchdogCount = 5;
+constexpr int kSchedulingTraceLevel = 10;
+constexpr auto kDrainTimeout = std::chrono::seconds(5);
+constexpr auto kDrainPollInterval = std::chrono::milliseconds(10);  // nobody tells the runner of a fence's signal
+constexpr auto kWorkerExitTimeout = std::chrono::seconds(2);
+
+// Leaves room for the connectors' arithmetic on a mark.
+constexpr int64_t kFlushAllFrameNumber = std::numeric_limits<int64_t>::max() - 1000;
+
+struct TaskProfile {
+  const char* name;
+  bool use_fd_cache;
+  std::string_view failure;
+};
+constexpr TaskProfile kPerformance = {"CameraServicePerformance", false,
+                                      "Failed to set task profiles to CameraService"};
+constexpr TaskProfile kPower = {"NormalPerformance", false, "Failed to set task profiles to Normal"};
+constexpr TaskProfile kMidCapacity = {"CameraServiceMidCapacity", true, "Failed to set task profiles to MidCapacity"};
+constexpr TaskProfile kMidHighCapacity = {"CameraServiceMidHighCapacity", true,
+                                          "Failed to set task profiles to MidHighCapacity"};
+constexpr TaskProfile kHighCapacity = {"CameraServiceHighCapacity", true,
+                                       "Failed to set task profiles to HighCapacity"};
+
+void ApplyTaskProfile(const TaskProfile& profile) {
+  if (!SetTaskProfiles(0, {profile.name}, profile.use_fd_cache)) LOG(WARNING) << profile.failure;
+}
+
+void ApplyTaskProfiles(const ThreadConfig& config, const AffinityMap& affinity_map) {
+  if (config.process_group == ProcessGroup::kCameraServicePerformance) ApplyTaskProfile(kPerformance);
+  if (config.process_group == ProcessGroup::kCameraServicePower) ApplyTaskProfile(kPower);
+
+  constexpr size_t kLargeClusterSize = 4;
+  const auto medium = affinity_map.find(CpuAffinity::kMediumCore);
+  const bool is_medium_large = medium != affinity_map.end() && medium->second.size() >= kLargeClusterSize;
+  if (config.cpu_affinity == CpuAffinity::kMediumCore)
+    ApplyTaskProfile(is_medium_large ? kMidCapacity : kMidHighCapacity);
+  if (config.cpu_affinity == CpuAffinity::kBigCore) ApplyTaskProfile(is_medium_large ? kMidCapacity : kHighCapacity);
+}
+
+PerfTrace TraceHolder(std::string_view step, const NodeInputGroupHolder* holder) {
+  return PerfTrace(kSchedulingTraceLevel, [&] { return StrCat(step, holder->name()); });
+}
+
+FlushMarks MakeFlushMarks(const ProcessingGraph& graph, bool flush_all) {
+  FlushMarks marks;
+  for (const std::shared_ptr<Connector>& edge : graph.GetEdges()) {
+    const std::shared_ptr<TimeDomain>& time_domain = edge->GetOutputPort()->GetTimeDomain();
+    if (time_domain == nullptr || !time_domain->IsTracked()) continue;
+    const int64_t frame_number = flush_all ? kFlushAllFrameNumber : edge->GetLastFrameNumber();
+    FlushMark& mark = marks.try_emplace(time_domain, FlushMark{time_domain, frame_number}).first->second;
+    mark.frame_number = std::max(mark.frame_number, frame_number);
+  }
+  if (flush_all) return marks;
+  for (auto& [time_domain, mark] : marks) {
+    std::tie(mark.frame_number, mark.request_number) =
+        time_domain->GetFlushMark(mark.frame_number, mark.request_number);
+  }
+  return marks;
+}
+
+}  // namespace
+
+StatusOr<std::shared_ptr<GraphRunner>> GraphRunner::Create(
+    ProcessingGraph* graph, ThreadPool* thread_pool, bool shrink_thread_pool,
+    std::unique_ptr<GraphRunnerWorkQueue> run_queue, CpaHandle performance_analyzer,
+    CommonProfilerAdapter* processing_profiler, CommonProfilerAdapter* latency_profiler, AffinityMap affinity_map,
+    std::shared_ptr<const GraphConfiguration> graph_configuration,
+    std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator) {
+  CHECK(run_queue != nullptr);
+  struct ConstructibleRunner : GraphRunner {};
+  std::shared_ptr<GraphRunner> runner = std::make_shared<ConstructibleRunner>();
+  runner->graph_ = graph;
+  runner->graph_configuration_ = std::move(graph_configuration);
+  runner->schedule_translator_ = std::move(schedule_translator);
+  runner->run_queue_ = std::move(run_queue);
+  runner->performance_analyzer_ = performance_analyzer;
+  runner->processing_profiler_ = processing_profiler;
+  runner->latency_profiler_ = latency_profiler;
+  runner->affinity_map_ = std::move(affinity_map);
+  runner->thread_pool_ = thread_pool;
+  runner->shrink_thread_pool_ = shrink_thread_pool;
+  for (const std::shared_ptr<Node>& node : graph->GetNodes()) {
+    runner->running_nodes_[node.get()] = std::make_unique<NodeRunState>();
+  }
+
+  const SystemProperties& properties = SystemProperties::GetInstance();
+  runner->watchdog_count_ = GetIntProperty("vendor.camera.debug.graph_runner_watchdog_count", kDefaultWatchdogCount);
+  runner->report_header_ = {.product = properties.Get("ro.product.product.model", "Unknown"),
+                            .build = properties.Get("ro.build.fingerprint", "Unknown"),
+                            .hal_id = properties.Get("vendor.camera.hal.version", "Unknown")};
+  graph->SetGraphRunner(runner);
+  return runner;
+}
+
+GraphRunner::~GraphRunner() {
+  if (running_) CHECK_EQ(StopGraph(/*flush=*/true), OkStatus());
+}
+
+void GraphRunner::SetThreadPool(ThreadPool* thread_pool) {
+  thread_pool_ = thread_pool;
+  run_queue_->SetThreadPool(thread_pool);
+}
+
+void GraphRunner::SetPerformanceAnalyzer(CpaHandle analyzer) {
+  performance_analyzer_ = analyzer;
+  run_queue_->SetPerformanceAnalyzer(analyzer);
+}
+
+Status GraphRunner::StartGraph() {
+  if (running_) return InvalidArgumentError("StartGraph() called on a running graph runner.");
+  const absl::flat_hash_map<ThreadConfig, int32_t> pools = run_queue_->GetThreadConfigurations(*graph_);
+  int32_t total_num_threads = 0;
+  for (const auto& [config, count] : pools) total_num_threads += std::max(count, 0);
+  CHECK_GT(total_num_threads, 0);
+
+  const int32_t with_watchdog = total_num_threads + 1;
+  if (shrink_thread_pool_ || thread_pool_->GetActiveThreadCount() < with_watchdog) thread_pool_->Resize(with_watchdog);
+  unregistered_threads_.emplace(total_num_threads);
+  run_queue_->Reset();
+  scheduled_group_count_ = 0;
+
+  Status status = graph_->Start();
+
+  std::lock_guard lock(mutex_);
+  stopping_ = false;
+  running_ = true;
+  watchdog_future_ = thread_pool_->ScheduleWithThreadSchedule([this] { WatchDog(); }, {.name = "WatchDog"});
+  for (const auto& [config, count] : pools) StartWorkers(config, count);
+  return status;
+}
+
+void GraphRunner::StartWorkers(const ThreadConfig& config, int32_t count) {
+  ThreadSchedule schedule = CreateThreadScheduleForPriority(config.priority);
+  if (const auto cpus = affinity_map_.find(config.cpu_affinity); cpus != affinity_map_.end())
+    schedule.cpus = cpus->second;
+  for (int32_t index = 0; index < count; ++index) {
+    schedule.name = StrCat(ScheduleGroupName(config), ":", index);
+    worker_futures_.push_back(
+        thread_pool_->ScheduleWithThreadSchedule([this, config] { ThreadFunction(config); }, schedule));
+  }
+}
+
+void GraphRunner::RecordRequestInjection() {
+  if (latency_profiler_ == nullptr) return;
+  const auto request = static_cast<int32_t>(injected_request_count_++);
+  for (const auto& holder : graph_->GetInputGroupHolders()) latency_profiler_->BeginInterval(holder->name(), request);
+}
+
+void GraphRunner::OnNodeAndInputBecameReady(NodeInputGroupHolder* holder) {
+  const PerfTrace trace = TraceHolder("GraphRunner::OnNodeAndInputBecameReady-enqueued-", holder);
+  if (scheduled_group_count_++ < 0) return;  // closed
+
+  NodeRunState& state = GetRunState(holder);
+  {
+    std::lock_guard lock(state.mutex);
+    if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
+      return QueueBehind(holder, thread, /*starts_waiting=*/true);
+    }
+  }
+  run_queue_->Push(holder, std::thread::id(), /*push_front=*/false);
+}
+
+void GraphRunner::OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder) {
+  std::lock_guard lock(early_limit_mutex_);
+  early_limit_reached_groups_.insert(holder->name());
+}
+
+std::thread::id GraphRunner::NodeRunState::SerializationThread(const NodeInputGroupHolder* holder) const {
+  for (const RunningGroup& running : running_groups) {
+    if (running.holder == holder || !holder->node()->instance_parallelizable()) return running.thread;
+  }
+  return {};
+}
+
+// Under the mutex of the node's state, so that the worker cannot leave the node before the work is in its queue.
+void GraphRunner::QueueBehind(NodeInputGroupHolder* holder, std::thread::id thread, bool starts_waiting) {
+  const PerfTrace trace = TraceHolder("GraphRunner::ThreadFunction-re-enqueued-already-running-", holder);
+  if (starts_waiting && performance_analyzer_) performance_analyzer_.RecordSerializationStart(holder->key());
+  run_queue_->Push(holder, thread, /*push_front=*/true);
+}
+
+GraphRunner::NodeRunState& GraphRunner::GetRunState(const NodeInputGroupHolder* holder) const {
+  const auto running_node_iter = running_nodes_.find(holder->node().get());
+  CHECK(running_node_iter != running_nodes_.end()) << "running_nodes_ entry not found for " << *holder->node();
+  return *running_node_iter->second;
+}
+
+void GraphRunner::ThreadFunction(const ThreadConfig& config) {
+  ApplyTaskProfiles(config, affinity_map_);
+  run_queue_->RegisterThread(config, std::this_thread::get_id());
+  unregistered_threads_->count_down();
+
+  while (running_) {
+    std::thread::id run_on_thread;
+    NodeInputGroupHolder* holder = TakeWork(config, &run_on_thread);
+    if (holder == nullptr) continue;
+    const PerfTrace trace = TraceHolder("GraphRunner::ThreadFunction-dequeued-and-invoked-", holder);
+    const bool was_pinned = run_on_thread != std::thread::id();
+    NodeRunState& state = GetRunState(holder);
+    if (ClaimOrRequeue(holder, state, was_pinned)) RunGroup(holder, state, was_pinned);
+  }
+
+  // Or this thread of the pool could take on a worker that has not begun yet, and register twice.
+  unregistered_threads_->wait();
+}
+
+NodeInputGroupHolder* GraphRunner::TakeWork(const ThreadConfig& config, std::thread::id* run_on_thread) {
+  const auto [holder, context_switches] =
+      performance_analyzer_.MeasureVoluntaryContextSwitches([&] { return run_queue_->Pop(config, run_on_thread); });
+  if (holder != nullptr && performance_analyzer_) {
+    performance_analyzer_.RecordVoluntaryContextSwitches(
+        holder->key(), EnumToValue(holder->group().scheduling_hint.thread_config.priority), context_switches);
+  }
+  return holder;
+}
+
+bool GraphRunner::ClaimOrRequeue(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned) {
+  std::lock_guard lock(state.mutex);
+  if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
+    QueueBehind(holder, thread, /*starts_waiting=*/!was_pinned);
+    return false;
+  }
+  state.running_groups.push_back({holder, std::this_thread::get_id()});
+  return true;
+}
+
+void GraphRunner::RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned) {
+  if (!holder->IsAlwaysReady()) scheduling_count_.fetch_add(1, std::memory_order_relaxed);
+  if (was_pinned && performance_analyzer_) performance_analyzer_.RecordSerializationStop(holder->key());
+
+  const bool is_profiled = processing_profiler_ != nullptr || latency_profiler_ != nullptr;
+  if (const Status status = is_profiled ? ProcessWithProfilers(holder) : Process(holder); !status.ok()) {
+    TriggerCrash(StrCat("error running node: ", holder->node()->DebugStr(), " : ", status.ToString()));
+  }
+
+  // An always-ready group would keep a stopping graph busy for ever.
+  if (running_ && (!stopping_ || !holder->IsAlwaysReady() || holder->node()->RequestsReadinessRecheck())) {
+    holder->MaybeSignalReady(NodeInputGroupHolder::Reason::kNodeReady);
+  }
+  {
+    std::lock_guard lock(state.mutex);
+    state.running_groups.erase(std::ranges::find(state.running_groups, holder, &RunningGroup::holder));
+  }
+
+  if (!stopping_) {
+    --scheduled_group_count_;
+    return;
+  }
+  std::lock_guard lock(mutex_);
+  if (--scheduled_group_count_ == 0) done_cv_.notify_one();
+}
+
+Status GraphRunner::ProcessWithProfilers(NodeInputGroupHolder* holder) {
+  const int32_t run = holder->GetDebugState().processed_count;
+  const bool profiles_first_frame = processing_profiler_ != nullptr && run == 0;
+  const std::string first_frame_name = profiles_first_frame ? holder->name() + "(first frame)" : "";
+  if (processing_profiler_ != nullptr) processing_profiler_->BeginInterval(holder->name(), run);
+  if (profiles_first_frame) processing_profiler_->BeginInterval(first_frame_name, 0);
+
+  Status status = Process(holder);
+
+  if (profiles_first_frame) processing_profiler_->EndInterval(first_frame_name, 0);
+  if (processing_profiler_ != nullptr) processing_profiler_->EndInterval(holder->name(), run);
+  if (latency_profiler_ != nullptr) latency_profiler_->EndInterval(holder->name(), run);
+  return status;
+}
+
+Status GraphRunner::Process(NodeInputGroupHolder* holder) {
+  return performance_analyzer_.RecordProcessInput(holder->key(), holder->group().metric,
+                                                  [holder] { return holder->Run(); });
+}
+
+void GraphRunner::Flush(FlushIntent intent) {
+  FlushRecord record;
+  record.start_time = GetCurrentBootTimeNanos();
+  if (intent > FlushIntent::kFlushCurrent) {
+    LOG(ERROR) << "Unexpected value for FlushIntent: " << EnumToValue(intent);
+    intent = FlushIntent::kFlushCurrent;
+  }
+  const FlushMarks marks = MakeFlushMarks(*graph_, intent == FlushIntent::kFlushAll);
+  graph_->Flush(marks);
+
+  record.intent = EnumToValue(intent);
+  record.end_time = GetCurrentBootTimeNanos();
+  for (const auto& [time_domain, mark] : marks) {
+    record.marks.emplace_back(time_domain->GetId(), static_cast<uint32_t>(mark.frame_number));
+  }
+  performance_analyzer_.RecordFlush(std::move(record));
+}
+
+Status GraphRunner::StopGraph(bool flush) {
+  const PerfTrace trace(0, "GraphRunner::StopGraph");
+  {
+    std::lock_guard lock(mutex_);
+    if (!running_ || stopping_) {
+      LOG(WARNING) << "GraphRunner::StopGraph(" << int{flush} << ") called on a graph that is "
+                   << (stopping_ ? "already stopping." : "not running.");
+      return OkStatus();
+    }
+    stopping_ = true;
+  }
+
+  // Frames may be waiting for a node that is still starting.
+  graph_->AwaitNodeStarts();
+  if (flush) Flush(FlushIntent::kFlushAll);
+  if (const Status status = WaitUntilGraphDone(); !status.ok()) CrashBecauseNotDone(status);
+  if (GetBoolProperty("vendor.camera.debug.dump_graph_on_stop", false)) {
+    WriteReportFile(
+        "Graph state report generation triggered by the property vendor.camera.debug.dump_graph_on_stop.\n");
+  }
+  if (HasRunningGroups() || !run_queue_->IsEmpty(std::nullopt)) CrashBecauseNotClear();
+  StopThreads();
+
+  graph_->AuditOutputPortProduction();
+  RETURN_IF_ERROR(graph_->Stop()) << "failed to stop ProcessingGraph";
+  std::lock_guard lock(mutex_);
+  stopping_ = false;
+  return OkStatus();
+}
+
+Status GraphRunner::WaitUntilGraphDone() {
+  const PerfTrace trace(0, "GraphRunner::WaitUntilGraphDone");
+  const Clock::time_point deadline = Clock::now() + kDrainTimeout;
+  std::unique_lock lock(mutex_);
+  while (!CloseIfDone()) {
+    if (Clock::now() >= deadline) return DeadlineExceededError("Timed out waiting for graph to run to completion");
+    done_cv_.wait_for(lock, kDrainPollInterval);
+  }
+  return OkStatus();
+}
+
+// Under mutex_, which a group needs to finish now: none can come and go, leaving a frame behind, between the looks.
+bool GraphRunner::CloseIfDone() {
+  int64_t idle = 0;
+  return scheduled_group_count_ == idle &&
+         std::ranges::none_of(graph_->GetEdges(), [](const auto& edge) { return edge->IsWaitingForFrameDone(); }) &&
+         scheduled_group_count_.compare_exchange_strong(idle, kClosed);
+}
+
+void GraphRunner::StopThreads() {
+  {
+    std::lock_guard lock(mutex_);
+    running_ = false;
+    stop_cv_.notify_one();
+  }
+  run_queue_->Stop();
+
+  const Clock::time_point deadline = Clock::now() + kWorkerExitTimeout;
+  const auto still_running = std::ranges::count_if(worker_futures_, [deadline](const std::future<void>& worker) {
+    return worker.wait_until(deadline) != std::future_status::ready;
+  });
+  if (still_running > 0) {
+    TriggerCrash(StrCat("Aborting Runner threads timed out. Graph stopped successfully but ", still_running,
+                        " threads are still running."));
+  }
+  worker_futures_.clear();
+  watchdog_future_.get();
+}
+
+}  // namespace rezaz

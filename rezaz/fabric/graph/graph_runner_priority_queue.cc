@@ -1,0 +1,104 @@
+#include "rezaz/fabric/graph/graph_runner_priority_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/fabric/node/node_input_group_holder.h"
+
+namespace rezaz {
+namespace {
+
+bool IsServed(const std::optional<ThreadConfig>& pool) {
+  return !pool.has_value() || (pool->priority == Priority::kNormal && pool->cpu_affinity == CpuAffinity::kAuto);
+}
+
+}  // namespace
+
+bool GraphRunnerPriorityQueue::RanksBelow(const Entry& a, const Entry& b) {
+  const Priority a_priority = a.holder->group().scheduling_hint.thread_config.priority;
+  const Priority b_priority = b.holder->group().scheduling_hint.thread_config.priority;
+  return a_priority != b_priority ? a_priority < b_priority : b.enqueue_time < a.enqueue_time;
+}
+
+GraphRunnerPriorityQueue::GraphRunnerPriorityQueue(Comparator comparator) : comparator_(std::move(comparator)) {}
+
+void GraphRunnerPriorityQueue::Push(NodeInputGroupHolder* holder, std::thread::id run_on_thread, bool push_front) {
+  std::lock_guard lock(mutex_);
+  // The wall clock may stand still or jump back; the order of pushes must not.
+  last_enqueue_time_ = std::max(Now(), last_enqueue_time_ + Nanoseconds(1));
+  queue_.push_back({holder, run_on_thread, last_enqueue_time_});
+  std::ranges::push_heap(queue_, std::cref(comparator_));
+  work_cv_.notify_one();
+}
+
+NodeInputGroupHolder* GraphRunnerPriorityQueue::TryPop(const std::optional<ThreadConfig>& pool,
+                                                       std::thread::id* run_on_thread) {
+  std::lock_guard lock(mutex_);
+  return IsServed(pool) && !queue_.empty() ? PopLocked(run_on_thread) : nullptr;
+}
+
+NodeInputGroupHolder* GraphRunnerPriorityQueue::Pop(const std::optional<ThreadConfig>& pool,
+                                                    std::thread::id* run_on_thread) {
+  std::unique_lock lock(mutex_);
+  if (IsServed(pool)) {
+    work_cv_.wait(lock, [this] { return stopped_ || !queue_.empty(); });
+  } else {
+    stop_cv_.wait(lock, [this] { return stopped_; });
+  }
+  return stopped_ ? nullptr : PopLocked(run_on_thread);
+}
+
+void GraphRunnerPriorityQueue::Stop() {
+  std::lock_guard lock(mutex_);
+  stopped_ = true;
+  work_cv_.notify_all();
+  stop_cv_.notify_all();
+}
+
+void GraphRunnerPriorityQueue::Reset() {
+  std::lock_guard lock(mutex_);
+  CHECK(queue_.empty());
+  stopped_ = false;
+}
+
+bool GraphRunnerPriorityQueue::IsEmpty(const std::optional<ThreadConfig>& pool) {
+  std::lock_guard lock(mutex_);
+  return !IsServed(pool) || queue_.empty();
+}
+
+absl::flat_hash_map<ThreadConfig, int32_t> GraphRunnerPriorityQueue::GetThreadConfigurations(
+    const ProcessingGraph& graph) {
+  const absl::flat_hash_map<ThreadConfig, int32_t> thread_counts = {
+      {{.priority = Priority::kNormal}, static_cast<int32_t>(graph.GetNodes().size()) + 1},
+      {{.priority = Priority::kHigh}, 0},
+  };
+  LOG(INFO) << "GraphRunner: Using GraphRunnerPriorityQueue";
+  for (const auto& [pool, count] : thread_counts) {
+    LOG(INFO) << DescribeThreadConfig(pool, "Thread pool config , Input Priority: ", ", affinity: ", ", group: ")
+              << ", # of threads:" << count;
+  }
+  return thread_counts;
+}
+
+void GraphRunnerPriorityQueue::DumpQueuedNodeInputGroups(std::ostream& out) {
+  out << "Queued NodeInputGroups (ready but not running):\n" << (IsEmpty(std::nullopt) ? "  No items\n\n" : "\n");
+}
+
+void GraphRunnerPriorityQueue::DumpScheduling(std::ostream& out, const NodeInputGroupHolder& holder) {
+  const SchedulingParams& requested = holder.group().scheduling_hint;
+  out << DescribeThreadConfig(requested.thread_config,
+                              " Scheduling requested: { priority: ", ", affinity: ", ", process_group: ")
+      << ", push_ mode: " << PushToQueueModeToString(requested.push_mode) << " }\n";
+}
+
+NodeInputGroupHolder* GraphRunnerPriorityQueue::PopLocked(std::thread::id* run_on_thread) {
+  std::ranges::pop_heap(queue_, std::cref(comparator_));
+  const Entry entry = queue_.back();
+  queue_.pop_back();
+  if (run_on_thread != nullptr) *run_on_thread = entry.run_on_thread;
+  return entry.holder;
+}
+
+}  // namespace rezaz

@@ -1,0 +1,99 @@
+// The workers of one thread configuration and the work that waits for them; a part of GraphRunnerDeferringWorkQueue.
+#pragma once
+
+#include <sys/types.h>
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <ostream>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/thread/thread_pool.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/fabric/graph/queued_work.h"
+
+namespace rezaz {
+
+// When a push wakes a sleeping worker. Otherwise the work is deferred until an active one has finished.
+struct WakeRules {
+  int32_t soft_maximum = 0;            // active workers from which only urgent work wakes another
+  int32_t wake_threshold = 0;          // backlog beyond one item for each active worker
+  int32_t minimum_active_threads = 0;  // woken whatever the backlog
+  int32_t node_group_count = 0;
+  int32_t initial_eager_wakeup_frames = 0;  // first frames, whose work always wakes a worker
+};
+
+// Waking a thread takes longer than most input groups run. So a push wakes at most one worker, and a worker that runs
+// out of work takes back what was handed to one that is not up yet. Thread-safe.
+class ScheduleGroup {
+ public:
+  ScheduleGroup(std::string name, WakeRules rules, bool ranked, ThreadPool* thread_pool, CpaHandle analyzer);
+
+  // Each worker once, before it pops and before work is meant for it.
+  void RegisterThread(std::thread::id thread);
+
+  void Push(QueuedWork work, bool push_front);
+
+  // For the calling worker: what is meant for it first. Pop waits, and gives nothing only after Stop.
+  std::optional<QueuedWork> TryPop();
+  std::optional<QueuedWork> Pop();
+  bool IsEmptyForCaller();
+
+  // For any thread, and also what is meant for another.
+  std::optional<QueuedWork> TryPopAny();
+  bool IsEmpty();
+
+  void Stop();
+  void Reset();  // forgets work and workers
+  void Dump(std::ostream& out);
+
+  void SetPerformanceAnalyzer(CpaHandle analyzer);
+  void SetThreadPool(ThreadPool* thread_pool);
+
+ private:
+  struct ThreadContext {
+    std::thread::id thread;
+    std::optional<pid_t> tid;
+    std::deque<QueuedWork> queue;  // serialized to this worker, or handed over when it was woken
+    std::condition_variable wake_cv;
+    bool waiting = false;
+  };
+  struct PushOutcome {
+    QueuePushKind kind;
+    QueuePushRecord record;
+    ThreadContext* woken = nullptr;
+  };
+
+  // These run under the lock.
+  PushOutcome Place(QueuedWork& work, bool push_front);
+  bool ShouldWake(const QueuedWork& work) const;
+  ThreadContext& GetContext(std::thread::id thread) const;
+  std::optional<QueuedWork> TakeOwnOrDeferred(ThreadContext& context);
+  std::optional<QueuedWork> TakeBackHandedOver();
+  QueuedWork TakeFrom(ThreadContext& context);
+  QueuedWork TakeDeferred();
+  void EndDelayTrace(const QueuedWork& work);
+
+  const std::string name_;
+  const WakeRules rules_;
+  const bool verbose_logs_;
+  std::optional<AsyncTraceFilter> scheduling_delay_trace_;
+
+  std::mutex mutex_;  // guards the rest, and the contexts
+  const std::unique_ptr<UnderlyingQueue> deferred_;
+  std::vector<std::unique_ptr<ThreadContext>> contexts_;
+  std::vector<ThreadContext*> waiting_threads_;  // the last has slept least, so its caches are the warmest
+  uint64_t insertion_count_ = 0;
+  bool stopped_ = false;
+  ThreadPool* thread_pool_;
+  CpaHandle performance_analyzer_;
+};
+
+}  // namespace rezaz

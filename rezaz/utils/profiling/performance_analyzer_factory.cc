@@ -1,0 +1,38 @@
+#include "rezaz/utils/profiling/performance_analyzer_factory.h"
+
+#include <memory>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/utils/experiment_flag.h"
+
+namespace rezaz {
+
+PerformanceAnalyzerKind SelectPerformanceAnalyzer() {
+  if (SystemProperties::GetInstance().Get("ro.build.type", "") == "user" ||
+      ExperimentFlag("force_cpa_lite", false).GetBoolValue() ||
+      GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false)) {
+    LOG(INFO) << "[CPA] CPA-Lite is enabled.";
+    return PerformanceAnalyzerKind::kLite;
+  }
+  if (GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable", true)) {
+    LOG(INFO) << "[CPA] CameraPerformanceAnalyzer profiling is enabled.";
+    return PerformanceAnalyzerKind::kFull;
+  }
+  LOG(INFO) << "[CPA] CameraPerformanceAnalyzer profiling is disabled.";
+  return PerformanceAnalyzerKind::kNoOp;
+}
+
+std::unique_ptr<CameraPerformanceAnalyzer> CameraPerformanceAnalyzer::Create(const ProcessingGraph& graph,
+                                                                             const GraphConfiguration& configuration,
+                                                                             uint64_t session_id) {
+  const PerfTrace trace(0, "CameraPerformanceAnalyzer::Create");
+  if (SelectPerformanceAnalyzer() != PerformanceAnalyzerKind::kNoOp) {
+    LOG(WARNING) << "[CPA] This build has no recording analyzer; session " << session_id << " is not profiled.";
+  }
+  return std::make_unique<NoOpPerformanceAnalyzer>();
+}
+
+}  // namespace rezaz

@@ -1,0 +1,37 @@
+#include "rezaz/utils/profiling/traced_mutex.h"
+
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/strings/strings.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int32_t kDefaultTraceLevel = 10;
+
+}  // namespace
+
+TracedMutex::TracedMutex(std::string_view name)
+    : waiting_label_(StrCat("Waiting for mutex ", name)),
+      holding_label_(StrCat("Holding mutex ", name)),
+      trace_level_(GetIntProperty("vendor.camera.debug.rezaz_mutex_trace_level", kDefaultTraceLevel)) {}
+
+void TracedMutex::Lock() {
+  const int32_t process_level = PerfTrace::GetLevel();
+  const bool traced_by_level = trace_level_ <= process_level;
+  if (!traced_by_level) {
+    if (!PerfTrace::TracesContestedLocks()) return mutex_.lock();
+    if (mutex_.try_lock()) return;
+  }
+  {
+    const PerfTrace waiting_section(process_level, waiting_label_);
+    mutex_.lock();
+  }
+  if (traced_by_level) holding_section_.emplace(trace_level_, holding_label_);
+}
+
+void TracedMutex::Unlock() {
+  holding_section_.reset();
+  mutex_.unlock();
+}
+
+}  // namespace rezaz
