@@ -1,0 +1,131 @@
+#include "rezaz/utils/profiling/camera_latency_analyzer.h"
+
+#include <algorithm>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/profiling/camera_performance_data.pb.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/time/time.h"
+#include "rezaz/api/util/containers.h"
+#include "rezaz/api/util/file.h"
+
+namespace rezaz {
+namespace {
+
+struct Thresholds {  // milliseconds
+  float slow;        // earns the session a report
+  float warning;
+  float trigger;
+};
+constexpr Thresholds kOpenThresholds = {.slow = 300, .warning = 600, .trigger = 1000};
+constexpr Thresholds kCloseThresholds = {.slow = 250, .warning = 850, .trigger = 2000};
+constexpr Thresholds kReconfigurationThresholds = {.slow = 715, .warning = 900, .trigger = 1000};
+
+constexpr double kRandomSessionProbability = 0.00001;
+constexpr uint32_t kRandomSessionTriggerTtlMs = 500;
+
+bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+
+// Whether the profile was slow. `overall` is left alone when the profile has no such latency.
+bool CheckOverallLatency(std::string_view name, const CameraLatencyAnalyzer::Latencies& latencies, float& overall,
+                         const Thresholds& thresholds) {
+  LOG(INFO) << "[CLA] " << name;
+  for (const auto& [label, latency] : latencies) {
+    LOG(INFO) << "[CLA] (" << name << ") " << label << " latency: " << latency;
+    if (label != "Overall") continue;
+    overall = latency;
+    if (latency >= thresholds.warning) LOG(WARNING) << "[CLA] detected slow " << name << " latency of " << latency;
+    if (latency >= thresholds.trigger) {
+      CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.slow-open-close");
+    }
+    if (latency >= thresholds.slow) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+CameraLatencyAnalyzer& CameraLatencyAnalyzer::GetInstance() {
+  static CameraLatencyAnalyzer instance;
+  return instance;
+}
+
+CameraLatencyAnalyzer::CameraLatencyAnalyzer()
+    : writes_reports_(!GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false) &&
+                      SystemProperties::GetInstance().Get("ro.build.type", "") != "user"),
+      random_generator_(ToUnixSeconds(Now())) {
+  CameraPerfettoDataSource::Initialize();
+}
+
+void CameraLatencyAnalyzer::SetTelemetryController(std::shared_ptr<TelemetryController> controller) {
+  std::lock_guard lock(mutex_);
+  telemetry_controller_ = std::move(controller);
+}
+
+void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies latencies) {
+  std::lock_guard lock(mutex_);
+  if (Contains(profile_name, "Open")) {
+    AnalyzeOpen(profile_name, latencies);
+  } else if (Contains(profile_name, "Close")) {
+    slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.close_latency, kCloseThresholds);
+  } else if (Contains(profile_name, "Reconfiguration")) {
+    slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.reconfiguration_latencies.emplace_back(0),
+                                          kReconfigurationThresholds);
+  }
+  history_.push_back({std::string(profile_name), std::move(latencies)});
+  if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession();
+}
+
+void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Latencies& latencies) {
+  slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.open_latency, kOpenThresholds);
+  atom_.configure_stream_count =
+      std::ranges::count_if(latencies, [](const auto& latency) { return Contains(latency.first, "ConfigureStream"); });
+  if (std::bernoulli_distribution(kRandomSessionProbability)(random_generator_)) {
+    CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.random-camera-sessions",
+                                                   kRandomSessionTriggerTtlMs);
+  }
+}
+
+void CameraLatencyAnalyzer::EndSession() {
+  const bool is_report_due =
+      (slow_detected_ && GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true)) ||
+      GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.write_to_disk", false);
+  if (is_report_due && writes_reports_) {
+    const Status status = WriteReport();
+    if (!status.ok()) LOG(ERROR) << "[CPA] Not able to write camera-ended Proto to disk" << ": " << status;
+  }
+  history_.clear();
+  slow_detected_ = false;
+
+  if (telemetry_controller_ == nullptr) {
+    LOG(WARNING) << "[CLA] No telemetry controller";
+  } else if (!telemetry_controller_->ReportCameraLatency(atom_).ok()) {
+    LOG(WARNING) << "[CLA] Unable to Log Open/Close/Reconfiguration Atom";
+  }
+  atom_.reconfiguration_latencies.clear();
+}
+
+Status CameraLatencyAnalyzer::WriteReport() const {
+  CameraPerformanceDataFile report;
+  StringMap<CameraLatencyData*> profiles;
+  for (const auto& [name, latencies] : history_) {
+    if (name.empty()) continue;
+    CameraLatencyData*& profile = profiles[name];
+    if (profile == nullptr) profile = report.add_latencies();
+    profile->set_profile_name(name);
+    for (const auto& [label, latency] : latencies) {
+      CameraLatencyDataType* step = profile->add_latency_data();
+      step->set_label(label);
+      step->set_latency(latency);
+    }
+  }
+  const std::string directory = DevicePath("/data/vendor/camera/profiler");
+  RETURN_IF_ERROR(RecursivelyCreateDir(directory));
+  const std::string time = absl::FormatTime("%Y-%m-%d_%H-%M-%S", Now(), absl::LocalTimeZone());
+  return WriteBinaryProto(JoinPath(directory, StrCat("camera-ended", "-", time, ".cpa")), report);
+}
+
+}  // namespace rezaz
