@@ -1,26 +1,19 @@
-// Conversions from floating point that are defined for every value, and give what the phone's processor gives.
+// Converts a floating-point number to an integer with the same result on every processor, whatever the number.
 #pragma once
 
-#include <cmath>
 #include <concepts>
 #include <limits>
 
 namespace rezaz {
 
-// Truncates. What does not fit becomes the nearest integer that does; NaN becomes 0.
-template <std::integral Int, std::floating_point Float>
-constexpr Int SaturatingCast(Float value) {
-  using Limits = std::numeric_limits<Int>;
+// Truncates toward zero. What does not fit becomes the nearest limit, and a NaN becomes 0.
+template <std::integral Integer, std::floating_point Float>
+constexpr Integer SaturatingCast(Float value) {
+  using Limits = std::numeric_limits<Integer>;
   if (value != value) return 0;
   if (value <= static_cast<Float>(Limits::min())) return Limits::min();
   if (value >= static_cast<Float>(Limits::max())) return Limits::max();
-  return static_cast<Int>(value);
-}
-
-// The same, to nearest with halves away from zero.
-template <std::integral Int, std::floating_point Float>
-Int SaturatingRound(Float value) {
-  return SaturatingCast<Int>(std::round(value));
+  return static_cast<Integer>(value);
 }
 
 }  // namespace rezaz
