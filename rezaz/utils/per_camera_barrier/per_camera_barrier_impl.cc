@@ -1,0 +1,129 @@
+#include "rezaz/utils/per_camera_barrier/per_camera_barrier_impl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+
+namespace rezaz {
+namespace {
+
+template <typename Predicate>
+bool WaitFor(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Duration timeout, Predicate holds) {
+  // Adding more than this to the steady clock could overflow.
+  constexpr Duration kForever = Hours(24 * 365 * 100);
+  return changed.wait_for(lock, ToChronoNanoseconds(std::clamp(timeout, ZeroDuration(), kForever)), holds);
+}
+
+}  // namespace
+
+struct PerCameraBarrierImpl::HeldBlocker : BlockerToken {
+  HeldBlocker(std::shared_ptr<PerCameraBarrierImpl> owner, CameraState& state, std::string_view name)
+      : barrier(std::move(owner)), camera(state), blocker(std::make_shared<Blocker>(Blocker{std::string(name)})) {}
+
+  ~HeldBlocker() {
+    LOG(INFO) << "Blocker for " << blocker->name << " released with status: " << release_status
+              << (kernel_fence != nullptr
+                      ? " with qmis fence, which will be waited at sensor start transaction in kernel"
+                      : " without qmis fence.");
+    // In one step, so that no waiter sees the release without its fence. The fence replaced ends after the lock.
+    std::lock_guard lock(barrier->mutex_);
+    blocker->release_status = release_status;
+    camera.pending_fence.swap(kernel_fence);
+    barrier->changed_.notify_all();
+  }
+
+  const std::shared_ptr<PerCameraBarrierImpl> barrier;
+  CameraState& camera;
+  const std::shared_ptr<Blocker> blocker;
+};
+
+struct PerCameraBarrierImpl::HeldExclusiveBlocker : ExclusiveBlockerToken {
+  HeldExclusiveBlocker(std::shared_ptr<PerCameraBarrierImpl> owner, CameraState& state)
+      : ExclusiveBlockerToken{std::move(state.pending_fence)}, barrier(std::move(owner)), camera(state) {}
+
+  ~HeldExclusiveBlocker() {
+    std::lock_guard lock(barrier->mutex_);
+    camera.exclusive_token_held = false;
+    barrier->changed_.notify_all();
+  }
+
+  const std::shared_ptr<PerCameraBarrierImpl> barrier;
+  CameraState& camera;
+};
+
+StatusOr<std::shared_ptr<PerCameraBarrier::BlockerToken>> PerCameraBarrierImpl::AcquireBlocker(
+    const CameraId& camera_id, std::string_view name, Duration timeout) {
+  std::unique_lock lock(mutex_);
+  CameraState& camera = cameras_[camera_id];
+  if (!WaitFor(changed_, lock, timeout, [&] { return !camera.exclusive_token_held; })) {
+    return DeadlineExceededErrorBuilder()
+           << "Timed out waiting for exclusive blocker for" << BlockersToString(camera_id) << " to be freed";
+  }
+  auto token = std::make_shared<HeldBlocker>(shared_from_this(), camera, name);
+  camera.blockers.push_back(token->blocker);
+  LOG(INFO) << "Blocker for " << name << " acquired";
+  return token;
+}
+
+StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCameraBarrierImpl::Wait(
+    const CameraId& camera_id, Duration timeout) {
+  std::unique_lock lock(mutex_);
+  CameraState& camera = cameras_[camera_id];
+  Status abort;
+  const auto is_decided = [&] {
+    bool all_released = true;
+    for (const auto& blocker : camera.blockers) {
+      const std::optional<Status>& status = blocker->release_status;
+      all_released &= status.has_value();
+      if (abort.ok() && status && status->code() == StatusCode::kAborted) abort = *status;
+    }
+    return all_released || !abort.ok() || camera.exclusive_token_held;
+  };
+  ++camera.waiters;
+  const bool decided = WaitFor(changed_, lock, timeout, is_decided);
+  --camera.waiters;
+  changed_.notify_all();
+
+  if (camera.exclusive_token_held) {
+    return FailedPreconditionErrorBuilder() << "Cannot call Wait while ExclusiveBlocker token for "
+                                            << BlockersToString(camera_id) << " has not been freed";
+  }
+  if (!decided) return DeadlineExceededErrorBuilder() << "Un-freed Blocker tokens: " << BlockersToString(camera_id);
+  camera.blockers.clear();
+  if (!abort.ok()) {
+    LOG(INFO) << "Blocker owners abort the barrier to wait: " << abort;
+    return abort;
+  }
+  camera.exclusive_token_held = true;
+  return std::make_shared<HeldExclusiveBlocker>(shared_from_this(), camera);
+}
+
+bool PerCameraBarrierImpl::IsWaiting(const CameraId& camera_id) const {
+  std::lock_guard lock(mutex_);
+  return cameras_[camera_id].waiters > 0;
+}
+
+Status PerCameraBarrierImpl::WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const {
+  std::unique_lock lock(mutex_);
+  const CameraState& camera = cameras_[camera_id];
+  if (WaitFor(changed_, lock, timeout, [&] { return camera.waiters == 0; })) return OkStatus();
+  return DeadlineExceededErrorBuilder() << "Failed to wait for the blockers " << BlockersToString(camera_id);
+}
+
+Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(cameras_[camera_id].blockers, [](const auto& blocker) { return blocker->release_status.has_value(); });
+  return OkStatus();
+}
+
+std::string PerCameraBarrierImpl::BlockersToString(const CameraId& camera_id) const {
+  std::string text = StrCat("[blockers pending for camera id(", CameraIdToString(camera_id), "): ");
+  for (const auto& blocker : cameras_[camera_id].blockers) {
+    StrAppend(&text, blocker->name, blocker->release_status ? " Status: Signaled;" : " Status: Not Signaled;");
+  }
+  return text + "]";
+}
+
+}  // namespace rezaz

@@ -1,0 +1,62 @@
+// The barrier as seen by whoever takes the step. It must live in a shared pointer, which its tokens hold too.
+//
+//   ASSIGN_OR_RETURN(auto exclusive, barrier->Wait(camera_id, Seconds(1)));
+//   return sensor.StreamOn(exclusive->kernel_fence);
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/container/node_hash_map.h"
+#include "rezaz/utils/per_camera_barrier/per_camera_barrier.h"
+
+namespace rezaz {
+
+class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_from_this<PerCameraBarrierImpl> {
+ public:
+  // No blocker can be acquired until it is dropped.
+  struct ExclusiveBlockerToken {
+    std::shared_ptr<QmisFence> kernel_fence;  // may be null
+  };
+
+  StatusOr<std::shared_ptr<BlockerToken>> AcquireBlocker(const CameraId& camera_id, std::string_view name,
+                                                         Duration timeout) override;
+  bool IsWaiting(const CameraId& camera_id) const override;
+  Status WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const override;
+
+  // Waits for all blockers and forgets them; the step is taken while the token is held.
+  // Aborted: as soon as a blocker is released so. DeadlineExceeded: the blockers stay for the next wait.
+  // FailedPrecondition: another exclusive token is held.
+  StatusOr<std::shared_ptr<ExclusiveBlockerToken>> Wait(const CameraId& camera_id, Duration timeout);
+
+  // Forgets the released blockers, so that an old abort does not end the next wait. Always OK.
+  Status RemoveSignaledBlockers(const CameraId& camera_id);
+
+ private:
+  struct Blocker {
+    std::string name;
+    std::optional<Status> release_status;  // none while it is held
+  };
+  struct CameraState {
+    std::vector<std::shared_ptr<Blocker>> blockers;  // in the order of acquisition
+    std::shared_ptr<QmisFence> pending_fence;
+    bool exclusive_token_held = false;
+    int waiters = 0;
+  };
+  struct HeldBlocker;
+  struct HeldExclusiveBlocker;
+
+  // Needs mutex_.
+  std::string BlockersToString(const CameraId& camera_id) const;
+
+  mutable std::mutex mutex_;                                    // guards cameras_ and all blockers
+  mutable std::condition_variable changed_;                     // a token was released or a wait has ended
+  mutable absl::node_hash_map<CameraId, CameraState> cameras_;  // entries are made when first asked for, and stay
+};
+
+}  // namespace rezaz

@@ -1,0 +1,69 @@
+// The crop of each frame in pixels of a scaler's input, the same for every node that asks. One serves a camera's whole
+// pipeline. Thread-safe.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/math/geometry.h"
+#include "rezaz/api/status/status.h"
+#include "rezaz/utils/scaler/crop_coordinator.h"
+#include "rezaz/utils/scaler/scaler_spec.h"
+#include "rezaz/utils/scaler/scaler_utils.h"
+
+namespace rezaz {
+
+class CropCalculator {
+ public:
+  // `crop_coordinator` may be null. `margin`: input pixels to keep on every side of the wanted crop.
+  // `target_crop_ratio_limit`: as in ComputeCropLimits; fatal unless above 0. `cache_size`: frames to remember.
+  CropCalculator(CameraId camera_id, const ScalerSpec& scaler_spec, std::shared_ptr<CropCoordinator> crop_coordinator,
+                 std::optional<int32_t> margin, std::optional<rezaz_api::Range<float>> target_crop_ratio_limit,
+                 int32_t cache_size);
+
+  // `input_crop`: what the input shows of the field of view; `target_crop`: what is wanted of it. The first answer for
+  // a frame stands while the frame is remembered. InvalidArgument for sizes that are not aligned or that the scaler
+  // cannot bridge, and for an empty crop. A failure changes nothing.
+  StatusOr<Rect> Calculate(int64_t frame_number, Size input_size, const NormalizedCrop& input_crop, Size output_size,
+                           const NormalizedCrop& target_crop);
+
+  // Forgets all frames.
+  void Reset();
+
+ private:
+  struct Request {
+    Size input_size;
+    Size output_size;
+    NormalizedCrop input_crop;
+    NormalizedCrop target_crop;
+    bool operator==(const Request&) const = default;
+  };
+  struct Calculation {
+    Request request;
+    CropLimits limits;
+    Rect result;
+  };
+
+  // These need mutex_.
+  StatusOr<CropLimits> GetLimits(const Request& request);
+  StatusOr<Rect> FindCrop(const Request& request, const CropLimits& limits);
+  StatusOr<PixelAlignment> Negotiate(Size input_size, Rect* crop);
+  void AddToCache(int64_t frame_number, const Rect& crop);
+
+  const CameraId camera_id_;
+  const ScalerSpec scaler_spec_;
+  const std::shared_ptr<CropCoordinator> crop_coordinator_;
+  const std::optional<int32_t> margin_;
+  const std::optional<rezaz_api::Range<float>> target_crop_ratio_limit_;
+  const int32_t cache_size_;
+
+  std::mutex mutex_;  // guards what follows, and is held while the coordinator is asked
+  std::optional<Calculation> last_;
+  std::map<int64_t, Rect> frame_cache_;
+};
+
+}  // namespace rezaz

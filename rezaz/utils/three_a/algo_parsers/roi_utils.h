@@ -1,0 +1,16 @@
+// Moves regions of interest into the coordinates of a crop or a sensor mode. Results have ordered corners.
+#pragma once
+
+#include <optional>
+
+#include "rezaz/api/math/geometry.h"
+
+namespace rezaz {
+
+// The part of `rect` inside `reference`, measured from the corner of `reference`. Nothing when they only touch.
+std::optional<RectF> IntersectRects(const RectF& rect, const RectF& reference);
+
+// From active-array pixels to those of a sensor mode, without clipping. A binning factor below 1 counts as 1.
+RectF ScaleRectToSensorOutput(const RectF& rect, Point binning, Point origin);
+
+}  // namespace rezaz
