@@ -1,0 +1,62 @@
+// The payloads in which the front end sends statistics that it has for each exposure of a frame.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "absl/container/flat_hash_set.h"
+#include "rezaz/api/algo/data_types/pdaf_statistics_types.h"
+#include "rezaz/api/image/image_pyramid.h"
+#include "rezaz/api/memory/exposure_set.h"
+#include "rezaz/api/metadata/metadata_source.h"
+#include "rezaz/api/statistics/cdaf_statistics.h"
+#include "rezaz/api/statistics/exposure_statistics.h"
+#include "rezaz/api/statistics/stats_config.h"
+
+namespace rezaz {
+
+using GaussianPyramidSet = ExposureSet<std::shared_ptr<ImagePyramid>>;
+using MultiPlanarImagePyramidSet = ExposureSet<std::shared_ptr<MultiPlanarImagePyramid>>;  // done when it is sent
+using PdafStatsSet = ExposureSet<std::shared_ptr<PdafStats>>;
+using CdafWindowStatsSet = ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>;
+
+// The contrast in the region of interest, with the configuration that it was measured under.
+struct CdafRoiStatsSet {
+  std::shared_ptr<const CdafStatsConfigV1> config;
+  std::shared_ptr<CdafWindowStatsSet> stats;  // may be null
+
+  Fence* GetFence() const { return stats != nullptr ? stats->GetFence() : nullptr; }
+};
+
+// What was measured for one exposure; some of it also goes into the result metadata.
+class ExposureStatisticsSource : public rezaz_api::ExposureStatistics, public MetadataSource {
+ public:
+  // Done when all the statistics are. May be null.
+  virtual Fence* GetFence() const = 0;
+};
+
+// As metadata it shows the entries of the primary exposure, but lists the tags of all.
+class ExposureStats : public MetadataSource, public ExposureSet<std::shared_ptr<ExposureStatisticsSource>> {
+ public:
+  using ExposureSet::ExposureSet;
+
+  std::shared_ptr<const CameraMetadata> GetMetadata() const override {
+    return GetPrimaryExposure() != nullptr ? GetPrimaryExposure()->GetMetadata() : nullptr;
+  }
+
+  absl::flat_hash_set<uint32_t> GetMetadataTags() const override {
+    absl::flat_hash_set<uint32_t> tags;
+    for (const auto& exposure : set()) {
+      if (exposure != nullptr) tags.merge(exposure->GetMetadataTags());
+    }
+    return tags;
+  }
+};
+
+// The types of the ports on which stored focus configurations are replayed for reprocessing. Their payloads are
+// CdafStatsConfigV1 and PdafStatsConfig.
+struct StoredCdafConfig {};
+struct StoredPdafConfig {};
+
+}  // namespace rezaz
