@@ -27,13 +27,13 @@ struct RggbRegionStatsV1 {
 
   struct Channel {
     uint32_t sum = 0;
-    uint32_t dark_count = 0;
+    uint32_t pixel_count = 0;  // pixels in the sum; dark and saturated ones are left out
     uint32_t saturated_count = 0;
-    uint32_t pixel_count = 0;  // pixels in the sum; dark ones are left out
+    uint32_t dark_count = 0;
   };
 
-  std::array<Channel, 4> channels{};  // r, gr, gb, b
-  std::array<uint32_t, 8> extension{};
+  std::array<Channel, 4> channels{};    // r, gr, gb, b
+  std::array<uint32_t, 8> extension{};  // per channel: the sum of the saturated pixels, then of the dark ones
   bool has_extension = false;
 };
 
