@@ -38,7 +38,8 @@ class UnderlyingQueue {
 
   virtual void PushFront(const QueuedWork& work) = 0;
   virtual void PushBack(const QueuedWork& work) = 0;
-  virtual QueuedWork PopFront() = 0;  // the queue must not be empty
+  virtual const QueuedWork& Front() const = 0;  // the queue must not be empty, as for the next
+  virtual QueuedWork PopFront() = 0;
   virtual size_t Size() const = 0;
   virtual void Clear() = 0;
   virtual void Dump(std::ostream& out) const = 0;
@@ -49,6 +50,7 @@ class StandardQueue : public UnderlyingQueue {
  public:
   void PushFront(const QueuedWork& work) override { items_.push_front(work); }
   void PushBack(const QueuedWork& work) override { items_.push_back(work); }
+  const QueuedWork& Front() const override { return items_.front(); }
   QueuedWork PopFront() override;
   size_t Size() const override { return items_.size(); }
   void Clear() override { items_.clear(); }
@@ -64,6 +66,7 @@ class RankedQueue : public UnderlyingQueue {
  public:
   void PushFront(const QueuedWork& work) override { PushBack(work); }
   void PushBack(const QueuedWork& work) override;
+  const QueuedWork& Front() const override { return heap_.front(); }
   QueuedWork PopFront() override;
   size_t Size() const override { return heap_.size(); }
   void Clear() override { heap_.clear(); }

@@ -1,6 +1,7 @@
 #include "rezaz/fabric/graph/schedule_group.h"
 
 #include <algorithm>
+#include <chrono>
 #include <sstream>
 #include <utility>
 
@@ -63,6 +64,7 @@ void ScheduleGroup::Push(QueuedWork work, bool push_front) {
   const CpaHandle analyzer = performance_analyzer_;
   lock.unlock();
   if (outcome.woken != nullptr) outcome.woken->wake_cv.notify_one();
+  if (outcome.called_from_standby != nullptr) outcome.called_from_standby->wake_cv.notify_one();
 
   QueuePushRecord& record = outcome.record;
   if (analyzer) {
@@ -84,6 +86,9 @@ ScheduleGroup::PushOutcome ScheduleGroup::Place(QueuedWork& work, bool push_fron
   outcome.record.active_threads = contexts_.size() - waiting_threads_.size();
   outcome.record.waiting_threads = waiting_threads_.size();
   work.insertion_count = insertion_count_++;
+  if (deferred_->Size() > 0 || work.push_mode == PushToQueueMode::kWakeThread) {
+    outcome.called_from_standby = std::exchange(standing_by_, nullptr);
+  }
 
   const bool serialized = work.run_on_thread != std::thread::id();
   if (!serialized && !ShouldWake(work)) {
@@ -140,7 +145,21 @@ std::optional<QueuedWork> ScheduleGroup::Pop() {
     context.waiting = true;
     waiting_threads_.push_back(&context);
     context.wake_cv.wait(lock, [&] { return !context.waiting; });
+    if (context.queue.empty()) StandBy(context, lock);
   }
+}
+
+// Lasts while work keeps coming and none piles up; a single deferred item waits for two intervals at most.
+void ScheduleGroup::StandBy(ThreadContext& context, std::unique_lock<std::mutex>& lock) {
+  constexpr auto kInterval = std::chrono::microseconds(50);
+  if (stopped_ || standing_by_ != nullptr || deferred_->Size() > 1) return;
+  if (deferred_->Size() == 1 && deferred_->Front().push_mode == PushToQueueMode::kWakeThread) return;
+  standing_by_ = &context;
+  for (uint64_t seen = insertion_count_;; seen = insertion_count_) {
+    if (context.wake_cv.wait_for(lock, kInterval, [&] { return standing_by_ != &context; })) return;
+    if (insertion_count_ == seen || !context.queue.empty()) break;
+  }
+  standing_by_ = nullptr;
 }
 
 bool ScheduleGroup::IsEmptyForCaller() {

@@ -30,8 +30,12 @@ struct WakeRules {
   int32_t initial_eager_wakeup_frames = 0;  // first frames, whose work always wakes a worker
 };
 
-// Waking a thread takes longer than most input groups run. So a push wakes at most one worker, and a worker that runs
-// out of work takes back what was handed to one that is not up yet. Thread-safe.
+// Waking a thread takes longer than most input groups run, so:
+//  - a push wakes one worker at most, by the rules above;
+//  - a worker that runs out of work takes back what was handed to one that is not up yet;
+//  - the worker that was thus woken in vain stands by while the others keep up. It still counts as active, so a run of
+//    short groups wakes nobody, and it steps in when one of them turns out to be long.
+// Thread-safe.
 class ScheduleGroup {
  public:
   ScheduleGroup(std::string name, WakeRules rules, bool ranked, ThreadPool* thread_pool, CpaHandle analyzer);
@@ -69,11 +73,13 @@ class ScheduleGroup {
     QueuePushKind kind;
     QueuePushRecord record;
     ThreadContext* woken = nullptr;
+    ThreadContext* called_from_standby = nullptr;
   };
 
   // These run under the lock.
   PushOutcome Place(QueuedWork& work, bool push_front);
   bool ShouldWake(const QueuedWork& work) const;
+  void StandBy(ThreadContext& context, std::unique_lock<std::mutex>& lock);
   ThreadContext& GetContext(std::thread::id thread) const;
   std::optional<QueuedWork> TakeOwnOrDeferred(ThreadContext& context);
   std::optional<QueuedWork> TakeBackHandedOver();
@@ -90,6 +96,7 @@ class ScheduleGroup {
   const std::unique_ptr<UnderlyingQueue> deferred_;
   std::vector<std::unique_ptr<ThreadContext>> contexts_;
   std::vector<ThreadContext*> waiting_threads_;  // the last has slept least, so its caches are the warmest
+  ThreadContext* standing_by_ = nullptr;
   uint64_t insertion_count_ = 0;
   bool stopped_ = false;
   ThreadPool* thread_pool_;

@@ -1,0 +1,123 @@
+// What a frame costs on its way from one node to the next, beside the same graphs in oneTBB's flow graph. In both, the
+// end of a request sends the next one, so that the number in flight stays the same.
+#include <benchmark/benchmark.h>
+#include <oneapi/tbb/flow_graph.h>
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "rezaz/api/test_support/benchmark_references.h"
+#include "rezaz/fabric/graph/graph_test_util.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int64_t kHopsPerIteration = 100'000;
+
+// Chains side by side between one source and one sink.
+struct Shape {
+  int chains;
+  int length;
+  int in_flight;
+
+  int64_t requests() const { return kHopsPerIteration / (chains * length); }
+};
+
+class FabricGraph {
+ public:
+  explicit FabricGraph(const Shape& shape) : shape_(shape), source_(graph_.AddSource("source")) {
+    TestNode& sink = graph_.Add("sink", {.groups = {std::vector<WindowParams>(shape.chains)},
+                                         .on_process = [this](TestRun&) { return OnRequestDone(); }});
+    for (int chain = 0; chain < shape.chains; ++chain) {
+      OutputPort* end = source_.output();
+      for (int i = 0; i < shape.length; ++i) end = graph_.Add(StrCat("node", chain, "_", i), {}, end).output();
+      CHECK_EQ(graph_.Connect(end, sink.input(chain)), OkStatus());
+    }
+    rig_.emplace(graph_);
+    CHECK_EQ(rig_->runner().StartGraph(), OkStatus());
+  }
+
+  void Run() {
+    std::unique_lock lock(mutex_);
+    finished_ = 0;
+    for (int i = 0; i < shape_.in_flight; ++i) source_.SendNext();
+    all_finished_.wait(lock, [this] { return finished_ == shape_.requests(); });
+  }
+
+ private:
+  Status OnRequestDone() {
+    std::lock_guard lock(mutex_);
+    if (++finished_ + shape_.in_flight <= shape_.requests()) source_.SendNext();
+    if (finished_ == shape_.requests()) all_finished_.notify_one();
+    return OkStatus();
+  }
+
+  const Shape shape_;
+  std::mutex mutex_;  // guards finished_ and the source
+  std::condition_variable all_finished_;
+  int64_t finished_ = 0;
+  TestGraph graph_;
+  TestSource& source_;
+  std::optional<RunnerRig> rig_;
+};
+
+double SecondsPerFlowGraphHop(const Shape& shape) {
+  namespace flow = oneapi::tbb::flow;
+  flow::graph graph;
+  flow::broadcast_node<int64_t> source(graph);
+  std::vector<int> arrivals(shape.requests());
+  flow::function_node<int64_t> sink(graph, flow::serial, [&](int64_t request) {
+    const bool is_done = ++arrivals[request] % shape.chains == 0;
+    if (is_done && request + shape.in_flight < shape.requests()) source.try_put(request + shape.in_flight);
+  });
+  std::deque<flow::function_node<int64_t, int64_t>> nodes;
+  for (int chain = 0; chain < shape.chains; ++chain) {
+    flow::sender<int64_t>* end = &source;
+    for (int i = 0; i < shape.length; ++i) {
+      flow::make_edge(*end, nodes.emplace_back(graph, flow::serial, [](int64_t request) { return request; }));
+      end = &nodes.back();
+    }
+    flow::make_edge(*end, sink);
+  }
+  const auto run = [&] {
+    for (int request = 0; request < shape.in_flight; ++request) source.try_put(request);
+    graph.wait_for_all();
+  };
+  run();
+  return SecondsPerCall(10, run) / kHopsPerIteration;
+}
+
+void BM_Hop(benchmark::State& state) {
+  android::base::SetMinimumLogSeverity(android::base::ERROR);
+  const Shape shape{static_cast<int>(state.range(0)), static_cast<int>(state.range(1)),
+                    static_cast<int>(state.range(2))};
+  const double flow_graph_hop = SecondsPerFlowGraphHop(shape);
+  FabricGraph graph(shape);
+  graph.Run();
+
+  const Stopwatch stopwatch;
+  for (auto _ : state) graph.Run();
+  const double hop = stopwatch.Seconds() / (state.iterations() * kHopsPerIteration);
+  state.counters["hop_ns"] = hop * 1e9;
+  state.counters["tbb_hop_ns"] = flow_graph_hop * 1e9;
+  state.counters["times_tbb"] = hop / flow_graph_hop;
+}
+BENCHMARK(BM_Hop)
+    ->ArgNames({"chains", "length", "in_flight"})
+    ->ArgsProduct({{1}, {100, 1000}, {1, 8}})
+    ->ArgsProduct({{10}, {10}, {1, 8}})
+    ->Iterations(10)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+// The processor time of the whole process while a started graph has nothing to do.
+void BM_IdleSecond(benchmark::State& state) {
+  FabricGraph graph({.chains = 10, .length = 10, .in_flight = 8});
+  graph.Run();
+  for (auto _ : state) SleepFor(Seconds(1));
+}
+BENCHMARK(BM_IdleSecond)->Iterations(1)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace rezaz
