@@ -1,0 +1,151 @@
+#include "rezaz_hwl/session/free_image_buffer_builder.h"
+
+#include <dlfcn.h>
+
+#include <optional>
+#include <vector>
+
+#include "platform/android/graphics.h"
+#include "platform/android/mapper5.h"
+#include "rezaz/api/image/usage.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/util/enum.h"
+#include "rezaz/thread/native_fence.h"
+#include "rezaz_hwl/conversion/type_conversions.h"
+
+namespace rezaz {
+namespace {
+
+using aidl::android::hardware::graphics::common::BufferUsage;
+using aidl::android::hardware::graphics::common::PlaneLayoutComponentType;
+using android::GraphicBufferMapper;
+
+constexpr char kVendorMetadataType[] = "android.hardware.graphics.common.OrlexMetadataType";
+constexpr AIMapper_MetadataType kCompressedLayouts = {kVendorMetadataType, 0x7FFFFFFFFFFF0002};
+constexpr AIMapper_MetadataType kBufferValue = {kVendorMetadataType, 0x7FFFFFFFFFFF0005};
+
+constexpr uint64_t kGpuUsage = EnumToValue(BufferUsage::GPU_TEXTURE) | EnumToValue(BufferUsage::GPU_RENDER_TARGET);
+constexpr int kGpuStrideAlignment = 64;
+
+struct CompressedPlane {
+  int64_t header_offset;
+  int64_t header_size;
+  int64_t pixel_offset;
+  int64_t pixel_size;
+};
+
+AIMapper* LoadMapper() {
+  void* library = android_load_sphal_library("mapper.orlex.so", RTLD_NOW);
+  if (library == nullptr) return nullptr;
+  const auto load = reinterpret_cast<decltype(&AIMapper_loadIMapper)>(dlsym(library, "AIMapper_loadIMapper"));
+  AIMapper* mapper = nullptr;
+  if (load != nullptr) load(&mapper);
+  return mapper;
+}
+
+AIMapper* GetMapper() {
+  static AIMapper* const mapper = LoadMapper();
+  if (mapper == nullptr) LOG(INFO) << "Mapper5 unavailable";
+  return mapper;
+}
+
+Status ReadCompressedPlanes(buffer_handle_t handle, FreeImageBuffer* layout) {
+  const AIMapper* mapper = GetMapper();
+  const int32_t size = mapper != nullptr ? mapper->v5.getMetadata(handle, kCompressedLayouts, nullptr, 0) : -1;
+  if (size < 0 || size % sizeof(CompressedPlane) != 0) return InvalidArgumentError("The buffer is not compressed");
+  std::vector<CompressedPlane> planes(size / sizeof(CompressedPlane));
+  if (mapper->v5.getMetadata(handle, kCompressedLayouts, planes.data(), size) != size) {
+    return InvalidArgumentError("Cannot read the buffer's compressed layouts");
+  }
+  for (const CompressedPlane& plane : planes) {
+    layout->plane_sizes.push_back(plane.header_size);
+    layout->plane_sizes.push_back(plane.pixel_size);
+  }
+  return OkStatus();
+}
+
+Status ReadPlainPlanes(buffer_handle_t handle, HalPixelFormat format, FreeImageBuffer* layout) {
+  std::vector<android::ui::PlaneLayout> planes;
+  RETURN_IF_ERROR(StatusFromErrno(GraphicBufferMapper::get().getPlaneLayouts(handle, &planes), "No plane layouts"));
+  int64_t buffer_size = 0;
+  std::optional<int64_t> cb_offset, cr_offset;
+  for (const android::ui::PlaneLayout& plane : planes) {
+    if (plane.offsetInBytes != buffer_size) {
+      return InvalidArgumentErrorBuilder() << "The planes are not contiguous: layout.offsetInBytes is "
+                                           << plane.offsetInBytes << ", buffer_size is " << buffer_size;
+    }
+    buffer_size += plane.totalSizeInBytes;
+    layout->plane_sizes.push_back(plane.totalSizeInBytes);
+    layout->stride = plane.strideInBytes;
+    for (const auto& component : plane.components) {
+      if (component.type.value == EnumToValue(PlaneLayoutComponentType::CB)) cb_offset = component.offsetInBits;
+      if (component.type.value == EnumToValue(PlaneLayoutComponentType::CR)) cr_offset = component.offsetInBits;
+    }
+  }
+  if ((format == HalPixelFormat::YCBCR_420_888 || format == HalPixelFormat::YCBCR_P010) && cb_offset && cr_offset) {
+    using enum ImageFormat::InterleavedChromaOrder;
+    layout->chroma_order = *cb_offset >= *cr_offset ? kCrCb : kCbCr;
+  }
+  return OkStatus();
+}
+
+StatusOr<FreeImageBuffer> ReadLayout(buffer_handle_t handle, HalPixelFormat format) {
+  FreeImageBuffer layout;
+  RETURN_IF_ERROR(IsGpuTileFormat(format) ? ReadCompressedPlanes(handle, &layout)
+                                          : ReadPlainPlanes(handle, format, &layout));
+  GraphicBufferMapper& mapper = GraphicBufferMapper::get();
+  uint64_t usage = 0, width = 0, height = 0;
+  if (mapper.getUsage(handle, &usage) != OK || mapper.getWidth(handle, &width) != OK ||
+      mapper.getHeight(handle, &height) != OK) {
+    return InvalidArgumentError("Cannot read the buffer's size and usage");
+  }
+  layout.size = {static_cast<int>(width), static_cast<int>(height)};
+  layout.hal_image_format =
+      HalImageFormat(format, usage & kGpuUsage ? std::optional(kGpuStrideAlignment) : std::nullopt, /*num_buffers=*/1);
+  layout.usage = ConvertUsageFromZchToRezaz(usage);
+  return layout;
+}
+
+}  // namespace
+
+StatusOr<FreeImageBuffer> FreeImageBufferBuilder::BuildFreeImageBuffer(uint32_t frame_number,
+                                                                       const zch::StreamBuffer& buffer,
+                                                                       const HalStreamInfo& stream) {
+  // The last descriptor holds the buffer's metadata.
+  const int num_fds = buffer.buffer != nullptr ? buffer.buffer->numFds - 1 : 0;
+  if (num_fds != 1) return InvalidArgumentErrorBuilder() << "The number of FD must be 1, not " << num_fds;
+
+  android::ui::Dataspace data_space;
+  CHECK_EQ(ConvertDataSpaceToZch(stream.override_data_space, &data_space), OK);
+  RETURN_IF_ERROR(StatusFromErrno(GraphicBufferMapper::get().setDataspace(buffer.buffer, data_space),
+                                  "The handle is no graphics buffer"));
+
+  FreeImageBuffer described;
+  {
+    std::lock_guard lock(compression_layout_cache_mutex_);
+    auto layout = compression_layout_cache_.find(buffer.stream_id);
+    if (layout == compression_layout_cache_.end()) {
+      ASSIGN_OR_RETURN(FreeImageBuffer first, ReadLayout(buffer.buffer, stream.override_format));
+      layout = compression_layout_cache_.emplace(buffer.stream_id, std::move(first)).first;
+    }
+    described = layout->second;
+  }
+  described.frame_number = frame_number;
+  described.stream_id = buffer.stream_id;
+  described.buffer_id = buffer.buffer_id;
+  described.fds = {buffer.buffer->data[0]};
+  described.acquire_fence = std::make_shared<NativeFence>(buffer.acquire_fence);
+  described.native_handle = buffer.buffer;
+  return described;
+}
+
+void FreeImageBufferBuilder::ForgetLayouts() {
+  std::lock_guard lock(compression_layout_cache_mutex_);
+  compression_layout_cache_.clear();
+}
+
+void WriteVendorBufferMetadata(buffer_handle_t buffer, int64_t value) {
+  if (const AIMapper* mapper = GetMapper()) mapper->v5.setMetadata(buffer, kBufferValue, &value, sizeof(value));
+}
+
+}  // namespace rezaz

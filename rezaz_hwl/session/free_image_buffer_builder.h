@@ -1,0 +1,34 @@
+// Describes the framework's graphics buffers for the graph, which then writes into them without asking the graphics
+// mapper again. The layout of a stream's first buffer stands for all of its buffers. Thread-safe.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/api/status/status.h"
+#include "rezaz/core/data_types/hwl_types.h"
+#include "rezaz/memory/free_image_buffer.h"
+#include "rezaz_hwl/zch.h"
+
+namespace rezaz {
+
+class FreeImageBufferBuilder {
+ public:
+  // Also stamps the buffer with the stream's data space. InvalidArgument for a handle that is no graphics buffer, or
+  // whose layout the graph cannot use.
+  StatusOr<FreeImageBuffer> BuildFreeImageBuffer(uint32_t frame_number, const zch::StreamBuffer& buffer,
+                                                 const HalStreamInfo& stream);
+
+  // For when stream ids get a new meaning.
+  void ForgetLayouts();
+
+ private:
+  std::mutex compression_layout_cache_mutex_;
+  absl::flat_hash_map<int32_t, FreeImageBuffer> compression_layout_cache_;  // by stream; only the layout is filled
+};
+
+// Keeps a value with a finished buffer, for its consumer.
+void WriteVendorBufferMetadata(buffer_handle_t buffer, int64_t value);
+
+}  // namespace rezaz

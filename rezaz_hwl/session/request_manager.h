@@ -1,0 +1,196 @@
+// Keeps every capture request of a session from its submission until all of its results have reached the framework,
+// and turns what the graph reports into the framework's messages and results. One per build of the pipelines.
+//
+// Submissions come one at a time; everything else may come from any thread. The framework is called without a lock,
+// on the thread that reports.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <ostream>
+#include <shared_mutex>
+#include <utility>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "platform/camera_framework/camera_device_session_hwl.h"
+#include "rezaz/api/thread/blocking_queue.h"
+#include "rezaz/controllers/powerhal/camera_powerhal.h"
+#include "rezaz/core/data_types/hwl_types.h"
+#include "rezaz/metadata/native_camera_metadata.h"
+#include "rezaz_hwl/zch.h"
+
+namespace rezaz {
+
+// One configured pipeline. Its id is its position in the session's list.
+struct PipelineRecord {
+  uint32_t camera_id = 0;
+  zch::HwlPipelineCallback callback;
+  std::vector<zch::Stream> streams;
+};
+
+enum class BatchPosition { kAlone = 0, kMember = 1, kLast = 2 };
+
+// What an output buffer is filed under: its stream, or its group when only one stream of the group delivers.
+struct StreamKey {
+  enum Type : int32_t { kStream = 0, kGroup = 1 };
+  int32_t id = -1;
+  Type type = kStream;
+
+  friend bool operator==(const StreamKey&, const StreamKey&) = default;
+  template <typename H>
+  friend H AbslHashValue(H state, const StreamKey& key) {
+    return H::combine(std::move(state), key.id, key.type);
+  }
+};
+std::ostream& operator<<(std::ostream& out, const StreamKey& key);
+
+// Whether the buffer comes with its memory, and is not merely named for the graph to fetch later.
+inline bool HasMemory(const zch::StreamBuffer& buffer) { return buffer.buffer != nullptr && buffer.buffer->numFds > 0; }
+
+class RequestManager {
+ public:
+  using PhysicalMetadata = absl::flat_hash_map<uint32_t, std::shared_ptr<const CameraMetadata>>;
+
+  struct Options {
+    uint32_t partial_result_count = 1;
+    size_t batch_size = 1;
+    size_t effective_batch_size = 1;    // results that go out together; 1 unless the session is a high-speed one
+    bool configure_as_logical = false;  // the graph itself merges the settings into the results
+    bool force_crash_on_debug_tags = false;
+    std::shared_ptr<CameraPowerHal> camera_power_hal;  // may be null
+  };
+
+  RequestManager(std::vector<PipelineRecord> pipelines, Options options);
+
+  // The first pipeline of the camera, or with the stream.
+  std::optional<uint32_t> FindPipelineOfCamera(uint32_t camera_id) const;
+  std::optional<uint32_t> FindPipelineOfStream(int32_t stream_id) const;
+  uint32_t GetCameraOfPipeline(uint32_t pipeline_id) const { return pipelines_.at(pipeline_id).record.camera_id; }
+
+  // Logs why the request cannot be served. Frame numbers have to ascend.
+  bool ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& request) const;
+  // Records a request that has passed validation and takes its settings over.
+  void SubmitRequest(zch::HwlPipelineRequest& request, BatchPosition position,
+                     const ThermalThrottlingState& throttling_state);
+  // The requests that are due to enter the graph; none while a vendor batch is incomplete.
+  std::vector<CaptureRequestRecord> TakeRequestsToInject(uint32_t pipeline_id);
+  // Forgets a request whose submission is answered with an error, so that its buffers are the caller's again.
+  void RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id);
+  // The next request tells the graph that this buffer is gone.
+  void AddRemovedBuffer(int32_t fd) { removed_buffer_fds_.Push(fd); }
+  // From now on single requests enter the graph one by one.
+  void EndVendorBatching() { vendor_batch_active_ = false; }
+
+  // These end accepted requests that the graph will never answer, with errors for whatever the framework still awaits.
+  void AbortRequest(uint32_t frame_number, uint32_t pipeline_id);
+  void AbortUninjectedRequests();
+  void AbortIncompleteVendorBatch();
+  void AbortAllRequests();  // only while no graph runs
+
+  // What the graph reports. -EINVAL for a pipeline, frame or stream that awaits nothing.
+  status_t OnShutterNotify(uint32_t frame_number, uint32_t pipeline_id, int64_t soe_timestamp,
+                           int64_t readout_timestamp, const std::vector<StreamGroupState>& stream_groups);
+  status_t OnMetadataFrameDone(uint32_t frame_number, uint32_t pipeline_id, bool is_dropped,
+                               std::shared_ptr<const CameraMetadata> metadata, uint32_t partial_result,
+                               const PhysicalMetadata& physical_metadata);
+  // `finish` sees a buffer that has memory just before the framework does.
+  status_t OnImageFrameDone(uint32_t frame_number, uint32_t pipeline_id, bool is_dropped, int32_t stream_id,
+                            const std::function<void(buffer_handle_t)>& finish);
+  // Ends the power boost that a snapshot's request began.
+  void OnSnapshotDone();
+
+  // The request also awaits the named streams from now on. `return_unused`, unless empty, gets the buffers of the
+  // grouped streams that are not named.
+  void OverridePendingBuffers(uint32_t frame_number, uint32_t pipeline_id,
+                              const std::vector<StreamGroupState>& stream_groups,
+                              const std::function<void(const std::vector<zch::StreamBuffer>&)>& return_unused);
+  // Files a buffer that was fetched for a pending request. -EINVAL without the request, -ENOSYS when it does not fit.
+  status_t SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, const zch::StreamBuffer& buffer);
+
+ private:
+  using ResultList = std::vector<std::unique_ptr<zch::HwlPipelineResult>>;
+
+  struct IntermediateResult {
+    struct Output {
+      zch::StreamBuffer buffer;
+      bool reported = false;
+    };
+
+    uint32_t frame_number = 0;
+    uint32_t pipeline_id = 0;
+    BatchPosition batch_position = BatchPosition::kAlone;
+    std::shared_ptr<const NativeCameraMetadata> settings;
+
+    std::mutex lock;                               // guards all below
+    std::vector<zch::StreamBuffer> input_buffers;  // go back with the last image
+    absl::flat_hash_map<StreamKey, Output> output_buffers;
+    size_t received_count = 0;  // metadata parts and images
+    bool shutter_reported = false;
+    bool metadata_ended = false;  // the final part, or the loss of a part, has been reported
+    std::shared_ptr<const CameraMetadata> last_partial_metadata;
+  };
+
+  struct Pipeline {
+    PipelineRecord record;
+    std::optional<int32_t> batch_video_stream_id;
+
+    // Only submissions touch these.
+    std::shared_ptr<const NativeCameraMetadata> latest_settings;
+    std::optional<uint32_t> latest_frame_number;
+
+    // Guarded by batch_mutex_.
+    std::vector<CaptureRequestRecord> pending_requests;
+    std::deque<std::pair<uint32_t, BatchPosition>> batch_frames;
+    std::vector<zch::NotifyMessage> batched_messages;
+    ResultList batched_partial_results;
+    ResultList batched_final_results;
+    ResultList batched_image_results;
+  };
+
+  bool IsValidPipeline(uint32_t pipeline_id) const;
+  StreamKey GetStreamKey(int32_t stream_id) const;
+  std::shared_ptr<IntermediateResult> FindIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) const;
+  // Logs when there is none.
+  std::shared_ptr<IntermediateResult> GetIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) const;
+  void CountResultAndComplete(IntermediateResult& request);
+
+  void PrepareSettings(zch::HalCameraMetadata& settings, uint32_t camera_id);
+  CaptureRequestRecord MakeRecord(zch::HwlPipelineRequest& request, const ThermalThrottlingState& throttling_state);
+
+  void NotifyError(uint32_t pipeline_id, uint32_t frame_number, int32_t stream_id, zch::ErrorCode code) const;
+  void ReportLostMetadata(IntermediateResult& request, zch::ErrorCode code);
+  std::unique_ptr<zch::HwlPipelineResult> MakeResult(const IntermediateResult& request) const;
+  // Null when the conversion fails.
+  std::unique_ptr<zch::HwlPipelineResult> MakeMetadataResult(IntermediateResult& request,
+                                                             const CameraMetadata& metadata, uint32_t partial_result,
+                                                             const PhysicalMetadata& physical_metadata) const;
+  std::optional<BatchPosition> TakeBatchFrame(Pipeline& pipeline, uint32_t frame_number);
+  // Adds `item`, if any, to `held`, and hands the list over when it is full or `ends_batch`.
+  template <typename Item, typename Deliver>
+  void Collect(std::vector<Item>& held, std::optional<Item> item, bool ends_batch, const Deliver& deliver);
+  void ReleaseHeldResults(Pipeline& pipeline);
+
+  const Options options_;
+  std::vector<Pipeline> pipelines_;
+  absl::flat_hash_map<uint32_t, uint32_t> camera_pipeline_ids_;
+  absl::flat_hash_map<int32_t, uint32_t> stream_pipeline_ids_;
+  absl::flat_hash_map<int32_t, int32_t> stream_group_ids_;
+  bool ignore_stream_groups_ = false;  // several streams of a group may deliver for one frame
+
+  std::atomic<bool> vendor_batch_active_;
+  std::atomic<bool> shot_boost_pending_ = false;
+  BlockingQueue<int32_t> removed_buffer_fds_;
+
+  // No two of this class's locks are held together.
+  std::mutex batch_mutex_;
+  mutable std::shared_mutex intermediate_results_mutex_;  // guards the map, whose key is frame and pipeline
+  absl::flat_hash_map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> intermediate_results_;
+};
+
+}  // namespace rezaz
