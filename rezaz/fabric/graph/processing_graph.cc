@@ -24,10 +24,12 @@
 namespace rezaz {
 namespace {
 
+constexpr int32_t kNodeStartNumberOfThreads = 3;
+
 std::unique_ptr<ThreadPool> MakeNodeStartPool() {
-  static const int32_t kNodeStartNumberOfThreads =
-      std::max(1, GetIntProperty("vendor.camera.debug.set_node_start_number_of_threads", 3));
-  return std::make_unique<ThreadPool>(kNodeStartNumberOfThreads, "NodeStartThreadPool");
+  const int32_t threads =
+      GetIntProperty("vendor.camera.debug.set_node_start_number_of_threads", kNodeStartNumberOfThreads);
+  return std::make_unique<ThreadPool>(std::max(threads, 1), "NodeStartThreadPool");
 }
 
 // Completes the list of faults that a check of graph_checks.h gave.
