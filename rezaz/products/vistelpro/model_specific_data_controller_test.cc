@@ -1,0 +1,146 @@
+#include "rezaz/products/vistelpro/model_specific_data_controller.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "platform/android/properties.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/model_specific_data/test_support/consistency_checker.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+#include "rezaz/metadata/native_camera_metadata.h"
+#include "rezaz/metadata/vendor_tag_sections.h"
+#include "rezaz/products/vistelpro/camera_characteristics.h"
+#include "rezaz/products/vistelpro/camera_modules.h"
+
+namespace rezaz {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::FloatNear;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+
+rezaz_api::SensorStaticProperties Sensor(Size size = {3280, 2464}) {
+  return {
+      .pixel_array_size = size,
+      .settings_range = {.analog_gain = {1, 16}, .digital_gain = {1, 2}, .exposure_time_ns = {20'000, 500'000'000}},
+      .physical_size_mm = {size.width * 0.001f, size.height * 0.001f},
+      .black_levels = {64, 64, 64, 64},
+  };
+}
+
+VistelProModelSpecificDataController MakeModelData() {
+  return {{{vistelpro::kRearModule, Sensor()}, {vistelpro::kFrontModule, Sensor({1920, 1080})}},
+          nullptr,
+          nullptr,
+          nullptr,
+          {}};
+}
+
+TEST(VistelProModelDataTest, HasTwoSingleCamerasThatAgreeWithThemselves) {
+  const auto model_data = MakeModelData();
+  ASSERT_OK_AND_ASSIGN(const CameraId rear, model_data.GetCameraIdFromZchCameraId(0));
+  ASSERT_OK_AND_ASSIGN(const CameraId front, model_data.GetCameraIdFromModuleSpec(vistelpro::kFrontModule));
+  EXPECT_THAT(model_data.GetCameraIds(), ElementsAre(rear, front));
+  EXPECT_FALSE(model_data.HasRearLogicalCamera());
+  EXPECT_EQ((*model_data.GetResourceCost(front))->resource_cost, 51);
+  EXPECT_EQ(rear.GetCameraCharacteristics()->sensor.orientation, 270);
+  EXPECT_EQ(front.GetCameraCharacteristics()->sensor.orientation, 90);
+  EXPECT_EQ(front.GetCameraCharacteristics()->sensor.info.pixel_array_size, Size(1920, 1080));
+  EXPECT_THAT(FindInconsistencies(model_data), IsEmpty());
+
+  EXPECT_DEATH(
+      VistelProModelSpecificDataController({{vistelpro::kRearModule, Sensor()}}, nullptr, nullptr, nullptr, {}),
+      "Couldn't find the sensor properties for front camera!");
+}
+
+TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) {
+  const Characteristics3A algorithms = {
+      .ae = AeCharacteristics{.physical_camera = AeCharacteristics::PhysicalCamera{50}, .target_fps_ranges = {{7, 30}}},
+      .awb = AwbCharacteristics{.modes = {0, 1, 5}, .max_regions = 2},
+  };
+  const WhiteBalanceCalibration white_balance[] = {
+      {.r_over_g = 0.52f, .cct = 5800}, {.r_over_g = 0.5f, .cct = 5800, .type = WhiteBalanceDataType::kLightPanel}};
+  ASSERT_OK_AND_ASSIGN(const auto built,
+                       BuildStaticCameraMetadata(*BuildRearCameraCharacteristics(Sensor(), algorithms, white_balance)));
+
+  // As the framework of a user build gets it.
+  ASSERT_EQ(android::vorivu_camera_hal::VendorTagManager::GetInstance().AddTags(
+                rezaz_vendor_tags::GetVendorTagSections(/*with_debug_tags=*/false)),
+            android::OK);
+  const NativeCameraMetadata camera(*built);
+  EXPECT_THAT(FindCharacteristicsInconsistencies(camera), IsEmpty());
+  EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_SENSOR_INFO_SENSITIVITY_RANGE), ElementsAre(50, 1600));
+  EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_SENSOR_MAX_ANALOG_SENSITIVITY), ElementsAre(800));
+  EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_CONTROL_AE_AVAILABLE_TARGET_FPS_RANGES), ElementsAre(7, 30));
+  EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_CONTROL_MAX_REGIONS), ElementsAre(1, 2, 0));
+  EXPECT_THAT(camera.GetEntryData<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE), ElementsAre(1, 5));
+  EXPECT_THAT(camera.GetEntryData<float>(ANDROID_LENS_INTRINSIC_CALIBRATION),
+              ElementsAre(FloatNear(2510, 0.01), FloatNear(2510, 0.01), 1640, 1232, 0));
+  EXPECT_THAT(camera.GetEntryData<uint8_t>(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT),
+              ElementsAre(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT_BGGR));
+  EXPECT_EQ(camera.GetEntryData<Rational>(ANDROID_SENSOR_CALIBRATION_TRANSFORM2)[0].numerator, 5200);
+  EXPECT_THAT(camera.GetEntryData<float>(rezaz_vendor_tags::kWhiteBalanceGains1), ElementsAre(0.52f));
+  EXPECT_THAT(camera.GetEntryData<uint8_t>(android::vorivu_camera_hal::kSwDenoiseEnabled), ElementsAre(1));
+}
+
+bool DescribesACarProduct() {
+  platform::ForceProperty("ro.product.name", "vistelpro_car");
+  platform::ForceProperty("vendor.camera.debug.rear_camera_max_digital_zoom", "0.5");
+  platform::ForceProperty("vendor.camera.debug.settings_override_support", "true");
+  const auto model_data = MakeModelData();
+  const CameraCharacteristics& rear = *model_data.GetCameraIds()[0].GetCameraCharacteristics();
+  return FindInconsistencies(model_data).empty() && rear.sensor.orientation == 0 &&
+         rear.automotive.lens.facing.size() == 1 && rear.control.zoom_ratio_range == Range<float>{0.5f, 1.0f} &&
+         rear.control.available_settings_overrides.size() == 2;
+}
+
+// In a process of its own, because the properties are read once.
+TEST(VistelProModelDataTest, FollowsTheProductProperties) {
+  EXPECT_EXIT(std::exit(DescribesACarProduct() ? 0 : 1), ::testing::ExitedWithCode(0), "");
+}
+
+TEST(ConsistencyCheckerTest, FindsEachKindOfFault) {
+  const struct {
+    void (*damage)(CameraCharacteristics&);
+    const char* fault;
+  } kCases[] = {
+      {[](auto& camera) {
+         camera.request.available_characteristics_keys.push_back(ANDROID_SCALER_DEFAULT_SECURE_IMAGE_SIZE);
+       },
+       "defaultSecureImageSize is listed but missing"},
+      {[](auto& camera) { std::erase(camera.request.available_characteristics_keys, ANDROID_INFO_REMOTE_CAMERA); },
+       "is not listed"},
+      {[](auto& camera) { camera.request.available_session_keys.push_back(ANDROID_SENSOR_TIMESTAMP); },
+       "no request key"},
+      {[](auto& camera) { camera.scaler.available_stream_configurations[0].size.width += 2; },
+       "does not fit the sensor"},
+      {[](auto& camera) { camera.scaler.available_stream_configurations[0].min_frame_duration = 0; },
+       "MinFrameDurations lacks"},
+      {[](auto& camera) { camera.sensor.calibration_transform2[0].denominator = 0; }, "is not finite"},
+  };
+  for (const auto& [damage, fault] : kCases) {
+    const auto camera = BuildFrontCameraCharacteristics(Sensor(), {}, {});
+    damage(*camera);
+    EXPECT_THAT(FindCharacteristicsInconsistencies(**BuildStaticCameraMetadata(*camera)), Contains(HasSubstr(fault)));
+  }
+
+  CameraMetadataImplementation request;
+  UpdateMetadataOrDie(ANDROID_SENSOR_TIMESTAMP, int64_t{1}, &request);
+  UpdateMetadataOrDie(ANDROID_CONTROL_AE_TARGET_FPS_RANGE, std::pair(24, 15), &request);
+  UpdateMetadataOrDie(ANDROID_CONTROL_ZOOM_RATIO, 2.0f, &request);
+  UpdateMetadataOrDie(ANDROID_SCALER_CROP_REGION, Rect(1, 0, 3281, 100), &request);
+  EXPECT_THAT(FindRequestInconsistencies(
+                  request, **BuildStaticCameraMetadata(*BuildFrontCameraCharacteristics(Sensor(), {}, {}))),
+              UnorderedElementsAre(HasSubstr("no request key"), HasSubstr("not offered"), HasSubstr("out of range"),
+                                   HasSubstr("not inside")));
+}
+
+}  // namespace
+}  // namespace rezaz
