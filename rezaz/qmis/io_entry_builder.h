@@ -59,6 +59,7 @@ struct IoEntryVec {
 
   // InvalidArgument when an entry was refused: what is left is half a sequence, which must not reach the hardware.
   Status CheckComplete() const;
+  Status CheckRunnable() const;  // complete and not empty
 };
 
 std::string_view IoEntryTypeToString(uint32_t type);  // empty for an unknown type

@@ -19,6 +19,7 @@
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/device/device.h"
 #include "rezaz/qmis/device/syscall_interface.h"
+#include "rezaz/qmis/dma_buf_report.h"
 #include "rezaz/qmis/io_entry_builder.h"
 #include "rezaz/qmis/periodic_io.h"
 #include "rezaz/qmis/qmis_client_past.h"
@@ -169,6 +170,7 @@ class QmisClient : public Allocator {
   Status MakeIoEntryAllocator(uint32_t cache_count);
   Status ReadFeatures();
   StatusOr<uint64_t> RunSingleEntry(std::string_view operation, qmis_io_entry entry);
+  Status SendTransaction(qmis_cmd_transaction_info& packet);
   StatusOr<std::unique_ptr<QmisFence>> CreateKernelFence();
 
   // Nothing changes after construction but the flag.
@@ -185,7 +187,5 @@ class QmisClient : public Allocator {
   bool has_error_event_ids_ = false;
   std::atomic<bool> io_history_dump_ = false;
 };
-
-void PrintCameraDmaBufs();  // logs the DMA buffers of this process
 
 }  // namespace rezaz

@@ -81,7 +81,9 @@ class QmisClientWithEventThread : public QmisClient {
 
  private:
   friend class QmisEventThread;
-  using QmisClient::QmisClient;
+
+  QmisClientWithEventThread(std::unique_ptr<Device> device, std::string name, uint32_t io_entry_cache_count,
+                            SyscallFactory syscalls, Status* status);
 
   Status WakeThreadAfter(Status watch_status);  // so that it sees the new deadline
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -31,24 +32,44 @@ class TransactionBuilder : public IoEntryBuilder {
   explicit TransactionBuilder(QmisClient* client = nullptr);
 
   TransactionBuilder& AppendIoEntries(QmisClient* external_client, IoEntryVec&& entries);  // client outlives the run
-  TransactionBuilder& SkipDeviceIoEntriesIfPoweredOff();
+  TransactionBuilder& SkipDeviceIoEntriesIfPoweredOff() {
+    return Set(transaction_.skip_device_io_entries_if_powered_off, true);
+  }
 
   // One for each field of the transaction, which says what it means.
-  TransactionBuilder& SetEmitSuccessEventId(std::optional<EventId> id);
-  TransactionBuilder& SetEmitErrorEventId(std::optional<EventId> id);
-  TransactionBuilder& SetRunInEventContext(std::optional<bool> run);
-  TransactionBuilder& SetTriggerEventDeviceId(std::optional<uint32_t> device);
-  TransactionBuilder& SetTriggerEventId(std::optional<EventId> id);
-  TransactionBuilder& SetTriggerEventCounter(std::optional<int64_t> counter);
-  TransactionBuilder& SetLevelTriggered(bool level);
-  TransactionBuilder& SetTriggerAlways(bool always);
-  TransactionBuilder& SetTriggerExpression(std::shared_ptr<const ExpressionNode> root);
-  TransactionBuilder& SetCreateCompletionFence(bool create);
-  TransactionBuilder& SetCompletionFences(absl::flat_hash_set<std::shared_ptr<QmisFence>> fences);
-  TransactionBuilder& SetChaining(bool chaining);
-  TransactionBuilder& SetTriggerDelay(Duration delay);
-  TransactionBuilder& SetName(std::string name);
-  TransactionBuilder& SetDebugPrefix(std::string prefix);  // of every line of DebugString
+  TransactionBuilder& SetEmitSuccessEventId(std::optional<EventId> id) {
+    return Set(transaction_.emit_success_event_id, id);
+  }
+  TransactionBuilder& SetEmitErrorEventId(std::optional<EventId> id) {
+    return Set(transaction_.emit_error_event_id, id);
+  }
+  TransactionBuilder& SetRunInEventContext(std::optional<bool> run) {
+    return Set(transaction_.run_in_event_context, run);
+  }
+  TransactionBuilder& SetTriggerEventDeviceId(std::optional<uint32_t> device) {
+    return Set(transaction_.trigger_event_device_id, device);
+  }
+  TransactionBuilder& SetTriggerEventId(std::optional<EventId> id) { return Set(transaction_.trigger_event_id, id); }
+  TransactionBuilder& SetTriggerEventCounter(std::optional<int64_t> counter) {
+    return Set(transaction_.trigger_event_counter, counter);
+  }
+  TransactionBuilder& SetLevelTriggered(bool level) { return Set(transaction_.level_triggered, level); }
+  TransactionBuilder& SetTriggerAlways(bool always) { return Set(transaction_.trigger_always, always); }
+  TransactionBuilder& SetTriggerExpression(std::shared_ptr<const ExpressionNode> root) {
+    return Set(transaction_.trigger_expression, std::move(root));
+  }
+  TransactionBuilder& SetCreateCompletionFence(bool create) {
+    return Set(transaction_.create_completion_fence, create);
+  }
+  TransactionBuilder& SetCompletionFences(absl::flat_hash_set<std::shared_ptr<QmisFence>> fences) {
+    return Set(transaction_.completion_fences, std::move(fences));
+  }
+  TransactionBuilder& SetChaining(bool chaining) { return Set(transaction_.chaining, chaining); }
+  TransactionBuilder& SetTriggerDelay(Duration delay) { return Set(transaction_.trigger_delay, delay); }
+  TransactionBuilder& SetName(std::string name) { return Set(transaction_.name, std::move(name)); }
+
+  // Of every line of DebugString.
+  TransactionBuilder& SetDebugPrefix(std::string prefix) { return Set(debug_prefix_, std::move(prefix)); }
 
   // Success leaves the builder without entries, failure leaves it as it was.
   StatusOr<Transaction> Build();
@@ -63,6 +84,12 @@ class TransactionBuilder : public IoEntryBuilder {
   std::string DebugString() const;
 
  private:
+  template <typename T>
+  TransactionBuilder& Set(T& field, std::type_identity_t<T> value) {
+    field = std::move(value);
+    return *this;
+  }
+
   Status Check() const;
   Status CheckClientIoEntries() const;
   Status CheckOutputSignal() const;
