@@ -1,5 +1,4 @@
-// How to see whether a peripheral answers, and what came of it. A product lists the probes with its sensor modules.
-
+// How to see whether a device answers, and what came of it. Sensor descriptions list such probes for their peripherals.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +10,8 @@
 namespace rezaz {
 
 struct ProbeSpec {
-  std::string device_name;
-  Duration settle_delay;  // from power-up to the first read
+  std::string device_name;  // the node's path
+  Duration settle_delay;    // from power-up to the first read
   uint32_t register_address = 0;
   std::optional<uint64_t> expected_value;  // none: any answer will do
 };
