@@ -1,0 +1,34 @@
+// Which internal cameras stand for a physical camera in a session, per stream. The multi-camera controller fills it;
+// the session manager and the coordinator ask it.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "absl/container/flat_hash_map.h"
+#include "absl/container/flat_hash_set.h"
+#include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/status/status.h"
+
+namespace rezaz {
+
+// Thread-safe.
+class InternalCameraMapper {
+ public:
+  void Add(const CameraId& physical_camera_id, int32_t stream_id, const CameraId& internal_camera_id);
+
+  // Without a stream, any one stream answers. NotFound: callers go on with the camera that they have.
+  StatusOr<CameraId> InternalToPhysicalCameraId(const CameraId& internal_camera_id,
+                                                std::optional<int32_t> stream_id) const;
+  StatusOr<absl::flat_hash_set<CameraId>> PhysicalToInternalCameraIds(const CameraId& physical_camera_id,
+                                                                      std::optional<int32_t> stream_id) const;
+
+ private:
+  mutable std::mutex mutex_;  // guards internal_cameras_
+  absl::flat_hash_map<std::pair<CameraId, int32_t>, absl::flat_hash_set<CameraId>> internal_cameras_;
+};
+using InternalCameraIdMap = InternalCameraMapper;
+
+}  // namespace rezaz
