@@ -1,0 +1,63 @@
+// Plays the phone's camera framework: loads the camera library, then lists its cameras or takes pictures.
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "host/camera_service.h"
+#include "host/console.h"
+#include "host/device_root.h"
+#include "host/options.h"
+#include "host/picture_taker.h"
+#include "platform/android/log.h"
+#include "platform/android/properties.h"
+
+namespace host {
+namespace {
+
+// The platform ends the process on a wrong argument; here that is a wrong command line like any other.
+void TakeProperties(int& argc, char** argv) {
+  const auto logger = android::base::SetLogger([](auto...) {});
+  const auto aborter = android::base::SetAborter([](const char* message) { std::_Exit(FailUsage(message)); });
+  platform::InitProperties(argc, argv);
+  android::base::SetAborter(aborter);
+  android::base::SetLogger(logger);
+}
+
+int ListCameras(const CameraService& service) {
+  int status = service.camera_ids().empty() ? Fail("there are no cameras") : kExitSuccess;
+  for (const uint32_t id : service.camera_ids()) {
+    std::string error;
+    if (const std::unique_ptr<Camera> camera = service.GetCamera(id, &error)) {
+      fmt::print("{}", camera->Describe());
+    } else {
+      status = Fail(error);
+    }
+  }
+  return status;
+}
+
+int Main(int argc, char** argv) {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  CatchInterrupts();
+  TakeProperties(argc, argv);
+  std::string error;
+  const std::optional<Options> options = ParseOptions(std::vector<std::string>(argv + 1, argv + argc), &error);
+  if (!options) return FailUsage(error);
+  if (options->help) {
+    fmt::print("{}", kUsage);
+    return kExitSuccess;
+  }
+
+  android::base::SetMinimumLogSeverity(options->verbose ? android::base::INFO : android::base::WARNING);
+  if (!SetUpDeviceRoot(options->root, &error)) return Fail(error);
+  const std::unique_ptr<CameraService> service = CameraService::Start(options->library, &error);
+  if (service == nullptr) return Fail(error);
+  return options->camera ? TakePictures(*service, *options) : ListCameras(*service);
+}
+
+}  // namespace
+}  // namespace host
+
+int main(int argc, char** argv) { return host::Main(argc, argv); }

@@ -1,0 +1,60 @@
+#include "host/console.h"
+
+#include <fmt/format.h>
+#include <signal.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+namespace host {
+namespace {
+
+std::mutex handler_mutex;  // guards current_handler, also while it runs
+std::function<void()> current_handler;
+
+[[noreturn]] void WaitForInterrupts(sigset_t signals) {
+  while (true) {
+    int number = 0;
+    sigwait(&signals, &number);
+    std::lock_guard lock(handler_mutex);
+    if (!current_handler) std::_Exit(Fail("interrupted"));
+    std::exchange(current_handler, nullptr)();
+  }
+}
+
+}  // namespace
+
+int Fail(std::string_view message) {
+  fmt::print(stderr, "camera_host: {}\n", message);
+  return kExitFailure;
+}
+
+int FailUsage(std::string_view message) {
+  Fail(message);
+  fmt::print(stderr, "Try 'camera_host --help'.\n");
+  return kExitUsage;
+}
+
+void CatchInterrupts() {
+  signal(SIGXFSZ, SIG_IGN);  // a file over the size limit is then an error of its write, like a full disk
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  sigaddset(&signals, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  std::thread(WaitForInterrupts, signals).detach();
+}
+
+InterruptHandler::InterruptHandler(std::function<void()> handler) {
+  std::lock_guard lock(handler_mutex);
+  current_handler = std::move(handler);
+}
+
+InterruptHandler::~InterruptHandler() {
+  std::lock_guard lock(handler_mutex);
+  current_handler = nullptr;
+}
+
+}  // namespace host

@@ -1,0 +1,36 @@
+#include "host/device_root.h"
+
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "platform/android/properties.h"
+#include "platform/android/sysfs.h"
+
+namespace host {
+namespace {
+
+constexpr char kRootProperty[] = "ro.vendor.camera.root";
+
+}  // namespace
+
+std::filesystem::path ProgramDirectory() {
+  std::error_code ignored;
+  return std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path();
+}
+
+bool SetUpDeviceRoot(std::filesystem::path root, std::string* error) {
+  if (root.empty()) root = android::base::GetProperty(kRootProperty, ProgramDirectory() / "camera_root");
+  std::error_code failure;
+  root = std::filesystem::absolute(root, failure);
+  if (!failure) std::filesystem::create_directories(root / "data/vendor/camera", failure);
+  if (failure || !platform::CreateSysfsNodes(root)) {
+    *error = fmt::format("cannot write {}: {}", root.string(), failure ? failure.message() : std::strerror(errno));
+    return false;
+  }
+  platform::ForceProperty(kRootProperty, root);
+  return true;
+}
+
+}  // namespace host

@@ -1,0 +1,128 @@
+#include "host/options.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+namespace host {
+
+const char kUsage[] = R"(Usage: camera_host [OPTION]...
+List the cameras, or take pictures with one of them.
+
+  -c, --camera=ID          take pictures with camera ID; without it, list the cameras
+  -s, --stream=FORMAT[:WIDTHxHEIGHT]
+                           add an output: jpeg, yuv, p010, raw10, raw12 or raw16, at its
+                           largest size unless given; may be repeated (default: jpeg)
+  -n, --frames=N           take N pictures (default: 1)
+      --skip=N             let N frames pass first, so that exposure settles (default: 0)
+      --zsl                afterwards make one more JPEG from the frames just taken;
+                           needs a yuv stream
+  -o, --output=DIR         write the images to DIR (default: the current directory)
+      --set=TAG=VALUE[,VALUE]...
+                           request setting, such as android.control.zoomRatio=2; may be repeated
+      --property=NAME=VALUE, --property-file=FILE, --persist-file=FILE
+                           system properties, set before the library starts
+      --root=DIR           directory that stands for / in the library's own file names
+                           (default: camera_root beside this program)
+      --library=FILE       camera library (default: librezaz_hwl.so)
+  -v, --verbose            show the library's informational log, not only warnings and errors
+  -h, --help               show this help
+)";
+
+namespace {
+
+constexpr uint32_t kLargestNumber = 1'000'000'000;  // two of them still add up to a frame number
+
+bool ParseNumber(std::string_view text, uint32_t least, uint32_t& number) {
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+  return error == std::errc() && end == text.end() && number >= least && number <= kLargestNumber;
+}
+
+bool ParseStream(std::string_view text, StreamOption& stream) {
+  const size_t colon = text.find(':');
+  stream.format = FindStreamFormat(text.substr(0, colon));
+  if (stream.format == nullptr || colon == text.npos) return stream.format != nullptr;
+  const std::string_view size = text.substr(colon + 1);
+  const size_t cross = size.find('x');
+  stream.size.emplace();
+  return cross != size.npos && ParseNumber(size.substr(0, cross), 1, stream.size->width) &&
+         ParseNumber(size.substr(cross + 1), 1, stream.size->height);
+}
+
+bool ParsePath(std::string_view text, std::string& path) { return !(path = text).empty(); }
+
+struct OptionRule {
+  std::string_view name;
+  char letter;                // 0: none
+  std::string_view expected;  // empty: takes no value
+  bool needs_camera;
+  bool (*apply)(std::string_view value, Options& options);
+};
+
+constexpr OptionRule kRules[] = {
+    {"camera", 'c', "a camera's number", false,
+     [](auto v, Options& o) { return ParseNumber(v, 0, o.camera.emplace()); }},
+    {"stream", 's', "jpeg, yuv, p010, raw10, raw12 or raw16, perhaps with :WIDTHxHEIGHT", true,
+     [](auto v, Options& o) { return ParseStream(v, o.streams.emplace_back()); }},
+    {"frames", 'n', "a number from 1 on", true, [](auto v, Options& o) { return ParseNumber(v, 1, o.frames); }},
+    {"skip", 0, "a number", true, [](auto v, Options& o) { return ParseNumber(v, 0, o.skip); }},
+    {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
+    {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},
+    {"set", 0, "TAG=VALUE", true, [](auto v, Options& o) { return o.settings.emplace_back(v).find('=') != v.npos; }},
+    {"root", 0, "a directory", false, [](auto v, Options& o) { return ParsePath(v, o.root); }},
+    {"library", 0, "a file", false, [](auto v, Options& o) { return ParsePath(v, o.library); }},
+    {"verbose", 'v', "", false, [](auto, Options& o) { return o.verbose = true; }},
+    {"help", 'h', "", false, [](auto, Options& o) { return o.help = true; }},
+};
+
+struct Argument {
+  const OptionRule* rule = nullptr;
+  std::optional<std::string_view> value = std::nullopt;
+};
+
+// "--name", "--name=value", "-l" or "-lvalue".
+Argument Recognise(std::string_view text) {
+  for (const OptionRule& rule : kRules) {
+    if (rule.letter != 0 && text.size() >= 2 && text[0] == '-' && text[1] == rule.letter) {
+      return text.size() == 2 ? Argument{&rule} : Argument{&rule, text.substr(2)};
+    }
+    const size_t equals = text.find('=');
+    if (text.starts_with("--") && text.substr(0, equals).substr(2) == rule.name) {
+      return equals == text.npos ? Argument{&rule} : Argument{&rule, text.substr(equals + 1)};
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::optional<Options> ParseOptions(std::span<const std::string> arguments, std::string* error) {
+  const auto refuse = [&](std::string message) {
+    *error = std::move(message);
+    return std::nullopt;
+  };
+  Options options;
+  const OptionRule* needs_camera = nullptr;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    auto [rule, value] = Recognise(arguments[i]);
+    if (rule == nullptr) return refuse(fmt::format("unknown option '{}'", arguments[i]));
+    if (rule->expected.empty() && value) return refuse(fmt::format("--{} takes no value", rule->name));
+    if (!rule->expected.empty() && !value) {
+      if (++i == arguments.size()) return refuse(fmt::format("--{} needs {}", rule->name, rule->expected));
+      value = arguments[i];
+    }
+    if (!rule->apply(value.value_or(""), options)) {
+      return refuse(fmt::format("--{} needs {}, not '{}'", rule->name, rule->expected, *value));
+    }
+    if (rule->needs_camera) needs_camera = rule;
+  }
+  if (options.help) return options;
+  if (needs_camera != nullptr && !options.camera) return refuse(fmt::format("--{} needs --camera", needs_camera->name));
+  if (options.streams.empty()) options.streams.push_back({kJpeg});
+  if (options.zsl && std::ranges::count(options.streams, kYuv, &StreamOption::format) == 0) {
+    return refuse("--zsl needs a yuv stream");
+  }
+  return options;
+}
+
+}  // namespace host

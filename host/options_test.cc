@@ -1,0 +1,51 @@
+#include "host/options.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "absl/strings/str_split.h"
+
+namespace host {
+namespace {
+
+std::optional<Options> Parse(const std::string& line, std::string* error) {
+  return ParseOptions(std::vector<std::string>(absl::StrSplit(line, ' ')), error);
+}
+
+TEST(ParseOptions, TakesLongAndShortFormsWithAndWithoutASpace) {
+  std::string error;
+  const auto options =
+      Parse("-c1 --stream yuv:640x480 -s raw10 --frames=3 --skip=2 --zsl --set=a=b -o pictures", &error);
+  ASSERT_TRUE(options) << error;
+  EXPECT_EQ(std::tuple(options->camera, options->frames, options->skip, options->output),
+            std::tuple(1, 3, 2, "pictures"));
+  ASSERT_EQ(options->streams.size(), 2);
+  EXPECT_EQ(options->streams[0].size, Size({640, 480}));
+  EXPECT_EQ(options->streams[1].format->name, "raw10");
+  EXPECT_THAT(options->settings, testing::ElementsAre("a=b"));
+}
+
+TEST(ParseOptions, SaysWhatIsWrong) {
+  for (const auto& [line, message] : {
+           std::pair{"--cam=0", "unknown option '--cam=0'"},
+           {"picture.jpg", "unknown option 'picture.jpg'"},
+           {"--camera", "--camera needs a camera's number"},
+           {"--camera=-1", "not '-1'"},
+           {"-c0 --frames=0", "--frames needs a number from 1 on, not '0'"},
+           {"-c0 --skip=4294967295", "not '4294967295'"},
+           {"-c0 --stream=png", "not 'png'"},
+           {"-c0 --stream=yuv:640", "not 'yuv:640'"},
+           {"-c0 --stream=yuv:640x480x", "not 'yuv:640x480x'"},
+           {"-c0 --set=android.control.aeLock", "--set needs TAG=VALUE"},
+           {"-c0 --zsl", "--zsl needs a yuv stream"},
+           {"--verbose=1", "--verbose takes no value"},
+           {"--frames=2", "--frames needs --camera"},
+       }) {
+    std::string error;
+    EXPECT_FALSE(Parse(line, &error)) << line;
+    EXPECT_THAT(error, testing::HasSubstr(message)) << line;
+  }
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,222 @@
+#include "host/picture_taker.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "host/console.h"
+#include "host/frame_collector.h"
+#include "host/image_file.h"
+#include "host/request_settings.h"
+#include "host/zsl_snapshot.h"
+
+namespace host {
+namespace {
+
+using android::OK;
+
+constexpr std::chrono::seconds kPatience(10);
+constexpr size_t kZslFrames = 3;
+
+struct Output {
+  const StreamFormat* format;
+  std::string name;  // "yuv", for the second stream of that format "yuv2"
+  hal::Stream stream;
+  hal::HalStream hal_stream = {};
+};
+
+// One thread submits requests, which may block; the caller's writes the frames that come back.
+class PictureTaker {
+ public:
+  PictureTaker(const CameraService& service, const Camera& camera, const Options& options,
+               const hal::HalCameraMetadata& user_settings)
+      : service_(service),
+        camera_(camera),
+        options_(options),
+        user_settings_(user_settings),
+        num_frames_(options.skip + options.frames),
+        collector_(camera.Characteristic<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, 1)) {}
+
+  int Run() {
+    std::string error;
+    if (!ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error)) return Fail(error);
+
+    const InterruptHandler on_interrupt([this] { collector_.Stop("interrupted"); });
+    const std::jthread submitter([this] { SubmitRequests(); });
+    std::vector<Frame> kept;
+    if (WriteFrames(&kept) && options_.zsl) TakeZslPicture(kept);
+    if (const std::optional<std::string> reason = collector_.stop_reason()) {
+      session_->Flush();
+      return Fail(*reason);
+    }
+    return lost_picture_ ? kExitFailure : kExitSuccess;
+  }
+
+ private:
+  bool ChooseOutputs(std::string* error) {
+    for (const StreamOption& option : options_.streams) {
+      const std::optional<hal::Stream> stream = camera_.MakeStream(outputs_.size(), option, error);
+      if (!stream) return false;
+      const auto ordinal = std::ranges::count(outputs_, option.format, &Output::format) + 1;
+      const std::string name(option.format->name);
+      outputs_.push_back({option.format, ordinal == 1 ? name : name + std::to_string(ordinal), *stream});
+    }
+    if (!options_.zsl) return true;
+    const hal::Stream& yuv = ZslSource().stream;
+    zsl_stream_ = camera_.MakeStream(outputs_.size(), {kJpeg, Size{yuv.width, yuv.height}}, error);
+    return zsl_stream_.has_value();
+  }
+
+  const Output& ZslSource() const { return *std::ranges::find(outputs_, kYuv, &Output::format); }
+
+  bool Configure(std::string* error) {
+    const bool has_jpeg = std::ranges::count(outputs_, kJpeg, &Output::format) > 0;
+    settings_ = MakeSettings(has_jpeg ? hal::RequestTemplate::kStillCapture : hal::RequestTemplate::kPreview);
+    hal::StreamConfiguration config = {.session_params = hal::HalCameraMetadata::Clone(settings_.get())};
+    for (const Output& output : outputs_) config.streams.push_back(output.stream);
+
+    *error = fmt::format("camera {} cannot deliver these streams together", camera_.id());
+    if (!camera_.device().IsStreamCombinationSupported(config, /*check_session_settings=*/false)) return false;
+    session_ = camera_.Open([this](auto result) { collector_.AddResult(std::move(result)); },
+                            [this](const auto& message) { collector_.AddMessage(message); });
+    if (session_ == nullptr || settings_ == nullptr) {
+      *error = fmt::format("camera {} did not open; the log above says why", camera_.id());
+      return false;
+    }
+    if (session_->ConfigureStreams(config) != OK) return false;
+
+    max_open_frames_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
+    for (Output& output : outputs_) {
+      output.hal_stream = *std::ranges::find(session_->hal_streams(), output.stream.id, &hal::HalStream::id);
+      max_open_frames_ = std::max<size_t>(1, std::min<size_t>(max_open_frames_, output.hal_stream.max_buffers));
+    }
+    return true;
+  }
+
+  // Null when the camera has no such template.
+  std::unique_ptr<hal::HalCameraMetadata> MakeSettings(hal::RequestTemplate type) const {
+    std::unique_ptr<hal::HalCameraMetadata> settings;
+    if (camera_.device().ConstructDefaultRequestSettings(type, &settings) != OK) return nullptr;
+    return settings->Append(user_settings_.GetRawCameraMetadata()) == OK ? std::move(settings) : nullptr;
+  }
+
+  bool MakeOutputDirectory(std::string* error) const {
+    std::error_code failure;
+    std::filesystem::create_directories(options_.output, failure);
+    if (failure) *error = fmt::format("cannot write {}: {}", options_.output, failure.message());
+    return !failure;
+  }
+
+  void SubmitRequests() {
+    for (uint32_t number = 0; number < num_frames_; ++number) {
+      if (!collector_.Open(number, outputs_.size(), max_open_frames_)) return;
+      hal::CaptureRequest request = {.frame_number = number,
+                                     .settings = std::move(settings_)};  // the first one's hold on
+      for (const Output& output : outputs_) request.output_buffers.push_back({.stream_id = output.stream.id});
+      if (const android::status_t status = session_->ProcessRequest(std::move(request)); status != OK) {
+        return collector_.Stop(
+            fmt::format("frame {}: the camera refused the request: {}", number, android::statusToString(status)));
+      }
+    }
+  }
+
+  // False when stopped. The last frames stay open in `kept` if the snapshot needs them.
+  bool WriteFrames(std::vector<Frame>* kept) {
+    const size_t num_kept = options_.zsl ? std::min(kZslFrames, max_open_frames_) : 0;
+    for (uint32_t number = 0; number < num_frames_; ++number) {
+      std::optional<Frame> frame = Await(number);
+      if (!frame || (number >= options_.skip && !Write(*frame, outputs_))) return false;
+      if (number + num_kept >= num_frames_) {
+        kept->push_back(*std::move(frame));
+        continue;
+      }
+      for (const auto& [stream_id, buffer] : frame->buffers) session_->ReturnBuffer(buffer);
+      collector_.Close(number);
+    }
+    return true;
+  }
+
+  void TakeZslPicture(std::span<const Frame> frames) {
+    if (!collector_.Open(num_frames_, 1, frames.size() + 1)) return;
+    ZslSnapshot snapshot(ZslSource().stream, *zsl_stream_, collector_);
+    hal::CaptureRequest request = {num_frames_, MakeSettings(hal::RequestTemplate::kStillCapture)};
+    if (snapshot.Start(service_.snapshot_blocks()->Create(session_->hwl()), std::move(request), frames) != OK) {
+      Write({.number = num_frames_, .lost = true}, {});
+    } else if (const std::optional<Frame> frame = Await(num_frames_)) {
+      Write(*frame, {{kJpeg, "zsl", *zsl_stream_, snapshot.hal_stream()}});
+    }
+  }
+
+  // Nothing when stopped.
+  std::optional<Frame> Await(uint32_t number) {
+    std::optional<Frame> frame = collector_.Take(number, kPatience);
+    if (frame || collector_.stop_reason()) return frame;
+    Fail(fmt::format("frame {}: no answer from the camera for {} seconds", number, kPatience.count()));
+    // If the flush hangs too, its watchdog reports the graph's state. Destructors would wait for ever.
+    session_->Flush();
+    std::_Exit(kExitFailure);
+  }
+
+  // False, and stopped, when a file cannot be written.
+  bool Write(const Frame& frame, const std::vector<Output>& outputs) {
+    if (frame.lost) {
+      lost_picture_ = true;
+      fmt::print("frame {}: lost\n", frame.number);
+      return true;
+    }
+    std::vector<std::string> parts;
+    if (const auto time = frame.metadata->Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME); !time.empty()) {
+      parts.push_back(fmt::format("{:.1f} ms", time[0] / 1e6));
+    }
+    if (const auto iso = frame.metadata->Get<int32_t>(ANDROID_SENSOR_SENSITIVITY); !iso.empty()) {
+      parts.push_back(fmt::format("ISO {}", iso[0]));
+    }
+    for (const Output& output : outputs) {
+      const std::string file = fmt::format("frame-{:04}-{}.{}", frame.number, output.name, output.format->extension);
+      const std::optional<uint64_t> bytes = WriteFile(file, output, frame.buffers.at(output.stream.id));
+      if (!bytes) return false;
+      lost_picture_ |= *bytes == 0;
+      parts.push_back(*bytes == 0 ? output.name + " lost" : fmt::format("{} ({} bytes)", file, *bytes));
+    }
+    fmt::print("frame {}: {}\n", frame.number, fmt::join(parts, ", "));
+    return true;
+  }
+
+  std::optional<uint64_t> WriteFile(const std::string& file, const Output& output, const hal::StreamBuffer& buffer) {
+    if (buffer.status != hal::BufferStatus::kOk) return 0;
+    std::string error;
+    const std::optional<uint64_t> bytes =
+        WriteImageFile(std::filesystem::path(options_.output) / file, output.stream, output.hal_stream, buffer.buffer,
+                       camera_.Characteristic<int32_t>(ANDROID_SENSOR_INFO_WHITE_LEVEL, 0xFFFF), &error);
+    if (!bytes) collector_.Stop(error);
+    return bytes;
+  }
+
+  const CameraService& service_;
+  const Camera& camera_;
+  const Options& options_;
+  const hal::HalCameraMetadata& user_settings_;
+  const uint32_t num_frames_;
+  std::vector<Output> outputs_;
+  std::optional<hal::Stream> zsl_stream_;
+  std::unique_ptr<hal::HalCameraMetadata> settings_;
+  size_t max_open_frames_ = 1;
+  bool lost_picture_ = false;
+  FrameCollector collector_;
+  std::unique_ptr<hal::CameraSession> session_;  // calls the collector until it is gone
+};
+
+}  // namespace
+
+int TakePictures(const CameraService& service, const Options& options) {
+  std::string error;
+  const std::unique_ptr<hal::HalCameraMetadata> settings = ParseSettings(options.settings, &error);
+  if (settings == nullptr) return FailUsage(error);
+  const std::unique_ptr<Camera> camera = service.GetCamera(*options.camera, &error);
+  return camera == nullptr ? Fail(error) : PictureTaker(service, *camera, options, *settings).Run();
+}
+
+}  // namespace host
