@@ -148,7 +148,11 @@ status_t StandardCaptureSession::ProcessRequests(const std::vector<CaptureReques
   });
 }
 
-status_t StandardCaptureSession::Flush() { return block_->Flush(); }
+status_t StandardCaptureSession::Flush() {
+  const status_t status = block_->Flush();
+  dispatcher_->Drain();
+  return status;
+}
 
 void StandardCaptureSession::NotifyRepeatingRequestEnd(uint32_t frame_number) {
   block_->NotifyRepeatingRequestEnd(frame_number);

@@ -98,13 +98,22 @@ status_t ResultDispatcher::NotifyOverridePendingBuffer(uint32_t frame_number,
   return Update([&] { return sequencer_.AddOverride({frame_number, std::move(stream_groups)}); });
 }
 
+void ResultDispatcher::Drain() {
+  std::unique_lock lock(mutex_);
+  const uint64_t last_round = rounds_begun_ + (sequencer_.HasDeliverable() ? 1 : 0);
+  round_ended_.wait(lock, [&] { return rounds_ended_ >= last_round; });
+}
+
 void ResultDispatcher::Run() {
   while (true) {
     Deliveries deliveries;
     {
       std::unique_lock lock(mutex_);
+      rounds_ended_ = rounds_begun_;
+      round_ended_.notify_all();
       wake_.wait(lock, [this] { return stopping_ || sequencer_.HasDeliverable(); });
       deliveries = sequencer_.TakeDeliverable();
+      ++rounds_begun_;
     }
     if (deliveries.empty()) return;
     Deliver(std::move(deliveries));

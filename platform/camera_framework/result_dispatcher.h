@@ -16,7 +16,7 @@
 namespace android::vorivu_camera_hal {
 
 // `ResultSequencer` describes the order. The callables run on the dispatcher's thread, one at a
-// time and without a lock. All methods are thread-safe and return at once.
+// time and without a lock. All methods are thread-safe, and all but `Drain` return at once.
 class ResultDispatcher {
  public:
   // The batch callables may be empty; with one, whatever becomes deliverable at once goes out as
@@ -44,6 +44,9 @@ class ResultDispatcher {
   status_t AddError(const ErrorMessage& error);
   status_t NotifyOverridePendingBuffer(uint32_t frame_number, std::vector<StreamGroupState> stream_groups);
 
+  // Returns when what is deliverable by now has been delivered; a flush ends with it. Not from a callable.
+  void Drain();
+
  private:
   struct Callbacks {
     ProcessCaptureResultFunc result;
@@ -64,10 +67,13 @@ class ResultDispatcher {
 
   const Callbacks callbacks_;
 
-  std::mutex mutex_;  // guards the sequencer and `stopping_`
+  std::mutex mutex_;  // guards the members from here to the thread
   std::condition_variable wake_;
+  std::condition_variable round_ended_;
   ResultSequencer sequencer_;
   bool stopping_ = false;
+  uint64_t rounds_begun_ = 0;  // a round delivers all that is deliverable when it begins
+  uint64_t rounds_ended_ = 0;
 
   std::thread thread_;
 };
