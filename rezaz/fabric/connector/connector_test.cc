@@ -85,7 +85,8 @@ class RandomSession {
 
   void Flush(int64_t mark) {
     edge_.Flush(mark, /*skip_abort=*/OneIn(2));
-    EXPECT_TRUE(mark < 0 || !edge_.connector().IsWaitingForFrameDone());
+    EXPECT_TRUE(mark < 0 || !edge_.connector().IsWaitingForFrameDone() ||
+                !edge_.connector().GetDebugState().unsignalled_rel_frames.empty());
     // A decimated window lies later than its nominal offset, but never ahead.
     lost_up_to_ = std::max(lost_up_to_, mark + (window_.offset.IsFixed() ? nominal_offset() : 0));
     for (auto& [key, sent] : frames_) sent.may_be_lost |= key.second <= lost_up_to_;

@@ -109,6 +109,7 @@ void SimpleConnector::Reset() {
   next_rel_frame_number_ = windows_consumed_ = 0;
   window_start_ = window_end_ = discard_before_ = standby_frame_number_ = -1;
   last_frame_number_ = -1;
+  awaited_positions_.clear();
   waiting_frame_done_count_ = 0;
   frame_rate_history_.Reset();
   flush_frame_number_.reset();
@@ -127,9 +128,12 @@ void SimpleConnector::PushFrame(const std::shared_ptr<Frame>& frame) {
     if (!started_ || (window_.ignore_first_window && absolute_frame_number < window_.size)) return;
     const int32_t offset = GetCurrentOffset();
     const std::optional<Admission> admission = CheckSequence(*frame, offset);
-    pending = {next_rel_frame_number_, run_, flush_count_};
+    pending = {next_rel_frame_number_, run_};
     if (!admission.has_value() || !Enqueue(frame, *admission, offset, /*done=*/!must_wait)) return;
-    if (must_wait) ++waiting_frame_done_count_;
+    if (must_wait) {
+      awaited_positions_.push_back(pending.position);
+      ++waiting_frame_done_count_;
+    }
     UpdateIsReady();
     NotifyIfNewlyReady();
   }
@@ -205,7 +209,13 @@ void SimpleConnector::SignalObserverIfInputReady(const PendingFrame& pending) {
   UpdateIsReady();
   NotifyIfNewlyReady();
   // Last, so that whoever waits for the graph to be idle sees either this frame or the work that it released.
-  if (pending.flush_count == flush_count_) --waiting_frame_done_count_;
+  StopAwaiting([&](int64_t position) { return position == pending.position; });
+}
+
+void SimpleConnector::StopAwaiting(absl::FunctionRef<bool(int64_t position)> is_over) {
+  awaited_positions_.erase(std::remove_if(awaited_positions_.begin(), awaited_positions_.end(), is_over),
+                           awaited_positions_.end());
+  waiting_frame_done_count_ = static_cast<int32_t>(awaited_positions_.size());
 }
 
 void SimpleConnector::ReplaceByDrop(Entry& entry, const Status* abort_reason) {
@@ -404,7 +414,6 @@ void SimpleConnector::Flush(const FlushMark& mark, bool skip_abort) {
   }
   flush_frame_number_ = mark.frame_number;
   abort_dropped_frames_ = !skip_abort;
-  ++flush_count_;
 
   if (looks_ahead) {
     PushDropFrames(offset);
@@ -414,7 +423,9 @@ void SimpleConnector::Flush(const FlushMark& mark, bool skip_abort) {
     UpdateIsReady();
   }
   NotifyIfNewlyReady();
-  waiting_frame_done_count_ = 0;
+  // Dropped frames may never be signalled. Those that the flush has spared still release a window.
+  StopAwaiting(
+      [this](int64_t position) { return queue_.empty() || position < queue_.front().position || At(position).done; });
 }
 
 void SimpleConnector::OnStandby(int64_t frame_number) {

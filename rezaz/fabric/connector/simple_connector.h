@@ -10,6 +10,7 @@
 #include <string>
 
 #include "absl/container/inlined_vector.h"
+#include "absl/functional/function_ref.h"
 #include "rezaz/fabric/connector/connector.h"
 #include "rezaz/fabric/connector/frame_rate_history.h"
 #include "rezaz/fabric/ports/window_params.h"
@@ -67,7 +68,6 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   struct PendingFrame {
     int64_t position;
     uint32_t run;
-    uint32_t flush_count;
   };
 
   // The frame is done.
@@ -92,6 +92,7 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   // With an `abort_reason` the frame is signalled once the lock is released.
   void ReplaceByDrop(Entry& entry, const Status* abort_reason);
   void LimitNonDrops();
+  void StopAwaiting(absl::FunctionRef<bool(int64_t position)> is_over);
 
   int64_t GetBaseFrameNumber() const { return window_.skip * windows_consumed_; }
   int32_t GetCurrentOffset();
@@ -139,8 +140,8 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   int64_t standby_frame_number_ = -1;          // absolute
   bool abort_dropped_frames_ = true;
   bool positive_offset_flushed_ = false;
-  uint32_t run_ = 0;          // counts resets, after which old listeners mean other frames
-  uint32_t flush_count_ = 0;  // after a flush, old listeners are no longer waited for
+  uint32_t run_ = 0;                                   // counts resets, after which old listeners mean other frames
+  absl::InlinedVector<int64_t, 8> awaited_positions_;  // of the frames that waiting_frame_done_count_ counts
 
   // Frames that left the queue. Signalling and releasing them runs foreign code, so Lock does it after unlocking.
   struct Retired {
