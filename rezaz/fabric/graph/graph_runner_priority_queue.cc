@@ -28,7 +28,9 @@ void GraphRunnerPriorityQueue::Push(NodeInputGroupHolder* holder, std::thread::i
   std::lock_guard lock(mutex_);
   // The wall clock may stand still or jump back; the order of pushes must not.
   last_enqueue_time_ = std::max(Now(), last_enqueue_time_ + Nanoseconds(1));
-  queue_.push_back({holder, run_on_thread, last_enqueue_time_});
+  const Entry entry{holder, run_on_thread, last_enqueue_time_};
+  if (run_on_thread != std::thread::id()) return serialized_.push_back(entry);
+  queue_.push_back(entry);
   std::ranges::push_heap(queue_, std::cref(comparator_));
   work_cv_.notify_one();
 }
@@ -36,13 +38,16 @@ void GraphRunnerPriorityQueue::Push(NodeInputGroupHolder* holder, std::thread::i
 NodeInputGroupHolder* GraphRunnerPriorityQueue::TryPop(const std::optional<ThreadConfig>& pool,
                                                        std::thread::id* run_on_thread) {
   std::lock_guard lock(mutex_);
-  return IsServed(pool) && !queue_.empty() ? PopLocked(run_on_thread) : nullptr;
+  if (!IsServed(pool)) return nullptr;
+  Admit(std::nullopt);
+  return queue_.empty() ? nullptr : PopLocked(run_on_thread);
 }
 
 NodeInputGroupHolder* GraphRunnerPriorityQueue::Pop(const std::optional<ThreadConfig>& pool,
                                                     std::thread::id* run_on_thread) {
   std::unique_lock lock(mutex_);
   if (IsServed(pool)) {
+    Admit(std::this_thread::get_id());
     work_cv_.wait(lock, [this] { return stopped_ || !queue_.empty(); });
   } else {
     stop_cv_.wait(lock, [this] { return stopped_; });
@@ -59,13 +64,14 @@ void GraphRunnerPriorityQueue::Stop() {
 
 void GraphRunnerPriorityQueue::Reset() {
   std::lock_guard lock(mutex_);
+  Admit(std::nullopt);
   CHECK(queue_.empty());
   stopped_ = false;
 }
 
 bool GraphRunnerPriorityQueue::IsEmpty(const std::optional<ThreadConfig>& pool) {
   std::lock_guard lock(mutex_);
-  return !IsServed(pool) || queue_.empty();
+  return !IsServed(pool) || (queue_.empty() && serialized_.empty());
 }
 
 absl::flat_hash_map<ThreadConfig, int32_t> GraphRunnerPriorityQueue::GetThreadConfigurations(
@@ -91,6 +97,16 @@ void GraphRunnerPriorityQueue::DumpScheduling(std::ostream& out, const NodeInput
   out << DescribeThreadConfig(requested.thread_config,
                               " Scheduling requested: { priority: ", ", affinity: ", ", process_group: ")
       << ", push_ mode: " << PushToQueueModeToString(requested.push_mode) << " }\n";
+}
+
+void GraphRunnerPriorityQueue::Admit(std::optional<std::thread::id> worker) {
+  std::erase_if(serialized_, [&](const Entry& entry) {
+    if (worker.has_value() && entry.run_on_thread != *worker) return false;
+    if (!queue_.empty()) work_cv_.notify_one();  // the caller takes one entry itself
+    queue_.push_back(entry);
+    std::ranges::push_heap(queue_, std::cref(comparator_));
+    return true;
+  });
 }
 
 NodeInputGroupHolder* GraphRunnerPriorityQueue::PopLocked(std::thread::id* run_on_thread) {

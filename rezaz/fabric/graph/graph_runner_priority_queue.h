@@ -14,7 +14,8 @@
 namespace rezaz {
 
 // One pool, one heap: the highest priority first, then what has waited longest. The simple alternative to the
-// deferring queue: any worker gets any entry, and the runner puts back what may not run yet.
+// deferring queue. Work that waits behind a worker enters the heap when that one is back in Pop, and any worker may
+// then get it; sooner, the others would only take it out and put it back for as long as it has to wait.
 class GraphRunnerPriorityQueue : public GraphRunnerWorkQueue {
  public:
   struct Entry {
@@ -41,6 +42,8 @@ class GraphRunnerPriorityQueue : public GraphRunnerWorkQueue {
   void SetPerformanceAnalyzer(CpaHandle analyzer) override {}
 
  private:
+  // Under the lock. The first admits what waits behind that worker, or behind any.
+  void Admit(std::optional<std::thread::id> worker);
   NodeInputGroupHolder* PopLocked(std::thread::id* run_on_thread);
 
   const Comparator comparator_;
@@ -48,6 +51,7 @@ class GraphRunnerPriorityQueue : public GraphRunnerWorkQueue {
   std::condition_variable work_cv_;  // for the workers of the pool that is served
   std::condition_variable stop_cv_;  // for those of other pools
   std::vector<Entry> queue_;         // a heap
+  std::vector<Entry> serialized_;
   Time last_enqueue_time_;
   bool stopped_ = false;
 };

@@ -102,6 +102,26 @@ TEST(GraphRunnerTest, FlushDropsWhatWaitsAndSparesLaterFrames) {
   EXPECT_THAT(analyzer.flushes[0].marks, ElementsAre(Pair(3, 1)));
 }
 
+TEST(GraphRunnerTest, StopWaitsForAFrameInWorkThatAFlushHasSpared) {
+  int runs = 0;
+  TestGraph graph;
+  TestSource& source = graph.AddSource("source");
+  graph.Add("sink",
+            {.groups = {{{.size = 2, .offset = -1}}}, .on_process = [&](TestRun&) { return ++runs, OkStatus(); }},
+            source.output());
+  RunnerRig rig(graph);
+  ASSERT_OK(rig.runner().StartGraph());
+  const auto in_work = std::make_shared<SoftwareFence>();
+  source.SendNext(in_work);
+  rig.runner().Flush(FlushIntent::kFlushCurrent);  // the next window needs the frame
+
+  std::future<Status> stopped = std::async(std::launch::async, [&] { return rig.runner().StopGraph(/*flush=*/false); });
+  EXPECT_EQ(stopped.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  in_work->Signal(OkStatus());
+  EXPECT_OK(stopped.get());
+  EXPECT_EQ(runs, 1);
+}
+
 TEST(GraphRunnerTest, StopWaitsForAFrameInWorkAndEndsAlwaysReadyGroups) {
   std::latch spinning(3);
   int delivered = 0;
