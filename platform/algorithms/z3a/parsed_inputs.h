@@ -25,10 +25,10 @@ struct ParsedGridStats {
   Plane<int32_t> gr_sum;
   Plane<int32_t> gb_sum;
   Plane<int32_t> blue_sum;
-  Plane<uint16_t> red_counts;   // pixels in the sums
-  Plane<uint16_t> gr_counts;    // pixels in the sums
-  Plane<uint16_t> gb_counts;    // pixels in the sums
-  Plane<uint16_t> blue_counts;  // pixels in the sums
+  Plane<uint16_t> red_counts;  // pixels in the sums, where dark ones count as the dark threshold
+  Plane<uint16_t> gr_counts;
+  Plane<uint16_t> gb_counts;
+  Plane<uint16_t> blue_counts;
   std::array<Plane<uint32_t>, 4> saturation_sums;
   Plane<uint16_t> red_saturation_counts;
   Plane<uint16_t> gr_saturation_counts;
@@ -70,7 +70,7 @@ static_assert(sizeof(AeStatsWorkRecord) == 1106100);
 struct ParsedMotionStats {
   uint32_t width = 0;
   uint32_t height = 0;
-  std::vector<uint16_t> cells;  // room for 49152, row-major without gaps
+  std::vector<uint16_t> cells;  // row-major without gaps
   rezaz_api::MotionMeteringMetadata metadata;
 };
 
@@ -214,14 +214,15 @@ struct AfAlgoInput {
   std::unique_ptr<ParsedMotionStats> motion;
   std::unique_ptr<CdafCommonRecord> cdaf;
   std::unique_ptr<CdafPrimaryRegion> primary_region;
-  bool flag = false;
-  RectF crop_window;        // sensor-output pixels, as all below
-  RectF final_crop_window;  // sensor-output pixels, as all below
-  std::optional<std::vector<MeteringRegion>> af_regions;
+  bool flag = false;  // the sensor's frame count lags behind the number of the newest frame
+  std::optional<std::vector<MeteringRegion>> af_regions;  // active-array pixels
+  RectF crop_window;                                      // sensor-output pixels, as all below
+  RectF final_crop_window;
   std::optional<MeteringRegion> touch_region;
   std::vector<SaliencyRegion> saliency_regions;
   std::vector<RoiTrackingResult> tracked_regions;
   std::optional<std::vector<AfFaceRoi>> heads;
+  bool face_result_flag = false;  // of the detection that found the heads
   std::optional<std::vector<AfFaceRoi>> cats;
   std::optional<std::vector<AfFaceRoi>> dogs;
   std::optional<std::vector<AfPetBody>> pet_bodies;

@@ -60,6 +60,8 @@ class FaceDetectData : public rezaz::MetadataSource {
   virtual std::vector<DetectedFace>& dog_data() = 0;
   virtual bool GetResultFlag() const = 0;
   virtual std::shared_ptr<rezaz::ShutterNotification> GetShutterNotification() const = 0;
+  // Of the notification's first exposure, in ns; none without a notification, or before it is stamped.
+  virtual std::optional<int64_t> GetStartOfExposure() const = 0;
   virtual rezaz::FenceState WaitForDone(rezaz::Duration timeout) const = 0;
   virtual rezaz::Fence* GetFence() const = 0;
   const std::vector<DetectedFace>& face_data() const { return const_cast<FaceDetectData*>(this)->face_data(); }

@@ -160,13 +160,18 @@ inline constexpr size_t kDarkSums = 24;
 inline constexpr size_t kSaturatedSums = 48;
 }  // namespace pro_ae_cell
 
+inline rezaz_api::RggbRegionStatsV1::Channel DecodeAeChannel(const Z3aaStatsLayout& layout, const uint8_t* cell,
+                                                             size_t k) {
+  return {.sum = LoadStatsValue<uint32_t>(cell, layout.ae_sum[k]),
+          .pixel_count = LoadStatsValue<uint16_t>(cell, layout.ae_pixel_count[k]),
+          .saturated_count = LoadStatsValue<uint16_t>(cell, layout.ae_saturated_count[k]),
+          .dark_count = LoadStatsValue<uint16_t>(cell, layout.ae_dark_count[k])};
+}
+
 inline rezaz_api::RggbRegionStatsV1 DecodeAeCell(const Z3aaStatsLayout& layout, const uint8_t* cell) {
   rezaz_api::RggbRegionStatsV1 stats;
   for (size_t k = 0; k < stats.channels.size(); ++k) {
-    stats.channels[k] = {.sum = LoadStatsValue<uint32_t>(cell, layout.ae_sum[k]),
-                         .pixel_count = LoadStatsValue<uint16_t>(cell, layout.ae_pixel_count[k]),
-                         .saturated_count = LoadStatsValue<uint16_t>(cell, layout.ae_saturated_count[k]),
-                         .dark_count = LoadStatsValue<uint16_t>(cell, layout.ae_dark_count[k])};
+    stats.channels[k] = DecodeAeChannel(layout, cell, k);
     if (!layout.is_pro()) continue;
     stats.extension[2 * k] = LoadStatsValue<uint32_t>(cell, pro_ae_cell::kSaturatedSums + k * sizeof(uint32_t));
     stats.extension[2 * k + 1] = LoadStatsValue<uint32_t>(cell, pro_ae_cell::kDarkSums + k * sizeof(uint32_t));

@@ -1,0 +1,124 @@
+#include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
+
+#include <algorithm>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
+
+namespace rezaz {
+namespace {
+
+using rezaz_api::CommonPixelGridStatistics;
+
+class RuzProAeInputParser final : public RuzAeInputParser {
+ public:
+  explicit RuzProAeInputParser(AeStatsWorkRecord* work_record) : RuzAeInputParser(work_record, kProStatsLayout) {}
+
+ private:
+  Status ParseXyDiffSums(const CommonPixelGridStatistics& stats, std::array<Plane<uint32_t>, 2>& sums) const override {
+    ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
+    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+      const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
+      sums[0][region] = x;
+      sums[1][region] = y;
+    });
+    return OkStatus();
+  }
+};
+
+class RuzProAfInputParser final : public RuzAfInputParser {
+ public:
+  RuzProAfInputParser() : RuzAfInputParser(kProStatsLayout) {}
+
+ private:
+  StatusOr<std::unique_ptr<CdafCommonRecord>> ParseCdafCommonROIStats(
+      const rezaz_api::CdafCommonStatistics& stats, const rezaz_api::CdafMetaDataV1& metadata) const override {
+    auto record = std::make_unique<CdafCommonRecord>();
+    record->kind = stats.GetStatsVersion();
+    ASSIGN_OR_RETURN(record->primary, ParsePrimaryRoi(stats, metadata));
+    return record;
+  }
+
+  Status ParseCdafRoiStats(const rezaz_api::CdafCommonStatistics& stats, int32_t values_per_region,
+                           std::span<CdafRegionValues> regions) const override {
+    constexpr const Z3aaStatsLayout& kLayout = kProStatsLayout;
+    ASSIGN_OR_RETURN(const StatsGridReader reader,
+                     StatsGridReader::Open(stats.GetCdafStatsBuffer(), kLayout.grid_code, kLayout.cdaf_cells,
+                                           kLayout.cdaf_grid_size, regions.size()));
+    reader.ForEachRegion([&](size_t region, const uint8_t* entry) {
+      const auto [values, extended] = DecodeCdafEntry(kLayout, kLayout.cdaf_cells, entry);
+      regions[region].luma = static_cast<float>(*extended[0] + *extended[1]) / std::max(values_per_region, 1);
+      regions[region].bands = {
+          {.horizontal = static_cast<float>(values[0]), .vertical = static_cast<float>(values[2])},
+          {.horizontal = static_cast<float>(values[1]), .vertical = static_cast<float>(values[3])}};
+    });
+    return OkStatus();
+  }
+};
+
+class RuzProAwbInputParser final : public RuzAwbInputParser {
+ public:
+  RuzProAwbInputParser() : RuzAwbInputParser(kProStatsLayout) {}
+
+ private:
+  Status ParseBgStats(const CommonPixelGridStatistics& stats, ParsedAwbSimpleStatistics::Grid& grid) const override {
+    RETURN_IF_ERROR(RuzAwbInputParser::ParseBgStats(stats, grid));
+    if (!stats.HasV2ExtendedData()) return OkStatus();
+
+    ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
+    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+      const rezaz_api::RggbRegionStatsV2Extended extension = DecodeProAwbExtension(cell);
+      StoreSums(extension.dark_sums, region, grid.block_b);
+      StoreSums(extension.saturated_sums, region, grid.block_c);
+      grid.diff_sum_x[region] = static_cast<int32_t>(extension.diff_sums[1]);
+      grid.diff_sum_y[region] = static_cast<int32_t>(extension.diff_sums[0]);
+    });
+    grid.has_block_b = grid.has_block_c = grid.has_block_d = 1;
+    return OkStatus();
+  }
+};
+
+class RuzProAsdInputParser final : public RuzAsdInputParser {
+ public:
+  RuzProAsdInputParser() : RuzAsdInputParser(kProStatsLayout) {}
+
+ private:
+  Status ParseBgGrid(const CommonPixelGridStatistics& stats, AsdGrid& grid, int32_t cell_count) const override {
+    RETURN_IF_ERROR(RuzAsdInputParser::ParseBgGrid(stats, grid, cell_count));
+    if (!stats.HasV2ExtendedData()) return OkStatus();
+
+    ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
+    const float divisor = std::max(cell_count, 1);
+    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+      const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
+      grid.extension[0][region] = x / divisor;
+      grid.extension[1][region] = y / divisor;
+    });
+    grid.has_extension = 1;
+    return OkStatus();
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<AeInputParser> RuzProZ3aParserController::CreateAeInputParser(AeStatsWorkRecord* work_record) const {
+  return std::make_unique<RuzProAeInputParser>(work_record);
+}
+
+std::unique_ptr<AfInputParser> RuzProZ3aParserController::CreateAfInputParser() const {
+  return std::make_unique<RuzProAfInputParser>();
+}
+
+std::unique_ptr<AwbInputParser> RuzProZ3aParserController::CreateAwbInputParser() const {
+  return std::make_unique<RuzProAwbInputParser>();
+}
+
+std::unique_ptr<AsdInputParser> RuzProZ3aParserController::CreateAsdInputParser() const {
+  return std::make_unique<RuzProAsdInputParser>();
+}
+
+std::unique_ptr<FlickerInputParser> RuzProZ3aParserController::CreateFlickerInputParser() const {
+  return std::make_unique<RuzFlickerInputParser>(kProStatsLayout);
+}
+
+}  // namespace rezaz
