@@ -18,13 +18,6 @@ Status metadata_internal::MissingEntryError(uint32_t tag, const CameraMetadata::
                                           camera_metadata_type_names[type], camera_metadata_type_names[expected_type]));
 }
 
-Status metadata_internal::WriteEntry(uint32_t tag, const CameraMetadata::EntryVariant& entry,
-                                     CameraMetadata* metadata) {
-  if (metadata == nullptr) return InvalidArgumentError("metadata is nullptr!");
-  metadata->InsertOrUpdate(tag, entry, GetEntryType(entry));
-  return OkStatus();
-}
-
 Status UpdateMetadata(uint32_t tag, std::string_view text, CameraMetadata* metadata) {
   std::vector<uint8_t> bytes(text.begin(), text.end());
   bytes.push_back(0);

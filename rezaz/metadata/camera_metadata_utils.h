@@ -20,7 +20,6 @@
 namespace rezaz {
 namespace metadata_internal {
 Status MissingEntryError(uint32_t tag, const CameraMetadata::EntryVariant& found, int expected_type);
-Status WriteEntry(uint32_t tag, const CameraMetadata::EntryVariant& entry, CameraMetadata* metadata);
 }  // namespace metadata_internal
 
 // At least one value; InvalidArgument for an absent, empty or differently typed entry. The error carries a text, so on
@@ -30,13 +29,15 @@ StatusOr<CameraMetadata::Entry<T>> GetMetadataEntryValue(uint32_t tag, const Cam
   CameraMetadata::EntryVariant entry = metadata.GetEntry(tag);
   auto* values = std::get_if<CameraMetadata::Entry<T>>(&entry);
   if (values != nullptr && !values->empty()) return std::move(*values);
-  return metadata_internal::MissingEntryError(tag, entry, GetEntryType(CameraMetadata::Entry<T>()));
+  return metadata_internal::MissingEntryError(tag, entry, kMetadataTypeOf<T>);
 }
 
 template <typename T>
   requires(!std::convertible_to<const T&, std::string_view>)
 Status UpdateMetadata(uint32_t tag, const T& value, CameraMetadata* metadata) {
-  return metadata_internal::WriteEntry(tag, MakeEntry(value), metadata);
+  if (metadata == nullptr) return InvalidArgumentError("metadata is nullptr!");
+  metadata->InsertOrUpdate(tag, MakeEntry(value), kNoMetadataType);
+  return OkStatus();
 }
 
 // Writes the text and a zero byte. A serialised message is no text: pass it as a span of bytes.

@@ -1,5 +1,5 @@
 // Reads and sets one tag among 200. The counter "ratio" is the cost over that of the same on a hash map of byte
-// vectors; it should stay below 3.
+// vectors. The aim is 3; the map takes no lock, which every write and the growing store's reads must.
 
 #include <benchmark/benchmark.h>
 

@@ -64,6 +64,10 @@ CameraMetadata::EntryVariant MetadataView::GetEntry(uint32_t tag) const {
   return source_->GetEntry(tag);
 }
 
+size_t MetadataView::CopyInlineValues(uint32_t tag, int type, void* values) const {
+  return access_list_.IsAccessible(tag) ? source_->CopyInlineValues(tag, type, values) : kNotCopied;
+}
+
 int MetadataView::GetTagType(uint32_t tag) const {
   CheckAccess(tag);
   return source_->GetTagType(tag);

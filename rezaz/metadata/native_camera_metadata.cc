@@ -18,6 +18,7 @@ namespace {
 
 using android::OK;
 using EntryVariant = CameraMetadata::EntryVariant;
+using Place = NativeMetadataStorage::Place;
 using SharedStorage = std::shared_ptr<NativeMetadataStorage>;
 
 SharedStorage MakeStorage(camera_metadata_t* buffer) { return std::make_shared<NativeMetadataStorage>(buffer); }
@@ -52,6 +53,17 @@ RawValues ToRawValues(std::monostate) { return {}; }
 template <typename T>
 RawValues ToRawValues(const CameraMetadata::Entry<T>& entry) {
   return {entry.empty() ? nullptr : entry.data(), entry.size()};
+}
+
+// Most entries hold one value, which is not worth the call that a copy of unknown length takes.
+void CopyBytes(void* to, const void* from, size_t size) {
+  if (size == sizeof(int32_t)) {
+    std::memcpy(to, from, sizeof(int32_t));
+  } else if (size == sizeof(uint8_t)) {
+    std::memcpy(to, from, sizeof(uint8_t));
+  } else if (size > 0) {
+    std::memcpy(to, from, size);
+  }
 }
 
 bool LiesInside(const void* data, const camera_metadata_t* buffer) {
@@ -195,14 +207,22 @@ int NativeCameraMetadata::Append(const NativeCameraMetadata& other) {
 }
 
 EntryVariant NativeCameraMetadata::GetEntry(uint32_t tag) const {
-  const std::optional<size_t> index = storage_->Find(tag);
-  if (!index) return {};
-  return ToEntryVariant(storage_->At(*index), storage_);
+  const Place* place = storage_->Find(tag);
+  if (place == nullptr) return {};
+  return ToEntryVariant(storage_->At(place->index), storage_);
+}
+
+size_t NativeCameraMetadata::CopyInlineValues(uint32_t tag, int type, void* values) const {
+  const Place* place = storage_->Find(tag);
+  if (place == nullptr || place->type != type) return 0;
+  if (place->size > kMaxInlineBytes) return kNotCopied;
+  CopyBytes(values, place->values, place->size);
+  return place->count;
 }
 
 int NativeCameraMetadata::GetTagType(uint32_t tag) const { return get_camera_metadata_tag_type(tag); }
 
-bool NativeCameraMetadata::Exists(uint32_t tag) const { return storage_->Find(tag).has_value(); }
+bool NativeCameraMetadata::Exists(uint32_t tag) const { return storage_->Find(tag) != nullptr; }
 
 size_t NativeCameraMetadata::GetEntryCount() const { return get_camera_metadata_entry_count(storage_->metadata()); }
 
@@ -222,9 +242,9 @@ void NativeCameraMetadata::Clear() { storage_ = MakeStorage(nullptr); }
 bool NativeCameraMetadata::Erase(uint32_t tag) {
   const std::lock_guard lock(mutex_);
   CHECK(!finalized_) << "Erase is called after the metadata is finalized, tag: " << MetadataTagToStringSafe(tag);
-  const std::optional<size_t> index = storage_->Find(tag);
-  if (!index) return false;
-  CHECK_EQ(storage_->Delete(*index), OK) << "Unable to erase metadata entry " << PlatformTagText(tag);
+  const Place* place = storage_->Find(tag);
+  if (place == nullptr) return false;
+  CHECK_EQ(storage_->Delete(place->index), OK) << "Unable to erase metadata entry " << PlatformTagText(tag);
   return true;
 }
 
@@ -240,33 +260,44 @@ std::unique_ptr<MetadataIterator> NativeCameraMetadata::Begin() const {
 }
 
 std::unique_ptr<MetadataIterator> NativeCameraMetadata::Find(uint32_t tag) const {
-  return std::make_unique<NativeMetadataIterator>(storage_, storage_->Find(tag).value_or(GetEntryCount()));
+  const Place* place = storage_->Find(tag);
+  return std::make_unique<NativeMetadataIterator>(storage_, place != nullptr ? place->index : GetEntryCount());
 }
 
 InsertOrUpdateResult NativeCameraMetadata::InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) {
   CheckEntryHasType(entry, type);
-  const int tag_type = get_camera_metadata_tag_type(tag);
-  CheckTagHasType(tag, tag_type, GetEntryType(entry));
   const auto [data, count] = std::visit([](const auto& values) { return ToRawValues(values); }, entry);
 
   const std::lock_guard lock(mutex_);
   CHECK(!finalized_) << "InsertOrUpdate is called after the metadata is finalized, tag: "
                      << MetadataTagToStringSafe(tag);
-  if (storage_->metadata() == nullptr) {
-    storage_ = MakeStorage(allocate_camera_metadata(1, calculate_camera_metadata_entry_data_size(tag_type, count)));
+  const Place* place = storage_->Find(tag);
+  if (place == nullptr || place->type != GetEntryType(entry) || place->count != count ||
+      place->size > kMaxInlineBytes) {
+    return WriteThroughPlatform(tag, GetEntryType(entry), data, count);
   }
-  camera_metadata_t* buffer = storage_->metadata();
+  CopyBytes(place->values, data, place->size);
+  return InsertOrUpdateResult::kUpdated;
+}
+
+InsertOrUpdateResult NativeCameraMetadata::WriteThroughPlatform(uint32_t tag, int type, const void* data,
+                                                                size_t count) {
+  CheckTagHasType(tag, get_camera_metadata_tag_type(tag), type);
+  if (storage_->metadata() == nullptr) {
+    storage_ = MakeStorage(allocate_camera_metadata(1, calculate_camera_metadata_entry_data_size(type, count)));
+  }
+  const camera_metadata_t* buffer = storage_->metadata();
   if (LiesInside(data, buffer)) LOG(FATAL) << "Update attempted with data from the same metadata buffer!";
 
-  const std::optional<size_t> index = storage_->Find(tag);
-  if (!index || storage_->At(*index).count < count) CheckRoomForEntry(buffer, !index, tag, tag_type, count);
-  const int result =
-      index ? update_camera_metadata_entry(buffer, *index, data, count, nullptr) : storage_->Add(tag, data, count);
+  const Place* place = storage_->Find(tag);
+  const bool is_new = place == nullptr;
+  if (is_new || place->count < count) CheckRoomForEntry(buffer, is_new, tag, type, count);
+  const int result = is_new ? storage_->Add(tag, data, count) : storage_->Update(place->index, data, count);
   if (result != OK) {
     LOG(FATAL) << "Unable to insert/update metadata entry " << PlatformTagText(tag) << ": " << std::strerror(-result)
                << "(" << result << ")";
   }
-  return index ? InsertOrUpdateResult::kUpdated : InsertOrUpdateResult::kInserted;
+  return is_new ? InsertOrUpdateResult::kInserted : InsertOrUpdateResult::kUpdated;
 }
 
 size_t GetRequiredDataCapacity(const CameraMetadata& metadata) {

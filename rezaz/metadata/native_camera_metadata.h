@@ -59,9 +59,13 @@ class NativeCameraMetadata : public CameraMetadata {
   std::unique_ptr<MetadataIterator> Begin() const override;
   std::unique_ptr<MetadataIterator> Find(uint32_t tag) const override;
   InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override;
+  size_t CopyInlineValues(uint32_t tag, int type, void* values) const override;
 
  private:
   explicit NativeCameraMetadata(std::shared_ptr<NativeMetadataStorage> storage);
+
+  // Every write but that of a few values over as many. mutex_ is held.
+  InsertOrUpdateResult WriteThroughPlatform(uint32_t tag, int type, const void* data, size_t count);
 
   std::shared_ptr<NativeMetadataStorage> storage_;  // never null; shared with iterators and large entries
   std::mutex mutex_;                                // serialises the writers and guards finalized_

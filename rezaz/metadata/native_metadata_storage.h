@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <optional>
 
 #include "absl/container/flat_hash_map.h"
 #include "platform/android/metadata/camera_metadata.h"
@@ -15,22 +14,31 @@ namespace rezaz {
 
 class NativeMetadataStorage {
  public:
+  // Where the first entry of a tag lies.
+  struct Place {
+    uint8_t* values;
+    uint32_t count;
+    uint32_t size;  // of the values, in bytes
+    uint32_t index;
+    uint8_t type;
+  };
+
   // Takes the buffer over, which may be null.
   explicit NativeMetadataStorage(camera_metadata_t* buffer);
 
-  // Entries may be updated through it; all else goes through the functions below, which keep the index.
-  camera_metadata_t* metadata() const { return buffer_.get(); }
+  const camera_metadata_t* metadata() const { return buffer_.get(); }
 
-  // The index of the tag's first entry.
-  std::optional<size_t> Find(uint32_t tag) const {
-    const auto found = indices_.find(tag);
-    return found != indices_.end() ? std::optional<size_t>(found->second) : std::nullopt;
+  // Null when the tag is absent. Good until the next change; the values may be overwritten through it.
+  const Place* Find(uint32_t tag) const {
+    const auto found = places_.find(tag);
+    return found != places_.end() ? &found->second : nullptr;
   }
 
   camera_metadata_ro_entry_t At(size_t index) const;
 
   // These answer the platform's result.
   int Add(uint32_t tag, const void* data, size_t count);
+  int Update(size_t index, const void* data, size_t count);
   int Append(const camera_metadata_t* source);
   int Delete(size_t index);
 
@@ -47,9 +55,10 @@ class NativeMetadataStorage {
   };
 
   void IndexFrom(size_t first);
+  void IndexAgain();
 
   std::unique_ptr<camera_metadata_t, FreeBuffer> buffer_;
-  absl::flat_hash_map<uint32_t, uint32_t> indices_;
+  absl::flat_hash_map<uint32_t, Place> places_;
 };
 
 }  // namespace rezaz

@@ -29,6 +29,11 @@ inline constexpr uint32_t kInvalidMetadataTag = 0xFFFFFFFF;
 // In place of TYPE_BYTE to TYPE_RATIONAL: the type of an unknown tag and of no entry.
 inline constexpr int kNoMetadataType = -1;
 
+// TYPE_BYTE to TYPE_RATIONAL, for the type of a value.
+template <typename T>
+inline constexpr int kMetadataTypeOf = static_cast<int>(
+    std::variant<uint8_t, int32_t, float, int64_t, double, camera_metadata_rational>(std::in_place_type<T>).index());
+
 enum class InsertOrUpdateResult { kInserted = 0, kUpdated = 1 };
 
 class MetadataIterator;
@@ -40,6 +45,8 @@ namespace metadata_internal {
 
 class CameraMetadata {
  public:
+  static constexpr size_t kMaxInlineBytes = 24;
+
   // The values of one entry: immutable, cheap to copy, a contiguous range. A few values lie in the object itself, so
   // data() does not survive it.
   template <typename T>
@@ -47,7 +54,7 @@ class CameraMetadata {
    public:
     using value_type = T;
     using const_iterator = const T*;
-    static constexpr size_t kMaxInlineCount = 24 / sizeof(T);
+    static constexpr size_t kMaxInlineCount = kMaxInlineBytes / sizeof(T);
 
     Entry() = default;
 
@@ -78,6 +85,8 @@ class CameraMetadata {
     }
 
    private:
+    friend class CameraMetadata;
+
     size_t count_ = 0;
     T inline_[kMaxInlineCount] = {};
     std::shared_ptr<const T> shared_;  // the values when they do not fit inline
@@ -106,11 +115,7 @@ class CameraMetadata {
 
   // Empty when the tag is absent or of another type.
   template <typename T>
-  Entry<T> GetEntryData(uint32_t tag) const {
-    EntryVariant entry = GetEntry(tag);
-    auto* values = std::get_if<Entry<T>>(&entry);
-    return values != nullptr ? std::move(*values) : Entry<T>();
-  }
+  Entry<T> GetEntryData(uint32_t tag) const;
 
   // std::monostate when the tag is absent.
   virtual EntryVariant GetEntry(uint32_t tag) const = 0;
@@ -144,6 +149,12 @@ class CameraMetadata {
   // `type` is the one that the caller vouches for, or kNoMetadataType for that of the entry. Fatal for an unknown tag
   // and when the type, the entry and the tag do not agree.
   virtual InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) = 0;
+
+  // The short cut that GetEntryData tries first, since nearly all entries are small: copies the values of an entry of
+  // that type which fit into kMaxInlineBytes and answers their number, or 0 when there is no such tag of that type.
+  // kNotCopied sends the caller to GetEntry.
+  static constexpr size_t kNotCopied = SIZE_MAX;
+  virtual size_t CopyInlineValues(uint32_t tag, int type, void* values) const { return kNotCopied; }
 
   ConstIterator begin() const;
   std::default_sentinel_t end() const { return {}; }
@@ -189,7 +200,19 @@ std::string MetadataToString(const CameraMetadata& metadata, int verbosity = 1, 
 std::string MetadataEnumToString(uint32_t tag, int32_t value);
 
 template <typename T>
-CameraMetadata::Entry<T>::Entry(size_t count, const T* data, std::shared_ptr<const void> owner) : count_(count) {
+inline CameraMetadata::Entry<T> CameraMetadata::GetEntryData(uint32_t tag) const {
+  Entry<T> values;
+  const size_t count = CopyInlineValues(tag, kMetadataTypeOf<T>, values.inline_);
+  if (count != kNotCopied) [[likely]] {
+    values.count_ = count;
+  } else if (EntryVariant entry = GetEntry(tag); auto* found = std::get_if<Entry<T>>(&entry)) {
+    values = std::move(*found);
+  }
+  return values;
+}
+
+template <typename T>
+inline CameraMetadata::Entry<T>::Entry(size_t count, const T* data, std::shared_ptr<const void> owner) : count_(count) {
   if (data == nullptr && count != 0) metadata_internal::FailOnNullData(count);
   if (count == 1) {
     inline_[0] = data[0];  // most entries; spares the call that a copy of unknown length takes

@@ -1,5 +1,6 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 
+#include <cstring>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -17,6 +18,22 @@ EntryVariant CopyValues(std::monostate) { return {}; }
 template <typename T>
 EntryVariant CopyValues(const CameraMetadata::Entry<T>& entry) {
   return EntryVariant(std::in_place_type<CameraMetadata::Entry<T>>, entry.size(), entry.data());
+}
+
+size_t CopyIfInline(std::monostate, void*) { return 0; }
+
+template <typename T>
+size_t CopyIfInline(const CameraMetadata::Entry<T>& entry, void* values) {
+  if (entry.size() > entry.kMaxInlineCount) return CameraMetadata::kNotCopied;
+  std::memcpy(values, entry.data(), CameraMetadata::kMaxInlineBytes);
+  return entry.size();
+}
+
+void Overwrite(std::monostate, EntryVariant&) {}
+
+template <typename T>
+void Overwrite(const CameraMetadata::Entry<T>& entry, EntryVariant& stored) {
+  std::get<CameraMetadata::Entry<T>>(stored) = CameraMetadata::Entry<T>(entry.size(), entry.data());
 }
 
 }  // namespace
@@ -62,6 +79,15 @@ EntryVariant CameraMetadataImplementation::GetEntry(uint32_t tag) const {
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return {};
   return entries_[position->second].entry;
+}
+
+size_t CameraMetadataImplementation::CopyInlineValues(uint32_t tag, int type, void* values) const {
+  const std::lock_guard lock(mutex_);
+  const auto position = positions_.find(tag);
+  if (position == positions_.end()) return 0;
+  const EntryVariant& entry = entries_[position->second].entry;
+  if (GetEntryType(entry) != type) return 0;
+  return std::visit([values](const auto& stored) { return CopyIfInline(stored, values); }, entry);
 }
 
 int CameraMetadataImplementation::GetTagType(uint32_t tag) const {
@@ -127,18 +153,19 @@ std::unique_ptr<MetadataIterator> CameraMetadataImplementation::Find(uint32_t ta
 
 InsertOrUpdateResult CameraMetadataImplementation::InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) {
   CheckEntryHasType(entry, type);
-  CheckTagHasType(tag, GetTagType(tag), GetEntryType(entry));
-  EntryVariant copy = std::visit([](const auto& values) { return CopyValues(values); }, entry);
-
   const std::lock_guard lock(mutex_);
   CHECK(!finalized_) << "InsertOrUpdate is called after the metadata is finalized, tag: "
                      << MetadataTagToStringSafe(tag);
-  const auto [position, is_new] = positions_.try_emplace(tag, entries_.size());
-  if (is_new) {
-    entries_.push_back({tag, std::move(copy)});
+  const auto position = positions_.find(tag);
+  if (position == positions_.end()) {
+    CheckTagHasType(tag, GetTagType(tag), GetEntryType(entry));
+    positions_.emplace(tag, entries_.size());
+    entries_.push_back({tag, std::visit([](const auto& values) { return CopyValues(values); }, entry)});
     return InsertOrUpdateResult::kInserted;
   }
-  entries_[position->second].entry = std::move(copy);
+  EntryVariant& stored = entries_[position->second].entry;
+  if (stored.index() != entry.index()) CheckTagHasType(tag, GetEntryType(stored), GetEntryType(entry));
+  std::visit([&stored](const auto& values) { Overwrite(values, stored); }, entry);
   return InsertOrUpdateResult::kUpdated;
 }
 

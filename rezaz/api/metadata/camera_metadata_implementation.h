@@ -33,6 +33,7 @@ class CameraMetadataImplementation : public CameraMetadata {
   std::unique_ptr<MetadataIterator> Begin() const override;
   std::unique_ptr<MetadataIterator> Find(uint32_t tag) const override;
   InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override;
+  size_t CopyInlineValues(uint32_t tag, int type, void* values) const override;
 
  private:
   class Iterator;

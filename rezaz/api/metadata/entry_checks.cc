@@ -4,13 +4,6 @@
 
 namespace rezaz {
 
-void CheckEntryHasType(const CameraMetadata::EntryVariant& entry, int type) {
-  const int entry_type = GetEntryType(entry);
-  if (entry_type == kNoMetadataType || (type != kNoMetadataType && type != entry_type)) [[unlikely]] {
-    LOG(FATAL) << "Invalid entry variant for the given type";
-  }
-}
-
 void CheckTagHasType(uint32_t tag, int tag_type, int expected_type) {
   CHECK(tag_type != -1) << "Unknown tag " << tag << " (" << MetadataTagToStringSafe(tag) << ")";
   CHECK(tag_type == expected_type) << "Mismatched tag type: tag " << tag << " had type "
