@@ -3,9 +3,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
+
+#include "rezaz/api/status/status.h"
 
 namespace rezaz {
 
@@ -43,5 +46,10 @@ class EnvironmentSensorReader {
   // The newest ones, oldest first.
   virtual std::vector<EnvironmentSensorSample> GetRecentSamples(size_t max_count) = 0;
 };
+
+// Keeps the latest `queue_size` samples. NotFound when the phone has no such sensor, Internal when the service fails.
+StatusOr<std::shared_ptr<EnvironmentSensorReader>> CreateEnvironmentSensorReader(
+    EnvironmentSensorType type, int32_t sampling_period_us, int32_t queue_size,
+    std::optional<MinSchedulerPolicy> min_scheduler_policy = std::nullopt);
 
 }  // namespace rezaz
