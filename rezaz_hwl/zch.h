@@ -1,8 +1,12 @@
 // The short name by which the hardware layer knows the camera framework, and the framework's way to report errors.
 #pragma once
 
+#include <string_view>
+
 #include "platform/android/utils.h"
 #include "platform/camera_framework/hal_types.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/util/source_location.h"
 
 namespace rezaz {
 
@@ -10,5 +14,11 @@ namespace zch = ::android::vorivu_camera_hal;
 
 using ::android::OK;
 using ::android::status_t;
+
+// Logs the reason as an error of the calling line, and gives `status` back.
+inline status_t Refuse(status_t status, std::string_view reason, SourceLocation location = SourceLocation::current()) {
+  android::base::LogMessage(location.file, location.line, android::base::ERROR).stream() << reason;
+  return status;
+}
 
 }  // namespace rezaz

@@ -64,7 +64,7 @@ class CameraDeviceManager {
   virtual std::unique_ptr<CameraDeviceSessionManager> CreateSession(std::function<uint64_t()> device_state_getter,
                                                                     bool is_sole_session) = 0;
 
-  virtual void SubmitExternalTask(ExternalTask task) = 0;
+  virtual void SubmitExternalTask(ExternalTask&& task) = 0;
   virtual bool ReservedQuery() const { return false; }
 };
 

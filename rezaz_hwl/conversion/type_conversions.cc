@@ -128,21 +128,16 @@ status_t LookUp(const std::pair<From, To> (&table)[N], From from, Out* out) {
   return OK;
 }
 
-status_t NullOutput(const char* message) {
-  LOG(ERROR) << message;
-  return -EINVAL;
-}
-
 }  // namespace
 
 status_t ConvertRequestTemplateFromZch(zch::RequestTemplate zch_request_template,
                                        RequestTemplate* rezaz_request_template) {
-  if (rezaz_request_template == nullptr) return NullOutput("rezaz_request_template is nullptr!");
+  if (rezaz_request_template == nullptr) return Refuse(-EINVAL, "rezaz_request_template is nullptr!");
   return LookUp(kRequestTemplates, zch_request_template, rezaz_request_template);
 }
 
 status_t ConvertTorchModeStatusToZch(RezazTorchModeStatus status, zch::TorchModeStatus* hal_torch_mode_status) {
-  if (hal_torch_mode_status == nullptr) return NullOutput("hal_torch_mode_status is nullptr!");
+  if (hal_torch_mode_status == nullptr) return Refuse(-EINVAL, "hal_torch_mode_status is nullptr!");
   return LookUp(kTorchStatuses, status, hal_torch_mode_status);
 }
 
@@ -169,7 +164,7 @@ status_t ConvertPixelFormatToZch(HalPixelFormat format, PixelFormat* zch_format,
 }
 
 status_t ConvertDataSpaceFromZch(Dataspace zch_data_space, DataSpace* rezaz_data_space) {
-  if (rezaz_data_space == nullptr) return NullOutput("rezaz_data_space is nullptr!");
+  if (rezaz_data_space == nullptr) return Refuse(-EINVAL, "rezaz_data_space is nullptr!");
   const auto bits = static_cast<uint32_t>(zch_data_space);
   if ((bits & (kStandard.mask | kTransfer.mask | kRange.mask)) == 0) {
     if (LookUp(kCustomDataSpaces, zch_data_space, rezaz_data_space) == OK ||
@@ -189,7 +184,7 @@ status_t ConvertDataSpaceFromZch(Dataspace zch_data_space, DataSpace* rezaz_data
 }
 
 status_t ConvertDataSpaceToZch(const DataSpace& rezaz_data_space, Dataspace* zch_data_space) {
-  if (zch_data_space == nullptr) return NullOutput("zch_data_space is nullptr!");
+  if (zch_data_space == nullptr) return Refuse(-EINVAL, "zch_data_space is nullptr!");
   if (const auto* custom = std::get_if<CustomDataSpace>(&rezaz_data_space)) {
     const CustomRow* row = std::ranges::find(kCustomDataSpaces, *custom, &CustomRow::second);
     if (row == std::end(kCustomDataSpaces)) {

@@ -50,11 +50,6 @@ MetadataHolder ConvertOrDie(const CameraMetadata& metadata, std::string_view wha
   LOG(FATAL) << operation << ": ConvertMetadataFromRezazToZch() failed!";
 }
 
-status_t Refuse(status_t status, std::string_view reason) {
-  LOG(ERROR) << reason;
-  return status;
-}
-
 }  // namespace
 
 std::unique_ptr<vorivu::camera_common::Profiler> MakeLatencyProfiler(int32_t option) {

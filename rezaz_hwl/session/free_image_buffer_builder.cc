@@ -1,8 +1,7 @@
 #include "rezaz_hwl/session/free_image_buffer_builder.h"
 
-#include <dlfcn.h>
-
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "platform/android/graphics.h"
@@ -10,6 +9,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/memory/graphics_mapper.h"
 #include "rezaz/thread/native_fence.h"
 #include "rezaz_hwl/conversion/type_conversions.h"
 
@@ -34,29 +34,13 @@ struct CompressedPlane {
   int64_t pixel_size;
 };
 
-AIMapper* LoadMapper() {
-  void* library = android_load_sphal_library("mapper.orlex.so", RTLD_NOW);
-  if (library == nullptr) return nullptr;
-  const auto load = reinterpret_cast<decltype(&AIMapper_loadIMapper)>(dlsym(library, "AIMapper_loadIMapper"));
-  AIMapper* mapper = nullptr;
-  if (load != nullptr) load(&mapper);
-  return mapper;
-}
-
-AIMapper* GetMapper() {
-  static AIMapper* const mapper = LoadMapper();
-  if (mapper == nullptr) LOG(INFO) << "Mapper5 unavailable";
-  return mapper;
-}
-
 Status ReadCompressedPlanes(buffer_handle_t handle, FreeImageBuffer* layout) {
-  const AIMapper* mapper = GetMapper();
-  const int32_t size = mapper != nullptr ? mapper->v5.getMetadata(handle, kCompressedLayouts, nullptr, 0) : -1;
-  if (size < 0 || size % sizeof(CompressedPlane) != 0) return InvalidArgumentError("The buffer is not compressed");
-  std::vector<CompressedPlane> planes(size / sizeof(CompressedPlane));
-  if (mapper->v5.getMetadata(handle, kCompressedLayouts, planes.data(), size) != size) {
-    return InvalidArgumentError("Cannot read the buffer's compressed layouts");
+  const std::optional<std::string> compressed_layouts = ReadBufferMetadata(handle, kCompressedLayouts);
+  if (!compressed_layouts.has_value() || compressed_layouts->size() % sizeof(CompressedPlane) != 0) {
+    return InvalidArgumentError("The buffer is not compressed");
   }
+  std::vector<CompressedPlane> planes(compressed_layouts->size() / sizeof(CompressedPlane));
+  compressed_layouts->copy(reinterpret_cast<char*>(planes.data()), compressed_layouts->size());
   for (const CompressedPlane& plane : planes) {
     layout->plane_sizes.push_back(plane.header_size);
     layout->plane_sizes.push_back(plane.pixel_size);
@@ -145,7 +129,7 @@ void FreeImageBufferBuilder::ForgetLayouts() {
 }
 
 void WriteVendorBufferMetadata(buffer_handle_t buffer, int64_t value) {
-  if (const AIMapper* mapper = GetMapper()) mapper->v5.setMetadata(buffer, kBufferValue, &value, sizeof(value));
+  if (const AIMapper* mapper = LoadMapper()) mapper->v5.setMetadata(buffer, kBufferValue, &value, sizeof(value));
 }
 
 }  // namespace rezaz

@@ -143,13 +143,9 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
                                                        uint32_t* pipeline_id) {
   std::lock_guard lock(session_mutex_);
   PerfTrace trace(0, "ConfigurePipeline");
-  if (pipeline_id == nullptr) {
-    LOG(ERROR) << "Pipeline_id is nullptr!";
-    return -EINVAL;
-  }
+  if (pipeline_id == nullptr) return Refuse(-EINVAL, "Pipeline_id is nullptr!");
   if (!HasSoundParameters(request_config) || !HasSoundParameters(overall_config)) {
-    LOG(ERROR) << "The session parameters are broken";
-    return -EINVAL;
+    return Refuse(-EINVAL, "The session parameters are broken");
   }
   const CameraDescription camera =
       DescribeCamera(camera_id_, session_manager_->GetSessionCameraCharacteristics(), *session_manager_);
@@ -242,14 +238,8 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelines() {
 status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
   PerfTrace trace(0, "BuildPipelinesLocked");
   LOG(INFO) << "BuildPipelines entered, camera_id: " << camera_id_;
-  if (pipelines_.empty()) {
-    LOG(ERROR) << "There's no successfully configured pipeline!";
-    return -ENODEV;
-  }
-  if (pipelines_built_) {
-    LOG(ERROR) << "The pipelines has already been built!";
-    return -EEXIST;
-  }
+  if (pipelines_.empty()) return Refuse(-ENODEV, "There's no successfully configured pipeline!");
+  if (pipelines_built_) return Refuse(-EEXIST, "The pipelines has already been built!");
   CameraThermalManager::GetInstance();  // connects now, so that the first request does not wait for it
 
   const Configuration configuration = GetConfiguration();
@@ -299,14 +289,8 @@ status_t CameraDeviceSessionHwlImpl::GetConfiguredHalStream(uint32_t pipeline_id
   PerfTrace trace(0, "GetConfiguredHalStream");
   if (const status_t status = AwaitBuild(); status != OK) return status;
   std::lock_guard lock(session_mutex_);
-  if (hal_streams == nullptr) {
-    LOG(ERROR) << "hal_streams is nullptr!";
-    return -EINVAL;
-  }
-  if (!pipelines_built_) {
-    LOG(ERROR) << "No pipelines are built yet!";
-    return -ENODEV;
-  }
+  if (hal_streams == nullptr) return Refuse(-EINVAL, "hal_streams is nullptr!");
+  if (!pipelines_built_) return Refuse(-ENODEV, "No pipelines are built yet!");
   if (pipeline_id >= pipelines_.size()) {
     LOG(ERROR) << "Couldn't find the built pipeline, ID: " << pipeline_id;
     return -ENOENT;
@@ -328,10 +312,7 @@ status_t CameraDeviceSessionHwlImpl::GetConfiguredHalStream(uint32_t pipeline_id
 status_t CameraDeviceSessionHwlImpl::PreparePipeline(uint32_t pipeline_id) {
   std::lock_guard lock(session_mutex_);
   PerfTrace trace(0, "PreparePipeline");
-  if (!pipelines_built_) {
-    LOG(ERROR) << "Pipelines are not built yet!";
-    return -ENODEV;
-  }
+  if (!pipelines_built_) return Refuse(-ENODEV, "Pipelines are not built yet!");
   if (pipeline_id >= pipelines_.size()) {
     LOG(ERROR) << "pipeline id is invalid! id: " << pipeline_id << ", size: " << pipelines_.size();
     return -EINVAL;

@@ -1,0 +1,39 @@
+#include "platform/camera_framework/zoom_ratio_mapper.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace android::vorivu_camera_hal {
+namespace {
+
+using Values = std::vector<int32_t>;
+
+Values ValuesOf(const HalCameraMetadata& metadata, uint32_t tag) {
+  const auto values = metadata.Get<int32_t>(tag);
+  return {values.begin(), values.end()};
+}
+
+TEST(ZoomRatioMapperTest, AZoomBecomesACropAndTheResultComesBackInTheZoomedView) {
+  const auto characteristics = HalCameraMetadata::Create(0, 0);
+  characteristics->Set<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, Values{0, 0, 4000, 3000});
+  const ZoomRatioMapper mapper(*characteristics, nullptr);
+  const Values regions = {0, 0, 2000, 1500, 7, /* unset: */ 0, 0, 0, 0, 0};
+
+  CaptureRequest request = {.settings = HalCameraMetadata::Create(0, 0)};
+  request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 2.0f);
+  request.settings->Set<int32_t>(ANDROID_CONTROL_AE_REGIONS, regions);
+  mapper.MapRequest(&request);
+  EXPECT_EQ(ValuesOf(*request.settings, ANDROID_SCALER_CROP_REGION), (Values{1000, 750, 2000, 1500}));
+  EXPECT_EQ(ValuesOf(*request.settings, ANDROID_CONTROL_AE_REGIONS), (Values{1000, 750, 2000, 1500, 7, 0, 0, 0, 0, 0}));
+
+  CaptureResult result = {.result_metadata = std::move(request.settings)};
+  result.result_metadata->Set<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES, Values{10, 1000, 2500, 2999});
+  mapper.MapResult(&result);
+  EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_SCALER_CROP_REGION), (Values{0, 0, 4000, 3000}));
+  EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_CONTROL_AE_REGIONS), regions);
+  EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_STATISTICS_FACE_RECTANGLES), (Values{0, 500, 3000, 3000}));
+}
+
+}  // namespace
+}  // namespace android::vorivu_camera_hal
