@@ -87,7 +87,8 @@ class DpmBandwidthControllerV1 : public Controller {
   virtual Status CalculateAndUpdateRequiredClocksBySensor();
   virtual Status UpdateMinimumMifClock();
   Status VoteClock(ClockFamily family, int64_t frequency);
-  void VoteFrontendClock(int64_t required);  // unless it stands already; a refusal is logged
+  void VoteFrontendClock(int64_t required);                // unless it stands already; a refusal is logged
+  bool ChangeVoteFlag(const CameraId& camera, bool flag);  // false: it was that already, or the camera is gone
   bool IsAnySensorStreaming() const;
 
   virtual int32_t GetCsisPixelsPerClock() const { return 4; }

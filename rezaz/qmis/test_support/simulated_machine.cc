@@ -39,6 +39,11 @@ std::unique_ptr<QmisClientWithEventThread> SimulatedMachine::OpenClientWithEvent
   return *QmisClientWithEventThread::Create(OpenDevice(device), "test", std::string(device));
 }
 
+void SimulatedMachine::UseRegisterFile(std::string_view device) const {
+  imaging_driver::DeviceNode& node = machine().node(device);
+  node.SetModel(std::make_unique<imaging_driver::DeviceModel>(node));
+}
+
 uint32_t SimulatedMachine::Register(std::string_view device, int block, uint32_t offset) const {
   return machine().node(device).bank(block).Get(offset);
 }

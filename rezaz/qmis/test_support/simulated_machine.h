@@ -43,6 +43,9 @@ class SimulatedMachine {
   // The watchdog's switch is read now, under the same device name.
   std::unique_ptr<QmisClientWithEventThread> OpenClientWithEventThread(std::string_view device) const;
 
+  // For tests that want a device to keep what is written and do nothing. Before it is used.
+  void UseRegisterFile(std::string_view device) const;
+
   // The hardware's side, past the driver and the model.
   uint32_t Register(std::string_view device, int block, uint32_t offset) const;
   void SetRegister(std::string_view device, int block, uint32_t offset, uint32_t value) const;

@@ -75,6 +75,7 @@ class CmdqBuilder : public RegisterProgramBuilder {
  private:
   CmdqBuilder& WriteMemory(const RegisterDescriptor& reg, const HwBuffer& memory, uint64_t dma_address,
                            const uint32_t* words);
+  void CheckReserved() const;
   void NextHeader();  // seals the current header, unless it is empty, and takes the next
   CmdqHeader& header() { return *header_pool_->GetCpuAddr(header_pool_index_); }
 

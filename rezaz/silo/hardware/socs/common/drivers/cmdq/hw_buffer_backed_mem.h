@@ -13,7 +13,7 @@
 
 namespace rezaz {
 
-// Uncached, except on the chip that cannot read such memory.
+// Uncached, except on chip revision 5.
 AllocationFlags DeviceMemoryFlags();
 
 struct DeviceMemory {

@@ -66,12 +66,9 @@ class VotfC2Serv {
  private:
   Status SubmitCleanup(QmisClient* client, TransactionBuilder& cleanup) const;
 
-  const VotfIp ip_;
+  VotfIpInfo info_;
   const uint8_t block_;
   const ChipRevision chip_revision_;
-  const uint8_t num_write_dma_;
-  const uint8_t num_read_dma_;
-  const uint8_t process_lines_;
 };
 
 }  // namespace rezaz
