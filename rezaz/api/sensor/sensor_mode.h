@@ -79,6 +79,7 @@ struct SensorTransition {
   SensorRegisterSettings settings;
   std::optional<int32_t> source_mode_index;  // into the driver's GetModes()
   std::optional<SensorOutput> output;
+  SensorRegisterSettings post_switch_settings;  // written one frame later
 };
 
 struct SensorVirtualTransitionSetting {

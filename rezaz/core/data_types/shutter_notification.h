@@ -53,6 +53,9 @@ class ShutterNotification : public MetadataSource {
   // Done once the frame is stamped.
   Fence* GetFence() const { return fence_.GetFence(); }
 
+  // When the front end has taken another frame than the one that was aimed at.
+  void SetSensorFrameCount(int64_t sensor_frame_count) { sensor_frame_count_ = sensor_frame_count; }
+
   // These do not wait: Unavailable before the stamp. The starts of exposure also are for three exposures, and for two
   // without readout delays unless the long one comes first.
   StatusOr<int64_t> GetTimestamp() const;
@@ -82,7 +85,7 @@ class ShutterNotification : public MetadataSource {
 
   const uint32_t request_id_;
   const int64_t frame_number_;
-  const int64_t sensor_frame_count_;
+  std::atomic<int64_t> sensor_frame_count_;
   const std::optional<CameraId> camera_id_;
   const ExposureSet<Duration> exposure_set_;
   const SensorFrameTiming timing_;

@@ -13,6 +13,7 @@
 #include "rezaz/api/image/color_filter_arrangement.h"
 #include "rezaz/products/peripheral_prober/probe_spec.h"
 #include "rezaz/qmis/qmis_event.h"
+#include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
 
 namespace rezaz {
 
@@ -64,14 +65,15 @@ struct SensorEvents {
 };
 
 struct SensorDriverOptions : SensorEvents {
-  bool front_end_frame_events1 = false;
-  bool front_end_frame_events2 = false;
+  bool front_end_frame_events1 = false;  // one frame event stands for a whole batch of frames
+  bool front_end_frame_events2 = false;  // the front end sets the frame events for each stream
   bool sensor_ispfe_sync_in_kernel_without_barrier = false;
-  bool idle_detection1 = false;
+  bool idle_detection1 = false;  // the end of a stream is told by the last frame end, not by polling
   bool idle_detection2 = false;
   bool use_isp_timestamp = false;  // start-of-frame events carry the payload of the front end's transaction
   bool enable_async_resume = true;
   bool resume_switch = false;
+  SensorVsyncReaderFactory vsync_reader_factory;  // for modules with a vsync_id
 };
 
 }  // namespace rezaz
