@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "platform/algorithms/z3a/parsed_inputs.h"
 #include "rezaz/api/status/status.h"
@@ -34,6 +35,9 @@ class AfInputParser {
   // Replaces `input.parsed_af` with what the newest frame holds, leaving absent what is missing or unreadable. An input
   // without a frame is fatal.
   Status Parse(AfInput& input_data, const AfConfigData& config) const;
+
+  // For an algorithm that wants the brightness too. InvalidArgument when the hardware's buffer cannot be read.
+  virtual StatusOr<std::vector<uint32_t>> ParseLumaHistogram(const rezaz_api::RgbyHistogram& stats) const = 0;
 
  protected:
   // These fail with InvalidArgument when the hardware's buffer cannot be read. The targets have their sizes.

@@ -1,10 +1,8 @@
 #include "rezaz/utils/three_a/algo_parsers/flicker_input_parser.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/format.h"
+#include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz {
 
@@ -36,8 +34,7 @@ int32_t CountSamplesInTwoFrames(const rezaz_api::SensorPerFrameProperties& prope
   const float skew_ms = ToDoubleMilliseconds(properties.rolling_shutter_skew);
   const float frame_ms = ToDoubleMilliseconds(properties.frame_duration);
   if (skew_ms <= 0) return 0;
-  return static_cast<int32_t>(
-      std::clamp<double>(2 * (frame_ms / skew_ms) * count, 0, std::numeric_limits<int32_t>::max()));
+  return SaturatingCast<int32_t>(2 * (frame_ms / skew_ms) * count);
 }
 
 }  // namespace rezaz

@@ -128,6 +128,14 @@ Status RuzAeInputParser::ParseXyDiffSums(const CommonPixelGridStatistics&, std::
   return OkStatus();
 }
 
+StatusOr<std::vector<uint32_t>> RuzAfInputParser::ParseLumaHistogram(const rezaz_api::RgbyHistogram& stats) const {
+  constexpr size_t kLumaRow = 3;
+  ASSIGN_OR_RETURN(const uint8_t* window, OpenBuffer(stats.GetHistogramStatsBuffer(), kHistogramLayoutCode));
+  std::vector<uint32_t> bins(stats.GetNumLumaBins());
+  CopyValues(window + kHistogramBins.Offset(0, kLumaRow), std::span(bins));
+  return bins;
+}
+
 StatusOr<std::unique_ptr<CdafCommonRecord>> RuzAfInputParser::ParseCdafCommonROIStats(
     const rezaz_api::CdafCommonStatistics& stats, const rezaz_api::CdafMetaDataV1&) const {
   RETURN_IF_ERROR(OpenBuffer(stats.GetCdafStatsBuffer(), layout_.grid_code).status());

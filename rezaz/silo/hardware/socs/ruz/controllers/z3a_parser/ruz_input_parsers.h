@@ -71,6 +71,8 @@ class RuzAfInputParser : public AfInputParser {
  public:
   explicit RuzAfInputParser(const Z3aaStatsLayout& layout = kB0StatsLayout) : layout_(layout) {}
 
+  StatusOr<std::vector<uint32_t>> ParseLumaHistogram(const rezaz_api::RgbyHistogram& stats) const override;
+
  protected:
   StatusOr<std::unique_ptr<CdafCommonRecord>> ParseCdafCommonROIStats(
       const rezaz_api::CdafCommonStatistics& stats, const rezaz_api::CdafMetaDataV1& metadata) const override;

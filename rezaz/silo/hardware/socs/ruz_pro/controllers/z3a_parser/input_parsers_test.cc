@@ -157,6 +157,8 @@ TEST_P(InputParsersTest, ExposureSeesDarkPlainAndSaturatedCells) {
   const ParsedRgbyHistogram::Region& histogram = parsed->single_histogram->regions[0];
   EXPECT_EQ(std::ranges::max_element(histogram.red) - histogram.red.begin(), 2000 / 128);
   EXPECT_EQ(std::ranges::max_element(histogram.luma) - histogram.luma.begin(), 3250 / 128);
+  EXPECT_THAT(controller().CreateAfInputParser()->ParseLumaHistogram(*exposure_->histograms[0]),
+              IsOkAndHolds(histogram.luma));
   EXPECT_EQ(parsed->flicker->samples.at(20), 3250 * kImageSize.width / 2);
   EXPECT_EQ(parsed->flicker->row_count, 400);
   EXPECT_THAT(parsed->motion->cells, ElementsAre(10, 3250, 3250, 3250, 3250, 3250, 3250, 3250, 3250, 3250, 3250, 3250));
