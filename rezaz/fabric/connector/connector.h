@@ -91,7 +91,7 @@ class Connector : public ConnectorConsumerSide, public Printable {
   // The absolute number of the last frame accepted; -1: none.
   virtual int64_t GetLastFrameNumber() const = 0;
 
-  // Whether a frame that was pushed since the last flush has yet to be done, on an input that waits for that.
+  // Whether a frame that no flush has dropped has yet to be done, on an input that waits for that.
   virtual bool IsWaitingForFrameDone() const = 0;
 
  protected:
