@@ -7,11 +7,20 @@
 
 #include "platform/android/properties.h"
 #include "platform/android/sysfs.h"
+#include "platform/imaging_driver/factory_calibration.h"
 
 namespace host {
 namespace {
 
 constexpr char kRootProperty[] = "ro.vendor.camera.root";
+constexpr char kEepromProperty[] = "vendor.camera.sim.eeprom_dir";
+
+// Unless the user brings EEPROMs of their own.
+bool ProvideEeproms(const std::string& directory) {
+  if (!android::base::GetProperty(kEepromProperty, "").empty()) return true;
+  platform::ForceProperty(kEepromProperty, directory);
+  return imaging_driver::ProgramEeproms(directory);
+}
 
 }  // namespace
 
@@ -25,7 +34,7 @@ bool SetUpDeviceRoot(std::filesystem::path root, std::string* error) {
   std::error_code failure;
   root = std::filesystem::absolute(root, failure);
   if (!failure) std::filesystem::create_directories(root / "data/vendor/camera", failure);
-  if (failure || !platform::CreateSysfsNodes(root)) {
+  if (failure || !platform::CreateSysfsNodes(root) || !ProvideEeproms(root / "eeproms")) {
     *error = fmt::format("cannot write {}: {}", root.string(), failure ? failure.message() : std::strerror(errno));
     return false;
   }

@@ -32,10 +32,10 @@ install_packages() {
 set_up() {
   install_packages
   build=$top/build/$1
-  if [[ ! -f $build/build.ninja ]]; then
+  # Ninja keeps its own files up to date, except at first and when a source has been deleted.
+  if ! ninja -C "$build" --quiet build.ninja &>/dev/null; then
     (cd "$top" && cmake --preset "$1" --log-level=WARNING >/dev/null)
   fi
-  ninja -C "$build" --quiet build.ninja >/dev/null
   [[ $1 != default ]] || ln -sfn build/default/compile_commands.json "$top/compile_commands.json"
 }
 
