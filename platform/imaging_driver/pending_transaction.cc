@@ -20,7 +20,7 @@ int PendingTransaction::Load(const qmis_transaction_info& info) {
   }
   skip_powered_off_ = info.skip_if_powered_off != 0;
   event_context_ = info.run_in_event_context != 0 && node_.description().type != DeviceType::kI2c;
-  delay_ = Nanoseconds(info.trigger_delay_ns);
+  delay_ = Nanoseconds(+info.trigger_delay_ns);
   success_event_id_ = info.emit_success_event_id;
   error_event_id_ = info.emit_error_event_id;
 

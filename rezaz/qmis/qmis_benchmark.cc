@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
+#include <sys/eventfd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -47,29 +47,63 @@ void SubmitThousandWrites(benchmark::State& state) {
 }
 BENCHMARK(SubmitThousandWrites);
 
-// From the interrupt to the handler, with the event thread asleep.
+// The time from `wake` until another thread, which was asleep, calls Arrive.
+class WakeTimer {
+ public:
+  void Arrive() {
+    arrived_ns_ = GetCurrentBootTimeNanos();
+    arrived_.Signal(OkStatus());
+  }
+
+  void Run(benchmark::State& state, const auto& wake) {
+    std::vector<double> seconds;
+    for (auto _ : state) {
+      arrived_.ResetFence();
+      SleepFor(Microseconds(500));
+      const int64_t start_ns = GetCurrentBootTimeNanos();
+      wake();
+      arrived_.WaitForDone(InfiniteDuration());
+      state.SetIterationTime(seconds.emplace_back(ToDoubleSeconds(Nanoseconds(arrived_ns_ - start_ns))));
+    }
+    std::ranges::sort(seconds);
+    state.counters["thread_wakes"] = seconds[seconds.size() / 2] / SecondsToWakeThread();
+  }
+
+ private:
+  int64_t arrived_ns_ = 0;
+  SoftwareFence arrived_;
+};
+
 void EventToHandler(benchmark::State& state) {
   const SimulatedMachine simulation;
   const auto client = simulation.OpenClientWithEventThread(kDevice);
   CHECK(client->EventControlSet(client->GetDeviceId(), HwEvent(1), kEventIrqEnable | kEventQueueEnable).ok());
-  std::atomic<int64_t> handled_ns = 0;
+  WakeTimer timer;
   const auto handle = client->AcquireEventThread([&](const QmisEvent&) {
-    handled_ns = GetCurrentBootTimeNanos();
+    timer.Arrive();
     return OkStatus();
   });
-  std::vector<double> seconds;
-  for (auto _ : state) {
-    const int64_t raised_ns = GetCurrentBootTimeNanos();
-    simulation.RaiseInterrupt(kDevice, 1);
-    do {
-      SleepFor(Microseconds(200));
-    } while (handled_ns < raised_ns);
-    state.SetIterationTime(seconds.emplace_back(ToDoubleSeconds(Nanoseconds(handled_ns - raised_ns))));
-  }
-  std::ranges::sort(seconds);
-  state.counters["thread_wakes"] = seconds[seconds.size() / 2] / SecondsToWakeThread();
+  imaging_driver::DeviceNode& hardware = simulation.machine().node(kDevice);
+  timer.Run(state, [&] { hardware.RaiseEvent(1); });
 }
 BENCHMARK(EventToHandler)->UseManualTime()->Iterations(2000);
+
+// The part of that which no client can avoid: a poll that wakes, and one system call that takes the event.
+void BareDescriptorToThread(benchmark::State& state) {
+  const SharedFd fd(eventfd(0, EFD_CLOEXEC));
+  WakeTimer timer;
+  const std::jthread reader([&] {
+    pollfd entry{.fd = fd.get(), .events = POLLIN};
+    for (int64_t i = 0; i < state.max_iterations; ++i) {
+      eventfd_t count = 0;
+      poll(&entry, 1, -1);
+      eventfd_read(fd.get(), &count);
+      timer.Arrive();
+    }
+  });
+  timer.Run(state, [&] { eventfd_write(fd.get(), 1); });
+}
+BENCHMARK(BareDescriptorToThread)->UseManualTime()->Iterations(2000);
 
 }  // namespace
 }  // namespace rezaz
