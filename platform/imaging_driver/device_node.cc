@@ -116,7 +116,9 @@ std::span<std::byte> DeviceNode::Dma(uint64_t address, size_t size) {
   const std::span<std::byte> mapped = memory_.Find(address).bytes;
   if (size <= mapped.size()) return mapped.first(size);
   const qmis_page_fault_payload fault{.address = address + mapped.size(), .flags = 0};
-  machine_.events().Post(qmis_event_id(0, description_.id, QMIS_CODE_PAGE_FAULT), std::as_bytes(std::span(&fault, 1)));
+  Wakeups wakeups;
+  machine_.events().Post(qmis_event_id(0, description_.id, QMIS_CODE_PAGE_FAULT), std::as_bytes(std::span(&fault, 1)),
+                         wakeups);
   return {};
 }
 

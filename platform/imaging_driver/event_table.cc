@@ -1,5 +1,6 @@
 #include "platform/imaging_driver/event_table.h"
 
+#include <poll.h>
 #include <sys/eventfd.h>
 
 #include <algorithm>
@@ -26,7 +27,17 @@ uint64_t ControlOf(const absl::flat_hash_map<uint64_t, uint64_t>& controls, uint
   return found == controls.end() ? 0 : found->second;
 }
 
+// Every queue that fills is owed one wake-up, which may still be on its way when the queue is empty again.
+void TakeWakeup(int client) {
+  pollfd entry{.fd = client, .events = POLLIN};
+  for (eventfd_t ignored = 0; eventfd_read(client, &ignored) != 0 && errno == EAGAIN;) poll(&entry, 1, -1);
+}
+
 }  // namespace
+
+Wakeups::~Wakeups() {
+  for (const int client : clients_) eventfd_write(client, 1);
+}
 
 void EventTable::AddClient(int client, uint32_t device_id) {
   const std::lock_guard lock(mutex_);
@@ -40,6 +51,7 @@ std::vector<uint64_t> EventTable::RemoveClient(int client) {
   for (const auto controls = leaving.controls; const auto& [event_id, control] : controls) {
     SetControl(leaving, event_id, 0, withdrawn);
   }
+  if (!leaving.queue.empty()) TakeWakeup(client);  // its descriptor is about to be closed
   clients_.erase(client);
   return withdrawn;
 }
@@ -96,7 +108,8 @@ bool EventTable::IsQueuedBy(uint32_t device_id, uint64_t event_id) const {
   });
 }
 
-std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<const std::byte> payload) {
+std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<const std::byte> payload,
+                                                Wakeups& wakeups) {
   const std::lock_guard lock(mutex_);
   if (IsHardwareEvent(event_id) && !IsInterruptEnabled(event_id)) return std::nullopt;
   const EventOccurrence occurrence = Count(event_id);
@@ -106,14 +119,15 @@ std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<con
       wanted |= (control->second & QMIS_EVENT_CONTROL_QUEUE) != 0;
       control->second &= ~QMIS_EVENT_CONTROL_IRQ_ONCE;
     }
-    if (wanted) Enqueue(fd, client, {event_id, occurrence, {payload.begin(), payload.end()}});
+    if (wanted) Enqueue(fd, client, {event_id, occurrence, {payload.begin(), payload.end()}}, wakeups);
   }
   return occurrence;
 }
 
 void EventTable::PostTo(int client, uint64_t event_id) {
+  Wakeups wakeups;
   const std::lock_guard lock(mutex_);
-  Enqueue(client, clients_.at(client), {event_id, Count(event_id), {}});
+  Enqueue(client, clients_.at(client), {event_id, Count(event_id), {}}, wakeups);
 }
 
 EventOccurrence EventTable::Count(uint64_t event_id) {
@@ -122,14 +136,14 @@ EventOccurrence EventTable::Count(uint64_t event_id) {
   return latest;
 }
 
-void EventTable::Enqueue(int fd, Client& client, Event event) {
+void EventTable::Enqueue(int fd, Client& client, Event event, Wakeups& wakeups) {
   if (client.queue.size() >= kQueueCapacity) {
     const uint64_t overflow = qmis_event_id(0, client.device_id, QMIS_CODE_QUEUE_OVERFLOW);
     if (client.queue.back().id == overflow) return;
     event = {overflow, Count(overflow), {}};
   }
   client.queue.push_back(std::move(event));
-  if (client.queue.size() == 1) eventfd_write(fd, 1);
+  if (client.queue.size() == 1) wakeups.Add(fd);
 }
 
 EventOccurrence EventTable::Latest(uint64_t event_id) const {
@@ -158,7 +172,7 @@ int EventTable::Dequeue(int client, qmis_cmd_event_dequeue& packet) {
   if (!event.payload.empty() && packet.buffer == 0) return -EFAULT;
   std::ranges::copy(event.payload, qmis_pointer<std::byte>(packet.buffer));
   queue.pop_front();
-  if (eventfd_t ignored = 0; queue.empty()) eventfd_read(client, &ignored);
+  if (queue.empty()) TakeWakeup(client);
   return 0;
 }
 

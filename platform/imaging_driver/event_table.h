@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/container/inlined_vector.h"
 #include "platform/imaging_driver/qmis_uapi.h"
 
 namespace imaging_driver {
@@ -19,6 +20,22 @@ namespace imaging_driver {
 struct EventOccurrence {
   int64_t count = 0;  // this one included
   int64_t time_ns = 0;
+};
+
+// The clients that events were queued for; their descriptors become readable when it ends. End it after the locks that
+// are held, or the woken thread runs straight into them, and do not call the table again before: a dequeue may be
+// waiting for it.
+class Wakeups {
+ public:
+  Wakeups() = default;
+  Wakeups(const Wakeups&) = delete;
+  Wakeups& operator=(const Wakeups&) = delete;
+  ~Wakeups();
+
+  void Add(int client) { clients_.push_back(client); }
+
+ private:
+  absl::InlinedVector<int, 4> clients_;
 };
 
 // Clients are known by their descriptor, an eventfd that is readable exactly while their queue holds something.
@@ -38,7 +55,7 @@ class EventTable {
   bool IsQueuedBy(uint32_t device_id, uint64_t event_id) const;  // by a client of that device
 
   // Counts the event and queues it for those who asked. Nothing for a hardware event whose interrupt is off.
-  std::optional<EventOccurrence> Post(uint64_t event_id, std::span<const std::byte> payload = {});
+  std::optional<EventOccurrence> Post(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups);
   void PostTo(int client, uint64_t event_id);  // whatever its controls
 
   EventOccurrence Latest(uint64_t event_id) const;
@@ -63,7 +80,7 @@ class EventTable {
   bool IsInterruptEnabled(uint64_t event_id) const;
   void SetControl(Client& client, uint64_t event_id, uint64_t control, std::vector<uint64_t>& withdrawn);
   EventOccurrence Count(uint64_t event_id);
-  void Enqueue(int fd, Client& client, Event event);
+  void Enqueue(int fd, Client& client, Event event, Wakeups& wakeups);
 
   mutable std::mutex mutex_;  // guards both maps
   std::map<int, Client> clients_;

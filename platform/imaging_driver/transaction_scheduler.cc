@@ -75,8 +75,9 @@ int TransactionScheduler::Cancel(int client, int64_t id) {
 void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload) {
   DueList due;
   {
+    Wakeups wakeups;
     const std::lock_guard lock(mutex_);
-    const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload);
+    const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups);
     if (!occurrence) return;
     for (const TransactionPtr& transaction : Waiting([&](const auto& t) { return t.WaitsFor(event_id); })) {
       if (transaction->OnEvent(event_id, occurrence->count)) Evaluate(transaction, due);
