@@ -1,0 +1,57 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/android/services/stats.h"
+#include "rezaz/api/controllers/telemetry_controller.h"
+
+namespace rezaz {
+
+// Sends each record as one vendor atom to the platform's statistics service. It connects at the first report, which
+// waits for a service that is declared but not yet running; after a failed connection every report is refused at once.
+class TelemetryControllerImpl : public TelemetryController {
+ public:
+  std::string GetName() const override { return "Telemetry Controller Impl"; }
+
+  Status ConnectStatsService() override;
+  Status ReportCameraSessionStats(const CameraSessionStats& stats) override;
+  Status ReportIspStats(const IspStats& stats) override;
+  Status ReportFmcStats(const FmcStats& stats) override;
+  Status ReportFmcLogicalStats(const FmcLogicalStats& stats) override;
+  Status ReportCameraLatency(CameraLatencyAtom latency) override;
+
+  Status LogSessionInfo(const SessionInfo& info) override;  // fatal without a hal_id
+  Status LogCommandTelemetry(int64_t hal_id, const std::vector<CommandStat>& stats) override;
+  Status LogEventTelemetry(int64_t hal_id, const std::vector<EventStat>& stats) override;
+  Status ReportCommandError(const CommandErrorReport& report) override;
+  Status ReportEventError(const EventErrorReport& report) override;
+
+  Status ReportAfStats(const AlgorithmStatsRecord& stats) override;
+  Status ReportAeStats(const AlgorithmStatsRecord& stats) override;
+  Status ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) override;
+
+  void SetSessionId(uint64_t session_id) override { session_id_ = session_id; }
+  void SetNodeFlag(uint32_t node_flag) override { node_flag_ = node_flag; }
+
+ private:
+  enum class State { kNotConnected, kConnected, kError };
+
+  // The code and the text are those of the answer when the service refuses the atom.
+  Status Report(const aidl::android::frameworks::stats::VendorAtom& atom, std::string_view refusal_text = "",
+                StatusCode refusal_code = StatusCode::kCancelled);
+
+  std::atomic<uint64_t> session_id_ = 0;
+  std::atomic<uint32_t> node_flag_ = 0;
+
+  std::mutex mutex_;  // guards the two below, which no longer change after the first connection
+  State state_ = State::kNotConnected;
+  std::shared_ptr<aidl::android::frameworks::stats::IStats> stats_;
+};
+
+}  // namespace rezaz
