@@ -67,7 +67,8 @@ void ReportSettingsOverride(uint32_t request_id, const CameraMetadata& settings,
   }
 }
 
-std::shared_ptr<const CameraMetadata> MakeRequestTags(const RequestPayload& request, const CameraMetadata& result) {
+std::shared_ptr<const CameraMetadata> MakeRequestTags(const RequestPayload& request, const CameraMetadata& result,
+                                                      bool is_final) {
   static const CameraMetadataImplementation kNoSettings;
   const CameraMetadata& settings = request.request_metadata() != nullptr ? *request.request_metadata() : kNoSettings;
   const auto tags = std::make_shared<CameraMetadataImplementation>(kOwnTags);
@@ -77,7 +78,7 @@ std::shared_ptr<const CameraMetadata> MakeRequestTags(const RequestPayload& requ
     UpdateMetadataOrDie(rezaz_vendor_tags::kMakerNote, std::vector<uint8_t>(note.begin(), note.end()), tags.get());
   }
   ReportSettingsOverride(request.request_id(), settings, result, tags.get());
-  UpdateMetadataOrDie(rezaz_vendor_tags::kIsFinalResult, uint8_t{1}, tags.get());
+  if (is_final) UpdateMetadataOrDie(rezaz_vendor_tags::kIsFinalResult, uint8_t{1}, tags.get());
   return tags;
 }
 
@@ -181,7 +182,7 @@ StatusOr<std::shared_ptr<const CameraMetadata>> MetadataAggregatorNode::Aggregat
   for (auto& source : sources) result->Add(std::move(source), is_user_build_, MergePolicy::kUnique);
   if (mandatory != nullptr) result->Add(mandatory, /*skip_flagged_vendor_tags=*/false, MergePolicy::kKeepExisting);
   if (request != nullptr)
-    result->Add(MakeRequestTags(*request, *result), /*skip_flagged_vendor_tags=*/false, MergePolicy::kUnique);
+    result->Add(MakeRequestTags(*request, *result, is_final), /*skip_flagged_vendor_tags=*/false, MergePolicy::kUnique);
   if (!is_final) {
     for (const uint32_t tag : {ANDROID_CONTROL_AE_REGIONS, ANDROID_CONTROL_AF_REGIONS, ANDROID_CONTROL_AWB_REGIONS})
       result->Erase(tag);

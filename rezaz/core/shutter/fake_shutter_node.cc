@@ -1,6 +1,7 @@
 #include "rezaz/core/shutter/fake_shutter_node.h"
 
 #include <cstdint>
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
 
 #include "rezaz/api/status/status_builder.h"
 
@@ -12,8 +13,9 @@ constexpr int64_t kReadoutDelayNs = 1;
 
 }  // namespace
 
-FakeShutterNode::FakeShutterNode(std::string_view name) : Node(name) {
-  AddInputGroup({&request_}, {&shutter_notification_});
+FakeShutterNode::FakeShutterNode(std::string_view name)
+    : Node(name), no_metadata_(std::make_shared<CameraMetadataImplementation>()) {
+  AddInputGroup({&request_}, {&shutter_notification_, &early_metadata_});
 }
 
 Status FakeShutterNode::ProcessInput(const InputFrameMap& inputs) {
@@ -23,6 +25,7 @@ Status FakeShutterNode::ProcessInput(const InputFrameMap& inputs) {
   const int64_t frame_number = frame->GetAbsoluteFrameNumber();
   if (request == nullptr) {
     shutter_notification_.SendDrop(frame_number);
+    early_metadata_.SendDrop(frame_number);
     return OkStatus();
   }
 
@@ -32,6 +35,7 @@ Status FakeShutterNode::ProcessInput(const InputFrameMap& inputs) {
                                             /*frame_number=*/-1, /*sensor_frame_count=*/-1);
   shutter->SetTimestampsAndSignal(frame_number + kReadoutDelayNs, 0, /*vsync_valid=*/false, 0, 0);
   shutter_notification_.SendPayload(frame_number, shutter);
+  early_metadata_.SendPayload(frame_number, SharedMetadataSource(request->camera_id(), no_metadata_));
   return OkStatus();
 }
 

@@ -11,6 +11,7 @@
 #include "rezaz/fabric/ports/input_port.h"
 #include "rezaz/fabric/ports/output_port.h"
 #include "rezaz/fabric/ports/port_proxy.h"
+#include "rezaz/metadata/shared_metadata_source.h"
 
 namespace rezaz {
 
@@ -25,6 +26,8 @@ class FakeShutterNode : public Node {
 
   InputProxy request() { return {this, &request_}; }
   OutputProxy shutter_notification() { return {this, &shutter_notification_}; }
+  // Empty. A camera that reports its results in two parts needs a first one, and such a graph has no 3A to fill it.
+  OutputProxy early_metadata() { return {this, &early_metadata_}; }
 
   std::string GetClassName() const override { return "FakeShutterNode"; }
   Status ProcessInput(const InputFrameMap& inputs) override;
@@ -32,6 +35,8 @@ class FakeShutterNode : public Node {
  private:
   TypedInputPort<RequestPayload> request_{"request"};
   TypedOutputPort<ShutterNotification> shutter_notification_{"shutter_notification", request_};
+  TypedOutputPort<SharedMetadataSource> early_metadata_{"early_metadata", request_};
+  const std::shared_ptr<const CameraMetadata> no_metadata_;
 };
 
 }  // namespace rezaz

@@ -60,6 +60,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> TestPatternGraph::MakeFactory(const P
   PortProxy::ConnectOrDie(retiming->metadata_response(), aggregator->final_metadata());
   PortProxy::ConnectOrDie({shutter->request(), raw_pattern->input_request()}, retiming->request());
   PortProxy::ConnectOrDie(retiming->GetInputStreamIndex(stream.stream_id), raw_pattern->output_raw());
+  PortProxy::ConnectOrDie(retiming->early_metadata_response(), shutter->early_metadata());
   RETURN_IF_ERROR(graph->Finalize());
   return graph;
 }
