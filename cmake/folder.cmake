@@ -118,6 +118,10 @@ function(_rezaz_program target precompiled uses)
   if(arg_LOADS_LIBRARY)
     rezaz_product_links(uses "" ${uses})
     add_dependencies(${target} camera_library)
+  elseif("platform.android" IN_LIST uses)
+    # The graphics mapper is found by its name, also where the platform is linked into the program.
+    target_link_options(${target} PRIVATE LINKER:--undefined=AIMapper_loadIMapper
+      LINKER:--export-dynamic-symbol=AIMapper_loadIMapper)
   endif()
   target_link_libraries(${target} PRIVATE ${uses} outside_libraries)
   # Compiling need not wait for the libraries that are only linked.
