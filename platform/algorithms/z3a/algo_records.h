@@ -329,7 +329,8 @@ struct AeRequirements {
   MeteringRegion region;  // MakeAeMeteringRegion of it
   bool enable_ois_angle_limit = false;
   bool enable_zova_ae_result = false;
-  std::vector<uint32_t> options;  // passed through from the node's options
+  bool skip_processing_when_strobe_off = false;  // the sensor fires its strobe on every other frame
+  std::vector<uint32_t> options;                 // passed through from the node's options
 };
 
 // Auto-white-balance.
