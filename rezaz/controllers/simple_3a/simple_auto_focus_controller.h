@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "rezaz/api/algo/three_a/af_state_machine.h"
+#include "rezaz/api/algo/three_a/thin_lens.h"
 #include "rezaz/api/controllers/auto_focus_controller.h"
-#include "rezaz/controllers/simple_3a/af_state_machine.h"
 #include "rezaz/controllers/simple_3a/simple_cdaf_algorithm.h"
-#include "rezaz/controllers/simple_3a/thin_lens.h"
 
 namespace rezaz {
 

@@ -7,7 +7,7 @@
 
 namespace rezaz {
 
-// Keeps android.control.afState for SimpleAutoFocusController. An event that the mode and state do not allow is
+// Keeps android.control.afState for a focus algorithm. An event that the mode and state do not allow is
 // NotFound and changes nothing. `focused` chooses between the two outcomes of a transition that can fail.
 // Not thread-safe.
 class AfStateMachine {

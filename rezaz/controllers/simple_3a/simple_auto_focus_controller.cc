@@ -1,0 +1,218 @@
+#include "rezaz/controllers/simple_3a/simple_auto_focus_controller.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/memory/exposure_set.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+
+namespace rezaz {
+namespace {
+
+constexpr uint32_t kFramesPerOverrideRead = 30;
+constexpr int32_t kRecentFocusFrames = 10;
+
+template <typename T>
+std::optional<T> FirstValue(const CameraMetadata& metadata, uint32_t tag) {
+  const auto values = metadata.GetEntryData<T>(tag);
+  return values.empty() ? std::nullopt : std::optional(values[0]);
+}
+
+std::optional<float> AsLensPosition(std::optional<float> value) {
+  if (!value || std::isnan(*value)) return std::nullopt;
+  return std::clamp(*value, kClosestLensPosition, kInfinityLensPosition);
+}
+
+std::optional<float> ReadLensPositionOverride() {
+  const auto value = SystemProperties::GetInstance().GetAs<float>("vendor.camera.debug.af_lens_position_override");
+  return value.ok() ? AsLensPosition(*value) : std::nullopt;
+}
+
+// Null unless the frame has both kinds of contrast statistics.
+const rezaz_api::CdafCommonStatistics* RoiStatsOf(const AfInput& input) {
+  if (input.synchronized_input.empty()) return nullptr;
+  const AfSynchronizedInput* frame = input.synchronized_input.front().input.get();
+  if (frame == nullptr || frame->cdaf_roi_stats == nullptr || frame->cdaf_window_stats == nullptr) return nullptr;
+  return frame->cdaf_roi_stats->GetPrimaryExposure().get();
+}
+
+// One cell, a square-root curve, and band passes for fine and for coarser detail.
+CdafStatsConfigV1 MakeCdafStatsConfig() {
+  constexpr CdafStatsConfigV1::IirFilter kHighBand = {.stage_1 = {0.25F, 0, -0.25F, 0.35F, -0.5F}, .stage_2 = {1}};
+  constexpr CdafStatsConfigV1::IirFilter kMidBand = {.stage_1 = {0.125F, 0, -0.125F, 1.4F, -0.75F}, .stage_2 = {1}};
+  constexpr double kCurveMaximum = 4095;
+
+  CdafStatsConfigV1 config;
+  config.cdaf_flags.gamma_enable = true;
+  config.cdaf_flags.hori_high_iir_enable = true;
+  config.cdaf_flags.hori_mid_iir_enable = true;
+  config.cdaf_filter_config.hori_high = config.cdaf_filter_config.vert_high = kHighBand;
+  config.cdaf_filter_config.hori_mid = config.cdaf_filter_config.vert_mid = kMidBand;
+
+  // The knots lie 16 apart up to 512, and twice as far in each further group of 16.
+  double knot = 0;
+  for (size_t i = 0; i < config.gamma_table.size(); ++i) {
+    config.gamma_table[i] = static_cast<uint16_t>(kCurveMaximum * std::sqrt(knot / (kCurveMaximum + 1)));
+    knot += 8 << std::max<size_t>(i / 16, 1);
+  }
+
+  config.grid_width = config.grid_height = 1;
+  config.cell_width = config.cell_height = 500;
+  config.start_x = 1696;
+  config.start_y = 1272;
+  return config;
+}
+
+}  // namespace
+
+class SimpleAutoFocusController::SimpleAutoFocusContext : public AutoFocusContext {
+ public:
+  explicit SimpleAutoFocusContext(SimpleAutoFocusController& controller) : controller_(controller) {}
+
+  StatusOr<std::vector<AutoFocusResult>> Process(AfInput& input, ResultMetadata response_metadata, GyroContext*,
+                                                 GravityContext*) override {
+    return controller_.Process(input, response_metadata);
+  }
+  void GetFrameDuration(const AfInput&, ResultMetadata, int32_t, Duration*) override {}
+  void CollectInstanceOutputs(ResultMetadata) override {}
+  Status Flush() override {
+    controller_.Reset();
+    return OkStatus();
+  }
+
+ private:
+  SimpleAutoFocusController& controller_;
+};
+
+SimpleAutoFocusController::SimpleAutoFocusController(std::unique_ptr<AfStateMachine> state_machine,
+                                                     std::unique_ptr<SimpleCdafAlgorithm> cdaf_algorithm)
+    : state_machine_(std::move(state_machine)), cdaf_algorithm_(std::move(cdaf_algorithm)) {}
+
+AfCharacteristics SimpleAutoFocusController::GetDefaultStatsConfig(const ModuleSpec&) {
+  return {.modes = {ANDROID_CONTROL_AF_MODE_OFF, ANDROID_CONTROL_AF_MODE_AUTO, ANDROID_CONTROL_AF_MODE_MACRO,
+                    ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO, ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE}};
+}
+
+StatusOr<std::unique_ptr<AutoFocusContext>> SimpleAutoFocusController::ConfigureForSession(
+    const ControllerRequirements&, const AfConfigData&) {
+  return std::make_unique<SimpleAutoFocusContext>(*this);
+}
+
+std::unique_ptr<CdafStatsConfigV1> SimpleAutoFocusController::GetDefaultCdafStatsConfig() {
+  static const CdafStatsConfigV1 kConfig = MakeCdafStatsConfig();
+  return std::make_unique<CdafStatsConfigV1>(kConfig);
+}
+
+StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const AfInput& input,
+                                                                          ResultMetadata response_metadata) {
+  const std::lock_guard lock(mutex_);
+  if (frame_count_++ % kFramesPerOverrideRead == 0) lens_position_override_ = ReadLensPositionOverride();
+
+  if (const std::optional<float> position = AsLensPosition(input.lens_position)) {
+    state_.reported_position = *position;
+  } else {
+    LOG_EVERY_N_SEC(WARNING, 1) << "SimpleAutoFocusController: Missing lens position input.";
+  }
+
+  std::vector<AutoFocusResult> results(1);
+  if (input.settings_view == nullptr) {
+    LOG_EVERY_N_SEC(WARNING, 1)
+        << "SimpleAutoFocusContext: Missing request metadata input. Unable to run focusing algorithm for the frame.";
+    return results;
+  }
+  ReadRequest(*input.settings_view);
+
+  AutoFocusResult& result = results.front();
+  if (state_.control_mode == ANDROID_CONTROL_MODE_OFF || state_.af_mode == ANDROID_CONTROL_AF_MODE_OFF) {
+    if (state_.focus_distance) state_.lens_position = state_.lens.PositionOf(*state_.focus_distance);
+    state_machine_->Reset();
+    result.lens_position = state_.lens_position;
+  } else if (lens_position_override_) {
+    result.lens_position = state_.lens_position = *lens_position_override_;
+  } else if (const rezaz_api::CdafCommonStatistics* stats = RoiStatsOf(input)) {
+    RETURN_IF_ERROR(RunAutoFocus(*stats)) << "SimpleAutoFocusController: Error running auto focus";
+    result.lens_position = state_.lens_position;
+  } else {
+    LOG_EVERY_N_SEC(WARNING, 1)
+        << "SimpleAutoFocusController: Missing synchronized input. Unable to run focusing algorithm for the frame.";
+  }
+
+  result.cdaf_settings = GetDefaultCdafStatsConfig();
+  for (CameraMetadata* response : response_metadata) {
+    if (response != nullptr) WriteResponse(*response);
+  }
+  return results;
+}
+
+void SimpleAutoFocusController::Reset() {
+  const std::lock_guard lock(mutex_);
+  state_ = {};
+  state_machine_->Reset();
+  cdaf_algorithm_->Reset();
+}
+
+void SimpleAutoFocusController::ReadRequest(const CameraMetadata& request) {
+  state_.control_mode = FirstValue<uint8_t>(request, ANDROID_CONTROL_MODE).value_or(state_.control_mode);
+  state_.af_mode = FirstValue<uint8_t>(request, ANDROID_CONTROL_AF_MODE).value_or(state_.af_mode);
+  state_.af_trigger = FirstValue<uint8_t>(request, ANDROID_CONTROL_AF_TRIGGER).value_or(state_.af_trigger);
+  state_.focus_distance = FirstValue<float>(request, ANDROID_LENS_FOCUS_DISTANCE);
+
+  ThinLens lens = state_.lens;
+  lens.focal_length_mm = FirstValue<float>(request, ANDROID_LENS_FOCAL_LENGTH).value_or(lens.focal_length_mm);
+  if (const auto diopters = FirstValue<float>(request, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE); diopters > 0) {
+    lens.min_focus_distance_m = 1 / *diopters;
+  }
+  if (lens.IsValid()) {
+    state_.lens = lens;
+  } else {
+    LOG_EVERY_N_SEC(WARNING, 1) << "Invalid camera specs: focal length " << lens.focal_length_mm
+                                << " mm, minimum focus distance " << lens.min_focus_distance_m << " m";
+  }
+}
+
+Status SimpleAutoFocusController::RunAutoFocus(const rezaz_api::CdafCommonStatistics& stats) {
+  const bool in_focus = cdaf_algorithm_->IsInFocus(stats);
+  const bool focused = in_focus || recent_focus_frames_ > 0;
+  recent_focus_frames_ = in_focus ? kRecentFocusFrames : std::max(recent_focus_frames_ - 1, 0);
+
+  // Applications may send any trigger in any state, a cancel with nothing to cancel above all.
+  if (const Status status = state_machine_->ProcessNewMetadata(state_.af_mode, state_.af_trigger, focused);
+      !status.ok()) {
+    LOG_EVERY_N_SEC(WARNING, 1) << Annotate(status, "State machine error processing new metadata.");
+  }
+
+  const uint8_t af_state = state_machine_->GetAfState();
+  const bool continuous = state_.af_mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO ||
+                          state_.af_mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE;
+  const bool sweep_due = af_state == ANDROID_CONTROL_AF_STATE_INACTIVE ||
+                         (af_state == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED && !focused);
+  if (continuous && sweep_due) {
+    state_.lens_position = cdaf_algorithm_->StartSweep();
+    return Annotate(state_machine_->OnNewSweep(focused), "Error updating state on new sweep.");
+  }
+  if (af_state != ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN && af_state != ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN) {
+    // A sweep that was broken off must not be taken up again: the scene may be another by then.
+    if (!cdaf_algorithm_->IsSweepDone()) cdaf_algorithm_->Reset();
+    return OkStatus();
+  }
+
+  state_.lens_position = cdaf_algorithm_->ProcessFrame(stats, state_.reported_position);
+  if (!cdaf_algorithm_->IsSweepDone()) return OkStatus();
+  recent_focus_frames_ = kRecentFocusFrames;
+  return Annotate(state_machine_->OnSweepDone(/*focused=*/true), "Error updating state after completing sweep.");
+}
+
+void SimpleAutoFocusController::WriteResponse(CameraMetadata& response) const {
+  const float position = lens_position_override_.value_or(state_.reported_position);
+  const uint8_t af_state =
+      lens_position_override_ ? uint8_t{ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED} : state_machine_->GetAfState();
+  UpdateMetadataOrDie(ANDROID_LENS_FOCUS_DISTANCE, state_.lens.FocusDistanceOf(position), &response);
+  UpdateMetadataOrDie(ANDROID_CONTROL_AF_STATE, af_state, &response);
+  UpdateMetadataOrDie(ANDROID_CONTROL_AF_MODE, state_.af_mode, &response);
+}
+
+}  // namespace rezaz
