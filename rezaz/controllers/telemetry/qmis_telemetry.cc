@@ -13,11 +13,8 @@ namespace {
 
 constexpr uint32_t kMaxReportsPerError = 5;
 
-// An event's key is the top of its id, without the bit that tells a transaction's failure from its success.
-constexpr int kEventKeyShift = 48;
-constexpr uint16_t kTransactionFailureBit = 0x4000;
-constexpr uint16_t kTransactionKey = 0x8000;
-constexpr uint16_t kPeriodicIoKey = 0x1000;
+// An event's key is the flags of its id, without the one that tells failure from success.
+constexpr int kEventFlagsShift = 48;
 
 // Answers that are part of the normal conversation with the driver.
 struct ExpectedResult {
@@ -52,7 +49,7 @@ int32_t EventError(const qmis_cmd_event_dequeue& dequeue, uint16_t key) {
   int32_t error = 0;
   if (dequeue.buffer == 0 || std::min(+dequeue.payload_size, +dequeue.buffer_size) < kOffset + sizeof(error)) return 0;
   std::memcpy(&error, reinterpret_cast<const std::byte*>(dequeue.buffer) + kOffset, sizeof(error));
-  return error == -ECANCELED && (key == kTransactionKey || key == kPeriodicIoKey) ? 0 : error;
+  return error == -ECANCELED && (key == QMIS_EVENT_TX || key == QMIS_EVENT_PERIODIC) ? 0 : error;
 }
 
 uint32_t CurrentCameraStage() {
@@ -93,7 +90,7 @@ void QmisTelemetry::HandleCmd(const qmis_cmd_header& command) {
 }
 
 void QmisTelemetry::HandleEvent(const qmis_cmd_event_dequeue& dequeue) {
-  const auto key = static_cast<uint16_t>(dequeue.event_id >> kEventKeyShift & ~kTransactionFailureBit);
+  const auto key = static_cast<uint16_t>((dequeue.event_id >> kEventFlagsShift) & ~QMIS_EVENT_ERROR);
   const int32_t error = EventError(dequeue, key);
   const uint32_t occurrence = Count(events_, key, error);
   if (error == 0 || occurrence > kMaxReportsPerError) return;

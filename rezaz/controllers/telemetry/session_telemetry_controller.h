@@ -1,0 +1,63 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "rezaz/api/controllers/controller.h"
+#include "rezaz/api/controllers/controller_id.h"
+#include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/qmis/device/device_telemetry.h"
+
+namespace rezaz {
+
+// Knows every kernel device, lets each count its commands and events while a session's graph exists, and sends the
+// counts when the session ends. Devices come and go through the device factory, sessions through the session manager.
+// Thread-safe.
+class SessionTelemetryController : public Controller, public DeviceTelemetryController {
+ public:
+  static constexpr ControllerId kControllerId = ControllerId::kSessionTelemetry;
+
+  explicit SessionTelemetryController(std::shared_ptr<TelemetryController> telemetry_controller);
+  std::string GetName() const override { return "SessionTelemetryController"; }
+  // Devices that already have their telemetry keep reporting to the one before.
+  virtual void SetTelemetryController(std::shared_ptr<TelemetryController> telemetry_controller);
+
+  // `node` begins with "/dev/qmis-". A device that comes during a session joins it.
+  Status AddDevice(Device* device, std::string_view node, const TelemetryDeviceId& id) override;
+  // Gives up a running session, whose counts would be incomplete.
+  Status RemoveDevice(Device* device) override;
+
+  virtual void LogSessionInfo(const SessionInfo& info);  // opens the session, in place of a running one
+  virtual void EndSession();                             // does nothing without one
+
+  std::unique_ptr<DeviceTelemetry> CreateDeviceTelemetry(const TelemetryDeviceId& id) override;  // of no session
+  bool HasSession() const override { return has_session_.load(std::memory_order_relaxed); }
+
+ private:
+  struct DeviceEntry {
+    std::string name;
+    TelemetryDeviceId id;
+    Device* device;
+  };
+
+  std::shared_ptr<TelemetryController> telemetry_controller() const;
+  void SetHalId(std::optional<int64_t> hal_id);
+  bool JoinSession(const DeviceEntry& entry);  // true when this replaced the device's telemetry
+
+  // Lock order: mutex_, a device's telemetry lock, controller_mutex_.
+  std::mutex mutex_;  // guards the two below
+  std::vector<DeviceEntry> devices_;
+  std::optional<int64_t> hal_id_;
+  std::atomic<bool> has_session_ = false;  // follows hal_id_
+
+  mutable std::mutex controller_mutex_;  // guards the pointer below
+  std::shared_ptr<TelemetryController> telemetry_controller_;
+};
+
+}  // namespace rezaz
