@@ -12,6 +12,7 @@
 
 #include "rezaz/api/camera/module_spec.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/drivers/sensors/sensor_module_info.h"
 
@@ -29,6 +30,17 @@ struct AddressRange {
 
 inline std::ostream& operator<<(std::ostream& out, const AddressRange& range) {
   return out << "[" << range.first << ", " << range.last << "]";
+}
+
+// Under which a part of that module is opened, and counted in the telemetry.
+inline ModuleDevice MakeDeviceKey(const ModuleSpec& module, ModuleDeviceRole kind) {
+  return {module.position, module.lens_type, kind};
+}
+
+// Whether the camera runs without image sensors and EEPROMs, on the kernel's test device.
+inline bool IsSensorlessMode() {
+  constexpr char kProperty[] = "vendor.camera.debug.sensorless_mode";
+  return GetBoolProperty(kProperty, false) || GetIntProperty(kProperty, 0) != 0;
 }
 
 // A module whose calibration an EEPROM holds.

@@ -1,0 +1,107 @@
+// Makes what every device shares, in steps that the device context of a chip runs in the order in which they stand.
+//
+// A controller joins with one line in the step that has what it needs:
+//   Make<GraphCachedDataController>();
+//   if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
+// One that keeps state for a session also gets a row in device_context_sessions.cc.
+#pragma once
+
+#include <concepts>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/api/sensor/sensor_properties.h"
+#include "rezaz/api/util/containers.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/generic_device_context_options.h"
+#include "rezaz/controllers/scheduling/scheduling_configuration.h"
+
+namespace rezaz {
+
+class CalibrationDataController;
+class Device;
+class ExternalActuatorInterface;
+class MultiSensorController;
+class PowerHalController;
+class TuningController;
+class Z3aParserController;
+
+// After a step has failed the context is good for nothing but to be destroyed.
+class GenericDeviceContext : public DeviceContext {
+ public:
+  GenericDeviceContext();
+  ~GenericDeviceContext() override;
+
+  Status CreateSchedulingControllers(const SchedulingCustomizer& adjust = nullptr);
+
+  // Each of the four algorithms comes from the 3A library or, as options and properties say, is a built-in simple one.
+  Status Create3aControllers(const GenericDeviceContextOptions& options, std::shared_ptr<Z3aParserController> parser);
+
+  // Probes the flash, opens the lens devices and reads the calibration. What cannot be opened or powered is logged and
+  // left out; only an EEPROM that gets no driver or stays powered fails the step.
+  Status CreatePeripheralDevices(const GenericDeviceContextOptions& options);
+
+  // One driver for each module, null for a sensor that is missing.
+  void RegisterSensorStaticInfo(Span<const SensorModuleDescription> identifiers,
+                                Span<const std::unique_ptr<SensorDriver>> sensor_drivers);
+
+  // What belongs to one camera module or to the hardware of the whole device, and the model data.
+  Status CreatePerCameraControllers(const GenericDeviceContextOptions& options,
+                                    std::shared_ptr<MultiSensorController> multi_sensor_controller);
+
+  // The features that run in software.
+  Status CreateCommonSoftwareControllers(
+      const GenericDeviceContextOptions& options, std::shared_ptr<TuningController> tuning_controller,
+      std::shared_ptr<MultiSensorController> detector_source, std::shared_ptr<Controller> optional_controller = nullptr,
+      std::function<void(std::shared_ptr<PowerHalController>)> power_hal_receiver = nullptr);
+
+  std::shared_ptr<TuningController> GetTuningController() const;  // fatal without one
+
+ protected:
+  // Makes a controller and registers it as what its users look up.
+  template <typename Interface, std::derived_from<Interface> Implementation = Interface, typename... Args>
+  std::shared_ptr<Implementation> Make(Args&&... args) {
+    auto controller = std::make_shared<Implementation>(std::forward<Args>(args)...);
+    AddController<Interface>(controller);
+    return controller;
+  }
+
+  // The controller registered before; null when the device has none.
+  template <std::derived_from<Controller> T>
+  std::shared_ptr<T> Find() const {
+    return GetController<T>().value_or(nullptr);
+  }
+
+  // One for each entry of the options; null where none was opened.
+  std::vector<std::unique_ptr<Device>> ois_devices_;
+  std::vector<std::unique_ptr<Device>> actuator_devices_;
+  std::vector<std::unique_ptr<Device>> amberlyn_devices_;
+
+  absl::flat_hash_map<std::string, std::shared_ptr<EepromDriver>> eeprom_drivers_;  // by node; null: not opened
+  absl::flat_hash_map<ModuleSpec, std::shared_ptr<CalibrationDataController>> calibration_controllers_;
+  std::vector<std::unique_ptr<SensorDriver>> sensor_drivers_;
+  absl::flat_hash_map<ModuleSpec, rezaz_api::SensorStaticProperties> sensor_static_info_;
+  std::shared_ptr<ExternalActuatorInterface> external_3a_state_;
+  std::shared_ptr<TuningController> tuning_controller_;
+
+ private:
+  struct Algorithms;  // what the 3A controllers are made of
+
+  void CreateExposureController(const Algorithms& algorithms);
+  void CreateFocusController(const Algorithms& algorithms);
+  void CreateWhiteBalanceController(const Algorithms& algorithms);
+  void CreateSceneDetectionController(const Algorithms& algorithms);
+  void CreateOptional3aControllers(const Algorithms& algorithms);
+
+  Status CreateFlash(const RealDeviceFactory& opener, const FlashEntry& options);
+  Status CreateEepromDrivers(const GenericDeviceContextOptions& options);
+  Status ReadCalibration(const GenericDeviceContextOptions& options);
+  void AddCalibrationControllers(const EepromModuleDescription& entry, bool simulated);
+  Status RegisterCalibration(const ModelSpecificDataController& model_data);
+};
+
+}  // namespace rezaz

@@ -1,0 +1,81 @@
+// The device context of the chip family: adds the image processor's drivers and controllers to the generic ones.
+// A product derives from it and calls the steps in the order in which they stand.
+//
+// The driver of a block joins in CreateBlockDrivers, with a member below, and its controller in CreateControllers.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <ostream>
+#include <vector>
+
+#include "rezaz/controllers/generic_device_context.h"
+#include "rezaz/products/sensor_creation.h"
+
+namespace rezaz {
+
+class DpmBandwidthControllerV1;
+class PowerThrottleController;
+class SlcDriver;
+class VotfDriver;
+
+struct DpmOptions {
+  static constexpr uint32_t kProKind = 1;
+
+  const RealDeviceFactory* device_opener = nullptr;
+  uint32_t kind = 0;
+  bool allow_in_flight_clock_update = false;  // not for the Pro controller
+};
+
+struct BlockDriverOptions : GenericDeviceContextOptions {
+  bool secure_operation = false;  // the product has secure sessions
+  std::vector<SensorModuleDescription> sensor_modules;
+};
+
+struct RuzControllerOptions : GenericDeviceContextOptions {
+  std::vector<SensorModuleDescription> sensor_modules;
+  bool multicam_flag = false;
+  std::optional<int32_t> power_throttle_kind;
+  bool front_end_recovery_enabled = false;
+};
+
+class RuzDeviceContext : public GenericDeviceContext {
+ public:
+  RuzDeviceContext();
+  ~RuzDeviceContext() override;
+
+  Status CreateDpmController(const DpmOptions& options);
+
+  // The customizer, which may be empty, sees what the chip wants and has the last word.
+  Status CreateSchedulingControllers(SchedulingCustomizer customizer);
+
+  // FailedPrecondition when the DSP is wanted on a chip that has none.
+  Status CreateZ3aControllers(GenericDeviceContextOptions options);
+
+  // Of the image processor, then of the peripherals and the sensors. A block that does not open fails the step.
+  Status CreateBlockDrivers(const BlockDriverOptions& options);
+
+  Status CreateControllers(const RuzControllerOptions& options);
+
+  // The end of CreateControllers.
+  Status CreatePostProcessingControllers(const RuzControllerOptions& options,
+                                         std::shared_ptr<MultiSensorController> multi_sensor_controller,
+                                         std::shared_ptr<PowerThrottleController> power_throttle_controller);
+
+  void DumpState(std::ostream& out) const override;
+
+ private:
+  Status CreateSensors(const BlockDriverOptions& options);
+  Status PairSensorsWithCameras(const RuzControllerOptions& options);
+
+  std::shared_ptr<DpmBandwidthControllerV1> dpm_controller_;
+  std::shared_ptr<SlcDriver> slc_driver_;
+  std::unique_ptr<VotfDriver> votf_driver_;
+  SensorDrivers camera_sensors_;
+};
+
+// The receiver's events for the sensor on that CSI port, 0 to 7.
+SensorEvents GetSensorEvents(uint32_t csi_port);
+
+}  // namespace rezaz
