@@ -7,6 +7,7 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/utils/experiment_flag.h"
+#include "rezaz/utils/profiling/lite/camera_performance_analyzer_lite.h"
 
 namespace rezaz {
 
@@ -29,8 +30,11 @@ std::unique_ptr<CameraPerformanceAnalyzer> CameraPerformanceAnalyzer::Create(con
                                                                              const GraphConfiguration& configuration,
                                                                              uint64_t session_id) {
   const PerfTrace trace(0, "CameraPerformanceAnalyzer::Create");
-  if (SelectPerformanceAnalyzer() != PerformanceAnalyzerKind::kNoOp) {
-    LOG(WARNING) << "[CPA] This build has no recording analyzer; session " << session_id << " is not profiled.";
+  switch (SelectPerformanceAnalyzer()) {
+    case PerformanceAnalyzerKind::kFull:
+    case PerformanceAnalyzerKind::kLite:
+      return std::make_unique<CameraPerformanceAnalyzerLite>(graph, configuration, session_id);
+    case PerformanceAnalyzerKind::kNoOp: break;
   }
   return std::make_unique<NoOpPerformanceAnalyzer>();
 }
