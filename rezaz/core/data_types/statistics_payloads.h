@@ -1,4 +1,5 @@
-// The payloads in which the front end sends statistics that it has for each exposure of a frame.
+// The payloads in which the front end sends statistics that it has for each exposure of a frame, and those that travel
+// with them.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,8 @@
 #include "rezaz/api/statistics/cdaf_statistics.h"
 #include "rezaz/api/statistics/exposure_statistics.h"
 #include "rezaz/api/statistics/stats_config.h"
+#include "rezaz/api/thread/fence.h"
+#include "rezaz/api/tuning/tuning_block.h"
 
 namespace rezaz {
 
@@ -20,6 +23,14 @@ using GaussianPyramidSet = ExposureSet<std::shared_ptr<ImagePyramid>>;
 using MultiPlanarImagePyramidSet = ExposureSet<std::shared_ptr<MultiPlanarImagePyramid>>;  // done when it is sent
 using PdafStatsSet = ExposureSet<std::shared_ptr<PdafStats>>;
 using CdafWindowStatsSet = ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>;
+
+// The dynamic-range statistics of one exposure, for an HDR merge. The graph only waits for them and hands them on: what
+// they hold is between the controllers that make and use them. On their own they travel as drops only.
+class DrcStats : public FencedObject {};
+using DrcStatsSet = ExposureSet<std::shared_ptr<DrcStats>>;
+
+// The lens-shading tuning that is computed from the statistics of a frame, whole or factored: a block "LscTuning".
+using DavadLscTuning = TuningBlock;
 
 // The contrast in the region of interest, with the configuration that it was measured under.
 struct CdafRoiStatsSet {

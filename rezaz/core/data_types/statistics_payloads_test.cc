@@ -3,6 +3,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/fabric/frame/payload_frame.h"
+#include "rezaz/fabric/test_support/manual_graph.h"
 
 namespace rezaz {
 namespace {
@@ -60,6 +61,37 @@ TEST(StatisticsPayloadsTest, RegionContrastIsDoneWithItsSet) {
       std::make_shared<CdafWindowStatsSet>(ExposureMode::kSingleExposure, std::make_unique<SoftwareFence>());
   EXPECT_FALSE(FrameOf(CdafRoiStatsSet{nullptr, set})->IsDone());
   EXPECT_TRUE(FrameOf(CdafRoiStatsSet())->IsDone());
+}
+
+TEST(StatisticsPayloadsTest, DynamicRangeStatisticsAreAwaitedAndTheirDropIsThatOfTheSet) {
+  struct Measuring : DrcStats {
+    Fence* GetFence() const override { return fence.GetFence(); }
+    SoftwareFence fence;
+  };
+  const auto stats = std::make_shared<Measuring>();
+  const auto frame = FrameOf(DrcStatsSet({ExposureMode::kDualExposure, {nullptr, stats}}));
+  EXPECT_FALSE(frame->IsDone());
+  stats->fence.Signal(OkStatus());
+  EXPECT_TRUE(frame->IsDone());
+
+  const DropPayloadFrame<DrcStats> drop(nullptr, 0);
+  EXPECT_TRUE(drop.IsDone());
+  EXPECT_THAT(drop.GetPayload<DrcStatsSet>(), StatusIs(StatusCode::kFailedPrecondition, "This Frame is a drop"));
+}
+
+TEST(StatisticsPayloadsTest, LensShadingTuningTravelsAsTheConstantBlockThatItIs) {
+  struct Block : TuningBlock {
+    std::string_view GetTypeName() const override { return "zeruzeve.LscTuning"; }
+    std::unique_ptr<TuningBlock> Clone() const override { return std::make_unique<Block>(); }
+  };
+  ManualGraph graph;
+  const auto source = graph.Add<SourceNode<DavadLscTuning>>("davad");
+  const auto sink = graph.AddSink(source->output());
+  graph.StartAll();
+  const std::shared_ptr<const TuningBlock> block = std::make_shared<Block>();
+  source->port.SendPayload(0, block);
+  graph.RunUntilIdle();
+  EXPECT_THAT(sink->frames.at(0)->GetPayload<DavadLscTuning>(), IsOkAndHolds(block.get()));
 }
 
 }  // namespace

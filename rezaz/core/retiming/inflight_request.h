@@ -85,6 +85,7 @@ class InflightRequest {
 
   // From now on shutter and metadata go out as errors. Images that the graph still fills do not.
   void MarkFlushed() { flushed_ = true; }
+  bool flushed() const { return flushed_; }
 
   bool HasResponsesBeingSent() const;
   bool IsComplete() const;

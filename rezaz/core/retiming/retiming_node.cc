@@ -159,8 +159,8 @@ std::pair<int64_t, uint32_t> RetimingNode::FlushCurrentRequests() {
   while (!new_request_queue_.empty()) {
     DispatchQueuedRequest({.accepted_reason = AcceptedReason::kFlushOccurred}, /*drop=*/false);
   }
-  std::lock_guard lock(mutex_);
   flushing_ = true;
+  std::lock_guard lock(mutex_);
   for (InflightRequest& request : current_requests_) request.MarkFlushed();
   if (current_requests_.empty()) return {next_frame_number_ - 1, last_framework_request_id_};
   return {current_requests_.front().frame_number(), current_requests_.front().request().request_id()};
@@ -170,11 +170,19 @@ Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
   const PerfTrace trace(0, "RetimingNode::WaitFlushedRequestsDone");
   CheckCamera(camera);
   std::optional<ResponseRateWindow::Report> report;
-  {
-    std::unique_lock lock(mutex_);
-    requests_retired_.wait(lock, [&] { return current_requests_.empty(); });
-    flushing_ = false;
-    report = response_rate_.Close(GetCurrentBootTimeNanos());
+  for (bool drained = false; !drained;) {
+    {
+      std::unique_lock lock(mutex_);
+      requests_retired_.wait(lock, [&] { return current_requests_.empty(); });
+    }
+    // Requests that are entering as drops right now belong to the flush too.
+    std::lock_guard dispatch_lock(dispatch_mutex_);
+    std::lock_guard lock(mutex_);
+    drained = current_requests_.empty();
+    if (drained) {
+      flushing_ = false;
+      report = response_rate_.Close(GetCurrentBootTimeNanos());
+    }
   }
   const PowerMode mode = power_mode_;
   if (report.has_value() && mode != PowerMode::kUndefined && mode != PowerMode::kStandby) {
@@ -194,7 +202,6 @@ Status RetimingNode::StopImpl() {
     images_.responses.clear();
     inflight_frame_count_ = 0;
     inflight_count_by_stream_.clear();
-    flushing_ = false;
     response_rate_ = {};
   }
   if (request_translator_ != nullptr) {
@@ -202,6 +209,7 @@ Status RetimingNode::StopImpl() {
       request_translator_->EraseRequest(request_output_.GetTimeDomain(), request.frame_number());
     }
   }
+  flushing_ = false;
   next_frame_number_ = 0;
   last_framework_request_id_ = UINT32_MAX;
   thermal_severity_ = ThrottlingSeverity::kNone;

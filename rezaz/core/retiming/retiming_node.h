@@ -195,6 +195,7 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   ThrottlingSeverity thermal_severity_ = ThrottlingSeverity::kNone;
   std::atomic<PowerMode> power_mode_ = PowerMode::kUndefined;  // read without the lock
   int32_t fps_decimation_factor_ = 1;
+  bool flushing_ = false;
   StreamSummary last_streams_;
 
   // Guards the rest. Neither session nor graph is called under it, so the watchdog can always have it.
@@ -203,7 +204,6 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   std::deque<InflightRequest> current_requests_;  // oldest first
   uint32_t inflight_frame_count_ = 0;             // requests whose shutter has not come back
   absl::flat_hash_map<int32_t, uint32_t> inflight_count_by_stream_;
-  bool flushing_ = false;
   ResponseRateWindow response_rate_;
   DeliveryQueue<ShutterResponse> shutters_;
   DeliveryQueue<MetadataResponse> metadata_;

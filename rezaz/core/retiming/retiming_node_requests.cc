@@ -104,11 +104,7 @@ Status RetimingNode::InjectRequest(std::vector<GraphRequestParam> params) {
     new_request_queue_.push_back(&queued);
     has_queued_requests_ = true;
 
-    const bool flushing = [&] {
-      std::lock_guard lock(mutex_);
-      return flushing_;
-    }();
-    if (flushing) {
+    if (flushing_) {
       DispatchQueuedRequest({.accepted_reason = AcceptedReason::kFlushOccurred}, /*drop=*/true);
     } else {
       TryInjectNextRequest({.accepted_reason = AcceptedReason::kReceivedRequest});

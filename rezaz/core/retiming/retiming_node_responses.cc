@@ -70,14 +70,14 @@ InflightRequest* RetimingNode::FindRequest(int64_t frame_number) {
 }
 
 Status RetimingNode::AcceptShutter(const Frame& frame) {
-  std::optional<ShutterInfo> shutter;
-  if (frame.IsUsable()) {
-    ASSIGN_OR_RETURN(shutter, ReadShutter(frame));
-  }
   {
     std::lock_guard lock(mutex_);
     InflightRequest* const request = FindRequest(frame.GetAbsoluteFrameNumber());
     if (request == nullptr) return OkStatus();
+    std::optional<ShutterInfo> shutter;
+    if (frame.IsUsable() && !request->flushed()) {  // no other needs to have its times
+      ASSIGN_OR_RETURN(shutter, ReadShutter(frame));
+    }
     request->AcceptShutter(std::move(shutter), shutters_.responses);
     --inflight_frame_count_;
   }

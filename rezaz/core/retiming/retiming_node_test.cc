@@ -1,5 +1,6 @@
 #include "rezaz/core/retiming/retiming_node.h"
 
+#include <functional>
 #include <future>
 #include <sstream>
 #include <thread>
@@ -307,6 +308,39 @@ TEST_F(RetimingNodeTest, AFlushLetsEverythingInAndEndsItWithErrors) {
   ASSERT_OK(node_->InjectRequest({Request(43)}));
   Answer(3);
   EXPECT_THAT(session_.TakeEvents(), ElementsAre("S43", "M43", "i43"));
+}
+
+TEST_F(RetimingNodeTest, AFlushDoesNotEndWhileARequestIsOnItsWayIn) {
+  struct Analyzer : CameraPerformanceAnalyzer {
+    void RecordRequestReceived(uint32_t, int64_t) override { on_received(); }
+    std::function<void()> on_received;
+  } analyzer;
+  Start();
+  node_->SetPerformanceAnalyzer(&analyzer);
+  domain()->GetFlushMark(0, 0);
+  std::future<Status> drained;
+  analyzer.on_received = [&] {
+    drained = std::async(std::launch::async, [&] { return node_->WaitFlushedRequestsDone(kCamera); });
+    EXPECT_EQ(drained.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  };
+  EXPECT_OK(node_->InjectRequest({Request(40)}));
+  Answer(0);
+  EXPECT_OK(drained.get());
+  EXPECT_THAT(session_.TakeEvents(), ElementsAre("m40", "i40"));
+  node_->SetPerformanceAnalyzer(nullptr);
+}
+
+TEST_F(RetimingNodeTest, TheShutterOfAFillerFrameNeedsNoTimes) {
+  Start({.batch_size = 2, .pad_batches = true});
+  ASSERT_OK(node_->InjectRequest({Request(40)}));
+  Answer(0);
+  const auto shutter = std::make_shared<ShutterNotification>(
+      0, kCamera, ExposureSet<Duration>(rezaz_api::ExposureMode::kTripleExposure), SensorFrameTiming(), -1, -1);
+  shutter->SignalWithCurrentTimeIfPending();
+  ASSERT_FALSE(shutter->GetStartOfExposureTimestamp().ok());
+  shutters_->port.SendPayload(1, shutter);
+  graph_.RunUntilIdle();
+  EXPECT_THAT(session_.TakeEvents(), ElementsAre("S40", "M40", "i40"));
 }
 
 TEST_F(RetimingNodeTest, ARefusedResultHoldsNothingUp) {

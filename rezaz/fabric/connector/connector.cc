@@ -12,8 +12,8 @@ Status Connector::ConnectPorts(const std::shared_ptr<Connector>& connector, cons
   // The output's pointer to the connector comes last: it would dangle when a later step failed.
   const auto connect = [&]() -> Status {
     RETURN_IF_ERROR(input.Connect(connector));
-    RETURN_IF_ERROR(output.IntersectFrameTypePattern(consumer_pattern));
     RETURN_IF_ERROR(output.time_domain_holder().AddConsumer(input.time_domain_holder()));
+    RETURN_IF_ERROR(output.IntersectFrameTypePattern(consumer_pattern));
     return output.AddConnector(connector.get());
   };
   RETURN_IF_ERROR(connect()) << "connecting " << output.GetFullInstanceName() << " to " << input.GetFullInstanceName();

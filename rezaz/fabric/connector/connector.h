@@ -96,7 +96,8 @@ class Connector : public ConnectorConsumerSide, public Printable {
 
  protected:
   // Enters `connector` at both of its ports; `consumer_pattern` is what each of the producer's frames must suit. An
-  // error names both ports, and the output does not keep the connector.
+  // error (the patterns do not fit, or the output's time domain is not that of a group which it would reach) names both
+  // ports, and the output does not keep the connector.
   static Status ConnectPorts(const std::shared_ptr<Connector>& connector, const FrameTypePattern& consumer_pattern);
 };
 

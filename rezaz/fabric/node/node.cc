@@ -24,6 +24,38 @@ Status CheckBundleSizeForPort(const InputPort& port, const RelFrameBundle& bundl
                                 << ", but received " << bundle.size() << " frames.";
 }
 
+bool IsInGroup(const InputPort* port, const PortGroup& group) {
+  return std::ranges::count(group.input_ports, port) > 0;
+}
+bool IsInGroup(const OutputPort* port, const PortGroup& group) {
+  return std::ranges::count(group.output_ports, port) > 0;
+}
+
+template <typename Port, typename Other>
+Status CheckSameTimeDomain(const Port& port, const TimeDomain& domain, const std::vector<Other*>& others) {
+  for (const Other* other : others) {
+    const TimeDomain* const other_domain = other->GetTimeDomain().get();
+    if (other_domain == nullptr || other_domain == &domain) continue;
+    return FailedPreconditionErrorBuilder()
+           << port.GetFullInstanceName() << " cannot have time domain " << domain << ", as "
+           << other->GetFullInstanceName() << " in the same group has " << *other_domain;
+  }
+  return OkStatus();
+}
+
+// Makes the port refuse a time domain other than the one that its groups have already.
+template <typename Port>
+void KeepInTimeDomainOfGroups(Port* port, const Node* node) {
+  port->time_domain_holder().SetDomainCheck([port, node](const TimeDomain& domain) -> Status {
+    for (const auto& [name, group] : node->GetPortGroups()) {
+      if (!IsInGroup(port, group)) continue;
+      RETURN_IF_ERROR(CheckSameTimeDomain(*port, domain, group.input_ports));
+      RETURN_IF_ERROR(CheckSameTimeDomain(*port, domain, group.output_ports));
+    }
+    return OkStatus();
+  });
+}
+
 void FlushForStandby(const std::vector<InputPort*>& ports) {
   for (InputPort* port : ports) {
     const WindowParams& window = port->window_params();
@@ -68,6 +100,7 @@ void Node::AddNamedInputGroup(std::string_view group_name, const std::vector<Inp
   for (InputPort* port : inputs) {
     port->SetParent(this);
     port->ComputeId(name_);
+    KeepInTimeDomainOfGroups(port, this);
     AddOnce(port, input_ports_);
     AddOnce(port, group.input_ports);
     if (port->frame_type_pattern().IsDpmControlPattern()) dpm_ports_.try_emplace(std::string(group_name), port);
@@ -77,6 +110,7 @@ void Node::AddNamedInputGroup(std::string_view group_name, const std::vector<Inp
     port->node_assigned_ = true;
     port->node_name_ = name_;
     port->ComputeId();
+    KeepInTimeDomainOfGroups(port, this);
     AddOnce(port, output_ports_);
     AddOnce(port, group.output_ports);
   }

@@ -51,7 +51,8 @@ class ReadyObserver {
   virtual void OnNodeReady(Node* node) = 0;
 };
 
-// Ports that are processed together: a run takes one window from each input. They share one time domain.
+// Ports that are processed together: a run takes one window from each input. They share one time domain: a
+// connection that would bring in a second one is refused.
 struct PortGroup {
   std::vector<InputPort*> input_ports;  // each once, in the order of declaration, as the next
   std::vector<OutputPort*> output_ports;

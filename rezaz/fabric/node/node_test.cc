@@ -41,6 +41,35 @@ TEST(NodeTest, IsStartedOnlyFromASuccessfulStartToAnyStop) {
   EXPECT_FALSE(node.IsStarted());
 }
 
+TEST(NodeTest, RefusesAConnectionThatBringsASecondTimeDomainIntoAGroup) {
+  ManualGraph graph;
+  const auto sensor = graph.Add<SourceNode<TestValue>>("sensor");
+  const auto gyro = graph.Add<SourceNode<TestValue>>("gyro", std::make_shared<TimeDomain>("motion"));
+  const auto filter = graph.Add<ScriptedNode>("filter");
+  const auto eis = graph.Add<ScriptedNode>("eis");
+  InputPort raw("raw"), samples("samples"), apart("apart");
+  TypedOutputPort<TestValue>* const filtered = filter->AddOutput("filtered", &raw);
+  filter->AddInputGroup({&raw}, {filtered});
+  eis->AddInputGroup(
+      {eis->AddInput("image", sensor->output()), &samples, eis->AddInput("smooth", {filter.get(), filtered})}, {});
+  eis->AddInputGroup({&apart}, {});
+
+  const auto refused = [](const char* edge, const char* port) {
+    return StatusIs(StatusCode::kFailedPrecondition,
+                    ::testing::AllOf(HasSubstr(edge), HasSubstr(port), HasSubstr("eis.image in the same group")));
+  };
+  EXPECT_THAT(graph.Connect(&gyro->port, &samples),
+              refused("graph.gyro.output to graph.eis.samples", "eis.samples cannot have time domain"));
+  EXPECT_THAT(graph.Connect(&gyro->port, &raw),
+              refused("graph.gyro.output to graph.filter.raw", "eis.smooth cannot have time domain"));
+  EXPECT_EQ(gyro->port.GetConsumerCount(), 0u);
+
+  EXPECT_OK(graph.Connect(&gyro->port, &apart));
+  EXPECT_OK(graph.Connect(&sensor->port, &samples));
+  EXPECT_OK(graph.Connect(&sensor->port, &raw));
+  EXPECT_OK(graph.Finalize());
+}
+
 TEST(NodeTest, ReadsAndAwaitsItsInputs) {
   ScriptedNode node("eis");
   TypedInputPort<TestWork> port("shutter"), stranger("stranger");

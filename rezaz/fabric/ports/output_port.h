@@ -1,6 +1,7 @@
 // Where a node sends frames.
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "rezaz/api/algo/data_types/stream_types.h"
+#include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/printable.h"
@@ -87,6 +89,7 @@ class OutputPort : public Printable {
   const FrameTypePattern& frame_type_pattern() const { return frame_type_pattern_; }  // narrowed by the consumers'
   bool is_dpm_port() const { return is_dpm_port_; }                                   // it sends the power mode
   size_t GetConsumerCount() const { return consumers_.size(); }
+  bool HasMutableConsumer() const { return donwstream_mutable_; }
   bool IsAssignedToNode() const { return node_assigned_; }
   uint64_t id() const { return id_; }  // names the port in performance records
 
@@ -159,6 +162,14 @@ class TypedOutputPort : public OutputPort {
   template <typename... State>
   void SendPayload(int64_t frame_number, std::shared_ptr<T> payload, const State&... multicam_state) {
     OutputPort::SendPayload<T>(frame_number, frame_number, std::move(payload), multicam_state...);
+  }
+  // For what its maker hands out read-only. Fatal when the consumer has asked for mutable access.
+  template <std::derived_from<T> Payload, typename... State>
+  void SendPayload(int64_t frame_number, std::shared_ptr<const Payload> payload, const State&... multicam_state) {
+    CHECK(!HasMutableConsumer()) << *this << " sends a constant payload to a consumer that changes it";
+    OutputPort::SendPayload<T>(frame_number, frame_number,
+                               std::shared_ptr<T>(std::const_pointer_cast<Payload>(std::move(payload))),
+                               multicam_state...);
   }
   template <typename... State>
   void SendDrop(int64_t frame_number, const State&... multicam_state) {

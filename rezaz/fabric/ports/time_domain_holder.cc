@@ -14,9 +14,18 @@ Status TimeDomainHolder::AddConsumer(TimeDomainHolder& consumer) {
   if (consumer.domain_ != nullptr) {
     return FailedPreconditionErrorBuilder() << "consumer already has domain set to: " << consumer.domain_;
   }
+  if (domain_ != nullptr) RETURN_IF_ERROR(consumer.CheckDomain(*domain_));
   consumer.provider_ = this;
   consumers_.push_back(&consumer);
   return domain_ != nullptr ? consumer.SetDomain(domain_) : OkStatus();
+}
+
+Status TimeDomainHolder::CheckDomain(const TimeDomain& domain) const {
+  if (check_) RETURN_IF_ERROR(check_(domain));
+  for (const TimeDomainHolder* consumer : consumers_) {
+    RETURN_IF_ERROR(consumer->CheckDomain(domain));
+  }
+  return OkStatus();
 }
 
 Status TimeDomainHolder::SetDomain(std::shared_ptr<TimeDomain> domain) {
