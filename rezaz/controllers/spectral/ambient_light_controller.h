@@ -1,0 +1,40 @@
+// Samples the ambient light as long as somebody holds a context.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "rezaz/api/controllers/controller.h"
+#include "rezaz/api/controllers/controller_id.h"
+#include "rezaz/api/status/status.h"
+
+namespace rezaz {
+
+enum class AlsReportingMode : uint32_t {
+  kSensorReportInvalid = 0,
+  kSensorReportContinuous = 1,
+  kSensorReportOnChange = 2,
+};
+
+struct AmbientLightRequirements {
+  AlsReportingMode mode = AlsReportingMode::kSensorReportInvalid;
+};
+
+class AmbientLightContext {
+ public:
+  virtual ~AmbientLightContext() = default;
+};
+
+class AmbientLightController : public Controller {
+ public:
+  static constexpr ControllerId kControllerId = ControllerId::kAmbientLight;
+
+  virtual StatusOr<std::unique_ptr<AmbientLightContext>> AcquireAmbientLightContext(
+      const AmbientLightRequirements& requirements) = 0;
+  virtual void NotifySessionOpen() = 0;
+  virtual void NotifySessionClose() = 0;
+  // The light of the torch is not ambient.
+  virtual void SetTorchState(bool on) = 0;
+};
+
+}  // namespace rezaz
