@@ -8,6 +8,7 @@
 #include "rezaz/api/controllers/auto_scene_detection_controller.h"
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
 #include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/controllers/saliency_controller.h"
 #include "rezaz/api/controllers/tuning_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/trace/trace.h"
@@ -15,6 +16,7 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/device_context_session_observer.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/spectral/ambient_light_controller.h"
 
 namespace rezaz {
 namespace {
@@ -69,6 +71,7 @@ constexpr Listener kFirstListeners[] = {
     Algorithm<AutoFocusController>(Absence::kFails),
     Algorithm<AutoSceneDetectionController>(Absence::kFails),
     Algorithm<AutoWhiteBalanceController>(Absence::kFails),
+    Algorithm<SaliencyController>(Absence::kLogged, "SaliencyController"),
     Observer(ControllerId::kMotionSensor, Absence::kIgnored),
     {TuningController::kControllerId, Absence::kIgnored, "",
      [](Controller& tuning, const CameraId&, uint64_t) {
@@ -82,7 +85,11 @@ constexpr Listener kFirstListeners[] = {
 
 // ...and these when they are off.
 constexpr Listener kLastListeners[] = {
-    Observer(ControllerId::kAmbientLight, Absence::kIgnored),
+    {AmbientLightController::kControllerId, Absence::kIgnored, "",
+     [](Controller& light, const CameraId&, uint64_t) {
+       static_cast<AmbientLightController&>(light).NotifySessionOpen();
+     },
+     [](Controller& light, const CameraId&) { static_cast<AmbientLightController&>(light).NotifySessionClose(); }},
     Observer(ControllerId::kIntelligentCamera, Absence::kIgnored),
 };
 

@@ -73,7 +73,7 @@ void OverridePortGroup(int32_t index, SchedulingThreadsConfig& threads) {
   const auto node_class_group_name =
       Read<std::string>("", "vendor.camera.debug.schedule.port_group.node_class_group_name", ".", index);
   CHECK(!node_class_group_name.empty()) << "Unable to apply override due to empty node class group name!";
-  CHECK(StrContains(node_class_group_name, ":"))
+  CHECK_NE(node_class_group_name.find(':'), std::string::npos)
       << "Invalid group name for override ( " << node_class_group_name << " )!";
   CHECK(!threads.input_port_group_schedule_overrides.contains(node_class_group_name))
       << "Duplicate node class group name ( " << node_class_group_name << " )!";

@@ -1,0 +1,113 @@
+#include "rezaz/controllers/generic_device_context.h"
+
+#include <fcntl.h>
+
+#include <map>
+
+#include "rezaz/api/controllers/auto_white_balance_controller.h"
+#include "rezaz/api/controllers/calibration_data_controller.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/controllers/buffer/qmis_buffer_controller.h"
+#include "rezaz/controllers/external_task/external_task_controller_impl.h"
+#include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
+#include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/request_translator/request_translator.h"
+#include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/controllers/system_imu_aux_channel/aux_channel_controller.h"
+#include "rezaz/controllers/thread_pool/thread_pool_controller.h"
+#include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/qmis/device/real_device.h"
+#include "rezaz/qmis/qmis_client.h"
+
+namespace rezaz {
+namespace {
+
+constexpr char kTopNode[] = "/dev/qmis-top";
+
+}  // namespace
+
+GenericDeviceContext::GenericDeviceContext() = default;
+GenericDeviceContext::~GenericDeviceContext() = default;
+
+Status GenericDeviceContext::CreateSchedulingControllers(const SchedulingCustomizer& adjust) {
+  const auto scheduling = Make<SchedulingController>(MakeSchedulingConfiguration(adjust));
+  const SchedulingThreadsConfig& threads = scheduling->configuration().thread_configs;
+  LOG(INFO) << "Creating thread pool controller with persist threads: " << (threads.persist_threads ? "true" : "false");
+  Make<ThreadPoolController>(threads.initial_thread_count, threads.persist_threads);
+  Make<ExternalTaskController, ExternalTaskControllerImpl>(threads.external_task_pool_size);
+  return OkStatus();
+}
+
+void GenericDeviceContext::RegisterSensorStaticInfo(Span<const SensorModuleDescription> identifiers,
+                                                    Span<const std::unique_ptr<SensorDriver>> sensor_drivers) {
+  CHECK_EQ(sensor_drivers.size(), identifiers.size())
+      << "The number of sensor drivers doesn't match the number of sensor devices.";
+  for (size_t i = 0; i < identifiers.size(); ++i) {
+    sensor_static_info_.try_emplace(identifiers[i].description.module_spec, sensor_drivers[i] != nullptr
+                                                                                ? sensor_drivers[i]->GetProperties()
+                                                                                : rezaz_api::SensorStaticProperties());
+  }
+}
+
+Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceContextOptions& options,
+                                                        std::shared_ptr<MultiSensorController>) {
+  RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
+  AddController<ModelSpecificDataController>(options.model_data_controller);
+
+  if (options.system_imu_present &&
+      !GetBoolProperty("vendor.camera.debug.system_imu_aux_channel_controller.shared_aux_channel_enabled", true)) {
+    Make<AuxChannelController, DedicatedAuxChannelController>();
+  }
+
+  ASSIGN_OR_RETURN(auto top_device, options.device_opener->Open(kTopNode, O_RDWR, BlockDevice::kTop));
+  ASSIGN_OR_RETURN(auto top_client, QmisClient::Create(std::move(top_device)), kTopNode);
+  Make<BufferManagementController, QmisBufferController>(std::move(top_client));
+
+  RETURN_IF_ERROR(RegisterCalibration(*options.model_data_controller));
+  Make<GraphCachedDataController>();
+  return OkStatus();
+}
+
+Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
+  std::map<ModuleSpec, std::vector<WhiteBalanceCalibration>> white_balance;
+  for (const auto& [module, calibration] : calibration_controllers_) {
+    if (auto entries = calibration->GetWhiteBalanceCalibration(); entries.ok()) {
+      white_balance.emplace(module, *std::move(entries));
+    } else {
+      LOG(ERROR) << "Failure retrieving white balance cal data for " << module << ": " << entries.status();
+    }
+    ASSIGN_OR_RETURN(const CameraId camera, model_data.GetCameraIdFromModuleSpec(module));
+    AddController<CalibrationDataController>(calibration, camera);
+  }
+  if (white_balance.empty()) return OkStatus();
+
+  ASSIGN_OR_RETURN(const auto awb, GetController<AutoWhiteBalanceController>(),
+                   "Failed to get AWB controller at this stage. Creation ordering issue?");
+  if (const Status status = awb->AwbAuxiliaryOperation(white_balance); !status.ok()) {
+    LOG(ERROR) << "Failure to set calibration data for AWB controller: " << status;
+  }
+  return OkStatus();
+}
+
+Status GenericDeviceContext::CreateCommonSoftwareControllers(const GenericDeviceContextOptions&,
+                                                             std::shared_ptr<TuningController>,
+                                                             std::shared_ptr<MultiSensorController>,
+                                                             std::shared_ptr<Controller> optional_controller,
+                                                             std::function<void(std::shared_ptr<PowerHalController>)>) {
+  LOG(INFO) << "Start to create common software controllers";
+  RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
+  if (optional_controller != nullptr) {
+    AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
+  }
+  if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
+  LOG(INFO) << "Finish to create common software controllers";
+  return OkStatus();
+}
+
+std::shared_ptr<TuningController> GenericDeviceContext::GetTuningController() const {
+  CHECK(tuning_controller_ != nullptr) << "tuning controller is null";
+  return tuning_controller_;
+}
+
+}  // namespace rezaz

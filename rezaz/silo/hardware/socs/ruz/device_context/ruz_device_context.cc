@@ -1,0 +1,160 @@
+#include "rezaz/silo/hardware/socs/ruz/device_context/ruz_device_context.h"
+
+#include <fcntl.h>
+
+#include <string>
+#include <utility>
+
+#include "rezaz/api/controllers/auto_exposure_controller.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/util/chip_revision.h"
+#include "rezaz/drivers/sensors/multisensor_controller.h"
+#include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/qmis/device/real_device.h"
+#include "rezaz/qmis/dpm/dpm_bandwidth_controller_v1.h"
+#include "rezaz/qmis/qmis_client.h"
+#include "rezaz/silo/hardware/socs/common/drivers/slc/slc_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
+#include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
+#include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int32_t kWidestOrdinarySensor = 4496;  // pixels
+
+StatusOr<std::unique_ptr<QmisClient>> OpenBlock(const RealDeviceFactory& opener, const std::string& node,
+                                                BlockDevice group) {
+  ASSIGN_OR_RETURN(auto device, opener.Open(node, O_RDONLY, group));
+  ASSIGN_OR_RETURN(auto client, QmisClient::Create(std::move(device), node), node);
+  return client;
+}
+
+void AdjustSchedulingToChip(SchedulingConfiguration& configuration) {
+  configuration.scheduling_flags.require_retiming_node_shutter_notification_to_realtime = true;
+  auto& limits = configuration.thread_configs.thread_config_limits;
+  limits[{Priority::kRealtime, CpuAffinity::kAuto, ProcessGroup::kCameraServicePerformance}] = 4;
+}
+
+void ValidateCalibration(SensorDriver& sensor) {
+  LOG(INFO) << sensor.GetName() << " validate calibration data";
+  if (const StatusOr<bool> valid = sensor.ValidateCalibrationData(); !valid.ok()) {
+    LOG(WARNING) << sensor.GetName() << " failed to validate " << valid.status();
+  } else if (!*valid) {
+    LOG(WARNING) << sensor.GetName() << " calibration data is not valid.";
+  }
+}
+
+}  // namespace
+
+SensorEvents GetSensorEvents(uint32_t csi_port) {
+  constexpr uint32_t kCsiPorts = 8;
+  constexpr uint32_t kCodesPerUnit = 0x20;
+  constexpr uint32_t kLinkFrameStart = 0x200;
+  constexpr uint32_t kLinkFrameEnd = 0x101;
+  constexpr uint32_t kCommonFrameEnd = 0x001;
+  CHECK_LT(csi_port, kCsiPorts);
+  const auto event = [](uint32_t first_code, uint32_t unit) { return HwEvent(first_code + kCodesPerUnit * unit); };
+  return {.frame_start_event = event(kLinkFrameStart, csi_port),
+          .frame_end_event = event(kLinkFrameEnd, csi_port),
+          .alternative_frame_end_events = {event(kCommonFrameEnd, 0), event(kCommonFrameEnd, 1),
+                                           event(kCommonFrameEnd, 2)}};
+}
+
+RuzDeviceContext::RuzDeviceContext() = default;
+RuzDeviceContext::~RuzDeviceContext() = default;
+
+Status RuzDeviceContext::CreateDpmController(const DpmOptions& options) {
+  ASSIGN_OR_RETURN(auto client, OpenBlock(*options.device_opener, "/dev/qmis-dpm", BlockDevice::kDpm));
+  if (options.kind == DpmOptions::kProKind) {
+    dpm_controller_ = std::make_shared<RuzProDpmBandwidthController>(std::move(client));
+  } else {
+    dpm_controller_ = std::make_shared<DpmBandwidthControllerV1>(std::move(client));
+  }
+  return OkStatus();
+}
+
+Status RuzDeviceContext::CreateSchedulingControllers(SchedulingCustomizer customizer) {
+  return GenericDeviceContext::CreateSchedulingControllers([&](SchedulingConfiguration* configuration) {
+    AdjustSchedulingToChip(*configuration);
+    if (customizer) customizer(configuration);
+  });
+}
+
+Status RuzDeviceContext::CreateZ3aControllers(GenericDeviceContextOptions options) {
+  CHECK(kChipRevision.has_value());
+  std::shared_ptr<Z3aParserController> parser;
+  if (*kChipRevision >= ChipRevision::kRuzProA0) {
+    parser = std::make_shared<RuzProZ3aParserController>();
+  } else if (GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default)) {
+    return FailedPreconditionErrorBuilder() << "DSP cannot be enabled on chip: " << *kChipRevision;
+  } else {
+    parser = std::make_shared<RuzZ3aParserController>();
+  }
+  RETURN_IF_ERROR(Create3aControllers(options, parser));
+  AddController<Z3aParserController>(std::move(parser));
+  return OkStatus();
+}
+
+Status RuzDeviceContext::CreateBlockDrivers(const BlockDriverOptions& options) {
+  const RealDeviceFactory& opener = *options.device_opener;
+
+  ASSIGN_OR_RETURN(auto slc, OpenBlock(opener, "/dev/qmis-slc", BlockDevice::kSystemLevelCache));
+  slc_driver_ = std::make_shared<SlcDriver>(std::move(slc));
+
+  ASSIGN_OR_RETURN(auto votf, OpenBlock(opener, "/dev/qmis-votf", BlockDevice::kBackEnd));
+  votf_driver_ = std::make_unique<VotfDriver>(std::move(votf), *kChipRevision);
+
+  RETURN_IF_ERROR(CreatePeripheralDevices(options));
+  return CreateSensors(options);
+}
+
+Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
+  SensorCreationOptions creation;
+  creation.sensor_events.emplace();
+  for (const SensorModuleDescription& module : options.sensor_modules) {
+    creation.sensor_events->push_back(GetSensorEvents(module.description.csi_port));
+  }
+  ASSIGN_OR_RETURN(sensor_drivers_, CreateSensorDrivers(*options.device_opener, options.sensor_modules, creation,
+                                                        calibration_controllers_));
+  RegisterSensorStaticInfo(options.sensor_modules, sensor_drivers_);
+  for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
+    if (sensor != nullptr && sensor->GetModuleInfo().validates_calibration_data) ValidateCalibration(*sensor);
+  }
+  return OkStatus();
+}
+
+Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) {
+  RETURN_IF_ERROR(PairSensorsWithCameras(options));
+  const auto multi_sensor_controller = Find<MultiSensorController>();
+  RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
+  return CreatePostProcessingControllers(options, multi_sensor_controller, /*power_throttle_controller=*/nullptr);
+}
+
+Status RuzDeviceContext::PairSensorsWithCameras(const RuzControllerOptions& options) {
+  const auto rear = sensor_static_info_.find(ModuleSpec{.position = CameraPosition::kRear});
+  const bool large_sensor =
+      rear != sensor_static_info_.end() && rear->second.pixel_array_size.width > kWidestOrdinarySensor;
+  for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
+    if (sensor != nullptr) sensor->GetLargeSensorDeferrable().Set(large_sensor);
+  }
+  ASSIGN_OR_RETURN(camera_sensors_, MapSensorDriversToCameraIds(*options.model_data_controller, options.sensor_modules,
+                                                                sensor_drivers_));
+  sensor_drivers_.clear();
+  ASSIGN_OR_RETURN(const auto auto_exposure, GetController<AutoExposureController>());
+  return ApplyBaseIsoToSensorDrivers(*auto_exposure, camera_sensors_);
+}
+
+Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOptions& options,
+                                                         std::shared_ptr<MultiSensorController> multi_sensor_controller,
+                                                         std::shared_ptr<PowerThrottleController>) {
+  return CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller));
+}
+
+void RuzDeviceContext::DumpState(std::ostream& out) const {
+  if (slc_driver_ != nullptr) slc_driver_->DumpState(out);
+}
+
+}  // namespace rezaz
