@@ -63,7 +63,7 @@ using GyroSamplePacket = MotionSamplePacket<struct GyroKind>;
 using GravitySamplePacket = MotionSamplePacket<struct GravityKind>;
 using AccelerometerSamplePacket = MotionSamplePacket<struct AccelerometerKind>;
 
-// Answers queries for one sensor's samples; defined with the motion-sensor controller.
+// In motion_sensor_context.h.
 template <typename Packet>
 class MotionSensorContext;
 

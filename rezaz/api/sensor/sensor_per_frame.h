@@ -115,6 +115,11 @@ struct ActivatedSensorCapabilitiesBundle {
 struct SensorPerFrameProperties {
   virtual ~SensorPerFrameProperties() = default;
 
+  // Of the first exposure: its time in ms times all its gains.
+  double GetTotalExposureMs() const {
+    return rezaz::ToDoubleMilliseconds(exposure_time) * analog_gain * digital_gain * isp_gain;
+  }
+
   double analog_gain = 1;
   double digital_gain = 1;
   rezaz::Duration frame_duration = rezaz::Milliseconds(33);

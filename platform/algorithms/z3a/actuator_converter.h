@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+
+#include "platform/algorithms/z3a/z3a_coordinator.h"
+
+namespace rezaz::z3a {
+
+// Lens positions lie on a straight line between the calibrated codes for the closest focus and for infinity, which
+// GetActuatorInfo learns for each camera. What lies beyond them is taken as the nearer end. Thread-safe.
+class ActuatorConverter final : public ExternalActuatorInterface {
+ public:
+  // InvalidArgument for a position that is no number and for an unknown unit.
+  StatusOr<RawFocusTarget> Convert(const FocusRequest& request) override;
+  StatusOr<ActuatorInfo> GetActuatorInfo(const ActuatorConfiguration& configuration) override;
+
+ private:
+  struct Travel {
+    int32_t macro_code = 1023;
+    int32_t infinity_code = 0;
+    float closest_diopters = 0;
+  };
+
+  Travel GetTravel(uint32_t camera_id);
+
+  std::mutex mutex_;  // guards travels_
+  std::map<uint32_t, Travel> travels_;
+};
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,225 @@
+#include "platform/algorithms/z3a/auto_exposure.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/algorithms/z3a/blank_telemeter.h"
+#include "platform/algorithms/z3a/exposure_meter.h"
+#include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/algo/three_a/default_stats_configs.h"
+
+namespace rezaz::z3a {
+namespace {
+
+// In stops.
+constexpr double kMaxStep = 1;
+constexpr double kRestingError = 0.05;
+constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
+constexpr double kHighlightProtection = 0.5;
+constexpr double kFlashShortfall = 2;
+
+// Protection sets in at this share of saturated pixels, and is complete at twice as many.
+constexpr double kToleratedHighlights = 0.05;
+
+constexpr int kMaxPrecaptureFrames = 30;
+constexpr size_t kTelemetryLists = 3;
+constexpr double kNsPerMs = 1e6;
+
+const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
+  return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
+}
+
+std::optional<ExposureProgram::FpsRange> ReadFpsRange(const AeControllerInput& input) {
+  const auto checked = [](double min, double max) {
+    return 0 < min && min <= max ? std::optional(ExposureProgram::FpsRange{min, max}) : std::nullopt;
+  };
+  if (input.throttled_fps_range) return checked(input.throttled_fps_range->min, input.throttled_fps_range->max);
+  const auto range = ReadValues<int32_t>(input.settings_view, ANDROID_CONTROL_AE_TARGET_FPS_RANGE);
+  return range.size() == 2 ? checked(range[0], range[1]) : std::nullopt;
+}
+
+std::optional<int32_t> ReadMainsFrequency(const AeControllerInput& input) {
+  const auto mode = ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AE_ANTIBANDING_MODE);
+  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF) return std::nullopt;
+  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ) return 50;
+  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ) return 60;
+  const AeSynchronizedInput* frame = NewestFrame(input);
+  return frame != nullptr && frame->flicker_detection != nullptr ? frame->flicker_detection->mains_hz : std::nullopt;
+}
+
+// One exposure serves shadows and highlights alike.
+ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
+  return {.frame_number = frame_number,
+          .final_short_tet = total,
+          .final_long_tet = total,
+          .viewfinder_short_tet = total,
+          .viewfinder_long_tet = total};
+}
+
+// The APEX brightness value of a scene that needs this total exposure.
+float BrightnessValue(double total_ms, double aperture) {
+  constexpr double kIsoOfSpeedValueZero = 3.125;
+  return std::log2(aperture * aperture / (total_ms / 1000) * kIsoOfSpeedValueZero / AutoExposure::kBaseIso);
+}
+
+}  // namespace
+
+struct AutoExposure::Request {
+  uint8_t mode;
+  bool locked;
+  uint8_t precapture_trigger;
+  double compensation;  // stops
+  ExposureProgram::FpsRange fps;
+  std::optional<int32_t> mains_hz;
+
+  bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
+};
+
+Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
+  if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
+  session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
+  session_->stats_config.grid->dark_threshold = kDarkThreshold;
+  if (const CameraCharacteristics* camera = config.camera_characteristics) {
+    session_->has_flash = camera->flash.info.available;
+    if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0)
+      session_->aperture = camera->lens_infos[0].aperture;
+  }
+  return OkStatus();
+}
+
+StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControllerInput& input,
+                                                                ResultMetadata metadata) {
+  if (!session_) return FailedPreconditionError("Auto-exposure has no session");
+  const Request request = ReadRequest(input);
+  Meter(input, request);
+  const ExposureConfig exposure =
+      request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
+
+  WriteValue(metadata, ANDROID_CONTROL_AE_STATE, AdvanceState(request));
+  WriteValue(metadata, ANDROID_CONTROL_AE_MODE, request.mode);
+  WriteValue<uint8_t>(metadata, ANDROID_CONTROL_AE_LOCK, request.locked);
+  EchoRegions(input.settings_view, ANDROID_CONTROL_AE_REGIONS, metadata);
+  return std::vector{MakeResult(exposure, request, input.frame_number)};
+}
+
+StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
+  if (!session_) return FailedPreconditionError("Auto-exposure has no session");
+  std::vector<ZovaAeOutput> outputs;
+  for (const AeSynchronizedFrame& frame : input.synchronized_input) {
+    const bool known = frame.input != nullptr && frame.input->sensor_properties != nullptr;
+    outputs.push_back(DescribeForToneMapping(
+        frame.frame_number, known ? frame.input->sensor_properties->GetTotalExposureMs() : session_->total));
+    if (frame.input != nullptr) outputs.back().timestamp_ns = frame.input->soe_timestamp.value_or(0);
+  }
+  return outputs;
+}
+
+void AutoExposure::Flush(uint32_t) {
+  if (session_) session_->precapture_frames_left = 0;
+}
+
+void AutoExposure::ReleaseCamera(uint32_t camera_id) { Flush(camera_id); }
+
+StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoExposure::QueryAeInstance(uint32_t) {
+  return std::make_unique<BlankTelemeter>(kTelemetryLists);
+}
+
+AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) const {
+  const CameraMetadata* settings = input.settings_view;
+  const int32_t steps = ReadValue<int32_t>(settings, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION).value_or(0);
+  return {.mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON),
+          .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
+          .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
+          .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
+          .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
+          .mains_hz = ReadMainsFrequency(input)};
+}
+
+void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
+  const AeSynchronizedInput* frame = NewestFrame(input);
+  if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
+  const double measured_total = frame->sensor_properties->GetTotalExposureMs();
+  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae);
+  if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
+
+  Session& session = *session_;
+  session.scene_total = measured_total * kTargetLevel / reading->mean_level;
+
+  // Whoever asks for a brighter picture accepts its highlights.
+  const double excess = std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
+  const double protection = request.compensation > 0 ? 0 : excess * kHighlightProtection;
+  const double wanted =
+      session.program.Clamp(*session.scene_total * std::exp2(request.compensation - protection), request.fps);
+  session.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
+  if (request.is_manual() || request.locked) return;
+
+  const double error = std::log2(wanted / session.total);
+  if (std::abs(error) >= kRestingError) session.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
+}
+
+// What the request leaves out stays as it was, and the automatic modes go on from the result.
+ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, const Request& request) {
+  const ExposureConfig last = session_->program.Split(session_->total, request.fps, std::nullopt);
+  const auto sensitivity = ReadValue<int32_t>(settings, ANDROID_SENSOR_SENSITIVITY);
+  const ExposureConfig exposure = session_->program.Manual(
+      ReadValue<int64_t>(settings, ANDROID_SENSOR_EXPOSURE_TIME).value_or(last.exposure_time_ns) / kNsPerMs,
+      sensitivity ? 1.0 * *sensitivity / kBaseIso : last.total_gain,
+      ReadValue<int64_t>(settings, ANDROID_SENSOR_FRAME_DURATION).value_or(*last.frame_time_ns) / kNsPerMs);
+  session_->total = exposure.exposure_time_ns / kNsPerMs * exposure.total_gain;
+  return exposure;
+}
+
+ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) {
+  Session& session = *session_;
+  // A lock holds the metering; compensation still counts on top of it.
+  if (request.locked) session.total *= std::exp2(request.compensation - session.compensation);
+  session.compensation = request.compensation;
+  session.total = session.program.Clamp(session.total, request.fps);
+  return session.program.Split(session.total, request.fps, request.mains_hz);
+}
+
+bool AutoExposure::NeedsFlash(const Request& request) const {
+  if (!session_->has_flash) return false;
+  if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
+  const std::optional<double>& needed = session_->scene_total;
+  return request.mode == ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH && needed &&
+         std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall;
+}
+
+uint8_t AutoExposure::AdvanceState(const Request& request) {
+  int& precapture = session_->precapture_frames_left;
+  if (request.is_manual() || request.locked) {
+    precapture = 0;
+    return request.is_manual() ? ANDROID_CONTROL_AE_STATE_INACTIVE : ANDROID_CONTROL_AE_STATE_LOCKED;
+  }
+  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
+    precapture = kMaxPrecaptureFrames;
+  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL || session_->converged) {
+    precapture = 0;
+  }
+  if (precapture > 0) {
+    --precapture;
+    return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
+  }
+  if (!session_->converged) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
+}
+
+AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, const Request& request,
+                                            int64_t frame_number) const {
+  const Session& session = *session_;
+  const auto total = static_cast<float>(session.total);
+  const float brightness = BrightnessValue(session.scene_total.value_or(total), session.aperture);
+  return {.led = std::make_shared<AeLedInfluence>(),
+          .exposure_config = std::make_shared<ExposureConfig>(exposure),
+          .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
+          .algo_result = std::make_shared<AlgoResult>(),
+          .tone_mapping = std::make_shared<AeToneMapping>(),
+          .flash_result = std::make_shared<AeFlashResult>(AeFlashResult{.main_flash_required = NeedsFlash(request)}),
+          .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
+          .ltm_exposure = std::make_shared<AeLtmExposure>(
+              AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),
+          .stats_config = std::make_shared<AeStatsConfig>(session.stats_config)};
+}
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/algorithms/z3a/exposure_program.h"
+#include "platform/algorithms/z3a/z3a_coordinator.h"
+
+namespace rezaz::z3a {
+
+// The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
+// scene wants; the result moves half of the way there. So the sensor's delay slows the loop down but cannot make it
+// overshoot.
+class AutoExposure final : public AeInterface {
+ public:
+  static constexpr int32_t kBaseIso = 100;
+  static constexpr int32_t kCompensationStepsPerStop = 6;
+  static constexpr int32_t kMaxCompensation = 12;  // steps, either way
+
+  Status ConfigureForSession(const AeRequirements& config) override;
+  StatusOr<std::vector<AeControllerResult>> Process(const AeControllerInput& input, ResultMetadata metadata) override;
+  StatusOr<std::vector<ZovaAeOutput>> ProcessMl(const AeMlInput& input) override;
+  void Flush(uint32_t camera_id) override;
+  void ReleaseCamera(uint32_t camera_id) override;
+  StatusOr<std::unique_ptr<AlgorithmTelemeter>> QueryAeInstance(uint32_t camera_id) override;
+
+ private:
+  struct Request;
+
+  struct Session {
+    ExposureProgram program;
+    AeStatsConfig stats_config;
+    bool has_flash = true;
+    double aperture = 2;  // f-number
+
+    double total = 10 * 8;              // ms times gain, as last asked for
+    double compensation = 0;            // stops, in `total`
+    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
+    bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
+    int precapture_frames_left = 0;
+  };
+
+  Request ReadRequest(const AeControllerInput& input) const;
+  void Meter(const AeControllerInput& input, const Request& request);
+  ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request);
+  ExposureConfig ExposeAutomatically(const Request& request);
+  bool NeedsFlash(const Request& request) const;
+  uint8_t AdvanceState(const Request& request);
+  AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const;
+
+  std::optional<Session> session_;
+};
+
+}  // namespace rezaz::z3a

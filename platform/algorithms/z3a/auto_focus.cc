@@ -1,0 +1,181 @@
+#include "platform/algorithms/z3a/auto_focus.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "platform/algorithms/z3a/blank_telemeter.h"
+#include "platform/algorithms/z3a/focus_stats_configs.h"
+#include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/memory/exposure_set.h"
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr int kMinSettlingFrames = 2;
+constexpr double kSceneChange = 0.3;  // of the contrast
+constexpr int kSceneChangeFrames = 5;
+constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
+constexpr size_t kTelemetryLists = 30;
+
+std::optional<ThinLens> DescribeLens(const CameraCharacteristics* camera) {
+  if (camera == nullptr || camera->lens_infos.empty()) return ThinLens();
+  const float closest_diopters = camera->lens.info.minimum_focus_distance;
+  if (closest_diopters <= 0) return std::nullopt;
+  const ThinLens lens = {static_cast<float>(camera->lens_infos[0].focal_length), 1 / closest_diopters};
+  return lens.IsValid() ? lens : ThinLens();
+}
+
+// Of the newest frame, per unit of exposure, so that a search is not misled while the exposure settles.
+std::optional<double> MeasureContrast(const AfInput& input) {
+  if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
+  const AfSynchronizedInput* frame = input.synchronized_input.back().input.get();
+  if (frame == nullptr || frame->cdaf_roi_stats == nullptr) return std::nullopt;
+  const rezaz_api::CdafCommonStatistics* stats = frame->cdaf_roi_stats->GetPrimaryExposure().get();
+  if (stats == nullptr || stats->GetNumRegions() == 0) return std::nullopt;
+
+  constexpr size_t kHorizontalHigh = 0;
+  constexpr size_t kVerticalHigh = 2;
+  double contrast = 0;
+  for (size_t region = 0; region < stats->GetNumRegions(); ++region) {
+    const rezaz_api::CdafStatsV1 cell = stats->GetCdafStatsV1(region);
+    contrast += static_cast<double>(cell.values[kHorizontalHigh]) + cell.values[kVerticalHigh];
+  }
+  const rezaz_api::SensorPerFrameProperties* sensor = frame->sensor_properties.get();
+  const double exposure = sensor != nullptr ? sensor->GetTotalExposureMs() : 0;
+  return exposure > 0 ? contrast / exposure : contrast;
+}
+
+bool IsContinuous(uint8_t mode) {
+  return mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO || mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE;
+}
+
+bool IsScan(uint8_t state) {
+  return state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN || state == ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN;
+}
+
+PointF FindSubject(const AfInput& input, Size image_size) {
+  if (input.parsed_af == nullptr || !input.parsed_af->touch_region)
+    return {image_size.width / 2.0F, image_size.height / 2.0F};
+  const RectF& touch = input.parsed_af->touch_region->rect;
+  return {std::midpoint(touch.left(), touch.right()), std::midpoint(touch.top(), touch.bottom())};
+}
+
+}  // namespace
+
+Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessionInfo& info) {
+  if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-focus needs a sensor mode");
+  const Size raw_size = config.isp_input_raw_image_size;
+  session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
+                           .lens = DescribeLens(config.camera_characteristics),
+                           .settling_frames = std::max<int>(config.pipeline_delay, kMinSettlingFrames)});
+  MoveLens(info.lens_position.value_or(kInfinityLensPosition));
+  return OkStatus();
+}
+
+StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, ResultMetadata metadata) {
+  if (!session_) return FailedPreconditionError("Auto-focus has no session");
+  Session& session = *session_;
+  if (input.processing_mode != AfProcessingMode::kStandby) {
+    FollowRequest(input);
+    if (session.frames_to_settle > 0) {
+      --session.frames_to_settle;
+    } else if (session.search) {
+      Scan(MeasureContrast(input));
+    } else {
+      WatchScene(MeasureContrast(input));
+    }
+  }
+
+  WriteValue(metadata, ANDROID_CONTROL_AF_STATE, session.states.GetAfState());
+  WriteValue(metadata, ANDROID_CONTROL_AF_MODE, session.states.GetAfMode());
+  WriteValue(metadata, ANDROID_CONTROL_AF_TRIGGER,
+             ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
+  WriteValue(metadata, ANDROID_LENS_FOCUS_DISTANCE, session.lens ? session.lens->FocusDistanceOf(session.position) : 0);
+  EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
+  return std::vector{MakeResult(input)};
+}
+
+std::shared_ptr<AfSessionInfo> AutoFocus::ReleaseCamera(uint32_t, std::shared_ptr<AfSessionState>) {
+  if (!session_) return nullptr;
+  return std::make_shared<AfSessionInfo>(AfSessionInfo{.lens_position = session_->position});
+}
+
+StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoFocus::QueryAfInstance(uint32_t) {
+  return std::make_unique<BlankTelemeter>(kTelemetryLists);
+}
+
+void AutoFocus::FollowRequest(const AfInput& input) {
+  Session& session = *session_;
+  AfStateMachine& states = session.states;
+  const CameraMetadata* settings = input.settings_view;
+  const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AF_MODE, states.GetAfMode());
+  const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
+  states.ProcessNewMetadata(mode, trigger, session.found_peak && !SceneHasChanged()).IgnoreError();
+  if (!IsScan(states.GetAfState())) session.search.reset();
+
+  const bool scan_is_due = states.GetAfState() == ANDROID_CONTROL_AF_STATE_INACTIVE ||
+                           (states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED && SceneHasChanged());
+  if (IsContinuous(mode) && scan_is_due) states.OnNewSweep(/*focused=*/false).IgnoreError();
+  if (IsScan(states.GetAfState()) && !session.search) {
+    session.search.emplace(session.position);
+    session.found_peak = false;
+    session.frames_without_contrast = 0;
+  }
+
+  if (mode != ANDROID_CONTROL_AF_MODE_OFF || !session.lens) return;
+  const std::optional<float> diopters = ReadValue<float>(settings, ANDROID_LENS_FOCUS_DISTANCE);
+  if (diopters >= 0.0F) MoveLens(session.lens->PositionOf(std::min(*diopters, 1 / session.lens->min_focus_distance_m)));
+}
+
+void AutoFocus::MoveLens(float position) {
+  session_->position = position;
+  session_->frames_to_settle = session_->settling_frames;
+}
+
+void AutoFocus::Scan(std::optional<double> contrast) {
+  Session& session = *session_;
+  if (!contrast) {
+    if (++session.frames_without_contrast >= kMaxFramesWithoutContrast) FinishScan(/*found_peak=*/false, 0);
+    return;
+  }
+  session.frames_without_contrast = 0;
+  // The scan ends only when the lens has arrived at the result.
+  if (session.search->done()) return FinishScan(session.search->found_peak(), *contrast);
+  session.search->Advance(*contrast);
+  MoveLens(session.search->position());
+}
+
+void AutoFocus::FinishScan(bool found_peak, double contrast) {
+  Session& session = *session_;
+  session.search.reset();
+  session.found_peak = found_peak;
+  session.settled_contrast = contrast;
+  session.frames_changed = 0;
+  session.states.OnSweepDone(found_peak).IgnoreError();
+}
+
+void AutoFocus::WatchScene(std::optional<double> contrast) {
+  if (!contrast) return;
+  Session& session = *session_;
+  const bool differs = std::abs(*contrast - session.settled_contrast) > kSceneChange * session.settled_contrast;
+  session.frames_changed = differs ? std::min(session.frames_changed + 1, kSceneChangeFrames) : 0;
+}
+
+bool AutoFocus::SceneHasChanged() const { return session_->frames_changed >= kSceneChangeFrames; }
+
+// Phase detection is not used for the search, but others read its results.
+AutoFocusResult AutoFocus::MakeResult(const AfInput& input) const {
+  const Size image_size = session_->image_size;
+  const auto pdaf = std::make_shared<rezaz_api::PdafStatsConfig>(MakeDefaultPdafConfig(image_size));
+  return {.lens_position = session_->position,
+          .target_position = session_->position,
+          .cdaf_settings =
+              std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(FindSubject(input, image_size), image_size)),
+          .hw_pdaf_settings = pdaf,
+          .sw_pdaf_settings = std::make_shared<rezaz_api::SwPdafSettings>(rezaz_api::SwPdafSettings{pdaf->rois}),
+          .sparse_pdaf_settings =
+              std::make_shared<rezaz_api::SparsePdafSettings>(rezaz_api::SparsePdafSettings{pdaf->rois})};
+}
+
+}  // namespace rezaz::z3a

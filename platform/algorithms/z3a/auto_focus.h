@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/algorithms/z3a/contrast_search.h"
+#include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/algo/three_a/af_state_machine.h"
+#include "rezaz/api/algo/three_a/thin_lens.h"
+
+namespace rezaz::z3a {
+
+// The focus of one camera, by contrast around the touched point or the middle of the image. The continuous modes search
+// again when the contrast has changed for some frames. A trigger that the state does not allow has no effect.
+class AutoFocus final : public AfInterface {
+ public:
+  std::string GetName() const override { return "Z3A AF"; }
+  Status ConfigureForSession(const AfConfigData& config, const AfSessionInfo& info) override;
+  StatusOr<std::vector<AutoFocusResult>> Process(AfInput& input, ResultMetadata metadata) override;
+  std::shared_ptr<AfSessionInfo> ReleaseCamera(uint32_t camera_id, std::shared_ptr<AfSessionState> state) override;
+  StatusOr<std::unique_ptr<AlgorithmTelemeter>> QueryAfInstance(uint32_t camera_id) override;
+
+  // A search goes on with the frames after a flush, and there is no debug metadata.
+  void Flush(uint32_t) override {}
+  void CollectInstanceOutputs(ResultMetadata) override {}
+
+ private:
+  struct Session {
+    Size image_size;
+    std::optional<ThinLens> lens;  // none: fixed focus
+    int settling_frames = 0;       // from a move of the lens until the statistics show it
+    float position = kInfinityLensPosition;
+
+    AfStateMachine states;
+    std::optional<ContrastSearch> search;  // while the state is a scan
+    int frames_to_settle = 0;
+    int frames_without_contrast = 0;
+
+    // Since the last search.
+    bool found_peak = false;
+    double settled_contrast = 0;
+    int frames_changed = 0;
+  };
+
+  void FollowRequest(const AfInput& input);
+  void MoveLens(float position);
+  void Scan(std::optional<double> contrast);
+  void FinishScan(bool found_peak, double contrast);
+  void WatchScene(std::optional<double> contrast);
+  bool SceneHasChanged() const;
+  AutoFocusResult MakeResult(const AfInput& input) const;
+
+  std::optional<Session> session_;
+};
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,173 @@
+#include "platform/algorithms/z3a/auto_white_balance.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/algorithms/z3a/exposure_meter.h"
+#include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/algo/three_a/default_stats_configs.h"
+#include "rezaz/api/algo/three_a/white_balance_metadata.h"
+
+namespace rezaz::z3a {
+namespace {
+
+using rezaz_api::ColorCorrectionTransformParams;
+
+constexpr float kInitialKelvin = 5000;
+constexpr float kStepFraction = 0.1F;
+constexpr float kConvergedError = 0.02F;  // of a gain
+
+// Wider than any light needs; they keep a scene of one colour from giving absurd gains.
+constexpr WhiteBalanceConfig kLowestGains = {0.25F, 1, 1, 0.25F};
+constexpr WhiteBalanceConfig kHighestGains = {8, 1, 1, 8};
+
+struct Preset {
+  uint8_t mode;
+  float kelvin;
+};
+
+constexpr Preset kPresets[] = {
+    {ANDROID_CONTROL_AWB_MODE_INCANDESCENT, 2850},    {ANDROID_CONTROL_AWB_MODE_WARM_FLUORESCENT, 3000},
+    {ANDROID_CONTROL_AWB_MODE_FLUORESCENT, 4200},     {ANDROID_CONTROL_AWB_MODE_DAYLIGHT, 5500},
+    {ANDROID_CONTROL_AWB_MODE_CLOUDY_DAYLIGHT, 6500}, {ANDROID_CONTROL_AWB_MODE_SHADE, 7500},
+    {ANDROID_CONTROL_AWB_MODE_TWILIGHT, 15000},
+};
+
+class FrameData final : public AwbFrameData {
+ public:
+  FrameData(float kelvin, const WhiteBalanceConfig& gains, const ColorCorrectionTransformParams& transform)
+      : kelvin_(kelvin), gains_(gains), transform_(transform) {}
+
+  float GetCct() const override { return kelvin_; }
+  const ColorCorrectionTransformParams& GetColorCorrectionTransform() const override { return transform_; }
+  std::optional<std::array<float, 3>> GetNeutralColorPoint() const override {
+    return std::array{1 / gains_.r, 1 / gains_.g_even, 1 / gains_.b};
+  }
+
+ private:
+  const float kelvin_;
+  const WhiteBalanceConfig gains_;
+  const ColorCorrectionTransformParams transform_;
+};
+
+bool IsUnity(const WhiteBalanceConfig* gains) {
+  return gains == nullptr || (gains->r == 1 && gains->g_even == 1 && gains->g_odd == 1 && gains->b == 1);
+}
+
+const ParsedAwbSimpleStatistics* FindNewestGrid(const AwbControllerInput& input) {
+  const ParsedAwbInput::Stats* newest = nullptr;
+  for (const std::shared_ptr<ParsedAwbInput>& parsed : input.parsed_stats) {
+    if (parsed == nullptr || !parsed->bg_stats) continue;
+    const ParsedAwbSimpleStatistics* grid = parsed->bg_stats->frame.primary_stats;
+    if (grid == nullptr || !grid->fresh) continue;
+    if (newest == nullptr || parsed->bg_stats->frame_number > newest->frame_number) newest = &*parsed->bg_stats;
+  }
+  return newest != nullptr ? newest->frame.primary_stats : nullptr;
+}
+
+// Cells with a saturated pixel are left out, since clipping changes their colour. Nothing when a channel got no light.
+std::optional<WhiteBalanceConfig> MeasureGreyWorld(const ParsedAwbSimpleStatistics& stats) {
+  const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
+  double red = 0;
+  double green = 0;
+  double blue = 0;
+  for (uint32_t cell = 0; cell < std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions); ++cell) {
+    if (stats.grid.block_c.pixel_count[cell] != 0) continue;
+    red += lit.red[cell];
+    green += (lit.green_red[cell] + lit.green_blue[cell]) / 2;
+    blue += lit.blue[cell];
+  }
+  if (!(red > 0 && green > 0 && blue > 0)) return std::nullopt;
+  return WhiteBalanceConfig{.r = static_cast<float>(green / red), .b = static_cast<float>(green / blue)};
+}
+
+// These two leave the target as it is when the application's values are missing or unusable.
+void ReadManualGains(const CameraMetadata* settings, WhiteBalanceConfig& gains) {
+  const auto values = ReadValues<float>(settings, ANDROID_COLOR_CORRECTION_GAINS);
+  if (values.size() == 4 && std::ranges::all_of(values, [](float gain) { return std::isnormal(gain) && gain > 0; }))
+    gains = {values[0], values[1], values[2], values[3]};
+}
+
+void ReadManualTransform(const CameraMetadata* settings, ColorCorrectionTransformParams& transform) {
+  const auto values = ReadValues<Rational>(settings, ANDROID_COLOR_CORRECTION_TRANSFORM);
+  if (values.size() != transform.matrix.size() || std::ranges::count(values, 0, &Rational::denominator) > 0) return;
+  std::ranges::transform(values, transform.matrix.begin(),
+                         [](Rational value) { return static_cast<float>(value.numerator) / value.denominator; });
+}
+
+}  // namespace
+
+Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
+  if (config.sensor_mode == nullptr) return InvalidArgumentError("White balance needs a sensor mode");
+  std::vector<WhiteBalanceCalibration> calibration;
+  if (config.white_balance_calibration != nullptr) calibration = *config.white_balance_calibration;
+  if (calibration.empty() && config.camera_characteristics != nullptr)
+    calibration = calibration_(config.camera_characteristics->module_spec);
+
+  const bool limited = config.min_gains != nullptr && config.max_gains != nullptr &&
+                       !(IsUnity(config.min_gains) && IsUnity(config.max_gains));
+  session_ = Session{.locus = IlluminantLocus(calibration),
+                     .stats_config = BuildDefaultAwbStatsConfig(config.sensor_mode->output.image.size),
+                     .min_gains = limited ? *config.min_gains : kLowestGains,
+                     .max_gains = limited ? *config.max_gains : kHighestGains};
+  session_->stats_config.grid->dark_threshold = kDarkThreshold;
+  session_->gains = Limit(session_->locus.GainsAt(kInitialKelvin));
+  return OkStatus();
+}
+
+StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbControllerInput& input,
+                                                                     ResultMetadata metadata) {
+  if (!session_) return FailedPreconditionError("White balance has no session");
+  Session& session = *session_;
+  const CameraMetadata* settings = input.settings_view;
+  const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_AUTO);
+  const bool locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AWB_LOCK) == ANDROID_CONTROL_AWB_LOCK_ON;
+
+  uint8_t state = ANDROID_CONTROL_AWB_STATE_INACTIVE;
+  ColorCorrectionTransformParams transform = kDefaultColorTransform;
+  if (mode == ANDROID_CONTROL_AWB_MODE_OFF) {
+    if (ReadValue<uint8_t>(settings, ANDROID_COLOR_CORRECTION_MODE) == ANDROID_COLOR_CORRECTION_MODE_TRANSFORM_MATRIX) {
+      ReadManualGains(settings, session.gains);
+      ReadManualTransform(settings, transform);
+    }
+  } else if (const auto* preset = std::ranges::find(kPresets, mode, &Preset::mode); preset != std::end(kPresets)) {
+    session.gains = Limit(session.locus.GainsAt(preset->kelvin));
+  } else if (locked) {
+    state = ANDROID_CONTROL_AWB_STATE_LOCKED;
+  } else {
+    FollowScene(input);
+    state = session.converged ? ANDROID_CONTROL_AWB_STATE_CONVERGED : ANDROID_CONTROL_AWB_STATE_SEARCHING;
+  }
+
+  for (CameraMetadata* result : metadata) WriteWhiteBalanceMetadata(session.gains, transform, state, *result);
+  WriteValue(metadata, ANDROID_CONTROL_AWB_MODE, mode);
+  WriteValue<uint8_t>(metadata, ANDROID_CONTROL_AWB_LOCK, locked);
+
+  const auto gains = std::make_shared<WhiteBalanceConfig>(session.gains);
+  return std::vector{AwbControllerResult{
+      .white_balance_config = gains,
+      .stats_config = std::make_shared<AwbStatsConfig>(session.stats_config),
+      .frame_data = std::make_shared<FrameData>(session.locus.TemperatureOf(*gains), *gains, transform),
+      .white_balance_config_for_sensor_remosaic = gains}};
+}
+
+WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) const {
+  const auto limit = [&](float WhiteBalanceConfig::* channel) {
+    return std::max(session_->min_gains.*channel, std::min(gains.*channel, session_->max_gains.*channel));
+  };
+  return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
+}
+
+void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
+  const ParsedAwbSimpleStatistics* grid = FindNewestGrid(input);
+  const std::optional<WhiteBalanceConfig> measured = grid != nullptr ? MeasureGreyWorld(*grid) : std::nullopt;
+  if (!measured) return;
+
+  const WhiteBalanceConfig wanted = Limit(*measured);
+  const float step = std::exchange(session_->measured, true) ? kStepFraction : 1;
+  WhiteBalanceConfig& gains = session_->gains;
+  gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
+  session_->converged = std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)) < kConvergedError;
+}
+
+}  // namespace rezaz::z3a

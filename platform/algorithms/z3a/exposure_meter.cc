@@ -1,0 +1,97 @@
+#include "platform/algorithms/z3a/exposure_meter.h"
+
+#include <algorithm>
+#include <span>
+
+#include <absl/container/inlined_vector.h>
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr int kSubjectWeight = 4;
+
+using Subjects = absl::InlinedVector<RectF, 4>;
+
+struct Channel {
+  const Plane<int32_t>& sums;
+  const Plane<uint16_t>& counts;
+  const Plane<uint32_t>& saturated_sums;
+  const Plane<uint16_t>& saturated_counts;
+
+  int64_t Sum(size_t cell) const { return int64_t{std::max(sums[cell], 0)} + saturated_sums[cell]; }
+  int32_t Count(size_t cell) const { return counts[cell] + saturated_counts[cell]; }
+};
+
+std::array<Channel, 4> SplitChannels(const ParsedGridStats& grid) {
+  return {{{grid.red_sum, grid.red_counts, grid.saturation_sums[0], grid.red_saturation_counts},
+           {grid.gr_sum, grid.gr_counts, grid.saturation_sums[1], grid.gr_saturation_counts},
+           {grid.gb_sum, grid.gb_counts, grid.saturation_sums[2], grid.gb_saturation_counts},
+           {grid.blue_sum, grid.blue_counts, grid.saturation_sums[3], grid.blue_saturation_counts}}};
+}
+
+// In sensor-output pixels.
+Subjects FindSubjects(const AeAlgoInput& input) {
+  const RectF& crop = input.final_crop_window;
+  const auto in_pixels = [&](const RectF& rect) {
+    return RectF(crop.left() + rect.left() * crop.width(), crop.top() + rect.top() * crop.height(),
+                 crop.left() + rect.right() * crop.width(), crop.top() + rect.bottom() * crop.height());
+  };
+  if (input.touch_roi && input.touch_roi->enabled) return {in_pixels(input.touch_roi->roi)};
+
+  Subjects heads;
+  if (!input.heads) return heads;
+  for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count))
+    heads.push_back(in_pixels(head.rect));
+  return heads;
+}
+
+int WeighCell(const ParsedSpatialStats& stats, size_t cell, const Subjects& subjects) {
+  if (subjects.empty()) return 1;
+  const float x = stats.roi_start_x + (cell % stats.grid_width + 0.5F) * stats.region_pixel_width;
+  const float y = stats.roi_start_y + (cell / stats.grid_width + 0.5F) * stats.region_pixel_height;
+  const auto holds_centre = [&](const RectF& rect) {
+    return rect.left() <= x && x < rect.right() && rect.top() <= y && y < rect.bottom();
+  };
+  return std::ranges::any_of(subjects, holds_centre) ? kSubjectWeight : 1;
+}
+
+// The share of pixels that are saturated, or lie in a cell whose mean is above `level`.
+double ShareAbove(std::span<const Channel> channels, size_t cell_count, int64_t level) {
+  int64_t above = 0;
+  int64_t all = 0;
+  for (const Channel& channel : channels) {
+    for (size_t cell = 0; cell < cell_count; ++cell) {
+      const int32_t count = channel.Count(cell);
+      above += channel.Sum(cell) > level * count ? count : channel.saturated_counts[cell];
+      all += count;
+    }
+  }
+  return static_cast<double>(above) / all;
+}
+
+}  // namespace
+
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
+  const ParsedSpatialStats* stats = input.single != nullptr ? input.single : input.first;
+  if (stats == nullptr || !stats->valid || stats->grid_width == 0) return std::nullopt;
+
+  const std::array<Channel, 4> channels = SplitChannels(stats->post_lsc);
+  const size_t cell_count = std::min<size_t>(stats->valid_region_count, kMaxRegions);
+  const Subjects subjects = FindSubjects(input);
+  int64_t sum = 0;
+  int64_t count = 0;
+  for (size_t cell = 0; cell < cell_count; ++cell) {
+    const int weight = WeighCell(*stats, cell, subjects);
+    for (const Channel& channel : channels) {
+      sum += weight * channel.Sum(cell);
+      count += weight * channel.Count(cell);
+    }
+  }
+  if (count == 0) return std::nullopt;
+
+  const double mean = std::max(static_cast<double>(sum) / count, 1.0);
+  const auto saturating_level = static_cast<int64_t>(stats->saturation[0] * mean / kTargetLevel);
+  return MeterReading{mean, ShareAbove(channels, cell_count, saturating_level)};
+}
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,29 @@
+// Says how bright a frame came out, from its exposure grid.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/algorithms/z3a/parsed_inputs.h"
+
+namespace rezaz::z3a {
+
+// The mean level, of 15 bits, that a well-exposed frame has.
+inline constexpr double kTargetLevel = 4000;
+
+// The hardware does not sum what lies below its dark threshold. The default threshold is only two stops under the
+// target, where the meter and white balance would see too little of a dim scene; so they ask for this one.
+inline constexpr int16_t kDarkThreshold = 64;
+
+struct MeterReading {
+  double mean_level = 0;  // at least 1
+
+  // The share of the pixels that would be saturated at the target level. Unlike the share that is saturated now, it
+  // does not change with the exposure, so a correction that follows from it cannot make the loop swing.
+  double highlight_share = 0;
+};
+
+// Cells under the touch region, or else under a head, weigh four times as much. Nothing when no pixel was counted.
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input);
+
+}  // namespace rezaz::z3a

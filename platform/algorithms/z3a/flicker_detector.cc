@@ -1,0 +1,71 @@
+#include "platform/algorithms/z3a/flicker_detector.h"
+
+#include <algorithm>
+#include <complex>
+#include <numbers>
+#include <numeric>
+#include <span>
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr int32_t kMainsFrequencies[] = {50, 60};
+constexpr size_t kFramesLookedAt = 2;
+constexpr double kMinProminence = 4;  // over the neighbouring frequencies, which the picture itself fills
+constexpr double kMinDepth = 0.002;   // of the mean brightness; less cannot be seen
+
+// Amplitudes as fractions of the mean brightness, summed over frames.
+struct Evidence {
+  double depth = 0;
+  double surroundings = 0;
+};
+
+// `cycles` is the number of periods from the first row to the last.
+double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) {
+  const std::complex<double> turn = std::polar(1.0, -2 * std::numbers::pi * cycles / rows.size());
+  std::complex<double> phase = 1;
+  std::complex<double> sum = 0;
+  for (const uint32_t row : rows) {
+    sum += (row - mean) * phase;
+    phase *= turn;
+  }
+  return 2 * std::abs(sum) / (rows.size() * mean);
+}
+
+void AddEvidence(const ParsedFlickerInput& frame, int32_t mains_hz, Evidence& evidence) {
+  const std::span<const uint32_t> rows = frame.samples;
+  const double cycles = 2 * mains_hz * frame.rolling_shutter_skew_ms / 1000.0;  // lamps light up twice in each cycle
+  const double total = std::accumulate(rows.begin(), rows.end(), 0.0);
+  if (total == 0 || !(cycles >= 1)) return;
+
+  const double mean = total / rows.size();
+  double surroundings = 0;
+  int neighbours = 0;
+  for (const int offset : {-2, -1, 1, 2}) {
+    if (cycles + offset < 1) continue;
+    surroundings += MeasureDepth(rows, mean, cycles + offset);
+    ++neighbours;
+  }
+  evidence.depth += MeasureDepth(rows, mean, cycles);
+  evidence.surroundings += surroundings / neighbours;
+}
+
+}  // namespace
+
+StatusOr<std::shared_ptr<FlickerDetectionResult>> FlickerDetector::Process(const FlickerProcessingInput& input) {
+  const auto frames = std::span(input.parsed_flicker).last(std::min(input.parsed_flicker.size(), kFramesLookedAt));
+  auto result = std::make_shared<FlickerDetectionResult>();
+  double deepest = kMinDepth;
+  for (const int32_t mains_hz : kMainsFrequencies) {
+    Evidence evidence;
+    for (const std::shared_ptr<ParsedFlickerInput>& frame : frames) {
+      if (frame != nullptr) AddEvidence(*frame, mains_hz, evidence);
+    }
+    if (evidence.depth <= deepest || evidence.depth < kMinProminence * evidence.surroundings) continue;
+    deepest = evidence.depth;
+    result->mains_hz = mains_hz;
+  }
+  return result;
+}
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,56 @@
+#include "platform/algorithms/z3a/illuminant_locus.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr float kMiredKelvin = 1e6F;
+constexpr float kMinKelvin = 1500;
+constexpr float kMaxKelvin = 15000;
+
+constexpr WhiteBalanceCalibration kTypicalSensor[] = {{.r_over_g = 0.56F, .b_over_g = 0.56F, .cct = 5000},
+                                                      {.r_over_g = 0.85F, .b_over_g = 0.27F, .cct = 2800}};
+
+bool IsUsable(const WhiteBalanceCalibration& light) {
+  const auto is_ratio = [](float value) { return std::isnormal(value) && value > 0; };
+  return light.type == WhiteBalanceDataType::kDeviceModule && light.cct > 0 && is_ratio(light.r_over_g) &&
+         is_ratio(light.b_over_g);
+}
+
+}  // namespace
+
+IlluminantLocus::IlluminantLocus(std::span<const WhiteBalanceCalibration> calibration) {
+  for (const WhiteBalanceCalibration& light : calibration) {
+    if (!IsUsable(light)) continue;
+    const float red = -std::log(light.r_over_g);
+    const float blue = -std::log(light.b_over_g);
+    lights_.push_back({kMiredKelvin / light.cct, red, blue, blue - red});
+  }
+  std::ranges::sort(lights_, {}, &Light::mired);
+  const auto out_of_order = [](const Light& a, const Light& b) { return a.mired >= b.mired || a.warmth >= b.warmth; };
+  if (lights_.size() < 2 || std::ranges::adjacent_find(lights_, out_of_order) != lights_.end())
+    *this = IlluminantLocus(kTypicalSensor);
+}
+
+WhiteBalanceConfig IlluminantLocus::GainsAt(float kelvin) const {
+  const Light light = Interpolate(&Light::mired, kMiredKelvin / kelvin);
+  return {.r = std::exp(light.log_red_gain), .b = std::exp(light.log_blue_gain)};
+}
+
+float IlluminantLocus::TemperatureOf(const WhiteBalanceConfig& gains) const {
+  const float mired = Interpolate(&Light::warmth, std::log(gains.b) - std::log(gains.r)).mired;
+  return kMiredKelvin / std::clamp(mired, kMiredKelvin / kMaxKelvin, kMiredKelvin / kMinKelvin);
+}
+
+IlluminantLocus::Light IlluminantLocus::Interpolate(float Light::* by, float value) const {
+  const auto upper = std::ranges::lower_bound(lights_.begin() + 1, lights_.end() - 1, value, {}, by);
+  const Light& a = *(upper - 1);
+  const Light& b = *upper;
+  const float t = (value - a.*by) / (b.*by - a.*by);
+  return {std::lerp(a.mired, b.mired, t), std::lerp(a.log_red_gain, b.log_red_gain, t),
+          std::lerp(a.log_blue_gain, b.log_blue_gain, t), std::lerp(a.warmth, b.warmth, t)};
+}
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,159 @@
+#include "platform/algorithms/z3a/z3a_coordinator.h"
+
+#include <mutex>
+#include <numeric>
+
+#include "platform/algorithms/z3a/actuator_converter.h"
+#include "platform/algorithms/z3a/auto_exposure.h"
+#include "platform/algorithms/z3a/auto_focus.h"
+#include "platform/algorithms/z3a/auto_white_balance.h"
+#include "platform/algorithms/z3a/flicker_detector.h"
+#include "platform/android/metadata/camera_metadata_tags.h"
+
+namespace rezaz::z3a {
+namespace {
+
+// The library has no model of scenes, and invents none: every frame is of no known kind.
+class SceneDetection final : public AsdInterface {
+ public:
+  Status ConfigureForSession(const AsdConfigData& config) override {
+    if (config.sensor_mode == nullptr) return InvalidArgumentError("Scene detection needs a sensor mode");
+    has_session_ = true;
+    return OkStatus();
+  }
+
+  StatusOr<std::vector<AsdResult>> Process(const AsdControllerInput&, ResultMetadata) override {
+    if (!has_session_) return FailedPreconditionError("Scene detection has no session");
+    return std::vector{AsdResult{.scene_detect_data = std::make_shared<SceneDetectData>(),
+                                 .stage_detection_result = std::make_shared<StageDetectionResult>()}};
+  }
+
+  void Flush(uint32_t) override {}
+  void ReleaseCamera(uint32_t) override {}
+
+ private:
+  bool has_session_ = false;
+};
+
+// Nor has it a model of attention. Data without an id tells its readers that nothing stands out.
+class Saliency final : public SaliencyInterface {
+ public:
+  std::string GetName() const override { return "Z3A Saliency"; }
+  SaliencyParams GetSaliencyParams(const ModuleSpec&, int32_t) override { return {}; }
+
+  Status ConfigureForSession(const SaliencySessionConfig& config) override {
+    return config.sensor_mode != nullptr ? OkStatus() : InvalidArgumentError("Saliency needs a sensor mode");
+  }
+
+  std::shared_ptr<SaliencyData> GetAsyncOutputFrame(const SaliencyControllerInput&, Allocator&, Size) override {
+    return nullptr;
+  }
+  Status ProcessAsyncOutputFrame(const SaliencyControllerInput&, SaliencyData&) override { return OkStatus(); }
+  void NotifyCaptureSessionOpen(ModuleSpec) override {}
+  void NotifyCaptureSessionClose(ModuleSpec) override {}
+  void Flush(uint32_t) override {}
+  void EndSession(uint32_t) override {}
+};
+
+// Each camera meters and focuses on its own, so there is nothing to share and no camera to vote for.
+class IndependentCameras final : public z3a_coordinator::MulticamSyncManager {
+ public:
+  MulticamVotes GetMulticamVotes(uint32_t) override { return {}; }
+  void AddCamera(uint32_t) override {}
+  void RemoveCamera(uint32_t) override {}
+  std::unique_ptr<AfSyncData> GetSyncData(const AfInput&, uint32_t) override { return nullptr; }
+  void SetSyncResult(const AfSyncOutput*) override {}
+};
+
+// The values from 0, which is off, to `last`.
+std::vector<uint8_t> ModesUpTo(uint8_t last) {
+  std::vector<uint8_t> modes(last + 1);
+  std::iota(modes.begin(), modes.end(), 0);
+  return modes;
+}
+
+// All modules are served alike, from the statistics of one frame at a time.
+class Coordinator final : public CoordinatorInterface, public std::enable_shared_from_this<Coordinator> {
+ public:
+  using Calibrations = std::map<ModuleSpec, std::vector<WhiteBalanceCalibration>>;
+
+  AeCharacteristics GetAeCharacteristics(const ModuleSpec&) override {
+    return {.physical_camera = AeCharacteristics::PhysicalCamera{.base_iso = AutoExposure::kBaseIso},
+            .antibanding_modes = ModesUpTo(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO),
+            .modes = ModesUpTo(ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH),
+            .target_fps_ranges = {{15, 30}, {30, 30}},
+            .compensation_range = std::pair(-AutoExposure::kMaxCompensation, AutoExposure::kMaxCompensation),
+            .compensation_step = Rational{1, AutoExposure::kCompensationStepsPerStop},
+            .lock_available = ANDROID_CONTROL_AE_LOCK_AVAILABLE_TRUE,
+            .max_regions = 1};
+  }
+  AfCharacteristics GetAfCharacteristics(const ModuleSpec&) override {
+    return {.modes = ModesUpTo(ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE), .max_regions = 1};
+  }
+  AwbCharacteristics GetAwbCharacteristics(const ModuleSpec&) override {
+    return {.modes = ModesUpTo(ANDROID_CONTROL_AWB_MODE_SHADE),
+            .lock_available = ANDROID_CONTROL_AWB_LOCK_AVAILABLE_TRUE};
+  }
+
+  StatsWindowParams GetAeParams(const ModuleSpec&, int32_t) override { return {}; }
+  StatsWindowParams GetAfParams(const ModuleSpec&, int32_t) override { return {}; }
+  StatsWindowParams GetAwbParams(const ModuleSpec&, int32_t) override { return {}; }
+  MulticamVotes GetAeAuxiliaryConfig(uint32_t) override { return {}; }
+  bool AsdCapabilityQuery() override { return false; }
+
+  // The instances learn all that they need when a session is configured.
+  void NotifyCaptureSessionOpen(ModuleSpec, uint64_t) override {}
+  void NotifyCaptureSessionClose(ModuleSpec) override {}
+  void NotifyAfSessionOpen(ModuleSpec) override {}
+  void NotifyAfSessionClose(ModuleSpec) override {}
+
+  StatusOr<std::unique_ptr<AeInterface>> CreateAeInstance(uint32_t) override {
+    return std::make_unique<AutoExposure>();
+  }
+  StatusOr<std::unique_ptr<AfInterface>> CreateAfInstance(uint32_t, bool) override {
+    return std::make_unique<AutoFocus>();
+  }
+  StatusOr<std::unique_ptr<AsdInterface>> CreateAsdInstance(uint32_t) override {
+    return std::make_unique<SceneDetection>();
+  }
+  StatusOr<std::unique_ptr<AwbInterface>> CreateAwbInstance(uint32_t) override {
+    return std::make_unique<AutoWhiteBalance>(std::bind_front(&Coordinator::FindCalibration, shared_from_this()));
+  }
+
+  Status AwbAuxiliaryOperation(const Calibrations& calibration) override {
+    const std::lock_guard lock(mutex_);
+    calibrations_ = calibration;
+    return OkStatus();
+  }
+
+ private:
+  std::vector<WhiteBalanceCalibration> FindCalibration(const ModuleSpec& module) {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [calibrated, lights] : calibrations_) {
+      if (calibrated.RealCounterpart() == module.RealCounterpart()) return lights;
+    }
+    return {};
+  }
+
+  std::mutex mutex_;  // guards calibrations_
+  Calibrations calibrations_;
+};
+
+}  // namespace
+}  // namespace rezaz::z3a
+
+namespace z3a_coordinator {
+
+External3aAlgorithms CreateExternal3aAlgorithms(const External3aDeviceInfo&, const std::vector<ThreadPoolConfig>&) {
+  return {.actuator = std::make_shared<rezaz::z3a::ActuatorConverter>(),
+          .saliency = std::make_shared<rezaz::z3a::Saliency>(),
+          .flicker = std::make_shared<rezaz::z3a::FlickerDetector>(),
+          .coordinator = std::make_shared<rezaz::z3a::Coordinator>()};
+}
+
+std::shared_ptr<MulticamSyncManager> GetOrCreateMulticamSyncManager() {
+  static const auto manager = std::make_shared<rezaz::z3a::IndependentCameras>();
+  return manager;
+}
+
+}  // namespace z3a_coordinator
