@@ -1,0 +1,255 @@
+// All of a session that does not depend on the kind of camera: towards the hardware layer its session manager, towards
+// the graph its context. Subclasses configure the streams and choose the graph.
+//
+// The code lies in four files: opening and closing; _streams.cc, the stream records and limits; _graph.cc, the life of
+// the graph; _requests.cc, requests, results and the flush.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/api/memory/allocation_tracker.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
+#include "rezaz/controllers/page_release/page_release_controller.h"
+#include "rezaz/controllers/powerhal/powerhal_controller.h"
+#include "rezaz/controllers/thread_pool/thread_pool_controller.h"
+#include "rezaz/core/camera_device_session_manager.h"
+#include "rezaz/core/camera_queries.h"
+#include "rezaz/core/data_types/graph_request.h"
+#include "rezaz/core/hal_stream_infos.h"
+#include "rezaz/core/session_context.h"
+#include "rezaz/fabric/graph/choose_and_make.h"
+
+namespace rezaz {
+
+class MulticamController;
+
+// What a device manager gives to a session.
+struct SessionSetup {
+  CameraId camera_id;
+  std::shared_ptr<DeviceContext> device_context;
+  CharacteristicsMap camera_characteristics;
+  std::function<uint64_t()> device_state_getter = nullptr;  // may be empty
+  bool is_sole_session = true;
+  std::shared_ptr<PreferredFrequencyProvider> preferred_frequency_provider = nullptr;  // may be null
+};
+
+struct SessionControllers {
+  std::shared_ptr<ModelSpecificDataController> model_data;
+  std::shared_ptr<ThreadPoolController> thread_pool;
+  std::shared_ptr<PowerHalController> power_hal;  // null: the session gives no hints
+  std::shared_ptr<GraphCachedDataController> graph_cache;
+};
+
+class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public SessionContext {
+ public:
+  static constexpr const char* kMultiRootAllocatorName = "multi_root";
+
+  // Makes a session of that class and tells the device that it opens. When the device refuses, all is taken back.
+  template <typename Session>
+  static StatusOr<std::unique_ptr<Session>> Open(SessionSetup setup) {
+    ASSIGN_OR_RETURN(SessionControllers controllers, FindControllers(setup.device_context.get()));
+    auto session = std::make_unique<Session>(std::move(setup), std::move(controllers));
+    RETURN_IF_ERROR(session->OpenCaptureSession());
+    return session;
+  }
+
+  CameraDeviceSessionManagerBase(SessionSetup setup, SessionControllers controllers);
+  // Stops and drops a graph that is left, and tells the device that the session closes.
+  ~CameraDeviceSessionManagerBase() override;
+
+  // For the hardware layer.
+  Status SetObserver(FrameDoneObserver* observer, GrallocProxy* gralloc_proxy,
+                     StreamBufferProvider* buffer_provider) override;
+  const CameraMetadata* GetSessionCameraCharacteristics() const override;
+  std::vector<uint32_t> GetPhysicalCameraIds() const override;
+  const CameraMetadata* GetPhysicalCameraCharacteristics(uint32_t physical_camera_id) const override;
+  bool ArePhysicalCamerasCompatible(uint32_t first, uint32_t second) const override;
+  StatusOr<CameraPosition> GetCameraPosition(uint32_t camera_id) const override;
+  StatusOr<LensType> GetCameraLensType(uint32_t camera_id) const override;
+  std::unique_ptr<CameraMetadata> ConstructDefaultRequestSettings(RequestTemplate type) const override;
+  const std::vector<std::shared_ptr<const SessionSettingCombination>>* FindModelCameraRecord() const override;
+  uint32_t GetMaxConcurrentCameraDevices() const override;
+  absl::flat_hash_set<CameraId> ConfigureMulticamController(const CameraMetadata* session_params,
+                                                            const std::vector<HwlStreamInfo>& streams) override;
+  const std::vector<HalStreamInfo>* GetHalStreamInfoMap(uint32_t camera_id) const override;
+  Status BuildGraph(const std::string& requested_graph) override;
+  Status StartProcessingGraph() override;
+  Status StopProcessingGraph(bool flush) override;
+  Status DestroyGraph() override;
+  void ReleaseGraphResources() override;
+  Status InjectRequest(const std::vector<CaptureRequestRecord>& requests) override;
+  Status InjectFreeImageBuffer(std::vector<FreeImageBuffer> buffers) override;
+  void RemoveFrameworkBuffer(int32_t fd) override;
+  void NotifyPerformanceAnalyzer(uint32_t frame_number) override;
+  void Flush() override;
+  std::shared_ptr<CameraPowerHal> GetPowerHintProvider() const override;
+  void SetPowerHintFlag(bool fixed_frame_rate) override;
+  void DumpGraphState(int fd) const override;
+
+  // For both.
+  StatusOr<ThreadPool*> GetThreadPool() const override;
+  int32_t GetStreamBufferPrefetchSize() const override;
+
+  // For the graph.
+  Status OnShutterNotify(uint32_t frame_number, const ShutterInfo& shutter, const CameraId& camera_id) override;
+  Status OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>& metadata, uint32_t frame_number,
+                             const CameraId& camera_id, uint32_t partial_result,
+                             const PhysicalMetadata& physical_metadata) override;
+  Status OnImageFrameDone(std::vector<int32_t> fds, int32_t stream_id, uint32_t frame_number,
+                          std::optional<int64_t> buffer_metadata) override;
+  void OnFrameError(uint32_t frame_number, uint32_t camera_id, const std::vector<StreamGroupState>& stream_groups,
+                    bool return_unused_buffers) override;
+  void UpdateHalMaxBuffers(const CameraId& camera_id,
+                           const absl::flat_hash_map<int32_t, int32_t>& stream_max_buffer_map) override;
+  void UpdateHalStreamUsage(const CameraId& camera_id,
+                            const absl::flat_hash_map<int32_t, uint64_t>& usage_to_add) override;
+  void UpdateHalPixelFormat(const CameraId& camera_id, int32_t stream_id, HalPixelFormat format) override;
+  void LimitStreamInflightRequests(const absl::flat_hash_map<int32_t, uint32_t>& limits) override;
+  void LimitFrontendInflightRequests(const CameraId& camera_id, uint32_t limit) override;
+  uint32_t GetStreamInflightLimit(int32_t stream_id) const override;
+  uint32_t GetFrontendInflightLimit(const CameraId& camera_id) const override;
+  DeviceContext* GetDeviceContext() const override { return device_context_.get(); }
+  GraphConfiguration* GetGraphConfiguration() const override { return graph_configuration_.get(); }
+  std::shared_ptr<Allocator> GetGraphAllocator() const override;
+  FrameworkAllocator* GetFrameworkAllocator() const override { return allocators_.framework.get(); }
+  const CameraId& GetCameraId() const override { return camera_id_; }
+  uint32_t GetPartialResultCount(const CameraId& camera_id) const override;
+  uint64_t GetSessionOpenArgument() const override { return device_state_getter_ ? device_state_getter_() : 0; }
+  bool IsSoleOpenSession() const override { return is_sole_session_; }
+  std::shared_ptr<InternalCameraIdMap> GetInternalCameraIdMap() const override { return internal_camera_id_map_; }
+
+ protected:
+  // What the hardware layer says of a configuration, beside its camera and its streams.
+  struct ConfigurationParams {
+    std::shared_ptr<const CameraMetadata> session_params;  // may be null
+    rezaz_api::StreamConfigurationMode operation_mode;
+    bool physical_streams_grouped;
+  };
+
+  // Makes the graph, usually with ChooseGraph. The allocators exist and the graph mutex is held.
+  virtual Status InitProcessingGraph(const std::string& requested_graph) = 0;
+  Status ChooseGraph(std::span<const GraphCandidate> candidates, const std::string& graph_name);
+
+  // AlreadyExists with a graph.
+  Status CheckConfigurable() const;
+  // Makes the graph configuration and the two maps of streams and cameras, unless they exist.
+  void PrepareConfiguration();
+  // Adds one camera's streams to the graph configuration and records its HAL streams.
+  Status AddCameraStreamConfiguration(uint32_t camera_id, const ConfigurationParams& params,
+                                      std::vector<HwlStreamInfo>& streams, bool configured_for_logical_camera);
+  // Gives implementation-defined streams their real format, in `streams` too.
+  std::vector<HalStreamInfo> BuildHalStreamInfos(const CameraMetadata* session_params,
+                                                 std::vector<HwlStreamInfo>& streams) const;
+  // The remote camera that the parameters put in the place of this framework camera.
+  static std::optional<uint32_t> GetRemappingTarget(const CameraMetadata* session_params, uint32_t camera_id);
+  // Binds the graph that is cached under graph_cache_key_ to this session. False: there is none.
+  bool TakeOverCachedGraph();
+  // Fatal without one.
+  std::shared_ptr<MulticamController> GetMulticamController() const;
+
+  const CameraId camera_id_;
+  const std::shared_ptr<DeviceContext> device_context_;
+  const SessionControllers controllers_;
+  const std::shared_ptr<PreferredFrequencyProvider> preferred_frequency_provider_;  // may be null
+
+  // Written while streams are configured and the graph is built or released, which the caller does one at a time.
+  std::shared_ptr<GraphConfiguration> graph_configuration_;
+  HalStreamInfoMap hal_stream_info_map_;
+  std::shared_ptr<InternalStreamManager> internal_stream_manager_;
+  std::shared_ptr<InternalCameraIdMap> internal_camera_id_map_;
+  bool is_remapping_active_ = false;  // this session runs as one of a proxy camera
+  uint64_t log_id_ = 0;
+  std::optional<GraphCacheKey> graph_cache_key_;  // none: the graph is not recycled
+
+ private:
+  // Opening and closing.
+  static StatusOr<SessionControllers> FindControllers(const DeviceContext* device_context);
+  Status OpenCaptureSession();
+  Status AwaitDevice(std::future<Status> answer, std::string_view operation, std::string_view timeout_trigger) const;
+  StatusOr<ModuleSpec> GetModuleSpec(uint32_t camera_id) const;
+  // Null when the device has none.
+  template <typename T>
+  std::shared_ptr<T> FindController() const {
+    return device_context_->GetController<T>().value_or(nullptr);
+  }
+
+  // Streams.
+  Status RegisterProxyCameraCharacteristics(uint32_t proxy_camera_id);
+  std::vector<HalStreamInfo>& GetHalStreamInfos(const CameraId& camera_id);
+  // The streams of the session's camera, each with the id under which this physical camera serves it. Empty unless the
+  // streams were shared out.
+  std::vector<std::pair<HalStreamInfo*, int32_t>> GetLogicalStreamsServedBy(const CameraId& camera_id);
+
+  // The graph; all under the graph mutex.
+  Status ConstructGraph(const std::string& requested_graph);
+  Status CreateAllocators();
+  Status CreateAllocationTracker();
+  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker);
+  Status CreateGraphRunner();
+  void ReportBuiltGraph();
+  Status StopGraphLocked(bool flush);
+  void CacheGraph();
+  void ReleaseGraphResourcesLocked();
+
+  // Requests and the flush.
+  StatusOr<GraphRequestParam> ToGraphRequest(const CaptureRequestRecord& request) const;
+  void FlushRunnerUnderWatchdog();
+  void WaitForFlushedRequests(const CameraId& camera_id);
+  void LogFlushFailure(const CameraId& camera_id, const Status& status, std::string_view subgraph);
+  void AwaitFrameworkFlush();
+
+  const CharacteristicsMap camera_characteristics_;
+  CharacteristicsMap proxy_camera_characteristics_;  // of remote cameras that have taken this one's place
+  const CameraQueries queries_;
+  const std::function<uint64_t()> device_state_getter_;
+  const bool is_sole_session_;
+  const bool log_requests_;
+  const std::optional<uint64_t> session_id_;  // of the thread pool; none when the camera's pool persists
+  bool is_open_ = false;                      // the device has accepted the session
+
+  FrameDoneObserver* observer_ = nullptr;
+  GrallocProxy* gralloc_proxy_ = nullptr;
+  StreamBufferProvider* buffer_provider_ = nullptr;
+
+  // Serialises the building, starting, flushing, stopping and release of the graph; taken before all others. Requests,
+  // buffers and results go without it: they come only while a graph exists.
+  std::mutex graph_mutex_;
+  // For calls that may come at any time. Held to change the next four members or the analyzer of the graph's nodes, and
+  // throughout a dump.
+  mutable std::mutex inspection_mutex_;
+  SessionAllocators allocators_;  // stay when the graph goes
+  std::shared_ptr<CameraPerformanceAnalyzer> performance_analyzer_;
+  std::shared_ptr<ProcessingGraph> graph_;
+  std::shared_ptr<GraphRunner> graph_runner_;
+
+  std::shared_ptr<AllocationTracker> allocation_tracker_;
+  std::shared_ptr<CommonProfilerAdapter> processing_profiler_;
+  std::shared_ptr<CommonProfilerAdapter> latency_profiler_;
+  std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_;
+  int32_t session_camera_mode_ = 0;    // a CameraMode
+  uint32_t analyzer_camera_mode_ = 0;  // telemetry's code for it; 0 without a graph
+  bool is_graph_borrowed_ = false;     // the cache holds the graph too, bound to this session
+
+  mutable std::mutex limits_mutex_;  // guards inflight_limits_
+  InflightLimits inflight_limits_;
+
+  std::mutex image_done_mutex_;                                // guards last_frame_numbers_
+  absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_;  // by stream
+
+  std::mutex framework_flush_mutex_;   // guards framework_flush_
+  std::future<void> framework_flush_;  // empties the framework allocator after a flush; valid until it is waited for
+};
+
+}  // namespace rezaz

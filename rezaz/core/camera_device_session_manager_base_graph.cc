@@ -1,0 +1,445 @@
+// The life of a session's graph: built or taken from the cache, started, stopped, and cached or dropped.
+#include <sstream>
+#include <utility>
+
+#include "rezaz/api/controllers/buffer_management_controller.h"
+#include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/profiling/common_profiler_adapter.h"
+#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/enum.h"
+#include "rezaz/controllers/external_task/external_task.h"
+#include "rezaz/controllers/face_authentication/face_authentication_controller.h"
+#include "rezaz/controllers/request_translator/request_translator.h"
+#include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/controllers/telemetry/session_telemetry_controller.h"
+#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/fabric/debug/graph_state_report.h"
+#include "rezaz/fabric/graph/graph_configuration.h"
+#include "rezaz/fabric/graph/graph_runner.h"
+#include "rezaz/fabric/graph/graph_runner_deferring_work_queue.h"
+#include "rezaz/fabric/graph/graph_runner_priority_queue.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/fabric/node/node.h"
+#include "rezaz/fabric/node/node_instance_sequencer.h"
+#include "rezaz/memory/framework_allocator.h"
+#include "rezaz/memory/grallocator.h"
+#include "rezaz/memory/heap_allocator.h"
+#include "rezaz/memory/hw_allocator.h"
+#include "rezaz/memory/malloc_tracker.h"
+#include "rezaz/memory/multi_allocator.h"
+#include "rezaz/memory/quota_allocator.h"
+#include "rezaz/utils/camera_mode/guess_camera_mode.h"
+#include "rezaz/utils/fd_stream_buf.h"
+#include "rezaz/utils/profiling/performance_analyzer_factory.h"
+
+namespace rezaz {
+namespace {
+
+constexpr uint64_t kGraphQuotaBytes = uint64_t{4} << 30;
+
+struct ProfilerSpec {
+  std::string_view mode_property;  // negative: no profiler
+  int32_t default_mode;            // also for the value 0; 0: no profiler
+  std::string_view interval_property;
+  const char* name;
+};
+constexpr ProfilerSpec kProcessingProfiler = {"vendor.camera.debug.profiler.processing", 33,
+                                              "vendor.camera.debug.profiler.processing.interval_seconds",
+                                              "Graph_Node_Processing"};
+constexpr ProfilerSpec kLatencyProfiler = {"vendor.camera.debug.profiler.latency", 0,
+                                           "vendor.camera.debug.profiler.latency.interval_seconds",
+                                           "Graph_Node_Processing_Latency"};
+
+std::shared_ptr<CommonProfilerAdapter> MakeProfiler(const ProfilerSpec& spec) {
+  const int32_t requested = GetIntProperty(spec.mode_property, 0);
+  const int32_t mode = requested == 0 ? spec.default_mode : requested;
+  if (mode <= 0) return nullptr;
+  std::shared_ptr<CommonProfilerAdapter> profiler = CommonProfilerAdapter::Create(mode);
+  profiler->SetDumpPrefix("/data/vendor/camera/profiler/rezaz");
+  profiler->SetProfileName(spec.name);
+  profiler->SetFrameRateInterval(GetIntProperty(spec.interval_property, 1));
+  return profiler;
+}
+
+// Empty without a translator.
+FindRequestId MakeRequestFinder(std::shared_ptr<RequestTranslator> translator) {
+  if (translator == nullptr) return nullptr;
+  return [translator = std::move(translator)](const std::shared_ptr<TimeDomain>& time_domain, int64_t frame_number) {
+    return translator->GetRequestId(time_domain, frame_number, /*extrapolate=*/true);
+  };
+}
+
+void AttachPerformanceAnalyzer(const ProcessingGraph& graph, CameraPerformanceAnalyzer* analyzer) {
+  for (const std::shared_ptr<Node>& node : graph.GetNodes()) node->SetPerformanceAnalyzer(analyzer);
+  for (const auto& [name, sequencer] : graph.GetNodeInstanceSequencers()) sequencer->SetPerformanceAnalyzer(analyzer);
+}
+
+// The report takes too long for a camera that closes. Those that are begun are finished when the process exits.
+void DumpAndDestroyAnalyzer(std::shared_ptr<CameraPerformanceAnalyzer> analyzer) {
+  if (analyzer == nullptr) return;
+  static ThreadPool reporter(1, "AnalyzerReport");
+  reporter.ScheduleWithThreadSchedule(
+      [analyzer = std::move(analyzer)] {
+        PerfTrace trace(0, "DumpAndDestroyAnalyzer");
+        analyzer->DumpAndReset();
+      },
+      kSchedNormalPriority);
+}
+
+void LogGraph(std::string_view how_obtained, const ProcessingGraph& graph, const GraphConfiguration& configuration) {
+  LOG(INFO) << how_obtained << graph.GetInstanceName() << ", graph class: " << graph.GetClassName()
+            << ", graph_configuration:";
+  configuration.Log();
+}
+
+CameraMode GetCameraMode(const GraphConfiguration& configuration) {
+  if (configuration.camera_ids().empty()) return CameraMode::kDefault;
+  return GuessCameraMode(configuration.GetSessionParams(*configuration.camera_ids().begin()), configuration.streams());
+}
+
+bool IsCacheable(CameraMode mode) {
+  return mode == CameraMode::kPhoto || mode == CameraMode::kFaceAuth || mode == CameraMode::kPhotoMaxResolution;
+}
+
+}  // namespace
+
+std::shared_ptr<Allocator> CameraDeviceSessionManagerBase::GetGraphAllocator() const { return allocators_.graph; }
+
+Status CameraDeviceSessionManagerBase::BuildGraph(const std::string& requested_graph) {
+  std::lock_guard lock(graph_mutex_);
+  PerfTrace trace(0, "BuildGraph");
+  if (graph_configuration_ == nullptr) return FailedPreconditionError("GraphConfiguration is not initialized yet!");
+  if (graph_ != nullptr) {
+    LogGraph("Successfully cached graph: ", *graph_, *graph_configuration_);
+  } else if (const Status status = ConstructGraph(requested_graph); !status.ok()) {
+    ReleaseGraphResourcesLocked();
+    return status;
+  }
+  ASSIGN_OR_RETURN(const auto scheduling, device_context_->GetController<SchedulingController>());
+  scheduling->LogTunerNotice();
+  ReportBuiltGraph();
+  return OkStatus();
+}
+
+Status CameraDeviceSessionManagerBase::ConstructGraph(const std::string& requested_graph) {
+  LOG(INFO) << "Attempting to build a processing graph";
+  RETURN_IF_ERROR(CreateAllocators());
+  RETURN_IF_ERROR(InitProcessingGraph(requested_graph));
+  LogGraph("Successfully constructed graph: ", *graph_, *graph_configuration_);
+
+  processing_profiler_ = MakeProfiler(kProcessingProfiler);
+  latency_profiler_ = MakeProfiler(kLatencyProfiler);
+  session_camera_mode_ = EnumToValue(GetCameraMode(*graph_configuration_));
+  auto analyzer = CameraPerformanceAnalyzer::Create(*graph_, *graph_configuration_, log_id_);
+  analyzer->SetAllocationTracker(allocation_tracker_);
+  analyzer->SetCameraMode(session_camera_mode_);
+  {
+    std::lock_guard lock(inspection_mutex_);
+    AttachPerformanceAnalyzer(*graph_, analyzer.get());
+    performance_analyzer_ = std::move(analyzer);
+  }
+  return CreateGraphRunner();
+}
+
+Status CameraDeviceSessionManagerBase::CreateAllocators() {
+  PerfTrace trace(0, "InitAllocators");
+  if (gralloc_proxy_ == nullptr) return FailedPreconditionError("gralloc proxy is not initialized");
+  AwaitFrameworkFlush();
+
+  SessionAllocators made;
+  ASSIGN_OR_RETURN(made.framework, FrameworkAllocator::Create(buffer_provider_, internal_stream_manager_),
+                   "Failed to create FrameworkAllocator");
+  const uint32_t flag_check_mode =
+      controllers_.model_data->GetFourthModelFlag() ? Grallocator::kRequireSharingOrGpu : 0;
+  ASSIGN_OR_RETURN(made.gralloc, Grallocator::Create(gralloc_proxy_, flag_check_mode), "Failed to create Grallocator");
+  ASSIGN_OR_RETURN(auto buffer_controller, device_context_->GetController<BufferManagementController>());
+  ASSIGN_OR_RETURN(made.hardware, HwAllocator::Create(std::move(buffer_controller)), "Failed to create HwAllocator");
+  made.heap = std::make_shared<HeapAllocator>("heap");
+  ASSIGN_OR_RETURN(made.root, MultiAllocator::Create(kMultiRootAllocatorName,
+                                                     {made.framework, made.gralloc, made.hardware, made.heap}));
+  ASSIGN_OR_RETURN(made.graph, QuotaAllocator::Create("graph", made.root, ByteQuota{kGraphQuotaBytes}),
+                   "Failed to create QuotaAllocator for graph");
+  {
+    std::lock_guard lock(inspection_mutex_);
+    std::swap(allocators_, made);
+  }
+
+  const Status status = CreateAllocationTracker();
+  if (!status.ok()) LOG(WARNING) << "Failed to create AllocationTracker.";
+  return status;
+}
+
+Status CameraDeviceSessionManagerBase::CreateAllocationTracker() {
+  if (!GetBoolProperty("vendor.camera.debug.enable_allocation_tracker", false)) return OkStatus();
+  ASSIGN_OR_RETURN(auto tracker, AllocationTracker::Make("allocation_tracker"), "Failed to create AllocationTracker");
+  SetAllocationTracker(std::move(tracker));
+  return OkStatus();
+}
+
+void CameraDeviceSessionManagerBase::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
+  allocation_tracker_ = std::move(tracker);
+  Allocator* const sources[] = {allocators_.framework.get(), allocators_.gralloc.get(), allocators_.hardware.get(),
+                                allocators_.heap.get()};
+  for (Allocator* allocator : sources) {
+    if (allocator != nullptr) allocator->SetAllocationTracker(allocation_tracker_);
+  }
+}
+
+Status CameraDeviceSessionManagerBase::ChooseGraph(std::span<const GraphCandidate> candidates,
+                                                   const std::string& graph_name) {
+  ASSIGN_OR_RETURN(std::shared_ptr<ProcessingGraph> graph, ChooseAndMake(candidates, graph_name, this));
+  if (graph->GetRequestInjector() == nullptr) return InternalError("Graph framework entry point inaccessible");
+  std::lock_guard lock(inspection_mutex_);
+  graph_ = std::move(graph);
+  return OkStatus();
+}
+
+Status CameraDeviceSessionManagerBase::CreateGraphRunner() {
+  ASSIGN_OR_RETURN(const auto scheduling, device_context_->GetController<SchedulingController>());
+  const SchedulingConfiguration& configuration = scheduling->configuration();
+  const auto translator = std::make_shared<const GraphRunnerScheduleTranslator>(
+      scheduling->GetSchedulingFlags(), configuration.thread_configs, configuration.scheduling_tuner_enabled);
+  if (GetBoolProperty("vendor.camera.debug.dump_scheduling_config", false)) {
+    LOG(INFO) << configuration.scheduling_flags << configuration.thread_configs;
+  }
+  ASSIGN_OR_RETURN(ThreadPool* const thread_pool, GetThreadPool());
+
+  std::unique_ptr<GraphRunnerWorkQueue> queue;
+  if (GetBoolProperty("vendor.camera.debug.enable_graph_runner_deferring_work_queue", true)) {
+    queue = std::make_unique<GraphRunnerDeferringWorkQueue>(
+        translator, configuration.thread_configs, *graph_, thread_pool,
+        MakeRequestFinder(FindController<RequestTranslator>()), performance_analyzer_.get());
+  } else {
+    queue = std::make_unique<GraphRunnerPriorityQueue>();
+  }
+  ASSIGN_OR_RETURN(
+      auto runner,
+      GraphRunner::Create(graph_.get(), thread_pool, controllers_.thread_pool->persist_threads(), std::move(queue),
+                          performance_analyzer_.get(), processing_profiler_.get(), latency_profiler_.get(),
+                          translator->TranslateAffinityMap(scheduling->GetAffinityTable()), graph_configuration_,
+                          translator),
+      " failed to make GraphRunner for " << graph_->GetInstanceName());
+  std::lock_guard lock(inspection_mutex_);
+  graph_runner_ = std::move(runner);
+  return OkStatus();
+}
+
+void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
+  analyzer_camera_mode_ = performance_analyzer_->GetSceneMode();
+  const std::string mode_text = StrCat("CameraMode: ", analyzer_camera_mode_);
+  PerfTrace trace(0, mode_text);
+  LOG(INFO) << mode_text;
+  SetTraceCounter("camera_mode_enum", analyzer_camera_mode_);
+
+  const auto telemetry = FindController<SessionTelemetryController>();
+  if (telemetry == nullptr) return;
+  const std::set<CameraId>& cameras = graph_configuration_->camera_ids();
+  telemetry->LogSessionInfo({
+      .hal_id = performance_analyzer_->GetSessionRandomId(),
+      .camera_mode = static_cast<uint32_t>(session_camera_mode_),
+      .session_id = performance_analyzer_->GetSessionId(),
+      .framework_camera_id = (cameras.empty() ? camera_id_ : *cameras.begin()).GetVorivuCameraHalIdDeprecated(),
+  });
+}
+
+bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
+  std::lock_guard graph_lock(graph_mutex_);
+  const StatusOr<ThreadPool*> thread_pool = GetThreadPool();
+  CHECK(thread_pool.ok()) << thread_pool.status();
+  controllers_.graph_cache->RebindCachedGraph(*graph_cache_key_, {.session_context = this,
+                                                                  .gralloc_proxy = gralloc_proxy_,
+                                                                  .buffer_provider = buffer_provider_,
+                                                                  .log_id = log_id_,
+                                                                  .thread_pool = *thread_pool});
+  const std::shared_ptr<GraphCachedData> cached = controllers_.graph_cache->FindCachedGraph(*graph_cache_key_);
+  if (cached == nullptr) return false;
+
+  is_graph_borrowed_ = true;
+  graph_configuration_ = cached->graph_configuration;
+  hal_stream_info_map_ = cached->hal_stream_info_map;
+  session_camera_mode_ = cached->session_camera_mode;
+  internal_stream_manager_ = cached->internal_stream_manager;
+  internal_camera_id_map_ = cached->internal_camera_id_map;
+  processing_profiler_ = cached->processing_profiler;
+  latency_profiler_ = cached->latency_profiler;
+  {
+    std::lock_guard lock(limits_mutex_);
+    inflight_limits_ = cached->inflight_limits;
+  }
+  {
+    std::lock_guard lock(inspection_mutex_);
+    allocators_ = cached->allocators;
+    performance_analyzer_ = cached->performance_analyzer;
+    graph_ = cached->graph;
+    graph_runner_ = cached->graph_runner;
+  }
+  graph_->RefreshCameraModels();
+
+  if (!CreateAllocationTracker().ok()) LOG(WARNING) << "Failed to recreate AllocationTracker.";
+  performance_analyzer_->SetAllocationTracker(allocation_tracker_);
+  return true;
+}
+
+Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
+  PerfTrace trace(0, "Camera Device Session: StartProcessingGraph");
+  std::lock_guard lock(graph_mutex_);
+  if (graph_ == nullptr) return FailedPreconditionError("graph not initialized");
+  if (graph_runner_ == nullptr) return FailedPreconditionError("StartProcessingGraph: graph_runner is not initialized");
+
+  const std::string name = graph_->GetInstanceName();
+  LOG(INFO) << "Attempting to start graph:" << name;
+  RETURN_IF_ERROR(graph_runner_->StartGraph()) << "Failed to start graph :" << name;
+  LOG(INFO) << "Successfully started graph:" << name;
+
+  MallocTracker::GetInstance().Start();
+  if (auto page_release = FindController<PageReleaseController>(); page_release && !page_release_pause_) {
+    page_release_pause_ = std::make_unique<PageReleaseController::PauseHandle>(std::move(page_release));
+  }
+  return OkStatus();
+}
+
+Status CameraDeviceSessionManagerBase::StopProcessingGraph(bool flush) {
+  PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
+  if (controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
+  std::lock_guard lock(graph_mutex_);
+  page_release_pause_.reset();
+  RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
+    absl::flat_hash_set<uint64_t> packed;
+    for (const auto& [size, count] : sizes) packed.insert(uint64_t{count} << 32 | static_cast<uint32_t>(size));
+    if (performance_analyzer_ != nullptr) performance_analyzer_->AddHashSet(std::move(packed));
+  }));
+  return StopGraphLocked(flush);
+}
+
+Status CameraDeviceSessionManagerBase::StopGraphLocked(bool flush) {
+  if (graph_runner_ == nullptr) {
+    const bool had_graph = graph_ != nullptr;
+    ReleaseGraphResourcesLocked();
+    return FailedPreconditionError(had_graph ? "StopProcessingGraph: graph_runner is not initialized"
+                                             : "graph not initialized");
+  }
+  if (const auto tasks = FindController<ExternalTaskController>()) tasks->SetTaskInterceptor(nullptr);
+
+  LOG(INFO) << "Attempting to stop graph:" << graph_->GetInstanceName();
+  RETURN_IF_ERROR(graph_runner_->StopGraph(flush)) << "graph_runner_->StopGraph(" << flush << ") failed";
+  LOG(INFO) << "Successfully stopped graph:" << graph_->GetInstanceName();
+  if (const auto face_auth = FindController<FaceAuthenticationController>()) face_auth->ReleasePreAllocatedBuffers();
+  return OkStatus();
+}
+
+Status CameraDeviceSessionManagerBase::DestroyGraph() {
+  std::lock_guard lock(graph_mutex_);
+  const std::string name = graph_ != nullptr ? graph_->GetInstanceName() : "none";
+  LOG(INFO) << "Attempting to destroy graph:" << name;
+  if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
+  if (graph_runner_ != nullptr && graph_runner_->IsRunning()) {
+    RETURN_IF_ERROR(StopGraphLocked(/*flush=*/true)) << "Error stopping graph when trying to destroy graph";
+  }
+  {
+    std::lock_guard flush_lock(framework_flush_mutex_);
+    if (!framework_flush_.valid() && allocators_.framework != nullptr) allocators_.framework->Flush();
+  }
+  if (graph_cache_key_ && graph_ != nullptr && IsCacheable(CameraMode{session_camera_mode_})) CacheGraph();
+  ReleaseGraphResourcesLocked();
+  LOG(INFO) << "Successfully destroyed graph:" << name;
+  return OkStatus();
+}
+
+void CameraDeviceSessionManagerBase::CacheGraph() {
+  // The analyzer of this session is about to write its report and go.
+  std::shared_ptr<CameraPerformanceAnalyzer> analyzer =
+      CameraPerformanceAnalyzer::Create(*graph_, *graph_configuration_, log_id_);
+  analyzer->SetCameraMode(session_camera_mode_);
+  {
+    std::lock_guard lock(inspection_mutex_);
+    graph_runner_->SetPerformanceAnalyzer(analyzer.get());
+    AttachPerformanceAnalyzer(*graph_, analyzer.get());
+  }
+  allocators_.graph->LogOutstandingAllocations();
+
+  GraphCachedData data = {
+      .allocators = allocators_,
+      .hal_stream_info_map = hal_stream_info_map_,
+      .inflight_limits = {},
+      .session_camera_mode = session_camera_mode_,
+      .internal_stream_manager = internal_stream_manager_,
+      .internal_camera_id_map = internal_camera_id_map_,
+      .performance_analyzer = std::move(analyzer),
+      .processing_profiler = processing_profiler_,
+      .latency_profiler = latency_profiler_,
+      .graph_configuration = graph_configuration_,
+      .graph = graph_,
+      .graph_runner = graph_runner_,
+  };
+  {
+    std::lock_guard lock(limits_mutex_);
+    data.inflight_limits = inflight_limits_;
+  }
+  controllers_.graph_cache->CacheGraph(*graph_cache_key_, std::move(data));
+  controllers_.graph_cache->TrimCachedGraphs(camera_id_);
+  is_graph_borrowed_ = false;
+}
+
+void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
+  std::lock_guard lock(graph_mutex_);
+  if (graph_runner_ != nullptr) {
+    if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
+    // A runner runs also when its graph has failed to start.
+    const Status stopped = graph_runner_->IsRunning() ? StopGraphLocked(/*flush=*/true) : OkStatus();
+    if (!stopped.ok()) LOG(ERROR) << stopped;
+  }
+  ReleaseGraphResourcesLocked();
+}
+
+void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
+  // A graph that is not handed back would stay in the cache with pointers to this session.
+  if (std::exchange(is_graph_borrowed_, false)) controllers_.graph_cache->EraseCachedGraph(*graph_cache_key_);
+  SetAllocationTracker(nullptr);
+  page_release_pause_.reset();
+
+  std::unique_lock lock(inspection_mutex_);
+  std::shared_ptr<GraphRunner> runner = std::move(graph_runner_);
+  std::shared_ptr<ProcessingGraph> graph = std::move(graph_);
+  std::shared_ptr<CameraPerformanceAnalyzer> analyzer = std::move(performance_analyzer_);
+  lock.unlock();
+  runner.reset();
+  graph.reset();
+
+  graph_configuration_.reset();
+  processing_profiler_.reset();
+  latency_profiler_.reset();
+  internal_stream_manager_.reset();
+  internal_camera_id_map_.reset();
+  hal_stream_info_map_.clear();
+  if (std::exchange(analyzer_camera_mode_, 0) != 0) SetTraceCounter("camera_mode_enum", 0);
+  DumpAndDestroyAnalyzer(std::move(analyzer));
+}
+
+void CameraDeviceSessionManagerBase::NotifyPerformanceAnalyzer(uint32_t frame_number) {
+  std::lock_guard lock(inspection_mutex_);
+  if (performance_analyzer_ != nullptr) performance_analyzer_->SetDropExemptRequestBase(frame_number);
+}
+
+void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
+  // Through a string, so that a slow reader holds nobody up.
+  std::ostringstream report;
+  {
+    std::lock_guard lock(inspection_mutex_);
+    if (graph_ == nullptr) {
+      LOG(ERROR) << "Unable to DumpState as graph does not exist";
+      return;
+    }
+    if (graph_runner_ != nullptr && graph_runner_->IsRunning()) {
+      report << "*Graph state report generated while graph runner is running, so report may have some incoherencies.\n";
+    }
+    rezaz::DumpGraphState(report, graph_runner_.get(), /*for_dumpsys=*/true, {"unknown", "unknown", "unknown"});
+  }
+  device_context_->DumpState(report);
+  FdOutputStream(fd, /*keep_open=*/true) << report.view();
+}
+
+}  // namespace rezaz

@@ -1,0 +1,38 @@
+#include "rezaz/core/graph_candidates.h"
+
+#include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
+#include "rezaz/testing/graphs/test_pattern_graph.h"
+
+namespace rezaz {
+namespace {
+
+enum class Use { kOnRequest, kLocalCamera, kProxyCamera };
+
+struct Row {
+  Use use;
+  GraphCandidate candidate;
+};
+constexpr Row kGraphs[] = {
+    {Use::kOnRequest, {"TestPatternGraph", &TestPatternGraph::Make}},
+};
+
+}  // namespace
+
+std::vector<GraphCandidate> GetGraphCandidates(std::string_view requested_graph) {
+  std::vector<GraphCandidate> candidates;
+  for (const auto& [use, candidate] : kGraphs) {
+    const bool is_requested = use == Use::kOnRequest && candidate.name == requested_graph;
+    if (is_requested || use == Use::kLocalCamera) candidates.push_back(candidate);
+  }
+  return candidates;
+}
+
+std::vector<GraphCandidate> GetProxyGraphCandidates() {
+  std::vector<GraphCandidate> candidates;
+  for (const auto& [use, candidate] : kGraphs) {
+    if (use == Use::kProxyCamera && AreProxyCamerasEnabled()) candidates.push_back(candidate);
+  }
+  return candidates;
+}
+
+}  // namespace rezaz

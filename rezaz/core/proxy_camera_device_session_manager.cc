@@ -1,0 +1,55 @@
+#include "rezaz/core/proxy_camera_device_session_manager.h"
+
+#include <map>
+#include <utility>
+
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/core/graph_candidates.h"
+
+namespace rezaz {
+
+StatusOr<std::unique_ptr<CameraDeviceSessionManager>> ProxyCameraDeviceSessionManager::Create(SessionSetup setup) {
+  return Open<ProxyCameraDeviceSessionManager>(std::move(setup));
+}
+
+Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera_id,
+                                                                 std::shared_ptr<const CameraMetadata> session_params,
+                                                                 rezaz_api::StreamConfigurationMode operation_mode,
+                                                                 uint64_t log_id, bool physical_streams_grouped,
+                                                                 std::vector<HwlStreamInfo>& streams,
+                                                                 const PowerHalSessionConfig& power_hints) {
+  PerfTrace trace(0, "ProxyCameraDeviceSession: ConfigureStreamsByCamera");
+  RETURN_IF_ERROR(CheckConfigurable());
+  log_id_ = log_id;
+  if (controllers_.power_hal) controllers_.power_hal->OnConfigureStreams(power_hints);
+  ASSIGN_OR_RETURN(const CameraId camera, controllers_.model_data->GetCameraIdFromZchCameraId(camera_id));
+  if (!camera.GetProxyCameraId().has_value() && !is_remapping_active_) {
+    return FailedPreconditionError(
+        "ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera should only occur for proxy cameras or remapping");
+  }
+
+  PrepareConfiguration();
+  if (controllers_.model_data->IsLogicalCamera(camera_id_) && !hal_stream_info_map_.contains(camera_id_)) {
+    hal_stream_info_map_[camera_id_] = BuildHalStreamInfos(session_params.get(), streams);
+  }
+  std::map<uint32_t, std::vector<HwlStreamInfo>> outputs_by_camera;
+  for (const HwlStreamInfo& stream : streams) {
+    if (stream.stream_type != rezaz_api::StreamType::kInput)
+      outputs_by_camera[stream.physical_camera_id].push_back(stream);
+  }
+  const ConfigurationParams params = {std::move(session_params), operation_mode, physical_streams_grouped};
+  for (auto& [id, outputs] : outputs_by_camera) {
+    const Status status = AddCameraStreamConfiguration(id, params, outputs, /*configured_for_logical_camera=*/true);
+    if (status.ok()) continue;
+    ReleaseGraphResources();
+    return status;
+  }
+  return OkStatus();
+}
+
+Status ProxyCameraDeviceSessionManager::InitProcessingGraph(const std::string& requested_graph) {
+  PerfTrace trace(0, "ProxyCameraDeviceSession: InitProcessingGraph");
+  return ChooseGraph(GetProxyGraphCandidates(), "proxy_graph_for_camera_" + CameraIdToString(camera_id_));
+}
+
+}  // namespace rezaz

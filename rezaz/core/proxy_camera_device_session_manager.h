@@ -1,0 +1,28 @@
+// The session of a camera of another device.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "rezaz/core/camera_device_session_manager_base.h"
+
+namespace rezaz {
+
+class ProxyCameraDeviceSessionManager : public CameraDeviceSessionManagerBase {
+ public:
+  static StatusOr<std::unique_ptr<CameraDeviceSessionManager>> Create(SessionSetup setup);
+  using CameraDeviceSessionManagerBase::CameraDeviceSessionManagerBase;
+
+  // Leaves input streams out.
+  Status ConfigureStreamsByCamera(uint32_t camera_id, std::shared_ptr<const CameraMetadata> session_params,
+                                  rezaz_api::StreamConfigurationMode operation_mode, uint64_t log_id,
+                                  bool physical_streams_grouped, std::vector<HwlStreamInfo>& streams,
+                                  const PowerHalSessionConfig& power_hints) override;
+
+ protected:
+  Status InitProcessingGraph(const std::string& requested_graph) override;
+};
+
+}  // namespace rezaz

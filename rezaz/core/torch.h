@@ -1,0 +1,72 @@
+// The flash unit of a camera as a torch, for its device manager. While it is lit, a thread of its own sets it again
+// twice a second, so that the current follows what the ranging sensor sees before the lens.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <ostream>
+#include <string>
+
+#include "rezaz/controllers/flash/flash_controller.h"
+#include "rezaz/controllers/tof/tof_controller.h"
+#include "rezaz/core/flashlight_level_calculation.h"
+
+namespace rezaz {
+
+// Thread-safe.
+class Torch {
+ public:
+  // Without a flash the torch must not be switched. The ranging sensor may be null.
+  Torch(std::shared_ptr<FlashController> flash, std::shared_ptr<TofController> tof, uint32_t default_level);
+  // Switches the torch off.
+  ~Torch();
+
+  // A level holds until the torch is switched off. When this fails, a torch that was off stays off and without power.
+  Status TurnOn(std::optional<uint32_t> level);
+  // Gives back all that it can, also after a step has failed.
+  Status TurnOff();
+
+  uint32_t GetStrengthLevel() const;
+  // The last hundred changes.
+  void DumpHistory(std::ostream& out) const;
+
+ private:
+  struct TorchHistoryEntry {
+    std::string timestamp;
+    rezaz_api::TorchMode mode;
+    float current;  // mA, of the first LED
+    std::optional<LensCoveredState> lens_covered_state;
+  };
+
+  Status KeepAlive();
+
+  // Under torch_mutex_.
+  Status Light();
+  Status Extinguish();
+  std::optional<LensCoveredState> SenseLensCover();
+  Status StartLensCoverDetection();
+  Status StopLensCoverDetection();
+  void Record(rezaz_api::TorchMode mode, float current, std::optional<LensCoveredState> lens_covered_state);
+
+  const std::shared_ptr<FlashController> flash_controller_;
+  const std::shared_ptr<TofController> tof_controller_;
+  const uint32_t default_torch_strength_level_;
+
+  std::mutex switch_mutex_;  // serialises the switches and guards the future; taken before torch_mutex_
+  std::future<Status> torch_keep_alive_future_;
+
+  mutable std::mutex torch_mutex_;  // guards all below
+  std::condition_variable torch_condition_;
+  bool is_lit_ = false;  // and powered; whatever the framework was told
+  uint32_t torch_strength_level_;
+  std::shared_ptr<TofContext> lens_cover_ranging_context_;
+  LensCoveredState lens_covered_state_ = LensCoveredState::kUnknown;
+  std::deque<TorchHistoryEntry> torch_history_;
+};
+
+}  // namespace rezaz
