@@ -17,6 +17,7 @@ constexpr uint32_t kPixelClockDivider = 0x0301;
 constexpr uint32_t kSystemClockDivider = 0x0303;
 constexpr uint32_t kPreDivider = 0x0305;
 constexpr uint32_t kTestPattern = 0x0601;
+constexpr uint32_t kLongExposureShift = 0x3100;  // multiplies exposure and frame length by 2 to this power, up to 7
 
 // Registers of two bytes, the high one first.
 constexpr uint32_t kCoarseIntegration = 0x0202;
@@ -97,10 +98,11 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
 
   const double line_seconds = word(kLineLength) / (kExternalClockHz * word(kMultiplier) / divisor * kPixelsPerClock);
   const double stretched_line_seconds = line_seconds / host().machine().options().speed;
-  settings.frame_time = std::max(FromSeconds(word(kFrameLength) * stretched_line_seconds), kShortestFrame);
+  const int shift = bank.Get(kLongExposureShift) & 7;
+  settings.frame_time = std::max(FromSeconds((word(kFrameLength) << shift) * stretched_line_seconds), kShortestFrame);
   settings.readout_time = FromSeconds(window.out_height * stretched_line_seconds);
   settings.exposure = {
-      .seconds = static_cast<float>(word(kCoarseIntegration) * line_seconds),
+      .seconds = static_cast<float>((word(kCoarseIntegration) << shift) * line_seconds),
       .analog_gain = float{kAnalogGainScale} / (kAnalogGainScale - word(kAnalogGain)),
       .digital_gain = word(kDigitalGain) == 0 ? 1 : word(kDigitalGain) / float{kDigitalGainOne},
   };

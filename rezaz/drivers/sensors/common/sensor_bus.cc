@@ -1,0 +1,215 @@
+#include "rezaz/drivers/sensors/common/sensor_bus.h"
+
+#include <fstream>
+
+#include "fmt/format.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/util/file.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int32_t kBlock = 0;
+constexpr int32_t kAddressBytes = 2;  // that go before the data of a burst
+constexpr int32_t kLastVersionWithoutTriggerDelay = 0x50005;
+constexpr int32_t kMaxSubmitTimes = 5;
+constexpr uint32_t kIdThatMayDiffer = 0x8D5;
+constexpr std::string_view kReadSettingsPath = "/data/vendor/camera/sensor_read_settings";
+
+void SetEvents(SensorTransaction kind, SensorProgram& program) {
+  program.SetEmitSuccessEventId(SuccessEvent(kind)).SetEmitErrorEventId(ErrorEvent(kind));
+}
+
+void ReportSettings(const std::string& name, std::string_view stage, const Status& status) {
+  if (!status.ok()) {
+    LOG(ERROR) << name << " " << stage << " error, status: " << status;
+    return;
+  }
+  const PerfTrace trace(0, [&] { return StrCat("Sensor: ", stage, " done ", name); });
+  LOG(INFO) << name << " " << stage << " success.";
+}
+
+}  // namespace
+
+int32_t SensorBus::burst_data_bytes() const { return setup_->module.max_burst_bytes - kAddressBytes; }
+
+bool SensorBus::SupportsTriggerDelay() const {
+  return client_->GetTransactionInfoVersion().value_or(0) > kLastVersionWithoutTriggerDelay;
+}
+
+TransactionSubmitResult SensorBus::SubmitWithFence(SensorTransaction kind, SensorProgram& program) {
+  SetEvents(kind, program);
+  return program.SetCreateCompletionFence(true).Submit(client_.get());
+}
+
+TransactionSubmitResult SensorBus::Submit(SensorTransaction kind, SensorProgram& program) {
+  if (program.empty()) return {.status = program.Take().CheckComplete()};
+  std::lock_guard lock(transaction_mutex_);
+  TransactionSubmitResult result = SubmitWithFence(kind, program);
+  if (result.status.ok()) pending_transactions_.Push(result.transaction_id);
+  return result;
+}
+
+Status SensorBus::SubmitAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout) {
+  const TransactionSubmitResult result = Submit(kind, program);
+  RETURN_IF_ERROR(result.status);
+  const Status status = Fence::WaitWithTimeout(result.completion_fence.get(), timeout);
+  if (IsDeadlineExceeded(status)) Cancel(result.transaction_id, "Cancel pending transaction failed : ");
+  return status;
+}
+
+Status SensorBus::SubmitSettings(const Settings& settings, SensorProgram& program) {
+  const TransactionSubmitResult result = Submit(settings.kind, program);
+  if (result.completion_fence == nullptr) return result.status;
+  const Status listening = result.completion_fence->AddListener(
+      [name = setup_->name, stage = settings.stage](const Status& status) { ReportSettings(name, stage, status); });
+  if (!listening.ok()) {
+    LOG_EVERY_N_SEC(WARNING, 1) << setup_->name << " Unable to add listener for " << settings.stage
+                                << " settings, status: " << listening;
+  }
+  std::lock_guard lock(transaction_mutex_);
+  pending_settings_fences_.Push(result.completion_fence);
+  return OkStatus();
+}
+
+Status SensorBus::CheckSettingsWritten() {
+  std::lock_guard lock(transaction_mutex_);
+  for (uint32_t i = 0; i < pending_settings_fences_.Size(); ++i) {
+    RETURN_IF_ERROR(pending_settings_fences_.FromOldest(i)->WaitForDone(ZeroDuration()).value_or(OkStatus()))
+        << setup_->name << " did not take its settings";
+  }
+  return OkStatus();
+}
+
+TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
+                                                 const FrameTrigger& trigger) {
+  if (program.empty()) return {.status = program.Take().CheckComplete(), .trigger_event_counter = trigger.count};
+  SetEvents(kind, program);
+  program.SetTriggerEventId(trigger.event)
+      .SetTriggerEventDeviceId(trigger.device_id)
+      .SetTriggerEventCounter(trigger.count);
+  std::lock_guard lock(transaction_mutex_);
+  TransactionSubmitResult result = program.SubmitWithRetry(client_.get(), kMaxSubmitTimes);
+  if (result.status.ok()) pending_frame_transactions_.Push(result.transaction_id);
+  result.status = Annotate(result.status, "SubmitWithRetry failed");
+  return result;
+}
+
+TransactionSubmitResult SensorBus::SubmitStreamOn(SensorProgram& program, uint32_t request_id) {
+  std::lock_guard lock(transaction_mutex_);
+  TransactionSubmitResult result = SubmitWithFence(SensorTransaction::kStreamOn, program);
+  if (result.status.ok()) pending_stream_on_transactions_.Push({result.transaction_id, request_id});
+  return result;
+}
+
+std::optional<uint32_t> SensorBus::TrackStreamOnTransactionResponse(const QmisEvent& event) {
+  const std::string_view label = event.id.Has(QMIS_EVENT_ERROR) ? "stream-on failure" : "stream-on success";
+  const StatusOr<TransactionResponse> response = QmisClient::ParseTransactionResponse(event);
+  if (!response.ok()) {
+    LOG(ERROR) << setup_->name << " " << label << " without a response: " << response.status();
+    return std::nullopt;
+  }
+  const int64_t id = response->transaction_id;
+  std::lock_guard lock(transaction_mutex_);
+  auto& pending = pending_stream_on_transactions_;
+  if (pending.Empty()) {
+    LOG(WARNING) << "Failed to find transaction id " << id << " for " << label << " in bookkeeping";
+    return std::nullopt;
+  }
+  std::optional<uint32_t> request_id;
+  if (pending.Front().transaction_id == id) {
+    request_id = pending.PopFront().request_id;
+  } else {
+    LOG(ERROR) << "Unexpected transaction id " << id << " received for " << label << ", expecting "
+               << pending.Front().transaction_id;
+  }
+  if (!pending.Empty()) {
+    LOG(INFO) << setup_->name << (request_id ? " There are " : " There might still be ") << pending.Size()
+              << " pending stream-on transactions after " << label;
+  }
+  return request_id;
+}
+
+void SensorBus::Cancel(int64_t transaction_id, std::string_view failure) {
+  if (!client_->TransactionCancel(transaction_id).ok()) LOG(VERBOSE) << failure << transaction_id;
+}
+
+void SensorBus::CancelFrameTransactions() {
+  std::lock_guard lock(transaction_mutex_);
+  while (!pending_frame_transactions_.Empty()) {
+    Cancel(pending_frame_transactions_.PopFront(), "Cancel pending transaction failed : ");
+  }
+}
+
+void SensorBus::CancelStreamOn() {
+  std::lock_guard lock(transaction_mutex_);
+  while (!pending_stream_on_transactions_.Empty()) {
+    Cancel(pending_stream_on_transactions_.PopFront().transaction_id, "Cancel pending stream-on transaction failed : ");
+  }
+}
+
+void SensorBus::CancelPendingTransactions() {
+  CancelFrameTransactions();
+  CancelStreamOn();
+  std::lock_guard lock(transaction_mutex_);
+  while (!pending_transactions_.Empty())
+    Cancel(pending_transactions_.PopFront(), "Cancel pending transaction failed : ");
+  pending_settings_fences_ = {};
+}
+
+Status SensorBus::ReadSensorId(uint32_t expected) {
+  if (setup_->product->Bypasses("ReadSensorId")) return OkStatus();
+  const SensorControlRegisters& registers = setup_->registers;
+  ASSIGN_OR_RETURN(uint64_t id, client_->RegisterRead(kBlock, registers.sensor_id.high));
+  if (!registers.HasWideRegisters()) {
+    ASSIGN_OR_RETURN(const uint64_t low, client_->RegisterRead(kBlock, registers.sensor_id.low));
+    id = id << 8 | low;
+  }
+  id &= 0xFFFF;
+  if (id == expected) {
+    LOG(INFO) << fmt::format("{} ReadSensorId success: {:#x} setting version: {} setting type: {}", setup_->name, id,
+                             setup_->tables.setting_version, setup_->tables.setting_type);
+    return OkStatus();
+  }
+  const std::string complaint = fmt::format("Incorrect sensor ID: Expected: {:x}  Actual: {:x}", expected, id);
+  if (expected != kIdThatMayDiffer) return InvalidArgumentError(complaint);
+  LOG(WARNING) << setup_->name << " " << complaint;
+  return OkStatus();
+}
+
+StatusOr<uint32_t> SensorBus::ReadFrameCount() {
+  const SensorControlRegisters& registers = setup_->registers;
+  if (!registers.frame_count) return NotFoundError("No frame count register is found");
+  const RegisterRef reg = {"sensor", "FRAME_COUNT", static_cast<uint32_t>(*registers.frame_count)};
+  ASSIGN_OR_RETURN(const uint64_t value, client_->RegisterRead(kBlock, reg));
+  return static_cast<uint32_t>(registers.HasWideRegisters() ? value >> 8 & 0xFF : value);
+}
+
+Status SensorBus::LogRegister(uint64_t address) {
+  ASSIGN_OR_RETURN(const uint64_t value, client_->RegisterRead(kBlock, address));
+  LOG(INFO) << fmt::format("{} 0x{:x} 0x{:x}", setup_->name, address, value);
+  return OkStatus();
+}
+
+Status SensorBus::ReadRegisters(uint64_t first_address, size_t count) {
+  LOG(INFO) << setup_->name << " reading settings: ";
+  for (size_t i = 0; i < count; ++i) RETURN_IF_ERROR(LogRegister(first_address + i));
+  return OkStatus();
+}
+
+Status SensorBus::ReadSettingsFromFile() {
+  std::ifstream file(DevicePath(kReadSettingsPath));
+  if (!file) {
+    LOG(WARNING) << setup_->name << " failed to open read setting file " << kReadSettingsPath;
+    return OkStatus();
+  }
+  LOG(INFO) << setup_->name << " reading settings: ";
+  for (uint32_t address = 0; file >> std::hex >> address;) RETURN_IF_ERROR(LogRegister(address));
+  return OkStatus();
+}
+
+std::shared_ptr<const ExpressionNode> MakeFenceTrigger(std::shared_ptr<QmisFence> fence) {
+  return std::make_shared<const ExpressionNode>(ExpressionNode{.trigger_fence = std::move(fence)});
+}
+
+}  // namespace rezaz

@@ -1,0 +1,122 @@
+// The way to a sensor's registers: submits the driver's transactions, remembers those that may still be cancelled, and
+// reads. The kernel runs immediate transactions in the order of their submission. Thread-safe.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "rezaz/api/memory/ring_buffer.h"
+#include "rezaz/drivers/sensors/common/sensor_program.h"
+#include "rezaz/drivers/sensors/common/sensor_setup.h"
+#include "rezaz/qmis/qmis_client.h"
+
+namespace rezaz {
+
+// The codes of the events that tell of a transaction's end.
+enum class SensorTransaction : uint32_t {
+  kInitSettings = 1,
+  kModeSettings = 2,
+  kFrameSettings = 3,
+  kTemperature = 4,
+  kStreamOn = 5,
+  kStreamOff = 6,
+  kPrepareStart = 8,
+  kCalibration = 9,
+  kResume = 11,  // fails with code 12
+  kTransition = 14,
+  kOther = 99,
+};
+
+constexpr EventId SuccessEvent(SensorTransaction kind) { return TxEvent(static_cast<uint32_t>(kind)); }
+constexpr EventId ErrorEvent(SensorTransaction kind) {
+  return TxErrorEvent(static_cast<uint32_t>(kind) + (kind == SensorTransaction::kResume ? 1 : 0));
+}
+
+// A counted occurrence of another device's event.
+struct FrameTrigger {
+  EventId event;
+  uint32_t device_id = 0;
+  int64_t count = 0;
+};
+
+inline constexpr Duration kSensorIoTimeout = Seconds(2);
+inline constexpr uint32_t kIdleFrameCount = 0xFF;
+
+class SensorBus {
+ public:
+  // A list of settings whose writing takes long enough not to be waited for.
+  struct Settings {
+    SensorTransaction kind;
+    std::string_view stage;  // "init", "set mode": a literal
+  };
+
+  explicit SensorBus(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
+  virtual ~SensorBus() = default;
+
+  // Before anything else; `setup` outlives the bus.
+  void Attach(const SensorSetup& setup) { setup_ = &setup; }
+
+  QmisClient& client() const { return *client_; }
+  SensorProgram NewProgram() const { return SensorProgram(client_.get()); }
+  int32_t burst_data_bytes() const;
+  bool SupportsTriggerDelay() const;
+
+  // The result has a completion fence, unless there was nothing to do.
+  virtual TransactionSubmitResult Submit(SensorTransaction kind, SensorProgram& program);
+  // What has not run when the time is over is cancelled.
+  Status SubmitAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout = kSensorIoTimeout);
+  // Logs the outcome when it is known, and keeps it for CheckSettingsWritten.
+  Status SubmitSettings(const Settings& settings, SensorProgram& program);
+  // When that frame has passed, runs at the next one; the result says at which.
+  virtual TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
+                                                const FrameTrigger& trigger);
+
+  // The first failure that is known of the latest SubmitSettings.
+  Status CheckSettingsWritten();
+
+  // Remembers which request a start belongs to, until TrackStreamOnTransactionResponse returns it.
+  TransactionSubmitResult SubmitStreamOn(SensorProgram& program, uint32_t request_id);
+  std::optional<uint32_t> TrackStreamOnTransactionResponse(const QmisEvent& event);
+
+  void CancelFrameTransactions();    // those of SubmitAtFrame
+  void CancelStreamOn();             // those of SubmitStreamOn
+  void CancelPendingTransactions();  // all
+
+  // InvalidArgument for another id than the expected one.
+  Status ReadSensorId(uint32_t expected);
+  // kIdleFrameCount between streams. NotFound on a sensor without the register.
+  StatusOr<uint32_t> ReadFrameCount();
+
+  // These two only log what they read.
+  Status ReadRegisters(uint64_t first_address, size_t count);
+  Status ReadSettingsFromFile();
+
+ private:
+  struct PendingStreamOn {
+    int64_t transaction_id = 0;
+    uint32_t request_id = 0;
+  };
+  using IdRing = FixedRingBuffer<int64_t, 16>;
+
+  TransactionSubmitResult SubmitWithFence(SensorTransaction kind, SensorProgram& program);
+  void Cancel(int64_t transaction_id, std::string_view failure);
+  Status LogRegister(uint64_t address);
+
+  const std::unique_ptr<QmisClient> client_;
+  const SensorSetup* setup_ = nullptr;
+
+  std::mutex transaction_mutex_;  // guards the rings; held across a submission, so that no event overtakes its note
+  IdRing pending_transactions_;
+  IdRing pending_frame_transactions_;
+  FixedRingBuffer<PendingStreamOn, 16> pending_stream_on_transactions_;
+  FixedRingBuffer<std::shared_ptr<QmisFence>, 8> pending_settings_fences_;
+};
+
+// For SetTriggerExpression: runs when the fence signals success, and fails with it otherwise.
+std::shared_ptr<const ExpressionNode> MakeFenceTrigger(std::shared_ptr<QmisFence> fence);
+
+}  // namespace rezaz

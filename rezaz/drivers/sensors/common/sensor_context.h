@@ -1,0 +1,39 @@
+// The parts of a sensor's driver on which its three actors work: the event loop, the writer of frame settings and the
+// stream control.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "rezaz/drivers/sensors/common/frame_timeline.h"
+#include "rezaz/drivers/sensors/common/sensor_calibration.h"
+#include "rezaz/drivers/sensors/common/sensor_frame_events.h"
+#include "rezaz/drivers/sensors/common/sensor_idle_monitor.h"
+#include "rezaz/drivers/sensors/common/sensor_modes.h"
+#include "rezaz/drivers/sensors/common/sensor_temperature.h"
+#include "rezaz/drivers/sensors/common/shutter_notification_manager.h"
+
+namespace rezaz {
+
+struct SensorContext {
+  bool IsStreaming() const { return was_started && !stream_on_failed; }
+
+  SensorSetup& setup;
+  SensorBus& bus;
+
+  // The driver's I/O lock, held by every operation that writes to the sensor. The event thread never takes it.
+  std::mutex io_mutex;
+
+  SensorModes modes{setup, bus};
+  SensorCalibration calibration{setup, bus};
+  SensorFrameEvents frame_events{setup, bus};
+  SensorIdleMonitor idle_monitor{setup, bus};
+  SensorTemperature temperature{setup, bus};
+  SharedFrameTimeline timeline;
+  ShutterNotificationManager shutters{setup.options.vsync_reader_factory};
+
+  std::atomic<bool> was_started = false;       // from stream on to stream off
+  std::atomic<bool> stream_on_failed = false;  // the kernel has not carried the start out
+};
+
+}  // namespace rezaz

@@ -1,0 +1,138 @@
+#include "rezaz/drivers/sensors/common/sensor_idle_monitor.h"
+
+#include <algorithm>
+
+#include "rezaz/api/status/status_builder.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Duration kPollInterval = Milliseconds(5);
+constexpr double kQuietShare = 0.85;  // of a frame; after it the next one may start at any moment
+constexpr double kRecheckShare = 0.2;
+constexpr Duration kShortestRecheck = Milliseconds(1);
+constexpr Duration kLongestRecheck = Milliseconds(800);
+
+}  // namespace
+
+void SensorIdleMonitor::OnFrameStart() {
+  std::lock_guard lock(mutex_);
+  is_reading_frame_ = true;
+  if (std::exchange(awaits_first_sof_, false)) changed_.notify_all();
+}
+
+uint64_t SensorIdleMonitor::OnFrameEnd() {
+  std::lock_guard lock(mutex_);
+  is_reading_frame_ = false;
+  changed_.notify_all();
+  return ++eof_count_;
+}
+
+void SensorIdleMonitor::ExpectFirstSof() {
+  std::lock_guard lock(mutex_);
+  awaits_first_sof_ = setup_.properties.uses_first_sof_fence;
+}
+
+void SensorIdleMonitor::WaitForFirstSof() {
+  std::unique_lock lock(mutex_);
+  if (!awaits_first_sof_) return;
+  LOG(INFO) << setup_.name << " stream off waiting for first sof after stream on";
+  if (!changed_.wait_for(lock, ToChronoNanoseconds(kTimeout), [this] { return !awaits_first_sof_; })) {
+    LOG(WARNING) << setup_.name << " waiting for first SOF time out, might be in long exposure mode";
+  }
+  awaits_first_sof_ = false;
+}
+
+void SensorIdleMonitor::Reset() {
+  std::lock_guard lock(mutex_);
+  awaits_first_sof_ = is_reading_frame_ = false;
+  eof_count_ = 0;
+}
+
+bool SensorIdleMonitor::IsReadingFrame() {
+  std::lock_guard lock(mutex_);
+  return is_reading_frame_;
+}
+
+uint32_t SensorIdleMonitor::ExpectedFrameCount() {
+  const uint32_t period = *setup_.registers.frame_count_period;
+  std::lock_guard lock(mutex_);
+  return (eof_count_ + period - 1) % period + 1;
+}
+
+Status SensorIdleMonitor::WaitUntilSensorIdle(const FrameTimeline& timeline) {
+  const PerfTrace trace(0, "Sensor: WaitUntilSensorIdle");
+  return setup_.options.idle_detection1 ? WaitUntilSensorIdleWithFrameCompletion(timeline)
+                                        : WaitUntilSensorIdleWithoutFrameCompletion();
+}
+
+Status SensorIdleMonitor::WaitUntilSensorIdleWithoutFrameCompletion() {
+  if (!setup_.registers.frame_count) {
+    LOG(WARNING) << "couldn't determine sensor idle state without frame count register.";
+    return OkStatus();
+  }
+  for (const Time start = SensorNow();; SleepFor(kPollInterval)) {
+    const Duration elapsed = SensorNow() - start;
+    const StatusOr<uint32_t> count = bus_.ReadFrameCount();
+    if (!count.ok()) {
+      LOG(WARNING) << setup_.name << " Got error during frame count polling: " << count.status();
+    } else if (*count == kIdleFrameCount) {
+      LOG(INFO) << setup_.name << " is IDLE with 0xFF framecount. is_reading_frame: " << IsReadingFrame()
+                << " delay: " << elapsed;
+      return OkStatus();
+    }
+    if (elapsed >= kTimeout) break;
+  }
+  return DeadlineExceededErrorBuilder() << "WaitUntilSensorIdleWithoutFrameCompletion timed out for " << setup_.name;
+}
+
+Status SensorIdleMonitor::WaitUntilSensorIdleWithFrameCompletion(const FrameTimeline& timeline) {
+  if (!setup_.registers.frame_count || !setup_.registers.frame_count_period) return OkStatus();
+  const auto is_busy = [this](const StatusOr<uint32_t>& count) {
+    return IsReadingFrame() || (count.ok() && *count != kIdleFrameCount && *count != ExpectedFrameCount());
+  };
+  StatusOr<uint32_t> count = bus_.ReadFrameCount();
+  if (!count.ok()) LOG(WARNING) << setup_.name << " Get frame count failed!";
+  if (is_busy(count)) return WaitForLastFrameEnd();
+  if (!count.ok()) return OkStatus();
+
+  const Duration frame_time = timeline.GetFrameTime(timeline.current_frame_count);
+  const Duration since_sof = SensorNow() - timeline.last_sof_time.value_or(InfinitePast());
+  if (since_sof > frame_time * kQuietShare) {
+    LOG(INFO) << setup_.name << " Duration to last SOF is over " << frame_time * kQuietShare
+              << " duration: " << since_sof << ", frame time: " << frame_time;
+    const Duration longest = *count == kIdleFrameCount ? kLongestRecheck : InfiniteDuration();
+    SleepFor(std::clamp(frame_time * kRecheckShare, kShortestRecheck, longest));
+    count = bus_.ReadFrameCount();
+    if (is_busy(count)) {
+      LOG(INFO) << setup_.name << " Next SOF is about to come: frame count:" << count.value_or(0u);
+      return WaitForLastFrameEnd();
+    }
+  }
+  LOG(INFO) << setup_.name << " is IDLE : is_reading_frame:" << IsReadingFrame()
+            << ", frame count:" << count.value_or(0u) << ", eof event count:" << ExpectedFrameCount();
+  return OkStatus();
+}
+
+Status SensorIdleMonitor::WaitForLastFrameEnd() {
+  LOG(INFO) << setup_.name << " is_reading_frame:" << IsReadingFrame() << ", eof event count:" << ExpectedFrameCount()
+            << ", waiting for last frame EOF.";
+  const auto deadline = std::chrono::steady_clock::now() + ToChronoNanoseconds(kTimeout);
+  for (uint64_t seen = UINT64_MAX;;) {
+    {
+      std::unique_lock lock(mutex_);
+      if (!changed_.wait_until(lock, deadline, [&] { return !is_reading_frame_ && eof_count_ != seen; })) {
+        return DeadlineExceededErrorBuilder() << setup_.name << " did not end its last frame";
+      }
+      seen = eof_count_;
+    }
+    const StatusOr<uint32_t> count = bus_.ReadFrameCount();
+    if (count.ok() && (*count == kIdleFrameCount || *count == ExpectedFrameCount())) {
+      LOG(INFO) << setup_.name << " Received last EOF, sensor frame count:" << *count
+                << ", offset eof event count:" << ExpectedFrameCount();
+      return OkStatus();
+    }
+  }
+}
+
+}  // namespace rezaz

@@ -1,0 +1,26 @@
+// Which of a sensor's modes serves a stream configuration best.
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "rezaz/drivers/sensors/common/sensor_setup.h"
+#include "rezaz/drivers/sensors/sensor_mode_requirement.h"
+
+namespace rezaz {
+
+// A forced mode; else the one that covers the size with the nearest aspect ratio and the least frame rate to spare;
+// else a full-width one, or the first. Nothing only where no other mode can stand in: full resolution, or HDR.
+// With `pick_transition_mode` the mode must also serve a virtual camera.
+std::optional<size_t> GetModeIndex(const SensorSetup& setup, const SensorModeRequirement& requirement,
+                                   bool pick_transition_mode);
+
+// That of the record's source mode, else its own, else an empty one.
+rezaz_api::SensorOutput GetTransitionSourceOutput(std::span<const rezaz_api::SensorMode> modes,
+                                                  const rezaz_api::SensorTransition& transition_info);
+
+bool IsLargerInBothDimensions(Size a, Size b);
+
+}  // namespace rezaz

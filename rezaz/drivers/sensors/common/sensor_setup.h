@@ -1,0 +1,53 @@
+// What all parts of one sensor's driver know: the product, the module that it sits in, and the options.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/drivers/sensors/common/sensor_debug_options.h"
+#include "rezaz/drivers/sensors/common/sensor_product.h"
+#include "rezaz/drivers/sensors/sensor_module_info.h"
+
+namespace rezaz {
+
+class CameraPerformanceAnalyzer;
+
+struct SensorSetup {
+  SensorSetup(std::unique_ptr<SensorProduct> sensor_product, SensorModuleInfo module_info,
+              SensorDriverOptions driver_options)
+      : product(std::move(sensor_product)),
+        module(std::move(module_info)),
+        options(std::move(driver_options)),
+        debug(options.enable_async_resume) {}
+
+  bool IsVirtualCamera() const { return module.module_spec.instance == SensorInstance::kVirtual; }
+
+  // A trace section: the text and the sensor's name.
+  PerfTrace Step(std::string_view text) const {
+    return PerfTrace(0, [&] { return StrCat(text, name); });
+  }
+
+  const std::unique_ptr<SensorProduct> product;
+  const SensorTables& tables = product->tables();
+  const rezaz_api::SensorStaticProperties& properties = tables.properties;
+  const SensorControlRegisters& registers = tables.registers;
+  const std::string& name = properties.name;  // the first word of every message
+  const SensorModuleInfo module;
+  const SensorDriverOptions options;
+  SensorDebugOptions debug;
+
+  // Set before other threads use the driver.
+  std::function<void()> setmode_callback;
+  std::function<void()> powerup_callback;
+  std::function<void()> powerdown_callback;
+
+  std::atomic<CameraPerformanceAnalyzer*> performance_analyzer = nullptr;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,75 @@
+// Stamps the shutter notifications of a sensor's frames as those frames start. Where the module has a vsync sensor its
+// time is preferred over the kernel's, since the motion sensors run on its clock. Thread-safe.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <thread>
+
+#include "rezaz/core/data_types/shutter_notification.h"
+#include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
+
+namespace rezaz {
+
+class CameraPerformanceAnalyzer;
+
+class ShutterNotificationManager {
+ public:
+  explicit ShutterNotificationManager(SensorVsyncReaderFactory vsync_reader_factory = nullptr);
+  ~ShutterNotificationManager();  // stamps what is left
+
+  // Nanoseconds that are added to every timestamp; the second, if it is used, to those of frames under 20 ms.
+  void SetTimestampOffsets(int64_t timestamp_offset, int64_t short_frame_timestamp_offset,
+                           bool use_short_frame_timestamp_offset);
+  void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer);
+
+  // Opens the vsync sensor, or closes it without an id. That is slow, so a worker does it; the latest request counts.
+  void RequestVsyncSensor(std::optional<uint32_t> cam_vsync_id);
+
+  // In the order of their frames.
+  void AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters);
+
+  // Stamps the oldest notification, unless that is for a later frame. Waits for its vsync for 2 ms at most.
+  void OnStartOfFrame(int64_t frame_count, int64_t sof_time);
+
+  // Stamps with the present time: all notifications, or those up to and including a request.
+  void CleanupPendingShutters(std::optional<uint32_t> request_id = std::nullopt);
+
+ private:
+  void RunVsyncWorker();
+  void EnableVsyncSensor(uint32_t cam_vsync_id);
+  void DisableVsyncSensor();
+  void ProcessVsyncEvent(const SensorVsyncEvent& event);
+  std::optional<int64_t> FindVsyncTime(const ShutterNotification& shutter, int64_t frame_count, int64_t sof_time);
+  Status RecordStartOfFrame(const ShutterNotification& shutter) const;
+
+  const SensorVsyncReaderFactory vsync_reader_factory_;
+  std::atomic<uint32_t> vsync_counter_offset_ = 0;  // frame count minus vsync counter
+
+  // Guards what follows, and is held by whoever takes notifications out. Taken before the other three.
+  std::mutex sof_mutex_;
+  int64_t timestamp_offset_ = 0;
+  std::optional<int64_t> short_frame_timestamp_offset_;
+  int64_t vsync_sof_offset_ = 0;  // of the last frame that had a vsync
+  CameraPerformanceAnalyzer* cpa_ = nullptr;
+
+  std::mutex queue_mutex_;  // guards the queue
+  std::deque<std::shared_ptr<ShutterNotification>> inflight_shutter_notification_queue_;
+
+  std::mutex vsync_reader_mutex_;  // guards the pointer, which only the worker changes; not held for calls
+  std::shared_ptr<SensorVsyncReader> binder_vsync_sensor_;
+
+  std::mutex worker_mutex_;  // guards the rest
+  std::condition_variable vsync_request_cv_;
+  bool worker_running_ = true;
+  std::optional<std::optional<uint32_t>> pending_vsync_request_;
+  std::thread vsync_worker_;  // started by the first request for a sensor
+};
+
+}  // namespace rezaz
