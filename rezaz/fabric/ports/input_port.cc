@@ -1,8 +1,7 @@
 #include "rezaz/fabric/ports/input_port.h"
 
-#include <functional>
-
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/port_key_hash.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/fabric/connector/connector.h"
@@ -46,7 +45,7 @@ std::string InputPort::DebugStr() const {
                     {"maximum_non_drops", window.maximum_non_drops ? StrCat(*window.maximum_non_drops) : "unlimited"}});
 }
 
-void InputPort::ComputeId(std::string_view node_name) { id_ = std::hash<std::string>()(StrCat(name_, node_name)); }
+void InputPort::ComputeId(std::string_view node_name) { id_ = PortKeyHash(name_, node_name); }
 
 Status InputPort::Connect(const std::shared_ptr<ConnectorConsumerSide>& connector) {
   const FrameTypePattern* const producer_pattern = connector->GetProducerFrameTypePattern();

@@ -1,8 +1,7 @@
 #include "rezaz/fabric/ports/output_port.h"
 
-#include <functional>
-
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/port_key_hash.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/fabric/connector/connector.h"
@@ -103,7 +102,7 @@ std::string OutputPort::DebugStr() const {
                                            {"drop_streak", StrCat(counters.drop_streak)}});
 }
 
-void OutputPort::ComputeId() { id_ = std::hash<std::string>()(name_ + node_name_); }
+void OutputPort::ComputeId() { id_ = PortKeyHash(name_, node_name_); }
 
 Status OutputPort::AddConnector(Connector* consumer) {
   CHECK(!donwstream_mutable_)

@@ -7,6 +7,7 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/utils/experiment_flag.h"
+#include "rezaz/utils/profiling/full/camera_performance_analyzer_impl.h"
 #include "rezaz/utils/profiling/lite/camera_performance_analyzer_lite.h"
 
 namespace rezaz {
@@ -32,6 +33,8 @@ std::unique_ptr<CameraPerformanceAnalyzer> CameraPerformanceAnalyzer::Create(con
   const PerfTrace trace(0, "CameraPerformanceAnalyzer::Create");
   switch (SelectPerformanceAnalyzer()) {
     case PerformanceAnalyzerKind::kFull:
+      return std::make_unique<CameraPerformanceAnalyzerImpl>(graph, configuration, SystemProperties::GetInstance(),
+                                                             session_id);
     case PerformanceAnalyzerKind::kLite:
       return std::make_unique<CameraPerformanceAnalyzerLite>(graph, configuration, session_id);
     case PerformanceAnalyzerKind::kNoOp: break;

@@ -1,0 +1,16 @@
+#include "rezaz/utils/profiling/full/frame_record.h"
+
+namespace rezaz {
+
+void FrameLists::Clear() {
+  const auto clear = [](auto&... lists) { (lists.clear(), ...); };
+  clear(node_calls, node_events, port_drops, port_outputs, input_port_latencies, sequencer_signals, late_configurations,
+        isp_errors, isp_events, actuator_samples, gyro_samples, ois_samples);
+}
+
+void FrameRecord::Reset() {
+  static_cast<FrameTimeline&>(*this) = {};
+  Clear();
+}
+
+}  // namespace rezaz

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "rezaz/api/memory/ring_buffer.h"
+#include "rezaz/api/profiling/node_input_group_key.h"
+#include "rezaz/api/util/containers.h"
+#include "rezaz/utils/profiling/full/frame_record.h"
+#include "rezaz/utils/profiling/full/thread_usage.h"
+#include "rezaz/utils/profiling/moment_stats.h"
+#include "rezaz/utils/profiling/traced_mutex.h"
+
+namespace rezaz {
+
+// The processing calls of one input group of one node, over the life of the analyzer. Times are in nanoseconds.
+struct NodeGroupStats {
+  int32_t process_calls() const { return processing_duration.count(); }
+
+  NodeInputGroupKey key;
+  uint32_t last_wake_value = 0;
+  int64_t first_call_time = 0;
+  int64_t last_call_time = 0;
+  MomentStats<int64_t> processing_duration = {};
+  MomentStats<int64_t> user_cpu_time = {};
+  MomentStats<int64_t> system_cpu_time = {};
+  MomentStats<int64_t> queue_latency = {};  // from being ready to running
+  MomentStats<int64_t> start_after_acceptance = {};
+  MomentStats<int64_t> serialization_delay = {};  // waiting for the thread that runs the node
+  MomentStats<int32_t> serializations_per_call = {};
+  MomentStats<int32_t> waits_per_call = {};  // a worker slept before it took the group
+  MomentStats<int32_t> voluntary_switches = {};
+  MomentStats<int32_t> involuntary_switches = {};
+  StringMap<uint32_t> name_counts = {};  // of the node's events
+};
+
+// Gathers the NodeGroupStats of one group. Each group has its own lock, so workers do not meet here. Thread-safe.
+class NodeGroupRecorder {
+ public:
+  // Some nodes put the frame's number into a name. Names beyond this many are counted together.
+  static constexpr size_t kMaxNames = 256;
+  static constexpr std::string_view kOtherNames = "(other)";
+
+  explicit NodeGroupRecorder(NodeInputGroupKey key);
+
+  const NodeInputGroupKey& key() const { return stats_.key; }
+
+  void RecordReady(std::string_view last_port);
+  void RecordWait(uint32_t wake_value);
+  void RecordSerializationStart();
+  void RecordSerializationStop();
+
+  // Pairs the call with the oldest RecordReady that has none yet, and returns what the frame keeps of it.
+  NodeTimingEntry RecordCall(int64_t start_time, int64_t end_time, const ThreadUsage& usage);
+  void RecordStartAfterAcceptance(int64_t delay);
+  void CountName(std::string_view name);
+
+  NodeGroupStats GetStats();
+
+ private:
+  struct Readiness {
+    int64_t time;
+    std::string_view port;  // in port_names_
+  };
+
+  std::atomic<uint32_t> pending_waits_ = 0;  // since the last call
+  std::atomic<uint32_t> last_wake_value_ = 0;
+
+  TracedMutex mutex_{"CPA: PerHolderMutex"};  // guards the rest, except for the key
+  NodeGroupStats stats_;
+  int32_t pending_serializations_ = 0;  // since the last call
+  int64_t last_serialization_delay_ = 0;
+  std::set<std::string, std::less<>> port_names_;
+  std::string_view last_port_;  // in port_names_
+  FixedRingBuffer<Readiness, 64> ready_times_;
+  FixedRingBuffer<int64_t, 32> serialization_start_times_;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,52 @@
+#include "rezaz/utils/profiling/full/queue_statistics.h"
+
+#include <mutex>
+
+#include "rezaz/api/profiling/camera_performance_data.pb.h"
+#include "rezaz/api/util/enum.h"
+
+namespace rezaz {
+
+void QueueStatistics::RecordPush(std::string_view queue_name, QueuePushKind kind, const QueuePushRecord& push) {
+  std::lock_guard lock(mutex_);
+  auto found = queues_.find(queue_name);
+  if (found == queues_.end()) found = queues_.emplace(queue_name, sample_capacity_).first;
+  Queue& queue = found->second;
+
+  ++queue.total_pushes;
+  if (EnumToValue(kind) < queue.pushes_by_kind.size()) ++queue.pushes_by_kind[EnumToValue(kind)];
+  Sample& sample = queue.samples.Push();
+  sample.texts.reserve(push.node_name.size() + push.group_name.size() + push.label.size());
+  sample.texts.append(push.node_name).append(push.group_name).append(push.label);
+  sample.node_name_size = push.node_name.size();
+  sample.group_name_size = push.group_name.size();
+  sample.deferred_size = push.deferred_size;
+  sample.thread_queue_size = push.thread_queue_size;
+  sample.active_threads = push.active_threads;
+  sample.waiting_threads = push.waiting_threads;
+}
+
+void QueueStatistics::AddToReport(CameraPerformanceDataFile& report) {
+  std::lock_guard lock(mutex_);
+  for (const auto& [name, queue] : queues_) {
+    QueuePerformanceData& out = *report.add_queues();
+    out.set_name(name);
+    out.set_pushes_kind_0(queue.pushes_by_kind[0]);
+    out.set_pushes_kind_1(queue.pushes_by_kind[1]);
+    out.set_pushes_kind_2(queue.pushes_by_kind[2]);
+    out.set_pushes_kind_3(queue.pushes_by_kind[3]);
+    out.set_total_pushes(queue.total_pushes);
+    for (const Sample& sample : queue.samples) {
+      PerPushQueuePerformanceData& push = *out.add_pushes();
+      push.set_node_name(sample.texts.substr(0, sample.node_name_size));
+      push.set_input_group(sample.texts.substr(sample.node_name_size, sample.group_name_size));
+      push.set_label(sample.texts.substr(sample.node_name_size + sample.group_name_size));
+      push.set_deferred_size_before(sample.deferred_size);
+      push.set_thread_queue_size_after(sample.thread_queue_size);
+      push.set_active_threads(sample.active_threads);
+      push.set_waiting_threads(sample.waiting_threads);
+    }
+  }
+}
+
+}  // namespace rezaz
