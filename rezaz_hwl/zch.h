@@ -1,6 +1,7 @@
 // The short name by which the hardware layer knows the camera framework, and the framework's way to report errors.
 #pragma once
 
+#include <cstring>
 #include <string_view>
 
 #include "platform/android/utils.h"
@@ -14,6 +15,9 @@ namespace zch = ::android::vorivu_camera_hal;
 
 using ::android::OK;
 using ::android::status_t;
+
+// The system's text for a status. The generic failure has no positive counterpart.
+inline const char* ErrorText(status_t status) { return std::strerror(status == zch::kUnknownError ? status : -status); }
 
 // Logs the reason as an error of the calling line, and gives `status` back.
 inline status_t Refuse(status_t status, std::string_view reason, SourceLocation location = SourceLocation::current()) {

@@ -1,0 +1,45 @@
+#include <algorithm>
+#include <iterator>
+
+#include "platform/algorithms/murlane/node_kind.h"
+#include "rezaz/api/image/semi_planar_scaler.h"
+
+namespace rezaz::murlane {
+namespace {
+
+constexpr std::string_view kInput = "frame_in";
+constexpr std::string_view kOutputs[] = {"frame_out_0", "frame_out_1", "frame_out_2", "frame_out_3"};
+
+bool IsSemiPlanar(const MurFrame& frame) {
+  return (frame.format == kMurFormatNv12 || frame.format == kMurFormatNv21) && frame.num_planes == 2 &&
+         std::min(frame.stride[0], frame.stride[1]) >= frame.width[0] && frame.height[1] >= frame.height[0] / 2;
+}
+
+bool Accepts(std::string_view port, const MurFrame* frame) {
+  const bool known = port == kInput || std::ranges::find(kOutputs, port) != std::end(kOutputs);
+  return known && (frame == nullptr || IsSemiPlanar(*frame));
+}
+
+SemiPlanarView ViewOf(const MappedFrame& frame) {
+  const MurFrame& description = frame.description();
+  return {.size = {static_cast<int32_t>(description.width[0]), static_cast<int32_t>(description.height[0])},
+          .luma = frame.plane(0),
+          .chroma = frame.plane(1),
+          .luma_stride = static_cast<int32_t>(description.stride[0]),
+          .chroma_stride = static_cast<int32_t>(description.stride[1]),
+          .cr_first = description.format == kMurFormatNv21};
+}
+
+void Process(const FrameInputs& inputs) {
+  const auto input = inputs.ports.find(kInput);
+  if (input == inputs.ports.end()) return;
+  for (const auto& [port, frame] : inputs.ports) {
+    if (!frame.IsAliasOf(input->second)) ScaleSemiPlanar(ViewOf(input->second), ViewOf(frame));
+  }
+}
+
+}  // namespace
+
+const NodeKind kSnapshotEsp = {.accepts = Accepts, .process = Process};
+
+}  // namespace rezaz::murlane
