@@ -71,12 +71,14 @@ function(rezaz_folder)
     target_link_libraries(${name}.benchmark PRIVATE benchmark::benchmark_main TBB::tbb gmock gtest)
   endif()
 
-  # A fuzzer compiles its folder once more, with the coverage counters that steer it.
+  # A fuzzer compiles its folder and those below it once more, with the coverage counters that steer it.
   if(REZAZ_SANITIZE STREQUAL "address")
     foreach(source ${fuzzer_sources})
+      file(GLOB_RECURSE fuzzed *.cc)
+      list(FILTER fuzzed EXCLUDE REGEX "(_(test|test_util|benchmark|fuzzer)\\.cc$|/test_support/)")
       get_filename_component(fuzzer ${source} NAME_WE)
-      _rezaz_program(${fuzzer} precompiled "${REZAZ_TEST_USES_${name}}" ${source} ${sources})
-      target_compile_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
+      _rezaz_program(${fuzzer} precompiled "${REZAZ_TEST_USES_${name}}" ${source} ${fuzzed})
+      target_compile_options(${fuzzer} PRIVATE -fsanitize-coverage=inline-8bit-counters,pc-table,trace-cmp)
       target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
     endforeach()
   endif()
