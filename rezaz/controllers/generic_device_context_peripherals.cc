@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"
@@ -38,6 +40,11 @@ std::vector<std::unique_ptr<Device>> OpenLensDevices(const RealDeviceFactory& op
                : OpenIfPresent(opener, entry.device_node, MakeDeviceKey(entry.module_spec, role), failure_words));
   }
   return devices;
+}
+
+bool IsBlank(const EepromDriver& eeprom) {
+  const StatusOr<Span<const uint8_t>> data = eeprom.GetData();
+  return data.ok() && std::ranges::all_of(*data, [](uint8_t byte) { return byte == 0xFF; });
 }
 
 }  // namespace
@@ -111,6 +118,8 @@ Status GenericDeviceContext::ReadCalibration(const GenericDeviceContextOptions& 
   for (const auto& [entry, driver] : eeproms) {
     if (const Status status = driver->LoadData(); !status.ok()) {
       LOG(ERROR) << "Failed to load EEPROM data " << driver->GetName() << " " << status;
+    } else if (!simulated && IsBlank(*driver)) {
+      LOG(WARNING) << "EEPROM " << entry->device_node << " is blank: its module has not been calibrated";
     }
     AddCalibrationControllers(*entry, simulated);
   }

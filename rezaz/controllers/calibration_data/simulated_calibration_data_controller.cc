@@ -1,7 +1,7 @@
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 
-#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/calibration_data/module_calibration.h"
+#include "rezaz/controllers/module_descriptions.h"
 
 namespace rezaz {
 
@@ -34,8 +34,7 @@ StatusOr<std::vector<PdafCalibration>> SimulatedCalibrationDataController::GetPd
 
 StatusOr<LensShadingCalibration> SimulatedCalibrationDataController::GetLensShadingCalibration(
     const float* /*setting*/) const {
-  if (GetBoolProperty("vendor.camera.debug.sensorless_mode", false))
-    return UnimplementedError("This feature is unsupported");
+  if (IsSensorlessMode()) return UnimplementedError("This feature is unsupported");
   return LensShadingCalibration();
 }
 

@@ -1,8 +1,10 @@
 #include "rezaz/controllers/external_3a/external_auto_white_balance_controller_proxy.h"
 
+#include <filesystem>
 #include <functional>
 #include <utility>
 
+#include "rezaz/api/util/file.h"
 #include "rezaz/controllers/awb/auto_white_balance_calibration_data_parser.h"
 
 namespace rezaz {
@@ -10,10 +12,16 @@ namespace {
 
 constexpr std::string_view kProxyName = "ExternalAutoWhiteBalanceControllerProxy";
 
+// Empty on a device that has neither file, as one without a flash.
 StatusOr<LedFlashWbCalibration> ReadFlashCalibration() {
-  auto table = ParseLedAwbCalibrationProto("/mnt/vendor/persist/camera/LED_AWB_Cal.binary_pb");
+  constexpr char kProtoFile[] = "/mnt/vendor/persist/camera/LED_AWB_Cal.binary_pb";
+  constexpr char kTextFile[] = "/mnt/vendor/persist/camera/LED_AWB_Cal.cal";
+  std::error_code error;
+  const auto is_absent = [&](const char* path) { return !std::filesystem::exists(DevicePath(path), error) && !error; };
+  if (is_absent(kProtoFile) && is_absent(kTextFile)) return LedFlashWbCalibration();
+  auto table = ParseLedAwbCalibrationProto(kProtoFile);
   if (table.ok()) return table;
-  return ParseLedAwbCalibrationText("/mnt/vendor/persist/camera/LED_AWB_Cal.cal");
+  return ParseLedAwbCalibrationText(kTextFile);
 }
 
 class ExternalAutoWhiteBalanceContext final : public AutoWhiteBalanceContext {
