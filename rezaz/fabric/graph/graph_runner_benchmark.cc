@@ -3,17 +3,23 @@
 #include <benchmark/benchmark.h>
 #include <oneapi/tbb/flow_graph.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
 
+#include "platform/android/properties.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/test_support/benchmark_references.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
+#include "rezaz/utils/profiling/performance_analyzer_factory.h"
 
 namespace rezaz {
 namespace {
 
 constexpr int64_t kHopsPerIteration = 100'000;
+constexpr uint32_t kCamera = 0;
+constexpr int64_t kFrameDurationNs = 33'333'333;
 
 // Chains side by side between one source and one sink.
 struct Shape {
@@ -26,37 +32,56 @@ struct Shape {
 
 class FabricGraph {
  public:
-  explicit FabricGraph(const Shape& shape) : shape_(shape), source_(graph_.AddSource("source")) {
-    TestNode& sink = graph_.Add("sink", {.groups = {std::vector<WindowParams>(shape.chains)},
-                                         .on_process = [this](TestRun&) { return OnRequestDone(); }});
+  // With `profiled`, it reports to the analyzer that the properties choose.
+  explicit FabricGraph(const Shape& shape, bool profiled = false) : shape_(shape), source_(graph_.AddSource("source")) {
+    TestNode& sink =
+        graph_.Add("sink", {.groups = {std::vector<WindowParams>(shape.chains)},
+                            .on_process = [this](TestRun& run) { return OnRequestDone(run.frame_number); }});
     for (int chain = 0; chain < shape.chains; ++chain) {
       OutputPort* end = source_.output();
       for (int i = 0; i < shape.length; ++i) end = graph_.Add(StrCat("node", chain, "_", i), {}, end).output();
       CHECK_EQ(graph_.Connect(end, sink.input(chain)), OkStatus());
     }
     rig_.emplace(graph_);
+    if (profiled) {
+      analyzer_ = CameraPerformanceAnalyzer::Create(graph_, GraphConfiguration(), /*session_id=*/0);
+      rig_->runner().SetPerformanceAnalyzer(analyzer_.get());
+    }
     CHECK_EQ(rig_->runner().StartGraph(), OkStatus());
   }
 
   void Run() {
     std::unique_lock lock(mutex_);
     finished_ = 0;
-    for (int i = 0; i < shape_.in_flight; ++i) source_.SendNext();
+    for (int i = 0; i < shape_.in_flight; ++i) SendRequest();
     all_finished_.wait(lock, [this] { return finished_ == shape_.requests(); });
   }
 
  private:
-  Status OnRequestDone() {
+  void SendRequest() {
+    const CpaHandle analyzer = analyzer_.get();
+    const int64_t frame = next_frame_++;
+    const int64_t time = (frame + 1) * kFrameDurationNs;
+    analyzer.RecordRequestReceived(kCamera, frame);
+    analyzer.RecordRequestAccepted(kCamera, frame, {.framework_request_id = static_cast<uint32_t>(frame)});
+    analyzer.RecordStartOfFrame(kCamera, frame, /*event_counter=*/frame + 1, time, time, time);
+    source_.SendNext();
+  }
+
+  Status OnRequestDone(int64_t frame) {
+    CpaHandle(analyzer_.get()).RecordFrameworkResponse(kCamera, frame, /*reason=*/0, {});
     std::lock_guard lock(mutex_);
-    if (++finished_ + shape_.in_flight <= shape_.requests()) source_.SendNext();
+    if (++finished_ + shape_.in_flight <= shape_.requests()) SendRequest();
     if (finished_ == shape_.requests()) all_finished_.notify_one();
     return OkStatus();
   }
 
   const Shape shape_;
-  std::mutex mutex_;  // guards finished_ and the source
+  std::mutex mutex_;  // guards the two counts and the source
   std::condition_variable all_finished_;
   int64_t finished_ = 0;
+  int64_t next_frame_ = 0;
+  std::unique_ptr<CameraPerformanceAnalyzer> analyzer_;
   TestGraph graph_;
   TestSource& source_;
   std::optional<RunnerRig> rig_;
@@ -110,6 +135,40 @@ BENCHMARK(BM_Hop)
     ->Iterations(10)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+// What an analyzer adds to a hop. Runs with and without it take turns and the median of their ratios counts, so that
+// other load on the machine cancels out.
+void BM_ProfiledHop(benchmark::State& state, PerformanceAnalyzerKind kind) {
+  android::base::SetMinimumLogSeverity(android::base::ERROR);
+  const platform::ScopedProperty build_type("ro.build.type",
+                                            kind == PerformanceAnalyzerKind::kLite ? "user" : "userdebug");
+  CHECK(SelectPerformanceAnalyzer() == kind);
+  const Shape shape{static_cast<int>(state.range(0)), static_cast<int>(state.range(1)),
+                    static_cast<int>(state.range(2))};
+  FabricGraph plain(shape);
+  FabricGraph profiled(shape, /*profiled=*/true);
+  plain.Run();
+  profiled.Run();
+
+  std::vector<double> ratios;
+  for (auto _ : state) {
+    const double plain_seconds = SecondsPerCall(1, [&] { plain.Run(); });
+    ratios.push_back(SecondsPerCall(1, [&] { profiled.Run(); }) / plain_seconds);
+  }
+  std::ranges::sort(ratios);
+  state.counters["times_plain"] = ratios[ratios.size() / 2];
+}
+
+void ProfiledShapes(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgNames({"chains", "length", "in_flight"})
+      ->Args({1, 100, 1})
+      ->Args({10, 10, 8})
+      ->Iterations(15)
+      ->UseRealTime()
+      ->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(BM_ProfiledHop, lite, PerformanceAnalyzerKind::kLite)->Apply(ProfiledShapes);
+BENCHMARK_CAPTURE(BM_ProfiledHop, full, PerformanceAnalyzerKind::kFull)->Apply(ProfiledShapes);
 
 // The processor time of the whole process while a started graph has nothing to do.
 void BM_IdleSecond(benchmark::State& state) {

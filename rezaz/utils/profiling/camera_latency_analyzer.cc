@@ -1,6 +1,10 @@
 #include "rezaz/utils/profiling/camera_latency_analyzer.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
@@ -26,6 +30,7 @@ constexpr Thresholds kReconfigurationThresholds = {.slow = 715, .warning = 900, 
 
 constexpr double kRandomSessionProbability = 0.00001;
 constexpr uint32_t kRandomSessionTriggerTtlMs = 500;
+constexpr size_t kMaxProfilesPerSession = 1000;
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
 
@@ -44,6 +49,29 @@ bool CheckOverallLatency(std::string_view name, const CameraLatencyAnalyzer::Lat
     if (latency >= thresholds.slow) return true;
   }
   return false;
+}
+
+// A camera may stay open, and be reconfigured, for ever.
+template <typename T>
+T& AppendBounded(std::vector<T>& list, T element) {
+  if (list.size() == kMaxProfilesPerSession) list.erase(list.begin());
+  return list.emplace_back(std::move(element));
+}
+
+Status WriteReportFile(const CameraPerformanceDataFile& report) {
+  const std::string directory = DevicePath("/data/vendor/camera/profiler");
+  RETURN_IF_ERROR(RecursivelyCreateDir(directory));
+  const std::string time = absl::FormatTime("%Y-%m-%d_%H-%M-%S", Now(), absl::LocalTimeZone());
+  const std::string path = JoinPath(directory, StrCat("camera-ended", "-", time, ".cpa"));
+  if (access(directory.c_str(), W_OK) != 0) {
+    const int error = errno;
+    LOG(ERROR) << "[CPA] Failed to open file '" << path << "': " << std::strerror(error) << " (errno: " << error << ")";
+    return InternalError("Failed to open file: " + path);
+  }
+  const Status status = WriteBinaryProto(path, report);
+  if (status.ok()) return status;
+  LOG(ERROR) << "[CPA] Failed to serialize proto to stream for file: " << path << ": " << status;
+  return InternalError("Failed to serialize proto to file: " + path);
 }
 
 }  // namespace
@@ -72,10 +100,10 @@ void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies lat
   } else if (Contains(profile_name, "Close")) {
     slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.close_latency, kCloseThresholds);
   } else if (Contains(profile_name, "Reconfiguration")) {
-    slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.reconfiguration_latencies.emplace_back(0),
-                                          kReconfigurationThresholds);
+    float& overall = AppendBounded(atom_.reconfiguration_latencies, 0.0f);
+    slow_detected_ |= CheckOverallLatency(profile_name, latencies, overall, kReconfigurationThresholds);
   }
-  history_.push_back({std::string(profile_name), std::move(latencies)});
+  AppendBounded(history_, {std::string(profile_name), std::move(latencies)});
   if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession();
 }
 
@@ -122,10 +150,7 @@ Status CameraLatencyAnalyzer::WriteReport() const {
       step->set_latency(latency);
     }
   }
-  const std::string directory = DevicePath("/data/vendor/camera/profiler");
-  RETURN_IF_ERROR(RecursivelyCreateDir(directory));
-  const std::string time = absl::FormatTime("%Y-%m-%d_%H-%M-%S", Now(), absl::LocalTimeZone());
-  return WriteBinaryProto(JoinPath(directory, StrCat("camera-ended", "-", time, ".cpa")), report);
+  return WriteReportFile(report);
 }
 
 }  // namespace rezaz

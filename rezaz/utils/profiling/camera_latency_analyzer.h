@@ -42,7 +42,7 @@ class CameraLatencyAnalyzer {
   const bool writes_reports_;
 
   std::mutex mutex_;                   // guards the rest
-  std::vector<LatencyEntry> history_;  // of this session
+  std::vector<LatencyEntry> history_;  // the newest of this session
   bool slow_detected_ = false;
   CameraLatencyAtom atom_;  // only the reconfigurations are forgotten with the session
   std::shared_ptr<TelemetryController> telemetry_controller_;

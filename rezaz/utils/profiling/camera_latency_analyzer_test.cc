@@ -6,14 +6,18 @@
 
 #include "platform/android/properties.h"
 #include "rezaz/api/profiling/camera_performance_data.pb.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
+#include "rezaz/utils/profiling/camera_latency_profiler.h"
 
 namespace rezaz {
 namespace {
 
 using ::testing::ElementsAre;
 using ::testing::FieldsAre;
+using ::testing::HasSubstr;
+using ::testing::SizeIs;
 
 class LatencyTelemetry : public TelemetryController {
  public:
@@ -75,6 +79,72 @@ TEST(CameraLatencyAnalyzerTest, WritesNoFileOnUserBuilds) {
   const platform::ScopedProperty build_type("ro.build.type", "user");
   CameraLatencyAnalyzer().Analyze("Camera-Close", {{"Overall", 300}});
   EXPECT_THAT(TakeReport(), ElementsAre());
+}
+
+TEST(CameraLatencyAnalyzerTest, PropertiesDecideWhichSessionsGetAFile) {
+  const struct {
+    const char* auto_dump;
+    const char* write_to_disk;
+    const char* lite;
+    float latency;
+    size_t profiles;
+  } cases[] = {
+      {"", "", "", 250, 1},        {"false", "", "", 250, 0},    {"false", "true", "", 250, 1},
+      {"", "true", "false", 1, 1}, {"", "true", "true", 250, 0},
+  };
+  const std::string prefix = "vendor.camera.debug.camera_performance_analyzer.";
+  for (const auto& c : cases) {
+    const platform::ScopedProperty auto_dump(prefix + "auto_dump_latency", c.auto_dump);
+    const platform::ScopedProperty write_to_disk(prefix + "write_to_disk", c.write_to_disk);
+    const platform::ScopedProperty lite(prefix + "enable_lite", c.lite);
+    CameraLatencyAnalyzer().Analyze("Camera-Close", {{"Overall", c.latency}});
+    EXPECT_THAT(TakeReport(), SizeIs(c.profiles)) << "case " << &c - cases;
+  }
+}
+
+TEST(CameraLatencyAnalyzerTest, TelemetryGetsTheSessionWhenNoFileCanBeWritten) {
+  const std::string directory = DevicePath("/data/vendor/camera/profiler");
+  ASSERT_OK(RecursivelyCreateDir(directory));
+  std::filesystem::remove(directory);
+  ASSERT_OK(WriteFileAtomically(directory, "in the way"));
+  const auto telemetry = std::make_shared<LatencyTelemetry>();
+  CameraLatencyAnalyzer analyzer;
+  analyzer.SetTelemetryController(telemetry);
+
+  const LogCapture log(android::base::WARNING);
+  analyzer.Analyze("Camera-Close", {{"Overall", 850}});
+  EXPECT_THAT(log.text(), HasSubstr("[CLA] detected slow Camera-Close latency of 850"));
+  EXPECT_THAT(log.text(), HasSubstr("[CPA] Not able to write camera-ended Proto to disk"));
+  EXPECT_THAT(telemetry->atoms, ElementsAre(FieldsAre(-1, 850, ElementsAre(), -1)));
+  std::filesystem::remove(directory);
+}
+
+TEST(CameraLatencyAnalyzerTest, KeepsOnlyTheNewestProfilesOfAnEndlessSession) {
+  const LogCapture quiet(android::base::ERROR);
+  const auto telemetry = std::make_shared<LatencyTelemetry>();
+  CameraLatencyAnalyzer analyzer;
+  analyzer.SetTelemetryController(telemetry);
+  for (int i = 0; i < 3000; ++i) analyzer.Analyze("Reconfiguration", {{"Overall", i == 2999 ? 715 : 1}});
+  analyzer.Analyze("Camera-Close", {});
+  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Reconfiguration", 999), FieldsAre("Camera-Close", 0)));
+  ASSERT_THAT(telemetry->atoms[0].reconfiguration_latencies, SizeIs(1000));
+  EXPECT_EQ(telemetry->atoms[0].reconfiguration_latencies.back(), 715);
+}
+
+TEST(CameraLatencyProfilerTest, HandsItsProfileToTheAnalyzerUnlessThatIsSwitchedOff) {
+  const auto telemetry = std::make_shared<LatencyTelemetry>();
+  CameraLatencyAnalyzer::GetInstance().SetTelemetryController(telemetry);
+  for (const char* enable : {"false", ""}) {
+    const platform::ScopedProperty property("vendor.camera.debug.camera_performance_analyzer.enable", enable);
+    CameraLatencyProfiler profiler(CameraLatencyProfiler::kKeepLatencies);
+    profiler.SetProfileName("Camera-Close");
+    profiler.BeginInterval("Overall", 0);
+    profiler.EndInterval("Overall", 0);
+    EXPECT_THAT(telemetry->atoms, SizeIs(0));
+  }
+  ASSERT_THAT(telemetry->atoms, SizeIs(1));
+  EXPECT_GE(telemetry->atoms[0].close_latency, 0);
+  TakeReport();  // a busy machine makes any close slow
 }
 
 }  // namespace

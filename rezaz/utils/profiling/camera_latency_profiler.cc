@@ -15,7 +15,9 @@ CameraLatencyProfiler::CameraLatencyProfiler(int32_t option)
 }
 
 CameraLatencyProfiler::~CameraLatencyProfiler() {
-  if (analyzer_ != nullptr) analyzer_->Analyze(profiler_->GetProfileName(), profiler_->GetLatencies());
+  if (analyzer_ == nullptr) return;
+  const std::string name = profiler_->GetProfileName();
+  analyzer_->Analyze(name, profiler_->GetLatencies());
 }
 
 }  // namespace rezaz
