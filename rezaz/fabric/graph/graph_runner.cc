@@ -22,9 +22,12 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int32_t kDefaultWatchdogCount = 5;
 constexpr int kSchedulingTraceLevel = 10;
-constexpr auto kDrainTimeout = std::chrono::seconds(5);
-constexpr auto kDrainPollInterval = std::chrono::milliseconds(10);  // nobody tells the runner of a fence's signal
 constexpr auto kWorkerExitTimeout = std::chrono::seconds(2);
+
+// Nobody tells the runner of a fence's signal, so a stop looks again and again: soon at first, since most graphs are
+// done at once and the camera's close waits for this.
+constexpr std::chrono::microseconds kFirstDrainPollInterval(100);
+constexpr std::chrono::microseconds kLongestDrainPollInterval(5000);
 
 // Leaves room for the connectors' arithmetic on a mark.
 constexpr int64_t kFlushAllFrameNumber = std::numeric_limits<int64_t>::max() - 1000;
@@ -342,11 +345,11 @@ Status GraphRunner::StopGraph(bool flush) {
 
 Status GraphRunner::WaitUntilGraphDone() {
   const PerfTrace trace(0, "GraphRunner::WaitUntilGraphDone");
-  const Clock::time_point deadline = Clock::now() + kDrainTimeout;
+  const Clock::time_point deadline = Clock::now() + ToChronoNanoseconds(graph_->timeouts().drain);
   std::unique_lock lock(mutex_);
-  while (!CloseIfDone()) {
+  for (auto pause = kFirstDrainPollInterval; !CloseIfDone(); pause = std::min(2 * pause, kLongestDrainPollInterval)) {
     if (Clock::now() >= deadline) return DeadlineExceededError("Timed out waiting for graph to run to completion");
-    done_cv_.wait_for(lock, kDrainPollInterval);
+    done_cv_.wait_for(lock, pause);
   }
   return OkStatus();
 }

@@ -14,12 +14,11 @@
 namespace rezaz {
 namespace {
 
-constexpr Duration kWatchdogTick = Milliseconds(500);
 constexpr int kSelfDestructSeconds = 2;
 
-// How many ticks a request with a manual exposure of this length may take.
-int64_t TicksAllowedFor(Duration exposure) {
-  return (exposure <= Seconds(4) ? 4 * exposure + Seconds(1) : exposure + Seconds(18)) / kWatchdogTick;
+// How long a request with a manual exposure of this length may take.
+Duration TimeAllowedFor(Duration exposure) {
+  return exposure <= Seconds(4) ? 4 * exposure + Seconds(1) : exposure + Seconds(18);
 }
 
 // A report takes the locks of a graph that may be deadlocked; it must not keep the process alive.
@@ -54,6 +53,7 @@ std::string OnePerLine(const std::set<std::string>& names, std::string_view end,
 }  // namespace
 
 void GraphRunner::WatchDog() {
+  const Duration tick = graph_->timeouts().watchdog_tick;
   int64_t idle_count = 0;
   int64_t last_scheduling_count = 0;
   std::optional<uint32_t> last_oldest_request;
@@ -63,10 +63,10 @@ void GraphRunner::WatchDog() {
     const bool has_requests = entry != nullptr && entry->GetInflightRequestCount() > 0;
     const std::optional<int64_t> exposure = has_requests ? entry->GetMaxInflightManualExposureTime() : std::nullopt;
     const int64_t threshold =
-        std::max<int64_t>(watchdog_count_, exposure ? TicksAllowedFor(Nanoseconds(*exposure)) : 0);
+        std::max<int64_t>(watchdog_count_, exposure ? TimeAllowedFor(Nanoseconds(*exposure)) / tick : 0);
     {
       std::unique_lock lock(mutex_);
-      if (stop_cv_.wait_for(lock, ToChronoNanoseconds(kWatchdogTick), [this] { return !running_; })) return;
+      if (stop_cv_.wait_for(lock, ToChronoNanoseconds(tick), [this] { return !running_; })) return;
     }
     if (!has_requests) continue;
 

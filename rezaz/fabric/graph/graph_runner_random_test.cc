@@ -27,7 +27,7 @@ struct GroupLog {
 
 class RandomGraph {
  public:
-  RandomGraph(uint32_t seed, QueueKind queue_kind) : random_(seed), source_(graph_.AddSource("source")) {
+  RandomGraph(uint32_t seed, QueueKind queue_kind) : seed_(seed), random_(seed), source_(graph_.AddSource("source")) {
     outputs_.push_back(source_.output());
     for (int i = Between(2, 14); i > 0; --i) AddRandomNode();
     for (InputPort* input : feedback_inputs_) EXPECT_OK(graph_.Connect(AnyOutput(), input));
@@ -38,8 +38,6 @@ class RandomGraph {
     threads.wake_thread_threshold = ForEachPriority(Between(0, 2));
     threads.thread_active_baseline = ForEachPriority(Between(0, 3));
     threads.initial_eager_wakeup_frames = ForEachPriority(Between(0, 2));
-    const platform::ScopedProperty ranked("vendor.camera.debug.enable_ranked_graph_runner_deferring_work_queue",
-                                          queue_kind == QueueKind::kRanked ? "true" : "false");
     rig_.emplace(graph_, spec);
   }
 
@@ -116,11 +114,11 @@ class RandomGraph {
     return [=, this, parallel = spec.instance_parallelizable](TestRun& run) {
       GroupLog& log = logs_[first_log + run.group];
       std::atomic<int>& runs_now = parallel ? log.runs_now : logs_[first_log].runs_now;
-      EXPECT_EQ(runs_now.fetch_add(1, std::memory_order_relaxed), 0);
-      EXPECT_EQ(run.frame_number, log.next_frame_number++);
+      EXPECT_EQ(runs_now.fetch_add(1, std::memory_order_relaxed), 0) << "seed " << seed_;
+      EXPECT_EQ(run.frame_number, log.next_frame_number++) << "seed " << seed_;
       if (run.frame_number % 4 == 0) std::this_thread::yield();
       if (run.payload.has_value()) {
-        EXPECT_EQ(run.payload->value, run.frame_number);
+        EXPECT_EQ(run.payload->value, run.frame_number) << "seed " << seed_;
         if (finishes_late) run.payload->pending = MakeLateFence();
       } else {
         log.last_drop = run.frame_number;
@@ -137,6 +135,7 @@ class RandomGraph {
     return {counted, &counted->first};
   }
 
+  const uint32_t seed_;
   std::mt19937 random_;
   const std::shared_ptr<int> fence_owner_ = std::make_shared<int>();  // each living fence has a share
   ThreadPool late_work_{1, "LateWork"};
@@ -148,19 +147,27 @@ class RandomGraph {
   std::optional<RunnerRig> rig_;
 };
 
+void RunRandomGraph(uint32_t seed, QueueKind queue_kind) {
+  SCOPED_TRACE(StrCat("seed ", seed));
+  std::vector<std::weak_ptr<Node>> nodes;
+  {
+    RandomGraph graph(seed, queue_kind);
+    for (int run = 0; run < 3; ++run) graph.StartSendAndStop();
+    nodes = graph.nodes();
+  }
+  for (const std::weak_ptr<Node>& node : nodes) EXPECT_TRUE(node.expired());
+}
+
 class GraphRunnerRandomTest : public ::testing::TestWithParam<QueueKind> {};
 
 TEST_P(GraphRunnerRandomTest, EveryGroupGetsEveryFrameOnceAndNothingStaysAlive) {
   const LogCapture log(android::base::ERROR);
-  for (uint32_t seed = 0; seed < 40 && !HasFailure(); ++seed) {
-    SCOPED_TRACE(StrCat("seed ", seed));
-    std::vector<std::weak_ptr<Node>> nodes;
-    {
-      RandomGraph graph(seed, GetParam());
-      for (int run = 0; run < 3; ++run) graph.StartSendAndStop();
-      nodes = graph.nodes();
-    }
-    for (const std::weak_ptr<Node>& node : nodes) EXPECT_TRUE(node.expired());
+  const platform::ScopedProperty ranked("vendor.camera.debug.enable_ranked_graph_runner_deferring_work_queue",
+                                        GetParam() == QueueKind::kRanked ? "true" : "false");
+  {
+    // A graph spends most of its time waiting for threads to wake, so several run side by side.
+    ThreadPool drivers(8, "RandomGraphs");
+    for (uint32_t seed = 0; seed < 40; ++seed) drivers.Schedule([seed] { RunRandomGraph(seed, GetParam()); });
   }
   EXPECT_THAT(log.text(), Not(HasSubstr("audit")));
 }

@@ -20,6 +20,7 @@ namespace {
 using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::Pair;
 
 Status Hang() {
@@ -159,7 +160,28 @@ TEST(GraphRunnerTest, StopWaitsForAFrameInWorkAndEndsAlwaysReadyGroups) {
   EXPECT_EQ(delivered, 1);
 }
 
-// One request that never ends.
+TEST(GraphRunnerTest, ProfilersGetEachRunAndTheTimeFromARequestToItsRun) {
+  struct IntervalRecorder : CommonProfilerAdapter {
+    void BeginInterval(const std::string& name, int32_t id) override { calls.push_back(StrCat("+", name, " ", id)); }
+    void EndInterval(const std::string& name, int32_t id) override { calls.push_back(StrCat("-", name, " ", id)); }
+    std::vector<std::string> calls;
+  } processing, latency;
+  TestGraph graph;
+  TestSource& source = graph.AddSource("source");
+  graph.Add("a", {}, source.output());
+  RunnerRig rig(graph, {.processing_profiler = &processing, .latency_profiler = &latency});
+  ASSERT_OK(rig.runner().StartGraph());
+  for (int request = 0; request < 2; ++request) rig.runner().RecordRequestInjection();
+  for (int request = 0; request < 2; ++request) source.SendNext();
+  ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
+
+  EXPECT_THAT(processing.calls, ElementsAre("+a:group1 0", "+a:group1(first frame) 0", "-a:group1(first frame) 0",
+                                            "-a:group1 0", "+a:group1 1", "-a:group1 1"));
+  EXPECT_THAT(latency.calls, ElementsAre("+source:empty_group 0", "+a:group1 0", "+source:empty_group 1", "+a:group1 1",
+                                         "-a:group1 0", "-a:group1 1"));
+}
+
+// Its oldest request never ends. Counts the looks of the watchdog.
 class StuckEntryPoint : public FrameworkEntryPoint {
  public:
   Status InjectRequest(std::vector<GraphRequestParam>) override { return OkStatus(); }
@@ -167,47 +189,72 @@ class StuckEntryPoint : public FrameworkEntryPoint {
   Status WaitFlushedRequestsDone(const CameraId&) override { return OkStatus(); }
   Status WaitFlushedReprocessingRequestsDone(const CameraId&) override { return OkStatus(); }
   void DumpInflightRequests(std::ostream& out) override { out << "request 7"; }
-  uint64_t GetInflightRequestCount() override { return 1; }
+  uint64_t GetInflightRequestCount() override {
+    ++looks;
+    looks.notify_one();
+    return requests;
+  }
   std::optional<int64_t> GetMaxInflightManualExposureTime() override { return exposure; }
   std::optional<uint32_t> GetOldestInflightRequestId() override { return 7; }
   bool HasResponsesBeingSent() override { return sends_responses; }
 
+  std::atomic<int> looks = 0;
+  std::atomic<int> requests = 0;
   std::optional<int64_t> exposure;
   bool sends_responses = false;
 };
 
-TEST(GraphRunnerTest, WatchdogAllowsForLongExposuresAndForCallbacks) {
+constexpr GraphTimeouts kImpatient = {.watchdog_tick = Milliseconds(1), .drain = Milliseconds(10)};
+
+TEST(GraphRunnerTest, WatchdogAllowsForIdleGraphsLongExposuresAndCallbacks) {
   const platform::ScopedProperty impatient("vendor.camera.debug.graph_runner_watchdog_count", "1");
-  const auto expect_to_survive = [](StuckEntryPoint entry, std::string_view log_line) {
+  const struct {
+    int requests;
+    std::optional<int64_t> exposure;
+    bool sends_responses;
+    ::testing::Matcher<std::string> log;
+  } cases[] = {
+      {0, std::nullopt, false, Not(HasSubstr("watchdog"))},
+      {1, ToInt64Nanoseconds(Seconds(4)), false, HasSubstr("idle_count: 2, watchdog_count: 17000,")},
+      {1, ToInt64Nanoseconds(Seconds(10)), false, HasSubstr("idle_count: 2, watchdog_count: 28000,")},
+      {1, std::nullopt, true, HasSubstr("Not triggering the watchdog")},
+  };
+  for (const auto& c : cases) {
     const LogCapture log;
+    StuckEntryPoint entry;
+    entry.requests = c.requests;
+    entry.exposure = c.exposure;
+    entry.sends_responses = c.sends_responses;
     TestGraph graph;
+    graph.set_timeouts({.watchdog_tick = kImpatient.watchdog_tick});
     graph.entry_point = &entry;
     graph.Add("node", {}, graph.AddSource("source").output());
     RunnerRig rig(graph);
     ASSERT_OK(rig.runner().StartGraph());
-    while (log.text().find("watchdog status") == std::string::npos) SleepFor(Milliseconds(10));
+    for (int looks = 0; looks < 3; looks = entry.looks) entry.looks.wait(looks);
     ASSERT_OK(rig.runner().StopGraph(/*flush=*/true));
-    EXPECT_THAT(log.text(), HasSubstr(log_line));
-  };
-  StuckEntryPoint exposing;
-  exposing.exposure = ToInt64Nanoseconds(Seconds(10));
-  expect_to_survive(exposing, "idle_count: 1, watchdog_count: 56,");
-  StuckEntryPoint answering;
-  answering.sends_responses = true;
-  expect_to_survive(answering, "Not triggering the watchdog");
+    EXPECT_THAT(log.text(), c.log);
+  }
 }
 
-// Sends a frame to a node "culprit" and waits for the end of the process.
+// Sends a frame to a node "culprit" and waits for the end of the process. Request and stop come once the node has it.
 void RunUntilCrash(TestNodeSpec culprit, bool has_request, bool stop = false) {
-  platform::ForceProperty("vendor.camera.debug.graph_runner_watchdog_count", "2");
+  std::latch entered(1);
+  culprit.on_process = [&entered, process = culprit.on_process](TestRun& run) {
+    entered.count_down();
+    return process ? process(run) : OkStatus();
+  };
   StuckEntryPoint entry;
   TestGraph graph;
-  if (has_request) graph.entry_point = &entry;
+  graph.set_timeouts(kImpatient);
+  graph.entry_point = &entry;
   TestSource& source = graph.AddSource("source");
   graph.Add("culprit", std::move(culprit), source.output());
   RunnerRig rig(graph);
   ASSERT_OK(rig.runner().StartGraph());
   source.SendNext();
+  entered.wait();
+  entry.requests = has_request;
   if (stop) rig.runner().StopGraph(/*flush=*/false).IgnoreError();
   SleepFor(Seconds(60));
 }

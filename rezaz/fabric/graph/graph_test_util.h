@@ -136,8 +136,10 @@ class TestNode : public Node {
 class TestGraph : public ProcessingGraph {
  public:
   explicit TestGraph(std::string_view name = "test_graph", std::vector<uint32_t> camera_start_priority = {},
-                     bool force_async_start = false)
-      : ProcessingGraph(nullptr, nullptr, std::move(camera_start_priority), name, nullptr, force_async_start) {}
+                     bool force_async_start = false, std::shared_ptr<ExternalTaskController> task_controller = nullptr)
+      : ProcessingGraph(nullptr, nullptr, std::move(camera_start_priority), name, std::move(task_controller),
+                        force_async_start) {}
+  using ProcessingGraph::set_timeouts;
   std::string GetClassName() const override { return "TestGraph"; }
   FrameworkEntryPoint* GetRequestInjector() override { return entry_point; }
   bool AreNodeInstanceSequencersEnabled() const override { return sequencers_enabled; }

@@ -15,6 +15,7 @@
 #include "rezaz/api/memory/allocator.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/printable.h"
+#include "rezaz/api/time/time.h"
 #include "rezaz/api/util/containers.h"
 #include "rezaz/fabric/frame/time_domain.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
@@ -34,6 +35,14 @@ class RequestOverrideTracker;
 class SessionContext;
 class ThreadPool;
 struct OrderingLogic;
+
+// How long a graph and its runner wait before they take something for stuck.
+struct GraphTimeouts {
+  Duration node_start = Seconds(1);            // then the nodes that are still starting are named
+  Duration node_stop = Seconds(3);             // likewise
+  Duration watchdog_tick = Milliseconds(500);  // between two looks for progress
+  Duration drain = Seconds(5);                 // of a graph that is being stopped; then the process ends
+};
 
 // A graph of nodes and connectors: assembled, finalised, then started and stopped by its runner, any number of times.
 // Graph classes derive from it and build their nodes. Stop it before it is destroyed.
@@ -102,6 +111,10 @@ class ProcessingGraph : public Printable {
   void AuditOutputPortProduction() const;
   // Stops all nodes, also when some fail, and forgets all frames.
   Status Stop();
+  const GraphTimeouts& timeouts() const { return timeouts_; }
+
+ protected:
+  void set_timeouts(const GraphTimeouts& timeouts) { timeouts_ = timeouts; }  // while the graph is stopped
 
  private:
   // The start or stop of a node, under way on the pool.
@@ -132,6 +145,7 @@ class ProcessingGraph : public Printable {
   const bool force_async_start_;
   const std::shared_ptr<ExternalTaskController> external_task_controller_;
   const std::unique_ptr<ThreadPool> own_start_pool_;  // null with an external task controller
+  GraphTimeouts timeouts_;
   MulticamInfoHub multicam_info_hub_;
   std::shared_ptr<GraphRunner> graph_runner_;
   std::atomic<bool> finalized_ = false;

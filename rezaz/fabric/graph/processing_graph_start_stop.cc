@@ -26,7 +26,7 @@ struct ProcessingGraph::NodeTaskKind {
   static const NodeTaskKind kStart;
   static const NodeTaskKind kStop;
 
-  std::chrono::seconds report_after;
+  Duration GraphTimeouts::* report_after;
   std::optional<Duration> (CpaHandle::*get_elapsed)(std::string_view) const;
   std::string_view wait_section;
   std::string_view report_begin;
@@ -36,7 +36,7 @@ struct ProcessingGraph::NodeTaskKind {
 };
 
 const ProcessingGraph::NodeTaskKind ProcessingGraph::NodeTaskKind::kStart = {
-    .report_after = std::chrono::seconds(1),
+    .report_after = &GraphTimeouts::node_start,
     .get_elapsed = &CpaHandle::GetNodeStartDuration,
     .wait_section = " wait start done",
     .report_begin = "========= Begin dumping start timeout nodes ==========",
@@ -46,7 +46,7 @@ const ProcessingGraph::NodeTaskKind ProcessingGraph::NodeTaskKind::kStart = {
 };
 
 const ProcessingGraph::NodeTaskKind ProcessingGraph::NodeTaskKind::kStop = {
-    .report_after = std::chrono::seconds(3),
+    .report_after = &GraphTimeouts::node_stop,
     .get_elapsed = &CpaHandle::GetNodeStopDuration,
     .wait_section = " wait stop done",
     .report_begin = "========= Begin dumping stop timeout nodes ==========",
@@ -59,6 +59,10 @@ namespace {
 
 PerfTrace TraceNode(const Node& node, std::string_view step) {
   return PerfTrace(0, [&] { return StrCat("node: ", node.GetInstanceName(), step); });
+}
+
+std::chrono::steady_clock::time_point DeadlineIn(Duration timeout) {
+  return std::chrono::steady_clock::now() + ToChronoNanoseconds(timeout);
 }
 
 bool IsCriticalStartOrderEnabled() {
@@ -105,7 +109,7 @@ Status ProcessingGraph::Start() {
     }
   }
 
-  const auto deadline = std::chrono::steady_clock::now() + NodeTaskKind::kStart.report_after;
+  const auto deadline = DeadlineIn(timeouts_.node_start);
   for (Span<NodeTask> rest = synchronous_starts; !rest.empty(); rest = rest.subspan(1)) {
     if (Status status = AwaitFirstTask(rest, NodeTaskKind::kStart, deadline); !status.ok()) {
       // Stop must not overtake the starts that are still under way.
@@ -210,7 +214,7 @@ Status ProcessingGraph::StopNode(Node* node) const {
 }
 
 std::string ProcessingGraph::AwaitNodeTasks(Span<NodeTask> tasks, const NodeTaskKind& kind) const {
-  const auto deadline = std::chrono::steady_clock::now() + kind.report_after;
+  const auto deadline = DeadlineIn(timeouts_.*kind.report_after);
   std::string failures;
   for (; !tasks.empty(); tasks = tasks.subspan(1)) {
     const Status status = AwaitFirstTask(tasks, kind, deadline);

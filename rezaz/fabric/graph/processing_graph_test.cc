@@ -7,6 +7,7 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
 #include "rezaz/fabric/node/node_instance_sequencer.h"
 
@@ -18,9 +19,11 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
+constexpr GraphTimeouts kImpatient = {.node_start = Milliseconds(5), .node_stop = Milliseconds(5)};
+
 // A node's way to hang until somebody has noticed.
 Status WaitForLog(const LogCapture& log, std::string_view text) {
-  while (log.text().find(text) == std::string::npos) SleepFor(Milliseconds(10));
+  while (log.text().find(text) == std::string::npos) SleepFor(Milliseconds(1));
   return OkStatus();
 }
 
@@ -128,12 +131,13 @@ TEST(ProcessingGraphTest, NamesNodesThatHangInStartOrStopAndKeepsWaiting) {
   const LogCapture log;
   int processed = 0;
   TestGraph graph;
+  graph.set_timeouts(kImpatient);
   TestSource& source = graph.AddSource("source");
   graph.Add("quick", {}, source.output());
   graph.Add("sleeper",
             {.start_options = {.async_start = true},
-             .on_start = [&] { return WaitForLog(log, "stuck during start"); },
-             .on_stop = [&] { return WaitForLog(log, "stuck during stop"); },
+             .on_start = [&] { return WaitForLog(log, "stuck during start: sleeper"); },
+             .on_stop = [&] { return WaitForLog(log, "stuck during stop: sleeper"); },
              .on_process = [&](TestRun&) { return ++processed, OkStatus(); }},
             source.output());
   RunnerRig rig(graph);
@@ -144,6 +148,72 @@ TEST(ProcessingGraphTest, NamesNodesThatHangInStartOrStopAndKeepsWaiting) {
   EXPECT_EQ(processed, 1);
   EXPECT_THAT(log.text(), AllOf(HasSubstr("1 nodes are stuck during start: sleeper\n"),
                                 HasSubstr("1 nodes are stuck during stop: sleeper\n"), HasSubstr("audit passed")));
+}
+
+TEST(ProcessingGraphTest, UsesThePoolOfATaskControllerAndNamesOnlyTheNodesThatOccupyIt) {
+  const LogCapture log;
+  const auto controller = std::make_shared<ExternalTaskControllerImpl>(2);
+  const auto hang_until = [&](std::string_view report) {
+    return [&, report] {
+      EXPECT_TRUE(controller->GetThreadPool()->GetTid(std::this_thread::get_id()).has_value());
+      return WaitForLog(log, report);
+    };
+  };
+  TestGraph graph("graph", {}, /*force_async_start=*/true, controller);
+  graph.set_timeouts(kImpatient);
+  OutputPort* frames = graph.AddSource("source").output();
+  for (const char* name : {"a", "b", "queued"}) {
+    graph.Add(name, {.on_start = hang_until("during start: a"), .on_stop = hang_until("during stop: a")}, frames);
+  }
+  RunnerRig rig(graph);
+  ASSERT_OK(rig.runner().StartGraph());
+  ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
+  EXPECT_THAT(log.text(), AllOf(HasSubstr("2 nodes are stuck during start: a, b\n"),
+                                HasSubstr("2 nodes are stuck during stop: a, b\n")));
+}
+
+class RecordingAllocator : public Allocator {
+ public:
+  RecordingAllocator() : Allocator({}, GetDoneFenceFactory()) {}
+  StatusOr<Allocation> Allocate(const AllocationSpec&, const AllocationLogMetadata&, SourceLocation) override {
+    return UnimplementedError("only records");
+  }
+  using Allocator::Preallocate;
+  Status Preallocate(const std::vector<AllocationSpec>&, const AllocationLogMetadata& metadata) override {
+    calls.push_back(metadata.name);
+    return ResourceExhaustedError("which fails no start");
+  }
+  void Flush() override { calls.push_back("flush"); }
+  void DumpState(std::ostream&) override {}
+  std::string GetInstanceName() const override { return "recorder"; }
+  std::string DebugStr() const override { return GetInstanceName(); }
+
+  std::vector<std::string> calls;
+};
+
+TEST(ProcessingGraphTest, PreallocatesForANodeThatStartedAndFlushesForOneThatStopped) {
+  const struct {
+    const char* preallocate;
+    Status start;
+    Status stop;
+    std::vector<std::string> calls;
+  } cases[] = {
+      {"", OkStatus(), OkStatus(), {"ProcessingGraph::Start_node", "flush"}},
+      {"false", OkStatus(), OkStatus(), {"flush"}},
+      {"", InternalError("no sensor"), OkStatus(), {"flush"}},
+      {"", OkStatus(), InternalError("busy"), {"ProcessingGraph::Start_node"}},
+  };
+  for (const auto& c : cases) {
+    const platform::ScopedProperty preallocate("persist.vendor.camera.memory_preallocate", c.preallocate);
+    const auto allocator = std::make_shared<RecordingAllocator>();
+    TestGraph graph;
+    graph.Add("node", {.allocator = allocator, .on_start = [&] { return c.start; }, .on_stop = [&] { return c.stop; }},
+              graph.AddSource("source").output());
+    RunnerRig rig(graph);
+    EXPECT_EQ(rig.runner().StartGraph().code(), c.start.code());
+    EXPECT_EQ(rig.runner().StopGraph(/*flush=*/true).ok(), c.stop.ok());
+    EXPECT_EQ(allocator->calls, c.calls);
+  }
 }
 
 TEST(ProcessingGraphTest, AuditNamesAnOutputThatSentMoreThanItsNodeTook) {
