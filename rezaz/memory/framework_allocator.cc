@@ -44,8 +44,7 @@ struct FrameworkAllocator::FrameworkAllocationRecord : AllocationRecord {
   ~FrameworkAllocationRecord() { allocator.Release(*this); }
   FrameworkAllocator& allocator;
   int32_t stream_id;
-  uint64_t flush_generation;      // at the allocation
-  bool flushed_while_registered;  // which took its buffers out of the cache
+  uint64_t flush_generation;  // at the allocation
 };
 
 StatusOr<std::shared_ptr<FrameworkAllocator>> FrameworkAllocator::Create(
@@ -116,8 +115,7 @@ StatusOr<bool> FrameworkAllocator::Register(const FrameworkImageRequest& key, co
       return ResourceExhaustedErrorBuilder() << "Failed to create FrameworkBuffer for " << AllocationSpec(key);
     }
   }
-  registered_images_.emplace(
-      key, RegisteredImage{Allocation(std::move(buffers), format), image.acquire_fence, flush_generation_});
+  registered_images_.emplace(key, RegisteredImage{Allocation(std::move(buffers), format), image.acquire_fence});
   return true;
 }
 
@@ -180,8 +178,7 @@ StatusOr<Allocation> FrameworkAllocator::Allocate(const AllocationSpec& spec, co
     ++stream_request_counts_[key.stream_id];
   }
   const auto record = std::make_shared<FrameworkAllocationRecord>(
-      AllocationRecord{std::move(image->allocation), spec, metadata, location}, *this, key.stream_id, generation,
-      image->flush_generation < generation);
+      AllocationRecord{std::move(image->allocation), spec, metadata, location}, *this, key.stream_id, generation);
   RETURN_IF_ERROR(Fence::WaitWithTimeout(image->acquire_fence.get(), kAcquireFenceTimeout));
   return WrapInProxies(record->allocation, record);
 }
@@ -211,10 +208,11 @@ void FrameworkAllocator::Release(const FrameworkAllocationRecord& record) {
   for (const auto& buffer : record.allocation.buffers()) {
     const int32_t fd = buffer->GetFrameworkFd();
     --fd_in_use_counts_[fd];
-    if (const auto cached = fd_cache_.find(fd); cached != fd_cache_.end()) {
-      // The record still holds the buffer, so it ends outside the lock.
-      if (record.flush_generation < flush_generation_ && cached->second.buffer == buffer) Uncache(fd);
-    } else if (stream_buffer_provider_ == nullptr && !record.flushed_while_registered) {
+    const auto cached = fd_cache_.find(fd);
+    const bool is_cached = cached != fd_cache_.end() && cached->second.buffer == buffer;
+    // The record still holds the buffer, so it ends outside the lock.
+    if (is_cached && record.flush_generation < flush_generation_) Uncache(fd);
+    if (stream_buffer_provider_ == nullptr && static_cast<const FrameworkBuffer&>(*buffer).IsRemoved()) {
       LOG(ERROR) << "Buffer fd " << fd
                  << " was removed from FrameworkAllocator cache by the framework while it was still being used "
                     "somewhere in the graph.";
@@ -235,9 +233,10 @@ void FrameworkAllocator::RemoveBuffer(Span<const int32_t> fds) {
     }
     if (buffer == nullptr) {
       LOG(ERROR) << "Fd " << fd << " not registered";
-    } else if (is_in_use) {
-      buffer->Signal(AbortedError("Buffer removed from FrameworkAllocator cache"));
+      continue;
     }
+    buffer->MarkRemoved();
+    if (is_in_use) buffer->Signal(AbortedError("Buffer removed from FrameworkAllocator cache"));
   }
 }
 

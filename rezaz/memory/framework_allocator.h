@@ -66,7 +66,6 @@ class FrameworkAllocator : public Allocator {
   struct RegisteredImage {
     Allocation allocation;
     std::shared_ptr<Fence> acquire_fence;
-    uint64_t flush_generation;
   };
   struct CachedBuffer {
     uint64_t buffer_id;  // the framework's; a descriptor's number alone may come to stand for another buffer

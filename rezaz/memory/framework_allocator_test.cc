@@ -152,6 +152,17 @@ TEST_F(FrameworkAllocatorTest, AFlushDropsEachBufferWhenItIsIdleAndReportsNoRemo
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(FrameworkAllocatorTest, TwoUsesOfABufferAcrossAFlushReportNoRemoval) {
+  const LentBuffer lent;
+  auto first = Lend(1, lent);
+  ASSERT_OK(allocator_->RegisterImageIfAbsent({2, kStream}, lent.image, {}));
+  auto second = Produce(*allocator_, Request(2));
+  allocator_->Flush();
+  first.reset();
+  second.reset();
+  EXPECT_EQ(log_.text(), "");
+}
+
 TEST_F(FrameworkAllocatorTest, AUseThatOutlastsTheWaitIsAborted) {
   const LentBuffer lent;
   auto stale = Lend(1, lent);

@@ -2,6 +2,7 @@
 // handle, so it stays usable after the framework has taken its buffer back.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -29,6 +30,10 @@ class FrameworkBuffer : public HwBuffer {
   // The import; null when no handle was given, or one that could not be imported.
   const native_handle* GetNativeHandle() const override { return imported_handle_; }
 
+  // The framework has said that it frees its buffer.
+  void MarkRemoved() { is_removed_ = true; }
+  bool IsRemoved() const { return is_removed_; }
+
   const AllocationLogMetadata& log_metadata() const { return log_metadata_; }
   std::string DebugStr() const override;
 
@@ -36,6 +41,7 @@ class FrameworkBuffer : public HwBuffer {
   const int duplicated_fd_;
   const AllocationLogMetadata log_metadata_;
   const native_handle* const imported_handle_;
+  std::atomic<bool> is_removed_ = false;
 };
 
 }  // namespace rezaz

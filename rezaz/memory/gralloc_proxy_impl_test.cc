@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "rezaz/api/image/usage.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/memory/allocator_test_util.h"
 
@@ -47,7 +48,12 @@ TEST(GrallocProxyImplTest, ARefusedBufferIsFreed) {
   GrallocAllocation allocation;
   EXPECT_EQ(proxy.Allocate({8, 1}, HalPixelFormat::BLOB, 0, nullptr), -EINVAL);
   EXPECT_EQ(proxy.Allocate({0, 0}, HalPixelFormat::BLOB, 0, &allocation), -ENOMEM);
+
+  // The platform hands this one out; only then it turns out to be too large.
+  const LogCapture log;
   EXPECT_EQ(proxy.Allocate({1 << 15, 1 << 15}, HalPixelFormat::RAW16, 0, &allocation), -EINVAL);
+  EXPECT_EQ(log.text(), "Unsupported buffer size, 2147483648\n");
+  EXPECT_EQ(allocation.handle, nullptr);
   EXPECT_EQ(ProcessResources::Count(), before);
 }
 

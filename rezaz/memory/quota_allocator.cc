@@ -71,7 +71,10 @@ StatusOr<Allocation> QuotaAllocator::Allocate(const AllocationSpec& spec, const 
   RETURN_IF_ERROR(CheckRequest(spec));
   ASSIGN_OR_RETURN(Allocation allocation, parent_->Allocate(spec, metadata, location),
                    "Failed to allocate image from parent context");
-  RETURN_IF_ERROR(CheckAllocation(allocation));
+  if (const Status status = CheckAllocation(allocation); !status.ok()) {
+    AbortBuffers(allocation, "over quota");  // or the parent would report their fences as forgotten
+    return status;
+  }
 
   registry_.Add(spec, location);
   Track(AllocationTracker::Event::kCached, kClassName, spec, allocation.buffers(), metadata);

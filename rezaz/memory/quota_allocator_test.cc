@@ -46,9 +46,11 @@ TEST(QuotaAllocatorTest, BytesAreTestedAsRequestedAndAsDelivered) {
               StatusIs(StatusCode::kResourceExhausted, HasSubstr("total of 1100 would exceed")));
   EXPECT_THAT(Allocate(*quota, HeapBytes(UINT64_MAX - 10)), StatusIs(StatusCode::kResourceExhausted));
   EXPECT_EQ(rounding->GetStats().misses, 1U);
-  EXPECT_THAT(Allocate(*quota, HeapBytes(300)),
+  const LogCapture log;
+  EXPECT_THAT(Allocate(*quota, AllocationSpec(300, kAllocHeap, GetSoftwareFenceFactory())),
               StatusIs(StatusCode::kResourceExhausted, HasSubstr("(more than expected), the new total of 1100")));
   EXPECT_EQ(rounding->GetStats().currently_allocated_items, 1);
+  EXPECT_EQ(log.text(), "");
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include "platform/imaging_driver/command_queue.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/util/chip_revision.h"
+#include "rezaz/memory/quota_allocator.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
 namespace rezaz {
@@ -100,6 +102,21 @@ TEST_F(CmdqBuilderTest, WhatTheKernelRefusesIsAnErrorAndCanBeTriedAgain) {
   EXPECT_OK(builder_->Reserve(2, 2));
   builder_.reset();
   EXPECT_EQ(EnrolledBuffers(kDevice), 0u);
+}
+
+// The client has no heap memory, and nothing else could be enrolled.
+TEST_F(CmdqBuilderTest, HeadersAreAllocatedWithFlagsThatTheClientAccepts) {
+  ASSERT_OK_AND_ASSIGN(const auto tracker, AllocationTracker::Make("headers"));
+  ASSERT_OK_AND_ASSIGN(const auto headers, QuotaAllocator::Create("headers", client_, ItemQuota{1}));
+  headers->SetAllocationTracker(tracker);
+  for (const auto& [revision, flags] :
+       {std::pair{ChipRevision::kRuzProA0, kAllocUncached}, {ChipRevision{5}, kAllocDefault}}) {
+    CmdqBuilder builder(kInstance, client_, headers, client_, nullptr);
+    const std::optional<ChipRevision> own_revision = std::exchange(kChipRevision, revision);
+    EXPECT_OK(builder.Reserve(2, 2));
+    kChipRevision = own_revision;
+    EXPECT_EQ(tracker->FetchLogs().back().flags, flags);
+  }
 }
 
 TEST_F(CmdqBuilderTest, MisuseIsFatal) {
