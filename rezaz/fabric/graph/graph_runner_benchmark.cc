@@ -26,8 +26,9 @@ struct Shape {
   int chains;
   int length;
   int in_flight;
+  int64_t hops = kHopsPerIteration;
 
-  int64_t requests() const { return kHopsPerIteration / (chains * length); }
+  int64_t requests() const { return hops / (chains * length); }
 };
 
 class FabricGraph {
@@ -46,6 +47,7 @@ class FabricGraph {
     if (profiled) {
       analyzer_ = CameraPerformanceAnalyzer::Create(graph_, GraphConfiguration(), /*session_id=*/0);
       rig_->runner().SetPerformanceAnalyzer(analyzer_.get());
+      for (const auto& node : graph_.GetNodes()) node->SetPerformanceAnalyzer(analyzer_.get());
     }
     CHECK_EQ(rig_->runner().StartGraph(), OkStatus());
   }
@@ -136,15 +138,15 @@ BENCHMARK(BM_Hop)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
-// What an analyzer adds to a hop. Runs with and without it take turns and the median of their ratios counts, so that
-// other load on the machine cancels out.
+// What an analyzer adds to a hop. Short runs with and without it take turns and the median of their ratios counts, so
+// that other load on the machine cancels out.
 void BM_ProfiledHop(benchmark::State& state, PerformanceAnalyzerKind kind) {
   android::base::SetMinimumLogSeverity(android::base::ERROR);
   const platform::ScopedProperty build_type("ro.build.type",
                                             kind == PerformanceAnalyzerKind::kLite ? "user" : "userdebug");
   CHECK(SelectPerformanceAnalyzer() == kind);
   const Shape shape{static_cast<int>(state.range(0)), static_cast<int>(state.range(1)),
-                    static_cast<int>(state.range(2))};
+                    static_cast<int>(state.range(2)), /*hops=*/5000};
   FabricGraph plain(shape);
   FabricGraph profiled(shape, /*profiled=*/true);
   plain.Run();
@@ -163,7 +165,7 @@ void ProfiledShapes(benchmark::internal::Benchmark* benchmark) {
   benchmark->ArgNames({"chains", "length", "in_flight"})
       ->Args({1, 100, 1})
       ->Args({10, 10, 8})
-      ->Iterations(15)
+      ->Iterations(301)
       ->UseRealTime()
       ->Unit(benchmark::kMillisecond);
 }
