@@ -6,6 +6,8 @@
 
 namespace rezaz {
 
+std::optional<ChipRevision> kChipRevision;
+
 std::string ChipRevisionToString(ChipRevision revision) {
   switch (revision) {
     case ChipRevision::kRuzB0: return "RuzB0";

@@ -17,8 +17,9 @@ enum class ChipRevision : int32_t { kRuzB0 = 2, kRuzB1 = 3, kRuzProA0 = 4 };
 std::string ChipRevisionToString(ChipRevision revision);
 std::ostream& operator<<(std::ostream& out, ChipRevision revision);
 
-// Set by ReadChipRevisionFromHardware(), or by a test, before any thread starts.
-inline std::optional<ChipRevision> kChipRevision;
+// Set by ReadChipRevisionFromHardware(), or by a test, before any thread starts. Not inline: the camera library
+// exports nothing but its factories, so it would get a copy of its own.
+extern std::optional<ChipRevision> kChipRevision;
 
 // Reads the property "ro.boot.chip_revision"; unset means kRuzProA0. FailedPrecondition for a value that
 // is no number or names an older chip than kRuzB0.
