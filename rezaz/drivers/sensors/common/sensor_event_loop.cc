@@ -25,6 +25,7 @@ void SensorEventLoop::Start() {
   if (IsRunning()) return;
   run_ = true;
   deadline_ = InfinitePast();
+  waiting_since_ = SensorNow();
   timed_out_ = false;
   event_thread_ = std::thread([this] { Run(); });
   LOG(INFO) << name_ << " event thread started.";
@@ -61,7 +62,7 @@ void SensorEventLoop::Run() {
   ApplyThreadSchedule({.name = "QmisEvent:Sensor", .policy = kSchedRealtimePriority.policy});
   while (run_) {
     const Time start = SensorNow();
-    deadline_ = std::max(deadline_, start + GetFrameTimeout());
+    deadline_ = std::max(deadline_, waiting_since_ + GetFrameTimeout());
     const StatusOr<QmisEvent> event = context_.bus.client().WaitForEvent(deadline_ - start);
     if (event.ok()) {
       HandleEvent(*event, SensorNow() - start);
@@ -81,6 +82,7 @@ void SensorEventLoop::HandleSofTimeout() {
   const FrameTimeline timeline = context_.timeline.Get();
   LOG(WARNING) << name_ << " sof timeout, last frame count " << timeline.current_frame_count << " last frame times "
                << timeline.previous_frame_time << " " << timeline.current_frame_time;
+  waiting_since_ = SensorNow();
   const bool again = std::exchange(timed_out_, true);
   if (!context_.setup.registers.frame_count) return;
   const StatusOr<uint32_t> count = context_.bus.ReadFrameCount();
@@ -121,6 +123,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
     context_.temperature.OnEvent(event);
   } else if (ends(SensorTransaction::kStreamOn)) {
     deadline_ = InfinitePast();
+    waiting_since_ = SensorNow();
     ok ? HandleStreamOnSuccess(event) : HandleStreamOnFailure(event);
   } else if (ends(SensorTransaction::kStreamOff) && ok) {
     LOG(INFO) << name_ << " stream off success.";
@@ -148,6 +151,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
 void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_delay) {
   const SensorSetup& setup = context_.setup;
   timed_out_ = false;
+  waiting_since_ = SensorNow();
   context_.idle_monitor.OnFrameStart();
   if (setup.options.use_isp_timestamp) {
     if (QmisClient::ParseTransactionResponse(event).ok()) {

@@ -51,6 +51,7 @@ class SensorEventLoop {
   std::thread event_thread_;
 
   // Of the thread.
+  Time waiting_since_;  // for a frame start: no other event puts the deadline off
   Time deadline_ = InfinitePast();
   bool timed_out_ = false;  // since the last frame start
 

@@ -37,19 +37,26 @@ int32_t GetForcedMergerSelect(int64_t frame_number) {
   return forced == kAlternate ? frame_number & 1 : forced == 1;
 }
 
-// `family` is "dodud" or "vavuzad"; an override of 0 is none.
+// The dodud and the vavuzad types of phase-detection gain are numbered alike.
+std::string PdTypeName(std::string_view family, uint8_t type) {
+  constexpr std::string_view kLevels[] = {"Invalid", "Low", "High"};
+  return type < std::size(kLevels) ? StrCat(kLevels[type], " pdaf gain ", family, " selection") : StrCat(int{type});
+}
+
+// An override of 0 is none.
 void AppendPdSelection(std::string_view family, std::span<const SensorControlRegisters::PdSelection> selections,
                        uint8_t type, uint8_t override_type, SensorProgram& program) {
   if (override_type != 0 && override_type != type) {
-    LOG_EVERY_N_SEC(INFO, 1) << "Overwrite " << family << " pd type from " << int{type} << " to " << int{override_type};
+    LOG_EVERY_N_SEC(INFO, 1) << "Overwrite pd type from " << PdTypeName(family, type) << " to "
+                             << PdTypeName(family, override_type);
     type = override_type;
   }
   const auto found = std::ranges::find(selections, type, &SensorControlRegisters::PdSelection::type);
   if (found == selections.end()) {
-    LOG(WARNING) << "Unsupported " << family << " pd select value:" << int{type};
+    LOG(WARNING) << "Unsupported pd select value:" << PdTypeName(family, type);
     return;
   }
-  LOG(INFO) << family << " update type: " << int{type};
+  LOG(INFO) << "pd update type: " << PdTypeName(family, type);
   program.Set(found->settings);
 }
 
@@ -155,12 +162,12 @@ void SensorSideSettings::AppendPhaseDetection(const Frame& frame, SensorProgram&
   if (!frame.is_streaming) return;
   if (!registers_.dodud_pd_select_configs.empty() && settings.dodud_pd_type &&
       Changes(written_.dodud_pd_type, static_cast<uint8_t>(*settings.dodud_pd_type))) {
-    AppendPdSelection("dodud", registers_.dodud_pd_select_configs, *written_.dodud_pd_type, debug.dodud_pd_select,
+    AppendPdSelection("Dodud", registers_.dodud_pd_select_configs, *written_.dodud_pd_type, debug.dodud_pd_select,
                       program);
   }
   if (!registers_.vavuzad_pd_select_configs.empty() && settings.vavuzad_pd_type &&
       Changes(written_.vavuzad_pd_type, *settings.vavuzad_pd_type)) {
-    AppendPdSelection("vavuzad", registers_.vavuzad_pd_select_configs, *written_.vavuzad_pd_type,
+    AppendPdSelection("Vavuzad", registers_.vavuzad_pd_select_configs, *written_.vavuzad_pd_type,
                       debug.vavuzad_pd_select, program);
   }
 }

@@ -1,0 +1,433 @@
+#include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
+
+#include <cmath>
+
+#include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/models/sensor.h"
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/drivers/sensors/common/exposure_model.h"
+#include "rezaz/drivers/sensors/common/exposure_registers.h"
+#include "rezaz/drivers/sensors/common/sensor_bus.h"
+#include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
+#include "rezaz/drivers/sensors/test_support/sensor_rig.h"
+
+namespace rezaz {
+namespace {
+
+using imaging_driver::SensorModel;
+using rezaz_api::SensorPerFrameSettings;
+using testing::HasSubstr;
+
+constexpr int32_t kSmallestMode = 2;
+
+SensorPerFrameSettings Exposure(double milliseconds, double gain = 1) {
+  return {.exposure_time = Milliseconds(milliseconds), .total_gain = gain};
+}
+
+SensorModeRequirement Mode(int32_t index) { return {.frame_rate_range = {7.5, 30}, .force_sensor_mode_index = index}; }
+
+bool Eventually(const std::function<bool()>& condition) {
+  for (const Time deadline = SensorNow() + kTestTimeout; SensorNow() < deadline; SleepFor(Milliseconds(1))) {
+    if (condition()) return true;
+  }
+  return false;
+}
+
+class GorlanTest : public testing::Test, public SensorRig {
+ protected:
+  GorlanTest() { Make({}); }
+
+  void Make(const SensorModuleInfo& module, const SensorDriverOptions& options = Options()) {
+    sensor_ = nullptr;
+    sensor_ = std::make_unique<GorlanSensorDriver>(OpenClient(kSensor), module, options);
+  }
+
+  void Configure(int32_t mode = kSmallestMode) {
+    ASSERT_OK(sensor_->PowerUpAndLoadSettings());
+    ASSERT_OK(sensor_->SetMode(Mode(mode)));
+  }
+
+  // The sensor starts only when all requests are in, so none is late however busy the machine is.
+  std::vector<Request> Stream(const std::vector<SensorPerFrameSettings>& frames) {
+    RestartFrontEnd();
+    std::vector<Request> requests = {Apply(*sensor_, frames[0])};
+    const std::shared_ptr<QmisFence> start = sensor_->CreateStopFence();
+    EXPECT_OK(sensor_->PrepareStart(false));
+    EXPECT_OK(sensor_->StreamOn(requests[0].shutter->request_id(), start));
+    for (size_t i = 1; i < frames.size(); ++i) requests.push_back(Apply(*sensor_, frames[i]));
+    start->Signal(OkStatus());
+    return requests;
+  }
+
+  static int64_t Timestamp(const Request& request) {
+    EXPECT_OK(Fence::WaitWithTimeout(request.shutter->GetFence(), kTestTimeout));
+    return request.shutter->GetTimestamp().value_or(0);
+  }
+
+  void ExpectStreams() {
+    const std::vector<Request> requests = Stream({Exposure(1)});
+    Timestamp(requests[0]);
+    EXPECT_GE(sensor_->GetCurrentFrameCount(), 1);
+    EXPECT_OK(sensor_->StreamOff(std::nullopt));
+  }
+
+  SensorModel& model() { return machine().model<SensorModel>(kSensor); }
+
+  std::unique_ptr<SensorDriver> sensor_;
+};
+
+TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
+  WatchFrames();
+  for (const auto& [variant, mode_count] :
+       {std::pair<std::string_view, int>{"", 3}, {kGorlanFirstVariant, 4}, {kGorlanSecondVariants[1], 4}}) {
+    Make({.variant_name = std::string(variant)});
+    ASSERT_EQ(sensor_->GetModes().size(), mode_count);
+    ASSERT_OK(sensor_->PowerUpAndLoadSettings());
+    for (int index = 0; index < mode_count; ++index) {
+      SCOPED_TRACE(testing::Message() << variant << " mode " << index);
+      ASSERT_OK(sensor_->SetMode(Mode(index)));
+      ASSERT_OK_AND_ASSIGN(const rezaz_api::SensorModeInfo info, sensor_->GetModeInfo());
+      const Request first = Stream({Exposure(1)})[0];
+      const Frame frames[] = {WaitForFrame(1), WaitForFrame(2)};
+      const SensorModel::FrameSettings registers = model().ReadSettings().value();
+      ASSERT_OK(sensor_->ResetSensorMode());
+
+      EXPECT_EQ(frames[0].size, info.output.image.size);
+      EXPECT_EQ(registers.window.y, (2464 - frames[0].size.height * info.binning_factor.y) / 2);
+      EXPECT_NEAR(registers.frame_time.count(), ToInt64Nanoseconds(first.properties.frame_duration), 40'000);
+      EXPECT_NEAR(registers.frame_time.count(), 1e9 / 30, 40'000);
+      EXPECT_GE(frames[1].start_ns - frames[0].start_ns, registers.frame_time.count());
+      EXPECT_NEAR(registers.readout_time.count(), ToInt64Nanoseconds(info.rolling_shutter_skew), 1000);
+      EXPECT_FALSE(sensor_->IsStreaming());
+    }
+    ASSERT_OK(sensor_->PowerDown(false));
+    EXPECT_FALSE(IsPowered(kSensor));
+  }
+}
+
+TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {
+  WatchFrames();
+  Configure();
+  const std::vector<Request> requests =
+      Stream({Exposure(20), Exposure(20, 4), Exposure(10), Exposure(5, 12), Exposure(2, 40), Exposure(30, 1.5)});
+  const auto product = [](const SensorProperties& p) { return p.exposure_time * p.analog_gain * p.digital_gain; };
+  for (const Request& request : requests) {
+    const Frame frame = WaitForFrame(request.properties.sensor_frame_count);
+    const double expected = absl::FDivDuration(product(request.properties), product(requests[0].properties));
+    EXPECT_NEAR(frame.signal / WaitForFrame(1).signal, expected, 0.04 * expected) << "frame " << frame.number;
+    EXPECT_GE(Timestamp(request), frame.start_ns);
+    EXPECT_LE(Timestamp(request), WaitForFrame(frame.number + 1).start_ns);
+  }
+  // The second frame has begun before anything can be written for it.
+  EXPECT_EQ(requests[1].properties.sensor_frame_count, 3);
+  EXPECT_EQ(requests[5].properties.sensor_frame_count, 7);
+  EXPECT_EQ(requests[4].properties.digital_gain, 2.5);
+
+  // A request that comes late takes the first frame that it can still reach.
+  const Request late = Apply(*sensor_, Exposure(5));
+  const int64_t count = late.properties.sensor_frame_count;
+  EXPECT_GT(count, 8);
+  EXPECT_NEAR(WaitForFrame(count - 1).signal / WaitForFrame(1).signal, 2.25, 0.1);
+  EXPECT_NEAR(WaitForFrame(count).signal / WaitForFrame(1).signal, 0.25, 0.02);
+  EXPECT_EQ(Apply(*sensor_, Exposure(5)).properties.temperature, 30);
+}
+
+TEST_F(GorlanTest, TheRegistersSayWhatTheDriverReportsOverTheWholeRange) {
+  const SensorSetup setup(
+      std::make_unique<SensorProduct>(MakeGorlanTables({.variant_name = std::string(kGorlanFirstVariant)})), {}, {});
+  const auto client = OpenEnabledClient(kSensor);
+  const auto write = [&](SensorProgram& program) { ASSERT_OK(program.IoEntryBuilder::Submit(client.get())); };
+  std::vector<double> times = {-1, 0, 1e9};
+  for (double ms = 0.004; ms < 40'000; ms *= 1.9) times.push_back(ms);
+  for (const size_t index : {0, 2}) {
+    const ActiveSensorMode mode(setup, index, Mode(index), {});
+    const double line = ToDoubleSeconds(mode.info.line_time);
+    for (const int lines : {65525, 65526, 65535, 65536, 131050, 131060, 131071})
+      times.push_back(lines * line * 1e3 + 1e-4);
+    SensorProgram program;
+    program.Set(mode.mode.settings);
+    write(program);
+    for (const double ms : times) {
+      for (const double gain : {0.0, 1.0, 1.001, 3.3, 15.99, 16.0, 16.1, 77.7, 128.0, 500.0}) {
+        SCOPED_TRACE(testing::Message() << "mode " << index << ", " << ms << " ms, gain " << gain);
+        SensorPerFrameSettings applied = Exposure(ms, gain);
+        ASSERT_OK_AND_ASSIGN(const SensorExposureSet set, ExposureModel(setup, mode).Convert(applied));
+        AppendRegisterSettings(setup, mode.info, set, true, program);
+        write(program);
+
+        const SensorModel::FrameSettings sensor = model().ReadSettings().value();
+        const double seconds = ToDoubleSeconds(applied.exposure_time);
+        const double wanted = std::clamp(ms / 1e3, line, ToDoubleSeconds(mode.exposure_time_range.max));
+        ASSERT_NEAR(sensor.exposure.seconds, seconds, seconds * 2e-5);
+        ASSERT_LE(seconds, wanted * (1 + 1e-9));
+        ASSERT_GT(seconds, wanted - line * (1 << set.frame_length_line_lshift) * 1.001);
+        ASSERT_FLOAT_EQ(sensor.exposure.analog_gain, applied.gains.analog);
+        ASSERT_FLOAT_EQ(sensor.exposure.digital_gain, applied.gains.digital);
+        ASSERT_NEAR(applied.gains.analog, std::clamp(gain, 1.0, 16.0), 0.016 * applied.gains.analog);
+        ASSERT_LE(applied.gains.digital, 8);
+        ASSERT_NEAR(applied.gains.analog * applied.gains.digital * *applied.isp_gain, std::max(gain, 1.0), 1e-6);
+        const double frame_seconds = sensor.frame_time.count() / 1e9;
+        ASSERT_NEAR(frame_seconds, ToDoubleSeconds(applied.frame_duration), frame_seconds * 1e-3);
+        ASSERT_GE(frame_seconds, std::max(seconds + 9.9 * line, 0.0333));
+      }
+    }
+  }
+}
+
+TEST_F(GorlanTest, ALongFrameIsNotRepeated) {
+  Configure();
+  const std::vector<Request> requests = Stream({Exposure(1), Exposure(250)});
+  Timestamp(requests[1]);
+  EXPECT_TRUE(Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.011; }));
+  EXPECT_EQ(SensorWord(0x0340), 5040);
+}
+
+TEST_F(GorlanTest, AnAlternativeLinkRateChangesTheClockAndKeepsTheFrameRate) {
+  ASSERT_OK(sensor_->PowerUpAndLoadSettings());
+  ASSERT_OK(sensor_->SetMode(Mode(0), false, false, {.mipi_rates = {500'000, 694'000}}));
+  EXPECT_NEAR(sensor_->GetModeInfo()->mipi_rate, 694.272e6, 1e3);
+  Timestamp(Stream({Exposure(1)})[0]);
+  EXPECT_EQ(SensorWord(0x0306), 113);
+  EXPECT_NEAR(model().ReadSettings()->frame_time.count(), 1e9 / 30, 40'000);
+}
+
+TEST_F(GorlanTest, TestPatternsComeAndGo) {
+  WatchFrames();
+  Configure();
+  SensorPerFrameSettings solid = Exposure(1);
+  solid.test_pattern_mode = 1;
+  solid.test_pattern_data.fill(static_cast<int32_t>(564u << 22));
+  SensorPerFrameSettings black = solid;
+  black.test_pattern_mode = 5;
+  Stream({solid, black, Exposure(20)});
+  EXPECT_EQ(WaitForFrame(1).signal, 500);
+  EXPECT_EQ(WaitForFrame(3).signal, -64);
+  EXPECT_GT(WaitForFrame(4).signal, 10);
+}
+
+TEST_F(GorlanTest, AStopFenceLetsTheLastFrameThrough) {
+  Configure();
+  const std::vector<Request> requests = Stream({Exposure(1), Exposure(1), Exposure(1)});
+  const std::shared_ptr<QmisFence> stop = sensor_->CreateStopFence();
+  int64_t frames_at_last_shutter = 0;
+  ASSERT_OK(requests[2].shutter->GetFence()->AddListener([&](const Status&) {
+    frames_at_last_shutter = sensor_->GetCurrentFrameCount();
+    stop->Signal(OkStatus());
+  }));
+  ASSERT_OK(sensor_->StreamOff(StandbyRequest{.stop_fence = stop}));
+  EXPECT_GE(frames_at_last_shutter, 4);
+  EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+}
+
+TEST_F(GorlanTest, StreamOffAnswersEveryShutterAndLeavesNothingForTheNextStream) {
+  Configure();
+  const std::vector<Request> requests = Stream(std::vector(12, Exposure(30, 16)));
+  const int64_t first = Timestamp(requests[0]);
+  ASSERT_OK(sensor_->StreamOff(std::nullopt));
+  int64_t previous = 0;
+  for (const Request& request : requests) {
+    ASSERT_OK_AND_ASSIGN(const int64_t timestamp, request.shutter->GetTimestamp());
+    EXPECT_GE(timestamp, std::exchange(previous, timestamp));
+  }
+  EXPECT_EQ(Timestamp(requests[0]), first);
+
+  // The front end keeps counting, so settings that were still waiting would now get their turn.
+  Apply(*sensor_, Exposure(1));
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, nullptr));
+  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 8; }));
+  EXPECT_EQ(SensorWord(0x0204), 0);
+}
+
+TEST_F(GorlanTest, PauseAndResumeLoseNoShutter) {
+  Configure();
+  const std::vector<Request> requests = Stream(std::vector(8, Exposure(1)));
+  Timestamp(requests[1]);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+  EXPECT_TRUE(sensor_->IsStreaming());
+  ASSERT_OK(sensor_->Pause(true, nullptr));
+  for (size_t i = 1; i < requests.size(); ++i) EXPECT_GT(Timestamp(requests[i]), Timestamp(requests[i - 1]));
+  EXPECT_GE(sensor_->GetCurrentFrameCount(), 9);
+}
+
+TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
+  const LogCapture log;
+  Configure();
+  machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0), 1'000'000);
+  const std::vector<Request> lost = Stream({Exposure(1), Exposure(2)});
+  ASSERT_TRUE(Eventually([&] { return log.text().find("sof timeout, frame count register: ") != std::string::npos; }));
+
+  sensor_->SetAbortOnPause(true);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  sensor_->ResetSyncCounter(false);
+  for (const Request& request : lost) EXPECT_TRUE(request.shutter->GetFence()->IsSignaled());
+  EXPECT_EQ(Apply(*sensor_, Exposure(25)).properties.exposure_time, lost[1].properties.exposure_time);
+  machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0), 0);
+  RestartFrontEnd();
+  WatchFrames();
+  sensor_->ResetSyncCounter(true);
+  const Request next = Apply(*sensor_, Exposure(20));
+  ASSERT_OK(sensor_->Pause(true, nullptr));
+  EXPECT_GE(Timestamp(next), WaitForFrame(next.properties.sensor_frame_count).start_ns);
+  EXPECT_NEAR(WaitForFrame(next.properties.sensor_frame_count).signal / WaitForFrame(1).signal, 2, 0.1);
+
+  ASSERT_OK(sensor_->PowerDown(false));
+  EXPECT_FALSE(IsPowered(kSensor));
+  Configure();
+  ExpectStreams();
+}
+
+TEST_F(GorlanTest, AnAbortedStartAnswersItsShutterAndCanBeTriedAgain) {
+  SensorDriverOptions options = Options();
+  options.sensor_ispfe_sync_in_kernel_without_barrier = true;
+  Make({}, options);
+  Configure();
+  for (const Status& front_end : {AbortedError("flushed"), OkStatus()}) {
+    const Request request = Apply(*sensor_, Exposure(1));
+    ASSERT_OK(sensor_->PrepareStart(false));
+    ASSERT_OK_AND_ASSIGN(const auto fence, sensor_->StreamOn(request.shutter->request_id(), nullptr));
+    EXPECT_TRUE(sensor_->IsStreaming());
+    fence->Signal(front_end);
+    Timestamp(request);
+    EXPECT_EQ(sensor_->IsStreaming(), front_end.ok());
+    EXPECT_EQ(sensor_->GetCurrentFrameCount() > 0, front_end.ok());
+  }
+}
+
+TEST_F(GorlanTest, AWrongIdIsRetriedAndThenRefused) {
+  const LogCapture log;
+  SensorTables tables = MakeGorlanTables({});
+  tables.sensor_id = 0x356;
+  sensor_ = std::make_unique<SensorGenericDriver>(std::make_unique<SensorBus>(OpenClient(kSensor)),
+                                                  std::make_unique<SensorProduct>(tables),
+                                                  SensorModuleInfo{.retries_sensor_id = true}, Options());
+  EXPECT_THAT(sensor_->PowerUpAndLoadSettings(),
+              StatusIs(StatusCode::kFailedPrecondition, HasSubstr("ReadSensor id failed")));
+  EXPECT_THAT(log.text(), HasSubstr("retry count:4"));
+  EXPECT_THAT(log.text(), HasSubstr("Incorrect sensor ID: Expected: 356  Actual: 355"));
+  EXPECT_THAT(sensor_->SetMode(Mode(0)), StatusIs(StatusCode::kFailedPrecondition));
+  ASSERT_OK(sensor_->PowerDown(false));
+  EXPECT_TRUE(Eventually([&] { return !IsPowered(kSensor); }));
+}
+
+TEST_F(GorlanTest, AfterAnyRefusedCommandTheSensorGoesOffAndWorksAgain) {
+  const std::function<Status()> steps[] = {
+      [&]() -> Status {
+        RETURN_IF_ERROR(sensor_->PowerUp(/*non_blocking=*/true, /*load_settings_in_early_stage=*/true));
+        return sensor_->PowerUpAndLoadSettings();
+      },
+      [&] { return sensor_->SetMode(Mode(kSmallestMode)); },
+      [&, settings = Exposure(1)]() mutable { return sensor_->ApplyPerFrameSettings({}, settings).status(); },
+      [&] { return sensor_->PrepareStart(false); },
+      [&] { return sensor_->StreamOn(0, nullptr).status(); },
+      [&, settings = Exposure(1)]() mutable { return sensor_->ApplyPerFrameSettings({}, settings).status(); },
+      [&] { return sensor_->StreamOff(std::nullopt); },
+  };
+  std::vector<std::pair<size_t, uint32_t>> faults = {{0, QMIS_CMD_ID_DEVICE_ENABLE},
+                                                     {0, QMIS_CMD_ID_REGISTER_IO},
+                                                     {0, QMIS_CMD_ID_EVENT_CONTROL_SET},
+                                                     {4, QMIS_CMD_ID_EVENT_CONTROL_SET}};
+  for (size_t step = 0; step < std::size(steps); ++step) faults.push_back({step, QMIS_CMD_ID_TRANSACTION_SUBMIT});
+  for (const auto& [step, command] : faults) {
+    SCOPED_TRACE(testing::Message() << "step " << step << ", command " << command);
+    for (size_t i = 0; i < step; ++i) ASSERT_OK(steps[i]());
+    machine().FailCommand(kSensor, command, -EIO, 100);
+    EXPECT_FALSE(steps[step]().ok());
+    machine().FailCommand(kSensor, command, -EIO, 0);
+    ASSERT_OK(sensor_->PowerDown(false));
+    ASSERT_TRUE(Eventually([&] { return !IsPowered(kSensor); }));
+    EXPECT_FALSE(sensor_->IsStreaming());
+    Configure();
+    ExpectStreams();
+    ASSERT_OK(sensor_->PowerDown(false));
+  }
+}
+
+TEST_F(GorlanTest, ResumeRestoresWhatSuspensionHasTaken) {
+  Configure();
+  Apply(*sensor_, Exposure(1, 2));
+  ASSERT_OK(sensor_->Suspend());
+  SensorPerFrameSettings settings = Exposure(1);
+  EXPECT_THAT(sensor_->ApplyPerFrameSettings({.properties_only = true}, settings).status(),
+              StatusIs(StatusCode::kFailedPrecondition, "Sensor device suspended."));
+  ASSERT_OK(sensor_->Resume(false));
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, nullptr));
+  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() > 0; }));
+  EXPECT_EQ(SensorWord(0x0136), 0x1893);
+  EXPECT_EQ(SensorWord(0x0204), 512);
+}
+
+TEST_F(GorlanTest, AModeThatWasOnlyChosenIsWrittenBeforeTheStart) {
+  ASSERT_OK(sensor_->SetMode(Mode(kSmallestMode), /*is_virtual=*/true));
+  ASSERT_OK(sensor_->PowerUp(true, true));
+  ASSERT_OK(sensor_->PowerUp(false, false));
+  ExpectStreams();
+}
+
+TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
+  Configure();
+  const Time asked = SensorNow();
+  sensor_->ApplySyncAdjustment({.stream_on_delay = Milliseconds(80), .reference_time = asked});
+  const Request first = Apply(*sensor_, Exposure(1));
+  const std::shared_ptr<QmisFence> start = sensor_->CreateStopFence();
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, start));
+  EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 3);
+  sensor_->ApplySyncAdjustment({.sync_offset = Milliseconds(70), .offset_frames = 2});
+  EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 6);
+  start->Signal(OkStatus());
+  EXPECT_GE(FromUnixNanos(Timestamp(first)) - asked, Milliseconds(80));
+
+  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 2; }));
+  sensor_->ApplySyncAdjustment({.sync_offset = Milliseconds(12)});
+  const SensorProperties lengthened = Apply(*sensor_, Exposure(1)).properties;
+  EXPECT_NEAR(lengthened.exposure_set->frame_length, 5040 * (1 + 5 / 33.33), 2);
+  EXPECT_NEAR(ToDoubleMilliseconds(lengthened.frame_duration), 33.33, 0.02);
+  EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.exposure_set->frame_length, 5040);
+}
+
+// The smallest mode gets a virtual camera with half its height.
+TEST_F(GorlanTest, ASwitchToTheVirtualCameraReachesTheFrameOfItsSettings) {
+  SensorTables tables = MakeGorlanTables({});
+  tables.modes[kSmallestMode].virtual_state = false;
+  tables.modes[kSmallestMode].virtual_transition_setting = {.to_physical = {{0x034E, 924 >> 8}, {0x034F, 924 & 0xFF}},
+                                                            .to_virtual = {{0x034E, 462 >> 8}, {0x034F, 462 & 0xFF}}};
+  GorlanSensorDriver twin(OpenClient(kSensor), {.module_spec = {.instance = SensorInstance::kVirtual}}, {});
+  sensor_ =
+      std::make_unique<SensorGenericDriver>(std::make_unique<SensorBus>(OpenClient(kSensor)),
+                                            std::make_unique<SensorProduct>(tables), SensorModuleInfo(), Options());
+  WatchFrames();
+  Configure();
+  ASSERT_OK(twin.SetMode(Mode(kSmallestMode), /*is_virtual=*/true));
+  sensor_->SetVirtualDriver(&twin);
+
+  std::vector<Request> requests = {Apply(*sensor_, Exposure(10))};
+  const std::shared_ptr<QmisFence> start = sensor_->CreateStopFence();
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, start));
+  requests.push_back(Apply(*sensor_, Exposure(10)));
+  SensorPerFrameSettings settings = Exposure(30);
+  ASSERT_OK_AND_ASSIGN(const SensorFrameResult computed,
+                       twin.ApplyPerFrameSettings({.properties_only = true}, settings));
+  ASSERT_OK_AND_ASSIGN(const SensorFrameResult switched,
+                       sensor_->ApplyPerFrameSettings({.precomputed = computed.properties.exposure_set}, settings));
+  ASSERT_OK(sensor_->TransitDuringStreaming(/*transit_to_virtual=*/true, /*transit=*/true, /*immediately=*/false));
+  requests.push_back(Apply(*sensor_, Exposure(10)));
+  ASSERT_OK(sensor_->TransitDuringStreaming(false, true, false));
+  start->Signal(OkStatus());
+
+  EXPECT_EQ(switched.properties.sensor_frame_count, 4);
+  EXPECT_EQ(WaitForFrame(3).size.height, 924);
+  EXPECT_EQ(WaitForFrame(4).size.height, 462);
+  EXPECT_NEAR(WaitForFrame(4).signal / WaitForFrame(3).signal, 3, 0.15);
+  EXPECT_EQ(WaitForFrame(5).size.height, 924);
+  EXPECT_GE(Timestamp(requests[2]), WaitForFrame(5).start_ns);
+  EXPECT_GE(twin.GetCurrentFrameCount(), 4);
+  sensor_ = nullptr;
+}
+
+}  // namespace
+}  // namespace rezaz

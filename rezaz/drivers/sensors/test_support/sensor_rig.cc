@@ -1,0 +1,67 @@
+#include "rezaz/drivers/sensors/test_support/sensor_rig.h"
+
+#include "platform/imaging_driver/models/csi.h"
+
+namespace rezaz {
+namespace {
+
+using imaging_driver::CsiModel;
+
+constexpr EventId kFrameEvents[] = {HwEvent(CsiModel::FrameStartCode(0)), HwEvent(CsiModel::FrameEndCode(0))};
+constexpr int kBlackLevel = 64;
+constexpr size_t kSampleStep = 97;
+
+}  // namespace
+
+SensorRig::SensorRig() : SimulatedMachine({.scene = "grey"}) {
+  CHECK(csi_->RegisterWrite(CsiModel::kSystemBlock, CsiModel::kLinkEnable, 1).ok());
+  RestartFrontEnd();
+}
+
+SensorDriverOptions SensorRig::Options() { return {{kFrameEvents[0], kFrameEvents[1]}}; }
+
+void SensorRig::RestartFrontEnd() {
+  for (const uint32_t control : {0u, kEventIrqEnable}) {
+    CHECK(csi_->UpdateEventControls(CsiModel::kDeviceId, kFrameEvents, control).ok());
+  }
+  std::lock_guard lock(seen_->mutex);
+  seen_->frames.clear();
+  seen_->restart_ns = GetCurrentBootTimeNanos();
+}
+
+void SensorRig::WatchFrames() {
+  machine().model<CsiModel>("csi").SetFrameSink(0, [seen = seen_](imaging_driver::RawFramePtr frame) {
+    double sum = 0;
+    size_t count = 0;
+    for (size_t i = 0; i < frame->pixels.size(); i += kSampleStep, ++count) sum += frame->pixels[i];
+    std::lock_guard lock(seen->mutex);
+    if (frame->start.count() < seen->restart_ns) return;
+    seen->frames.push_back(
+        {frame->number, {frame->width, frame->height}, frame->start.count(), sum / count - kBlackLevel});
+    seen->arrived.notify_all();
+  });
+}
+
+SensorRig::Frame SensorRig::WaitForFrame(size_t n) {
+  std::unique_lock lock(seen_->mutex);
+  CHECK(seen_->arrived.wait_for(lock, ToChronoNanoseconds(kTestTimeout), [&] { return seen_->frames.size() >= n; }))
+      << "frame " << n << " does not come";
+  return seen_->frames[n - 1];
+}
+
+SensorRig::Request SensorRig::Apply(SensorDriver& sensor, rezaz_api::SensorPerFrameSettings settings) {
+  const uint32_t id = next_request_id_++;
+  const SensorProperties properties =
+      sensor.ApplyPerFrameSettings({.frame_number = id, .request_id = id}, settings)->properties;
+  const auto shutter = std::make_shared<ShutterNotification>(
+      id, std::nullopt, properties.exposure_time, SensorFrameTiming{.frame_duration = properties.frame_duration}, id,
+      properties.sensor_frame_count);
+  sensor.AddPendingShutters({&shutter, 1});
+  return {properties, shutter};
+}
+
+uint32_t SensorRig::SensorWord(uint32_t address) const {
+  return Register(kSensor, 0, address) << 8 | Register(kSensor, 0, address + 1);
+}
+
+}  // namespace rezaz

@@ -1,0 +1,62 @@
+// A simulated machine on which the test plays the front end of the rear sensor, and sees the frames that arrive.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "rezaz/core/data_types/shutter_notification.h"
+#include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/qmis/test_support/simulated_machine.h"
+
+namespace rezaz {
+
+class SensorRig : public SimulatedMachine {
+ public:
+  static constexpr char kSensor[] = "sensor-gorlan-rear";
+
+  struct Frame {
+    uint32_t number = 0;  // as the sensor counts, from its last start
+    Size size;
+    int64_t start_ns = 0;
+    double signal = 0;  // mean, above black
+  };
+
+  // A request as the sensor controller makes it.
+  struct Request {
+    SensorProperties properties;
+    std::shared_ptr<ShutterNotification> shutter;
+  };
+
+  SensorRig();
+
+  static SensorDriverOptions Options();  // with the frame events of link 0
+
+  // Makes the kernel count frames from 1 again, and forgets those seen.
+  void RestartFrontEnd();
+  // From now on frames are computed and kept, which costs time.
+  void WatchFrames();
+  // The n-th since the restart, from 1; fatal when it does not come.
+  Frame WaitForFrame(size_t n);
+
+  // Fatal when the driver refuses.
+  Request Apply(SensorDriver& sensor, rezaz_api::SensorPerFrameSettings settings);
+  uint32_t SensorWord(uint32_t address) const;
+
+ private:
+  std::unique_ptr<QmisClient> csi_ = OpenEnabledClient("csi");
+  uint32_t next_request_id_ = 0;
+
+  // Shared with the receiver's thread, which may outlast the rig.
+  struct Seen {
+    std::mutex mutex;
+    std::condition_variable arrived;
+    std::vector<Frame> frames;
+    int64_t restart_ns = 0;
+  };
+  const std::shared_ptr<Seen> seen_ = std::make_shared<Seen>();
+};
+
+}  // namespace rezaz
