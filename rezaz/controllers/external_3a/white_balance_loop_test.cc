@@ -1,0 +1,120 @@
+// The library's white balance behind its proxy, over the simulated scene.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/external_3a/library_controllers_test_util.h"
+#include "rezaz/controllers/z3a_parser/test_support/closed_loop.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/stats/z3aa_stats_layout.h"
+
+namespace rezaz {
+namespace {
+
+using Frame = ClosedLoop::Frame;
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::FloatNear;
+
+class WhiteBalanceLoopTest : public ::testing::Test {
+ protected:
+  WhiteBalanceLoopTest() {
+    std::vector<WhiteBalanceCalibration> lights;
+    for (const int32_t kelvin : {4000, 3100, 5800}) {
+      const auto [red, green, blue] = imaging_driver::IlluminantResponse(kelvin);
+      lights.push_back({.r_over_g = red, .b_over_g = blue, .cct = kelvin});
+    }
+    EXPECT_OK(library_.awb.AwbAuxiliaryOperation({{ModuleSpec(), lights}}));
+  }
+
+  static void ExpectGreyPatchesAreGrey(const Frame& frame) {
+    for (int patch = imaging_driver::kFirstGreyChartPatch; patch < imaging_driver::kNumChartPatches; ++patch)
+      EXPECT_THAT(frame.BalancedPatchRatios(patch), Each(FloatNear(1, 0.05F))) << "patch " << patch;
+  }
+
+  static std::array<float, 2> Gains(const Frame& frame) {
+    return {frame.awb.white_balance_config->r, frame.awb.white_balance_config->b};
+  }
+
+  LibraryControllers library_;
+};
+
+TEST_F(WhiteBalanceLoopTest, GreyComesOutGreyAndTheTemperatureIsTold) {
+  for (const auto [kelvin, chip] :
+       {std::pair(2800.0F, ChipRevision::kRuzProA0), {4500, ChipRevision::kRuzB0}, {7500, ChipRevision::kRuzProA0}}) {
+    SCOPED_TRACE(kelvin);
+    ClosedLoop loop({.ae = &library_.ae, .awb = &library_.awb, .chip = chip});
+    loop.SetLight(400, kelvin);
+    const Frame& frame = loop.Run(25);
+    ExpectGreyPatchesAreGrey(frame);
+    EXPECT_NEAR(frame.awb.frame_data->GetCct(), kelvin, 0.05 * kelvin);
+    EXPECT_EQ(frame.Get(ANDROID_CONTROL_AWB_STATE), ANDROID_CONTROL_AWB_STATE_CONVERGED);
+    EXPECT_EQ(frame.Get<float>(ANDROID_COLOR_CORRECTION_GAINS), frame.awb.white_balance_config->r);
+  }
+}
+
+TEST_F(WhiteBalanceLoopTest, ALockHoldsAndAfterItTheGainsGlideToTheNewLight) {
+  ClosedLoop loop({.awb = &library_.awb});
+  loop.SetLight(300, 7500);
+  const std::array<float, 2> held = Gains(loop.Run(3));
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_LOCK, ANDROID_CONTROL_AWB_LOCK_ON);
+  loop.SetLight(300, 2800);
+  EXPECT_EQ(Gains(loop.Run(5)), held);
+  EXPECT_EQ(loop.Step().Get(ANDROID_CONTROL_AWB_STATE), ANDROID_CONTROL_AWB_STATE_LOCKED);
+
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_LOCK, ANDROID_CONTROL_AWB_LOCK_OFF);
+  const Frame& first = loop.Step();
+  EXPECT_EQ(first.Get(ANDROID_CONTROL_AWB_STATE), ANDROID_CONTROL_AWB_STATE_SEARCHING);
+  EXPECT_NEAR(Gains(first)[1], held[1] + 0.2, 0.05);
+  ExpectGreyPatchesAreGrey(loop.Run(45));
+}
+
+TEST_F(WhiteBalanceLoopTest, PresetsSuitTheirLightWhateverTheScene) {
+  ClosedLoop loop({.awb = &library_.awb});
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_INCANDESCENT);
+  loop.SetLight(300, 2850);
+  const Frame& frame = loop.Step();
+  ExpectGreyPatchesAreGrey(frame);
+  EXPECT_EQ(frame.Get(ANDROID_CONTROL_AWB_STATE), ANDROID_CONTROL_AWB_STATE_INACTIVE);
+  const std::array<float, 2> preset = Gains(frame);
+  loop.SetLight(300, 6500);
+  EXPECT_EQ(Gains(loop.Run(3)), preset);
+}
+
+TEST_F(WhiteBalanceLoopTest, ManualValuesAreTakenUnlessTheyAreUnusable) {
+  ClosedLoop loop({.awb = &library_.awb});
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_OFF);
+  loop.Set<uint8_t>(ANDROID_COLOR_CORRECTION_MODE, ANDROID_COLOR_CORRECTION_MODE_TRANSFORM_MATRIX);
+  loop.Set(ANDROID_COLOR_CORRECTION_GAINS, std::array{1.5F, 1.0F, 1.0F, 3.0F});
+  std::array<Rational, 9> transform;
+  transform.fill({1, 4});
+  loop.Set(ANDROID_COLOR_CORRECTION_TRANSFORM, transform);
+  EXPECT_THAT(Gains(loop.Step()), ElementsAre(1.5, 3));
+  EXPECT_THAT(loop.Step().awb.frame_data->GetColorCorrectionTransform().matrix, Each(0.25));
+
+  transform[4].denominator = 0;
+  loop.Set(ANDROID_COLOR_CORRECTION_TRANSFORM, transform);
+  loop.Set(ANDROID_COLOR_CORRECTION_GAINS, std::array{NAN, 1.0F, 0.0F, -1.0F});
+  EXPECT_THAT(Gains(loop.Step()), ElementsAre(1.5, 3));
+  EXPECT_THAT(loop.Step().awb.frame_data->GetColorCorrectionTransform().matrix, Each(FloatNear(0, 2)));
+}
+
+TEST_F(WhiteBalanceLoopTest, FramesWithoutColourHoldTheGains) {
+  ClosedLoop loop({.awb = &library_.awb});
+  const std::array<float, 2> held = Gains(loop.Run(3));
+  loop.SetLight(400, 2800);
+  for (const int level : {0, BayerImage::kFullScale}) {
+    loop.alter_image = [&](BayerImage& image) { std::ranges::fill(image.pixels, level); };
+    EXPECT_EQ(Gains(loop.Run(2)), held) << level;
+  }
+  loop.alter_image = nullptr;
+  loop.alter_statistics = [](MeasuredExposure& stats) {
+    stats.awb.memory.Store(GetZ3aaStatsLayout().grid_size, std::array<uint16_t, 2>{65535, 0});
+  };
+  EXPECT_EQ(Gains(loop.Run(2)), held);
+}
+
+}  // namespace
+}  // namespace rezaz
