@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "rezaz/controllers/external_3a/library_controllers_test_util.h"
 #include "rezaz/controllers/z3a_parser/test_support/closed_loop.h"
@@ -179,8 +180,10 @@ TEST_F(ExposureLoopTest, PrecaptureEndsWithTheVerdictOnTheFlash) {
 
 TEST_F(ExposureLoopTest, ABrightWindowCostsHalfAStopWithoutSwinging) {
   ClosedLoop loop({.ae = &library_.ae, .scene = "grey"});
-  loop.alter_image = [](BayerImage& image) {
-    for (uint16_t& pixel : std::span(image.pixels).subspan(40 * image.size.width)) pixel /= 100;  // all but a tenth
+  loop.alter_image = [](BayerImage& image) {  // a white tenth, a hundred times as bright as the room
+    const int64_t window = std::reduce(image.pixels.begin(), image.pixels.end(), int64_t{0}) / image.size.area();
+    std::ranges::fill(image.pixels, window / 100);
+    std::fill_n(image.pixels.begin(), 40 * image.size.width, window);
   };
   const double settled = loop.Run(2 * kSettlingFrames).total_exposure();
   for (int i = 0; i < 15; ++i) EXPECT_DOUBLE_EQ(loop.Step().total_exposure(), settled);
