@@ -118,7 +118,8 @@ void CameraDeviceSessionManagerBase::RemoveFrameworkBuffer(int32_t fd) {
     std::lock_guard lock(inspection_mutex_);
     allocator = allocators_.framework;
   }
-  if (allocator != nullptr) allocator->RemoveBuffer({&fd, 1});
+  // The framework names every buffer that it frees, also those that no request used or that a flush has let go.
+  if (allocator != nullptr && allocator->IsCached(fd)) allocator->RemoveBuffer({&fd, 1});
 }
 
 Status CameraDeviceSessionManagerBase::OnShutterNotify(uint32_t frame_number, const ShutterInfo& shutter,

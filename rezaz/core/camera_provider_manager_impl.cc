@@ -177,13 +177,13 @@ void CameraProviderManagerImpl::ListenToProxyCameras() {
 void CameraProviderManagerImpl::StartServices() {
   if (IsImageProcessingHalEnabled()) {
     if (image_processing_hal_manager_ == nullptr) {
-      LOG(WARNING) << "ImageProcessingHalManager is not initialized.";
+      LOG(INFO) << "ImageProcessingHalManager is not initialized.";
     } else if (const Status status = image_processing_hal_manager_->Start(device_context_); !status.ok()) {
       LOG(WARNING) << "Failed to start Image Processing HAL: " << status;
     }
   }
   if (intelligent_camera_hal_manager_ == nullptr) {
-    LOG(WARNING) << "IntelligentCameraHalManager is not initialized.";
+    LOG(INFO) << "IntelligentCameraHalManager is not initialized.";
   } else if (!intelligent_camera_hal_manager_->IsDeclared()) {
     LOG(INFO) << "Intelligent Camera HAL is not declared; skipping registration.";
   } else if (const Status status = intelligent_camera_hal_manager_->Start(device_context_); !status.ok()) {
