@@ -156,7 +156,8 @@ void ResultSequencer::RecordLoss(Frame& frame, const ErrorMessage& error) {
     uint32_t first_missing = frame.next_part;
     while (frame.parts.contains(first_missing)) ++first_missing;
     frame.parts.erase(frame.parts.lower_bound(first_missing), frame.parts.end());
-    frame.loss_report = error;
+    // After a shutter only the metadata can still be lost, whatever the pipeline calls it.
+    frame.loss_report = ErrorMessage{frame.number, error.error_stream_id, ErrorCode::kErrorResult};
   }
   frame.metadata_lost = true;
 }

@@ -240,6 +240,11 @@ void FrameworkAllocator::RemoveBuffer(Span<const int32_t> fds) {
   }
 }
 
+bool FrameworkAllocator::IsCached(int32_t fd) const {
+  std::lock_guard lock(fd_cache_mutex_);
+  return fd_cache_.contains(fd);
+}
+
 void FrameworkAllocator::Flush() {
   PerfTrace trace(0, "FrameworkAllocator::Flush");
   DroppedBuffers dropped;

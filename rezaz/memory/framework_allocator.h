@@ -51,6 +51,7 @@ class FrameworkAllocator : public Allocator {
 
   // The framework frees these buffers. Those in use get their fence aborted, and stay usable.
   void RemoveBuffer(Span<const int32_t> fds);
+  bool IsCached(int32_t fd) const;
   // Drops the idle buffers, and the others when they are released.
   void Flush() override;
 
@@ -96,7 +97,7 @@ class FrameworkAllocator : public Allocator {
   mutable std::mutex registered_images_mutex_;  // guards registered_images_; taken before fd_cache_mutex_
   absl::flat_hash_map<FrameworkImageRequest, RegisteredImage> registered_images_;
 
-  std::mutex fd_cache_mutex_;  // guards everything below
+  mutable std::mutex fd_cache_mutex_;  // guards everything below
   std::condition_variable fd_freed_cv_;
   absl::flat_hash_map<int32_t, CachedBuffer> fd_cache_;
   absl::flat_hash_map<int32_t, int32_t> fd_in_use_counts_;       // allocations that are out, by descriptor

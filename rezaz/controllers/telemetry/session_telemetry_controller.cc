@@ -49,7 +49,8 @@ void SessionTelemetryController::LogSessionInfo(const SessionInfo& info) {
   const std::lock_guard lock(mutex_);
   SetHalId(info.hal_id);
   for (const DeviceEntry& entry : devices_) {
-    if (!JoinSession(entry)) LOG(WARNING) << "Telemetry was not initialized " << entry.name;
+    // Between sessions a device has telemetry only if one of its commands failed.
+    if (!JoinSession(entry)) LOG(INFO) << "Telemetry was not initialized " << entry.name;
   }
 }
 
