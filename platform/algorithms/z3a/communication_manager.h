@@ -46,6 +46,14 @@ class CommunicationManager {
                          size_t size, int64_t frame_number, DataType type, const void* values);
   bool HasClients() const;  // enabled flag, or client count of at least 1
 
+ protected:
+  // For the link that implements this.
+  void SetEnabled(bool enabled) {
+    const std::lock_guard lock(mutex_);
+    enabled_ = enabled;
+  }
+  void SetClientCount(int32_t count) { client_count_ = count; }
+
  private:
   mutable std::mutex mutex_;
   bool enabled_ = false;
