@@ -1,0 +1,218 @@
+// What every graph must do, seen through the loaded library as a phone's framework sees it. A new graph joins with a
+// row in kGraphs.
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "host/device_root.h"
+#include "host/watched_session_test_util.h"
+#include "platform/android/log.h"
+#include "platform/android/properties.h"
+
+namespace host {
+namespace {
+
+using android::OK;
+
+struct Graph {
+  const char* name;
+  const char* format;  // of its one stream
+};
+constexpr Graph kGraphs[] = {
+    {"TestPatternGraph", "raw10"},
+};
+
+void PrintTo(const Graph& graph, std::ostream* out) { *out << graph.name; }
+
+struct Resources {
+  static Resources Now() {
+    const auto count = [](const char* directory) {
+      return std::distance(std::filesystem::directory_iterator(directory), {});
+    };
+    const struct mallinfo2 heap = mallinfo2();
+    return {count("/proc/self/fd"), count("/proc/self/task"), heap.uordblks + heap.hblkhd};
+  }
+
+  ptrdiff_t descriptors;
+  ptrdiff_t threads;
+  size_t heap_bytes;
+};
+
+// The parameter is the graph, and whether it may be recycled.
+class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
+ protected:
+  void SetUp() override {
+    android::base::SetMinimumLogSeverity(android::base::WARNING);
+    std::string error;
+    ASSERT_TRUE(SetUpDeviceRoot("", &error)) << error;
+    service_ = CameraService::Start("librezaz_hwl.so", &error);
+    ASSERT_NE(service_, nullptr) << error;
+    for (const uint32_t id : service_->camera_ids()) {
+      ASSERT_NE(cameras_.emplace_back(service_->GetCamera(id, &error)), nullptr) << error;
+    }
+    ASSERT_EQ(cameras_.size(), 2);
+  }
+
+  // At the smallest size, or the one after it.
+  std::vector<hal::Stream> Streams(int camera = 0, int32_t stream_id = 0, bool larger = false) const {
+    const StreamFormat* const format = FindStreamFormat(std::get<Graph>(GetParam()).format);
+    const std::vector<Size> sizes = cameras_[camera]->OutputSizes(*format);
+    std::string error;
+    const Size size = sizes.at(sizes.size() - (larger && sizes.size() > 1 ? 2 : 1));
+    return {cameras_[camera]->MakeStream(stream_id, {format, size}, &error).value()};
+  }
+
+  WatchedSession Open(int camera = 0) const { return {*cameras_[camera], Streams(camera)}; }
+
+  static void ExpectGoodFrames(WatchedSession& session, int count) {
+    session.WaitUntilAllEnded();
+    const int good_before = session.counts().good;
+    for (int i = 0; i < count; ++i) ASSERT_EQ(session.Submit(), OK);
+    session.WaitUntilAllEnded();
+    EXPECT_EQ(session.counts().good - good_before, count);
+  }
+
+  // Each opening ends with requests still queued.
+  void OpenAndStream(int openings, int requests_each) const {
+    for (int i = 0; i < openings; ++i) {
+      WatchedSession session = Open(i % 2);
+      for (int j = 0; j < requests_each; ++j) ASSERT_EQ(session.Submit(), OK);
+    }
+  }
+
+  const platform::ScopedProperty graph_{"persist.vendor.camera.request_specific_graph",
+                                        std::get<Graph>(GetParam()).name};
+  const platform::ScopedProperty recycling_{"vendor.camera.debug.force_graph_recycling",
+                                            std::get<bool>(GetParam()) ? "true" : "false"};
+  std::unique_ptr<CameraService> service_;
+  std::vector<std::unique_ptr<Camera>> cameras_;
+};
+
+TEST_P(Conformance, AnswersEveryNumberOfRequests) {
+  WatchedSession session = Open();
+  for (const int count : {1, 2, 3, 5, 8, 13, 21, 34, 55, 89}) {
+    ExpectGoodFrames(session, count);
+    ASSERT_EQ(session.Configure(Streams()), OK);
+  }
+}
+
+TEST_P(Conformance, StreamsAgainAfterEachFlushAndReconfiguration) {
+  WatchedSession session = Open();
+  session.Flush();
+  for (int round = 0; round < 6; ++round) {
+    for (int i = 0; i < round; ++i) ASSERT_EQ(session.Submit(), OK);
+    session.Flush();
+    ExpectGoodFrames(session, 2);
+    for (int i = 0; i < round; ++i) ASSERT_EQ(session.Submit(), OK);
+    ASSERT_EQ(session.Configure(Streams(0, round / 2, round % 3 == 0)), OK);
+  }
+}
+
+TEST_P(Conformance, ClosesWithRequestsStillQueuedAndKeepsNothing) {
+  OpenAndStream(2, 3);
+  const Resources before = Resources::Now();
+  for (const int requests : {0, 1, 4, 9}) OpenAndStream(2, requests);
+  // A session's performance report is written after it has closed.
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (Resources::Now().descriptors > before.descriptors) {
+    ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "descriptors were left open";
+    std::this_thread::yield();
+  }
+}
+
+TEST_P(Conformance, RunsBothCamerasAtOnce) {
+  WatchedSession rear = Open(0), front = Open(1);
+  const std::jthread other([&] { ExpectGoodFrames(front, 13); });
+  ExpectGoodFrames(rear, 13);
+}
+
+TEST_P(Conformance, SurvivesARandomMixFromSeveralThreads) {
+  WatchedSession session = Open();
+  const auto act = [&](uint32_t seed) {
+    std::mt19937 random(seed);
+    for (int step = 0; step < 60; ++step) {
+      const uint32_t choice = random() % 20;
+      if (choice == 0) {
+        session.Reopen();
+      } else if (choice == 1) {
+        EXPECT_EQ(session.Configure(Streams(0, random() % 2, random() % 2)), OK);
+      } else if (choice < 6) {
+        session.Flush();
+      } else {
+        EXPECT_EQ(session.Submit(), OK);
+      }
+    }
+  };
+  {
+    const std::jthread threads[] = {std::jthread(act, 1), std::jthread(act, 2), std::jthread(act, 3)};
+  }
+  ExpectGoodFrames(session, 3);
+  EXPECT_EQ(session.counts().ended, session.counts().accepted);
+}
+
+TEST_P(Conformance, RefusesBadRequestsAndServesTheNext) {
+  using Request = hal::CaptureRequest;
+  WatchedSession session = Open();
+  EXPECT_NE(session.Submit([](Request& request) { request.settings = nullptr; }), OK) << "first without settings";
+  for (const auto& [what, spoil] : std::initializer_list<std::pair<const char*, void (*)(Request&)>>{
+           {"no buffers", [](Request& request) { request.output_buffers.clear(); }},
+           {"unknown stream", [](Request& request) { request.output_buffers[0].stream_id = 77; }},
+           {"one stream twice", [](Request& request) { request.output_buffers.push_back(request.output_buffers[0]); }},
+           {"repeated frame number", [](Request& request) { --request.frame_number; }},
+       }) {
+    ExpectGoodFrames(session, 1);
+    EXPECT_NE(session.Submit(spoil), OK) << what;
+  }
+  ExpectGoodFrames(session, 10);  // more than there are buffers, so none was lost
+  EXPECT_EQ(session.Submit([](Request& request) { request.settings = nullptr; }), OK) << "later without settings";
+}
+
+TEST_P(Conformance, RefusesBadStreamsAndTakesTheNextConfiguration) {
+  using Streams = std::vector<hal::Stream>;
+  WatchedSession session = Open();
+  for (const auto& [what, spoil] : std::initializer_list<std::pair<const char*, void (*)(Streams&)>>{
+           {"none", [](Streams& streams) { streams.clear(); }},
+           {"unknown format", [](Streams& streams) { streams[0].format = android::ui::PixelFormat{12345}; }},
+           {"no width", [](Streams& streams) { streams[0].width = 0; }},
+           {"huge", [](Streams& streams) { streams[0].width = streams[0].height = 0x80000000; }},
+           {"one id twice", [](Streams& streams) { streams.push_back(streams[0]); }},
+       }) {
+    Streams streams = this->Streams();
+    spoil(streams);
+    EXPECT_NE(session.Configure(streams), OK) << what;
+    ASSERT_EQ(session.Configure(this->Streams()), OK) << "after " << what;
+    ExpectGoodFrames(session, 1);
+  }
+}
+
+// Takes minutes, so only ./test --soak runs it.
+TEST_P(Conformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
+  const auto report = [](const char* when) {
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
+    const Resources now = Resources::Now();
+    fmt::print("{}: {} descriptors, {} threads, {} KiB of heap\n", when, now.descriptors, now.threads,
+               now.heap_bytes / 1024);
+    return now;
+  };
+  OpenAndStream(100, 100);
+  const Resources early = report("after 100 openings");
+  OpenAndStream(900, 100);
+  const Resources late = report("after 1,000 openings");
+  EXPECT_EQ(late.descriptors, early.descriptors);
+  EXPECT_EQ(late.threads, early.threads);
+  EXPECT_LT(late.heap_bytes, early.heap_bytes + 256 * 1024);  // the allocator's own caches vary
+}
+
+INSTANTIATE_TEST_SUITE_P(, Conformance, testing::Combine(testing::ValuesIn(kGraphs), testing::Bool()),
+                         [](const auto& info) {
+                           return std::string(std::get<Graph>(info.param).name) +
+                                  (std::get<bool>(info.param) ? "Recycled" : "");
+                         });
+
+}  // namespace
+}  // namespace host

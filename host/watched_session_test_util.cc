@@ -1,0 +1,189 @@
+#include "host/watched_session_test_util.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/android/log.h"
+
+namespace host {
+
+using android::OK;
+using android::status_t;
+
+WatchedSession::WatchedSession(const Camera& camera, std::vector<hal::Stream> streams)
+    : camera_(camera),
+      partial_result_count_(camera.Characteristic<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, 1)),
+      streams_(std::move(streams)) {
+  OpenLocked();
+}
+
+status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>& spoil) {
+  std::lock_guard submitting(submit_mutex_);
+  std::shared_lock using_session(session_mutex_);
+  if (session_ == nullptr) return -ENODEV;
+  WaitUntilFewerOpenThan(max_open_);
+
+  hal::CaptureRequest request = {next_frame_++, hal::HalCameraMetadata::Clone(settings_.get())};
+  for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
+  if (spoil) spoil(request);
+  const uint32_t frame = request.frame_number;
+  Request expected;
+  for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
+
+  std::unique_lock lock(mutex_);
+  const bool is_new = open_.emplace(frame, expected).second;
+  lock.unlock();
+  const status_t status = session_->ProcessRequest(std::move(request));
+  lock.lock();
+
+  if (!is_new) return status;
+  const auto open = open_.find(frame);
+  if (status == OK) {
+    ++counts_.accepted;
+    if (open != open_.end()) open->second.accepted = true;
+    return OK;
+  }
+  EXPECT_TRUE(open != open_.end() && !open->second.notified) << "frame " << frame << " was both refused and answered";
+  open_.erase(frame);
+  request_ended_.notify_all();
+  return status;
+}
+
+void WatchedSession::WaitUntilAllEnded() { WaitUntilFewerOpenThan(1); }
+
+void WatchedSession::WaitUntilFewerOpenThan(size_t limit) {
+  std::unique_lock lock(mutex_);
+  CHECK(request_ended_.wait_for(lock, std::chrono::minutes(1), [&] { return open_.size() < limit; }))
+      << "Frame " << open_.begin()->first << " does not end";
+}
+
+void WatchedSession::Flush() {
+  std::shared_lock using_session(session_mutex_);
+  if (session_ == nullptr) return;
+  const std::vector<uint32_t> frames = AcceptedFrames();
+  EXPECT_EQ(session_->Flush(), OK);
+  ExpectEnded(frames, "the flush");
+}
+
+status_t WatchedSession::Configure(std::vector<hal::Stream> streams) {
+  std::lock_guard changing_session(session_mutex_);
+  streams_ = std::move(streams);
+  return session_ == nullptr ? -ENODEV : ConfigureLocked();
+}
+
+void WatchedSession::Reopen() {
+  std::lock_guard changing_session(session_mutex_);
+  CloseLocked();
+  OpenLocked();
+}
+
+void WatchedSession::Close() {
+  std::lock_guard changing_session(session_mutex_);
+  CloseLocked();
+}
+
+WatchedSession::Counts WatchedSession::counts() const {
+  std::lock_guard lock(mutex_);
+  return counts_;
+}
+
+void WatchedSession::OpenLocked() {
+  session_ = camera_.Open([this](auto result) { OnResult(*result); }, [this](const auto& any) { OnMessage(any); });
+  ASSERT_NE(session_, nullptr);
+  ASSERT_EQ(session_->hwl()->ConstructDefaultRequestSettings(hal::RequestTemplate::kPreview, &settings_), OK);
+  {
+    std::lock_guard lock(mutex_);
+    buffer_owner_ = session_.get();
+  }
+  ASSERT_EQ(ConfigureLocked(), OK);
+}
+
+status_t WatchedSession::ConfigureLocked() {
+  const std::vector<uint32_t> frames = AcceptedFrames();
+  const status_t status = session_->ConfigureStreams(
+      {.streams = streams_, .session_params = hal::HalCameraMetadata::Clone(settings_.get())});
+  ExpectEnded(frames, "the reconfiguration");
+  max_open_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
+  for (const hal::HalStream& stream : session_->hal_streams())
+    max_open_ = std::min<size_t>(max_open_, stream.max_buffers);
+  return status;
+}
+
+void WatchedSession::CloseLocked() {
+  const std::vector<uint32_t> frames = AcceptedFrames();
+  session_.reset();
+  ExpectEnded(frames, "the close");
+}
+
+std::vector<uint32_t> WatchedSession::AcceptedFrames() const {
+  std::lock_guard lock(mutex_);
+  std::vector<uint32_t> frames;
+  for (const auto& [frame, request] : open_) {
+    if (request.accepted) frames.push_back(frame);
+  }
+  return frames;
+}
+
+void WatchedSession::ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const {
+  std::lock_guard lock(mutex_);
+  for (const uint32_t frame : frames) EXPECT_FALSE(open_.contains(frame)) << "frame " << frame << " outlived " << after;
+}
+
+void WatchedSession::OnResult(const hal::CaptureResult& result) {
+  const uint32_t frame = result.frame_number;
+  std::lock_guard lock(mutex_);
+  for (const hal::StreamBuffer& buffer : result.output_buffers) buffer_owner_->ReturnBuffer(buffer);
+  Request* const request = Find(frame, "a result");
+  if (request == nullptr) return;
+  EXPECT_TRUE(request->notified) << "frame " << frame << " has a result before its shutter";
+
+  for (const hal::StreamBuffer& buffer : result.output_buffers) {
+    EXPECT_EQ(request->awaited_streams.erase(buffer.stream_id), 1)
+        << "frame " << frame << ", stream " << buffer.stream_id;
+    request->failed |= buffer.status != hal::BufferStatus::kOk;
+  }
+  if (result.result_metadata != nullptr) {
+    EXPECT_GT(result.partial_result, request->metadata_parts) << "frame " << frame;
+    EXPECT_LE(result.partial_result, partial_result_count_) << "frame " << frame;
+    request->metadata_parts = result.partial_result;
+    if (result.partial_result == partial_result_count_) EXPECT_GT(frame, std::exchange(last_final_metadata_, frame));
+  }
+  EndIfComplete(frame);
+}
+
+void WatchedSession::OnMessage(const hal::NotifyMessage& message) {
+  const uint32_t frame = std::visit([](const auto& any) { return any.frame_number; }, message);
+  const auto* const error = std::get_if<hal::ErrorMessage>(&message);
+  ASSERT_TRUE(error == nullptr || error->error_code != hal::ErrorCode::kErrorDevice);
+  std::lock_guard lock(mutex_);
+  Request* const request = Find(frame, "a message");
+  if (request == nullptr) return;
+
+  if (error == nullptr || error->error_code == hal::ErrorCode::kErrorRequest) {
+    EXPECT_FALSE(std::exchange(request->notified, true)) << "frame " << frame << " has a second shutter";
+    EXPECT_GT(frame, std::exchange(last_shutter_, frame));
+  }
+  if (error != nullptr && error->error_code != hal::ErrorCode::kErrorBuffer) {
+    EXPECT_LT(request->metadata_parts, partial_result_count_) << "frame " << frame << " lost metadata that it had";
+    request->metadata_parts = partial_result_count_;
+  }
+  request->failed |= error != nullptr;
+  EndIfComplete(frame);
+}
+
+WatchedSession::Request* WatchedSession::Find(uint32_t frame, const char* what) {
+  const auto found = open_.find(frame);
+  if (found != open_.end()) return &found->second;
+  ADD_FAILURE() << what << " came for frame " << frame << ", which is not open";
+  return nullptr;
+}
+
+void WatchedSession::EndIfComplete(uint32_t frame) {
+  const Request& request = open_.at(frame);
+  if (!request.notified || request.metadata_parts < partial_result_count_ || !request.awaited_streams.empty()) return;
+  ++counts_.ended;
+  counts_.good += !request.failed;
+  open_.erase(frame);
+  request_ended_.notify_all();
+}
+
+}  // namespace host

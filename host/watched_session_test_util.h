@@ -1,0 +1,88 @@
+// An open camera whose callbacks are held to the framework's rules; a breach fails the running test.
+//
+// - A request gets one shutter, or the error that stands for it, before anything else.
+// - Shutters and final metadata come in the order of the requests.
+// - Each of its buffers comes back exactly once.
+// - Nothing comes for a request that has ended or was refused.
+// - When a flush, a reconfiguration or the close returns, every request accepted before it has ended.
+//
+// Thread-safe.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <set>
+#include <shared_mutex>
+#include <vector>
+
+#include "host/camera_service.h"
+
+namespace host {
+
+class WatchedSession {
+ public:
+  struct Counts {
+    int accepted = 0;
+    int ended = 0;
+    int good = 0;  // ended without any error
+  };
+
+  // Opens the camera and configures the streams.
+  WatchedSession(const Camera& camera, std::vector<hal::Stream> streams);
+  ~WatchedSession() { Close(); }
+
+  // Waits, as the framework does, while all buffers are in use. `spoil` may change the request first.
+  android::status_t Submit(const std::function<void(hal::CaptureRequest&)>& spoil = nullptr);
+  void WaitUntilAllEnded();
+  void Flush();
+  android::status_t Configure(std::vector<hal::Stream> streams);
+  void Reopen();
+  void Close();
+
+  Counts counts() const;
+
+ private:
+  struct Request {
+    std::set<int32_t> awaited_streams;
+    bool accepted = false;
+    bool notified = false;
+    uint32_t metadata_parts = 0;
+    bool failed = false;
+  };
+
+  void OpenLocked();
+  android::status_t ConfigureLocked();
+  void CloseLocked();
+  std::vector<uint32_t> AcceptedFrames() const;
+  void ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const;
+  void WaitUntilFewerOpenThan(size_t limit);
+
+  void OnResult(const hal::CaptureResult& result);
+  void OnMessage(const hal::NotifyMessage& message);
+  Request* Find(uint32_t frame, const char* what);
+  void EndIfComplete(uint32_t frame);
+
+  const Camera& camera_;
+  const uint32_t partial_result_count_;
+
+  std::mutex submit_mutex_;  // keeps frame numbers in order; taken first
+  uint32_t next_frame_ = 0;
+
+  std::shared_mutex session_mutex_;  // exclusive to change the four members below; taken before mutex_
+  std::unique_ptr<hal::CameraSession> session_;
+  std::vector<hal::Stream> streams_;
+  std::unique_ptr<hal::HalCameraMetadata> settings_;
+  size_t max_open_ = 1;
+
+  mutable std::mutex mutex_;  // guards everything below
+  std::condition_variable request_ended_;
+  hal::CameraSession* buffer_owner_ = nullptr;
+  std::map<uint32_t, Request> open_;
+  int64_t last_shutter_ = -1;
+  int64_t last_final_metadata_ = -1;
+  Counts counts_;
+};
+
+}  // namespace host
