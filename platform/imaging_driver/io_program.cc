@@ -185,6 +185,12 @@ int IoProgram::Load(uint64_t entries_address, int64_t count) {
   return 0;
 }
 
+bool IoProgram::MayWait() const {
+  return std::ranges::any_of(entries_, [](const qmis_io_entry& entry) {
+    return entry.type == QMIS_IO_WAIT || entry.type == QMIS_IO_POLL || entry.type == QMIS_IO_POLL_SHORT;
+  });
+}
+
 int IoProgram::Run(DeviceNode& node, IoResults& results) const {
   if (!node.AcceptsIo()) return -ENODEV;
   EntryRunner runner(node);

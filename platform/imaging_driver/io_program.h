@@ -41,6 +41,7 @@ class IoProgram {
 
   int Load(uint64_t entries_address, int64_t count);
   int Run(DeviceNode& node, IoResults& results) const;
+  bool MayWait() const;
   uint64_t results_size() const { return results_size_; }  // of one run, in an event's payload
 
  private:

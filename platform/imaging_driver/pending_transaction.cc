@@ -25,6 +25,11 @@ int PendingTransaction::Load(const qmis_transaction_info& info) {
   error_event_id_ = info.emit_error_event_id;
 
   if (const int error = LoadSteps(info); error != 0) return error;
+  // A phone's I2C worker has real-time priority and is done within the frame. Ours can be starved for longer, so what
+  // an interrupt triggers does not go through it, unless it waits.
+  if (node_.description().type == DeviceType::kI2c && (qmis_event_flags(info.trigger_event_id) & QMIS_EVENT_HW) != 0) {
+    event_context_ = std::ranges::none_of(steps_, [](const Step& step) { return step.program.MayWait(); });
+  }
   if (const int error = LoadTrigger(info); error != 0) return error;
   return LoadCompletionFences(info);
 }

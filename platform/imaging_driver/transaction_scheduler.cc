@@ -172,7 +172,8 @@ void TransactionScheduler::StartAtSubmission(const Due& due) {
         BootTime() + kLeastCompletionDelay,
         [this, due, error, results = std::move(results)] { Complete(*due.transaction, error, results); });
   };
-  if (node.description().type == DeviceType::kI2c || transaction->delay().count() > 0) {
+  if ((node.description().type == DeviceType::kI2c && !transaction->runs_on_the_spot()) ||
+      transaction->delay().count() > 0) {
     node.worker().RunAt(BootTime() + transaction->delay(), run);
   } else {
     run();

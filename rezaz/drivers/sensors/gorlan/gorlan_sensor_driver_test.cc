@@ -89,10 +89,11 @@ TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
       ASSERT_OK(sensor_->SetMode(Mode(index)));
       ASSERT_OK_AND_ASSIGN(const rezaz_api::SensorModeInfo info, sensor_->GetModeInfo());
       const Request first = Stream({Exposure(1)})[0];
-      const Frame frames[] = {WaitForFrame(1), WaitForFrame(2)};
+      ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 2; }));
       const SensorModel::FrameSettings registers = model().ReadSettings().value();
       ASSERT_OK(sensor_->ResetSensorMode());
 
+      const Frame frames[] = {WaitForFrame(1), WaitForFrame(2)};
       EXPECT_EQ(frames[0].size, info.output.image.size);
       EXPECT_EQ(registers.window.y, (2464 - frames[0].size.height * info.binning_factor.y) / 2);
       EXPECT_NEAR(registers.frame_time.count(), ToInt64Nanoseconds(first.properties.frame_duration), 40'000);
@@ -111,6 +112,8 @@ TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {
   Configure();
   const std::vector<Request> requests =
       Stream({Exposure(20), Exposure(20, 4), Exposure(10), Exposure(5, 12), Exposure(2, 40), Exposure(30, 1.5)});
+  Timestamp(requests.back());
+  const Request late = Apply(*sensor_, Exposure(5));
   const auto product = [](const SensorProperties& p) { return p.exposure_time * p.analog_gain * p.digital_gain; };
   for (const Request& request : requests) {
     const Frame frame = WaitForFrame(request.properties.sensor_frame_count);
@@ -125,7 +128,6 @@ TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {
   EXPECT_EQ(requests[4].properties.digital_gain, 2.5);
 
   // A request that comes late takes the first frame that it can still reach.
-  const Request late = Apply(*sensor_, Exposure(5));
   const int64_t count = late.properties.sensor_frame_count;
   EXPECT_GT(count, 8);
   EXPECT_NEAR(WaitForFrame(count - 1).signal / WaitForFrame(1).signal, 2.25, 0.1);
@@ -222,7 +224,9 @@ TEST_F(GorlanTest, AStopFenceLetsTheLastFrameThrough) {
 
 TEST_F(GorlanTest, StreamOffAnswersEveryShutterAndLeavesNothingForTheNextStream) {
   Configure();
-  const std::vector<Request> requests = Stream(std::vector(12, Exposure(30, 16)));
+  std::vector frames(4, Exposure(1));
+  frames.resize(12, Exposure(30, 16));
+  const std::vector<Request> requests = Stream(frames);
   const int64_t first = Timestamp(requests[0]);
   ASSERT_OK(sensor_->StreamOff(std::nullopt));
   int64_t previous = 0;
