@@ -74,7 +74,7 @@ class RingBuffer {
   T& Push() {
     if (size_ < capacity_) return *std::construct_at(Slot(size_++));
     T* reused = Slot(0);
-    head_ = (head_ + 1) % capacity_;
+    if (++head_ == capacity_) head_ = 0;
     if constexpr (requires { reused->Reset(); }) {
       reused->Reset();
       return *reused;
@@ -107,7 +107,11 @@ class RingBuffer {
   ConstIterator end() const { return {this, size_}; }
 
  private:
-  T* Slot(size_t position) const { return storage_ + (head_ + position) % capacity_; }
+  T* Slot(size_t position) const {
+    // The usual positions do without a division.
+    const size_t index = head_ + (position < capacity_ ? position : position % capacity_);
+    return storage_ + (index < capacity_ ? index : index - capacity_);
+  }
 
   size_t capacity_;
   T* storage_ = nullptr;  // owned; only the size_ slots from head_ on hold elements

@@ -193,6 +193,12 @@ class CameraPerformanceAnalyzer {
                               std::string_view port_name, uint64_t port_id, bool dropped) {}
   virtual void RecordPortOutput(uint32_t camera, int64_t frame_number, std::string_view node_name,
                                 std::string_view port_name, uint64_t port_id, bool failed) {}
+  // Both at once, for a frame that is done when it is sent.
+  virtual void RecordPortDropAndOutput(uint32_t camera, int64_t frame_number, std::string_view node_name,
+                                       std::string_view port_name, uint64_t port_id, bool dropped, bool failed) {
+    RecordPortDrop(camera, frame_number, node_name, port_name, port_id, dropped);
+    RecordPortOutput(camera, frame_number, node_name, port_name, port_id, failed);
+  }
   virtual void RecordFlush(FlushRecord flush) {}
   virtual void SetFlushing(bool flushing) {}             // nothing is recorded of frames meanwhile
   virtual void DumpUnsignaledFrames(uint32_t reason) {}  // 0 watchdog, 1 fatal error
@@ -344,6 +350,11 @@ class CpaHandle {
   void RecordPortOutput(uint32_t camera, int64_t frame, std::string_view node_name, std::string_view port_name,
                         uint64_t port_id, bool failed) const {
     if (analyzer_ != nullptr) analyzer_->RecordPortOutput(camera, frame, node_name, port_name, port_id, failed);
+  }
+  void RecordPortDropAndOutput(uint32_t camera, int64_t frame, std::string_view node_name, std::string_view port_name,
+                               uint64_t port_id, bool dropped, bool failed) const {
+    if (analyzer_ == nullptr) return;
+    analyzer_->RecordPortDropAndOutput(camera, frame, node_name, port_name, port_id, dropped, failed);
   }
   void RecordFlush(FlushRecord flush) const {
     if (analyzer_ != nullptr) analyzer_->RecordFlush(std::move(flush));

@@ -58,11 +58,11 @@ void OutputPort::Send(const std::shared_ptr<Frame>& frame) {
 void OutputPort::ReportFrame(Frame& frame, bool is_drop) {
   const uint32_t camera = GetTimeDomain() != nullptr ? GetTimeDomain()->GetId() : UINT32_MAX;
   const int64_t number = frame.GetAbsoluteFrameNumber();
-  performance_analyzer_.RecordPortDrop(camera, number, node_name_, name_, id_, is_drop);
   if (const FenceState state = frame.WaitForDone(ZeroDuration())) {
-    performance_analyzer_.RecordPortOutput(camera, number, node_name_, name_, id_, !state->ok());
+    performance_analyzer_.RecordPortDropAndOutput(camera, number, node_name_, name_, id_, is_drop, !state->ok());
     return;
   }
+  performance_analyzer_.RecordPortDrop(camera, number, node_name_, name_, id_, is_drop);
   frame
       .AddListener([report = completion_report_, camera, number](const Status& status) {
         report->Report(camera, number, !status.ok());

@@ -65,6 +65,8 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
                       uint64_t port_id, bool dropped) override;
   void RecordPortOutput(uint32_t camera, int64_t frame_number, std::string_view node_name, std::string_view port_name,
                         uint64_t port_id, bool failed) override;
+  void RecordPortDropAndOutput(uint32_t camera, int64_t frame_number, std::string_view node_name,
+                               std::string_view port_name, uint64_t port_id, bool dropped, bool failed) override;
   bool ShouldRecordInputPortLatency(uint32_t camera, int64_t frame_number) const override { return true; }
   void RecordInputPortLatency(uint32_t camera, int64_t frame_number, uint64_t port_id, int64_t used_slack) override;
 

@@ -133,6 +133,20 @@ void CameraPerformanceAnalyzerImpl::RecordPortOutput(uint32_t camera, int64_t fr
   }
 }
 
+void CameraPerformanceAnalyzerImpl::RecordPortDropAndOutput(uint32_t camera, int64_t frame_number,
+                                                            std::string_view node_name, std::string_view port_name,
+                                                            uint64_t port_id, bool dropped, bool failed) {
+  if (options_.lockless_payload_timing || node_name.empty()) {
+    return CameraPerformanceAnalyzer::RecordPortDropAndOutput(camera, frame_number, node_name, port_name, port_id,
+                                                              dropped, failed);
+  }
+  const int64_t now = GetCurrentBootTimeNanos();
+  RecordInFrame(camera, frame_number, [&](FrameRecord& frame) {
+    frame.port_drops.Add({port_id, now, dropped});
+    frame.port_outputs.Add({port_id, now, failed});
+  });
+}
+
 void CameraPerformanceAnalyzerImpl::RecordInputPortLatency(uint32_t camera, int64_t frame_number, uint64_t port_id,
                                                            int64_t used_slack) {
   RecordWithLocks(camera, frame_number, [&](FrameRecord& frame, PerCameraData& data, PostActions&) {

@@ -35,7 +35,9 @@ FrameRecord* FrameHistory::LookupOrInsertFrame(int64_t frame_number) {
   if (frame_number > last_frame_number_ && frame_number <= last_frame_number_ + look_ahead) {
     InsertFramesUpTo(frame_number);
   }
-  if (const auto saved = saved_frames_.find(frame_number); saved != saved_frames_.end()) return saved->second;
+  if (frame_number <= newest_saved_frame_) {
+    if (const auto saved = saved_frames_.find(frame_number); saved != saved_frames_.end()) return saved->second;
+  }
 
   const int64_t first = first_frame_number();
   if (frame_number < first || frame_number > last_frame_number_) {
@@ -66,6 +68,7 @@ FrameRecord& FrameHistory::SaveFrame(int64_t frame_number) {
   FrameRecord& record = final_ring_.Push();
   record.frame_number = frame_number;
   saved_frames_[frame_number] = &record;
+  newest_saved_frame_ = std::max(newest_saved_frame_, frame_number);
   return record;
 }
 
@@ -80,6 +83,7 @@ void FrameHistory::Clear() {
   working_ring_.Clear();
   final_ring_.Clear();
   saved_frames_.clear();
+  newest_saved_frame_ = -1;
   last_frame_number_ = -1;
 }
 

@@ -45,6 +45,7 @@ class FrameHistory {
   RingBuffer<FrameRecord> final_ring_;
   int64_t last_frame_number_ = -1;                           // of the ring in use
   absl::flat_hash_map<int64_t, FrameRecord*> saved_frames_;  // in the final ring
+  int64_t newest_saved_frame_ = -1;                          // spares most look-ups the map
 };
 
 }  // namespace rezaz

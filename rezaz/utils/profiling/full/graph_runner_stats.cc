@@ -13,7 +13,7 @@ namespace {
 
 constexpr double kCostOfSwitchMs = 5;
 
-using CountSeries = MomentStats<int32_t> NodeGroupStats::*;
+using CountSeries = CountStats NodeGroupStats::*;
 
 double MeanCpuTime(const NodeGroupStats& group) { return group.user_cpu_time.mean() + group.system_cpu_time.mean(); }
 
@@ -34,14 +34,14 @@ std::string SeriesText(const MomentStats<int64_t>& series) {
   return StrCat(TimeText(series.mean()), " (", RangeText(series));
 }
 
-std::string SeriesText(const MomentStats<int32_t>& series) {
+std::string SeriesText(const CountStats& series) {
   return StrCat(series.mean(), " (Max: ", series.maximum(), " Min: ", series.minimum(), ")");
 }
 
 void WriteAggregates(const std::vector<NodeGroupStats>& groups, size_t holder_count, std::ostream& out) {
   const auto write = [&](std::string_view label, CountSeries series, bool with_range) {
     MomentStats<double> means;
-    MomentStats<int32_t> extremes;
+    CountStats extremes;
     for (const NodeGroupStats& group : groups) {
       means.Add((group.*series).mean());
       extremes.Add((group.*series).minimum());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -18,6 +19,28 @@
 
 namespace rezaz {
 
+// How often something happens in a processing call; cheaper to keep than MomentStats.
+class CountStats {
+ public:
+  void Add(int32_t sample) {
+    ++count_;
+    sum_ += sample;
+    minimum_ = std::min(minimum_, sample);
+    maximum_ = std::max(maximum_, sample);
+  }
+
+  int64_t count() const { return count_; }
+  int32_t minimum() const { return minimum_; }
+  int32_t maximum() const { return maximum_; }
+  double mean() const { return count_ > 0 ? static_cast<double>(sum_) / count_ : 0; }
+
+ private:
+  int64_t count_ = 0;
+  int64_t sum_ = 0;
+  int32_t minimum_ = INT32_MAX;
+  int32_t maximum_ = 0;
+};
+
 // The processing calls of one input group of one node, over the life of the analyzer. Times are in nanoseconds.
 struct NodeGroupStats {
   int32_t process_calls() const { return processing_duration.count(); }
@@ -32,10 +55,10 @@ struct NodeGroupStats {
   MomentStats<int64_t> queue_latency = {};  // from being ready to running
   MomentStats<int64_t> start_after_acceptance = {};
   MomentStats<int64_t> serialization_delay = {};  // waiting for the thread that runs the node
-  MomentStats<int32_t> serializations_per_call = {};
-  MomentStats<int32_t> waits_per_call = {};  // a worker slept before it took the group
-  MomentStats<int32_t> voluntary_switches = {};
-  MomentStats<int32_t> involuntary_switches = {};
+  CountStats serializations_per_call = {};
+  CountStats waits_per_call = {};  // a worker slept before it took the group
+  CountStats voluntary_switches = {};
+  CountStats involuntary_switches = {};
   StringMap<uint32_t> name_counts = {};  // of the node's events
 };
 

@@ -55,7 +55,7 @@ void FillMilliseconds(const MomentStats<int64_t>& series, FloatDistribution* out
   FillDistribution(series, kMillisecondsPerNanosecond, *out);
 }
 
-void FillCounts(const MomentStats<int32_t>& series, FloatDistribution* out) {
+void FillCounts(const CountStats& series, FloatDistribution* out) {
   if (series.count() == 0) return;
   out->set_mean(series.mean());
   out->set_minimum(series.minimum());

@@ -2,10 +2,14 @@
 
 #include <sys/resource.h>
 
+#include <algorithm>
+#include <utility>
+
 namespace rezaz {
 namespace {
 
-constexpr int64_t kValidForNs = 10'000;
+constexpr int64_t kShortestSleepNs = 5'000;
+constexpr int64_t kLongestEstimateNs = 200'000;  // bounds how much system time is taken for user time
 
 int64_t ToNanoseconds(const timeval& time) { return time.tv_sec * int64_t{1'000'000'000} + time.tv_usec * 1000; }
 
@@ -17,13 +21,26 @@ ThreadUsage operator-(const ThreadUsage& a, const ThreadUsage& b) {
 }
 
 ThreadUsage GetThreadUsage(int64_t now) {
-  thread_local ThreadUsage usage;
-  thread_local int64_t valid_until = 0;
-  if (rusage counted; now >= valid_until && getrusage(RUSAGE_THREAD, &counted) == 0) {
-    usage = {ToNanoseconds(counted.ru_utime), ToNanoseconds(counted.ru_stime), counted.ru_nvcsw, counted.ru_nivcsw};
-    valid_until = now + kValidForNs;
+  thread_local struct {
+    ThreadUsage usage;
+    int64_t call_time = 0;
+    int64_t kernel_call_time = 0;
+    int64_t accounted_user_time = 0;  // the kernel's figure then, and the estimates since
+  } last;
+  const int64_t elapsed = now - std::exchange(last.call_time, now);
+  if (elapsed < kShortestSleepNs && now - last.kernel_call_time < kLongestEstimateNs) {
+    last.usage.user_time += elapsed;
+    last.accounted_user_time += elapsed;
+  } else if (rusage counted; getrusage(RUSAGE_THREAD, &counted) == 0) {
+    const int64_t user_time = ToNanoseconds(counted.ru_utime);
+    const int64_t unaccounted = user_time - std::exchange(last.accounted_user_time, user_time);
+    last.usage = {.user_time = last.usage.user_time + std::max<int64_t>(unaccounted, 0),
+                  .system_time = ToNanoseconds(counted.ru_stime),
+                  .voluntary_switches = counted.ru_nvcsw,
+                  .involuntary_switches = counted.ru_nivcsw};
+    last.kernel_call_time = now;
   }
-  return usage;
+  return last.usage;
 }
 
 }  // namespace rezaz
