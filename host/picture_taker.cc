@@ -45,11 +45,13 @@ class PictureTaker {
     if (!ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error)) return Fail(error);
 
     const InterruptHandler on_interrupt([this] { collector_.Stop("interrupted"); });
-    const std::jthread submitter([this] { SubmitRequests(); });
+    std::jthread submitter([this] { SubmitRequests(); });
     std::vector<Frame> kept;
     if (WriteFrames(&kept) && options_.zsl) TakeZslPicture(kept);
     if (const std::optional<std::string> reason = collector_.stop_reason()) {
-      session_->Flush();
+      session_->Flush();  // lets go of a submission that is blocked
+      submitter.join();
+      session_->Flush();  // and of one that came after it
       return Fail(*reason);
     }
     return lost_picture_ ? kExitFailure : kExitSuccess;
