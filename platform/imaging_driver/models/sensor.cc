@@ -111,6 +111,11 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
   return settings;
 }
 
+void SensorModel::HoldFramesAfter(std::optional<uint32_t> number) {
+  const auto lock = host().Lock();
+  last_allowed_frame_ = number;
+}
+
 void SensorModel::PowerOff() {
   holding_ = streaming_ = false;
   held_writes_.clear();
@@ -167,6 +172,10 @@ void SensorModel::StartStreaming() {
 void SensorModel::StartFrame(uint64_t stream, Nanoseconds start) {
   auto lock = host().Lock();
   if (!streaming_ || stream != stream_) return;
+  if (last_allowed_frame_ && frame_count_ >= *last_allowed_frame_) {
+    const Nanoseconds later = host().machine().Now() + kShortestFrame;
+    return host().RunAt(later, [=, this] { StartFrame(stream, later); });
+  }
   // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
   // the driver no time between two frames.
   start = std::max(start, host().machine().Now() - next_frame_.frame_time / 4);

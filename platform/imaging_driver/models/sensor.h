@@ -34,6 +34,10 @@ class SensorModel : public DeviceModel {
   // sensor stays silent when it is started.
   std::optional<FrameSettings> ReadSettings() const;
 
+  // For tests that act within one frame, however slow the machine: no later frame of a stream starts until the limit is
+  // raised or taken away. From any thread.
+  void HoldFramesAfter(std::optional<uint32_t> number);
+
   void PowerOff() override;
   void Reset() override;
   uint32_t ReadRegister(int block, uint32_t offset) override;
@@ -54,6 +58,7 @@ class SensorModel : public DeviceModel {
   bool streaming_ = false;
   uint64_t stream_ = 0;  // tells the jobs of an ended stream from those of the next
   uint32_t frame_count_ = 0;
+  std::optional<uint32_t> last_allowed_frame_;
   Nanoseconds readout_end_{};  // of the latest frame
   FrameSettings next_frame_;
 };

@@ -65,7 +65,7 @@ TEST(ModuleCalibration, BlankAndDamagedBlocksAreNamedInTheLog) {
       {0x01,
        {"Focus data is corrupted in range [2, 13], sum 12, check sum 257", "PDAF data is corrupted",
         "PDAF DCC data is corrupted", "Detected corrupted white balance data.", "Lens shading data is corrupted",
-        "data is corrupted in range [72, 197]", "AEC sync data is corrupted",
+        "Lens distortion data is corrupted in range [72, 197]", "AEC sync data is corrupted",
         "OIS sensitivity: data is corrupted. calculated sum: 10, stored sum: 257", "QSC data is corrupted",
         "calculated checksum 0x0008, stored checksum 0x0101"}},
   };

@@ -6,7 +6,8 @@ StatusOr<DarkShadingCalibration> ParseDarkShadingCalibration(const DarkShadingCa
                                                              EepromImage image) {
   constexpr float kSlopeOne = 1e7f;
   constexpr float kOffsetOne = 512;
-  LogChecksumVerdict(image, ChecksumSpec::UpTo(layout.r_slope_offset, layout.checksum_offset), "data", "data");
+  LogChecksumVerdict(image, ChecksumSpec::UpTo(layout.r_slope_offset, layout.checksum_offset), "data",
+                     "Dark shading data");
   EepromReader reader(image, "Dark shading");
   const auto slopes = [&](int32_t at) {
     return reader.Grid<int16_t>(at, layout.mesh_width, layout.mesh_height, layout.mirror_flip_mode, kSlopeOne);

@@ -72,7 +72,7 @@ StatusOr<std::vector<LensDistortionCalibration>> ParseLensDistortionCalibration(
   EepromReader reader(image, "Lens distortion");
   for (const LensDistortionLocation& location : layout.locations) {
     const uint32_t base = location.base_offset;
-    LogChecksumVerdict(image, ChecksumSpec::UpTo(base, base + location.block_size - 2), "data", "data");
+    LogChecksumVerdict(image, ChecksumSpec::UpTo(base, base + location.block_size - 2), "data", "Lens distortion data");
     const uint8_t model = reader.Byte(int64_t{base} + location.model_offset);
     RETURN_IF_ERROR(reader.status());
     if (model < kD5 || model > kD10) {

@@ -60,7 +60,13 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
   const Duration frame_time = settings.frame_duration * frames;
   Describe(*info, settings, exposure);
   last_properties_.frame_duration = frame_time - sync.lengthening * frames;  // as the application has asked for it
-  if (request.properties_only) return SensorFrameResult{request.frame_number, last_properties_};
+  if (request.properties_only) {
+    context_.timeline.Update([&](FrameTimeline& timeline) {
+      timeline.exposure_time = settings.exposure_time;
+      timeline.previous_frame_time = std::exchange(timeline.current_frame_time, frame_time);
+    });
+    return SensorFrameResult{request.frame_number, last_properties_};
+  }
 
   if (is_warming_up_.exchange(false)) {
     LOG(INFO) << "[Hang Recovery] " << setup_.name << " processing warm up request " << request.request_id
@@ -453,6 +459,7 @@ void SensorFrameWriter::Reset() {
   const float base_iso = last_properties_.base_iso;
   last_properties_ = {};
   last_properties_.base_iso = base_iso;
+  is_recovering_ = is_warming_up_ = false;
   Restart();
 }
 

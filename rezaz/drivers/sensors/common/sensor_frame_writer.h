@@ -38,7 +38,8 @@ class SensorFrameWriter {
     if (is_recovering_.exchange(false)) is_warming_up_ = true;
   }
 
-  // For a stream that starts from frame 1. The second also forgets the last properties.
+  // For a stream that starts from frame 1. The second also forgets the last properties, and a recovery that never
+  // ended.
   void Restart();
   void Reset();
 

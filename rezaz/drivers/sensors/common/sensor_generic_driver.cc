@@ -130,7 +130,10 @@ Status SensorGenericDriver::LoadInitSettings(bool synchronous) {
 
 Status SensorGenericDriver::PowerDown(bool reset_mode) {
   RETURN_IF_ERROR(parts_->setup.product->BeforePowerDown(reset_mode));
-  if (reset_mode) RETURN_IF_ERROR(ResetSensorMode());
+  if (reset_mode) {  // with no word to the sensor, which might refuse it and must go off all the same
+    const auto lock = parts_->LockIo();
+    parts_->ForgetMode();
+  }
   parts_->power.PowerDown();
   return OkStatus();
 }

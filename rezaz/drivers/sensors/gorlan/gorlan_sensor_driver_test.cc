@@ -18,6 +18,7 @@ namespace {
 using imaging_driver::SensorModel;
 using rezaz_api::SensorPerFrameSettings;
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr int32_t kSmallestMode = 2;
 
@@ -43,6 +44,13 @@ class GorlanTest : public testing::Test, public SensorRig {
     sensor_ = std::make_unique<GorlanSensorDriver>(OpenClient(kSensor), module, options);
   }
 
+  void MakeFromTables(const SensorTables& tables, const SensorModuleInfo& module = {},
+                      const SensorDriverOptions& options = Options()) {
+    sensor_ = nullptr;
+    sensor_ = std::make_unique<SensorGenericDriver>(std::make_unique<SensorBus>(OpenClient(kSensor)),
+                                                    std::make_unique<SensorProduct>(tables), module, options);
+  }
+
   void Configure(int32_t mode = kSmallestMode) {
     ASSERT_OK(sensor_->PowerUpAndLoadSettings());
     ASSERT_OK(sensor_->SetMode(Mode(mode)));
@@ -63,6 +71,12 @@ class GorlanTest : public testing::Test, public SensorRig {
   static int64_t Timestamp(const Request& request) {
     EXPECT_OK(Fence::WaitWithTimeout(request.shutter->GetFence(), kTestTimeout));
     return request.shutter->GetTimestamp().value_or(0);
+  }
+
+  // Returns while that frame is the running one, which it stays.
+  void AdvanceTo(int64_t frame) {
+    model().HoldFramesAfter(frame);
+    ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() == frame; }));
   }
 
   void ExpectStreams() {
@@ -108,31 +122,96 @@ TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
 }
 
 TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {
+  const LogCapture log;
   WatchFrames();
   Configure();
   const std::vector<Request> requests =
       Stream({Exposure(20), Exposure(20, 4), Exposure(10), Exposure(5, 12), Exposure(2, 40), Exposure(30, 1.5)});
-  Timestamp(requests.back());
-  const Request late = Apply(*sensor_, Exposure(5));
   const auto product = [](const SensorProperties& p) { return p.exposure_time * p.analog_gain * p.digital_gain; };
   for (const Request& request : requests) {
     const Frame frame = WaitForFrame(request.properties.sensor_frame_count);
     const double expected = absl::FDivDuration(product(request.properties), product(requests[0].properties));
     EXPECT_NEAR(frame.signal / WaitForFrame(1).signal, expected, 0.04 * expected) << "frame " << frame.number;
     EXPECT_GE(Timestamp(request), frame.start_ns);
-    EXPECT_LE(Timestamp(request), WaitForFrame(frame.number + 1).start_ns);
   }
+  EXPECT_THAT(log.text(), Not(HasSubstr("Timestamp misaligned")));
   // The second frame has begun before anything can be written for it.
   EXPECT_EQ(requests[1].properties.sensor_frame_count, 3);
   EXPECT_EQ(requests[5].properties.sensor_frame_count, 7);
   EXPECT_EQ(requests[4].properties.digital_gain, 2.5);
+}
 
-  // A request that comes late takes the first frame that it can still reach.
-  const int64_t count = late.properties.sensor_frame_count;
-  EXPECT_GT(count, 8);
-  EXPECT_NEAR(WaitForFrame(count - 1).signal / WaitForFrame(1).signal, 2.25, 0.1);
-  EXPECT_NEAR(WaitForFrame(count).signal / WaitForFrame(1).signal, 0.25, 0.02);
-  EXPECT_EQ(Apply(*sensor_, Exposure(5)).properties.temperature, 30);
+TEST_F(GorlanTest, ALateRequestTakesTheFirstFrameThatItCanStillReach) {
+  WatchFrames();
+  Configure();
+  model().HoldFramesAfter(3);
+  Stream({Exposure(20)});
+  AdvanceTo(3);
+  const int64_t late = Apply(*sensor_, Exposure(5)).properties.sensor_frame_count;
+  ASSERT_THAT(late, testing::AnyOf(5, 6)) << "by how much was left of the third frame";
+  if (late == 5) ASSERT_TRUE(Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.006; }));
+
+  // Nothing is written in the last moments of a frame.
+  AdvanceTo(7);
+  SleepFor(*sensor_->GetLastSofTime() + Milliseconds(30) - SensorNow());
+  EXPECT_EQ(Apply(*sensor_, Exposure(10)).properties.sensor_frame_count, 10);
+
+  model().HoldFramesAfter(std::nullopt);
+  for (int frame = 2; frame <= 10; ++frame) {
+    const double expected = frame < late ? 1 : frame < 10 ? 0.25 : 0.5;
+    EXPECT_NEAR(WaitForFrame(frame).signal / WaitForFrame(1).signal, expected, 0.04) << "frame " << frame;
+  }
+  EXPECT_TRUE(Eventually([&] { return Apply(*sensor_, Exposure(10)).properties.temperature == 30; }));
+}
+
+// The simulated sensor's frames stand for batches here.
+TEST_F(GorlanTest, OneFrameEventServesAWholeBatch) {
+  constexpr int kBatch = 4;
+  SensorDriverOptions options = Options();
+  options.front_end_frame_events1 = true;
+  Make({}, options);
+  Configure();
+  model().HoldFramesAfter(0);
+  std::vector<Request> frames;
+  for (uint32_t id = 0; id < 3; ++id) {
+    SensorPerFrameSettings settings = Exposure(1 + id);
+    ASSERT_OK_AND_ASSIGN(const SensorFrameResult result,
+                         sensor_->ApplyPerFrameSettings({.request_id = id, .batch_size = kBatch}, settings));
+    EXPECT_EQ(result.properties.sensor_frame_count, id * kBatch + 1);
+    for (int i = 0; i < kBatch; ++i) frames.push_back(AddShutter(*sensor_, id, result.properties, i));
+    ASSERT_OK(sensor_->PrepareStart(false));
+    ASSERT_OK(sensor_->StreamOn(id, nullptr));
+  }
+  for (const int batch : {1, 2}) {  // each start writes the next batch's settings, and stamps no frame of it
+    model().HoldFramesAfter(batch);
+    Timestamp(frames[batch * kBatch - 1]);
+    EXPECT_EQ(sensor_->GetCurrentFrameCount(), (batch - 1) * kBatch + 1);
+    EXPECT_FALSE(frames[batch * kBatch].shutter->GetFence()->IsSignaled());
+    EXPECT_TRUE(Eventually([&] { return std::lround(model().ReadSettings()->exposure.seconds * 1e3) == batch + 1; }));
+  }
+  const int64_t spacing = (Timestamp(frames[kBatch]) - Timestamp(frames[0])) / kBatch;
+  for (int i = 1; i < kBatch; ++i)
+    EXPECT_NEAR(Timestamp(frames[kBatch + i]) - Timestamp(frames[kBatch]), i * spacing, 4);
+}
+
+TEST_F(GorlanTest, StreamOffCanWaitForTheLastFrameEndInsteadOfPolling) {
+  const LogCapture log;
+  SensorTables tables = MakeGorlanTables({});
+  tables.registers.frame_count_period = 0xFE;
+  SensorDriverOptions options = Options();
+  options.idle_detection1 = true;
+  MakeFromTables(tables, {}, options);
+  Configure(/*mode=*/0);  // whose readout fills the frame
+  for (const bool frame_end_comes : {true, false}) {
+    if (!frame_end_comes) machine().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0), 1'000'000);
+    model().HoldFramesAfter(2);
+    Stream({Exposure(1)});
+    AdvanceTo(2);
+    ASSERT_OK(sensor_->StreamOff(std::nullopt));
+    EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+  }
+  EXPECT_THAT(log.text(), HasSubstr("sensor did not become idle in 100ms"));
+  EXPECT_THAT(log.text(), Not(HasSubstr("IDLE with 0xFF framecount")));
 }
 
 TEST_F(GorlanTest, TheRegistersSayWhatTheDriverReportsOverTheWholeRange) {
@@ -181,8 +260,8 @@ TEST_F(GorlanTest, ALongFrameIsNotRepeated) {
   Configure();
   const std::vector<Request> requests = Stream({Exposure(1), Exposure(250)});
   Timestamp(requests[1]);
-  EXPECT_TRUE(Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.011; }));
-  EXPECT_EQ(SensorWord(0x0340), 5040);
+  EXPECT_TRUE(
+      Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.011 && SensorWord(0x0340) == 5040; }));
 }
 
 TEST_F(GorlanTest, AnAlternativeLinkRateChangesTheClockAndKeepsTheFrameRate) {
@@ -283,6 +362,24 @@ TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
   ExpectStreams();
 }
 
+TEST_F(GorlanTest, ARecoveryThatIsGivenUpDoesNotOutlastItsStream) {
+  Configure();
+  Timestamp(Stream({Exposure(1)})[0]);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  sensor_->ResetSyncCounter(false);
+  ASSERT_OK(sensor_->PowerDown(false));
+  Configure();
+  EXPECT_EQ(Apply(*sensor_, Exposure(1, 2)).properties.analog_gain, 2);
+}
+
+TEST_F(GorlanTest, ASensorThatRefusesToStopIsPoweredDownAllTheSame) {
+  Configure();
+  Timestamp(Stream({Exposure(1)})[0]);
+  machine().FailCommand(kSensor, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO, 100);
+  EXPECT_OK(sensor_->PowerDown(/*reset_mode=*/true));
+  EXPECT_FALSE(IsPowered(kSensor));
+}
+
 TEST_F(GorlanTest, AnAbortedStartAnswersItsShutterAndCanBeTriedAgain) {
   SensorDriverOptions options = Options();
   options.sensor_ispfe_sync_in_kernel_without_barrier = true;
@@ -304,9 +401,7 @@ TEST_F(GorlanTest, AWrongIdIsRetriedAndThenRefused) {
   const LogCapture log;
   SensorTables tables = MakeGorlanTables({});
   tables.sensor_id = 0x356;
-  sensor_ = std::make_unique<SensorGenericDriver>(std::make_unique<SensorBus>(OpenClient(kSensor)),
-                                                  std::make_unique<SensorProduct>(tables),
-                                                  SensorModuleInfo{.retries_sensor_id = true}, Options());
+  MakeFromTables(tables, {.retries_sensor_id = true});
   EXPECT_THAT(sensor_->PowerUpAndLoadSettings(),
               StatusIs(StatusCode::kFailedPrecondition, HasSubstr("ReadSensor id failed")));
   EXPECT_THAT(log.text(), HasSubstr("retry count:4"));
@@ -393,19 +488,31 @@ TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.exposure_set->frame_length, 5040);
 }
 
-// The smallest mode gets a virtual camera with half its height.
-TEST_F(GorlanTest, ASwitchToTheVirtualCameraReachesTheFrameOfItsSettings) {
+// The smallest mode gets a virtual camera with half its height: by a pair of lists, or as one of several transitions.
+class GorlanTransitionTest : public GorlanTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(HasSeveralTransitions, GorlanTransitionTest, testing::Bool());
+
+TEST_P(GorlanTransitionTest, ASwitchToTheVirtualCameraReachesTheFrameOfItsSettings) {
+  constexpr uint32_t kWrittenAfterwards = 0x4000;
+  const auto height = [](uint64_t lines) {
+    return SensorRegisterSettings{{0x034E, lines >> 8}, {0x034F, lines & 0xFF}};
+  };
   SensorTables tables = MakeGorlanTables({});
-  tables.modes[kSmallestMode].virtual_state = false;
-  tables.modes[kSmallestMode].virtual_transition_setting = {.to_physical = {{0x034E, 924 >> 8}, {0x034F, 924 & 0xFF}},
-                                                            .to_virtual = {{0x034E, 462 >> 8}, {0x034F, 462 & 0xFF}}};
+  rezaz_api::SensorMode& mode = tables.modes[kSmallestMode];
+  mode.virtual_state = false;
+  if (GetParam()) {
+    mode.transition_info = {{.settings = height(100), .source_mode_index = 0},
+                            {.settings = height(924), .source_mode_index = kSmallestMode},
+                            {.settings = height(462), .post_switch_settings = {{kWrittenAfterwards + 1, 7}}}};
+  } else {
+    mode.virtual_transition_setting = {.to_physical = height(924), .to_virtual = height(462)};
+  }
   GorlanSensorDriver twin(OpenClient(kSensor), {.module_spec = {.instance = SensorInstance::kVirtual}}, {});
-  sensor_ =
-      std::make_unique<SensorGenericDriver>(std::make_unique<SensorBus>(OpenClient(kSensor)),
-                                            std::make_unique<SensorProduct>(tables), SensorModuleInfo(), Options());
+  MakeFromTables(tables);
   WatchFrames();
   Configure();
   ASSERT_OK(twin.SetMode(Mode(kSmallestMode), /*is_virtual=*/true));
+  twin.SetTransitionIndex(2);
   sensor_->SetVirtualDriver(&twin);
 
   std::vector<Request> requests = {Apply(*sensor_, Exposure(10))};
@@ -430,6 +537,8 @@ TEST_F(GorlanTest, ASwitchToTheVirtualCameraReachesTheFrameOfItsSettings) {
   EXPECT_EQ(WaitForFrame(5).size.height, 924);
   EXPECT_GE(Timestamp(requests[2]), WaitForFrame(5).start_ns);
   EXPECT_GE(twin.GetCurrentFrameCount(), 4);
+  EXPECT_EQ(SensorWord(kWrittenAfterwards), GetParam() ? 7 : 0);
+  EXPECT_EQ(twin.GetFrameTime(0, false), computed.properties.frame_duration);
   sensor_ = nullptr;
 }
 

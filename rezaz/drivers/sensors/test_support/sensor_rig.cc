@@ -51,11 +51,15 @@ SensorRig::Frame SensorRig::WaitForFrame(size_t n) {
 
 SensorRig::Request SensorRig::Apply(SensorDriver& sensor, rezaz_api::SensorPerFrameSettings settings) {
   const uint32_t id = next_request_id_++;
-  const SensorProperties properties =
-      sensor.ApplyPerFrameSettings({.frame_number = id, .request_id = id}, settings)->properties;
+  return AddShutter(sensor, id,
+                    sensor.ApplyPerFrameSettings({.frame_number = id, .request_id = id}, settings)->properties);
+}
+
+SensorRig::Request SensorRig::AddShutter(SensorDriver& sensor, uint32_t id, const SensorProperties& properties,
+                                         int index_in_batch) {
   const auto shutter = std::make_shared<ShutterNotification>(
       id, std::nullopt, properties.exposure_time, SensorFrameTiming{.frame_duration = properties.frame_duration}, id,
-      properties.sensor_frame_count);
+      properties.sensor_frame_count + index_in_batch);
   sensor.AddPendingShutters({&shutter, 1});
   return {properties, shutter};
 }

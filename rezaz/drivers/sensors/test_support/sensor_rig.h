@@ -43,6 +43,9 @@ class SensorRig : public SimulatedMachine {
 
   // Fatal when the driver refuses.
   Request Apply(SensorDriver& sensor, rezaz_api::SensorPerFrameSettings settings);
+  // For one frame of a request that the driver has taken.
+  static Request AddShutter(SensorDriver& sensor, uint32_t id, const SensorProperties& properties,
+                            int index_in_batch = 0);
   uint32_t SensorWord(uint32_t address) const;
 
  private:
