@@ -12,6 +12,7 @@
 #include "host/picture_taker.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
+#include "platform/android/trace.h"
 
 namespace host {
 namespace {
@@ -52,6 +53,9 @@ int Main(int argc, char** argv) {
 
   android::base::SetMinimumLogSeverity(options->verbose ? android::base::INFO : android::base::WARNING);
   if (!SetUpDeviceRoot(options->root, &error)) return Fail(error);
+  // On a phone the system's tracing service does this. The trace ends with the process.
+  const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");
+  if (!trace_file.empty() && !platform::StartTrace(trace_file)) return Fail(fmt::format("cannot write {}", trace_file));
   const std::unique_ptr<CameraService> service = CameraService::Start(options->library, &error);
   if (service == nullptr) return Fail(error);
   return options->camera ? TakePictures(*service, *options) : ListCameras(*service);

@@ -7,6 +7,9 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <map>
+#include <regex>
+#include <set>
 
 #include "host/device_root.h"
 #include "platform/android/utils.h"
@@ -24,6 +27,22 @@ using testing::IsEmpty;
 using testing::StartsWith;
 
 constexpr char kPattern[] = "-c0 -s raw10 --property=persist.vendor.camera.request_specific_graph=TestPatternGraph";
+
+constexpr char kDebug[] = "--property=vendor.camera.debug";
+constexpr const char* kPatternNodes[] = {"retiming", "fake_shutter", "raw_pattern", "metadata_aggregator"};
+
+std::vector<std::smatch> FindAll(const std::string& text, const std::regex& pattern) {
+  return {std::sregex_iterator(text.begin(), text.end(), pattern), std::sregex_iterator()};
+}
+
+// "raw_pattern 3": each node of the test-pattern graph with each frame.
+std::set<std::string> AllPatternRuns(int frames) {
+  std::set<std::string> runs;
+  for (const char* node : kPatternNodes) {
+    for (int frame = 0; frame < frames; ++frame) runs.insert(fmt::format("{} {}", node, frame));
+  }
+  return runs;
+}
 
 class CameraHost : public testing::Test {
  protected:
@@ -52,6 +71,18 @@ class CameraHost : public testing::Test {
     std::string content;
     EXPECT_TRUE(android::base::ReadFileToString(directory_ / "out" / file, &content)) << file;
     return content;
+  }
+
+  // What a shell command prints, in one line with single blanks.
+  std::string Shell(const std::string& command) const {
+    const std::string script = fmt::format("cd '{}/out' && ({}) >../printed && tr -s ' \\n' ' ' <../printed >../line",
+                                           directory_.string(), command);
+    EXPECT_EQ(std::system(script.c_str()), 0) << command;
+    return Read("../line");
+  }
+
+  std::string Decode(const std::string& message, const std::string& schema, const std::string& files) const {
+    return Shell(fmt::format("cat {} | '{}' -I '{}' --decode={} {}", files, PROTOC, SOURCE_ROOT, message, schema));
   }
 
   std::set<std::string> Files() const {
@@ -89,6 +120,58 @@ TEST_F(CameraHost, WritesTheMovingDiscWithoutAWarning) {
   }
 }
 
+TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
+  ASSERT_EQ(Run(fmt::format("{0} --skip=4 {1}.camera_performance_analyzer.write_to_disk=true "
+                            "{1}.camera_performance_analyzer.always_on_recording=true",
+                            kPattern, kDebug)),
+            0);
+  EXPECT_EQ(errors_, "");
+  const std::string report =
+      Decode("rezaz.CameraPerformanceDataFile", "rezaz/api/profiling/camera_performance_data.proto",
+             "../root/data/vendor/camera/profiler/session-ended-*.cpa");
+
+  // The first frame's number, 0, is not printed.
+  const std::regex frame_or_run(
+      R"re(frames \{( frame_number: (\d+))?|nodes \{ node_name: "(\w+)" \S+ \S+ start_time:)re");
+  std::set<std::string> runs;
+  std::string frame;
+  for (const std::smatch& match : FindAll(report, frame_or_run)) {
+    if (match[3].matched) {
+      runs.insert(match.str(3) + " " + frame);
+    } else {
+      frame = match[2].matched ? match.str(2) : "0";
+    }
+  }
+  EXPECT_EQ(runs, AllPatternRuns(5));
+}
+
+TEST_F(CameraHost, TracesEachNodeOnTheWorkerThatRanIt) {
+  ASSERT_EQ(Run(fmt::format("{} --skip=4 --property=vendor.camera.sim.trace_file=trace", kPattern)), 0);
+  const std::string trace = Decode("platform.trace.Trace", "platform/android/trace_packet.proto", "trace");
+
+  // A thread's name holds until its track is described again.
+  const std::regex thread_or_run(R"re(uuid: (\d+) thread \{[^}]* thread_name: "([^"]*)"|)re"
+                                 R"re(SLICE_BEGIN track_uuid: (\d+)[^}]* name: "(\w+):\w+ \(frame (\d+)\)")re");
+  std::map<std::string, std::string> thread_of_track;
+  std::set<std::string> runs;
+  for (const std::smatch& match : FindAll(trace, thread_or_run)) {
+    if (match[1].matched) {
+      thread_of_track[match[1]] = match[2];
+    } else {
+      runs.insert(match.str(4) + " " + match.str(5));
+      EXPECT_THAT(thread_of_track[match[3]], StartsWith("Runner")) << match[0];
+    }
+  }
+  EXPECT_EQ(runs, AllPatternRuns(5));
+}
+
+TEST_F(CameraHost, WritesTheStateOfTheGraphWithItsPicture) {
+  ASSERT_EQ(Run(fmt::format("{} {}.dump_graph_on_stop=true", kPattern, kDebug)), 0);
+  const std::string picture =
+      Shell("sed -n '/^digraph/,/^}/p' ../root/data/vendor/camera/hal_graph_state_* | dot -Tsvg");
+  for (const char* node : kPatternNodes) EXPECT_THAT(picture, HasSubstr(fmt::format(">{}:", node)));
+}
+
 TEST_F(CameraHost, EndsEachMistakeWithOneMessageAndNoPicture) {
   const struct {
     std::string options;
@@ -99,6 +182,7 @@ TEST_F(CameraHost, EndsEachMistakeWithOneMessageAndNoPicture) {
       {"--property=nonsense", 2, "nonsense"},
       {"-c0 --set=android.control.zoom=2", 2, "unknown setting 'android.control.zoom'\n"},
       {"--library=absent.so", 1, "cannot load absent.so: cannot open"},
+      {"--property=vendor.camera.sim.trace_file=/dev/null/trace", 1, "cannot write /dev/null/trace\n"},
       {"-c7", 1, "there is no camera 7; there are 0, 1\n"},
       {"-c0 -s yuv:1921x1080", 1, "camera 0 has no yuv stream of 1921x1080; sizes: "},
       {fmt::format("{} -s yuv", kPattern), 1, "camera 0 cannot deliver these streams together\n"},

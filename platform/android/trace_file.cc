@@ -60,15 +60,7 @@ void TraceFile::AddThreadEvent(trace::TrackEvent event) {
   if (fd_ < 0) return;
   Track& track = thread_tracks_[tid];
   if (IsEnd(event) && track.open_slices == 0) return;
-  if (track.uuid == 0) {
-    char name[16] = {};
-    prctl(PR_GET_NAME, name);
-    trace::TrackDescriptor descriptor;
-    descriptor.mutable_thread()->set_pid(getpid());
-    descriptor.mutable_thread()->set_tid(tid);
-    descriptor.mutable_thread()->set_thread_name(name);
-    Describe(track, std::move(descriptor));
-  }
+  if (track.open_slices == 0) DescribeThread(track, tid);
   Add(track, std::move(event));
 }
 
@@ -101,8 +93,21 @@ void TraceFile::SetCounter(std::string_view name, int64_t value) {
   Add(track, std::move(event));
 }
 
+// A pool's thread takes the name of each task, so a track is described again when its thread's name has changed.
+void TraceFile::DescribeThread(Track& track, int tid) {
+  char name[16] = {};
+  prctl(PR_GET_NAME, name);
+  if (track.uuid != 0 && track.thread_name == name) return;
+  track.thread_name = name;
+  trace::TrackDescriptor descriptor;
+  descriptor.mutable_thread()->set_pid(getpid());
+  descriptor.mutable_thread()->set_tid(tid);
+  descriptor.mutable_thread()->set_thread_name(name);
+  Describe(track, std::move(descriptor));
+}
+
 void TraceFile::Describe(Track& track, trace::TrackDescriptor descriptor) {
-  track.uuid = ++last_uuid_;
+  if (track.uuid == 0) track.uuid = ++last_uuid_;
   descriptor.set_uuid(track.uuid);
   if (&track != &process_track_) descriptor.set_parent_uuid(process_track_.uuid);
   trace::TracePacket packet;

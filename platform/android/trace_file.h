@@ -33,9 +33,11 @@ class TraceFile {
   struct Track {
     uint64_t uuid = 0;  // 0 until the track has been described in the file
     int open_slices = 0;
+    std::string thread_name;  // as last described
   };
 
   // These need mutex_.
+  void DescribeThread(Track& track, int tid);
   void Describe(Track& track, trace::TrackDescriptor descriptor);
   void Add(Track& track, trace::TrackEvent event);
   void Append(trace::TracePacket packet);

@@ -209,7 +209,7 @@ std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_para
   record.output_stream_count = static_cast<int32_t>(param->requested_output_streams.size());
   record.leader_camera = state.has_value() ? state->lead_camera_id : MulticamState::kNoCamera;
   record.follower_camera = state.has_value() ? state->first_follower() : MulticamState::kNoCamera;
-  record.zoom_ratio = state.has_value() ? state->zoom_ratio : 0;
+  if (state.has_value()) record.zoom_ratio = state->zoom_ratio;
   performance_analyzer().RecordRequestAccepted(hal_id(), number, std::move(record));
 
   if (state.has_value()) UpdateDecimation(state->fps_decimation_factor);
