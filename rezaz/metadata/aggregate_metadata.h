@@ -42,6 +42,9 @@ class AggregateMetadata : public CameraMetadata {
   InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override {
     return inner_->InsertOrUpdate(tag, entry, type);
   }
+  InsertOrUpdateResult InsertOrUpdateRaw(uint32_t tag, RawValues values) override {
+    return inner_->InsertOrUpdateRaw(tag, values);
+  }
   size_t CopyInlineValues(uint32_t tag, int type, void* values) const override {
     return inner_->CopyInlineValues(tag, type, values);
   }

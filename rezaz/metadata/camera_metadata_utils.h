@@ -36,7 +36,12 @@ template <typename T>
   requires(!std::convertible_to<const T&, std::string_view>)
 Status UpdateMetadata(uint32_t tag, const T& value, CameraMetadata* metadata) {
   if (metadata == nullptr) return InvalidArgumentError("metadata is nullptr!");
-  metadata->InsertOrUpdate(tag, MakeEntry(value), kNoMetadataType);
+  if constexpr (std::ranges::range<T>) {
+    // Through a copy, since the range may be an entry that points into `metadata`.
+    metadata->InsertOrUpdate(tag, MakeEntry(value), kNoMetadataType);
+  } else {
+    metadata->InsertOrUpdateRaw(tag, RawValues::Of(metadata_internal::ValuesOf(value)));
+  }
   return OkStatus();
 }
 

@@ -1,10 +1,13 @@
 // Reads and sets one tag among 200. The counter "ratio" is the cost over that of the same on a hash map of byte
-// vectors. The aim is 3; the map takes no lock, which every write and the growing store's reads must.
+// vectors. The aim is 3, but the map takes no lock, which every write and the growing store's reads must:
+// ReadLockedMap and SetLockedMap show what the mutex alone makes of the map.
 
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 #include <memory>
+#include <mutex>
+#include <thread>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
@@ -37,6 +40,7 @@ std::vector<uint32_t> FindTags() {
 class Fixture {
  public:
   explicit Fixture(CameraMetadata& metadata) {
+    std::thread([] {}).join();  // until a process has had a second thread, its mutexes skip their atomic operations
     const CameraMetadata::EntryVariant kByType[] = {MakeEntry(uint8_t{}), MakeEntry(0),
                                                     MakeEntry(0.0f),      MakeEntry(int64_t{}),
                                                     MakeEntry(0.0),       MakeEntry(camera_metadata_rational{})};
@@ -113,6 +117,28 @@ void Set(benchmark::State& state, std::shared_ptr<CameraMetadata> metadata) {
 }
 BENCHMARK_CAPTURE(Set, Native, Native());
 BENCHMARK_CAPTURE(Set, Growing, Growing());
+
+void CompareLockedMap(benchmark::State& state, auto access) {
+  Fixture fixture(*Growing());
+  std::mutex mutex;
+  fixture.Compare(
+      state,
+      [&](uint32_t tag) {
+        const std::lock_guard lock(mutex);
+        access(fixture.map, tag);
+      },
+      [&](uint32_t tag) { access(fixture.map, tag); });
+}
+
+void ReadLockedMap(benchmark::State& state) {
+  CompareLockedMap(state, [](ByteMap& map, uint32_t tag) { benchmark::DoNotOptimize(ReadFromMap(map, tag)); });
+}
+BENCHMARK(ReadLockedMap);
+
+void SetLockedMap(benchmark::State& state) {
+  CompareLockedMap(state, [](ByteMap& map, uint32_t tag) { SetInMap(map, tag, 1); });
+}
+BENCHMARK(SetLockedMap);
 
 }  // namespace
 }  // namespace rezaz

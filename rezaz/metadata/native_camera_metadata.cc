@@ -11,6 +11,7 @@
 #include "platform/android/utils.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/entry_checks.h"
+#include "rezaz/api/metadata/raw_values.h"
 #include "rezaz/metadata/native_metadata_storage.h"
 
 namespace rezaz {
@@ -23,47 +24,11 @@ using SharedStorage = std::shared_ptr<NativeMetadataStorage>;
 
 SharedStorage MakeStorage(camera_metadata_t* buffer) { return std::make_shared<NativeMetadataStorage>(buffer); }
 
-template <typename T>
-EntryVariant ShareValues(size_t count, const T* values, const SharedStorage& storage) {
-  using Entry = CameraMetadata::Entry<T>;
+EntryVariant ShareValues(const camera_metadata_ro_entry_t& entry, const SharedStorage& storage) {
+  const RawValues values = {entry.data.u8, static_cast<uint32_t>(entry.count), entry.type};
   // Small entries leave the reference count alone, which all readers of a request would contend for.
-  if (count <= Entry::kMaxInlineCount) return EntryVariant(std::in_place_type<Entry>, count, values);
-  return EntryVariant(std::in_place_type<Entry>, count, values, storage);
-}
-
-EntryVariant ToEntryVariant(const camera_metadata_ro_entry_t& entry, const SharedStorage& storage) {
-  switch (entry.type) {
-    case TYPE_BYTE: return ShareValues(entry.count, entry.data.u8, storage);
-    case TYPE_INT32: return ShareValues(entry.count, entry.data.i32, storage);
-    case TYPE_FLOAT: return ShareValues(entry.count, entry.data.f, storage);
-    case TYPE_INT64: return ShareValues(entry.count, entry.data.i64, storage);
-    case TYPE_DOUBLE: return ShareValues(entry.count, entry.data.d, storage);
-    case TYPE_RATIONAL: return ShareValues(entry.count, entry.data.r, storage);
-    default: return {};
-  }
-}
-
-struct RawValues {
-  const void* data = nullptr;
-  size_t count = 0;
-};
-
-RawValues ToRawValues(std::monostate) { return {}; }
-
-template <typename T>
-RawValues ToRawValues(const CameraMetadata::Entry<T>& entry) {
-  return {entry.empty() ? nullptr : entry.data(), entry.size()};
-}
-
-// Most entries hold one value, which is not worth the call that a copy of unknown length takes.
-void CopyBytes(void* to, const void* from, size_t size) {
-  if (size == sizeof(int32_t)) {
-    std::memcpy(to, from, sizeof(int32_t));
-  } else if (size == sizeof(uint8_t)) {
-    std::memcpy(to, from, sizeof(uint8_t));
-  } else if (size > 0) {
-    std::memcpy(to, from, size);
-  }
+  return values.size_in_bytes() > CameraMetadata::kMaxInlineBytes ? ToEntryVariant(values, storage)
+                                                                  : ToEntryVariant(values);
 }
 
 bool LiesInside(const void* data, const camera_metadata_t* buffer) {
@@ -126,7 +91,7 @@ class NativeMetadataIterator : public MetadataIterator {
   const CameraMetadata::TagEntry& Get() override {
     if (!current_) {
       const camera_metadata_ro_entry_t entry = storage_->At(position_);
-      current_.emplace(entry.tag, ToEntryVariant(entry, storage_));
+      current_.emplace(entry.tag, ShareValues(entry, storage_));
     }
     return *current_;
   }
@@ -209,14 +174,14 @@ int NativeCameraMetadata::Append(const NativeCameraMetadata& other) {
 EntryVariant NativeCameraMetadata::GetEntry(uint32_t tag) const {
   const Place* place = storage_->Find(tag);
   if (place == nullptr) return {};
-  return ToEntryVariant(storage_->At(place->index), storage_);
+  return ShareValues(storage_->At(place->index), storage_);
 }
 
 size_t NativeCameraMetadata::CopyInlineValues(uint32_t tag, int type, void* values) const {
   const Place* place = storage_->Find(tag);
   if (place == nullptr || place->type != type) return 0;
   if (place->size > kMaxInlineBytes) return kNotCopied;
-  CopyBytes(values, place->values, place->size);
+  CopyValueBytes(values, place->values, place->size);
   return place->count;
 }
 
@@ -241,7 +206,7 @@ void NativeCameraMetadata::Clear() { storage_ = MakeStorage(nullptr); }
 
 bool NativeCameraMetadata::Erase(uint32_t tag) {
   const std::lock_guard lock(mutex_);
-  CHECK(!finalized_) << "Erase is called after the metadata is finalized, tag: " << MetadataTagToStringSafe(tag);
+  if (finalized_) FailOnWriteAfterFinalize("Erase", tag);
   const Place* place = storage_->Find(tag);
   if (place == nullptr) return false;
   CHECK_EQ(storage_->Delete(place->index), OK) << "Unable to erase metadata entry " << PlatformTagText(tag);
@@ -266,22 +231,22 @@ std::unique_ptr<MetadataIterator> NativeCameraMetadata::Find(uint32_t tag) const
 
 InsertOrUpdateResult NativeCameraMetadata::InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) {
   CheckEntryHasType(entry, type);
-  const auto [data, count] = std::visit([](const auto& values) { return ToRawValues(values); }, entry);
+  return NativeCameraMetadata::InsertOrUpdateRaw(tag, ToRawValues(entry));
+}
 
+InsertOrUpdateResult NativeCameraMetadata::InsertOrUpdateRaw(uint32_t tag, RawValues values) {
   const std::lock_guard lock(mutex_);
-  CHECK(!finalized_) << "InsertOrUpdate is called after the metadata is finalized, tag: "
-                     << MetadataTagToStringSafe(tag);
+  if (finalized_) FailOnWriteAfterFinalize("InsertOrUpdate", tag);
   const Place* place = storage_->Find(tag);
-  if (place == nullptr || place->type != GetEntryType(entry) || place->count != count ||
-      place->size > kMaxInlineBytes) {
-    return WriteThroughPlatform(tag, GetEntryType(entry), data, count);
+  if (place == nullptr || place->type != values.type || place->count != values.count || place->size > kMaxInlineBytes) {
+    return WriteThroughPlatform(tag, values);
   }
-  CopyBytes(place->values, data, place->size);
+  CopyValueBytes(place->values, values.data, place->size);
   return InsertOrUpdateResult::kUpdated;
 }
 
-InsertOrUpdateResult NativeCameraMetadata::WriteThroughPlatform(uint32_t tag, int type, const void* data,
-                                                                size_t count) {
+InsertOrUpdateResult NativeCameraMetadata::WriteThroughPlatform(uint32_t tag, RawValues values) {
+  const auto [data, count, type] = values;
   CheckTagHasType(tag, get_camera_metadata_tag_type(tag), type);
   if (storage_->metadata() == nullptr) {
     storage_ = MakeStorage(allocate_camera_metadata(1, calculate_camera_metadata_entry_data_size(type, count)));

@@ -59,13 +59,14 @@ class NativeCameraMetadata : public CameraMetadata {
   std::unique_ptr<MetadataIterator> Begin() const override;
   std::unique_ptr<MetadataIterator> Find(uint32_t tag) const override;
   InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override;
+  InsertOrUpdateResult InsertOrUpdateRaw(uint32_t tag, RawValues values) override;
   size_t CopyInlineValues(uint32_t tag, int type, void* values) const override;
 
  private:
   explicit NativeCameraMetadata(std::shared_ptr<NativeMetadataStorage> storage);
 
   // Every write but that of a few values over as many. mutex_ is held.
-  InsertOrUpdateResult WriteThroughPlatform(uint32_t tag, int type, const void* data, size_t count);
+  InsertOrUpdateResult WriteThroughPlatform(uint32_t tag, RawValues values);
 
   std::shared_ptr<NativeMetadataStorage> storage_;  // never null; shared with iterators and large entries
   std::mutex mutex_;                                // serialises the writers and guards finalized_

@@ -61,7 +61,19 @@ TEST_P(MetadataStoreTest, UpdatesAndErasesInPlace) {
   EXPECT_TRUE(store_.Find(kTimeTag)->NotEquals(*store_.Begin()));
 }
 
+TEST_P(MetadataStoreTest, AnEntryFollowsEveryChangeOfValueAndSize) {
+  const std::vector<int32_t> kLists[] = {{7, 6, 5, 4, 3, 2, 1}, {8}, {9}, {}, {1, 2}, {3, 4}, kLongList};
+  for (const std::vector<int32_t>& list : kLists) {
+    UpdateMetadataOrDie(kListTag, list, &store_);
+    UpdateMetadataOrDie(kTimeTag, std::ssize(list), &store_);
+    EXPECT_THAT(store_.GetEntryData<int32_t>(kListTag), ElementsAreArray(list));
+    EXPECT_EQ(store_.GetEntry(kListTag), MakeEntry(list));
+    EXPECT_THAT(store_.GetEntryData<int64_t>(kTimeTag), ElementsAre(list.size()));
+  }
+}
+
 TEST_P(MetadataStoreTest, MisuseIsFatal) {
+  EXPECT_DEATH(UpdateMetadataOrDie(kTimeTag, 1.0, &store_), "Mismatched tag type");
   EXPECT_DEATH(store_.InsertOrUpdate(kListTag, MakeEntry(1.0f), kNoMetadataType), "Mismatched tag type");
   EXPECT_DEATH(store_.InsertOrUpdate(kListTag, MakeEntry(1), TYPE_FLOAT), "Invalid entry variant");
   EXPECT_DEATH(store_.InsertOrUpdate(0x1ffff, MakeEntry(1), TYPE_INT32), "Unknown tag");

@@ -8,6 +8,7 @@
 
 #include "absl/strings/ascii.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/metadata/raw_values.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
 namespace rezaz {
@@ -36,13 +37,6 @@ constexpr EnumNames kEnumNames[] = {
     {ANDROID_CONTROL_AF_MODE, "ANDROID_CONTROL_AF_MODE", kAfModes},
     {ANDROID_CONTROL_AF_STATE, "ANDROID_CONTROL_AF_STATE", kAfStates},
 };
-
-size_t CountOf(std::monostate) { return 0; }
-
-template <typename T>
-size_t CountOf(const CameraMetadata::Entry<T>& entry) {
-  return entry.size();
-}
 
 void AppendValues(std::monostate, size_t, std::string&) {}
 
@@ -83,14 +77,13 @@ bool CameraMetadata::ConstIterator::operator==(std::default_sentinel_t) const {
 
 CameraMetadata::ConstIterator CameraMetadata::begin() const { return ConstIterator(Begin()); }
 
-size_t GetEntryValueCount(const EntryVariant& entry) {
-  return std::visit([](const auto& values) { return CountOf(values); }, entry);
+InsertOrUpdateResult CameraMetadata::InsertOrUpdateRaw(uint32_t tag, RawValues values) {
+  return InsertOrUpdate(tag, ToEntryVariant(values), values.type);
 }
 
-size_t GetEntryDataSize(const EntryVariant& entry) {
-  const int type = GetEntryType(entry);
-  return type == kNoMetadataType ? 0 : GetEntryValueCount(entry) * camera_metadata_type_size[type];
-}
+size_t GetEntryValueCount(const EntryVariant& entry) { return ToRawValues(entry).count; }
+
+size_t GetEntryDataSize(const EntryVariant& entry) { return ToRawValues(entry).size_in_bytes(); }
 
 absl::flat_hash_set<uint32_t> GetTagsFromMetadata(const CameraMetadata& metadata) {
   absl::flat_hash_set<uint32_t> tags;

@@ -36,6 +36,21 @@ inline constexpr int kMetadataTypeOf = static_cast<int>(
 
 enum class InsertOrUpdateResult { kInserted = 0, kUpdated = 1 };
 
+// The values of an entry where somebody else keeps them. Fits two registers.
+struct RawValues {
+  // `values` is a contiguous range of one of the platform's types.
+  template <typename Values>
+  static RawValues Of(const Values& values) {
+    return {values.data(), static_cast<uint32_t>(values.size()), kMetadataTypeOf<typename Values::value_type>};
+  }
+
+  size_t size_in_bytes() const { return type == kNoMetadataType ? 0 : count * camera_metadata_type_size[type]; }
+
+  const void* data = nullptr;
+  uint32_t count = 0;
+  int type = kNoMetadataType;
+};
+
 class MetadataIterator;
 
 namespace metadata_internal {
@@ -149,6 +164,9 @@ class CameraMetadata {
   // `type` is the one that the caller vouches for, or kNoMetadataType for that of the entry. Fatal for an unknown tag
   // and when the type, the entry and the tag do not agree.
   virtual InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) = 0;
+
+  // The same without the making of an entry, for the typed writers. `values` has a type.
+  virtual InsertOrUpdateResult InsertOrUpdateRaw(uint32_t tag, RawValues values);
 
   // The short cut that GetEntryData tries first, since nearly all entries are small: copies the values of an entry of
   // that type which fit into kMaxInlineBytes and answers their number, or 0 when there is no such tag of that type.

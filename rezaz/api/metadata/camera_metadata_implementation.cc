@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/entry_checks.h"
+#include "rezaz/api/metadata/raw_values.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
 namespace rezaz {
@@ -12,31 +13,26 @@ namespace {
 
 using EntryVariant = CameraMetadata::EntryVariant;
 
-EntryVariant CopyValues(std::monostate) { return {}; }
-
-// A large entry may point into a platform buffer that changes later.
-template <typename T>
-EntryVariant CopyValues(const CameraMetadata::Entry<T>& entry) {
-  return EntryVariant(std::in_place_type<CameraMetadata::Entry<T>>, entry.size(), entry.data());
-}
-
-size_t CopyIfInline(std::monostate, void*) { return 0; }
-
-template <typename T>
-size_t CopyIfInline(const CameraMetadata::Entry<T>& entry, void* values) {
-  if (entry.size() > entry.kMaxInlineCount) return CameraMetadata::kNotCopied;
-  std::memcpy(values, entry.data(), CameraMetadata::kMaxInlineBytes);
-  return entry.size();
-}
-
-void Overwrite(std::monostate, EntryVariant&) {}
-
-template <typename T>
-void Overwrite(const CameraMetadata::Entry<T>& entry, EntryVariant& stored) {
-  std::get<CameraMetadata::Entry<T>>(stored) = CameraMetadata::Entry<T>(entry.size(), entry.data());
-}
+// The memory of large values, aligned for every type.
+struct alignas(int64_t) Word {
+  std::byte bytes[sizeof(int64_t)];
+};
 
 }  // namespace
+
+// Always a copy: a large entry may point into a platform buffer that changes later.
+void CameraMetadataImplementation::Slot::Assign(RawValues values) {
+  type = values.type;
+  count = values.count;
+  size = static_cast<uint32_t>(values.size_in_bytes());
+  const auto large = size > kMaxInlineBytes ? std::make_shared_for_overwrite<Word[]>(size / sizeof(Word) + 1) : nullptr;
+  CopyValueBytes(large != nullptr ? static_cast<void*>(large.get()) : inline_values, values.data, size);
+  large_values = large;
+}
+
+EntryVariant CameraMetadataImplementation::Slot::ToEntry() const {
+  return ToEntryVariant({large_values != nullptr ? large_values.get() : inline_values, count, type}, large_values);
+}
 
 // Holds a position and a copy of the entry there, so that other threads may write meanwhile.
 class CameraMetadataImplementation::Iterator : public MetadataIterator {
@@ -62,7 +58,10 @@ class CameraMetadataImplementation::Iterator : public MetadataIterator {
   bool AtEnd() const override { return current_.tag == kInvalidMetadataTag; }
 
  private:
-  void Load() { current_ = position_ < metadata_.entries_.size() ? metadata_.entries_[position_] : TagEntry(); }
+  void Load() {
+    const std::vector<Slot>& slots = metadata_.entries_;
+    current_ = position_ < slots.size() ? TagEntry{slots[position_].tag, slots[position_].ToEntry()} : TagEntry();
+  }
 
   const CameraMetadataImplementation& metadata_;
   size_t position_;
@@ -78,16 +77,18 @@ EntryVariant CameraMetadataImplementation::GetEntry(uint32_t tag) const {
   const std::lock_guard lock(mutex_);
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return {};
-  return entries_[position->second].entry;
+  return entries_[position->second].ToEntry();
 }
 
 size_t CameraMetadataImplementation::CopyInlineValues(uint32_t tag, int type, void* values) const {
   const std::lock_guard lock(mutex_);
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return 0;
-  const EntryVariant& entry = entries_[position->second].entry;
-  if (GetEntryType(entry) != type) return 0;
-  return std::visit([values](const auto& stored) { return CopyIfInline(stored, values); }, entry);
+  const Slot& slot = entries_[position->second];
+  if (slot.type != type) return 0;
+  if (slot.size > kMaxInlineBytes) return kNotCopied;
+  std::memcpy(values, slot.inline_values, kMaxInlineBytes);
+  return slot.count;
 }
 
 int CameraMetadataImplementation::GetTagType(uint32_t tag) const {
@@ -113,7 +114,7 @@ bool CameraMetadataImplementation::IsEmpty() const { return GetEntryCount() == 0
 size_t CameraMetadataImplementation::GetDataSize() const {
   const std::lock_guard lock(mutex_);
   size_t size = 0;
-  for (const TagEntry& item : entries_) size += GetEntryDataSize(item.entry);
+  for (const Slot& slot : entries_) size += slot.size;
   return size;
 }
 
@@ -125,7 +126,7 @@ void CameraMetadataImplementation::Clear() {
 
 bool CameraMetadataImplementation::Erase(uint32_t tag) {
   const std::lock_guard lock(mutex_);
-  CHECK(!finalized_) << "Erase is called after the metadata is finalized, tag: " << MetadataTagToStringSafe(tag);
+  if (finalized_) FailOnWriteAfterFinalize("Erase", tag);
   const auto erased = positions_.extract(tag);
   if (erased.empty()) return false;
   entries_.erase(entries_.begin() + erased.mapped());
@@ -153,20 +154,30 @@ std::unique_ptr<MetadataIterator> CameraMetadataImplementation::Find(uint32_t ta
 
 InsertOrUpdateResult CameraMetadataImplementation::InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) {
   CheckEntryHasType(entry, type);
+  return CameraMetadataImplementation::InsertOrUpdateRaw(tag, ToRawValues(entry));
+}
+
+InsertOrUpdateResult CameraMetadataImplementation::InsertOrUpdateRaw(uint32_t tag, RawValues values) {
   const std::lock_guard lock(mutex_);
-  CHECK(!finalized_) << "InsertOrUpdate is called after the metadata is finalized, tag: "
-                     << MetadataTagToStringSafe(tag);
+  if (finalized_) FailOnWriteAfterFinalize("InsertOrUpdate", tag);
   const auto position = positions_.find(tag);
-  if (position == positions_.end()) {
-    CheckTagHasType(tag, GetTagType(tag), GetEntryType(entry));
-    positions_.emplace(tag, entries_.size());
-    entries_.push_back({tag, std::visit([](const auto& values) { return CopyValues(values); }, entry)});
-    return InsertOrUpdateResult::kInserted;
+  if (position == positions_.end()) return Insert(tag, values);
+
+  Slot& slot = entries_[position->second];
+  if (slot.type != values.type) CheckTagHasType(tag, slot.type, values.type);
+  if (slot.count == values.count && slot.size <= kMaxInlineBytes) {
+    CopyValueBytes(slot.inline_values, values.data, slot.size);
+  } else {
+    slot.Assign(values);
   }
-  EntryVariant& stored = entries_[position->second].entry;
-  if (stored.index() != entry.index()) CheckTagHasType(tag, GetEntryType(stored), GetEntryType(entry));
-  std::visit([&stored](const auto& values) { Overwrite(values, stored); }, entry);
   return InsertOrUpdateResult::kUpdated;
+}
+
+InsertOrUpdateResult CameraMetadataImplementation::Insert(uint32_t tag, RawValues values) {
+  CheckTagHasType(tag, GetTagType(tag), values.type);
+  positions_.emplace(tag, entries_.size());
+  entries_.emplace_back(tag).Assign(values);
+  return InsertOrUpdateResult::kInserted;
 }
 
 }  // namespace rezaz

@@ -33,13 +33,29 @@ class CameraMetadataImplementation : public CameraMetadata {
   std::unique_ptr<MetadataIterator> Begin() const override;
   std::unique_ptr<MetadataIterator> Find(uint32_t tag) const override;
   InsertOrUpdateResult InsertOrUpdate(uint32_t tag, const EntryVariant& entry, int type) override;
+  InsertOrUpdateResult InsertOrUpdateRaw(uint32_t tag, RawValues values) override;
   size_t CopyInlineValues(uint32_t tag, int type, void* values) const override;
 
  private:
   class Iterator;
 
+  struct Slot {
+    void Assign(RawValues values);
+    EntryVariant ToEntry() const;
+
+    uint32_t tag = kInvalidMetadataTag;
+    int type = kNoMetadataType;
+    uint32_t count = 0;
+    uint32_t size = 0;  // in bytes
+    alignas(int64_t) std::byte inline_values[kMaxInlineBytes] = {};
+    std::shared_ptr<const void> large_values;  // when they do not fit inline; shared with readers, so never changed
+  };
+
+  // The tag is absent, and mutex_ is held.
+  InsertOrUpdateResult Insert(uint32_t tag, RawValues values);
+
   mutable std::mutex mutex_;  // guards all below
-  std::vector<TagEntry> entries_;
+  std::vector<Slot> entries_;
   absl::flat_hash_map<uint32_t, uint32_t> positions_;  // in entries_, by tag
   bool finalized_ = false;
 };

@@ -1,5 +1,7 @@
 #include "rezaz/api/metadata/entry_checks.h"
 
+#include <cstdlib>
+
 #include "rezaz/api/log/log.h"
 
 namespace rezaz {
@@ -10,6 +12,12 @@ void CheckTagHasType(uint32_t tag, int tag_type, int expected_type) {
                                    << camera_metadata_type_names[tag_type] << ", expected "
                                    << camera_metadata_type_names[expected_type] << " (" << MetadataTagToStringSafe(tag)
                                    << ")";
+}
+
+void FailOnWriteAfterFinalize(const char* operation, uint32_t tag) {
+  LOG(FATAL) << "Check failed: !finalized_ " << operation
+             << " is called after the metadata is finalized, tag: " << MetadataTagToStringSafe(tag);
+  std::abort();
 }
 
 }  // namespace rezaz

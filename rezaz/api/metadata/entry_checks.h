@@ -20,4 +20,7 @@ inline void CheckEntryHasType(const CameraMetadata::EntryVariant& entry, int typ
 // The tag must be known, and declared with the type that is about to be written.
 void CheckTagHasType(uint32_t tag, int tag_type, int expected_type);
 
+// Out of line, so that a write does not set up the message that it hardly ever needs.
+[[noreturn]] void FailOnWriteAfterFinalize(const char* operation, uint32_t tag);
+
 }  // namespace rezaz
