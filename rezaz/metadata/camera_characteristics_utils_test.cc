@@ -141,6 +141,15 @@ TEST(DefaultRequestTest, ChoosesTheFrameRateAndFocusModeOfEachTemplate) {
   }
 }
 
+TEST(DefaultRequestTest, ATemplateOutsideTheSixKeeps3AOn) {
+  const CameraCharacteristics camera = {
+      .control = {.ae_available_ae_modes = {0, 1}, .af_available_af_modes = {0, 1, 4}}};
+  const auto below = BuildDefaultRequestSettings(camera, RequestTemplate{0})->control;
+  const auto above = BuildDefaultRequestSettings(camera, RequestTemplate{9})->control;
+  EXPECT_THAT((std::array{below.capture_intent, below.ae_mode, below.af_mode}), ElementsAre(3, 1, 4));
+  EXPECT_THAT((std::array{above.capture_intent, above.ae_mode, above.af_mode}), ElementsAre(6, 1, 1));
+}
+
 TEST(DefaultRequestTest, AsksOnlyForProcessingThatTheCameraHas) {
   CameraCharacteristics camera;
   camera.request.available_capabilities = {ANDROID_REQUEST_AVAILABLE_CAPABILITIES_RAW};

@@ -37,10 +37,19 @@ constexpr TemplatePreferences kTemplates[] = {
      ANDROID_NOISE_REDUCTION_MODE_FAST, false},
 };
 
+// Below the six a template is a video with the preview's focus and stabilisation. Above them it has the manual intent,
+// but leaves 3A on.
+constexpr TemplatePreferences kTemplateZero = {
+    RequestTemplate{0}, ANDROID_CONTROL_CAPTURE_INTENT_VIDEO_RECORD, ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE,
+    kVideoFps,          ANDROID_NOISE_REDUCTION_MODE_FAST,           true};
+constexpr TemplatePreferences kHigherTemplates = {
+    RequestTemplate{7}, ANDROID_CONTROL_CAPTURE_INTENT_MANUAL, ANDROID_CONTROL_AF_MODE_AUTO,
+    kVideoFps,          ANDROID_NOISE_REDUCTION_MODE_FAST,     false};
+
 const TemplatePreferences& PreferencesOf(RequestTemplate request_template) {
   const auto found = std::ranges::find(kTemplates, request_template, &TemplatePreferences::request_template);
-  CHECK(found != std::end(kTemplates)) << "Unknown request template " << static_cast<uint32_t>(request_template);
-  return *found;
+  if (found != std::end(kTemplates)) return *found;
+  return request_template == kTemplateZero.request_template ? kTemplateZero : kHigherTemplates;
 }
 
 template <typename T>
@@ -60,6 +69,7 @@ uint8_t FirstAutomatic(const std::vector<uint8_t>& available, bool is_manual) {
 
 uint8_t ChooseAfMode(const std::vector<uint8_t>& available, uint8_t wanted) {
   if (available.size() < 2 || wanted == ANDROID_CONTROL_AF_MODE_OFF) return First(available);
+  if (wanted == ANDROID_CONTROL_AF_MODE_AUTO && available[0] != ANDROID_CONTROL_AF_MODE_OFF) return available[0];
   return absl::c_linear_search(available, wanted) ? wanted : uint8_t{ANDROID_CONTROL_AF_MODE_AUTO};
 }
 

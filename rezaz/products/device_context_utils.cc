@@ -205,7 +205,8 @@ void BuildVendorCalibration(const VendorOptions& options, CameraCharacteristics:
   vendor.white_balance_entry_count = CountWhiteBalanceCalibrationData(options.white_balance);
   vendor.white_balance_gains1 = GetWhiteBalanceFirstGains(options.white_balance);
   vendor.white_balance_gains2 = GetWhiteBalanceSecondGains(options.white_balance);
-  vendor.white_balance_gain3 = GetWhiteBalanceAverageThirdGain(options.white_balance);
+  vendor.white_balance_gain3 =
+      options.white_balance.empty() ? 0 : GetWhiteBalanceAverageThirdGain(options.white_balance);
 
   vendor.base_iso = options.base_iso;
   if (options.properties == nullptr) return;

@@ -95,7 +95,7 @@ struct DefaultRequestSettings {
     std::vector<PointF> curve_blue;   // input, output
     std::vector<PointF> curve_green;  // input, output
     std::vector<PointF> curve_red;    // input, output
-  } tonemap;                          // input, output
+  } tonemap;
   struct {
     uint8_t mode = 1;
   } distortion_correction;

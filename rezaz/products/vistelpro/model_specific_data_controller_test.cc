@@ -25,6 +25,7 @@ using ::testing::FloatNear;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
+using ::testing::UnorderedElementsAreArray;
 
 rezaz_api::SensorStaticProperties Sensor(Size size = {3280, 2464}) {
   return {
@@ -88,6 +89,46 @@ TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) 
   EXPECT_EQ(camera.GetEntryData<Rational>(ANDROID_SENSOR_CALIBRATION_TRANSFORM2)[0].numerator, 5200);
   EXPECT_THAT(camera.GetEntryData<float>(rezaz_vendor_tags::kWhiteBalanceGains1), ElementsAre(0.52f));
   EXPECT_THAT(camera.GetEntryData<uint8_t>(android::vorivu_camera_hal::kSwDenoiseEnabled), ElementsAre(1));
+}
+
+// The key list is that of the hardware level, whatever the camera has, and most vendor tags need no key.
+TEST(VistelProModelDataTest, KeyListAndTagsDifferInExactlyTheKnownKeys) {
+  namespace tags = rezaz_vendor_tags;
+  ASSERT_OK_AND_ASSIGN(const auto camera, BuildStaticCameraMetadata(*BuildRearCameraCharacteristics(Sensor(), {}, {})));
+  absl::flat_hash_set<uint32_t> unlisted = GetTagsFromMetadata(*camera);
+  std::vector<uint32_t> missing;
+  for (const uint32_t key : camera->GetEntryData<int32_t>(ANDROID_REQUEST_AVAILABLE_CHARACTERISTICS_KEYS)) {
+    if (!camera->Exists(key)) missing.push_back(key);
+    unlisted.erase(key);
+  }
+  EXPECT_THAT(missing, UnorderedElementsAreArray<uint32_t>(
+                           {ANDROID_CONTROL_AVAILABLE_HIGH_SPEED_VIDEO_CONFIGURATIONS,
+                            ANDROID_CONTROL_LOW_LIGHT_BOOST_INFO_LUMINANCE_RANGE,
+                            ANDROID_DEPTH_AVAILABLE_DEPTH_STREAM_CONFIGURATIONS,
+                            ANDROID_DEPTH_AVAILABLE_DEPTH_MIN_FRAME_DURATIONS,
+                            ANDROID_DEPTH_AVAILABLE_DEPTH_STALL_DURATIONS,
+                            ANDROID_FLASH_INFO_STRENGTH_MAXIMUM_LEVEL,
+                            ANDROID_FLASH_INFO_STRENGTH_DEFAULT_LEVEL,
+                            ANDROID_FLASH_SINGLE_STRENGTH_DEFAULT_LEVEL,
+                            ANDROID_FLASH_SINGLE_STRENGTH_MAX_LEVEL,
+                            ANDROID_FLASH_TORCH_STRENGTH_DEFAULT_LEVEL,
+                            ANDROID_FLASH_TORCH_STRENGTH_MAX_LEVEL,
+                            ANDROID_LOGICAL_MULTI_CAMERA_PHYSICAL_IDS,
+                            ANDROID_LOGICAL_MULTI_CAMERA_SENSOR_SYNC_TYPE,
+                            ANDROID_REQUEST_AVAILABLE_PHYSICAL_CAMERA_REQUEST_KEYS,
+                            ANDROID_SCALER_AVAILABLE_INPUT_OUTPUT_FORMATS_MAP,
+                            ANDROID_SCALER_AVAILABLE_RECOMMENDED_STREAM_CONFIGURATIONS,
+                            ANDROID_SCALER_MULTI_RESOLUTION_STREAM_SUPPORTED,
+                            ANDROID_SCALER_PHYSICAL_CAMERA_MULTI_RESOLUTION_STREAM_CONFIGURATIONS,
+                            ANDROID_SCALER_TAG1C,
+                            ANDROID_SENSOR_INFO_BINNING_FACTOR}));
+  EXPECT_THAT(unlisted,
+              UnorderedElementsAreArray<uint32_t>(
+                  {android::vorivu_camera_hal::kSwDenoiseEnabled, android::vorivu_camera_hal::kVideoSwDenoiseEnabled,
+                   tags::kMaxVendorFlashLevel, tags::kTag028, tags::kWhiteBalanceEntryCount, tags::kWhiteBalanceGain3,
+                   tags::kSensitivityLimits, tags::kSensitivityValue, tags::kBaseIso, tags::kFrontEndYuvSizes,
+                   tags::kHalTouchRoiTracking}));
+  EXPECT_THAT(camera->GetEntryData<float>(tags::kWhiteBalanceGain3), ElementsAre(0)) << "there is no calibration";
 }
 
 bool DescribesACarProduct() {

@@ -89,6 +89,7 @@ DisplayStateReader::~DisplayStateReader() {
   if (const Status status = poll_interrupt_ != nullptr ? poll_interrupt_->Interrupt() : OkStatus(); !status.ok()) {
     LOG(ERROR) << "Failed to interrupt call to Poll: " << status;
   }
+  const std::lock_guard wait_has_ended(wait_mutex_);
   for (const Display& display : displays_) {
     if (display.state_fd >= 0) syscall_->Close(display.state_fd);
     if (display.brightness_fd >= 0) syscall_->Close(display.brightness_fd);
@@ -123,7 +124,9 @@ Status DisplayStateReader::OpenDisplay(const Panel& panel) {
   return OkStatus();
 }
 
-StatusOr<DisplayState> DisplayStateReader::GetDisplayState() {
+StatusOr<DisplayState> DisplayStateReader::GetDisplayState() { return ReadDisplays(); }
+
+StatusOr<DisplayState> DisplayStateReader::ReadDisplays() {
   // All are read: sysfs goes on reporting a change until its file has been read again.
   DisplayState result = kDisplayStateOff;
   for (const Display& display : displays_) {
@@ -148,8 +151,9 @@ StatusOr<int32_t> DisplayStateReader::GetMaxBrightness() {
 }
 
 StatusOr<DisplayState> DisplayStateReader::WaitForDisplayStateChange(DisplayState last) {
+  const std::lock_guard lock(wait_mutex_);
   if (last == kDisplayStateUnknown) {
-    ASSIGN_OR_RETURN(last, GetDisplayState());
+    ASSIGN_OR_RETURN(last, ReadDisplays());
   }
   std::vector<pollfd> watched = {{.fd = poll_interrupt_->GetFd(), .events = POLLIN | POLLRDNORM}};
   for (const Display& display : displays_) watched.push_back({.fd = display.state_fd, .events = POLLPRI});
@@ -165,7 +169,7 @@ StatusOr<DisplayState> DisplayStateReader::WaitForDisplayStateChange(DisplayStat
     }
     if (std::ranges::none_of(watched, [](const pollfd& file) { return (file.revents & POLLPRI) != 0; })) continue;
     if (displays_.size() > 1) SleepFor(kHandOverTime);
-    ASSIGN_OR_RETURN(const DisplayState current, GetDisplayState());
+    ASSIGN_OR_RETURN(const DisplayState current, ReadDisplays());
     if (current != last) return current;
   }
 }

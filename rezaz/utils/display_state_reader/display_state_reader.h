@@ -1,9 +1,10 @@
 // Reads the power state and brightness of the phone's one or two panels from sysfs, and waits for the state to change.
-// One thread waits; any may read and end the wait. The waiting thread must have returned before the reader ends.
+// One thread waits; any may read, and end a wait that has begun by AbortWait or by destroying the reader.
 #pragma once
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "rezaz/api/status/status.h"
@@ -58,11 +59,13 @@ class DisplayStateReader {
   };
 
   Status OpenDisplay(const Panel& panel);
+  StatusOr<DisplayState> ReadDisplays();  // not virtual: a wait may need it while the destructor runs
 
   const std::unique_ptr<PollInterrupt> poll_interrupt_;
   const std::unique_ptr<SyscallInterface> syscall_;
   std::vector<Display> displays_;  // the primary first
   int32_t max_brightness_ = -1;
+  std::mutex wait_mutex_;  // held for the length of a wait, so that the destructor can see it out
 };
 
 }  // namespace rezaz

@@ -83,5 +83,23 @@ TEST_F(DisplayStateReaderTest, WaitsForAnotherStateAndCanBeAbortedAgainAndAgain)
   }
 }
 
+TEST_F(DisplayStateReaderTest, DestroyingTheReaderEndsAWait) {
+  struct AnnouncedPoll : SystemSyscalls {
+    int Poll(pollfd* fds, nfds_t count, Duration timeout) override {
+      entered.set_value();
+      return SystemSyscalls::Poll(fds, count, timeout);
+    }
+    std::promise<void> entered;
+  };
+  auto syscalls = std::make_unique<AnnouncedPoll>();
+  const std::future<void> polling = syscalls->entered.get_future();
+  ASSERT_OK_AND_ASSIGN(auto reader, Create(kDisplayTypePrimary, std::move(syscalls)));
+  auto wait =
+      std::async(std::launch::async, &DisplayStateReader::WaitForDisplayStateChange, reader.get(), kDisplayStateOff);
+  polling.wait();
+  reader.reset();
+  EXPECT_THAT(wait.get(), StatusIs(StatusCode::kAborted));
+}
+
 }  // namespace
 }  // namespace rezaz
