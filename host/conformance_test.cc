@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <cstring>
 #include <filesystem>
 #include <random>
 #include <thread>
@@ -164,6 +165,11 @@ TEST_P(Conformance, RefusesBadRequestsAndServesTheNext) {
            {"unknown stream", [](Request& request) { request.output_buffers[0].stream_id = 77; }},
            {"one stream twice", [](Request& request) { request.output_buffers.push_back(request.output_buffers[0]); }},
            {"repeated frame number", [](Request& request) { --request.frame_number; }},
+           {"unknown physical camera", [](Request& request) { request.physical_camera_settings[77] = nullptr; }},
+           {"broken settings",
+            [](Request& request) {
+              std::memset(const_cast<camera_metadata_t*>(request.settings->GetRawCameraMetadata()), 0x7F, 32);
+            }},
        }) {
     ExpectGoodFrames(session, 1);
     EXPECT_NE(session.Submit(spoil), OK) << what;

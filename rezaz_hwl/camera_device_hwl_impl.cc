@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "platform/camera_framework/hal_utils.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/trace/trace.h"
@@ -181,6 +182,10 @@ status_t CameraDeviceHwlImpl::ConstructDefaultRequestSettings(zch::RequestTempla
 
 bool CameraDeviceHwlImpl::IsStreamCombinationSupported(const zch::StreamConfiguration& stream_config,
                                                        bool check_session_settings) const {
+  if (!zch::IsAbsentOrSound(stream_config.session_params.get())) {
+    LOG(ERROR) << "The session parameters are broken";
+    return false;
+  }
   const CameraDescription camera =
       DescribeCamera(camera_id_, device_manager_->GetCameraCharacteristics(), *device_manager_);
   if (!ValidateStreamConfigurationMode(stream_config.operation_mode, *camera.characteristics)) return false;

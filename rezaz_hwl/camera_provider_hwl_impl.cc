@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -71,7 +70,7 @@ std::unique_ptr<CameraProviderHwlImpl> CameraProviderHwlImpl::StartUp(const Mana
 
   auto sections = rezaz_vendor_tags::GetVendorTagSections(/*with_debug_tags=*/!IsUserBuild());
   if (const status_t status = zch::VendorTagManager::GetInstance().AddTags(sections); status != OK) {
-    LOG(ERROR) << "Error setting vendor tag callbacks: " << std::strerror(-status) << "(" << status << ")";
+    LOG(ERROR) << "Error setting vendor tag callbacks: " << ErrorText(status) << "(" << status << ")";
     return nullptr;
   }
   auto manager = make_manager(android::base::GetProperty("ro.hardware", "default"));

@@ -8,11 +8,18 @@
 
 #include "platform/android/log.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/camera_framework/hal_utils.h"
 
 namespace android::vorivu_camera_hal {
 namespace {
 
 constexpr std::chrono::seconds kBufferTimeout(1);
+
+bool HasSoundMetadata(const CaptureRequest& request) {
+  return AreSettingsSound(request.settings.get(), request.physical_camera_settings) &&
+         std::ranges::all_of(request.input_buffer_metadata,
+                             [](const auto& metadata) { return IsAbsentOrSound(metadata.get()); });
+}
 
 }  // namespace
 
@@ -64,6 +71,11 @@ status_t CameraSession::ConfigureStreams(const StreamConfiguration& config) {
 status_t CameraSession::ProcessRequest(CaptureRequest request) {
   std::shared_lock lock(mutex_);
   if (capture_session_ == nullptr) return -ENODEV;
+  // The library checks too, but it only sees a mapped copy.
+  if (!HasSoundMetadata(request)) {
+    LOG(ERROR) << "The metadata of frame " << request.frame_number << " is broken";
+    return -EINVAL;
+  }
   zoom_ratio_mapper_.MapRequest(&request);
   std::vector<StreamBuffer> taken;
   status_t status = AttachBuffers(request.output_buffers, &taken);

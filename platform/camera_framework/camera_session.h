@@ -34,7 +34,7 @@ class CameraSession {
 
   // `request.output_buffers` name the streams; their buffers are filled in here, or when the
   // library asks for them. -ETIMEDOUT when none becomes free within a second; -ENODEV without a
-  // configuration. A failed request takes its buffers back.
+  // configuration. -EINVAL for broken metadata. A failed request takes its buffers back.
   status_t ProcessRequest(CaptureRequest request);
   // The caller has read a delivered buffer, or seen that it failed.
   void ReturnBuffer(const StreamBuffer& buffer);

@@ -58,6 +58,16 @@ bool IsJPEGSnapshotStream(const Stream& stream) {
 
 bool IsStreamUseCasesVideoCall(const Stream& stream) { return stream.use_case == kVideoCallUseCase; }
 
+bool IsAbsentOrSound(const HalCameraMetadata* metadata) {
+  return metadata == nullptr || validate_camera_metadata_structure(metadata->GetRawCameraMetadata(), nullptr) == OK;
+}
+
+bool AreSettingsSound(const HalCameraMetadata* settings, const PhysicalMetadata& physical_camera_settings) {
+  return IsAbsentOrSound(settings) && std::ranges::all_of(physical_camera_settings, [](const auto& entry) {
+           return IsAbsentOrSound(entry.second.get());
+         });
+}
+
 bool IsSessionParameterCompatible(const HalCameraMetadata* old_session, const HalCameraMetadata* new_session) {
   if (OtherParameters(old_session) != OtherParameters(new_session)) return false;
   const auto old_range = FpsRange(old_session);

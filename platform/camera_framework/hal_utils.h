@@ -13,6 +13,10 @@ bool IsRawStream(const Stream& stream);
 bool IsJPEGSnapshotStream(const Stream& stream);
 bool IsStreamUseCasesVideoCall(const Stream& stream);
 
+// Whether an application's metadata can be read safely; absent metadata can. Ask before anything else touches it.
+bool IsAbsentOrSound(const HalCameraMetadata* metadata);
+bool AreSettingsSound(const HalCameraMetadata* settings, const PhysicalMetadata& physical_camera_settings);
+
 // Whether a session can go on under new parameters. Both comparisons need the same tags with the
 // same values in both sets, the target frame-rate range apart; null counts as an empty set.
 

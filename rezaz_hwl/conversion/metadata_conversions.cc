@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <limits>
 #include <string>
 #include <string_view>
@@ -88,7 +87,7 @@ std::unique_ptr<HalCameraMetadata> MergeFinalResult(const NativeCameraMetadata* 
                                           GetRequiredDataCapacity(result) + get_camera_metadata_data_count(settings));
   if (merged == nullptr) return nullptr;
   if (const status_t status = settings != nullptr ? merged->Append(settings) : OK; status != OK) {
-    LOG(ERROR) << "Failed to append capture request to ZCH result" << std::strerror(-status);
+    LOG(ERROR) << "Failed to append capture request to ZCH result" << ErrorText(status);
     return nullptr;
   }
   if (early_metadata != nullptr) {
@@ -124,7 +123,7 @@ status_t CopyMetadataTagsToZch(const CameraMetadata& source, HalCameraMetadata* 
     const status_t status = std::visit([&](const auto& values) { return SetEntry(tag, values, destination); }, entry);
     if (status != OK) {
       LOG(ERROR) << "Error setting tag: " << MetadataTagToStringSafe(tag) << ", of type: " << type << ", "
-                 << std::strerror(-status) << "(" << status << ")";
+                 << ErrorText(status) << "(" << status << ")";
       return status;
     }
   }

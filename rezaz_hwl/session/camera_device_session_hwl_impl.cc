@@ -8,6 +8,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/utils/profiling/camera_latency_profiler.h"
@@ -31,8 +32,10 @@ constexpr uint32_t kTagsWithoutReconfiguration[] = {
     rezaz_vendor_tags::kSessionHint3,
 };
 
+// Null for broken parameters.
 MetadataHolder ParametersThatShapeTheGraph(const zch::HalCameraMetadata& session_params) {
-  MetadataHolder params = zch::HalCameraMetadata::Clone(&session_params);
+  MetadataHolder params =
+      zch::IsAbsentOrSound(&session_params) ? zch::HalCameraMetadata::Clone(&session_params) : nullptr;
   if (params == nullptr) return nullptr;
   for (const uint32_t tag : kTagsWithoutReconfiguration) params->Erase(tag);
   if (!GetBoolProperty("persist.vendor.camera.debug.glimwick_enabled", true)) {
@@ -42,10 +45,11 @@ MetadataHolder ParametersThatShapeTheGraph(const zch::HalCameraMetadata& session
 }
 
 // The program's own characteristics and defaults must convert.
-MetadataHolder ConvertOrDie(const CameraMetadata& metadata, std::string_view what, std::string_view operation) {
+MetadataHolder ConvertOrDie(const CameraMetadata& metadata, std::string_view what, std::string_view operation,
+                            std::string_view whose = "") {
   MetadataHolder converted = ConvertMetadataFromRezazToZch(metadata);
   if (converted != nullptr) return converted;
-  LOG(ERROR) << what << " conversion to ZCH failed, dumping metadata...";
+  LOG(ERROR) << what << " conversion to ZCH failed, " << whose << "dumping metadata...";
   LOG(ERROR) << MetadataToString(metadata, /*verbosity=*/1, /*indent=*/2);
   LOG(FATAL) << operation << ": ConvertMetadataFromRezazToZch() failed!";
 }
@@ -174,7 +178,8 @@ status_t CameraDeviceSessionHwlImpl::GetPhysicalCameraCharacteristics(uint32_t p
                << physical_camera_id;
     return -ENOSYS;
   }
-  *characteristics = ConvertOrDie(*physical, "PhysicalCameraCharacteristics", "GetPhysicalCameraCharacteristics");
+  *characteristics = ConvertOrDie(*physical, "PhysicalCameraCharacteristics", "GetPhysicalCameraCharacteristics",
+                                  StrCat("physical_camera_id: ", physical_camera_id, ", "));
   if (!buffer_management_enabled_) (*characteristics)->Erase(ANDROID_INFO_SUPPORTED_BUFFER_MANAGEMENT_VERSION);
   return OK;
 }
@@ -213,7 +218,8 @@ status_t CameraDeviceSessionHwlImpl::ConstructDefaultRequestSettings(zch::Reques
 }
 
 bool CameraDeviceSessionHwlImpl::IsStreamConfigurationSupported(const zch::StreamConfiguration& config) const {
-  const bool supported = !MatchesUnsupportedCombination(config, session_manager_->FindModelCameraRecord());
+  const bool supported = zch::IsAbsentOrSound(config.session_params.get()) &&
+                         !MatchesUnsupportedCombination(config, session_manager_->FindModelCameraRecord());
   LOG(INFO) << "CameraDeviceSessionHwlImpl::IsStreamConfigurationSupported " << supported;
   return supported;
 }

@@ -125,6 +125,7 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   // The result of the build that nobody has asked for yet, or 0. Not under the session mutex.
   status_t AwaitBuild();
   status_t WaitAndStopRezazGraphs();
+  // Also ends the requests that are still open.
   status_t StopAndRemoveCamera();
 
   status_t Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch);

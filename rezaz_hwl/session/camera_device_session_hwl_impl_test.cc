@@ -81,6 +81,8 @@ class SessionTest : public ::testing::Test {
   }
 
   void ConfigureHighSpeedBatchesOf4() {
+    Put<uint8_t>(manager_->characteristics, ANDROID_REQUEST_AVAILABLE_CAPABILITIES,
+                 {ANDROID_REQUEST_AVAILABLE_CAPABILITIES_CONSTRAINED_HIGH_SPEED_VIDEO});
     zch::StreamConfiguration config = {
         {YuvStream(kYuv)}, zch::StreamConfigurationMode::kConstrainedHighSpeed, MakeZchMetadata()};
     config.streams[0].usage = kVideoEncoderUsage;
@@ -202,6 +204,7 @@ TEST_F(SessionTest, AFailedConfigurationOrBuildLeavesTheSessionUsable) {
   odd.data_space = android::ui::Dataspace{3};
   EXPECT_EQ(Configure({{odd}}), -EINVAL);
   EXPECT_EQ(Configure({{YuvStream(kYuv, 63, 48)}}), -EINVAL);
+  EXPECT_EQ(Configure({{YuvStream(kYuv)}, zch::StreamConfigurationMode::kConstrainedHighSpeed}), -EINVAL);
   manager_->failing_step = "start";
   EXPECT_EQ(Configure({{YuvStream(kYuv)}}), -EINVAL);
   EXPECT_EQ(Submit(MakeRequest(1, {{kYuv}})), -ENODEV);
@@ -213,6 +216,24 @@ TEST_F(SessionTest, AFailedConfigurationOrBuildLeavesTheSessionUsable) {
   EXPECT_EQ(active_camera_count, 1u);
   session_.reset();
   EXPECT_EQ(active_camera_count, 0u);
+  EXPECT_THAT(Heard(), ElementsAre("1 lost request", "1 unfilled 0")) << "closing ends what is open";
+}
+
+TEST_F(SessionTest, StreamsThatWereNeverBuiltEndWithTheirPipelines) {
+  const zch::StreamConfiguration config = {{YuvStream(kYuv)}};
+  uint32_t id = 0;
+  ASSERT_EQ(session_->ConfigurePipeline(kCamera, {}, config, config, &id), OK);
+  session_->DestroyPipelines();
+  EXPECT_THAT(manager_->steps, ElementsAre("release"));
+}
+
+TEST_F(SessionTest, ABufferThatIsFetchedAgainDisplacesTheFirstWithoutLosingIt) {
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  ASSERT_EQ(Submit(MakeRequest(1, {{kYuv}})), OK);
+  EXPECT_OK(session_->RequestSingleStreamBuffer(kYuv, 1));
+  EXPECT_OK(session_->RequestSingleStreamBuffer(kYuv, 1));
+  EXPECT_OK(Image(1, kYuv));
+  EXPECT_THAT(Heard(), ElementsAre("returned 1", "1 image 2"));
 }
 
 TEST_F(SessionTest, DropsBecomeErrorsAndWhatIsOpenEndsWithThePipelines) {

@@ -18,10 +18,6 @@ namespace {
 // A handle without descriptors asks for nothing.
 bool IsRequested(const zch::StreamBuffer& output) { return output.buffer == nullptr || HasMemory(output); }
 
-bool IsAbsentOrSound(const std::unique_ptr<zch::HalCameraMetadata>& metadata) {
-  return metadata == nullptr || validate_camera_metadata_structure(metadata->GetRawCameraMetadata(), nullptr) == OK;
-}
-
 bool NamesEachStreamOnce(const std::vector<zch::StreamBuffer>& buffers, zch::StreamType type,
                          const std::vector<zch::Stream>& streams) {
   for (const zch::StreamBuffer& buffer : buffers) {
@@ -108,8 +104,7 @@ bool RequestManager::ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& r
     LOG(ERROR) << "Frame " << request.frame_number << " does not follow frame " << *pipeline.latest_frame_number;
     return false;
   }
-  if (!IsAbsentOrSound(request.settings) || !std::ranges::all_of(request.physical_camera_settings, IsAbsentOrSound,
-                                                                 &zch::PhysicalMetadata::value_type::second)) {
+  if (!zch::AreSettingsSound(request.settings.get(), request.physical_camera_settings)) {
     LOG(ERROR) << "The settings of frame " << request.frame_number << " are broken";
     return false;
   }
@@ -224,7 +219,7 @@ void RequestManager::OverridePendingBuffers(
   pipelines_[pipeline_id].record.callback.notify_override_pending_buffer(frame_number, stream_groups);
 }
 
-status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, const zch::StreamBuffer& buffer) {
+status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, zch::StreamBuffer& buffer) {
   const auto request = GetIntermediateResult(frame_number, pipeline_id);
   if (request == nullptr) {
     LOG(ERROR) << "Failed to get IntermediateResult, frame_number: " << frame_number
@@ -239,7 +234,7 @@ status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipelin
   } else if (output == request->output_buffers.end() || output->second.reported) {
     LOG(ERROR) << "Output buffer matching to streamkey: " << key << " doesn't exist";
   } else {
-    output->second.buffer = buffer;
+    std::swap(output->second.buffer, buffer);
     return OK;
   }
   LOG(ERROR) << "Failed to set output buffer ID, errno: " << -EINVAL;

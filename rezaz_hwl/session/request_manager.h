@@ -110,8 +110,9 @@ class RequestManager {
   void OverridePendingBuffers(uint32_t frame_number, uint32_t pipeline_id,
                               const std::vector<StreamGroupState>& stream_groups,
                               const std::function<void(const std::vector<zch::StreamBuffer>&)>& return_unused);
-  // Files a buffer that was fetched for a pending request. -EINVAL without the request, -ENOSYS when it does not fit.
-  status_t SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, const zch::StreamBuffer& buffer);
+  // Files a buffer that was fetched for a pending request, in exchange for the one it had, which is usually empty.
+  // -EINVAL without the request, -ENOSYS when it does not fit.
+  status_t SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, zch::StreamBuffer& buffer);
 
  private:
   using ResultList = std::vector<std::unique_ptr<zch::HwlPipelineResult>>;

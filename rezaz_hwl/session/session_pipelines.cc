@@ -34,11 +34,6 @@ std::span<const T> GetParameter(const zch::StreamConfiguration& config, uint32_t
   return config.session_params != nullptr ? config.session_params->Get<T>(tag) : std::span<const T>();
 }
 
-bool HasSoundParameters(const zch::StreamConfiguration& config) {
-  return config.session_params == nullptr ||
-         validate_camera_metadata_structure(config.session_params->GetRawCameraMetadata(), nullptr) == OK;
-}
-
 std::shared_ptr<const CameraMetadata> CopyParameters(const zch::StreamConfiguration& config) {
   if (config.session_params == nullptr) return nullptr;
   auto copy = std::make_shared<NativeCameraMetadata>(
@@ -144,13 +139,19 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
   std::lock_guard lock(session_mutex_);
   PerfTrace trace(0, "ConfigurePipeline");
   if (pipeline_id == nullptr) return Refuse(-EINVAL, "Pipeline_id is nullptr!");
-  if (!HasSoundParameters(request_config) || !HasSoundParameters(overall_config)) {
+  if (!zch::IsAbsentOrSound(request_config.session_params.get()) ||
+      !zch::IsAbsentOrSound(overall_config.session_params.get())) {
     return Refuse(-EINVAL, "The session parameters are broken");
   }
   const CameraDescription camera =
       DescribeCamera(camera_id_, session_manager_->GetSessionCameraCharacteristics(), *session_manager_);
   if (!ValidateStreams(request_config.streams, camera)) {
     LOG(ERROR) << "ValidateStreams failed, camera_id: " << physical_camera_id;
+    return -EINVAL;
+  }
+  // The meaning of a vendor's mode is left to the graph.
+  if (overall_config.operation_mode == StreamConfigurationMode::kConstrainedHighSpeed &&
+      !ValidateStreamConfigurationMode(overall_config.operation_mode, *camera.characteristics)) {
     return -EINVAL;
   }
   if (!AcceptsFrontCameraStreams(overall_config)) return -EINVAL;
@@ -326,10 +327,10 @@ void CameraDeviceSessionHwlImpl::DestroyPipelines() {
   PerfTrace trace(0, "DestroyPipelines");
   ReportCameraStage(camera_id_, CameraStage::kDestroyPipelines, [this] {
     LOG(INFO) << "DestroyPipelines entered, camera_id: " << camera_id_;
-    if (!pipelines_built_) return OK;
-    const status_t status = StopAndRemoveCamera();
-    GetRequestManager()->AbortAllRequests();
-    return status;
+    if (pipelines_built_) return StopAndRemoveCamera();
+    // Streams that no build has used would become part of the next configuration.
+    if (!pipelines_.empty()) session_manager_->ReleaseGraphResources();
+    return OK;
   });
   pipelines_built_ = false;
   pipelines_.clear();
@@ -347,6 +348,8 @@ status_t CameraDeviceSessionHwlImpl::StopAndRemoveCamera() {
   if (removed != OK) {
     LOG(ERROR) << "Remove camera " << camera_id_ << " from ActiveCameraDeviceTracker failed!, errno: " << removed;
   }
+  graph_started_ = false;  // the graph is gone, also if it would not stop
+  GetRequestManager()->AbortAllRequests();
   return stopped != OK ? stopped : removed;
 }
 
@@ -355,7 +358,6 @@ status_t CameraDeviceSessionHwlImpl::WaitAndStopRezazGraphs() {
     LOG(ERROR) << "Failed to session_manager->StopProcessingGraph(), " << status;
     return -ENODEV;
   }
-  graph_started_ = false;
   return OK;
 }
 

@@ -211,11 +211,11 @@ Status CameraDeviceSessionHwlImpl::RequestSingleStreamBuffer(int32_t stream_id, 
     return ResourceExhaustedErrorBuilder()
            << "Failed to get stream buffer for frame_number: " << frame_number << ", stream_id: " << stream_id;
   }
-  if (const status_t status = route->requests->SetOutputBuffer(frame_number, route->pipeline_id, buffers[0]);
-      status != OK) {
-    callbacks.buffer_return(buffers);
-    return StatusFromErrno(status, "Failed to update intermediate result");
-  }
+  zch::StreamBuffer left_over = buffers[0];
+  const status_t status = route->requests->SetOutputBuffer(frame_number, route->pipeline_id, left_over);
+  // The graph asks only when it has no buffer, so it does not use one that the request held before.
+  if (status != OK || HasMemory(left_over)) callbacks.buffer_return({left_over});
+  if (status != OK) return StatusFromErrno(status, "Failed to update intermediate result");
 
   // From here on the buffer goes back with the request's result, filled or not.
   ASSIGN_OR_RETURN(FreeImageBuffer described, DescribeBuffer(*route, frame_number, buffers[0]));

@@ -37,7 +37,7 @@ void MapPoints(uint32_t tag, float zoom, Size array, zch::HalCameraMetadata& met
     values[i + 1] = MapCoordinate(values[i + 1], zoom, array.height);
   }
   if (const status_t status = metadata.Set<T>(tag, values); status != OK) {
-    LOG(ERROR) << "Failed to update tag: " << static_cast<int32_t>(tag) << ". " << std::strerror(-status)
+    LOG(ERROR) << "Failed to update tag: " << static_cast<int32_t>(tag) << ". " << ErrorText(status)
                << ", error code: " << status;
   }
 }
