@@ -18,6 +18,7 @@
 #include "rezaz/api/util/file.h"
 #include "rezaz/controllers/model_specific_data/test_support/consistency_checker.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
 namespace rezaz {
@@ -104,9 +105,10 @@ TEST_F(DeviceContextFactoryTest, BuildsBothCamerasFromTheirPartsWithoutAComplain
   EXPECT_FALSE(IsPowered("eeprom-fyrax-rear") || IsPowered("eeprom-fyrax-front") || IsPowered("sensor-gorlan-rear"));
 
   using enum ControllerId;
-  EXPECT_THAT(Ids(*context), IsSupersetOf({kAutoExposure, kAutoFocus, kAutoSceneDetection, kAutoWhiteBalance,
-                                           kBufferManagement, kExternalTask, kFdEventRelay, kFlickerProcessing,
-                                           kZ3aParser, kGraphCachedData, kSessionTelemetry, kTelemetry, kThreadPool}));
+  EXPECT_THAT(Ids(*context),
+              IsSupersetOf({kAutoExposure, kAutoFocus, kAutoSceneDetection, kAutoWhiteBalance, kBufferManagement,
+                            kExternalTask, kFdEventRelay, kFlickerProcessing, kZ3aParser, kGraphCachedData,
+                            kJpegCompressor, kSessionTelemetry, kTelemetry, kThreadPool}));
   ASSERT_OK_AND_ASSIGN(auto scheduling, context->GetController<SchedulingController>());
   EXPECT_TRUE(scheduling->GetSchedulingFlags().require_retiming_node_shutter_notification_to_realtime);
   EXPECT_TRUE(scheduling->GetSchedulingFlags().require_push_to_queue_mode_wake_thread_tnr_align_node);
@@ -225,6 +227,16 @@ TEST_F(DeviceContextFactoryTest, PropertiesChooseTheControllers) {
       EXPECT_EQ(name(*context, id) != name(*usual, id), id == changed) << property << " and " << other;
     }
     EXPECT_THAT(FindInconsistencies(*ModelData(*context)), IsEmpty()) << property;
+  }
+}
+
+TEST_F(DeviceContextFactoryTest, ThePipelineLibraryLearnsWhetherItMayUseTheDsp) {
+  for (const auto& [property, expected] : {std::pair{"false", false}, {"", true}}) {
+    const platform::ScopedProperty dsp("persist.vendor.camera.vqp.enable", property);
+    ASSERT_OK(CreateDeviceContext("vistelpro"));
+    bool enabled = !expected;
+    ASSERT_OK(MurNodeWrapper::GetStaticProperty(MurNodeType::kNone, "enable_dsp", MetadataType::Bool, 1, &enabled));
+    EXPECT_EQ(enabled, expected);
   }
 }
 

@@ -9,8 +9,10 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/chip_revision.h"
+#include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz/qmis/device/real_device.h"
 #include "rezaz/qmis/dpm/dpm_bandwidth_controller_v1.h"
 #include "rezaz/qmis/qmis_client.h"
@@ -85,10 +87,13 @@ Status RuzDeviceContext::CreateSchedulingControllers(SchedulingCustomizer custom
 
 Status RuzDeviceContext::CreateZ3aControllers(GenericDeviceContextOptions options) {
   CHECK(kChipRevision.has_value());
+  const bool enable_dsp = GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default);
   std::shared_ptr<Z3aParserController> parser;
   if (*kChipRevision >= ChipRevision::kRuzProA0) {
+    CHECK_EQ(MurNodeWrapper::SetStaticProperty(MurNodeType::kNone, "enable_dsp", MetadataType::Bool, 1, &enable_dsp),
+             OkStatus());
     parser = std::make_shared<RuzProZ3aParserController>();
-  } else if (GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default)) {
+  } else if (enable_dsp) {
     return FailedPreconditionErrorBuilder() << "DSP cannot be enabled on chip: " << *kChipRevision;
   } else {
     parser = std::make_shared<RuzZ3aParserController>();
@@ -150,7 +155,9 @@ Status RuzDeviceContext::PairSensorsWithCameras(const RuzControllerOptions& opti
 Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOptions& options,
                                                          std::shared_ptr<MultiSensorController> multi_sensor_controller,
                                                          std::shared_ptr<PowerThrottleController>) {
-  return CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller));
+  RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
+  Make<JpegCompressorController, SwJpegCompressorController>();
+  return OkStatus();
 }
 
 void RuzDeviceContext::DumpState(std::ostream& out) const {
