@@ -38,11 +38,15 @@ std::optional<ExposureProgram::FpsRange> ReadFpsRange(const AeControllerInput& i
   return range.size() == 2 ? checked(range[0], range[1]) : std::nullopt;
 }
 
-std::optional<int32_t> ReadMainsFrequency(const AeControllerInput& input) {
-  const auto mode = ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AE_ANTIBANDING_MODE);
+std::optional<int32_t> ReadMainsFrequency(const CameraMetadata* settings, std::optional<int32_t> detected) {
+  const auto mode = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE);
   if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF) return std::nullopt;
   if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ) return 50;
   if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ) return 60;
+  return detected;
+}
+
+std::optional<int32_t> DetectedMainsFrequency(const AeControllerInput& input) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   return frame != nullptr && frame->flicker_detection != nullptr ? frame->flicker_detection->mains_hz : std::nullopt;
 }
@@ -77,6 +81,7 @@ struct AutoExposure::Request {
 
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
+  const std::lock_guard lock(mutex_);
   session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
@@ -89,7 +94,9 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
 
 StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControllerInput& input,
                                                                 ResultMetadata metadata) {
+  const std::lock_guard lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
+  if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   Meter(input, request);
   const ExposureConfig exposure =
@@ -103,6 +110,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
 }
 
 StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
+  const std::lock_guard lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   std::vector<ZovaAeOutput> outputs;
   for (const AeSynchronizedFrame& frame : input.synchronized_input) {
@@ -115,6 +123,7 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 }
 
 void AutoExposure::Flush(uint32_t) {
+  const std::lock_guard lock(mutex_);
   if (session_) session_->precapture_frames_left = 0;
 }
 
@@ -132,7 +141,7 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
           .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
-          .mains_hz = ReadMainsFrequency(input)};
+          .mains_hz = ReadMainsFrequency(settings, session_->mains_hz)};
 }
 
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {

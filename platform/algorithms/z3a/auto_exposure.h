@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -12,7 +13,7 @@ namespace rezaz::z3a {
 
 // The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
 // scene wants; the result moves half of the way there. So the sensor's delay slows the loop down but cannot make it
-// overshoot.
+// overshoot. Thread-safe: the node for tone-mapping exposures shares the instance with the exposure node.
 class AutoExposure final : public AeInterface {
  public:
   static constexpr int32_t kBaseIso = 100;
@@ -40,6 +41,9 @@ class AutoExposure final : public AeInterface {
     std::optional<double> scene_total;  // what would bring the last measured frame to the target level
     bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
     int precapture_frames_left = 0;
+
+    // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
+    std::optional<int32_t> mains_hz;
   };
 
   Request ReadRequest(const AeControllerInput& input) const;
@@ -50,6 +54,7 @@ class AutoExposure final : public AeInterface {
   uint8_t AdvanceState(const Request& request);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const;
 
+  std::mutex mutex_;  // guards session_
   std::optional<Session> session_;
 };
 

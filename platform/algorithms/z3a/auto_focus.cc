@@ -12,9 +12,10 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr int kMinSettlingFrames = 2;
+constexpr int kMinPipelineDelay = 2;
 constexpr double kSceneChange = 0.3;  // of the contrast
 constexpr int kSceneChangeFrames = 5;
+constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
 constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
 constexpr size_t kTelemetryLists = 30;
 
@@ -54,10 +55,11 @@ bool IsScan(uint8_t state) {
   return state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN || state == ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN;
 }
 
-PointF FindSubject(const AfInput& input, Size image_size) {
-  if (input.parsed_af == nullptr || !input.parsed_af->touch_region)
-    return {image_size.width / 2.0F, image_size.height / 2.0F};
-  const RectF& touch = input.parsed_af->touch_region->rect;
+PointF MiddleOf(Size image_size) { return {image_size.width / 2.0F, image_size.height / 2.0F}; }
+
+PointF FindSubject(const AfAlgoInput& regions, Size image_size) {
+  if (!regions.touch_region) return MiddleOf(image_size);
+  const RectF& touch = regions.touch_region->rect;
   return {std::midpoint(touch.left(), touch.right()), std::midpoint(touch.top(), touch.bottom())};
 }
 
@@ -68,7 +70,8 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
   const Size raw_size = config.isp_input_raw_image_size;
   session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
                            .lens = DescribeLens(config.camera_characteristics),
-                           .settling_frames = std::max<int>(config.pipeline_delay, kMinSettlingFrames)});
+                           .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1});
+  session_->subject = MiddleOf(session_->image_size);
   MoveLens(info.lens_position.value_or(kInfinityLensPosition));
   return OkStatus();
 }
@@ -77,13 +80,11 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   if (!session_) return FailedPreconditionError("Auto-focus has no session");
   Session& session = *session_;
   if (input.processing_mode != AfProcessingMode::kStandby) {
+    if (session.frames_to_settle > 0) --session.frames_to_settle;
     FollowRequest(input);
-    if (session.frames_to_settle > 0) {
-      --session.frames_to_settle;
-    } else if (session.search) {
-      Scan(MeasureContrast(input));
-    } else {
-      WatchScene(MeasureContrast(input));
+    if (session.frames_to_settle == 0) {
+      const std::optional<double> contrast = MeasureContrast(input);
+      session.search ? Scan(contrast) : WatchScene(contrast);
     }
   }
 
@@ -93,7 +94,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
   WriteValue(metadata, ANDROID_LENS_FOCUS_DISTANCE, session.lens ? session.lens->FocusDistanceOf(session.position) : 0);
   EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
-  return std::vector{MakeResult(input)};
+  return std::vector{MakeResult()};
 }
 
 std::shared_ptr<AfSessionInfo> AutoFocus::ReleaseCamera(uint32_t, std::shared_ptr<AfSessionState>) {
@@ -111,6 +112,8 @@ void AutoFocus::FollowRequest(const AfInput& input) {
   const CameraMetadata* settings = input.settings_view;
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AF_MODE, states.GetAfMode());
   const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
+  // A search finishes its subject unless the application asks anew, so that a wandering region cannot keep it going.
+  if (!session.search || trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE || mode != states.GetAfMode()) FollowSubject(input);
   states.ProcessNewMetadata(mode, trigger, session.found_peak && !SceneHasChanged()).IgnoreError();
   if (!IsScan(states.GetAfState())) session.search.reset();
 
@@ -126,6 +129,19 @@ void AutoFocus::FollowRequest(const AfInput& input) {
   if (mode != ANDROID_CONTROL_AF_MODE_OFF || !session.lens) return;
   const std::optional<float> diopters = ReadValue<float>(settings, ANDROID_LENS_FOCUS_DISTANCE);
   if (diopters >= 0.0F) MoveLens(session.lens->PositionOf(std::min(*diopters, 1 / session.lens->min_focus_distance_m)));
+}
+
+// The contrast of one place says nothing about another, so all that was or still is being measured is given up.
+void AutoFocus::FollowSubject(const AfInput& input) {
+  if (input.parsed_af == nullptr) return;
+  Session& session = *session_;
+  const PointF subject = FindSubject(*input.parsed_af, session.image_size);
+  const float distance = std::hypot(subject.x - session.subject.x, subject.y - session.subject.y);
+  if (distance <= kSubjectTolerance * session.image_size.width) return;
+  session.subject = subject;
+  session.search.reset();
+  session.frames_to_settle = session.settling_frames;
+  session.frames_changed = kSceneChangeFrames;
 }
 
 void AutoFocus::MoveLens(float position) {
@@ -165,13 +181,12 @@ void AutoFocus::WatchScene(std::optional<double> contrast) {
 bool AutoFocus::SceneHasChanged() const { return session_->frames_changed >= kSceneChangeFrames; }
 
 // Phase detection is not used for the search, but others read its results.
-AutoFocusResult AutoFocus::MakeResult(const AfInput& input) const {
+AutoFocusResult AutoFocus::MakeResult() const {
   const Size image_size = session_->image_size;
   const auto pdaf = std::make_shared<rezaz_api::PdafStatsConfig>(MakeDefaultPdafConfig(image_size));
   return {.lens_position = session_->position,
           .target_position = session_->position,
-          .cdaf_settings =
-              std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(FindSubject(input, image_size), image_size)),
+          .cdaf_settings = std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(session_->subject, image_size)),
           .hw_pdaf_settings = pdaf,
           .sw_pdaf_settings = std::make_shared<rezaz_api::SwPdafSettings>(rezaz_api::SwPdafSettings{pdaf->rois}),
           .sparse_pdaf_settings =

@@ -14,7 +14,8 @@
 namespace rezaz::z3a {
 
 // The focus of one camera, by contrast around the touched point or the middle of the image. The continuous modes search
-// again when the contrast has changed for some frames. A trigger that the state does not allow has no effect.
+// again when that point moves or the contrast has changed for some frames. A trigger that the state does not allow has
+// no effect.
 class AutoFocus final : public AfInterface {
  public:
   std::string GetName() const override { return "Z3A AF"; }
@@ -31,8 +32,9 @@ class AutoFocus final : public AfInterface {
   struct Session {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
-    int settling_frames = 0;       // from a move of the lens until the statistics show it
+    int settling_frames = 0;       // from a move of the lens or the grid until the statistics show it
     float position = kInfinityLensPosition;
+    PointF subject;  // the middle of the measured grid
 
     AfStateMachine states;
     std::optional<ContrastSearch> search;  // while the state is a scan
@@ -46,12 +48,13 @@ class AutoFocus final : public AfInterface {
   };
 
   void FollowRequest(const AfInput& input);
+  void FollowSubject(const AfInput& input);
   void MoveLens(float position);
   void Scan(std::optional<double> contrast);
   void FinishScan(bool found_peak, double contrast);
   void WatchScene(std::optional<double> contrast);
   bool SceneHasChanged() const;
-  AutoFocusResult MakeResult(const AfInput& input) const;
+  AutoFocusResult MakeResult() const;
 
   std::optional<Session> session_;
 };

@@ -143,7 +143,8 @@ struct AeAlgoInput {
   bool skipped = false;
   std::unique_ptr<ParsedMotionStats> motion;
   std::unique_ptr<ParsedAeFlickerStats> flicker;
-  const ParsedSpatialStats* single = nullptr;  // into the work record
+  std::shared_ptr<const AeStatsWorkRecord> work_record;  // keeps the parser from writing over the four below
+  const ParsedSpatialStats* single = nullptr;
   const ParsedSpatialStats* first = nullptr;
   const ParsedSpatialStats* middle = nullptr;
   const ParsedSpatialStats* last = nullptr;

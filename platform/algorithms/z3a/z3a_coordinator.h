@@ -1,4 +1,5 @@
-// The interface of the 3A library. One instance is used by one thread at a time; different ones may run at once.
+// The interface of the 3A library. Unless it says otherwise, one instance is used by one thread at a time;
+// different ones may run at once.
 #pragma once
 
 #include <array>
@@ -82,8 +83,8 @@ class AlgorithmTelemeter {
 
 using ResultMetadata = std::span<CameraMetadata* const>;  // one per frame of the batch, none null
 
-// Auto-exposure of one physical camera. Like the other algorithms it refuses a session without a sensor mode
-// (InvalidArgument) and frames before a session (FailedPrecondition).
+// Auto-exposure of one physical camera, thread-safe. Like the other algorithms it refuses a session without a sensor
+// mode (InvalidArgument) and frames before a session (FailedPrecondition).
 class AeInterface {
  public:
   virtual ~AeInterface() = default;

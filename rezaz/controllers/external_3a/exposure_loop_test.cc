@@ -152,6 +152,17 @@ TEST_F(ExposureLoopTest, FrameRateAndAntibandingShapeTheTimeAndGainDoesTheRest) 
   }
 }
 
+TEST_F(ExposureLoopTest, DetectedMainsAreRememberedOnceTheirBandsAreGone) {
+  ClosedLoop loop(options_);
+  loop.SetLight(50);
+  loop.Set<uint8_t>(ANDROID_CONTROL_AE_ANTIBANDING_MODE, ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
+  EXPECT_EQ(loop.Run(5).ae.exposure_config->exposure_time_ns, 33'333'333);
+  for (const std::optional<int32_t> detected : {std::optional(50), std::optional<int32_t>()}) {
+    loop.SetDetectedMains(detected);
+    EXPECT_EQ(loop.Step().ae.exposure_config->exposure_time_ns, 30'000'000);
+  }
+}
+
 TEST_F(ExposureLoopTest, PrecaptureEndsWithTheVerdictOnTheFlash) {
   const struct {
     float lux;

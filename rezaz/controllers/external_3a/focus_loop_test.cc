@@ -75,6 +75,33 @@ TEST_F(FocusLoopTest, ContinuousFocusFollowsTheSubjectUnlessLocked) {
   EXPECT_NEAR(FinishScan().lens_position, 0.2, 0.02);
 }
 
+TEST_F(FocusLoopTest, ATouchIsNotJudgedByFramesThatStillMeasureThePlaceBefore) {
+  loop_->SetSharpestPosition(0.4F);
+  SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
+  loop_->Run(5);
+  loop_->Set(ANDROID_CONTROL_AF_REGIONS, std::array{20, 20, 80, 80, 1});
+  loop_->alter_image = [](BayerImage& image) {  // a place with far more contrast
+    for (size_t i = 0; i < image.pixels.size(); ++i) image.pixels[i] = i & 2 ? 20000 : 0;
+  };
+  Start();
+  loop_->Run(ClosedLoop::kSensorDelay);
+  loop_->alter_image = nullptr;
+  EXPECT_NEAR(FinishScan().lens_position, 0.4, 0.02);
+}
+
+TEST_F(FocusLoopTest, ARegionThatKeepsMovingStartsASearchAndLetsItEnd) {
+  loop_->SetSharpestPosition(0.8F);
+  SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO);
+  FinishScan();
+  int scan_frames = 0;
+  for (int x = 0; scan_frames < 100; x ^= 100, ++scan_frames) {
+    loop_->Set(ANDROID_CONTROL_AF_REGIONS, std::array{x, 20, x + 60, 80, 1});
+    if (State(loop_->Step()) != kPassiveScan) break;
+  }
+  EXPECT_GT(scan_frames, 0);
+  EXPECT_LT(scan_frames, 100);
+}
+
 TEST_F(FocusLoopTest, FocusesWhileTheExposureSettles) {
   loop_.emplace(ClosedLoop::Options{.ae = &library_.ae, .af = &library_.af});
   loop_->SetLight(100);

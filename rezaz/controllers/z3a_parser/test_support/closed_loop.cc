@@ -188,8 +188,9 @@ void ClosedLoop::RunExposure(ResultMetadata metadata) {
         AeSynchronizedInputs{.sensor_properties = properties_, .exposure_stats = statistics_})}};
     input.parsed_ae =
         ae_parser_->Parse(parser_input, {.sensor_mode = &mode_, .stats_image_size = kSize}).value_or(nullptr);
-    input.synchronized_input = {
-        {std::make_shared<AeSynchronizedInput>(AeSynchronizedInput{.sensor_properties = properties_}), frame_.number}};
+    input.synchronized_input = {{std::make_shared<AeSynchronizedInput>(AeSynchronizedInput{
+                                     .sensor_properties = properties_, .flicker_detection = flicker_}),
+                                 frame_.number}};
   }
   frame_.ae = ae_->Process(input, metadata, performance_)->back();
   newest_commands_.exposure = *frame_.ae.exposure_config;

@@ -83,6 +83,9 @@ class ClosedLoop {
   // From now on the scene has a fine texture, whose contrast is highest with the lens at this position.
   void SetSharpestPosition(float position) { sharpest_position_ = position; }
 
+  // What flicker detection tells exposure from now on.
+  void SetDetectedMains(std::optional<int32_t> mains_hz) { flicker_->mains_hz = mains_hz; }
+
   // For all requests from now on. Takes what UpdateMetadata does.
   template <typename T>
   void Set(uint32_t tag, const T& value) {
@@ -125,6 +128,7 @@ class ClosedLoop {
   rezaz_api::SensorModeInfo mode_;
   imaging_driver::Scene scene_;
   std::optional<float> sharpest_position_;
+  const std::shared_ptr<FlickerDetectionResult> flicker_ = std::make_shared<FlickerDetectionResult>();
   CameraMetadataImplementation settings_;
   const NodePerformanceAnalyzer performance_{nullptr, {}};
 

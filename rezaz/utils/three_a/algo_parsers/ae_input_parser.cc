@@ -1,5 +1,6 @@
 #include "rezaz/utils/three_a/algo_parsers/ae_input_parser.h"
 
+#include <mutex>
 #include <utility>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
@@ -49,8 +50,34 @@ RectF DivideBySize(const RectF& rect, Size size) {
 
 }  // namespace
 
+// Lends each result a record, which comes back on whichever thread drops the result.
+class AeInputParser::WorkRecords : public std::enable_shared_from_this<WorkRecords> {
+ public:
+  explicit WorkRecords(AeStatsWorkRecord* first) : idle_{first} {}
+
+  std::shared_ptr<AeStatsWorkRecord> Lend() {
+    return {Take(), [self = shared_from_this()](AeStatsWorkRecord* record) {
+              const std::lock_guard lock(self->mutex_);
+              self->idle_.push_back(record);
+            }};
+  }
+
+ private:
+  AeStatsWorkRecord* Take() {
+    const std::lock_guard lock(mutex_);
+    if (idle_.empty()) return added_.emplace_back(std::make_unique<AeStatsWorkRecord>()).get();
+    AeStatsWorkRecord* const record = idle_.back();
+    idle_.pop_back();
+    return record;
+  }
+
+  std::mutex mutex_;  // guards both lists
+  std::vector<AeStatsWorkRecord*> idle_;
+  std::vector<std::unique_ptr<AeStatsWorkRecord>> added_;
+};
+
 AeInputParser::AeInputParser(AeStatsWorkRecord* work_record)
-    : work_record_(*work_record),
+    : work_records_(std::make_shared<WorkRecords>(work_record)),
       use_pre_lsc_stats_(GetBoolProperty("persist.vendor.camera.zabc.enable_pre_lsc_ae_stats", false)),
       per_exposure_source_off_(GetBoolProperty("vendor.camera.debug.enable_moreth_settings_v2plus", false)),
       skip_ae_(GetBoolProperty("vendor.camera.skip_ae", false)),
@@ -145,7 +172,9 @@ Status AeInputParser::ParseExposures(const AeSynchronizedInputs& frame, uint32_t
 
   const auto& set = *frame.exposure_stats;
   const std::shared_ptr<ExposureStatistics>& primary = set.GetPrimaryExposure();
-  auto& [first, middle, last] = work_record_;
+  const std::shared_ptr<AeStatsWorkRecord> work_record = work_records_->Lend();
+  parsed.work_record = work_record;
+  auto& [first, middle, last] = *work_record;
   if (exposure_count < 2) return parse(primary, first, parsed.single, parsed.single_histogram);
 
   // The front end may measure fewer exposures than the sensor takes.

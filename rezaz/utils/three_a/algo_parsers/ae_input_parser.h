@@ -42,7 +42,8 @@ struct AeParseContext {
 // A subclass knows the layout of one chip. One for each camera; not thread-safe.
 class AeInputParser {
  public:
-  // The grids of every result lie in `work_record`, which is not owned: they are good until the next Parse.
+  // `work_record` is not owned and must outlive the results, whose grids lie in it. While an earlier result still holds
+  // it, as when the algorithm lags behind, the parser adds records of its own.
   explicit AeInputParser(AeStatsWorkRecord* work_record);
   virtual ~AeInputParser() = default;
 
@@ -63,6 +64,8 @@ class AeInputParser {
                                  std::array<Plane<uint32_t>, 2>& sums) const = 0;
 
  private:
+  class WorkRecords;
+
   bool ShouldSkip(const AeParserInput& input, const AeParseContext& context);
   std::unique_ptr<ParsedMotionStats> ParseMotion(const AeSynchronizedInputs& frame) const;
   std::unique_ptr<ParsedAeFlickerStats> ParseFlicker(const AeSynchronizedInputs& frame,
@@ -75,7 +78,7 @@ class AeInputParser {
   std::optional<float> GetCappedRoiScale(const CameraMetadata* settings, float cap) const;
   void LogRoi(std::string_view label, const RectF& rect, bool in_active_array = false) const;
 
-  AeStatsWorkRecord& work_record_;
+  const std::shared_ptr<WorkRecords> work_records_;  // shared with the results
   FrameSkipDirector skip_director_;
   std::optional<int32_t> exposure_compensation_;  // of the last request
 

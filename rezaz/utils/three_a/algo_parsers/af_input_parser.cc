@@ -13,6 +13,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/utils/three_a/algo_parsers/face_roi.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_mapping.h"
+#include "rezaz/utils/three_a/algo_parsers/roi_utils.h"
 
 namespace rezaz {
 namespace {
@@ -95,16 +96,25 @@ std::optional<std::vector<AfFaceRoi>> ConvertFaces(const std::vector<DetectedFac
   return rois;
 }
 
+void ParseZAfFaceRoi(const FaceDetectData* faces, const AfGeometry& geometry, AfAlgoInput& parsed) {
+  if (faces == nullptr) {
+    LOG(DEBUG) << "ParseZAfFaceRoi face_input is nullptr.";
+    return;
+  }
+  parsed.heads = ConvertFaces(faces->head_data(), faces->GetStartOfExposure().value_or(0), geometry);
+  parsed.face_result_flag = parsed.heads && faces->GetResultFlag();
+  if (!parsed.heads) LOG_EVERY_N_SEC(DEBUG, 5) << "ParseZAfFaceRoi head_detect_data is empty.";
+}
+
+// Adds the pets to the heads.
 void ParseFaceDetectData(const FaceDetectData* faces, const AfGeometry& geometry, AfAlgoInput& parsed) {
   if (faces == nullptr) {
     LOG(DEBUG) << "ParseFaceDetectData face_input is nullptr.";
     return;
   }
   const int64_t timestamp = faces->GetStartOfExposure().value_or(0);
-  parsed.heads = ConvertFaces(faces->head_data(), timestamp, geometry);
   parsed.cats = ConvertFaces(faces->cat_data(), timestamp, geometry);
   parsed.dogs = ConvertFaces(faces->dog_data(), timestamp, geometry);
-  parsed.face_result_flag = parsed.heads && faces->GetResultFlag();
   if (!parsed.heads && !parsed.cats && !parsed.dogs)
     LOG_EVERY_N_SEC(DEBUG, 5) << "ParseFaceDetectData head, cat and dog faces are empty.";
 }
@@ -158,6 +168,7 @@ void ParseRois(const AfInput& input, const AfSynchronizedInput& frame, const AfG
   }
   const AlignedDetectionAndSegmentation* scene = input.aligned_detection_and_segmentation.get();
   if (scene == nullptr) return;
+  ParseZAfFaceRoi(scene->face_detection.get(), geometry, parsed);
   ParseFaceDetectData(scene->face_detection.get(), geometry, parsed);
   parsed.pet_bodies = ParseBodyDetectData(scene->mcssd_detection.get(), scene->start_of_exposure, geometry);
   parsed.segmentation_mask_crop = ParseMaskCropToSensorOutput(scene->class_mask.get(), geometry);

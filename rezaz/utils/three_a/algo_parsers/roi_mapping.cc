@@ -6,6 +6,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/utils/rect_utils.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_utils.h"
 
 namespace rezaz {
@@ -33,6 +34,8 @@ GridSpan FitIntoImage(GridSpan span, int32_t image_size) {
   return span;
 }
 
+RectF RectFromCorners(PointF a, PointF b) { return OrderedRect(a.x, a.y, b.x, b.y); }
+
 RectF ToRect(const GridSpan& x, const GridSpan& y) {
   return RectFromCorners({x.start, y.start}, {x.start + x.extent, y.start + y.extent});
 }
@@ -41,24 +44,12 @@ PointF ToPointF(int32_t x, int32_t y) { return {static_cast<float>(x), static_ca
 
 }  // namespace
 
-RectF RectFromCorners(PointF a, PointF b) {
-  return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-}
-
 RectF GetBounds(Size size) { return RectFromCorners({}, ToPointF(size.width, size.height)); }
 
 RectF ScaleRect(const RectF& rect, float factor) {
   const SizeF size = {rect.width() * factor, rect.height() * factor};
   const PointF corner = {rect.left() + (rect.width() - size.width) / 2, rect.top() + (rect.height() - size.height) / 2};
   return RectFromCorners(corner, {corner.x + size.width, corner.y + size.height});
-}
-
-std::optional<RectF> ClipRect(const RectF& rect, const RectF& bounds) {
-  if (!(rect.left() < bounds.right() && bounds.left() < rect.right() && rect.top() < bounds.bottom() &&
-        bounds.top() < rect.bottom()))
-    return std::nullopt;
-  return RectFromCorners({std::max(rect.left(), bounds.left()), std::max(rect.top(), bounds.top())},
-                         {std::min(rect.right(), bounds.right()), std::min(rect.bottom(), bounds.bottom())});
 }
 
 bool ValidateRoiConfiguration(Size active_array_size, Point binning) {

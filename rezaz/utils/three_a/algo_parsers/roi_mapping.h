@@ -19,12 +19,9 @@ inline Point GetBinning(const rezaz_api::SensorModeInfo& mode) {
   return {mode.binning_factor.x, mode.binning_factor.y};
 }
 
-RectF RectFromCorners(PointF a, PointF b);
 RectF GetBounds(Size size);
 // About its centre.
 RectF ScaleRect(const RectF& rect, float factor);
-// None unless they overlap.
-std::optional<RectF> ClipRect(const RectF& rect, const RectF& bounds);
 
 // Whether the size and the binning are all positive.
 bool ValidateRoiConfiguration(Size active_array_size, Point binning);

@@ -6,16 +6,20 @@
 
 namespace rezaz {
 
-std::optional<RectF> IntersectRects(const RectF& rect, const RectF& reference) {
-  const bool overlap = rect.left() < reference.right() && reference.left() < rect.right() &&
-                       rect.top() < reference.bottom() && reference.top() < rect.bottom();
+std::optional<RectF> ClipRect(const RectF& rect, const RectF& bounds) {
+  const bool overlap = rect.left() < bounds.right() && bounds.left() < rect.right() && rect.top() < bounds.bottom() &&
+                       bounds.top() < rect.bottom();
   if (!overlap) return std::nullopt;
-  const RectF common =
-      OrderedRect(std::max(rect.left(), reference.left()), std::max(rect.top(), reference.top()),
-                  std::min(rect.right(), reference.right()), std::min(rect.bottom(), reference.bottom()));
-  const float left = common.left() - reference.left();
-  const float top = common.top() - reference.top();
-  return RectF(left, top, left + common.width(), top + common.height());
+  return OrderedRect(std::max(rect.left(), bounds.left()), std::max(rect.top(), bounds.top()),
+                     std::min(rect.right(), bounds.right()), std::min(rect.bottom(), bounds.bottom()));
+}
+
+std::optional<RectF> IntersectRects(const RectF& rect, const RectF& reference) {
+  const std::optional<RectF> common = ClipRect(rect, reference);
+  if (!common) return std::nullopt;
+  const float left = common->left() - reference.left();
+  const float top = common->top() - reference.top();
+  return RectF(left, top, left + common->width(), top + common->height());
 }
 
 RectF ScaleRectToSensorOutput(const RectF& rect, Point binning, Point origin) {

@@ -7,7 +7,10 @@
 
 namespace rezaz {
 
-// The part of `rect` inside `reference`, measured from the corner of `reference`. Nothing when they only touch.
+// The part of `rect` inside `bounds`. Nothing when they only touch.
+std::optional<RectF> ClipRect(const RectF& rect, const RectF& bounds);
+
+// The same, measured from the corner of `reference`.
 std::optional<RectF> IntersectRects(const RectF& rect, const RectF& reference);
 
 // From active-array pixels to those of a sensor mode, without clipping. A binning factor below 1 counts as 1.

@@ -184,6 +184,21 @@ TEST_P(InputParsersTest, EachExposureOfAFrameGetsItsRecord) {
   EXPECT_EQ(ParseAwb(awb, options)->bg_stats->frame.long_stats->grid.block_a.red[kPlainCell], 8000 * kQuadsPerCell);
 }
 
+TEST_P(InputParsersTest, AnExposureResultKeepsItsGridWhileLaterFramesAreParsed) {
+  const std::shared_ptr<AeAlgoInput> held = ParseAe(AeInput());
+  const int32_t sum = held->single->post_lsc.red_sum[kPlainCell];
+  BayerImage darker = image_;
+  for (uint16_t& pixel : darker.pixels) pixel /= 2;
+  exposure_ = Measure(darker);
+
+  const ParsedSpatialStats* const added = ParseAe(AeInput())->single;
+  const std::shared_ptr<AeAlgoInput> newest = ParseAe(AeInput());
+  ae_parser_ = nullptr;
+  EXPECT_EQ(newest->single, added);
+  EXPECT_LT(newest->single->post_lsc.red_sum[kPlainCell], sum);
+  EXPECT_EQ(held->single->post_lsc.red_sum[kPlainCell], sum);
+}
+
 TEST_P(InputParsersTest, ThrottlingSkipsUnlessTheRequestNeedsTheFrame) {
   AeParserInput ae = AeInput();
   AwbParserInput awb = AwbInput();
