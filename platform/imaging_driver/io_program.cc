@@ -21,6 +21,12 @@ uint32_t PlainType(uint32_t type) {
   return type == QMIS_IO_POLL_SHORT ? QMIS_IO_POLL : type;
 }
 
+uint64_t WaitMicroseconds(const qmis_io_entry& entry) {
+  uint64_t microseconds = 0;
+  std::memcpy(&microseconds, reinterpret_cast<const std::byte*>(&entry) + QMIS_IO_WAIT_TIME_OFFSET, sizeof(uint64_t));
+  return microseconds;
+}
+
 // Runs entries one after the other and keeps the lock of the block's owner between them.
 class EntryRunner {
  public:
@@ -106,9 +112,7 @@ class EntryRunner {
   }
 
   int Wait(const qmis_io_entry& entry) {
-    uint64_t microseconds = 0;
-    std::memcpy(&microseconds, reinterpret_cast<const std::byte*>(&entry) + QMIS_IO_WAIT_TIME_OFFSET, sizeof(uint64_t));
-    Sleep(std::chrono::microseconds(std::min(microseconds, kLongestDelay)));
+    Sleep(std::chrono::microseconds(std::min(WaitMicroseconds(entry), kLongestDelay)));
     return 0;
   }
 
@@ -187,7 +191,8 @@ int IoProgram::Load(uint64_t entries_address, int64_t count) {
 
 bool IoProgram::MayWait() const {
   return std::ranges::any_of(entries_, [](const qmis_io_entry& entry) {
-    return entry.type == QMIS_IO_WAIT || entry.type == QMIS_IO_POLL || entry.type == QMIS_IO_POLL_SHORT;
+    if (entry.type == QMIS_IO_WAIT) return WaitMicroseconds(entry) > 0;  // drivers put 0 in place of a missing register
+    return entry.type == QMIS_IO_POLL || entry.type == QMIS_IO_POLL_SHORT;
   });
 }
 
