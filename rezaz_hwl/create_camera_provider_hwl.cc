@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/camera_framework/hwl_library.h"
-#include "rezaz/core/camera_provider_manager_impl.h"
+#include "rezaz/core/provider_manager/camera_provider_manager_impl.h"
 #include "rezaz_hwl/camera_provider_hwl_impl.h"
 
 namespace rezaz {

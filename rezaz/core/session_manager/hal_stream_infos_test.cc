@@ -1,4 +1,4 @@
-#include "rezaz/core/hal_stream_infos.h"
+#include "rezaz/core/session_manager/hal_stream_infos.h"
 
 #include <gtest/gtest.h>
 

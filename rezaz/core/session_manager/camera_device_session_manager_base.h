@@ -25,10 +25,10 @@
 #include "rezaz/controllers/powerhal/powerhal_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/core/camera_device_session_manager.h"
-#include "rezaz/core/camera_queries.h"
 #include "rezaz/core/data_types/graph_request.h"
-#include "rezaz/core/hal_stream_infos.h"
 #include "rezaz/core/session_context.h"
+#include "rezaz/core/session_manager/camera_queries.h"
+#include "rezaz/core/session_manager/hal_stream_infos.h"
 #include "rezaz/fabric/graph/choose_and_make.h"
 
 namespace rezaz {

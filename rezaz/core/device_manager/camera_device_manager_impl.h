@@ -11,8 +11,8 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/spectral/ambient_light_controller.h"
 #include "rezaz/core/camera_device_manager.h"
-#include "rezaz/core/camera_queries.h"
-#include "rezaz/core/torch.h"
+#include "rezaz/core/device_manager/torch.h"
+#include "rezaz/core/session_manager/camera_queries.h"
 #include "rezaz/services/camera_interference_avoidance/preferred_frequency_provider.h"
 
 namespace rezaz {

@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_provider_manager_impl.h"
+#include "rezaz/core/provider_manager/camera_provider_manager_impl.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/core/camera_device_manager.h"
 #include "rezaz/core/camera_device_session_manager.h"
-#include "rezaz/core/managers_test_util.h"
+#include "rezaz/core/test_support/test_device.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
 
 namespace rezaz {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "rezaz/core/proxy_camera_device_session_manager.h"
+#include "rezaz/core/session_manager/proxy_camera_device_session_manager.h"
 
 namespace rezaz {
 

@@ -12,7 +12,7 @@
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/fabric/graph/graph_runner.h"

@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_probe.h"
+#include "rezaz/core/provider_manager/camera_probe.h"
 
 #include <algorithm>
 #include <utility>

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 
 namespace rezaz {
 

@@ -1,4 +1,4 @@
-#include "rezaz/core/torch.h"
+#include "rezaz/core/device_manager/torch.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,8 +7,8 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/core/camera_device_manager_impl.h"
-#include "rezaz/core/managers_test_util.h"
+#include "rezaz/core/device_manager/camera_device_manager_impl.h"
+#include "rezaz/core/test_support/test_device.h"
 
 namespace rezaz {
 namespace {

@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_queries.h"
+#include "rezaz/core/session_manager/camera_queries.h"
 
 #include <utility>
 

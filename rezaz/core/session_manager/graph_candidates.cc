@@ -1,4 +1,4 @@
-#include "rezaz/core/graph_candidates.h"
+#include "rezaz/core/session_manager/graph_candidates.h"
 
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/testing/graphs/test_pattern_graph.h"

@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_device_session_manager_impl.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_impl.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,7 +7,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
-#include "rezaz/core/graph_candidates.h"
+#include "rezaz/core/session_manager/graph_candidates.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/internal_stream_manager/internal_stream_manager.h"
 

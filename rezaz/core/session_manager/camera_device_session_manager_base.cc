@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 
 #include <chrono>
 #include <utility>

@@ -1,10 +1,10 @@
-#include "rezaz/core/proxy_camera_device_session_manager.h"
+#include "rezaz/core/session_manager/proxy_camera_device_session_manager.h"
 
 #include <map>
 #include <utility>
 
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/core/graph_candidates.h"
+#include "rezaz/core/session_manager/graph_candidates.h"
 
 namespace rezaz {
 

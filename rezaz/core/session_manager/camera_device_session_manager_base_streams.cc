@@ -4,7 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
-#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/internal_stream_manager/internal_stream_manager.h"

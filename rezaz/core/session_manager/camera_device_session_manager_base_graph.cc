@@ -16,7 +16,7 @@
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/telemetry/session_telemetry_controller.h"
-#include "rezaz/core/camera_device_session_manager_base.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/debug/graph_state_report.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/fabric/graph/graph_runner.h"

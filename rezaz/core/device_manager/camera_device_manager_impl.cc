@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_device_manager_impl.h"
+#include "rezaz/core/device_manager/camera_device_manager_impl.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,7 +7,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/external_task/external_task.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
-#include "rezaz/core/camera_device_session_manager_impl.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_impl.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/fd_stream_buf.h"
 

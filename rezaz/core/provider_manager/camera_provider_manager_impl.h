@@ -9,8 +9,8 @@
 #include "rezaz/controllers/display_state_transition/display_state_transition_controller.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/controllers/spectral/ambient_light_controller.h"
-#include "rezaz/core/camera_probe.h"
 #include "rezaz/core/camera_provider_manager.h"
+#include "rezaz/core/provider_manager/camera_probe.h"
 #include "rezaz/services/image_processing_hal/manager/image_processing_hal_manager.h"
 #include "rezaz/services/intelligent_camera_hal/intelligent_camera_hal_manager.h"
 

@@ -1,4 +1,4 @@
-#include "rezaz/core/flashlight_level_calculation.h"
+#include "rezaz/core/device_manager/flashlight_level_calculation.h"
 
 #include <algorithm>
 #include <cfloat>

@@ -14,7 +14,7 @@
 
 #include "rezaz/controllers/flash/flash_controller.h"
 #include "rezaz/controllers/tof/tof_controller.h"
-#include "rezaz/core/flashlight_level_calculation.h"
+#include "rezaz/core/device_manager/flashlight_level_calculation.h"
 
 namespace rezaz {
 

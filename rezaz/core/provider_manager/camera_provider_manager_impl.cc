@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_provider_manager_impl.h"
+#include "rezaz/core/provider_manager/camera_provider_manager_impl.h"
 
 #include <algorithm>
 #include <utility>
@@ -9,8 +9,8 @@
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
-#include "rezaz/core/camera_device_manager_impl.h"
-#include "rezaz/core/fd_track_handler.h"
+#include "rezaz/core/device_manager/camera_device_manager_impl.h"
+#include "rezaz/core/provider_manager/fd_track_handler.h"
 #include "rezaz/products/device_context_factory.h"
 #include "rezaz/utils/fd_stream_buf.h"
 

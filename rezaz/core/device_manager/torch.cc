@@ -1,4 +1,4 @@
-#include "rezaz/core/torch.h"
+#include "rezaz/core/device_manager/torch.h"
 
 #include <chrono>
 #include <ctime>

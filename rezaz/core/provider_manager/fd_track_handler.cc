@@ -1,4 +1,4 @@
-#include "rezaz/core/fd_track_handler.h"
+#include "rezaz/core/provider_manager/fd_track_handler.h"
 
 #include <dlfcn.h>
 #include <fcntl.h>

@@ -1,4 +1,4 @@
-#include "rezaz/core/camera_device_session_manager_impl.h"
+#include "rezaz/core/session_manager/camera_device_session_manager_impl.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
-#include "rezaz/core/managers_test_util.h"
+#include "rezaz/core/test_support/test_device.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
 #include "rezaz/memory/framework_allocator.h"
 #include "rezaz/memory/gralloc_proxy_impl.h"
