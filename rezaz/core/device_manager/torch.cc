@@ -96,7 +96,7 @@ Status Torch::Light() {
 
 Status Torch::Extinguish() {
   torch_strength_level_ = default_torch_strength_level_;
-  Record(TorchMode::kOff, 0, std::nullopt);
+  if (!torch_history_.empty()) Record(TorchMode::kOff, 0, std::nullopt);  // else it never was on
   return FirstError(
       {flash_controller_->Apply({.mode = FlashControlMode::kOff, .currents = {}, .is_torch_control = true}),
        flash_controller_->PowerDown(), StopLensCoverDetection()});

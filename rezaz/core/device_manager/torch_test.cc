@@ -114,6 +114,14 @@ TEST_F(TorchTest, GoesByItsOwnStateWhenTheFrameworkRefusesTheReport) {
 
 TEST_F(TorchTest, AFailedSwitchLeavesNothingPowered) {
   Torch torch(flash_, tof_, 5);
+  flash_->failing = "500";
+  EXPECT_THAT(torch.TurnOn(std::nullopt), StatusIs(StatusCode::kInternal));
+  EXPECT_EQ(flash_->TakeCalls(), "up 500 off down ");
+  std::ostringstream history;
+  torch.DumpHistory(history);
+  EXPECT_THAT(history.str(), HasSubstr("<empty>"));
+
+  flash_->failing = "";
   tof_->refuses = true;
   EXPECT_THAT(torch.TurnOn(std::nullopt), StatusIs(StatusCode::kUnavailable));
   EXPECT_EQ(flash_->TakeCalls(), "up 500 off down ");
