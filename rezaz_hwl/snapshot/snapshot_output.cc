@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -40,6 +41,11 @@ struct JpegTrailer {
   uint32_t jpeg_size = 0;
 };
 static_assert(sizeof(JpegTrailer) == 8);
+
+// A failure gets `text` before its own.
+Status Introduce(std::string_view text, const Status& status) {
+  return status.ok() ? status : Status(status.code(), StrCat(text, status.ToString()));
+}
 
 int32_t QualityOf(const zch::HalCameraMetadata& settings, uint32_t tag, uint8_t otherwise) {
   const std::span<const uint8_t> quality = settings.Get<uint8_t>(tag);
@@ -92,8 +98,7 @@ class OutputGenerator {
         RETURN_IF_ERROR(CopyYuvBuffer(output)) << "CopyYuvBuffer failed";
       } else if (stream->format == PixelFormat::BLOB) {
         if (!input_) RETURN_IF_ERROR(PrepareJpegWithoutLibrary());
-        const Status status = CompressJpeg(output, enhanced ? enhanced_[i] : *input_);
-        if (!status.ok()) return Status(status.code(), "CompressJpeg failed: " + status.ToString());
+        RETURN_IF_ERROR(Introduce("CompressJpeg failed: ", CompressJpeg(output, enhanced ? enhanced_[i] : *input_)));
       }
     }
     return OkStatus();
@@ -108,7 +113,9 @@ class OutputGenerator {
 
   // The thumbnail is still blank; a request that asks for none, or for an impossible one, gets none.
   Status MakeInputAndThumbnailFrames() {
-    ASSIGN_OR_RETURN(input_, WrapStreamBuffer(job_.input, input_stream_), "Cannot wrap input buffer");
+    StatusOr<OwnedMurFrame> input = WrapStreamBuffer(job_.input, input_stream_);
+    RETURN_IF_ERROR(Introduce("Cannot wrap input buffer; ", input.status()));
+    input_ = *std::move(input);
     if (auto thumbnail = MakeThumbnailFrame(job_.settings); thumbnail.ok()) thumbnail_ = *std::move(thumbnail);
     return OkStatus();
   }
@@ -136,20 +143,22 @@ class OutputGenerator {
   Status ProcessFrame() {
     RETURN_IF_ERROR(MakeInputAndThumbnailFrames());
     for (size_t i = 0; i < std::min(job_.outputs.size(), kMaxEnhancedOutputs); ++i) {
-      ASSIGN_OR_RETURN(enhanced_.emplace_back(), MakeOutputFrame(job_.outputs[i]), "Cannot wrap output buffer");
+      StatusOr<OwnedMurFrame> frame = MakeOutputFrame(job_.outputs[i]);
+      RETURN_IF_ERROR(Introduce("Cannot wrap output buffer; ", frame.status()));
+      enhanced_.push_back(*std::move(frame));
     }
 
     MurNodeWrapper& node = *job_.mur_node;
-    RETURN_IF_ERROR(node.BindFrame("frame_in", job_.frame_number, &*input_)) << "Unable to bind input frame";
+    RETURN_IF_ERROR(Introduce("Unable to bind input frame: ", node.BindFrame("frame_in", job_.frame_number, &*input_)));
     const MurFrame unused;
     for (size_t i = 0; i < kOutputPorts; ++i) {
       const MurFrame* frame = &unused;
       if (i < enhanced_.size()) frame = &enhanced_[i];
       if (i == enhanced_.size() && thumbnail_) frame = &*thumbnail_;
-      RETURN_IF_ERROR(node.BindFrame(StrCat("frame_out_", i), job_.frame_number, frame))
-          << "Unable to bind output frame";
+      RETURN_IF_ERROR(Introduce("Unable to bind output frame: ",
+                                node.BindFrame(StrCat("frame_out_", i), job_.frame_number, frame)));
     }
-    RETURN_IF_ERROR(SendFrameData()) << "MurNodeWrapper::SendData failed";
+    RETURN_IF_ERROR(Introduce("MurNodeWrapper::SendData failed: ", SendFrameData()));
 
     PerfTrace trace(0, "SnapshotProcessBlock::ProcessFrame");
     MurNodeHALCallProcessFrame(node.node(), job_.frame_number);
