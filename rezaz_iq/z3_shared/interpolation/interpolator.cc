@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <string_view>
 
 #include "rezaz/api/strings/strings.h"
@@ -94,7 +95,7 @@ bool Packs(const google::protobuf::Any& any, std::string_view full_name) {
 
 // One walk of a tree, which sums its leaves into `out`.
 struct TreeWalk {
-  Status WeightedAddLevel(const Level& level, float weight) const {
+  Status WeightedAddLevel(const Level& level, float weight) {
     if (level.nodes().empty()) return InvalidArgumentError(StrCat("Empty level. ", type.full_name));
     const StatusOr<float> x = GetLevelCoordinate(coordinates, level.type());
     if (!x.ok()) return x.status();
@@ -110,24 +111,30 @@ struct TreeWalk {
     return WeightedAddNode(node, share);
   }
 
-  Status WeightedAddNode(const Node& node, float weight) const {
+  Status WeightedAddNode(const Node& node, float weight) {
     if (weight == 0) return OkStatus();
     if (node.has_child_level()) return WeightedAddLevel(node.child_level(), weight);
     if (AddLeaf(node.dynamic_param(), weight)) return OkStatus();
     return InvalidArgumentError(StrCat("Failed to Unpack node. ", type.full_name));
   }
 
-  bool AddLeaf(const google::protobuf::Any& leaf, float weight) const {
+  bool AddLeaf(const google::protobuf::Any& leaf, float weight) {
     if (!Packs(leaf, type.full_name)) return false;
-    if (out->ByteSizeLong() != 0) return type.add_leaf(leaf.value(), out, weight);
-    if (!out->ParseFromString(leaf.value())) return false;
-    if (weight != 1) type.scale(out, weight);
+    if (out->ByteSizeLong() == 0) {
+      if (!out->ParseFromString(leaf.value())) return false;
+      if (weight != 1) type.scale(out, weight);
+      return true;
+    }
+    if (later_leaf == nullptr) later_leaf = type.make();
+    if (!later_leaf->ParseFromString(leaf.value())) return false;
+    type.add(*later_leaf, out, weight);
     return true;
   }
 
   const LevelCoordinates& coordinates;
   const InterpolatedType& type;
   Message* out;
+  std::unique_ptr<Message> later_leaf;  // all but the first are parsed into this one, whose lists keep their memory
 };
 
 }  // namespace
@@ -141,8 +148,8 @@ Status InterpolateTuningTree(const zeruzeve::TuningTree& tree, const zeruzeve::C
   const std::string& type_name = out_dynamic_msg->GetDescriptor()->full_name();
   const InterpolatedType* type = FindType(type_name);
   if (type == nullptr) return InvalidArgumentError(StrCat("WeightedAddLevel: Unsupported type: ", type_name));
-  return TreeWalk{camera_state.level_coordinates(), *type, out_dynamic_msg}.WeightedAddLevel(tree.dynamic_top_level(),
-                                                                                             1);
+  TreeWalk walk{camera_state.level_coordinates(), *type, out_dynamic_msg};
+  return walk.WeightedAddLevel(tree.dynamic_top_level(), 1);
 }
 
 StatusOr<float> GetLevelCoordinate(const LevelCoordinates& coordinates, Level::Type type) {

@@ -2,7 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
-#include "rezaz/api/test_support/benchmark_references.h"
+#include <ctime>
+
 #include "rezaz_iq/z3_shared/interpolation/interpolator.h"
 #include "rezaz_iq/z3_shared/interpolation/tree_test_util.h"
 #include "rezaz_iq/z3_shared/protos/lsc_tables.pb.h"
@@ -40,16 +41,19 @@ void InterpolateTwoLevels(benchmark::State& state, Parameters leaf) {
   const auto tree = MakeTree(MakeLevel(Level::CCT, {MakeBranch(2000, 3000, gains), MakeBranch(5000, 6000, gains)}));
   const auto camera_state = MakeState(3500, 4);
 
-  const Stopwatch stopwatch;
+  // Processor time, which a busy machine does not stretch.
+  const std::clock_t start = std::clock();
   for (auto _ : state) {
     Parameters out;
     if (!InterpolateTuningTree(tree, camera_state, &out).ok()) state.SkipWithError("interpolation failed");
   }
-  const double seconds = stopwatch.Seconds() / state.iterations();
+  const std::clock_t interpolated = std::clock();
 
   const std::string bytes = leaf.SerializeAsString();
-  const double parsing = SecondsPerCall(20000, [&] { benchmark::DoNotOptimize(Parameters().ParseFromString(bytes)); });
-  state.counters["ratio"] = seconds / (kContributingLeaves * parsing);
+  for (int64_t i = 0; i < kContributingLeaves * state.iterations(); ++i) {
+    benchmark::DoNotOptimize(Parameters().ParseFromString(bytes));
+  }
+  state.counters["ratio"] = static_cast<double>(interpolated - start) / (std::clock() - interpolated);
 }
 BENCHMARK_CAPTURE(InterpolateTwoLevels, SmallMessage, BlackLevels());
 BENCHMARK_CAPTURE(InterpolateTwoLevels, LensShadingTable, ShadingTables());

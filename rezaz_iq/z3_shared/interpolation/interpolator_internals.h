@@ -12,8 +12,8 @@
 #include <google/protobuf/message.h>
 #include <google/protobuf/repeated_field.h>
 
+#include <memory>
 #include <span>
-#include <string>
 #include <string_view>
 
 namespace rezaz {
@@ -21,8 +21,8 @@ namespace rezaz {
 // The routines of one message type. The messages that they are given must be of that type.
 struct InterpolatedType {
   std::string_view full_name;
-  // Parses a leaf and adds it with that weight. False if the bytes do not parse.
-  bool (*add_leaf)(const std::string& bytes, google::protobuf::Message* out, float weight);
+  std::unique_ptr<google::protobuf::Message> (*make)();
+  void (*add)(const google::protobuf::Message& src, google::protobuf::Message* dst, float weight);
   void (*scale)(google::protobuf::Message* message, float weight);
 };
 
@@ -37,13 +37,9 @@ constexpr InterpolatedType MakeInterpolatedType(std::string_view full_name) {
   using google::protobuf::Message;
   return {
       .full_name = full_name,
-      .add_leaf =
-          [](const std::string& bytes, Message* out, float weight) {
-            T leaf;
-            if (!leaf.ParseFromString(bytes)) return false;
-            kWeightedAdd(leaf, static_cast<T*>(out), weight);
-            return true;
-          },
+      .make = []() -> std::unique_ptr<Message> { return std::make_unique<T>(); },
+      .add = [](const Message& src, Message* dst,
+                float weight) { kWeightedAdd(static_cast<const T&>(src), static_cast<T*>(dst), weight); },
       .scale = [](Message* message, float weight) { kScaleMessage(static_cast<T*>(message), weight); },
   };
 }

@@ -77,11 +77,8 @@ void Combine(const Message& src, Message* dst, const auto& combine) {
 }
 
 void CheckType(const InterpolatedType& type, std::mt19937& random) {
-  const auto* descriptor =
-      google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(std::string(type.full_name));
-  ASSERT_NE(descriptor, nullptr);
-  const Message& prototype = *google::protobuf::MessageFactory::generated_factory()->GetPrototype(descriptor);
-  const std::unique_ptr<Message> actual(prototype.New()), expected(prototype.New()), leaf(prototype.New());
+  const std::unique_ptr<Message> actual = type.make(), expected = type.make(), leaf = type.make();
+  ASSERT_EQ(actual->GetDescriptor()->full_name(), type.full_name);
   Randomize(actual.get(), random);
   Randomize(leaf.get(), random);
   expected->CopyFrom(*actual);
@@ -96,7 +93,7 @@ void CheckType(const InterpolatedType& type, std::mt19937& random) {
   Randomize(actual.get(), random);
   expected->CopyFrom(*actual);
   Combine(*leaf, expected.get(), [&](float own, float other) { return own + weight * other; });
-  ASSERT_TRUE(type.add_leaf(leaf->SerializeAsString(), actual.get(), weight));
+  type.add(*leaf, actual.get(), weight);
   ASSERT_EQ(actual->SerializeAsString(), expected->SerializeAsString()) << "added";
 }
 

@@ -89,6 +89,12 @@ TEST(InterpolatorTest, TheFirstLeafThatHoldsAnythingGivesTheIntegers) {
   EXPECT_THAT(Weights(empty_first, 1), IsOkAndHolds(ElementsAre(0, 0.25)));
 }
 
+TEST(InterpolatorTest, ALeafAddsNothingOfTheLeafBeforeIt) {
+  const Node split = MakeBranch(0, 0, MakeLevel(Level::GAIN, {Leaf(0, 0, 0, 2), Leaf(2, 2, 1, 2)}));
+  const Level top = MakeLevel(Level::CCT, {split, MakeLeaf(2, 2, LscTables())});
+  EXPECT_THAT(Weights(top, 1, 1), IsOkAndHolds(ElementsAre(0.25, 0.25)));
+}
+
 TEST(InterpolatorTest, NamesWhatIsWrongWithATree) {
   const Node good = Leaf(0, 0, 0, 1);
   Node broken = Leaf(10, 10, 0, 1);
