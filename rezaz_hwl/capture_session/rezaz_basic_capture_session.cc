@@ -19,6 +19,12 @@ class RezazBasicResultProcessor : public zch::DispatchingResultProcessor {
  public:
   using DispatchingResultProcessor::DispatchingResultProcessor;
 
+  status_t AddPendingRequest(const zch::ProcessBlockRequest& block_request,
+                             const zch::CaptureRequest& request) override {
+    PerfTrace trace(0, "AddPendingRequest");
+    return DispatchingResultProcessor::AddPendingRequest(block_request, request);
+  }
+
   void ProcessResult(zch::ProcessBlockResult result) override {
     PerfTrace trace(0, "ProcessResult");
     DispatchingResultProcessor::ProcessResult(std::move(result));
@@ -32,6 +38,11 @@ class RezazBasicResultProcessor : public zch::DispatchingResultProcessor {
   void NotifyOverridePendingBuffer(uint32_t frame_number, const std::vector<zch::StreamGroupState>& groups) override {
     PerfTrace trace(0, "NotifyOverridePendingBuffer");
     DispatchingResultProcessor::NotifyOverridePendingBuffer(frame_number, groups);
+  }
+
+  status_t FlushPendingRequests() override {
+    PerfTrace trace(0, "FlushPendingRequests");
+    return DispatchingResultProcessor::FlushPendingRequests();
   }
 };
 
