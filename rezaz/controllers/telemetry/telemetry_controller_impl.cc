@@ -26,59 +26,62 @@ Status TelemetryControllerImpl::ConnectStatsService() {
   return OkStatus();
 }
 
-Status TelemetryControllerImpl::Report(const VendorAtom& atom, std::string_view refusal_text, StatusCode refusal_code) {
+Status TelemetryControllerImpl::Report(absl::FunctionRef<VendorAtom()> make_atom, std::string_view refusal_text,
+                                       StatusCode refusal_code) {
   RETURN_IF_ERROR(ConnectStatsService());
-  return stats_->reportVendorAtom(atom).isOk() ? OkStatus() : Status(refusal_code, refusal_text);
+  return stats_->reportVendorAtom(make_atom()).isOk() ? OkStatus() : Status(refusal_code, refusal_text);
 }
 
 Status TelemetryControllerImpl::ReportCameraSessionStats(const CameraSessionStats& stats) {
-  return Report(MakeCameraSessionAtom(stats));
+  return Report([&] { return MakeCameraSessionAtom(stats); });
 }
 
 Status TelemetryControllerImpl::ReportIspStats(const IspStats& stats) {
-  return Report(MakeIspAtom(stats), kRefusedAtom);
+  return Report([&] { return MakeIspAtom(stats); }, kRefusedAtom);
 }
 
 Status TelemetryControllerImpl::ReportFmcStats(const FmcStats& stats) {
-  return Report(MakeFmcAtom(stats), kRefusedAtom);
+  return Report([&] { return MakeFmcAtom(stats); }, kRefusedAtom);
 }
 
 Status TelemetryControllerImpl::ReportFmcLogicalStats(const FmcLogicalStats& stats) {
-  return Report(MakeFmcLogicalAtom(stats, node_flag_), kRefusedAtom);
+  return Report([&] { return MakeFmcLogicalAtom(stats, node_flag_); }, kRefusedAtom);
 }
 
 Status TelemetryControllerImpl::ReportCameraLatency(CameraLatencyAtom latency) {
-  return Report(MakeLatencyAtom(latency, session_id_, node_flag_));
+  return Report([&] { return MakeLatencyAtom(latency, session_id_, node_flag_); });
 }
 
-Status TelemetryControllerImpl::LogSessionInfo(const SessionInfo& info) { return Report(MakeSessionInfoAtom(info)); }
+Status TelemetryControllerImpl::LogSessionInfo(const SessionInfo& info) {
+  return Report([&] { return MakeSessionInfoAtom(info); });
+}
 
 Status TelemetryControllerImpl::LogCommandTelemetry(int64_t hal_id, const std::vector<CommandStat>& stats) {
-  return Report(MakeCommandTelemetryAtom(hal_id, stats));
+  return Report([&] { return MakeCommandTelemetryAtom(hal_id, stats); });
 }
 
 Status TelemetryControllerImpl::LogEventTelemetry(int64_t hal_id, const std::vector<EventStat>& stats) {
-  return Report(MakeEventTelemetryAtom(hal_id, stats));
+  return Report([&] { return MakeEventTelemetryAtom(hal_id, stats); });
 }
 
 Status TelemetryControllerImpl::ReportCommandError(const CommandErrorReport& report) {
-  return Report(MakeCommandErrorAtom(report));
+  return Report([&] { return MakeCommandErrorAtom(report); });
 }
 
 Status TelemetryControllerImpl::ReportEventError(const EventErrorReport& report) {
-  return Report(MakeEventErrorAtom(report));
+  return Report([&] { return MakeEventErrorAtom(report); });
 }
 
 Status TelemetryControllerImpl::ReportAfStats(const AlgorithmStatsRecord& stats) {
-  return Report(MakeAfAtom(stats, session_id_));
+  return Report([&] { return MakeAfAtom(stats, session_id_); });
 }
 
 Status TelemetryControllerImpl::ReportAeStats(const AlgorithmStatsRecord& stats) {
-  return Report(MakeAeAtom(stats, session_id_));
+  return Report([&] { return MakeAeAtom(stats, session_id_); });
 }
 
 Status TelemetryControllerImpl::ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) {
-  return Report(MakeMlSessionAtom(atom), "Failed to report MLBedrockTelemeter::SessionAtom to IStats.",
+  return Report([&] { return MakeMlSessionAtom(atom); }, "Failed to report MLBedrockTelemeter::SessionAtom to IStats.",
                 StatusCode::kUnavailable);
 }
 

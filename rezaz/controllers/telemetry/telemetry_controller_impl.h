@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "absl/functional/function_ref.h"
 #include "platform/android/services/stats.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
 
@@ -42,9 +43,9 @@ class TelemetryControllerImpl : public TelemetryController {
  private:
   enum class State { kNotConnected, kConnected, kError };
 
-  // The code and the text are those of the answer when the service refuses the atom.
-  Status Report(const aidl::android::frameworks::stats::VendorAtom& atom, std::string_view refusal_text = "",
-                StatusCode refusal_code = StatusCode::kCancelled);
+  // Makes the atom only when there is a service to take it. The code and the text are the answer when it is refused.
+  Status Report(absl::FunctionRef<aidl::android::frameworks::stats::VendorAtom()> make_atom,
+                std::string_view refusal_text = "", StatusCode refusal_code = StatusCode::kCancelled);
 
   std::atomic<uint64_t> session_id_ = 0;
   std::atomic<uint32_t> node_flag_ = 0;

@@ -30,7 +30,7 @@ constexpr Thresholds kReconfigurationThresholds = {.slow = 715, .warning = 900, 
 
 constexpr double kRandomSessionProbability = 0.00001;
 constexpr uint32_t kRandomSessionTriggerTtlMs = 500;
-constexpr size_t kMaxProfilesPerSession = 1000;
+constexpr size_t kMaxKeptProfiles = 1000;
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
 
@@ -51,24 +51,34 @@ bool CheckOverallLatency(std::string_view name, const CameraLatencyAnalyzer::Lat
   return false;
 }
 
-// A camera may stay open, and be reconfigured, for ever.
+// A camera may be reconfigured for ever, and no session need ever earn a report.
 template <typename T>
 T& AppendBounded(std::vector<T>& list, T element) {
-  if (list.size() == kMaxProfilesPerSession) list.erase(list.begin());
+  if (list.size() == kMaxKeptProfiles) list.erase(list.begin());
   return list.emplace_back(std::move(element));
+}
+
+// Sessions that end within one second get numbered names.
+Status WriteUnderNewName(const std::string& stem, std::string_view content) {
+  for (int copy = 1;; ++copy) {
+    const std::string path = copy == 1 ? StrCat(stem, ".cpa") : StrCat(stem, "-", copy, ".cpa");
+    Status status = WriteFileAtomically(path, content, /*overwrite=*/false);
+    if (status.code() != StatusCode::kAlreadyExists) return status;
+  }
 }
 
 Status WriteReportFile(const CameraPerformanceDataFile& report) {
   const std::string directory = DevicePath("/data/vendor/camera/profiler");
   RETURN_IF_ERROR(RecursivelyCreateDir(directory));
   const std::string time = absl::FormatTime("%Y-%m-%d_%H-%M-%S", Now(), absl::LocalTimeZone());
-  const std::string path = JoinPath(directory, StrCat("camera-ended", "-", time, ".cpa"));
+  const std::string stem = JoinPath(directory, StrCat("camera-ended", "-", time));
+  const std::string path = stem + ".cpa";
   if (access(directory.c_str(), W_OK) != 0) {
     const int error = errno;
     LOG(ERROR) << "[CPA] Failed to open file '" << path << "': " << std::strerror(error) << " (errno: " << error << ")";
     return InternalError("Failed to open file: " + path);
   }
-  const Status status = WriteBinaryProto(path, report);
+  const Status status = WriteUnderNewName(stem, report.SerializeAsString());
   if (status.ok()) return status;
   LOG(ERROR) << "[CPA] Failed to serialize proto to stream for file: " << path << ": " << status;
   return InternalError("Failed to serialize proto to file: " + path);
@@ -103,7 +113,7 @@ void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies lat
     float& overall = AppendBounded(atom_.reconfiguration_latencies, 0.0f);
     slow_detected_ |= CheckOverallLatency(profile_name, latencies, overall, kReconfigurationThresholds);
   }
-  AppendBounded(history_, {std::string(profile_name), std::move(latencies)});
+  if (writes_reports_) AppendBounded(history_, {std::string(profile_name), std::move(latencies)});
   if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession();
 }
 
@@ -124,8 +134,8 @@ void CameraLatencyAnalyzer::EndSession() {
   if (is_report_due && writes_reports_) {
     const Status status = WriteReport();
     if (!status.ok()) LOG(ERROR) << "[CPA] Not able to write camera-ended Proto to disk" << ": " << status;
+    history_.clear();
   }
-  history_.clear();
   slow_detected_ = false;
 
   if (telemetry_controller_ == nullptr) {

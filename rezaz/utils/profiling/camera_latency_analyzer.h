@@ -17,7 +17,8 @@
 namespace rezaz {
 
 // Fires trace triggers when a step was very slow. A profile named "...-Close" ends the session: its latencies go to
-// telemetry and, after a slow one, into a report file. Thread-safe.
+// telemetry and, after a slow one, into a report file, together with those of the sessions since the last report.
+// Thread-safe.
 class CameraLatencyAnalyzer {
  public:
   using Latencies = std::vector<std::pair<std::string, float>>;  // label, milliseconds
@@ -42,7 +43,7 @@ class CameraLatencyAnalyzer {
   const bool writes_reports_;
 
   std::mutex mutex_;                   // guards the rest
-  std::vector<LatencyEntry> history_;  // the newest of this session
+  std::vector<LatencyEntry> history_;  // the newest since the last report
   bool slow_detected_ = false;
   CameraLatencyAtom atom_;  // only the reconfigurations are forgotten with the session
   std::shared_ptr<TelemetryController> telemetry_controller_;

@@ -45,7 +45,7 @@ class LatencyTelemetry : public TelemetryController {
   std::vector<CameraLatencyAtom> atoms;
 };
 
-// The profiles of the report that was written, each with its number of latencies; the file is removed.
+// The profiles of the reports that were written, each with its number of latencies; the files are removed.
 std::vector<std::pair<std::string, int>> TakeReport() {
   std::vector<std::pair<std::string, int>> profiles;
   std::error_code missing;
@@ -70,9 +70,17 @@ TEST(CameraLatencyAnalyzerTest, ReportsEverySessionToTelemetryAndOnlySlowOnesToA
   analyzer.Analyze("Reconfiguration", {{"Overall", 715}});
   analyzer.Analyze("Reconfiguration", {{"overall", 5}});
   analyzer.Analyze("Camera-close", {{"Overall", 1}});
-  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Reconfiguration", 2), FieldsAre("Camera-close", 1)));
+  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Camera-Open", 2), FieldsAre("Reconfiguration", 3),
+                                        FieldsAre("Camera-Close", 1), FieldsAre("Camera-close", 1)));
   EXPECT_THAT(telemetry->atoms,
               ElementsAre(FieldsAre(299, 249, ElementsAre(714), 1), FieldsAre(299, 249, ElementsAre(715, 0), 1)));
+}
+
+TEST(CameraLatencyAnalyzerTest, AReportNeitherRepeatsNorReplacesTheOneBefore) {
+  CameraLatencyAnalyzer analyzer;
+  for (int i = 0; i < 3; ++i) analyzer.Analyze("Camera-Close", {{"Overall", 250}});
+  const auto one_close = FieldsAre("Camera-Close", 1);
+  EXPECT_THAT(TakeReport(), ElementsAre(one_close, one_close, one_close));
 }
 
 TEST(CameraLatencyAnalyzerTest, WritesNoFileOnUserBuilds) {

@@ -173,15 +173,17 @@ TEST_F(LiteAnalyzerTest, AFrameThatLostItsSlotIsNotMeasuredButCanStillFail) {
 TEST_F(LiteAnalyzerTest, FramesOfASlowMotionBatchNeedNoRequest) {
   analyzer_->SetCameraMode(static_cast<int32_t>(CameraMode::kSlowMotion120));
   const LogCapture log;
-  analyzer_->RecordRequestReceived(0, 0);
-  analyzer_->RecordRequestAccepted(0, 0, {});
-  for (int64_t frame = 0; frame < 4; ++frame) {
+  analyzer_->RecordRequestReceived(0, 2);  // never answered; frame 130 gets its slot
+  analyzer_->RecordRequestReceived(0, 128);
+  analyzer_->RecordRequestAccepted(0, 128, {});
+  for (int64_t frame = 128; frame < 132; ++frame) {
     analyzer_->RecordStartOfFrame(0, frame, frame + 1, 0, 0, (frame + 1) * kMs);
     analyzer_->RecordPreviewUpdate(0, frame);
     analyzer_->RecordFrameworkResponse(0, frame, kDelivered, {});
   }
-  analyzer_->RecordRequestAccepted(0, 4, {.framework_request_id = 1, .video_recording = true});
+  analyzer_->RecordRequestAccepted(0, 132, {.framework_request_id = 1, .video_recording = true});
   EXPECT_EQ(log.text(), "");
+  EXPECT_EQ(Stats().request_to_preview_count, 1u);
   EXPECT_EQ(Stats().sof_to_preview_count, 4u);
   EXPECT_EQ(Stats().frames_by_throttling_severity[0], 4u + 1);
 }

@@ -42,11 +42,15 @@ void FrameTracker::LiteFrameEntry::Free() {
   video_recording = false;
 }
 
+// The times of a frame that was never answered must not become the new one's latencies.
+void FrameTracker::LiteFrameEntry::TakeFor(int64_t new_frame_number) {
+  if (frame_number != kNone && frame_number != new_frame_number) Free();
+  frame_number = new_frame_number;
+}
+
 void FrameTracker::OnRequestReceived(int64_t frame_number, int64_t now) {
   LiteFrameEntry& slot = Slot(frame_number);
-  // The times of a frame that was never answered must not become this one's latencies.
-  if (slot.frame_number != kNone && slot.frame_number != frame_number) slot.Free();
-  slot.frame_number = frame_number;
+  slot.TakeFor(frame_number);
   slot.request_time = now;
 }
 
@@ -78,7 +82,7 @@ FrameTracker::SensorGap FrameTracker::OnStartOfFrame(const StartOfFrame& start, 
   // Only the first frame of a batch has a request that takes the slot for it.
   LiteFrameEntry& slot = Slot(start.frame_number);
   const int64_t batch = FramesPerRequest(mode, slot.video_recording);
-  if (batch > 1 && start.event_counter % batch != 1) slot.frame_number = start.frame_number;
+  if (batch > 1 && start.event_counter % batch != 1) slot.TakeFor(start.frame_number);
   slot.event_counter = start.event_counter;
   slot.start_time = start.time;
 

@@ -71,6 +71,7 @@ class FrameTracker {
     bool resumes_from_idle = false;
 
     void Free();
+    void TakeFor(int64_t new_frame_number);
   };
 
   struct Interval {
