@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "rezaz/api/trace/trace.h"
@@ -15,7 +16,7 @@ namespace rezaz {
 // only.
 class TracedMutex {
  public:
-  explicit TracedMutex(std::string_view name);  // the text must outlive the mutex
+  explicit TracedMutex(std::string_view name);
 
   void Lock() {
     if (trace_level_ <= PerfTrace::GetLevel() || !mutex_.try_lock()) LockAndTrace();
@@ -33,7 +34,8 @@ class TracedMutex {
   BriefMutex mutex_;
   const int32_t trace_level_;
   std::optional<PerfTrace> holding_section_;  // guarded by mutex_
-  const std::string_view name_;
+  const std::string waiting_label_;
+  const std::string holding_label_;
 };
 
 }  // namespace rezaz

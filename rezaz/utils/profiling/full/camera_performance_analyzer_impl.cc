@@ -2,6 +2,7 @@
 #include "rezaz/utils/profiling/full/camera_performance_analyzer_impl.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
 #include "rezaz/api/log/log.h"
@@ -22,6 +23,31 @@ constexpr double kRandomSessionProbability = 5e-6;  // for each response
 
 // The lite analyzer counts these; they belong to no frame.
 constexpr std::string_view kSessionIspEvents[] = {"isp_be_hang_recovery", "isp_be_dynamic_boost", "isp_hang_recovery"};
+
+// A track event with the camera and frame as arguments, which a viewer can query; without the tracing SDK, a section
+// with both in its name.
+class RequestReceivedTrace {
+ public:
+  RequestReceivedTrace(uint32_t camera, int64_t frame_number)
+      : is_track_event_(PerfTrace::IsOn(kLevel) && InternalNativeScopedTrace::IsOn()) {
+    if (is_track_event_) {
+      TRACE_EVENT_BEGIN("camera", "CPA: RecordRequestReceived", "camera_id", camera, "frame_number", frame_number);
+    } else {
+      section_.emplace(kLevel, [&] {
+        return StrCat("CPA: RecordRequestReceived for frame ", frame_number, " for Camera ", camera);
+      });
+    }
+  }
+  ~RequestReceivedTrace() {
+    if (is_track_event_) InternalNativeScopedTrace::End();
+  }
+
+ private:
+  static constexpr int kLevel = 5;
+
+  const bool is_track_event_;
+  std::optional<PerfTrace> section_;
+};
 
 }  // namespace
 
@@ -79,8 +105,7 @@ void CameraPerformanceAnalyzerImpl::SetCameraMode(int32_t mode) {
 
 void CameraPerformanceAnalyzerImpl::RecordRequestReceived(uint32_t camera, int64_t frame_number) {
   lite_.RecordRequestReceived(camera, frame_number);
-  const PerfTrace trace(
-      5, [&] { return StrCat("CPA: RecordRequestReceived for frame ", frame_number, " for Camera ", camera); });
+  const RequestReceivedTrace trace(camera, frame_number);
   const int64_t now = GetCurrentBootTimeNanos();
   RecordInFrame(camera, frame_number, [now](FrameRecord& frame) { frame.request_received_time = now; });
 }

@@ -7,7 +7,9 @@
 #include <sstream>
 #include <thread>
 
+#include "platform/android/trace_packet.pb.h"
 #include "rezaz/api/memory/allocation_tracker.h"
+#include "rezaz/api/profiling/camera_perfetto_data_source.h"
 #include "rezaz/api/profiling/port_key_hash.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/utils/profiling/full/analyzer_test_util.h"
@@ -216,6 +218,7 @@ TEST_F(AnalyzerTest, PairsCallsWithTheirReadinessAndSerialization) {
   };
   analyzer().RecordRequestAccepted(0, 1, {});
   ASSERT_OK(run(0));  // without having been ready
+  analyzer().RecordInputGroupReady(graph_.GetInputGroupHolders().back()->key(), "never run", 1);
   analyzer().RecordInputGroupReady(sink_key(), "first", 1);
   analyzer().RecordInputGroupReady(sink_key(), "second", 1);
   analyzer().RecordSerializationStart(sink_key());
@@ -239,6 +242,8 @@ TEST_F(AnalyzerTest, PairsCallsWithTheirReadinessAndSerialization) {
   EXPECT_EQ(node.start_after_acceptance().count(), 1);
   EXPECT_EQ(node.serialization_delay().count(), 1);
   EXPECT_EQ(node.waits_per_call().mean(), 0.25);
+  EXPECT_EQ(analyzer().ConvertToProto().cameras(1).session().nodes_size(), 0);
+  EXPECT_EQ(analyzer().ConvertToProto().cameras(2).session().nodes_size(), 1);
 }
 
 TEST_F(AnalyzerTest, SequencerSignalsFindTheFramesOfTheirRequests) {
@@ -252,8 +257,32 @@ TEST_F(AnalyzerTest, SequencerSignalsFindTheFramesOfTheirRequests) {
   const FramePerformanceData frame = analyzer().ConvertToProto().cameras(0).frames(1);
   ASSERT_EQ(frame.sequencer_signals_size(), 1);
   EXPECT_THAT(frame.sequencer_signals(0).ShortDebugString(),
-              HasSubstr(R"(waiting_node: "sink2" value: 99 waiting_frame: 4)"));
+              HasSubstr(R"(waiting_node: "sink2" time: 99 waiting_frame: 4)"));
   EXPECT_THAT(log_.text(), HasSubstr("Failed to lookup frame number for request 502 on camera 2"));
+}
+
+TEST_F(AnalyzerTest, AReceivedRequestIsATrackEventWithItsCameraAndFrame) {
+  analyzer().RecordTuning(2, 7, 1);
+  CameraPerfettoDataSource::Initialize();
+  ASSERT_TRUE(platform::StartTrace(DevicePath("/trace")));
+  for (const int level : {4, 20}) {
+    PerfTrace::SetLevel(level);
+    analyzer().RecordRequestReceived(2, 7);
+  }
+  PerfTrace::SetLevel(0);
+  platform::StopTrace();
+
+  platform::trace::Trace trace;
+  ASSERT_OK(ReadBinaryProto(DevicePath("/trace"), &trace));
+  std::string sections;
+  for (const platform::trace::TracePacket& packet : trace.packet()) {
+    const platform::trace::TrackEvent& event = packet.track_event();
+    if (event.type() == event.SLICE_BEGIN) sections += StrCat("[", event.name());
+    if (event.type() == event.SLICE_END) sections += "]";
+    for (const auto& argument : event.debug_annotations()) sections += StrCat(" ", argument.ShortDebugString());
+  }
+  EXPECT_EQ(sections, R"([CPA: RecordRequestReceived uint_value: 2 name: "camera_id" int_value: 7 name: "frame_number")"
+                      "[Waiting for mutex CPA: RingBuffers][Holding mutex CPA: RingBuffers[Lookup or insert frame]]]");
 }
 
 TEST_F(AnalyzerTest, ReportsTheIspTheLensAndTheSession) {
@@ -289,8 +318,8 @@ TEST_F(AnalyzerTest, ReportsTheIspTheLensAndTheSession) {
   EXPECT_EQ(report.cameras(0).frames(0).sensor_mode(), "Unknown sensor mode");
   EXPECT_EQ(report.cameras(0).session().sensor_duration_median_ms(), 5.5);
   EXPECT_EQ(report.state_transitions().ShortDebugString(),
-            "intervals { configuration_index: 2 first_request_id: 5 last_request_id: 7 } "
-            "intervals { configuration_index: 3 first_request_id: 8 last_request_id: 8 }");
+            "intervals { throttling_severity: 2 first_request_id: 5 last_request_id: 7 } "
+            "intervals { throttling_severity: 3 first_request_id: 8 last_request_id: 8 }");
   std::vector<std::string> kinds;
   for (const AllocationTrackerLogData& entry : report.allocation_logs()) kinds.push_back(entry.allocation_kind());
   EXPECT_THAT(kinds, ElementsAre("Default", "Secure", "Framework", "JpegInput"));

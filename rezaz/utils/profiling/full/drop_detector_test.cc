@@ -47,7 +47,7 @@ TEST_F(DropDetectorTest, FindsTroubleWhereItWasPutAndKeepsOnlyTheFramesAround) {
     EXPECT_EQ(frame.counted_sensor_drops(), n == 100 ? 2 : 0);
     EXPECT_EQ(frame.dropped(), n == 5 || n == 400);
     ASSERT_EQ(frame.late_configurations_size(), n == 700);
-    if (n == 700) EXPECT_EQ(frame.late_configurations(0).ShortDebugString(), "stage: 5 value: 1");
+    if (n == 700) EXPECT_EQ(frame.late_configurations(0).ShortDebugString(), "stage: 5 cause: 1");
   }
   const SessionPerformanceData::ScopeAggregates& all = camera.session().entire_session();
   EXPECT_EQ(all.sensor_frames(), 1002);
@@ -115,7 +115,7 @@ TEST_F(DropDetectorTest, RecordingAndRolesCutTheSessionIntoSegments) {
   std::vector<std::string> segments;
   for (const auto& s : camera.session().intervals()) {
     segments.push_back(StrCat(s.first_frame(), "-", s.last_frame(), " ", s.first_request_id(), "-", s.last_request_id(),
-                              s.mode_flag() == 1 ? " video" : "", s.is_follower() ? " follower" : ""));
+                              s.video_recording() ? " video" : "", s.is_follower() ? " follower" : ""));
   }
   EXPECT_THAT(segments, ElementsAre("0-29 0-29", "30-59 30-59 video", "60-89 60-89", "90-119 90-119 follower"));
   EXPECT_EQ(camera.session().video_recording().dropped_frames(), 1);

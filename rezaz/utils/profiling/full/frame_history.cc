@@ -1,6 +1,7 @@
 #include "rezaz/utils/profiling/full/frame_history.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -32,9 +33,8 @@ FrameRecord* FrameHistory::LookupOrInsertFrame(int64_t frame_number) {
   // Also for a frame that has its place in the final ring already: in a long run of drops all have, and the working
   // ring would be left behind for good.
   const int64_t look_ahead = working_ring_.capacity();
-  if (frame_number > last_frame_number_ && frame_number <= last_frame_number_ + look_ahead) {
-    InsertFramesUpTo(frame_number);
-  }
+  const bool is_new = frame_number > last_frame_number_ && frame_number <= last_frame_number_ + look_ahead;
+  if (is_new) InsertFramesUpTo(frame_number);
   if (frame_number <= newest_saved_frame_) {
     if (const auto saved = saved_frames_.find(frame_number); saved != saved_frames_.end()) return saved->second;
   }
@@ -45,6 +45,8 @@ FrameRecord* FrameHistory::LookupOrInsertFrame(int64_t frame_number) {
                              << std::min(first, last_frame_number_) << "," << last_frame_number_ << "].";
     return nullptr;
   }
+  std::optional<PerfTrace> trace;
+  if (!is_new) trace.emplace(20, "Lookup or insert frame");
   return &ring_in_use().At(frame_number - first);
 }
 

@@ -24,7 +24,7 @@ void FillTimeline(const FrameRecord& frame, FramePerformanceData& out) {
   out.set_request_received_time(frame.request_received_time);
   out.set_request_accepted_time(frame.request_accepted_time);
   out.set_start_of_exposure_time(frame.start_of_exposure_time);
-  out.set_second_shutter_time(frame.end_of_exposure_time);
+  out.set_end_of_exposure_time(frame.end_of_exposure_time);
   out.set_shutter_time(frame.shutter_time);
   out.set_sensor_duration(frame.sensor_duration);
   out.set_framework_response_time(frame.framework_response_time);
@@ -36,7 +36,7 @@ void FillTimeline(const FrameRecord& frame, FramePerformanceData& out) {
   for (const auto& [stage, cause] : frame.late_configurations) {
     FrontEndLateConfigInfo& late = *out.add_late_configurations();
     late.set_stage(stage);
-    late.set_value(cause);
+    late.set_cause(cause);
   }
   out.mutable_metadata_sizes()->set_settings(frame.metadata_sizes.settings);
   out.mutable_metadata_sizes()->set_early_metadata(frame.metadata_sizes.early_metadata);
@@ -45,12 +45,12 @@ void FillTimeline(const FrameRecord& frame, FramePerformanceData& out) {
 
 void FillRequest(const RequestAnalyzerRecord& request, FramePerformanceData& out) {
   out.set_request_id(request.framework_request_id);
-  out.set_resume_counter(request.inflight_requests);
-  out.set_configuration_index(request.throttling_severity);
+  out.set_inflight_requests(request.inflight_requests);
+  out.set_throttling_severity(request.throttling_severity);
   out.set_leader_camera(request.leader_camera);
   out.set_follower_camera(request.follower_camera);
-  out.set_retention_hint(request.capture_intent.value_or(kNoCaptureIntent));
-  out.set_mode_detail(request.output_stream_count);
+  out.set_capture_intent(request.capture_intent.value_or(kNoCaptureIntent));
+  out.set_output_stream_count(request.output_stream_count);
   out.set_zoom_ratio(request.zoom_ratio);
   if (const uint32_t reason = EnumToValue(request.accepted_reason);
       FramePerformanceData::AcceptedReason_IsValid(reason)) {
@@ -108,7 +108,7 @@ void FillNodes(const FrameRecord& frame, FramePerformanceData& out) {
     fence.set_signalling_node(signal.signalling_group->node_name());
     fence.set_signalling_input_group(signal.signalling_group->group_name());
     fence.set_waiting_node(signal.waiting_group->node_name());
-    fence.set_value(signal.time);
+    fence.set_time(signal.time);
     fence.set_waiting_frame(signal.waiting_frame);
   }
 }
@@ -191,13 +191,13 @@ void FrameReportWriter::FillIsp(const FrameRecord& frame, Span<const std::string
     IspHardwareEventInfo& info = *out.mutable_isp_entities(entity)->add_hardware_events();
     info.set_event(GetIspEventNumber(error.text));
     info.set_time(error.time);
-    info.set_value_0(error.value);
+    info.set_value(error.value);
   }
   for (const auto& [entity, event] : frame.isp_events) {
     IspSoftwareEventInfo& info = *out.mutable_isp_entities(entity)->add_software_events();
     info.set_name(event.name);
     if (event.time.has_value()) info.set_time(*event.time);
-    info.set_value(event.code);
+    info.set_code(event.code);
   }
 }
 

@@ -21,11 +21,11 @@ SlackClass ClassifySlack(int32_t slack) {
 }
 
 void Fill(const WindowParams& window, GraphRepresentation::Connection& out) {
-  out.set_window_value_0(window.size);
-  out.set_window_value_1(window.skip);
-  out.set_window_difference(window.offset.GetValue());
+  out.set_window_size(window.size);
+  out.set_window_skip(window.skip);
+  out.set_window_offset(window.offset.GetValue());
   out.set_slack_class(EnumToValue(ClassifySlack(window.acceptable_slack)));
-  out.set_flag(window.asynchronous);
+  out.set_asynchronous(window.asynchronous);
   out.set_slack(window.acceptable_slack);
 }
 

@@ -87,8 +87,10 @@ void NodeGroupRecorder::CountName(std::string_view name) {
   ++counts[counts.size() < kMaxNames || counts.contains(name) ? name : kOtherNames];
 }
 
-NodeGroupStats NodeGroupRecorder::GetStats() {
+std::optional<NodeGroupStats> NodeGroupRecorder::GetStats() {
   std::lock_guard lock(mutex_);
+  const bool awaits_call = !ready_times_.Empty() || pending_waits_ > 0 || pending_serializations_ > 0;
+  if (stats_.process_calls() == 0 && stats_.name_counts.empty() && !awaits_call) return std::nullopt;
   stats_.last_wake_value = last_wake_value_;
   return stats_;
 }

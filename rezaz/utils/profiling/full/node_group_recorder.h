@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -83,7 +84,8 @@ class NodeGroupRecorder {
   void RecordStartAfterAcceptance(int64_t delay);
   void CountName(std::string_view name);
 
-  NodeGroupStats GetStats();
+  // Empty while nothing was recorded.
+  std::optional<NodeGroupStats> GetStats();
 
  private:
   struct Readiness {

@@ -18,7 +18,8 @@ NodeGroupTable::NodeGroupTable(const ProcessingGraph& graph, const AnalyzerOptio
       recorder = &recorders_.emplace_back(holder->key());
     } else if (options.lockless_node_profiling) {
       if (key == recorder->key()) LOG(FATAL) << "[CPA] Duplicate node group in graph: " << key;
-      LOG(FATAL) << "[CPA] Hash collision between " << NodeInputGroupKeyView(recorder->key()) << " and " << key;
+      LOG(FATAL) << "[CPA] Hash collision between " << recorder->key().Hash() << " and " << key.Hash() << " ("
+                 << NodeInputGroupKeyView(recorder->key()) << ", " << key << ")";
     }
   }
 }
@@ -44,8 +45,7 @@ std::vector<NodeGroupStats> NodeGroupTable::GetStats() {
   std::vector<NodeGroupStats> all;
   std::lock_guard lock(mutex_);
   for (NodeGroupRecorder& recorder : recorders_) {
-    NodeGroupStats stats = recorder.GetStats();
-    if (stats.process_calls() > 0 || !stats.name_counts.empty()) all.push_back(std::move(stats));
+    if (std::optional<NodeGroupStats> stats = recorder.GetStats()) all.push_back(*std::move(stats));
   }
   return all;
 }

@@ -25,7 +25,7 @@ class NodeGroupTable {
   // The same, and never fatal; for work that is timed outside the graph.
   NodeGroupRecorder& Intern(const NodeInputGroupKeyView& key);
 
-  // Of the groups that have run or reported an event, in the graph's order.
+  // Of the groups of which something was recorded, in the graph's order.
   std::vector<NodeGroupStats> GetStats();
 
  private:

@@ -31,10 +31,7 @@ void QueueStatistics::AddToReport(CameraPerformanceDataFile& report) {
   for (const auto& [name, queue] : queues_) {
     QueuePerformanceData& out = *report.add_queues();
     out.set_name(name);
-    out.set_pushes_kind_0(queue.pushes_by_kind[0]);
-    out.set_pushes_kind_1(queue.pushes_by_kind[1]);
-    out.set_pushes_kind_2(queue.pushes_by_kind[2]);
-    out.set_pushes_kind_3(queue.pushes_by_kind[3]);
+    out.mutable_pushes_by_kind()->Assign(queue.pushes_by_kind.begin(), queue.pushes_by_kind.end());
     out.set_total_pushes(queue.total_pushes);
     for (const Sample& sample : queue.samples) {
       PerPushQueuePerformanceData& push = *out.add_pushes();

@@ -24,8 +24,8 @@ void Fill(const FlushRecord& flush, FlushData& out) {
 void Fill(const absl::flat_hash_set<uint64_t>& values, HeapAllocationDistribution& out) {
   for (const uint64_t value : values) {
     HeapAllocationCounts& counts = *out.add_counts();
-    counts.set_low(static_cast<uint32_t>(value));
-    counts.set_high(value >> 32);
+    counts.set_size(static_cast<uint32_t>(value));
+    counts.set_count(value >> 32);
   }
 }
 
@@ -54,26 +54,29 @@ void SessionEvents::AddHashSet(absl::flat_hash_set<uint64_t> values) {
 }
 
 void SessionEvents::AddToReport(CameraPerformanceDataFile& report) {
-  std::lock_guard state_lock(state_mutex_);
+  {
+    std::lock_guard lock(flush_mutex_);
+    for (const FlushRecord& flush : flushes_) Fill(flush, *report.mutable_session()->add_flushes());
+  }
+  std::lock_guard lock(state_mutex_);
   StateTransitionData& transitions = *report.mutable_state_transitions();
   for (const RequestRange& range : request_ranges_) {
     StateIntervalData& interval = *transitions.add_intervals();
-    interval.set_configuration_index(range.throttling_severity);
+    interval.set_throttling_severity(range.throttling_severity);
     interval.set_first_request_id(range.first_request_id);
     interval.set_last_request_id(range.last_request_id);
   }
   HeapAllocationData& heap = *report.mutable_heap_allocations();
   for (const absl::flat_hash_set<uint64_t>& values : hash_sets_) Fill(values, *heap.add_distributions());
-
-  std::lock_guard flush_lock(flush_mutex_);
-  for (const FlushRecord& flush : flushes_) Fill(flush, *report.mutable_session()->add_flushes());
 }
 
 void SessionEvents::Reset() {
-  std::lock_guard state_lock(state_mutex_);
-  next_request_id_ = 0;
-  request_ranges_.Clear();
-  std::lock_guard flush_lock(flush_mutex_);
+  {
+    std::lock_guard lock(state_mutex_);
+    next_request_id_ = 0;
+    request_ranges_.Clear();
+  }
+  std::lock_guard lock(flush_mutex_);
   flushes_.Clear();
 }
 

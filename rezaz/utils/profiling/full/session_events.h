@@ -39,7 +39,7 @@ class SessionEvents {
   RingBuffer<RequestRange> request_ranges_{kCapacity};
   RingBuffer<absl::flat_hash_set<uint64_t>> hash_sets_{kCapacity};
 
-  TracedMutex flush_mutex_{"CPA: FlushDataMutex"};  // guards flushes_; taken after state_mutex_
+  TracedMutex flush_mutex_{"CPA: FlushDataMutex"};  // guards flushes_
   RingBuffer<FlushRecord> flushes_{kCapacity};
 };
 

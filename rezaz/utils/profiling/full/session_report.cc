@@ -71,7 +71,7 @@ void FillInterval(const FrameSegment& segment, SessionPerformanceData::IntervalP
   out.set_last_shutter_time(segment.last_shutter_time);
   out.set_frame_rate(statistics.FrameRate());
   out.set_drop_rate(statistics.DropRateWithSensorDrops());
-  out.set_mode_flag(segment.video_recording);
+  out.set_video_recording(segment.video_recording);
   out.set_duration(statistics.duration_ns);
   out.set_first_request_id(segment.first_request_id);
   out.set_last_request_id(segment.last_request_id);

@@ -9,7 +9,7 @@ namespace rezaz {
 namespace {
 
 constexpr int64_t kShortestSleepNs = 5'000;
-constexpr int64_t kLongestEstimateNs = 200'000;  // bounds how much system time is taken for user time
+constexpr int64_t kLongestEstimateNs = 200'000;  // then the kernel is asked in any case
 
 int64_t ToNanoseconds(const timeval& time) { return time.tv_sec * int64_t{1'000'000'000} + time.tv_usec * 1000; }
 
@@ -25,17 +25,19 @@ ThreadUsage GetThreadUsage(int64_t now) {
     ThreadUsage usage;
     int64_t call_time = 0;
     int64_t kernel_call_time = 0;
-    int64_t accounted_user_time = 0;  // the kernel's figure then, and the estimates since
+    int64_t kernel_system_time = 0;
   } last;
   const int64_t elapsed = now - std::exchange(last.call_time, now);
   if (elapsed < kShortestSleepNs && now - last.kernel_call_time < kLongestEstimateNs) {
     last.usage.user_time += elapsed;
-    last.accounted_user_time += elapsed;
   } else if (rusage counted; getrusage(RUSAGE_THREAD, &counted) == 0) {
-    const int64_t user_time = ToNanoseconds(counted.ru_utime);
-    const int64_t unaccounted = user_time - std::exchange(last.accounted_user_time, user_time);
-    last.usage = {.user_time = last.usage.user_time + std::max<int64_t>(unaccounted, 0),
-                  .system_time = ToNanoseconds(counted.ru_stime),
+    // The kernel's times stand still between its ticks. What was estimated meanwhile must not count again after one.
+    const int64_t system_time = ToNanoseconds(counted.ru_stime);
+    const int64_t gain = std::max<int64_t>(
+        ToNanoseconds(counted.ru_utime) + system_time - last.usage.user_time - last.usage.system_time, 0);
+    const int64_t system_gain = std::min(gain, system_time - std::exchange(last.kernel_system_time, system_time));
+    last.usage = {.user_time = last.usage.user_time + gain - system_gain,
+                  .system_time = last.usage.system_time + system_gain,
                   .voluntary_switches = counted.ru_nvcsw,
                   .involuntary_switches = counted.ru_nivcsw};
     last.kernel_call_time = now;

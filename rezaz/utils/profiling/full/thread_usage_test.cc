@@ -18,14 +18,17 @@ int64_t ThreadCpuTime() {
 }
 
 TEST(ThreadUsageTest, EstimatesAddUpToTheKernelsCountAndSleepIsNotInIt) {
-  constexpr int64_t kWorkNs = 50'000'000;
+  constexpr int64_t kWorkNs = 100'000'000;
+  const int64_t start_cpu_time = ThreadCpuTime();
   const ThreadUsage at_start = UsageNow();
-  for (const int64_t end = ThreadCpuTime() + kWorkNs; ThreadCpuTime() < end;) {
-    for (int i = 0; i < 1000; ++i) UsageNow();
+  // Reading the thread's clock brings the kernel's count up to date, which otherwise happens at its ticks only.
+  while (ThreadCpuTime() < start_cpu_time + kWorkNs) {
+    for (int i = 0; i < 500'000; ++i) UsageNow();
   }
+  const int64_t cpu_time = ThreadCpuTime() - start_cpu_time;
   const ThreadUsage before_sleep = UsageNow();
   const ThreadUsage work = before_sleep - at_start;
-  EXPECT_NEAR(work.user_time + work.system_time, kWorkNs, kWorkNs / 2);
+  EXPECT_NEAR(work.user_time + work.system_time, cpu_time, cpu_time / 4);
 
   SleepFor(Nanoseconds(kWorkNs));
   const ThreadUsage sleep = UsageNow() - before_sleep;
