@@ -7,7 +7,7 @@
 namespace {
 
 platform::RecentCalls<platform::MalloptCall>& Calls() {
-  static platform::RecentCalls<platform::MalloptCall> calls;
+  [[clang::no_destroy]] static platform::RecentCalls<platform::MalloptCall> calls;
   return calls;
 }
 

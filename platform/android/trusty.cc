@@ -18,7 +18,7 @@ constexpr ssize_t kRequestBytes = 20;  // the record without its padding
 
 struct SecureWorld {
   static SecureWorld& Get() {
-    static SecureWorld world;
+    [[clang::no_destroy]] static SecureWorld world;
     return world;
   }
 

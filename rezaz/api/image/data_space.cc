@@ -1,16 +1,12 @@
 #include "rezaz/api/image/data_space.h"
 
-#include <iterator>
-
-#include "rezaz/api/util/enum.h"
+#include "rezaz/api/strings/enum_names.h"
 
 namespace rezaz_api {
 
 std::string ToString(CustomDataSpace data_space) {
-  static constexpr const char* kNames[] = {"Unknown",      "Arbitrary",       "Depth", "Sensor",
-                                           "DynamicDepth", "JpegAppSegments", "Heif",  "JpegR"};
-  const uint32_t value = rezaz::EnumToValue(data_space);
-  return value < std::size(kNames) ? kNames[value] : std::to_string(value);
+  return rezaz::NameOrNumber(
+      data_space, {"Unknown", "Arbitrary", "Depth", "Sensor", "DynamicDepth", "JpegAppSegments", "Heif", "JpegR"});
 }
 
 }  // namespace rezaz_api

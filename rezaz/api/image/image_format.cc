@@ -12,8 +12,8 @@
 #include "rezaz/api/image/pixel_format_traits.h"
 #include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/enum_names.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/util/enum.h"
 
 namespace rezaz {
 namespace {
@@ -196,12 +196,6 @@ bool IsHeader(Content content) {
   return content == Content::kLumaHeader || content == Content::kChromaHeader || content == Content::kRawHeader;
 }
 
-template <typename Enum>
-std::string NameOf(Enum value, std::initializer_list<const char*> names) {
-  const int32_t index = EnumToValue(value);
-  return index >= 0 && index < std::ssize(names) ? names.begin()[index] : std::to_string(index);
-}
-
 }  // namespace
 
 StatusOr<ImageFormat> ImageFormat::Make(Size size, HalImageFormat format, std::optional<ChromaOrder> chroma_order,
@@ -344,15 +338,17 @@ std::string ImageFormat::DebugStrVerbose() const {
   return text;
 }
 
-std::string ImageFormat::InterleavedChromaOrderToString(ChromaOrder order) { return NameOf(order, {"CbCr", "CrCb"}); }
+std::string ImageFormat::InterleavedChromaOrderToString(ChromaOrder order) {
+  return NameOrNumber(order, {"CbCr", "CrCb"});
+}
 
 std::string ImageFormat::ChromaSubsamplingToString(ChromaSubsampling subsampling) {
-  return NameOf(subsampling, {"4:4:4", "4:2:2", "4:2:0"});
+  return NameOrNumber(subsampling, {"4:4:4", "4:2:2", "4:2:0"});
 }
 
 std::string ImageFormat::ComponentContentToString(Content content) {
-  return NameOf(content, {"Blob", "Raw", "Reserved2", "Red", "Green", "Blue", "Luma", "Cb", "Cr", "LumaHeader",
-                          "LumaPayload", "ChromaHeader", "ChromaPayload", "RawHeader", "RawPayload"});
+  return NameOrNumber(content, {"Blob", "Raw", "Reserved2", "Red", "Green", "Blue", "Luma", "Cb", "Cr", "LumaHeader",
+                                "LumaPayload", "ChromaHeader", "ChromaPayload", "RawHeader", "RawPayload"});
 }
 
 }  // namespace rezaz

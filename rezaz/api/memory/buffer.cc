@@ -5,33 +5,24 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/allocator.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/enum_names.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/util/enum.h"
 
 namespace rezaz {
-namespace {
-
-template <typename Enum>
-std::string NameOf(Enum value, std::initializer_list<const char*> names) {
-  const size_t index = EnumToValue(value);
-  return index < names.size() ? names.begin()[index] : std::to_string(index);
-}
-
-}  // namespace
 
 std::string TransportToString(BufferTransport transport) {
-  return NameOf(transport, {"None", "Heap", "DmaBuf", "OnTheFly", "Reserved4", "Reserved5"});
+  return NameOrNumber(transport, {"None", "Heap", "DmaBuf", "OnTheFly", "Reserved4", "Reserved5"});
 }
 
-std::string SecurityToString(BufferSecurity security) { return NameOf(security, {"NonSecure", "Secure"}); }
+std::string SecurityToString(BufferSecurity security) { return NameOrNumber(security, {"NonSecure", "Secure"}); }
 
-std::string CachedToString(BufferCached cached) { return NameOf(cached, {"Cached", "Uncached"}); }
+std::string CachedToString(BufferCached cached) { return NameOrNumber(cached, {"Cached", "Uncached"}); }
 
-std::string AccessToString(BufferAccess access) { return NameOf(access, {"None", "Cpu", "Gpu"}); }
+std::string AccessToString(BufferAccess access) { return NameOrNumber(access, {"None", "Cpu", "Gpu"}); }
 
 std::string CompressionToString(BufferCompression compression) {
-  return NameOf(compression, {"None", "HbwcLossless", "GpuTile", "Reserved3", "HbwcLossy96", "HbwcLossy64",
-                              "HbwcLossy128", "Reserved7", "Reserved8", "Reserved9", "Reserved10"});
+  return NameOrNumber(compression, {"None", "HbwcLossless", "GpuTile", "Reserved3", "HbwcLossy96", "HbwcLossy64",
+                                    "HbwcLossy128", "Reserved7", "Reserved8", "Reserved9", "Reserved10"});
 }
 
 BufferMapping::BufferMapping(uint8_t* data, int64_t offset, uint64_t size, BufferAccessMode mode,

@@ -3,10 +3,12 @@
 #include <linux/dma-buf.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
@@ -24,6 +26,11 @@ Status LastError(std::string_view call) {
 class SharedMemoryMapper : public HwBuffer::Mapper {
  public:
   StatusOr<uint8_t*> Map(int fd, uint64_t length, int64_t offset, BufferAccessMode mode) override {
+    // A DMA buffer refuses a mapping beyond its end; plain shared memory grants it and faults at the first access.
+    if (struct stat file{};
+        fstat(fd, &file) == 0 && S_ISREG(file.st_mode) && std::cmp_less(file.st_size, offset + length)) {
+      return InvalidArgumentError(StrCat("The descriptor has only ", file.st_size, " bytes"));
+    }
     const int protection = mode == BufferAccessMode::kRead ? PROT_READ : PROT_READ | PROT_WRITE;
     void* base = mmap(nullptr, length, protection, MAP_SHARED, fd, offset);
     if (base == MAP_FAILED) return LastError("mmap");

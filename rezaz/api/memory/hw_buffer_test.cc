@@ -50,6 +50,8 @@ TEST_F(HwBufferTest, RefusesWhatCannotBeMapped) {
   EXPECT_THAT(buffer->Map(1, 64, kRead), StatusIs(StatusCode::kOutOfRange));
   EXPECT_THAT(buffer->Map(2, UINT64_MAX, kRead), StatusIs(StatusCode::kOutOfRange));
   EXPECT_THAT(SecureBuffer(fd_, 64, {}).Map(0, 1, kRead), StatusIs(StatusCode::kFailedPrecondition));
+  EXPECT_THAT(std::make_shared<HwBuffer>(fd_, 1 << 20, BufferProperties(), FenceFactory())->Map(0, 1, kRead),
+              StatusIs(StatusCode::kInvalidArgument, HasSubstr("descriptor has only")));
   EXPECT_THAT(HwBuffer(-1, 64, {}, {}).Map(0, 1, kRead), StatusIs(StatusCode::kInternal, "Invalid FD: -1"));
   EXPECT_THAT(HwBuffer(1 << 20, 64, {}, {}).Map(0, 1, kRead).status().ToString(), HasSubstr("Error mapping: "));
 }

@@ -169,18 +169,27 @@ Status Fence::WaitWithTimeout(const std::vector<const FencedObject*>& objects, D
   return OkStatus();
 }
 
+SoftwareFence::~SoftwareFence() {
+  if (std::lock_guard lock(mutex_); waiter_count_ == 0 && listeners_.empty()) return;
+  SoftwareFence::Signal(CancelledError("The fence was destroyed before it was signalled."));
+  std::unique_lock lock(mutex_);
+  done_cv_.wait(lock, [this] { return waiter_count_ == 0; });
+}
+
 FenceState SoftwareFence::WaitForDone(Duration timeout) const {
   std::unique_lock lock(mutex_);
   if (done_) return last_status_;
   if (timeout <= ZeroDuration()) return std::nullopt;
 
   const auto signalled = [this, count = signal_count_] { return signal_count_ != count; };
+  ++waiter_count_;
   if (timeout > kLongestTimeout) {
     done_cv_.wait(lock, signalled);
-  } else if (!done_cv_.wait_for(lock, ToChronoNanoseconds(timeout), signalled)) {
-    return std::nullopt;
+  } else {
+    done_cv_.wait_for(lock, ToChronoNanoseconds(timeout), signalled);
   }
-  return last_status_;
+  if (--waiter_count_ == 0) done_cv_.notify_all();
+  return signalled() ? FenceState(last_status_) : std::nullopt;
 }
 
 void SoftwareFence::Signal(const Status& status) {

@@ -89,11 +89,15 @@ class Fence : public FencedObject {
 };
 
 // A fence that code in this process signals. It may be destroyed as soon as a wait on it has returned, or by
-// one of its listeners. Destroying a pending fence drops its listeners.
+// one of its listeners.
 class SoftwareFence : public Fence {
  public:
   SoftwareFence() = default;
   explicit SoftwareFence(std::string name) : name_(std::move(name)) {}
+
+  // Nobody is left waiting for a fence that is gone: a pending one ends as Cancelled, and every wait that has begun
+  // returns first. An owner whose listeners must not run while it is taken apart resets the fence beforehand.
+  ~SoftwareFence() override;
 
   const std::string& name() const { return name_; }
 
@@ -106,8 +110,9 @@ class SoftwareFence : public Fence {
 
  private:
   const std::string name_;
-  mutable std::mutex mutex_;  // guards everything below
-  mutable std::condition_variable done_cv_;
+  mutable std::mutex mutex_;                 // guards everything below
+  mutable std::condition_variable done_cv_;  // a signal has come, or the last waiter has left
+  mutable int waiter_count_ = 0;
   bool done_ = false;
   // These two outlast a reset, so that a waiter that wakes after it still learns of the signal.
   uint32_t signal_count_ = 0;

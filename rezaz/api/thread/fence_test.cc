@@ -1,13 +1,17 @@
 #include "rezaz/api/thread/fence.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <future>
 #include <latch>
 #include <thread>
 
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/thread/fenced_optional.h"
 #include "rezaz/api/thread/two_stage_software_fence.h"
+#include "rezaz/api/util/file.h"
 
 namespace rezaz {
 namespace {
@@ -16,6 +20,20 @@ using ::testing::ElementsAre;
 using ::testing::StartsWith;
 
 constexpr int kRaces = 300;
+
+// Returns once the kernel shows the thread that waits as asleep.
+std::future<FenceState> StartWaiting(const Fence& fence) {
+  std::atomic<pid_t> thread = 0;
+  auto result = std::async(std::launch::async, [&thread, &fence] {
+    thread = gettid();
+    return fence.WaitForDone(InfiniteDuration());
+  });
+  const auto is_asleep = [&] {
+    return ReadFile(StrCat("/proc/self/task/", thread.load(), "/stat"))->find(") S ") != std::string::npos;
+  };
+  while (thread == 0 || !is_asleep()) std::this_thread::yield();
+  return result;
+}
 
 TEST(SoftwareFenceTest, TheFirstSignalCountsAndListenersRunOnceInOrder) {
   SoftwareFence fence;
@@ -83,6 +101,19 @@ TEST(SoftwareFenceTest, MayBeDestroyedByItsWaiterOrItsListener) {
   ASSERT_OK(fence->AddListener([&](const Status& status) { heard = status; }));
   fence->Signal(InternalError("gone"));
   EXPECT_EQ(heard, InternalError("gone"));
+}
+
+TEST(SoftwareFenceTest, DestructionWakesWhoeverASignalHasNotWokenYet) {
+  for (const StatusCode code : {StatusCode::kCancelled, StatusCode::kAborted}) {
+    std::vector<Status> heard;
+    auto fence = std::make_unique<SoftwareFence>();
+    ASSERT_OK(fence->AddListener([&](const Status& status) { heard.push_back(status); }));
+    std::future<FenceState> waiters[] = {StartWaiting(*fence), StartWaiting(*fence)};
+    if (code == StatusCode::kAborted) fence->Signal(AbortedError("flush"));
+    fence.reset();
+    ASSERT_THAT(heard, ElementsAre(StatusIs(code)));
+    for (auto& waiter : waiters) EXPECT_EQ(waiter.get(), heard.front());
+  }
 }
 
 TEST(FenceTest, WaitingForSeveralEndsAtTheFirstErrorOrTheDeadline) {

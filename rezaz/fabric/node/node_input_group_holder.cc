@@ -102,7 +102,11 @@ void NodeInputGroupHolder::SetSequencer(NodeInstanceSequencer* sequencer) {
 void NodeInputGroupHolder::ArmSequencingFence() {
   if (sequencing_fence_ == nullptr) return;
   sequencing_fence_->ResetFence();
-  sequencing_fence_->AddListener([this](const Status&) { MaybeSignalReady(Reason::kSequencerReady); }).IgnoreError();
+  // The sequencer signals OK only. An error is the end of the fence itself, when this holder may be gone.
+  const auto on_signal = [this](const Status& status) {
+    if (status.ok()) MaybeSignalReady(Reason::kSequencerReady);
+  };
+  sequencing_fence_->AddListener(on_signal).IgnoreError();
 }
 
 void NodeInputGroupHolder::Reset() {

@@ -1,24 +1,15 @@
 #include "rezaz/api/algo/data_types/stream_types.h"
 
 #include <algorithm>
-#include <initializer_list>
-#include <string_view>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/strings/enum_names.h"
 
 namespace rezaz_api {
-namespace {
 
-// `names` lists the enumerators from 0 on, without gaps.
-template <typename Enum>
-std::string NameOrNumber(Enum value, std::initializer_list<std::string_view> names) {
-  const auto number = static_cast<uint32_t>(value);
-  return number < names.size() ? std::string(names.begin()[number]) : std::to_string(number);
-}
-
-}  // namespace
+using rezaz::NameOrNumber;
 
 std::string ColorSpace::ToString(Standard standard) {
   return NameOrNumber(
