@@ -36,7 +36,6 @@ zeruzeve::LscTables ShadingTables() {
 
 template <typename Parameters>
 void InterpolateTwoLevels(benchmark::State& state, Parameters leaf) {
-  constexpr int kContributingLeaves = 4;
   const Level gains = MakeLevel(Level::GAIN, {MakeLeaf(1, 2, leaf), MakeLeaf(8, 16, leaf)});
   const auto tree = MakeTree(MakeLevel(Level::CCT, {MakeBranch(2000, 3000, gains), MakeBranch(5000, 6000, gains)}));
   const auto camera_state = MakeState(3500, 4);
@@ -49,9 +48,11 @@ void InterpolateTwoLevels(benchmark::State& state, Parameters leaf) {
   }
   const std::clock_t interpolated = std::clock();
 
-  const std::string bytes = leaf.SerializeAsString();
-  for (int64_t i = 0; i < kContributingLeaves * state.iterations(); ++i) {
-    benchmark::DoNotOptimize(Parameters().ParseFromString(bytes));
+  for (int64_t i = 0; i < state.iterations(); ++i) {
+    for (const auto& branch : tree.dynamic_top_level().nodes()) {
+      for (const auto& node : branch.child_level().nodes())
+        benchmark::DoNotOptimize(Parameters().ParseFromString(node.dynamic_param().value()));
+    }
   }
   state.counters["ratio"] = static_cast<double>(interpolated - start) / (std::clock() - interpolated);
 }

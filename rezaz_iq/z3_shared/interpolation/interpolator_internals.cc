@@ -1,18 +1,32 @@
 #include "rezaz_iq/z3_shared/interpolation/interpolator_internals.h"
 
-namespace rezaz {
+// Tables are long, and the baseline of x86-64 has only narrow vectors. The results are the same with either.
+#ifdef __x86_64__
+#define WIDEST_VECTORS __attribute__((target_clones("avx2", "default")))
+#else
+#define WIDEST_VECTORS
+#endif
 
-void WeightedAddFloats(const google::protobuf::RepeatedField<float>& src, google::protobuf::RepeatedField<float>* dst,
-                       float weight) {
-  const int size = src.size();
-  if (size != dst->size()) return;
-  const float* from = src.data();
-  float* to = dst->mutable_data();
+namespace rezaz {
+namespace {
+
+WIDEST_VECTORS void AddScaled(const float* __restrict from, float* __restrict to, int size, float weight) {
   for (int i = 0; i < size; ++i) to[i] += weight * from[i];
 }
 
+WIDEST_VECTORS void Scale(float* values, int size, float weight) {
+  for (int i = 0; i < size; ++i) values[i] *= weight;
+}
+
+}  // namespace
+
+void WeightedAddFloats(const google::protobuf::RepeatedField<float>& src, google::protobuf::RepeatedField<float>* dst,
+                       float weight) {
+  if (src.size() == dst->size()) AddScaled(src.data(), dst->mutable_data(), src.size(), weight);
+}
+
 void ScaleFloats(google::protobuf::RepeatedField<float>* values, float weight) {
-  for (float& value : *values) value *= weight;
+  Scale(values->mutable_data(), values->size(), weight);
 }
 
 }  // namespace rezaz
