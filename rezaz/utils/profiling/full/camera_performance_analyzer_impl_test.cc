@@ -246,6 +246,25 @@ TEST_F(AnalyzerTest, PairsCallsWithTheirReadinessAndSerialization) {
   EXPECT_EQ(analyzer().ConvertToProto().cameras(2).session().nodes_size(), 1);
 }
 
+TEST_F(AnalyzerTest, LatenciesRestOnTheFramesThatHaveBothTimes) {
+  const int64_t shutter_time = GetCurrentBootTimeNanos() - kFrameNs;
+  const uint32_t responses[] = {0, 0, kImageFailed, kFlushed};
+  for (int32_t n = 0; n < std::ssize(responses); ++n) {
+    if (n > 0) analyzer().RecordRequestReceived(0, n);
+    analyzer().RecordStartOfFrame(0, n, n + 10, 0, 0, shutter_time);
+    analyzer().RecordPreviewUpdate(0, n);
+    analyzer().RecordFrameworkResponse(0, n, responses[n], {.settings = n * 10});
+  }
+  const SessionPerformanceData session = analyzer().ConvertToProto().cameras(0).session();
+  const double longest_ms = (GetCurrentBootTimeNanos() - shutter_time) / 1e6;
+  EXPECT_EQ(session.response_latency().count(), 3);
+  EXPECT_EQ(session.accepted_to_response_latency().ByteSizeLong(), 0);
+  EXPECT_EQ(session.request_to_preview_latency().count(), 1);
+  EXPECT_EQ(session.shutter_to_preview_latency().count(), 2);
+  EXPECT_THAT(session.shutter_to_preview_latency().mean(), AllOf(testing::Ge(40), testing::Le(longest_ms)));
+  EXPECT_EQ(session.metadata_sizes().ShortDebugString(), "settings: 20");
+}
+
 TEST_F(AnalyzerTest, SequencerSignalsFindTheFramesOfTheirRequests) {
   SetOption("always_on_recording");
   const NodeInputGroupKeyView waiting = graph_.GetInputGroupHolders().back()->key();

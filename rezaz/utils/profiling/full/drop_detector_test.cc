@@ -104,6 +104,16 @@ TEST_F(DropDetectorTest, FramesDuringAFlushAreNeitherRecordedNorMissed) {
   EXPECT_EQ(analyzer().ConvertToProto().cameras(0).session().entire_session().drop_rate_with_sensor_drops(), 0);
 }
 
+TEST_F(DropDetectorTest, AFlushedFrameIsNoDropAndCountsAlsoWhenItsShutterComesLast) {
+  Play({.number = 0, .counter = 10});
+  analyzer().RecordFrameworkResponse(0, 1, kFlushed, {});
+  analyzer().RecordStartOfFrame(0, 1, 15, 0, 0, 15 * kFrameNs);
+  analyzer().DumpAndReset();
+  EXPECT_THAT(log_.text(), AllOf(HasSubstr("frame_number=1 on camera 0, skip_reason(s)=CameraFlushed\n"),
+                                 HasSubstr("num request frames = 2; num sensor frames = 2; num frames dropped = 0 (0 "
+                                           "skipped by sensor); num frames flushed = 1;")));
+}
+
 TEST_F(DropDetectorTest, RecordingAndRolesCutTheSessionIntoSegments) {
   analyzer().SetCameraMode(3);  // keeps 20 frames before and 6 after
   for (int64_t n = 0; n < 120; ++n) {
