@@ -48,7 +48,7 @@ build_targets() {
 find_programs() {
   local kind=$1 folder all found
   shift
-  all=$(ninja -C "$build" -t targets all | sed -nE "s/^([a-z0-9_.]+\.$kind): phony$/\1/p" | sort -u)
+  all=$(ninja -C "$build" -t targets all | sed -nE "s|^bin/([a-z0-9_.]+\.$kind): .*|\1|p" | sort -u)
   programs=()
   (($#)) || mapfile -t programs <<<"$all"
   for folder in "$@"; do
