@@ -70,7 +70,7 @@ struct SettingsApplyTiming {
 };
 
 // The calibration that is written into the sensor itself.
-struct SensorCalibrationData {
+struct CalibrationData {
   std::optional<QscCalibration> qsc;
   std::optional<PdafCalibration> pdaf;
   std::optional<StaticDpcCalibration> static_dpc;
@@ -138,7 +138,7 @@ class SensorDriver {
   virtual bool IsXtcSupported() const = 0;  // the sensor wants the lens position with each frame
 
   // Kept, and written once after each power-up or resume.
-  virtual Status SetCalibrationData(SensorCalibrationData data) = 0;
+  virtual Status SetCalibrationData(CalibrationData data) = 0;
   virtual StatusOr<bool> ValidateCalibrationData() = 0;
 
   // For a front end that names its frame events anew for each stream; otherwise they are those of the options.
@@ -158,6 +158,7 @@ class SensorDriver {
   // Writes the settings for the first frame that can still have them. `settings` become what was really applied.
   virtual StatusOr<SensorFrameResult> ApplyPerFrameSettings(const SensorFrameRequest& request,
                                                             rezaz_api::SensorPerFrameSettings& settings) = 0;
+  virtual SensorProperties GetSensorProperties() const = 0;  // of the last settings; waits for a write in progress
   virtual void SetFlushRequestId(uint32_t request_id) = 0;
 
   // Each is stamped at the start of its frame or, when that will not come, with the time at which this became clear.
@@ -173,8 +174,8 @@ class SensorDriver {
   virtual void ClearHangRecoveryState() = 0;
 
   // For keeping two sensors in step.
-  virtual Duration GetRemainingInitTime() const = 0;
-  virtual Duration GetExtraStreamOnDelay() const = 0;
+  virtual Duration GetRemainingInitSettleTime() const = 0;
+  virtual Duration GetKernelSyncDelay() const = 0;  // of a start that the kernel synchronises with the front end
   virtual Duration GetStreamOnLatency() const = 0;  // to the first frame, its exposure left out
   virtual Duration GetLeadStartMargin() const = 0;
   virtual int64_t GetCurrentFrameCount() const = 0;
@@ -185,7 +186,7 @@ class SensorDriver {
   virtual int32_t GetDecimationFactor() const = 0;
   virtual SettingsApplyTiming EstimateSettingsApplyTiming(int32_t period) const = 0;
   virtual void SetNextTriggerEstimate(const SettingsApplyTiming& estimate) = 0;
-  virtual void ApplySyncAdjustment(const SensorSyncAdjustment& adjustment) = 0;
+  virtual void SetSyncSettings(const SensorSyncAdjustment& adjustment) = 0;
   virtual Status SetSyncMode(rezaz_api::CameraSyncMode mode) { return OkStatus(); }  // hardware synchronisation
   virtual rezaz_api::CameraSyncMode GetSyncMode() const { return rezaz_api::CameraSyncMode::kNoSync; }
 

@@ -43,7 +43,7 @@ struct SensorModuleInfo {
   bool supports_suspend = false;
   bool supports_fast_standby = false;
   uint32_t max_burst_bytes = 256;
-  bool retries_sensor_id = false;
+  bool retry_read_sensor_id = false;
   bool supports_xtc = false;
 
   LensDescription lens;

@@ -139,7 +139,7 @@ SensorModeInfo DescribeMode(const SensorSetup& setup, const SensorMode& mode,
 void ListTransitionOutputs(const SensorSetup& setup, ActiveSensorMode& active) {
   std::vector<rezaz_api::SensorOutput>& outputs = active.info.alternative_outputs;
   for (const rezaz_api::SensorTransition& transition : active.mode.transition_info) {
-    outputs.push_back(GetTransitionSourceOutput(setup.tables.modes, transition));
+    outputs.push_back(GetTransitionSourceOutput(setup.modes, transition));
     if (outputs.back() == active.mode.output) active.transition_index = outputs.size() - 1;
   }
   if (!outputs.empty() && !setup.IsVirtualCamera()) {
@@ -180,7 +180,7 @@ void LogMode(const SensorSetup& setup, const SensorMode& mode, const SensorModeI
 
 ActiveSensorMode::ActiveSensorMode(const SensorSetup& setup, size_t index, const SensorModeRequirement& requirement,
                                    const SensorLinkRates& requested_link_rates)
-    : mode(setup.tables.modes[index]),
+    : mode(setup.modes[index]),
       uses_alternative_mipi_rate(WantsAlternativeMipiRate(setup, mode, requested_link_rates.mipi_rates)),
       uses_alternative_dbr_rate(WantsAlternativeDbrRate(setup, mode, requested_link_rates.dbr_rates)),
       xtc_enabled(setup.registers.xtc && setup.module.supports_xtc &&
@@ -193,7 +193,7 @@ ActiveSensorMode::ActiveSensorMode(const SensorSetup& setup, size_t index, const
     info.dbr_rate_mhz = uses_alternative_dbr_rate ? mode.alternative_dbr->rate_mhz : mode.dbr_rate_mhz;
   }
 
-  SetRequestedFps(requirement.frame_rate_range);
+  UpdateFrameLinesForRequiredFps(requirement.frame_rate_range);
   const bool as_listed = info.requested_fps_range.max == mode.frame_rate_range.max && mode.vertical_blanking != 0;
   info.vertical_blanking =
       std::max(as_listed ? mode.vertical_blanking
@@ -213,7 +213,7 @@ ActiveSensorMode::ActiveSensorMode(const SensorSetup& setup, size_t index, const
   LogMode(setup, mode, info);
 }
 
-void ActiveSensorMode::SetRequestedFps(rezaz_api::Range<float> range) {
+void ActiveSensorMode::UpdateFrameLinesForRequiredFps(rezaz_api::Range<float> range) {
   const float fps = range.max * (IsMultiframeHdr() ? 2 : 1);
   const bool slower = fps > 0 && mode.frame_rate_range.max >= fps;
   info.requested_fps_range = range;

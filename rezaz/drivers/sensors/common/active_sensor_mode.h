@@ -13,7 +13,7 @@ struct ActiveSensorMode {
   ActiveSensorMode(const SensorSetup& setup, size_t index, const SensorModeRequirement& requirement,
                    const SensorLinkRates& requested_link_rates);
 
-  void SetRequestedFps(rezaz_api::Range<float> range);
+  void UpdateFrameLinesForRequiredFps(rezaz_api::Range<float> range);
 
   bool IsMultiframeHdr() const { return (info.post_process & rezaz_api::kPostProcessMultiframeHdr) != 0; }
   bool HasTransitions() const { return mode.virtual_transition_setting || !mode.transition_info.empty(); }

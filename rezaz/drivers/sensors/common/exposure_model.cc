@@ -6,6 +6,7 @@
 #include "absl/container/inlined_vector.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz/drivers/sensors/common/sensor_limits.h"
 
 namespace rezaz {
 namespace {
@@ -37,6 +38,12 @@ absl::InlinedVector<ExposureFields, 3> FieldsOf(SensorPerFrameSettings& s,
   }
   fields.push_back({s.long_exposure_time, s.long_gains, s.long_total_gain, s.long_isp_gain, set.GetLastExposure()});
   return fields;
+}
+
+ExposureLineCounts GetExposureLineCounts(const ExposureSetBase<SensorRegisterExposure>& exposures) {
+  absl::InlinedVector<int64_t, 2> lines;
+  for (const SensorRegisterExposure& exposure : exposures) lines.push_back(exposure.EffectiveLines());
+  return {exposures.GetMode(), std::move(lines)};
 }
 
 double Clamp(double gain, rezaz_api::Range<double> range) { return std::min(std::max(gain, range.min), range.max); }
@@ -98,11 +105,11 @@ double ExposureModel::ChooseIspGain(double remaining_gain) const {
 
 StatusOr<SensorGainRequest> ExposureModel::SetGains(double analog, double digital,
                                                     SensorRegisterExposure& exposure) const {
-  const SensorTables& tables = setup_.tables;
-  ASSIGN_OR_RETURN(exposure.analog_gain, GainToRegister(tables.analog_gain, analog));
-  ASSIGN_OR_RETURN(exposure.digital_gain, GainToRegister(tables.digital_gain, digital));
-  ASSIGN_OR_RETURN(analog, RegisterToGain(tables.analog_gain, exposure.analog_gain));
-  ASSIGN_OR_RETURN(digital, RegisterToGain(tables.digital_gain, exposure.digital_gain));
+  const SensorProduct& product = *setup_.product;
+  ASSIGN_OR_RETURN(exposure.analog_gain, GainToRegister(product.analog_gain_constants(), analog));
+  ASSIGN_OR_RETURN(exposure.digital_gain, GainToRegister(product.digital_gain_constants(), digital));
+  ASSIGN_OR_RETURN(analog, RegisterToGain(product.analog_gain_constants(), exposure.analog_gain));
+  ASSIGN_OR_RETURN(digital, RegisterToGain(product.digital_gain_constants(), exposure.digital_gain));
   return SensorGainRequest{std::max(analog, info_.analog_gain_range.min),
                            std::max(digital, info_.digital_gain_range.min)};
 }
@@ -143,8 +150,9 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToRegisterSettings(SensorPerFr
   int64_t frame_length =
       std::max<int64_t>(info_.frame_lines_for_required_fps,
                         SaturatingCast<int32_t>(std::ceil(ToFrameLines(settings.frame_duration) - kLineSlack)));
-  if (lines + margin > frame_length) {
-    frame_length = lines + margin;
+  if (const int64_t limit = GetMinFrameLengthLine({ExposureMode::kSingleExposure, {lines}}, margin);
+      limit > frame_length) {
+    frame_length = limit;
     LOG_EVERY_N_SEC(WARNING, 5) << setup_.name << " frame length increased to " << frame_length
                                 << " due to the frame_length_line is lower than limitation";
   }
@@ -213,9 +221,9 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToMultiExposureRegisterSetting
   settings.isp_gain = settings.mid_isp_gain = settings.long_isp_gain =
       ChooseIspGain(settings.total_gain / (settings.gains.analog * settings.gains.digital));
 
-  // The exposures follow each other within the frame, whose length is shifted like the long one.
-  int64_t limit = info_.max_integration_time_margin << shift;
-  for (const SensorRegisterExposure& exposure : set.exposures) limit += exposure.EffectiveLines();
+  // The frame's length is shifted like the long exposure, and so is the margin.
+  const int64_t limit =
+      GetMinFrameLengthLine(GetExposureLineCounts(set.exposures), info_.max_integration_time_margin << shift);
   if (info_.frame_lines_for_required_fps < limit) {
     LOG_EVERY_N_SEC(WARNING, 5) << setup_.name << " applied FLL : " << info_.frame_lines_for_required_fps
                                 << " is smaller than limitation : " << limit;
@@ -272,9 +280,11 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToMultiframeHdrRegisterSetting
 
 StatusOr<SensorExposureSet> GetDefaultExposureSetting(const SensorSetup& setup, const rezaz_api::SensorModeInfo& info) {
   SensorRegisterExposure exposure;
-  ASSIGN_OR_RETURN(exposure.analog_gain, GainToRegister(setup.tables.analog_gain, info.analog_gain_range.min),
+  ASSIGN_OR_RETURN(exposure.analog_gain,
+                   GainToRegister(setup.product->analog_gain_constants(), info.analog_gain_range.min),
                    "default analog gain factor range min is not valid " << info.analog_gain_range.min);
-  ASSIGN_OR_RETURN(exposure.digital_gain, GainToRegister(setup.tables.digital_gain, info.digital_gain_range.min),
+  ASSIGN_OR_RETURN(exposure.digital_gain,
+                   GainToRegister(setup.product->digital_gain_constants(), info.digital_gain_range.min),
                    "default digital gain factor range min is not valid " << info.digital_gain_range.min);
   const int64_t lines = std::min<int64_t>(kDefaultExposureTime / info.line_time,
                                           info.frame_length_lines - info.max_integration_time_margin);

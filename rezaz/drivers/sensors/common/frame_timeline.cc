@@ -5,13 +5,13 @@
 namespace rezaz {
 
 Duration FrameTimeline::GetFrameTime(int64_t frame_count) const {
-  return frame_count < last_trigger_frame_count + frame_delay ? previous_frame_time : current_frame_time;
+  return frame_count < last_exposure_trigger_frame_count + frame_delay ? previous_frame_time : current_frame_time;
 }
 
 Time FrameTimeline::PredictStartOfFrame(int64_t frame_count, Time now) const {
   const int64_t frames = std::max<int64_t>(frame_count - current_frame_count, 0);
   const int64_t as_before =
-      std::clamp<int64_t>(last_trigger_frame_count + frame_delay - current_frame_count, 0, frames);
+      std::clamp<int64_t>(last_exposure_trigger_frame_count + frame_delay - current_frame_count, 0, frames);
   return last_sof_time.value_or(now) + previous_frame_time * as_before + current_frame_time * (frames - as_before);
 }
 
@@ -26,7 +26,7 @@ SettingsApplyTiming FrameTimeline::EstimateSettingsApplyTiming(int32_t period, T
   }
   SettingsApplyTiming timing = {.trigger_frame_count = std::max<int64_t>(target - settings_latency, 1),
                                 .skipped_frames = static_cast<int32_t>(target - wanted),
-                                .request_id = request_id};
+                                .request_id = current_request_id};
   timing.start_of_frame = PredictStartOfFrame(timing.trigger_frame_count, now);
   timing.start_of_exposure = timing.start_of_frame - exposure_time;
   if (last_sof_time) {
@@ -35,7 +35,7 @@ SettingsApplyTiming FrameTimeline::EstimateSettingsApplyTiming(int32_t period, T
   return timing;
 }
 
-void SharedFrameTimeline::ApplySyncAdjustment(const SensorSyncAdjustment& adjustment) {
+void SharedFrameTimeline::SetSyncSettings(const SensorSyncAdjustment& adjustment) {
   std::lock_guard lock(mutex_);
   SensorSyncAdjustment& sync = timeline_.sync;
   if (adjustment.stream_on_delay >= sync.stream_on_delay) {

@@ -28,12 +28,12 @@ struct FrameTimeline {
   std::optional<Time> last_sof_time;
 
   // From the settings.
-  int64_t last_trigger_frame_count = 0;
+  int64_t last_exposure_trigger_frame_count = 0;
   int64_t last_setting_effective_count = 0;
   int32_t settings_latency = 2;
   int32_t batch_size = 1;
   int32_t decimation_factor = 1;
-  uint32_t request_id = 0;
+  uint32_t current_request_id = 0;
   Duration exposure_time;
   Duration current_frame_time = kDefaultFrameDuration;
   Duration previous_frame_time = kDefaultFrameDuration;
@@ -60,7 +60,7 @@ class SharedFrameTimeline {
   }
 
   // Keeps the larger of what is pending and what is asked for.
-  void ApplySyncAdjustment(const SensorSyncAdjustment& adjustment);
+  void SetSyncSettings(const SensorSyncAdjustment& adjustment);
 
   // For a stream that starts from frame 1.
   void Restart();

@@ -8,10 +8,11 @@
 
 namespace rezaz {
 
-const NoiseProfile* LookupNoiseProfile(const SensorModuleInfo& module, bool is_dodud_mode, double iso) {
+const NoiseProfile* LookupNoiseProfile(std::string_view name, const SensorModuleInfo& module, bool is_dodud_mode,
+                                       double iso) {
   if (is_dodud_mode && !module.dodud_noise_profiles) {
     LOG_EVERY_N_SEC(WARNING, 60)
-        << module.name << ": mode-specific noise_profiles not available, falling back to generic noise_profiles";
+        << name << ": mode-specific noise_profiles not available, falling back to generic noise_profiles";
   }
   const auto whole_iso = SaturatingCast<int32_t>(iso);
   for (const NoiseProfile& profile :
@@ -19,7 +20,7 @@ const NoiseProfile* LookupNoiseProfile(const SensorModuleInfo& module, bool is_d
     if (profile.iso_min <= whole_iso && whole_iso <= profile.iso_max) return &profile;
   }
   if (module.noise_profiles.empty()) return nullptr;
-  LOG_EVERY_N_SEC(WARNING, 5) << module.name << " No noise profile for iso: " << iso << ", use last noise profile.";
+  LOG_EVERY_N_SEC(WARNING, 5) << name << "No noise profile for iso: " << iso << ", use last noise profile.";
   return &module.noise_profiles.back();
 }
 

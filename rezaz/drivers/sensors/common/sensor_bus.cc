@@ -15,6 +15,8 @@ constexpr int32_t kLastVersionWithoutTriggerDelay = 0x50005;
 constexpr int32_t kMaxSubmitTimes = 5;
 constexpr uint32_t kIdThatMayDiffer = 0x8D5;
 constexpr std::string_view kReadSettingsPath = "/data/vendor/camera/sensor_read_settings";
+constexpr std::string_view kNotCancelled = "Cancel pending transaction failed : ";
+constexpr std::string_view kStreamOffNotCancelled = "Cancel pending stream-off transaction failed : ";
 
 void SetEvents(SensorTransaction kind, SensorProgram& program) {
   program.SetEmitSuccessEventId(SuccessEvent(kind)).SetEmitErrorEventId(ErrorEvent(kind));
@@ -31,41 +33,45 @@ void ReportSettings(const std::string& name, std::string_view stage, const Statu
 
 }  // namespace
 
-int32_t SensorBus::burst_data_bytes() const { return setup_->module.max_burst_bytes - kAddressBytes; }
-
-bool SensorBus::SupportsTriggerDelay() const {
-  return client_->GetTransactionInfoVersion().value_or(0) > kLastVersionWithoutTriggerDelay;
+void SensorBus::Attach(const SensorSetup& setup) {
+  setup_ = &setup;
+  burst_data_bytes_ = setup.module.max_burst_bytes - kAddressBytes;
+  kernel_supports_transaction_info_ =
+      client_->GetTransactionInfoVersion().value_or(0) > kLastVersionWithoutTriggerDelay;
 }
 
-TransactionSubmitResult SensorBus::SubmitWithFence(SensorTransaction kind, SensorProgram& program) {
+TransactionSubmitResult SensorBus::SubmitTransaction(SensorTransaction kind, SensorProgram& program) {
   SetEvents(kind, program);
   return program.SetCreateCompletionFence(true).Submit(client_.get());
 }
 
-TransactionSubmitResult SensorBus::Submit(SensorTransaction kind, SensorProgram& program) {
+TransactionSubmitResult SensorBus::SubmitTransactionLocked(SensorTransaction kind, SensorProgram& program) {
   if (program.empty()) return {.status = program.Take().CheckComplete()};
   std::lock_guard lock(transaction_mutex_);
-  TransactionSubmitResult result = SubmitWithFence(kind, program);
-  if (result.status.ok()) pending_transactions_.Push(result.transaction_id);
+  TransactionSubmitResult result = SubmitTransaction(kind, program);
+  IdRing& pending = kind == SensorTransaction::kStreamOff ? pending_stream_off_transactions_ : pending_transactions_;
+  if (result.status.ok()) pending.Push(result.transaction_id);
   return result;
 }
 
-Status SensorBus::SubmitAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout) {
-  const TransactionSubmitResult result = Submit(kind, program);
+Status SensorBus::SubmitTransactionAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout) {
+  const TransactionSubmitResult result = SubmitTransactionLocked(kind, program);
   RETURN_IF_ERROR(result.status);
   const Status status = Fence::WaitWithTimeout(result.completion_fence.get(), timeout);
-  if (IsDeadlineExceeded(status)) Cancel(result.transaction_id, "Cancel pending transaction failed : ");
+  if (IsDeadlineExceeded(status)) {
+    Cancel(result.transaction_id, kind == SensorTransaction::kStreamOff ? kStreamOffNotCancelled : kNotCancelled);
+  }
   return status;
 }
 
 Status SensorBus::SubmitSettings(const Settings& settings, SensorProgram& program) {
-  const TransactionSubmitResult result = Submit(settings.kind, program);
+  const TransactionSubmitResult result = SubmitTransactionLocked(settings.kind, program);
   if (result.completion_fence == nullptr) return result.status;
   const Status listening = result.completion_fence->AddListener(
       [name = setup_->name, stage = settings.stage](const Status& status) { ReportSettings(name, stage, status); });
   if (!listening.ok()) {
-    LOG_EVERY_N_SEC(WARNING, 1) << setup_->name << " Unable to add listener for " << settings.stage
-                                << " settings, status: " << listening;
+    LOG_EVERY_N_SEC(WARNING, 1) << setup_->name << " Unable to add listener for " << settings.contents
+                                << ", status: " << listening;
   }
   std::lock_guard lock(transaction_mutex_);
   pending_settings_fences_.Push(result.completion_fence);
@@ -97,24 +103,24 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
 
 TransactionSubmitResult SensorBus::SubmitStreamOn(SensorProgram& program, uint32_t request_id) {
   std::lock_guard lock(transaction_mutex_);
-  TransactionSubmitResult result = SubmitWithFence(SensorTransaction::kStreamOn, program);
+  TransactionSubmitResult result = SubmitTransaction(SensorTransaction::kStreamOn, program);
   if (result.status.ok()) pending_stream_on_transactions_.Push({result.transaction_id, request_id});
   return result;
 }
 
-std::optional<uint32_t> SensorBus::TrackStreamOnTransactionResponse(const QmisEvent& event) {
+SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const QmisEvent& event) {
   const std::string_view label = event.id.Has(QMIS_EVENT_ERROR) ? "stream-on failure" : "stream-on success";
   const StatusOr<TransactionResponse> response = QmisClient::ParseTransactionResponse(event);
   if (!response.ok()) {
     LOG(ERROR) << setup_->name << " " << label << " without a response: " << response.status();
-    return std::nullopt;
+    return {};
   }
   const int64_t id = response->transaction_id;
   std::lock_guard lock(transaction_mutex_);
   auto& pending = pending_stream_on_transactions_;
   if (pending.Empty()) {
     LOG(WARNING) << "Failed to find transaction id " << id << " for " << label << " in bookkeeping";
-    return std::nullopt;
+    return {id};
   }
   std::optional<uint32_t> request_id;
   if (pending.Front().transaction_id == id) {
@@ -127,18 +133,20 @@ std::optional<uint32_t> SensorBus::TrackStreamOnTransactionResponse(const QmisEv
     LOG(INFO) << setup_->name << (request_id ? " There are " : " There might still be ") << pending.Size()
               << " pending stream-on transactions after " << label;
   }
-  return request_id;
+  return {id, request_id};
 }
 
 void SensorBus::Cancel(int64_t transaction_id, std::string_view failure) {
   if (!client_->TransactionCancel(transaction_id).ok()) LOG(VERBOSE) << failure << transaction_id;
 }
 
+void SensorBus::CancelAll(IdRing& ring, std::string_view failure) {
+  while (!ring.Empty()) Cancel(ring.PopFront(), failure);
+}
+
 void SensorBus::CancelFrameTransactions() {
   std::lock_guard lock(transaction_mutex_);
-  while (!pending_frame_transactions_.Empty()) {
-    Cancel(pending_frame_transactions_.PopFront(), "Cancel pending transaction failed : ");
-  }
+  CancelAll(pending_frame_transactions_, kNotCancelled);
 }
 
 void SensorBus::CancelStreamOn() {
@@ -152,8 +160,8 @@ void SensorBus::CancelPendingTransactions() {
   CancelFrameTransactions();
   CancelStreamOn();
   std::lock_guard lock(transaction_mutex_);
-  while (!pending_transactions_.Empty())
-    Cancel(pending_transactions_.PopFront(), "Cancel pending transaction failed : ");
+  CancelAll(pending_transactions_, kNotCancelled);
+  CancelAll(pending_stream_off_transactions_, kStreamOffNotCancelled);
   pending_settings_fences_ = {};
 }
 
@@ -168,7 +176,7 @@ Status SensorBus::ReadSensorId(uint32_t expected) {
   id &= 0xFFFF;
   if (id == expected) {
     LOG(INFO) << fmt::format("{} ReadSensorId success: {:#x} setting version: {} setting type: {}", setup_->name, id,
-                             setup_->tables.setting_version, setup_->tables.setting_type);
+                             setup_->product->GetSettingVersion(), setup_->product->GetSettingType());
     return OkStatus();
   }
   const std::string complaint = fmt::format("Incorrect sensor ID: Expected: {:x}  Actual: {:x}", expected, id);

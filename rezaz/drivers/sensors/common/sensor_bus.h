@@ -51,24 +51,37 @@ class SensorBus {
   // A list of settings whose writing takes long enough not to be waited for.
   struct Settings {
     SensorTransaction kind;
-    std::string_view stage;  // "init", "set mode": a literal
+    std::string_view stage;     // for the log, both literals: "set mode"
+    std::string_view contents;  // "mode settings"
+  };
+
+  struct StreamOnResponse {
+    int64_t transaction_id = -1;         // of an event that does not say
+    std::optional<uint32_t> request_id;  // only for the oldest start that is pending
   };
 
   explicit SensorBus(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
   virtual ~SensorBus() = default;
 
   // Before anything else; `setup` outlives the bus.
-  void Attach(const SensorSetup& setup) { setup_ = &setup; }
+  void Attach(const SensorSetup& setup);
 
   QmisClient& client() const { return *client_; }
   SensorProgram NewProgram() const { return SensorProgram(client_.get()); }
-  int32_t burst_data_bytes() const;
-  bool SupportsTriggerDelay() const;
+  int32_t burst_data_bytes() const { return burst_data_bytes_; }
+  bool SupportsTriggerDelay() const { return kernel_supports_transaction_info_; }
 
   // The result has a completion fence, unless there was nothing to do.
-  virtual TransactionSubmitResult Submit(SensorTransaction kind, SensorProgram& program);
+  virtual TransactionSubmitResult SubmitTransactionLocked(SensorTransaction kind, SensorProgram& program);
   // What has not run when the time is over is cancelled.
-  Status SubmitAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout = kSensorIoTimeout);
+  Status SubmitTransactionAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout);
+  // The same two for writes whose end no event has to tell.
+  Status SubmitIoEntries(SensorProgram& program) {
+    return SubmitTransactionAndWait(SensorTransaction::kOther, program, kSensorIoTimeout);
+  }
+  Status SubmitIoEntriesAsync(SensorProgram& program) {
+    return SubmitTransactionLocked(SensorTransaction::kOther, program).status;
+  }
   // Logs the outcome when it is known, and keeps it for CheckSettingsWritten.
   Status SubmitSettings(const Settings& settings, SensorProgram& program);
   // When that frame has passed, runs at the next one; the result says at which.
@@ -80,7 +93,7 @@ class SensorBus {
 
   // Remembers which request a start belongs to, until TrackStreamOnTransactionResponse returns it.
   TransactionSubmitResult SubmitStreamOn(SensorProgram& program, uint32_t request_id);
-  std::optional<uint32_t> TrackStreamOnTransactionResponse(const QmisEvent& event);
+  StreamOnResponse TrackStreamOnTransactionResponse(const QmisEvent& event);
 
   void CancelFrameTransactions();    // those of SubmitAtFrame
   void CancelStreamOn();             // those of SubmitStreamOn
@@ -102,16 +115,20 @@ class SensorBus {
   };
   using IdRing = FixedRingBuffer<int64_t, 16>;
 
-  TransactionSubmitResult SubmitWithFence(SensorTransaction kind, SensorProgram& program);
+  TransactionSubmitResult SubmitTransaction(SensorTransaction kind, SensorProgram& program);  // under the mutex
   void Cancel(int64_t transaction_id, std::string_view failure);
+  void CancelAll(IdRing& ring, std::string_view failure);
   Status LogRegister(uint64_t address);
 
   const std::unique_ptr<QmisClient> client_;
   const SensorSetup* setup_ = nullptr;
+  int32_t burst_data_bytes_ = 0;
+  bool kernel_supports_transaction_info_ = false;
 
   std::mutex transaction_mutex_;  // guards the rings; held across a submission, so that no event overtakes its note
   IdRing pending_transactions_;
   IdRing pending_frame_transactions_;
+  IdRing pending_stream_off_transactions_;
   FixedRingBuffer<PendingStreamOn, 16> pending_stream_on_transactions_;
   FixedRingBuffer<std::shared_ptr<QmisFence>, 8> pending_settings_fences_;
 };

@@ -17,9 +17,9 @@ class SensorCalibration {
   SensorCalibration(const SensorSetup& setup, SensorBus& bus) : setup_(setup), registers_(setup.registers), bus_(bus) {}
 
   // A part that does not fit this sensor or itself is left out, with an error in the log.
-  void Set(SensorCalibrationData data);
+  void Set(CalibrationData data);
   Status LoadCalibrationData(bool wait_for_completion);
-  void OnRegistersLost() { is_loaded_ = false; }
+  void OnRegistersLost() { calibration_loaded_ = false; }
 
   // Logs what the sensor holds, if that is switched on.
   void ReadBack() const;
@@ -29,16 +29,19 @@ class SensorCalibration {
 
  private:
   template <typename Values>
-  void AppendValues(std::string_view name, uint64_t address, const Values& values, bool burst,
-                    SensorProgram& program) const;
+  void AppendBurstWrite(std::string_view name, uint64_t address, const Values& values, SensorProgram& program) const;
+  void AppendPdaf(SensorProgram& program) const;
   void AppendQsc(SensorProgram& program) const;
+  void AppendQscEnable(bool on, SensorProgram& program) const;
+  void AppendStaticDpc(SensorProgram& program) const;
+  void ReadBackQsc() const;
 
   const SensorSetup& setup_;
   const SensorControlRegisters& registers_;
   SensorBus& bus_;
-  SensorCalibrationData data_;
+  CalibrationData data_;
   std::optional<SensorHotPixelMapProvider> hot_pixels_;
-  bool is_loaded_ = false;
+  bool calibration_loaded_ = false;
 };
 
 }  // namespace rezaz

@@ -16,7 +16,7 @@
 namespace rezaz {
 
 struct SensorContext {
-  bool IsStreaming() const { return was_started && !stream_on_failed; }
+  bool IsStreaming() const { return is_streaming && !stream_on_failed; }
 
   SensorSetup& setup;
   SensorBus& bus;
@@ -30,9 +30,9 @@ struct SensorContext {
   SensorIdleMonitor idle_monitor{setup, bus};
   SensorTemperature temperature{setup, bus};
   SharedFrameTimeline timeline;
-  ShutterNotificationManager shutters{setup.options.vsync_reader_factory};
+  ShutterNotificationManager shutter_notification_manager{setup.options.vsync_reader_factory};
 
-  std::atomic<bool> was_started = false;       // from stream on to stream off
+  std::atomic<bool> is_streaming = false;      // from stream on to stream off, even if the start fails
   std::atomic<bool> stream_on_failed = false;  // the kernel has not carried the start out
 };
 

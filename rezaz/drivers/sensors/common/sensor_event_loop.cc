@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
-#include "rezaz/api/thread/thread_schedule.h"
+#include "rezaz/drivers/sensors/common/realtime_thread.h"
 
 namespace rezaz {
 namespace {
@@ -23,7 +23,7 @@ bool Is(const QmisEvent& event, const std::optional<SensorFrameEvents::Source>& 
 
 void SensorEventLoop::Start() {
   if (IsRunning()) return;
-  run_ = true;
+  event_thread_enabled_ = true;
   deadline_ = InfinitePast();
   waiting_since_ = SensorNow();
   timed_out_ = false;
@@ -33,7 +33,7 @@ void SensorEventLoop::Start() {
 
 void SensorEventLoop::Stop() {
   if (!IsRunning()) return;
-  run_ = false;
+  event_thread_enabled_ = false;
   if (!context_.bus.client().Abort().ok()) {
     LOG(WARNING) << "failed to abort qmis event waiting, extra delay expected before stop";
   }
@@ -59,8 +59,10 @@ Duration SensorEventLoop::GetFrameTimeout() const {
 }
 
 void SensorEventLoop::Run() {
-  ApplyThreadSchedule({.name = "QmisEvent:Sensor", .policy = kSchedRealtimePriority.policy});
-  while (run_) {
+  if (!SetRealtimeThread("QmisEvent:Sensor")) {
+    LOG(WARNING) << name_ << ": SetRealtimeThread failed on sensor event thread";
+  }
+  while (event_thread_enabled_) {
     const Time start = SensorNow();
     deadline_ = std::max(deadline_, waiting_since_ + GetFrameTimeout());
     const StatusOr<QmisEvent> event = context_.bus.client().WaitForEvent(deadline_ - start);
@@ -81,7 +83,8 @@ void SensorEventLoop::Run() {
 void SensorEventLoop::HandleSofTimeout() {
   const FrameTimeline timeline = context_.timeline.Get();
   LOG(WARNING) << name_ << " sof timeout, last frame count " << timeline.current_frame_count << " last frame times "
-               << timeline.previous_frame_time << " " << timeline.current_frame_time;
+               << timeline.previous_frame_time << " " << timeline.current_frame_time << " "
+               << timeline.GetFrameTime(timeline.current_frame_count);
   waiting_since_ = SensorNow();
   const bool again = std::exchange(timed_out_, true);
   if (!context_.setup.registers.frame_count) return;
@@ -140,7 +143,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
   } else if (ends(SensorTransaction::kTransition)) {
     const FrameTimeline timeline = context_.timeline.Get();
     const std::string when =
-        StrCat(" last request id ", timeline.request_id, " frame count ", timeline.current_frame_count);
+        StrCat(" last request id ", timeline.current_request_id, " frame count ", timeline.current_frame_count);
     if (ok) LOG(INFO) << name_ << " virtual transition success." << when;
     if (!ok) LOG(ERROR) << name_ << " virtual transition error." << when;
   } else {
@@ -173,9 +176,9 @@ void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_
   });
   const bool is_first = event.counter == 1 || !before.last_sof_time;
   const Duration frame_duration = is_first ? before.current_frame_time : (time - *before.last_sof_time) / frames;
-  if (SensorDriver* const twin = context_.modes.virtual_camera().driver) twin->SetCurrentFrameCount(frame_count);
+  if (SensorDriver* const twin = context_.modes.virtual_driver()) twin->SetCurrentFrameCount(frame_count);
   for (int32_t i = 0; i < frames; ++i) {
-    context_.shutters.OnStartOfFrame(frame_count + i, ToUnixNanos(time + frame_duration * i));
+    context_.shutter_notification_manager.OnStartOfFrame(frame_count + i, ToUnixNanos(time + frame_duration * i));
   }
 
   if (is_first) LogFirstFrame(before.exposure_time);
@@ -205,7 +208,7 @@ void SensorEventLoop::LogFirstFrame(Duration exposure_time) {
 
 void SensorEventLoop::RecordStreamState(bool on, int64_t time) const {
   const CpaHandle analyzer(context_.setup.performance_analyzer);
-  if (const std::optional<uint32_t> camera = context_.modes.GetCameraNumber()) {
+  if (const std::optional<uint32_t> camera = context_.modes.GetCameraIdentity()) {
     analyzer.RecordSensorStreamState(*camera, on ? 0 : 1, time);
   } else {
     LOG(WARNING) << name_ << (on ? " stream on" : " stream off") << " success without valid camera id configured";
@@ -233,12 +236,14 @@ void SensorEventLoop::HandleStreamOnFailure(const QmisEvent& event) {
   }
   // First the flag: whoever learns of the failure from a shutter finds the sensor stopped.
   context_.stream_on_failed = true;
-  if (const std::optional<uint32_t> request_id = context_.bus.TrackStreamOnTransactionResponse(event)) {
-    context_.shutters.CleanupPendingShutters(request_id);
+  const auto [transaction_id, request_id] = context_.bus.TrackStreamOnTransactionResponse(event);
+  if (request_id) {
+    context_.shutter_notification_manager.CleanupPendingShutters(request_id);
   } else {
     LOG(ERROR) << name_
                << " Shutter notification is not cleared upon stream-on failure because the corresponding "
-                  "request id is not found";
+                  "request id of "
+               << transaction_id << " is not found";
   }
 }
 

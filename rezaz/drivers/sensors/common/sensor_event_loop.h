@@ -18,8 +18,7 @@ class SensorEventLoop {
   explicit SensorEventLoop(SensorContext& context) : context_(context), name_(context.setup.name) {}
   ~SensorEventLoop() { Stop(); }
 
-  void Start();
-  void Stop();
+  void SetEventThreadEnabled(bool enable) { enable ? Start() : Stop(); }
   bool IsRunning() const { return event_thread_.joinable(); }
 
   // While it is stopped: drops what the last stream has left in the queue.
@@ -34,6 +33,8 @@ class SensorEventLoop {
     std::optional<Time> succeeded;
   };
 
+  void Start();
+  void Stop();
   void Run();
   Duration GetFrameTimeout() const;
   void HandleSofTimeout();
@@ -47,7 +48,7 @@ class SensorEventLoop {
 
   SensorContext& context_;
   const std::string& name_;
-  std::atomic<bool> run_ = false;
+  std::atomic<bool> event_thread_enabled_ = false;
   std::thread event_thread_;
 
   // Of the thread.

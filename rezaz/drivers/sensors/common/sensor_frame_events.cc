@@ -54,17 +54,18 @@ void SensorFrameEvents::ChooseAlternativeFrameEnd(bool has_large_sensor) {
   const std::vector<EventId>& events = setup_.options.alternative_frame_end_events;
   const std::optional<size_t> core =
       FindFrontEndCore(setup_.name, setup_.module.module_spec.position, has_large_sensor);
-  if (enabled_ || !core || *core >= events.size()) return;
+  if (per_frame_event_enabled_ || !core || *core >= events.size()) return;
   std::lock_guard lock(mutex_);
   alternative_frame_end_event_ = {events[*core], kPdpDevice};
 }
 
-Status SensorFrameEvents::SetEnabled(bool enable) {
-  if (enable == enabled_) return OkStatus();
-  enabled_ = false;
+Status SensorFrameEvents::EnableFrameEvents(bool enable) {
+  if (enable == per_frame_event_enabled_) return OkStatus();
+  per_frame_event_enabled_ = false;
   const std::optional<Source> frame_start_event = frame_start();
   const std::optional<Source> frame_end_event = frame_end();
-  CHECK(frame_start_event.has_value() && frame_end_event.has_value()) << setup_.name << " has no frame events";
+  CHECK(frame_start_event.has_value());
+  CHECK(frame_end_event.has_value());
   QmisClient& client = bus_.client();
   const uint32_t control = enable ? kEventQueueEnable : 0;
   for (const Source& source : {*frame_start_event, *frame_end_event}) {
@@ -75,7 +76,7 @@ Status SensorFrameEvents::SetEnabled(bool enable) {
                               ErrorEvent(SensorTransaction::kTemperature)};
     RETURN_IF_ERROR(client.UpdateEventControls(client.GetDeviceId(), events, control));
   }
-  enabled_ = enable;
+  per_frame_event_enabled_ = enable;
   return OkStatus();
 }
 

@@ -29,13 +29,13 @@ class SensorFrameEvents {
   // Some sensors' frames count as ended when the front-end core that serves them says so.
   void ChooseAlternativeFrameEnd(bool has_large_sensor);
   // With them the temperature's. A failure leaves them disabled.
-  Status SetEnabled(bool enable);
-  bool enabled() const { return enabled_; }
+  Status EnableFrameEvents(bool enable);
+  bool enabled() const { return per_frame_event_enabled_; }
 
  private:
   const SensorSetup& setup_;
   SensorBus& bus_;
-  bool enabled_ = false;
+  bool per_frame_event_enabled_ = false;
 
   mutable std::mutex mutex_;  // guards the rest
   std::optional<Source> frame_start_event_;

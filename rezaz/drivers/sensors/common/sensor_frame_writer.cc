@@ -40,7 +40,7 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
   if (is_recovering_) {
     LOG(INFO) << "[Hang Recovery] " << setup_.name << " return last per frame properties during recovering on frame "
               << request.frame_number;
-    return SensorFrameResult{request.frame_number, last_properties_};
+    return SensorFrameResult{request.frame_number, sensor_properties_};
   }
   NoteRequest(request, settings);
 
@@ -59,13 +59,13 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
   const int32_t frames = std::max(settings.decimation_factor, 1);
   const Duration frame_time = settings.frame_duration * frames;
   Describe(*info, settings, exposure);
-  last_properties_.frame_duration = frame_time - sync.lengthening * frames;  // as the application has asked for it
+  sensor_properties_.frame_duration = frame_time - sync.lengthening * frames;  // as the application has asked for it
   if (request.properties_only) {
     context_.timeline.Update([&](FrameTimeline& timeline) {
       timeline.exposure_time = settings.exposure_time;
       timeline.previous_frame_time = std::exchange(timeline.current_frame_time, frame_time);
     });
-    return SensorFrameResult{request.frame_number, last_properties_};
+    return SensorFrameResult{request.frame_number, sensor_properties_};
   }
 
   if (is_warming_up_.exchange(false)) {
@@ -77,13 +77,14 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
     return status;
   }
   DescribeSubmittedFrame(*info, settings);
-  return SensorFrameResult{request.frame_number, last_properties_};
+  return SensorFrameResult{request.frame_number, sensor_properties_};
 }
 
 void SensorFrameWriter::NoteRequest(const SensorFrameRequest& request, const SensorPerFrameSettings& settings) {
   const FrameTimeline before = context_.timeline.Get();
   if (const int64_t flushed = flushed_request_id_.exchange(-1); flushed >= 0) {
-    LOG(INFO) << setup_.name << " request id: " << flushed << " flushed. last request id: " << before.request_id;
+    LOG(INFO) << setup_.name << " request id: " << flushed
+              << " flushed. last request id: " << before.current_request_id;
   }
   const std::optional<int64_t> effective_count =
       request.properties_only ? std::nullopt : settings.last_setting_effective_count_override;
@@ -94,7 +95,7 @@ void SensorFrameWriter::NoteRequest(const SensorFrameRequest& request, const Sen
               << " to " << *effective_count << " due to ISP-FE override";
   }
   context_.timeline.Update([&](FrameTimeline& timeline) {
-    timeline.request_id = request.request_id;
+    timeline.current_request_id = request.request_id;
     timeline.batch_size = std::max(request.batch_size, 1);
     if (effective_count) timeline.last_setting_effective_count = *effective_count;
   });
@@ -152,11 +153,11 @@ SensorFrameWriter::SyncStep SensorFrameWriter::TakeSyncStep(const SensorFrameReq
 
 void SensorFrameWriter::Describe(const SensorModeInfo& info, const SensorPerFrameSettings& settings,
                                  const SensorExposureSet& exposure) {
-  SensorProperties& p = last_properties_;
+  SensorProperties& p = sensor_properties_;
   const auto noise_of = [&](const rezaz_api::SensorGainRequest& gains) {
     const double iso = gains.analog * gains.digital * p.base_iso;
     const NoiseProfile* const profile =
-        LookupNoiseProfile(setup_.module, (info.post_process & rezaz_api::kPostProcessDodud) != 0, iso);
+        LookupNoiseProfile(setup_.name, setup_.module, (info.post_process & rezaz_api::kPostProcessDodud) != 0, iso);
     if (profile == nullptr) return std::vector<double>();
     return ComputeNoiseModel(*profile, setup_.module.color_filter_arrangement, iso, gains.digital);
   };
@@ -193,7 +194,7 @@ void SensorFrameWriter::Describe(const SensorModeInfo& info, const SensorPerFram
 }
 
 void SensorFrameWriter::DescribeSubmittedFrame(const SensorModeInfo& info, const SensorPerFrameSettings& settings) {
-  SensorProperties& p = last_properties_;
+  SensorProperties& p = sensor_properties_;
   const FrameTimeline timeline = context_.timeline.Get();
   p.sensor_frame_count = timeline.last_setting_effective_count;
   const auto occurrence = [&](const std::optional<SensorFrameEvents::Source>& source) {
@@ -217,8 +218,10 @@ void SensorFrameWriter::DescribeSubmittedFrame(const SensorModeInfo& info, const
     LOG(INFO) << setup_.name << " " << settings << " register settings : " << *p.exposure_set
               << " isp gain: " << p.isp_gain << " mid isp gain: " << p.mid_isp_gain
               << " long isp gain: " << p.long_isp_gain << " ISO: " << iso << " ISOxExp: " << p.exposure_time * iso
-              << " request id: " << timeline.request_id << ". trigger frame " << timeline.last_trigger_frame_count
-              << " setting effective " << p.sensor_frame_count;
+              << " request id: " << timeline.current_request_id << ". trigger frame "
+              << timeline.last_exposure_trigger_frame_count << " setting effective " << p.sensor_frame_count
+              << ", time_till_trigger_frame_ends " << stream_.time_till_trigger_frame_ends
+              << ", required margin: " << stream_.required_margin;
   }
 }
 
@@ -231,7 +234,7 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
       settings, info, request.frame_number, is_streaming, request.precomputed.has_value(), mode.xtc_enabled};
   SensorProgram program = context_.bus.NewProgram();
   side_settings_.AppendBeforeExposure(frame, program);
-  AppendRegisterSettings(setup_, info, *last_properties_.exposure_set, is_streaming, program);
+  AppendRegisterSettings(setup_, info, *sensor_properties_.exposure_set, is_streaming, program);
   side_settings_.AppendAfterExposure(frame, program);
   if (sync.lengthening > ZeroDuration() && settings.software_sync && !setup_.registers.prompt_sync.empty()) {
     LOG(INFO) << setup_.name << " prompt sync";
@@ -249,6 +252,9 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
       (setup_.registers.frames_per_request && std::min(last_decimation, settings.decimation_factor) >= 2);
   if (!is_streaming) return SubmitFirstFrame(program, frame_time);
 
+  // The last of those frames is too late for them already.
+  const Duration sensor_frame = settings.frame_duration / (IsMultiframeHdr(info) ? 2 : 1);
+  stream_.required_margin = kWriteMargin + (lasts_for_several ? sensor_frame : ZeroDuration());
   CancelDefaultTransaction();
   RETURN_IF_ERROR(SubmitNextFrame(request, lasts_for_several ? 1 : 2, sync, frame_time, program));
   if (settings.exposure_time <= kLongExposure) return OkStatus();
@@ -262,10 +268,10 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
 Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration frame_time) {
   stream_.first_frame_settings = program.Take();
   program.Append(*stream_.first_frame_settings);
-  RETURN_IF_ERROR(context_.bus.Submit(SensorTransaction::kOther, program).status);
+  RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
   const Time now = SensorNow();
   context_.timeline.Update([&](FrameTimeline& timeline) {
-    timeline.last_trigger_frame_count = stream_.last_trigger_count = 0;
+    timeline.last_exposure_trigger_frame_count = stream_.last_trigger_count = 0;
     timeline.last_setting_effective_count = 1;
     timeline.current_frame_time = timeline.previous_frame_time = frame_time;
     timeline.frame_time_reference = now + timeline.exposure_time + setup_.properties.stream_on_latency +
@@ -292,8 +298,9 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
   // Written in the last moments of their trigger frame, the settings might miss it and shape a frame that nobody
   // expects.
   const Duration time_left = before.PredictStartOfFrame(FirstFrameOf(expected + 1, frames_per_event), now) - now;
+  stream_.time_till_trigger_frame_ends = time_left;
   const bool too_close =
-      FirstFrameOf(expected, frames_per_event) <= before.current_frame_count && time_left < kWriteMargin;
+      FirstFrameOf(expected, frames_per_event) <= before.current_frame_count && time_left < stream_.required_margin;
   if (too_close) expected += batch_size / frames_per_event;
 
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kFrameSettings, program, expected);
@@ -316,7 +323,7 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
                                        : DropKind::kKernelDelay);
   }
   context_.timeline.Update([&](FrameTimeline& timeline) {
-    timeline.last_trigger_frame_count = FirstFrameOf(trigger, frames_per_event);
+    timeline.last_exposure_trigger_frame_count = FirstFrameOf(trigger, frames_per_event);
     timeline.last_setting_effective_count = effective;
     timeline.previous_frame_time = std::exchange(timeline.current_frame_time, frame_time);
     timeline.frame_time_reference = timeline.PredictStartOfFrame(effective, now);
@@ -367,7 +374,8 @@ TransactionSubmitResult SensorFrameWriter::SubmitAtFrame(SensorTransaction kind,
 }
 
 Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorProgram& program) const {
-  const auto info = context_.modes.GetModeInfo(use_virtual_mode);
+  const auto info = context_.modes.FindModeInfo(use_virtual_mode);
+  CHECK(info != nullptr) << setup_.name << " GetDefaultExposureSetting() failed as mode is not set";
   ASSIGN_OR_RETURN(const SensorExposureSet exposure, GetDefaultExposureSetting(setup_, *info));
   AppendRegisterSettings(setup_, *info, exposure, context_.IsStreaming(), program);
   return OkStatus();
@@ -378,7 +386,7 @@ Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, bool u
   RETURN_IF_ERROR(AppendDefaultExposure(use_virtual_mode, program));
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count);
   RETURN_IF_ERROR(result.status);
-  stream_.default_transaction_id = result.transaction_id;
+  stream_.last_default_transaction_id = result.transaction_id;
   if (result.trigger_event_counter != trigger_count) {
     LOG(WARNING) << "Default transaction submitted for trigger count " << trigger_count
                  << ", but actual trigger count is " << result.trigger_event_counter;
@@ -387,7 +395,7 @@ Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, bool u
 }
 
 void SensorFrameWriter::CancelDefaultTransaction() {
-  const std::optional<int64_t> id = std::exchange(stream_.default_transaction_id, std::nullopt);
+  const std::optional<int64_t> id = std::exchange(stream_.last_default_transaction_id, std::nullopt);
   if (id && !context_.bus.client().TransactionCancel(*id).ok())
     LOG(VERBOSE) << "Cancel default transaction failed : " << *id;
 }
@@ -407,19 +415,19 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   if (const SensorRegisterSettings* const settings = context_.modes.GetPostSwitchSettings(transit_to_virtual)) {
     LOG(INFO) << setup_.name
               << " Load virtual transition post switch settings, transit_to_virtual=" << transit_to_virtual;
-    if (immediate) afterwards.Wait(last_properties_.frame_duration);
+    if (immediate) afterwards.Wait(sensor_properties_.frame_duration);
     afterwards.Set(*settings);
   }
   if (immediate) {
     LOG(INFO) << setup_.name << " TransitDuringStreaming immediately: is_virtual: " << transit_to_virtual;
-    RETURN_IF_ERROR(context_.bus.Submit(SensorTransaction::kTransition, switching).status);
-    return context_.bus.Submit(SensorTransaction::kTransition, afterwards).status;
+    RETURN_IF_ERROR(context_.bus.SubmitTransactionLocked(SensorTransaction::kTransition, switching).status);
+    return context_.bus.SubmitTransactionLocked(SensorTransaction::kTransition, afterwards).status;
   }
 
   // With the latest exposure, so that both reach the same frame.
   const int64_t target = std::max<int64_t>(stream_.last_trigger_count, 1);
   const bool to_multiframe_hdr = IsMultiframeHdr(*context_.modes.GetModeInfo(transit_to_virtual));
-  const uint32_t request_id = context_.timeline.Get().request_id;
+  const uint32_t request_id = context_.timeline.Get().current_request_id;
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kTransition, switching, target);
   RETURN_IF_ERROR(result.status);
   const int64_t actual = result.trigger_event_counter;
@@ -447,18 +455,18 @@ Status SensorFrameWriter::RestoreSettings() {
   if (stream_.first_frame_settings) program.Append(*stream_.first_frame_settings);
   if (stream_.transited_to_virtual)
     context_.modes.LoadVirtualTransitionSettings(*stream_.transited_to_virtual, program);
-  return context_.bus.Submit(SensorTransaction::kOther, program).status;
+  return context_.bus.SubmitIoEntriesAsync(program);
 }
 
 void SensorFrameWriter::SetBaseIso(float iso) {
-  LOG(INFO) << setup_.name << ": Setting base ISO: " << last_properties_.base_iso << "-->" << iso;
-  last_properties_.base_iso = iso;
+  LOG(INFO) << setup_.name << ": Setting base ISO: " << sensor_properties_.base_iso << "-->" << iso;
+  sensor_properties_.base_iso = iso;
 }
 
-void SensorFrameWriter::Reset() {
-  const float base_iso = last_properties_.base_iso;
-  last_properties_ = {};
-  last_properties_.base_iso = base_iso;
+void SensorFrameWriter::ResetPerFrameState() {
+  const float base_iso = sensor_properties_.base_iso;
+  sensor_properties_ = {};
+  sensor_properties_.base_iso = base_iso;
   is_recovering_ = is_warming_up_ = false;
   Restart();
 }

@@ -23,7 +23,8 @@ class SensorFrameWriter {
 
   // Of the virtual camera's mode or the sensor's own.
   Status AppendDefaultExposure(bool use_virtual_mode, SensorProgram& program) const;
-  bool HasAppliedSettings() const { return last_properties_.exposure_set.has_value(); }
+  const SensorProperties& sensor_properties() const { return sensor_properties_; }
+  bool HasAppliedSettings() const { return sensor_properties_.exposure_set.has_value(); }
 
   // After a resume: what was written for the first frame, and the output that was chosen.
   Status RestoreSettings();
@@ -41,7 +42,7 @@ class SensorFrameWriter {
   // For a stream that starts from frame 1. The second also forgets the last properties, and a recovery that never
   // ended.
   void Restart();
-  void Reset();
+  void ResetPerFrameState();
 
  private:
   enum class DropKind : uint32_t { kKernelDelay = 1, kSync = 2, kLateRequest = 3 };
@@ -56,9 +57,11 @@ class SensorFrameWriter {
     int64_t dropped_frames = 0;
     int64_t frames_dropped_for_sync = 0;
     int64_t last_sync_frame_count = 0;
-    int64_t last_trigger_count = 0;  // of the event: a frame, or a batch
+    int64_t last_trigger_count = 0;         // of the event: a frame, or a batch
+    Duration time_till_trigger_frame_ends;  // these two: when the last settings were submitted
+    Duration required_margin;
     bool was_multiframe_hdr = false;
-    std::optional<int64_t> default_transaction_id;
+    std::optional<int64_t> last_default_transaction_id;
     std::optional<IoEntryVec> first_frame_settings;
     std::optional<bool> transited_to_virtual;
   };
@@ -86,7 +89,7 @@ class SensorFrameWriter {
   SensorContext& context_;
   const SensorSetup& setup_;
   SensorSideSettings side_settings_;
-  SensorProperties last_properties_;
+  SensorProperties sensor_properties_;
   Stream stream_;
   std::atomic<int64_t> flushed_request_id_ = -1;  // until the next request
   std::atomic<bool> is_recovering_ = false;

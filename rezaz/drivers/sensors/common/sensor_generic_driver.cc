@@ -71,8 +71,8 @@ SensorGenericDriver::~SensorGenericDriver() = default;
 const std::string& SensorGenericDriver::GetName() const { return parts_->setup.name; }
 const SensorModuleInfo& SensorGenericDriver::GetModuleInfo() const { return parts_->setup.module; }
 const rezaz_api::SensorStaticProperties& SensorGenericDriver::GetProperties() const { return parts_->setup.properties; }
-std::span<const rezaz_api::SensorMode> SensorGenericDriver::GetModes() const { return parts_->setup.tables.modes; }
-float SensorGenericDriver::GetReadoutFactor() const { return parts_->setup.tables.readout_factor; }
+std::span<const rezaz_api::SensorMode> SensorGenericDriver::GetModes() const { return parts_->setup.modes; }
+float SensorGenericDriver::GetReadoutFactor() const { return parts_->setup.product->GetReadoutFactor(); }
 
 // Wiring.
 
@@ -100,7 +100,7 @@ void SensorGenericDriver::SetBaseIso(float iso) {
 
 void SensorGenericDriver::SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) {
   parts_->setup.performance_analyzer = analyzer;
-  parts_->context.shutters.SetPerformanceAnalyzer(analyzer);
+  parts_->context.shutter_notification_manager.SetPerformanceAnalyzer(analyzer);
 }
 
 void SensorGenericDriver::ReadDebugGains() { parts_->setup.debug.ReadDebugGains(); }
@@ -142,7 +142,7 @@ Status SensorGenericDriver::Suspend() {
   const auto lock = parts_->LockIo();
   if (parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
   RETURN_IF_ERROR(parts_->power.Suspend());
-  if (parts_->context.was_started) parts_->stream.Abandon();
+  if (parts_->context.is_streaming) parts_->stream.Abandon();
   return OkStatus();
 }
 
@@ -172,9 +172,10 @@ Status SensorGenericDriver::SetMode(const SensorModeRequirement& requirement, bo
   const auto lock = parts_->LockIo();
   if (!is_virtual && !IsInitSettingsLoaded()) return FailedPreconditionError("Sensor not powered on");
   if (context.modes.Get() != nullptr) {
-    LOG(INFO) << GetName() << " Mode already set, is_virtual: " << is_virtual;
+    LOG(INFO) << GetName() << "Mode already set, is_virtual: " << is_virtual;
     if (!is_virtual) return OkStatus();
-    return context.modes.Change([&](ActiveSensorMode& mode) { mode.SetRequestedFps(requirement.frame_rate_range); });
+    return context.modes.Change(
+        [&](ActiveSensorMode& mode) { mode.UpdateFrameLinesForRequiredFps(requirement.frame_rate_range); });
   }
 
   if (allow_logical_transition && setup.module.module_spec.position == CameraPosition::kFront) {
@@ -186,16 +187,16 @@ Status SensorGenericDriver::SetMode(const SensorModeRequirement& requirement, bo
   RETURN_IF_ERROR(context.modes.Set(active, /*load=*/!is_virtual));
 
   const rezaz_api::SensorMode& mode = active->mode;
-  parts_->writer.Reset();
+  parts_->writer.ResetPerFrameState();
   context.timeline.Update([&](FrameTimeline& timeline) {
     timeline.frame_delay = setup.properties.frame_delay;
     timeline.is_high_speed = mode.frame_rate_range.max >= kHighSpeedFps;
   });
   const Deferrable<bool>& large_sensor = parts_->large_sensor;
   context.frame_events.ChooseAlternativeFrameEnd(large_sensor.HasValue() && large_sensor.Get());
-  context.shutters.SetTimestampOffsets(mode.timestamp_offset, mode.short_frame_timestamp_offset,
-                                       mode.use_short_frame_timestamp_offset);
-  if (requirement.is_high_frame_rate) context.shutters.RequestVsyncSensor(std::nullopt);
+  context.shutter_notification_manager.SetTimestampOffsets(mode.timestamp_offset, mode.short_frame_timestamp_offset,
+                                                           mode.use_short_frame_timestamp_offset);
+  if (requirement.is_high_frame_rate) context.shutter_notification_manager.RequestVsyncSensor(std::nullopt);
   return OkStatus();
 }
 
@@ -224,7 +225,7 @@ bool SensorGenericDriver::IsXtcSupported() const {
   return parts_->setup.registers.xtc && parts_->setup.module.supports_xtc;
 }
 
-Status SensorGenericDriver::SetCalibrationData(SensorCalibrationData data) {
+Status SensorGenericDriver::SetCalibrationData(CalibrationData data) {
   const auto lock = parts_->LockIo();
   parts_->context.calibration.Set(std::move(data));
   if (parts_->power.IsSuspended()) return OkStatus();
@@ -276,13 +277,20 @@ StatusOr<SensorFrameResult> SensorGenericDriver::ApplyPerFrameSettings(const Sen
   return parts_->writer.ApplyPerFrameSettings(request, settings);
 }
 
+SensorProperties SensorGenericDriver::GetSensorProperties() const {
+  const auto lock = parts_->LockIo();
+  return parts_->writer.sensor_properties();
+}
+
 void SensorGenericDriver::SetFlushRequestId(uint32_t request_id) { parts_->writer.SetFlushRequestId(request_id); }
 
 void SensorGenericDriver::AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters) {
-  parts_->context.shutters.AddPendingShutters(shutters);
+  parts_->context.shutter_notification_manager.AddPendingShutters(shutters);
 }
 
-void SensorGenericDriver::CleanupPendingShutters() { parts_->context.shutters.CleanupPendingShutters(); }
+void SensorGenericDriver::CleanupPendingShutters() {
+  parts_->context.shutter_notification_manager.CleanupPendingShutters();
+}
 
 // Recovery of the front end.
 
@@ -293,7 +301,7 @@ Status SensorGenericDriver::Pause(bool resume_streaming, std::shared_ptr<QmisFen
     LOG(INFO) << GetName() << " already suspended or powered off. It does not need Hang Recovery.";
     return OkStatus();
   }
-  if (!parts_->context.was_started) return OkStatus();
+  if (!parts_->context.is_streaming) return OkStatus();
   return resume_streaming ? parts_->stream.Resume(resume_fence) : parts_->stream.Pause(use_virtual_mode);
 }
 
@@ -301,16 +309,16 @@ void SensorGenericDriver::SetAbortOnPause(bool abort) { parts_->stream.SetAbortO
 
 void SensorGenericDriver::ResetSyncCounter(bool resume) {
   const auto lock = parts_->LockIo();
-  if (parts_->context.was_started) parts_->stream.ResetSyncCounter(resume);
+  if (parts_->context.is_streaming) parts_->stream.ResetSyncCounter(resume);
 }
 
 void SensorGenericDriver::ClearHangRecoveryState() { parts_->writer.EndHangRecovery(); }
 
 // Synchronisation.
 
-Duration SensorGenericDriver::GetRemainingInitTime() const { return parts_->power.GetRemainingInitSettleTime(); }
+Duration SensorGenericDriver::GetRemainingInitSettleTime() const { return parts_->power.GetRemainingInitSettleTime(); }
 
-Duration SensorGenericDriver::GetExtraStreamOnDelay() const {
+Duration SensorGenericDriver::GetKernelSyncDelay() const {
   const bool delayed =
       parts_->setup.options.sensor_ispfe_sync_in_kernel_without_barrier && parts_->bus->SupportsTriggerDelay();
   return delayed ? kKernelSyncDelay : ZeroDuration();
@@ -340,9 +348,9 @@ void SensorGenericDriver::SetNextTriggerEstimate(const SettingsApplyTiming& esti
   parts_->context.timeline.Update([&](FrameTimeline& timeline) { timeline.next_trigger_estimate = estimate; });
 }
 
-void SensorGenericDriver::ApplySyncAdjustment(const SensorSyncAdjustment& adjustment) {
-  if (SensorDriver* const twin = parts_->context.modes.virtual_camera().driver) twin->ApplySyncAdjustment(adjustment);
-  parts_->context.timeline.ApplySyncAdjustment(adjustment);
+void SensorGenericDriver::SetSyncSettings(const SensorSyncAdjustment& adjustment) {
+  if (SensorDriver* const twin = parts_->context.modes.virtual_driver()) twin->SetSyncSettings(adjustment);
+  parts_->context.timeline.SetSyncSettings(adjustment);
 }
 
 // Virtual cameras.

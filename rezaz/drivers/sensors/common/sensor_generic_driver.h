@@ -48,7 +48,7 @@ class SensorGenericDriver : public SensorDriver {
   bool RequireWhiteBalanceGains() const override;
   bool RequireRemosaicWhiteBalanceGains() const override;
   bool IsXtcSupported() const override;
-  Status SetCalibrationData(SensorCalibrationData data) override;
+  Status SetCalibrationData(CalibrationData data) override;
   StatusOr<bool> ValidateCalibrationData() override;
   Status SetFrameEvents(std::optional<EventId> sof_event, std::optional<EventId> eof_event, bool enable,
                         std::optional<uint32_t> device_id) override;
@@ -59,6 +59,7 @@ class SensorGenericDriver : public SensorDriver {
   bool IsStreaming() const override;
   StatusOr<SensorFrameResult> ApplyPerFrameSettings(const SensorFrameRequest& request,
                                                     rezaz_api::SensorPerFrameSettings& settings) override;
+  SensorProperties GetSensorProperties() const override;
   void SetFlushRequestId(uint32_t request_id) override;
   void AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters) override;
   void CleanupPendingShutters() override;
@@ -66,8 +67,8 @@ class SensorGenericDriver : public SensorDriver {
   void SetAbortOnPause(bool abort) override;
   void ResetSyncCounter(bool resume) override;
   void ClearHangRecoveryState() override;
-  Duration GetRemainingInitTime() const override;
-  Duration GetExtraStreamOnDelay() const override;
+  Duration GetRemainingInitSettleTime() const override;
+  Duration GetKernelSyncDelay() const override;
   Duration GetStreamOnLatency() const override;
   Duration GetLeadStartMargin() const override;
   int64_t GetCurrentFrameCount() const override;
@@ -78,7 +79,7 @@ class SensorGenericDriver : public SensorDriver {
   int32_t GetDecimationFactor() const override;
   SettingsApplyTiming EstimateSettingsApplyTiming(int32_t period) const override;
   void SetNextTriggerEstimate(const SettingsApplyTiming& estimate) override;
-  void ApplySyncAdjustment(const SensorSyncAdjustment& adjustment) override;
+  void SetSyncSettings(const SensorSyncAdjustment& adjustment) override;
   void SetVirtualDriver(SensorDriver* virtual_driver) override;
   std::vector<rezaz_api::SensorTransition> GetTransitionInfo() const override;
   Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately) override;

@@ -31,31 +31,32 @@ StatusOr<SensorHotPixelMapProvider> SensorHotPixelMapProvider::Create(const Stat
                                          << " bits for each axis";
   }
   SensorHotPixelMapProvider provider;
-  const Size size = provider.calibrated_image_size_ = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
+  const Size size =
+      provider.dpc_data_.calibrated_image_size = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
   for (uint64_t i = 0; i < pixel_count; ++i) {
     Point pixel = {ReadPacked(data, 2 * i, bits), ReadPacked(data, 2 * i + 1, bits)};
     if (orientation == kMirrored || orientation == kMirroredAndFlipped) pixel.x = size.width - 1 - pixel.x;
     if (orientation == kFlipped || orientation == kMirroredAndFlipped) pixel.y = size.height - 1 - pixel.y;
-    provider.pixels_.push_back(pixel);
+    provider.dpc_data_.pixels.push_back(pixel);
   }
   return provider;
 }
 
 StatusOr<std::vector<int32_t>> SensorHotPixelMapProvider::GetHotPixelMap(const HotPixelMapOptions& options) {
   if (cached_options_ == options) return cached_map_;
-  const auto& [binning, output, crop_offset] = options;
-  const Size array = calibrated_image_size_;
+  const auto& [binning, output_width, output_height, crop_offset] = options;
+  const Size array = dpc_data_.calibrated_image_size;
   if (binning < 1 || (!crop_offset && (array.width % binning != 0 || array.height % binning != 0))) {
     return InvalidArgumentErrorBuilder() << "static DPC calibration: " << array << " cannot be binned by " << binning;
   }
   const Point offset = crop_offset.value_or(
-      Point{(array.width / binning - output.width) / 2, (array.height / binning - output.height) / 2});
+      Point{(array.width / binning - output_width) / 2, (array.height / binning - output_height) / 2});
   cached_options_ = options;
   cached_map_.clear();
-  for (const Point& pixel : pixels_) {
+  for (const Point& pixel : dpc_data_.pixels) {
     const int32_t x = pixel.x / binning - offset.x;
     const int32_t y = pixel.y / binning - offset.y;
-    if (x >= 0 && x < output.width && y >= 0 && y < output.height) cached_map_.insert(cached_map_.end(), {x, y});
+    if (x >= 0 && x < output_width && y >= 0 && y < output_height) cached_map_.insert(cached_map_.end(), {x, y});
   }
   return cached_map_;
 }

@@ -13,7 +13,8 @@ namespace rezaz {
 
 struct HotPixelMapOptions {
   int32_t binning_factor = 1;
-  Size output_size;
+  int32_t output_width = 0;
+  int32_t output_height = 0;
   std::optional<Point> crop_offset;  // in the binned array; otherwise the output is centred
 
   friend bool operator==(const HotPixelMapOptions&, const HotPixelMapOptions&) = default;
@@ -29,10 +30,14 @@ class SensorHotPixelMapProvider {
   StatusOr<std::vector<int32_t>> GetHotPixelMap(const HotPixelMapOptions& options);
 
  private:
+  struct StaticDpcData {
+    Size calibrated_image_size;
+    std::vector<Point> pixels;
+  };
+
   SensorHotPixelMapProvider() = default;
 
-  Size calibrated_image_size_;
-  std::vector<Point> pixels_;
+  StaticDpcData dpc_data_;
   std::optional<HotPixelMapOptions> cached_options_;
   std::vector<int32_t> cached_map_;
 };

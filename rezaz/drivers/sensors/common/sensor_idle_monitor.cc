@@ -93,7 +93,12 @@ Status SensorIdleMonitor::WaitUntilSensorIdleWithFrameCompletion(const FrameTime
   };
   StatusOr<uint32_t> count = bus_.ReadFrameCount();
   if (!count.ok()) LOG(WARNING) << setup_.name << " Get frame count failed!";
-  if (is_busy(count)) return WaitForLastFrameEnd();
+  if (is_busy(count)) {
+    LOG(INFO) << setup_.name << " is_reading_frame:" << IsReadingFrame()
+              << ", frame count:" << (count.ok() ? StrCat(*count) : "na")
+              << ", eof event count:" << ExpectedFrameCount() << ", waiting for last frame EOF.";
+    return WaitForLastFrameEnd();
+  }
   if (!count.ok()) return OkStatus();
 
   const Duration frame_time = timeline.GetFrameTime(timeline.current_frame_count);
@@ -105,7 +110,8 @@ Status SensorIdleMonitor::WaitUntilSensorIdleWithFrameCompletion(const FrameTime
     SleepFor(std::clamp(frame_time * kRecheckShare, kShortestRecheck, longest));
     count = bus_.ReadFrameCount();
     if (is_busy(count)) {
-      LOG(INFO) << setup_.name << " Next SOF is about to come: frame count:" << count.value_or(0u);
+      LOG(INFO) << setup_.name << " Next SOF is about to come: frame count:" << count.value_or(0u)
+                << ", eof event count:" << ExpectedFrameCount() << ", waiting for last frame EOF.";
       return WaitForLastFrameEnd();
     }
   }
@@ -115,8 +121,6 @@ Status SensorIdleMonitor::WaitUntilSensorIdleWithFrameCompletion(const FrameTime
 }
 
 Status SensorIdleMonitor::WaitForLastFrameEnd() {
-  LOG(INFO) << setup_.name << " is_reading_frame:" << IsReadingFrame() << ", eof event count:" << ExpectedFrameCount()
-            << ", waiting for last frame EOF.";
   const auto deadline = std::chrono::steady_clock::now() + ToChronoNanoseconds(kTimeout);
   for (uint64_t seen = UINT64_MAX;;) {
     {
@@ -130,6 +134,7 @@ Status SensorIdleMonitor::WaitForLastFrameEnd() {
     if (count.ok() && (*count == kIdleFrameCount || *count == ExpectedFrameCount())) {
       LOG(INFO) << setup_.name << " Received last EOF, sensor frame count:" << *count
                 << ", offset eof event count:" << ExpectedFrameCount();
+      LOG(INFO) << setup_.name << " EOF received; signal fence and stream off.";
       return OkStatus();
     }
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/util/saturating_cast.h"
@@ -36,6 +37,10 @@ uint32_t GetMinimumLineCount(const SensorMode& mode) {
   return std::max(0, line_base - (offset_divisor == 0 ? 0 : line_offset / offset_divisor));
 }
 
+int64_t GetMinFrameLengthLine(const ExposureLineCounts& line_counts, int64_t margin) {
+  return std::accumulate(line_counts.begin(), line_counts.end(), margin);
+}
+
 rezaz_api::Range<int64_t> GetExposureTimeRange(std::span<const SensorMode> modes, int32_t min_linecount,
                                                int32_t max_linecount) {
   CHECK(min_linecount >= 0);
@@ -65,6 +70,10 @@ rezaz_api::SensorSettingsRange ComputeSensorSettingsRange(std::string_view name,
     LOG(VERBOSE) << name << " mode " << &mode - modes.data() << " GetDoubleLineTimeNs : " << GetDoubleLineTimeNs(mode)
                  << " GetLineTime : " << GetLineTime(mode);
     const double line_ns = std::max(GetDoubleLineTimeNs(mode), ToDoubleNanoseconds(GetLineTime(mode)));
+    if (&mode == modes.data()) {
+      LOG(VERBOSE) << name << " mode 0 init max_integration_time_margin " << mode.max_integration_time_margin
+                   << " line_time " << line_ns;
+    }
     const int32_t min_lines = mode.min_exposure_linecount.value_or(params.minimum_exposure_linecount);
     largest_minimum_exposure_linecount = std::max(largest_minimum_exposure_linecount, min_lines);
     largest_margin = std::max(largest_margin, mode.max_integration_time_margin);

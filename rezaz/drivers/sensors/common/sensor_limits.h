@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "rezaz/api/camera/module_spec.h"
+#include "rezaz/api/memory/exposure_set_base.h"
 #include "rezaz/api/sensor/sensor_mode.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 
@@ -21,6 +22,11 @@ double GetDoubleLineTimeNs(const rezaz_api::SensorMode& mode);
 int32_t GetEmbeddedDataLines(const rezaz_api::SensorOutput& output);
 uint32_t GetMaxIntegrationLines(const rezaz_api::SensorMode& mode, uint32_t frame_length_lines);
 uint32_t GetMinimumLineCount(const rezaz_api::SensorMode& mode);
+
+using ExposureLineCounts = ExposureSetBase<int64_t>;  // not shifted
+
+// The exposures of a frame follow each other, and leave `margin` lines free.
+int64_t GetMinFrameLengthLine(const ExposureLineCounts& line_counts, int64_t margin);
 
 // The times, in nanoseconds, that every mode reaches with these line counts.
 rezaz_api::Range<int64_t> GetExposureTimeRange(std::span<const rezaz_api::SensorMode> modes, int32_t min_linecount,

@@ -237,7 +237,7 @@ class ModeChoice {
   const SensorModeRequirement& wanted_;
   const bool pick_transition_mode_;
   const std::string& name_ = setup_.name;
-  const std::span<const SensorMode> modes_ = setup_.tables.modes;
+  const std::span<const SensorMode> modes_ = setup_.modes;
   const Size array_ =
       IsLarge(wanted_.size)
           ? setup_.properties.max_resolution_pixel_array_size.value_or(setup_.properties.pixel_array_size)
@@ -249,7 +249,7 @@ class ModeChoice {
 
 std::optional<size_t> GetModeIndex(const SensorSetup& setup, const SensorModeRequirement& requirement,
                                    bool pick_transition_mode) {
-  if (setup.tables.modes.empty()) return std::nullopt;
+  if (setup.modes.empty()) return std::nullopt;
   return ModeChoice(setup, requirement, pick_transition_mode).Choose();
 }
 

@@ -12,38 +12,42 @@ using rezaz_api::SensorTransition;
 
 std::shared_ptr<const ActiveSensorMode> SensorModes::Get() const {
   std::lock_guard lock(mutex_);
-  return mode_;
+  return current_mode_;
 }
 
 Status SensorModes::Change(absl::FunctionRef<void(ActiveSensorMode&)> change) {
   std::lock_guard lock(mutex_);
-  if (mode_ == nullptr) return FailedPreconditionError("Sensor mode not set");
-  auto changed = std::make_shared<ActiveSensorMode>(*mode_);
+  if (current_mode_ == nullptr) return FailedPreconditionError("Sensor mode not set");
+  auto changed = std::make_shared<ActiveSensorMode>(*current_mode_);
   change(*changed);
-  mode_ = std::move(changed);
+  current_mode_ = std::move(changed);
   return OkStatus();
 }
 
-std::shared_ptr<const SensorModeInfo> SensorModes::GetModeInfo(bool is_virtual) const {
+std::shared_ptr<const SensorModeInfo> SensorModes::FindModeInfo(bool is_virtual) const {
   std::lock_guard lock(mutex_);
-  if (is_virtual) {
-    CHECK(virtual_camera_.mode_info != nullptr) << "Virtual mode info is not set";
-    return virtual_camera_.mode_info;
-  }
-  CHECK(mode_ != nullptr) << "Mode info is not set";
-  return {mode_, &mode_->info};
+  if (is_virtual) return virtual_mode_info_;
+  if (current_mode_ == nullptr) return nullptr;
+  return {current_mode_, &current_mode_->info};
+}
+
+std::shared_ptr<const SensorModeInfo> SensorModes::GetModeInfo(bool is_virtual) const {
+  std::shared_ptr<const SensorModeInfo> mode_info = FindModeInfo(is_virtual);
+  CHECK(mode_info != nullptr) << (is_virtual ? "Virtual mode info is not set" : "Mode info is not set");
+  return mode_info;
 }
 
 void SensorModes::SetVirtualDriver(SensorDriver* virtual_driver) {
   CHECK(virtual_driver != nullptr) << setup_.name << " virtual driver is nullptr";
   auto mode_info = std::make_shared<const SensorModeInfo>(virtual_driver->GetModeInfo().value());
   std::lock_guard lock(mutex_);
-  virtual_camera_ = {virtual_driver, std::move(mode_info)};
+  virtual_driver_ = virtual_driver;
+  virtual_mode_info_ = std::move(mode_info);
 }
 
-SensorModes::VirtualCamera SensorModes::virtual_camera() const {
+SensorDriver* SensorModes::virtual_driver() const {
   std::lock_guard lock(mutex_);
-  return virtual_camera_;
+  return virtual_driver_;
 }
 
 void SensorModes::SetTransitionIndex(int32_t index) {
@@ -63,7 +67,7 @@ void SensorModes::SetCameraId(const CameraId& camera) {
   (is_own ? camera_number_ : virtual_camera_number_) = camera.GetVorivuCameraHalIdDeprecated();
 }
 
-std::optional<uint32_t> SensorModes::GetCameraNumber() const {
+std::optional<uint32_t> SensorModes::GetCameraIdentity() const {
   std::lock_guard lock(mutex_);
   return active_virtual_state_.value_or(false) && virtual_camera_number_ ? virtual_camera_number_ : camera_number_;
 }
@@ -78,14 +82,14 @@ Status SensorModes::Set(std::shared_ptr<const ActiveSensorMode> mode, bool load)
   if (load) RETURN_IF_ERROR(LoadModeSettings(*mode, /*synchronous=*/false));
   std::lock_guard lock(mutex_);
   transition_index_ = mode->transition_index;
-  mode_ = std::move(mode);
+  current_mode_ = std::move(mode);
   return OkStatus();
 }
 
 void SensorModes::Reset() {
   is_loaded_ = false;
   std::lock_guard lock(mutex_);
-  mode_ = nullptr;
+  current_mode_ = nullptr;
   transition_index_.reset();
   active_virtual_state_.reset();
 }
@@ -117,11 +121,11 @@ Status SensorModes::LoadModeSettings(const ActiveSensorMode& active, bool synchr
   WriteModeId(mode.output.mode_id, program);
 
   if (synchronous) {
-    RETURN_IF_ERROR(bus_.SubmitAndWait(SensorTransaction::kOther, program));
+    RETURN_IF_ERROR(bus_.SubmitIoEntries(program));
     LOG(INFO) << setup_.name << " init and mode setting done.";
     if (setup_.setmode_callback) setup_.setmode_callback();
   } else {
-    RETURN_IF_ERROR(bus_.SubmitSettings({SensorTransaction::kModeSettings, "set mode"}, program));
+    RETURN_IF_ERROR(bus_.SubmitSettings({SensorTransaction::kModeSettings, "set mode", "mode settings"}, program));
   }
   is_loaded_ = true;
   SetVirtualState(mode.virtual_state);
@@ -140,15 +144,15 @@ void SensorModes::WriteModeId(std::optional<uint8_t> id, SensorProgram& program)
 
 bool SensorModes::NeedsTransition(bool to_virtual) const {
   std::lock_guard lock(mutex_);
-  return mode_ != nullptr && mode_->HasTransitions() && active_virtual_state_ != to_virtual;
+  return current_mode_ != nullptr && current_mode_->HasTransitions() && active_virtual_state_ != to_virtual;
 }
 
 const SensorTransition* SensorModes::FindTransition(const ActiveSensorMode& active, bool to_virtual) const {
   const std::vector<SensorTransition>& transitions = active.mode.transition_info;
   if (transitions.size() < 2) return nullptr;
-  const SensorDriver* const virtual_driver = virtual_camera().driver;
-  CHECK(!to_virtual || virtual_driver != nullptr) << setup_.name << " virtual driver is nullptr";
-  const std::optional<int32_t> index = to_virtual ? virtual_driver->GetTransitionIndex() : GetTransitionIndex();
+  const SensorDriver* const twin = virtual_driver();
+  CHECK(!to_virtual || twin != nullptr) << setup_.name << " virtual driver is nullptr";
+  const std::optional<int32_t> index = to_virtual ? twin->GetTransitionIndex() : GetTransitionIndex();
   CHECK(index && *index < transitions.size()) << setup_.name << " has no such transition";
   return &transitions[*index];
 }
@@ -169,8 +173,7 @@ void SensorModes::AppendSwitchToVirtual(const ActiveSensorMode& active, SensorPr
   const rezaz_api::SensorMode& mode = active.mode;
   const SensorControlRegisters& registers = setup_.registers;
   if (const SensorTransition* transition = FindTransition(active, /*to_virtual=*/true)) {
-    if (const auto source = transition->source_mode_index)
-      WriteModeId(setup_.tables.modes[*source].output.mode_id, program);
+    if (const auto source = transition->source_mode_index) WriteModeId(setup_.modes[*source].output.mode_id, program);
     program.Set(transition->settings);
   } else {
     if (mode.alternative_output) WriteModeId(mode.alternative_output->mode_id, program);
@@ -180,7 +183,7 @@ void SensorModes::AppendSwitchToVirtual(const ActiveSensorMode& active, SensorPr
     LOG(INFO) << setup_.name << " set QBC remosaic mode setting as 0";
     program.Set(*registers.qbc_remosaic, 0);
   }
-  if (const auto info = virtual_camera().mode_info) program.Set(info->alternative_mipi_settings);
+  if (const auto info = FindModeInfo(/*is_virtual=*/true)) program.Set(info->alternative_mipi_settings);
   if (!active.xtc_enabled) return;
   const auto& xtc = *registers.xtc;
   LOG(INFO) << fmt::format("{} xtc_pos enable mode 0x{:x} xtc enable page 0x{:x} offset 0x{:x}", setup_.name,
@@ -207,7 +210,7 @@ const SensorRegisterSettings* SensorModes::GetPostSwitchSettings(bool transit_to
   if (transition == nullptr || transition->post_switch_settings.empty()) return nullptr;
   // The table's own record, which outlives every ActiveSensorMode.
   const size_t index = transition - mode->mode.transition_info.data();
-  return &setup_.tables.modes[mode->info.mode_index].transition_info[index].post_switch_settings;
+  return &setup_.modes[mode->info.mode_index].transition_info[index].post_switch_settings;
 }
 
 }  // namespace rezaz

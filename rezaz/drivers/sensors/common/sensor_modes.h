@@ -16,12 +16,6 @@ namespace rezaz {
 
 class SensorModes {
  public:
-  // What the physical driver needs of the virtual one.
-  struct VirtualCamera {
-    SensorDriver* driver = nullptr;
-    std::shared_ptr<const rezaz_api::SensorModeInfo> mode_info;
-  };
-
   SensorModes(const SensorSetup& setup, SensorBus& bus) : setup_(setup), bus_(bus) {}
 
   // From any thread.
@@ -29,12 +23,13 @@ class SensorModes {
   Status Change(absl::FunctionRef<void(ActiveSensorMode&)> change);
   // Of the virtual camera or of the sensor's own mode; fatal when there is none.
   std::shared_ptr<const rezaz_api::SensorModeInfo> GetModeInfo(bool is_virtual) const;
+  std::shared_ptr<const rezaz_api::SensorModeInfo> FindModeInfo(bool is_virtual) const;  // null then
   void SetVirtualDriver(SensorDriver* virtual_driver);
-  VirtualCamera virtual_camera() const;
+  SensorDriver* virtual_driver() const;  // null: none
   void SetTransitionIndex(int32_t index);
   std::optional<int32_t> GetTransitionIndex() const;
   void SetCameraId(const CameraId& camera);
-  std::optional<uint32_t> GetCameraNumber() const;  // of the camera whose output runs
+  std::optional<uint32_t> GetCameraIdentity() const;  // of the camera whose output runs
 
   // The rest needs the driver's I/O lock. A mode that cannot be loaded is not set.
   Status Set(std::shared_ptr<const ActiveSensorMode> mode, bool load);
@@ -61,10 +56,11 @@ class SensorModes {
   bool is_loaded_ = false;
 
   mutable std::mutex mutex_;  // guards what follows; no other lock is taken under it
-  std::shared_ptr<const ActiveSensorMode> mode_;
+  std::shared_ptr<const ActiveSensorMode> current_mode_;
   std::optional<int32_t> transition_index_;
   std::optional<bool> active_virtual_state_;
-  VirtualCamera virtual_camera_;
+  SensorDriver* virtual_driver_ = nullptr;
+  std::shared_ptr<const rezaz_api::SensorModeInfo> virtual_mode_info_;
   std::optional<uint32_t> camera_number_;
   std::optional<uint32_t> virtual_camera_number_;
 };

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/thread_schedule.h"
+#include "rezaz/drivers/sensors/common/realtime_thread.h"
 
 namespace rezaz {
 namespace {
@@ -23,8 +24,9 @@ Status SensorPower::PowerUp(bool non_blocking, bool load_settings_in_early_stage
   JoinWorker();
   if (is_powered_up_) return OkStatus();
   if (!is_device_enabled_) {
+    const PerfTrace launch = setup_.Step("Sensor: devince enable lock ");
     power_thread_ = std::thread([=, this] {
-      ApplyThreadSchedule({.name = "SensorEnable", .policy = kSchedRealtimePriority.policy});
+      if (!SetRealtimeThread("SensorEnable")) LOG(WARNING) << setup_.name << ": SetRealtimeThread failed";
       Enable(load_settings_in_early_stage);
     });
   }
@@ -63,17 +65,20 @@ void SensorPower::Enable(bool load_settings_in_early_stage) {
   if (!is_sensor_id_verified_ || !load_settings_in_early_stage) return;
 
   // Nobody waits for this result here: the blocking power-up that follows reports it.
-  Status status = LoadOtpAndResetSettings();
-  if (status.ok()) status = LoadInitSettings(/*synchronous=*/false);
-  if (status.ok()) return;
-  LOG(ERROR) << setup_.name << " load_settings_in_early_stage failed: " << status;
+  if (const Status status_otp = LoadOtpAndResetSettings(); !status_otp.ok()) {
+    LOG(ERROR) << setup_.name << " load_settings_in_early_stage failed to LoadOtpAndResetSettings() " << status_otp;
+  } else if (const Status status_init = LoadInitSettings(/*synchronous=*/false); !status_init.ok()) {
+    LOG(ERROR) << setup_.name << " load_settings_in_early_stage failed to LoadInitSettings() " << status_init;
+  } else {
+    return;
+  }
   is_sensor_id_verified_ = false;
 }
 
 bool SensorPower::VerifySensorId() {
-  const int attempts = setup_.module.retries_sensor_id ? kSensorIdAttempts : 1;
+  const int attempts = setup_.module.retry_read_sensor_id ? kSensorIdAttempts : 1;
   for (int attempt = 1;; ++attempt) {
-    const Status status = bus_.ReadSensorId(setup_.tables.sensor_id);
+    const Status status = bus_.ReadSensorId(setup_.product->GetSensorId());
     if (status.ok()) return true;
     if (status.code() != StatusCode::kInvalidArgument || attempt == attempts) {
       LOG(ERROR) << setup_.name << " Power up ReadSensor id failed." << status;
@@ -122,10 +127,10 @@ void SensorPower::Disable() {
 
 void SensorPower::OnRegistersLost() {
   is_otp_and_reset_settings_loaded_ = is_init_settings_loaded_ = false;
-  init_settings_submit_time_ns_ = 0;
+  init_settings_submit_time_ = 0;
   context_.modes.OnRegistersLost();
   context_.calibration.OnRegistersLost();
-  context_.shutters.RequestVsyncSensor(std::nullopt);
+  context_.shutter_notification_manager.RequestVsyncSensor(std::nullopt);
 }
 
 Status SensorPower::SetTransactionEvents(bool enable) {
@@ -143,7 +148,7 @@ Status SensorPower::LoadAndSettle(std::string_view step,
   const PerfTrace trace = setup_.Step(step);
   SensorProgram program = bus_.NewProgram();
   program.Set(list->settings);
-  RETURN_IF_ERROR(bus_.SubmitAndWait(SensorTransaction::kOther, program));
+  RETURN_IF_ERROR(bus_.SubmitIoEntries(program));
   SleepFor(list->settle_time);
   return OkStatus();
 }
@@ -161,19 +166,19 @@ Status SensorPower::SubmitInitSettings(bool synchronous) {
   const SensorControlRegisters& registers = setup_.registers;
   SensorProgram program = bus_.NewProgram();
   // A wait, not a trigger delay: the mode's settings must stay behind these.
-  if (const Duration delay = setup_.tables.defer_init_delay; delay > ZeroDuration()) {
+  if (const Duration delay = setup_.product->GetDeferInitDelay(); delay > ZeroDuration()) {
     LOG(INFO) << setup_.name << " apply defer_init_delay " << delay;
     program.Wait(delay);
   }
-  program.WriteBurstSettings(setup_.tables.init_settings, registers, bus_.burst_data_bytes());
+  program.WriteBurstSettings(setup_.product->GetInitSettings(), registers, bus_.burst_data_bytes());
   if (setup_.module.supports_fast_standby) {
     CHECK(registers.fast_standby_mode.has_value()) << "fast_standby_mode register is null";
     CHECK(setup_.properties.immediate_stream_off);
     program.Set(*registers.fast_standby_mode, 1);
   }
-  if (synchronous) return bus_.SubmitAndWait(SensorTransaction::kOther, program);
-  RETURN_IF_ERROR(bus_.SubmitSettings({SensorTransaction::kInitSettings, "init"}, program));
-  init_settings_submit_time_ns_ = GetCurrentBootTimeNanos();
+  if (synchronous) return bus_.SubmitIoEntries(program);
+  RETURN_IF_ERROR(bus_.SubmitSettings({SensorTransaction::kInitSettings, "init", "init settings"}, program));
+  init_settings_submit_time_ = GetCurrentBootTimeNanos();
   return OkStatus();
 }
 
@@ -183,7 +188,8 @@ Status SensorPower::LoadInitSettings(bool synchronous) {
   RETURN_IF_ERROR(SetTransactionEvents(true));
   if (!setup_.product->Bypasses("LoadInitSettings")) {
     RETURN_IF_ERROR(SubmitInitSettings(synchronous));
-    if (!setup_.options.use_isp_timestamp) context_.shutters.RequestVsyncSensor(setup_.module.vsync_id);
+    if (!setup_.options.use_isp_timestamp)
+      context_.shutter_notification_manager.RequestVsyncSensor(setup_.module.vsync_id);
   }
   is_init_settings_loaded_ = true;
   if (setup_.debug.event_log) LOG(INFO) << setup_.name << " init settings loaded";
@@ -191,7 +197,7 @@ Status SensorPower::LoadInitSettings(bool synchronous) {
 }
 
 Duration SensorPower::GetRemainingInitSettleTime() const {
-  const int64_t submitted = init_settings_submit_time_ns_;
+  const int64_t submitted = init_settings_submit_time_;
   if (submitted == 0) return ZeroDuration();
   return std::max(FromUnixNanos(submitted) + setup_.properties.init_settle_time - SensorNow(), ZeroDuration());
 }

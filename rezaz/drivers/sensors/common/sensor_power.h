@@ -61,8 +61,8 @@ class SensorPower {
   std::atomic<bool> is_device_suspended_ = false;
   std::atomic<bool> is_otp_and_reset_settings_loaded_ = false;
   std::atomic<bool> is_init_settings_loaded_ = false;
-  Time power_up_time_ = InfinitePast();                    // guarded by the I/O lock
-  std::atomic<int64_t> init_settings_submit_time_ns_ = 0;  // 0: none
+  Time power_up_time_ = InfinitePast();                 // guarded by the I/O lock
+  std::atomic<int64_t> init_settings_submit_time_ = 0;  // in nanoseconds; 0: none
 };
 
 }  // namespace rezaz

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -27,8 +28,8 @@ struct SensorTables {
   float setting_version = 1;
   int32_t setting_type = 0;
   SensorControlRegisters registers;
-  GainModelConstants analog_gain;
-  GainModelConstants digital_gain;
+  GainModelConstants analog_gain_constants;
+  GainModelConstants digital_gain_constants;
   float readout_factor = 1;
 };
 
@@ -38,7 +39,18 @@ class SensorProduct {
   explicit SensorProduct(SensorTables tables) : tables_(std::move(tables)) {}
   virtual ~SensorProduct() = default;
 
-  const SensorTables& tables() const { return tables_; }
+  const rezaz_api::SensorStaticProperties& GetProperties() const { return tables_.properties; }
+  std::span<const rezaz_api::SensorMode> GetModes() const { return tables_.modes; }
+  std::span<const SensorRegisterSetting> GetInitSettings() const { return tables_.init_settings; }
+  Duration GetDeferInitDelay() const { return tables_.defer_init_delay; }
+  Duration GetPowerUpToStreamOnDelay() const { return tables_.power_up_to_stream_on; }
+  uint32_t GetSensorId() const { return tables_.sensor_id; }
+  float GetSettingVersion() const { return tables_.setting_version; }
+  int32_t GetSettingType() const { return tables_.setting_type; }
+  const SensorControlRegisters& GetControlRegisters() const { return tables_.registers; }
+  const GainModelConstants& analog_gain_constants() const { return tables_.analog_gain_constants; }
+  const GainModelConstants& digital_gain_constants() const { return tables_.digital_gain_constants; }
+  float GetReadoutFactor() const { return tables_.readout_factor; }
 
   virtual int32_t ComputeVerticalBlanking(const rezaz_api::SensorMode& mode, int32_t frame_length_lines) const;
   virtual int32_t ComputeHorizontalBlanking(const rezaz_api::SensorMode& mode) const;

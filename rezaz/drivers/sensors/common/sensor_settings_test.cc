@@ -33,8 +33,8 @@ SensorMode Mode(Size size, float fps, int32_t binning = 1) {
 SensorTables Tables(std::vector<SensorMode> modes = {Mode({4000, 3000}, 25)}) {
   SensorTables tables = {.properties = {.pixel_array_size = {4000, 3000}, .name = "S"},
                          .modes = std::move(modes),
-                         .analog_gain = {.m0 = 1, .c1 = 32},
-                         .digital_gain = {.m0 = 1, .c1 = 256}};
+                         .analog_gain_constants = {.m0 = 1, .c1 = 32},
+                         .digital_gain_constants = {.m0 = 1, .c1 = 256}};
   tables.properties.settings_range =
       ComputeSensorSettingsRange("S", CameraPosition::kRear, tables.modes, {{1, 16}, {1, 8}, 65535, 4});
   return tables;
@@ -185,10 +185,39 @@ TEST(SensorSideSettingsTest, WritesGainsAlwaysAndWindowsWhenTheyChange) {
   EXPECT_THAT(Take(program), IsEmpty());
 }
 
-TEST(SensorCalibrationTest, UploadsWhatFitsAndMapsTheDefects) {
+TEST(SensorSideSettingsTest, PhaseDetectionIsSelectedWhenItChangesAndTheSensorHasTheChoice) {
+  using enum rezaz_api::PdafDodudType;
+  SensorTables tables = Tables();
+  tables.registers = {.register_bits = 16,
+                      .pd_exposure = {{.address = 10, .long_value = 7}},
+                      .dodud_pd_select_configs = {{1, {{20, 1}}}, {2, {{20, 2}}}},
+                      .vavuzad_pd_select_configs = {{2, {{30, 2}}}}};
+  const SensorSetup setup = MakeSetup(tables);
+  SensorSideSettings side(setup);
+  const struct {
+    bool is_streaming;
+    SensorPerFrameSettings settings;
+    Writes writes;
+  } frames[] = {
+      {false, {.zavav_pd_select = 2, .dodud_pd_type = kHigh, .vavuzad_pd_type = 2}, {{10, 7}}},
+      {true, {.zavav_pd_select = 2, .dodud_pd_type = kHigh, .vavuzad_pd_type = 2}, {{20, 2}, {30, 2}}},
+      {true, {.zavav_pd_select = 0, .dodud_pd_type = kLow, .vavuzad_pd_type = 2}, {{20, 1}}},
+      {true, {.zavav_pd_select = 1, .dodud_pd_type = kInvalid, .vavuzad_pd_type = 9}, {}},
+  };
+  for (const auto& [is_streaming, settings, writes] : frames) {
+    SensorProgram program;
+    side.AppendAfterExposure({settings, {}, 0, is_streaming}, program);
+    EXPECT_EQ(Take(program), writes);
+  }
+}
+
+class SensorCalibrationTest : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(SupportsBurst, SensorCalibrationTest, testing::Bool());
+
+TEST_P(SensorCalibrationTest, UploadsWhatFitsAndMapsTheDefects) {
   SensorRig rig;
   SensorTables tables = Tables();
-  tables.registers = {.supports_burst = true,
+  tables.registers = {.supports_burst = GetParam(),
                       .lrc_bases = {{0x1000, 0x1100}},
                       .qsc_registers = {{0x2000, 0x2100, 1, 2}},
                       .static_dpc = {{0x3000, 0x3002}}};
@@ -214,7 +243,7 @@ TEST(SensorCalibrationTest, UploadsWhatFitsAndMapsTheDefects) {
   EXPECT_THAT(calibration.GetHotPixelMap(binned).value(), ElementsAre(0, 0));
 
   for (const auto damage : {&StaticDpcCalibration::pixel_count, &StaticDpcCalibration::per_axis_bit_size}) {
-    SensorCalibrationData damaged = {.qsc = {{.data = std::vector<uint8_t>(300)}}, .static_dpc = defects};
+    CalibrationData damaged = {.qsc = {{.data = std::vector<uint8_t>(300)}}, .static_dpc = defects};
     (*damaged.static_dpc).*damage = 0xFFFFFFFF;
     calibration.Set(damaged);
     calibration.OnRegistersLost();
@@ -232,7 +261,7 @@ TEST(FrameTimelineTest, LateSettingsMoveByWholePeriods) {
     const FrameTimeline timeline = {.frame_delay = 2,
                                     .current_frame_count = running,
                                     .last_sof_time = UnixEpoch(),
-                                    .last_trigger_frame_count = 8,
+                                    .last_exposure_trigger_frame_count = 8,
                                     .last_setting_effective_count = 10,
                                     .current_frame_time = Milliseconds(100),
                                     .previous_frame_time = Milliseconds(10)};
@@ -247,8 +276,8 @@ TEST(FrameTimelineTest, LateSettingsMoveByWholePeriods) {
 TEST(NoiseModelTest, FollowsSensitivityAndColourOrder) {
   const SensorModuleInfo module = {
       .noise_profiles = {{{1, 0, 0, 1, 2, 0, 0, 0, 3, 0, 1, 0, 4, -99}, 100, 799}, {{}, 800, 1600}}};
-  EXPECT_EQ(LookupNoiseProfile(module, true, 799.9), &module.noise_profiles[0]);
-  EXPECT_EQ(LookupNoiseProfile(module, false, 50), &module.noise_profiles[1]);
+  EXPECT_EQ(LookupNoiseProfile("S", module, true, 799.9), &module.noise_profiles[0]);
+  EXPECT_EQ(LookupNoiseProfile("S", module, false, 50), &module.noise_profiles[1]);
   EXPECT_THAT(ComputeNoiseModel(module.noise_profiles[0], ColorFilterArrangement::kBggr, 10, 2),
               ElementsAre(0, 0, 30, 100, 20, 0, 10, 4));
 }

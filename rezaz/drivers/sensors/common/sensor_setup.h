@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -34,9 +35,9 @@ struct SensorSetup {
   }
 
   const std::unique_ptr<SensorProduct> product;
-  const SensorTables& tables = product->tables();
-  const rezaz_api::SensorStaticProperties& properties = tables.properties;
-  const SensorControlRegisters& registers = tables.registers;
+  const rezaz_api::SensorStaticProperties& properties = product->GetProperties();
+  const std::span<const rezaz_api::SensorMode> modes = product->GetModes();
+  const SensorControlRegisters& registers = product->GetControlRegisters();
   const std::string& name = properties.name;  // the first word of every message
   const SensorModuleInfo module;
   const SensorDriverOptions options;

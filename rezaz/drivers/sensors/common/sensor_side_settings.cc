@@ -6,11 +6,14 @@
 #include "absl/container/inlined_vector.h"
 #include "fmt/format.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/util/enum.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz {
 namespace {
+
+using rezaz_api::PdafDodudType;
 
 constexpr size_t kMaxPdWindows = 8;
 constexpr uint32_t kShortExposure = 0;
@@ -37,27 +40,16 @@ int32_t GetForcedMergerSelect(int64_t frame_number) {
   return forced == kAlternate ? frame_number & 1 : forced == 1;
 }
 
-// The dodud and the vavuzad types of phase-detection gain are numbered alike.
-std::string PdTypeName(std::string_view family, uint8_t type) {
-  constexpr std::string_view kLevels[] = {"Invalid", "Low", "High"};
-  return type < std::size(kLevels) ? StrCat(kLevels[type], " pdaf gain ", family, " selection") : StrCat(int{type});
+std::string VavuzadTypeName(uint8_t type) {
+  constexpr std::string_view kNames[] = {"Invalid pdaf gain Vavuzad selection", "Low pdaf gain Vavuzad selection",
+                                         "High pdaf gain Vavuzad selection"};
+  return type < std::size(kNames) ? std::string(kNames[type]) : StrCat(int{type});
 }
 
-// An override of 0 is none.
-void AppendPdSelection(std::string_view family, std::span<const SensorControlRegisters::PdSelection> selections,
-                       uint8_t type, uint8_t override_type, SensorProgram& program) {
-  if (override_type != 0 && override_type != type) {
-    LOG_EVERY_N_SEC(INFO, 1) << "Overwrite pd type from " << PdTypeName(family, type) << " to "
-                             << PdTypeName(family, override_type);
-    type = override_type;
-  }
+const SensorRegisterSettings* FindPdSelection(std::span<const SensorControlRegisters::PdSelection> selections,
+                                              uint8_t type) {
   const auto found = std::ranges::find(selections, type, &SensorControlRegisters::PdSelection::type);
-  if (found == selections.end()) {
-    LOG(WARNING) << "Unsupported pd select value:" << PdTypeName(family, type);
-    return;
-  }
-  LOG(INFO) << "pd update type: " << PdTypeName(family, type);
-  program.Set(found->settings);
+  return found == selections.end() ? nullptr : &found->settings;
 }
 
 }  // namespace
@@ -85,15 +77,15 @@ void SensorSideSettings::AppendAfterExposure(const Frame& frame, SensorProgram& 
 
   const int32_t pattern = debug.forced_test_pattern != -1 ? debug.forced_test_pattern : settings.test_pattern_mode;
   const auto data = pattern == kBlackPattern ? std::array<int32_t, 4>{} : settings.test_pattern_data;
-  if (registers_.test_pattern.data && Changes(written_.test_pattern_data, data)) AppendTestPatternData(data, program);
+  if (registers_.test_pattern.data && Changes(written_.test_pattern_data, data)) BuildFourValueSettings(data, program);
   if (registers_.test_pattern.mode != kNoRegister && Changes(written_.test_pattern_mode, pattern)) {
-    AppendTestPatternSettings(pattern, frame.mode, program);
+    AppendStreamControl(pattern, frame.mode, program);
   }
 
   if (registers_.frames_per_request && Changes(written_.frames_per_request, settings.decimation_factor)) {
     program.Set(*registers_.frames_per_request, std::max(settings.decimation_factor, 1) - 1);
   }
-  if (debug.factory_test_mode && registers_.dpc_enable) AppendStaticDpcEnable(program);
+  if (debug.factory_test_mode && registers_.dpc_enable) AppendDpcEnable(program);
   if (debug.test_settings_enabled) AddTestSettings(frame.is_remosaic, program);
 }
 
@@ -149,60 +141,92 @@ void SensorSideSettings::ApplyXtcLensPosition(const rezaz_api::SensorLensPositio
 void SensorSideSettings::AppendPhaseDetection(const Frame& frame, SensorProgram& program) {
   const rezaz_api::SensorPerFrameSettings& settings = frame.settings;
   const SensorDebugOptions& debug = setup_.debug;
-  if (registers_.pd_window_base && Changes(written_.pd_rois, settings.pd_rois))
-    AppendPdWindows(settings.pd_rois, program);
+  if (registers_.pd_window_base && Changes(written_.pd_rois, settings.pd_rois)) {
+    program.Set(BuildRegionWindowSettings(settings.pd_rois));
+  }
   if (registers_.pd_exposure && settings.zavav_pd_select && Changes(written_.pd_exposure, *settings.zavav_pd_select)) {
-    AppendPdExposure(*settings.zavav_pd_select, program);
+    program.Set(GetPdExposureSettings(*settings.zavav_pd_select));
   }
   if (debug.dodud_merger_override && registers_.dodud_merger_select &&
       Changes(written_.merger_select, GetForcedMergerSelect(frame.frame_number))) {
     LOG(INFO) << setup_.name << " dodud v2s force to : " << *written_.merger_select;
-    program.Set((*registers_.dodud_merger_select)[*written_.merger_select]);
+    program.Set(GetDodudMergerSelectSettings(*written_.merger_select));
   }
   if (!frame.is_streaming) return;
   if (!registers_.dodud_pd_select_configs.empty() && settings.dodud_pd_type &&
-      Changes(written_.dodud_pd_type, static_cast<uint8_t>(*settings.dodud_pd_type))) {
-    AppendPdSelection("Dodud", registers_.dodud_pd_select_configs, *written_.dodud_pd_type, debug.dodud_pd_select,
-                      program);
+      Changes(written_.dodud_pd_type, *settings.dodud_pd_type)) {
+    program.Set(GetDodudPdSelectSettings(*settings.dodud_pd_type));
   }
   if (!registers_.vavuzad_pd_select_configs.empty() && settings.vavuzad_pd_type &&
       Changes(written_.vavuzad_pd_type, *settings.vavuzad_pd_type)) {
-    AppendPdSelection("Vavuzad", registers_.vavuzad_pd_select_configs, *written_.vavuzad_pd_type,
-                      debug.vavuzad_pd_select, program);
+    program.Set(GetVavuzadPdSelectSettings(*settings.vavuzad_pd_type));
   }
 }
 
-void SensorSideSettings::AppendPdWindows(const std::vector<rezaz_api::PdafRoi>& rois, SensorProgram& program) const {
+SensorRegisterSettings SensorSideSettings::BuildRegionWindowSettings(
+    const std::vector<rezaz_api::PdafRoi>& rois) const {
   if (rois.size() > kMaxPdWindows) {
     LOG(WARNING) << "Invalid PD ROI size. PD setting is not updated";
-    return;
+    return {};
   }
+  SensorRegisterSettings settings;
   uint64_t address = *registers_.pd_window_base;
   for (const rezaz_api::PdafRoi& roi : rois) {
-    for (const int32_t edge : {roi.start_x, roi.start_y, roi.start_x + roi.grid_width * roi.cell_width,
-                               roi.start_y + roi.grid_height * roi.cell_height}) {
-      program.Set(address++, edge >> 8 & 0xFF);
-      program.Set(address++, edge & 0xFF);
+    for (const uint32_t edge : {roi.start_x, roi.start_y, roi.start_x + roi.grid_width * roi.cell_width,
+                                roi.start_y + roi.grid_height * roi.cell_height}) {
+      settings.push_back({address++, edge >> 8 & 0xFF});
+      settings.push_back({address++, edge & 0xFF});
     }
   }
+  return settings;
 }
 
-void SensorSideSettings::AppendPdExposure(uint32_t exposure_index, SensorProgram& program) const {
+SensorRegisterSettings SensorSideSettings::GetPdExposureSettings(uint32_t exposure_index) const {
   if (exposure_index != kShortExposure && exposure_index != kLongExposure) {
     LOG(WARNING) << "Unsupported exposure value:" << exposure_index;
-    return;
+    return {};
   }
   const bool is_short = exposure_index == kShortExposure;
   const std::optional<uint64_t> value =
       is_short ? registers_.pd_exposure->short_value : registers_.pd_exposure->long_value;
-  if (!value) {
-    LOG(WARNING) << (is_short ? "No PD short exposure value" : "No PD long exposure value");
-  } else if (registers_.HasWideRegisters()) {
-    program.Set(registers_.pd_exposure->address, *value);
-  }
+  if (!value) LOG(WARNING) << (is_short ? "No PD short exposure value" : "No PD long exposure value");
+  if (!value || !registers_.HasWideRegisters()) return {};
+  return {{registers_.pd_exposure->address, *value}};
 }
 
-void SensorSideSettings::AppendTestPatternData(const std::array<int32_t, 4>& data, SensorProgram& program) const {
+std::span<const SensorRegisterSetting> SensorSideSettings::GetDodudPdSelectSettings(PdafDodudType type) const {
+  if (const PdafDodudType forced{setup_.debug.dodud_pd_select}; forced != PdafDodudType::kInvalid && forced != type) {
+    LOG_EVERY_N_SEC(INFO, 1) << "Overwrite dodud pd type from " << type << " to " << forced;
+    type = forced;
+  }
+  const SensorRegisterSettings* const settings = FindPdSelection(registers_.dodud_pd_select_configs, EnumToValue(type));
+  if (settings == nullptr) {
+    LOG(WARNING) << "Unsupported dodud pd select value:" << int{EnumToValue(type)};
+    return {};
+  }
+  LOG(INFO) << "dodud update type: " << type;
+  return *settings;
+}
+
+std::span<const SensorRegisterSetting> SensorSideSettings::GetVavuzadPdSelectSettings(uint8_t type) const {
+  if (const uint8_t forced = setup_.debug.vavuzad_pd_select; forced != 0 && forced != type) {
+    LOG(WARNING) << "Overwrite vavuzad pd type from" << VavuzadTypeName(type) << " to " << VavuzadTypeName(forced);
+    type = forced;
+  }
+  const SensorRegisterSettings* const settings = FindPdSelection(registers_.vavuzad_pd_select_configs, type);
+  if (settings == nullptr) {
+    LOG(WARNING) << "Unsupported vavuzad pd select value:" << VavuzadTypeName(type);
+    return {};
+  }
+  LOG(WARNING) << "vavuzad pd update type: " << VavuzadTypeName(type);
+  return *settings;
+}
+
+std::span<const SensorRegisterSetting> SensorSideSettings::GetDodudMergerSelectSettings(int32_t select) const {
+  return (*registers_.dodud_merger_select)[select];
+}
+
+void SensorSideSettings::BuildFourValueSettings(const std::array<int32_t, 4>& data, SensorProgram& program) const {
   const auto& pattern = registers_.test_pattern;
   for (size_t i = 0; i < data.size(); ++i) {
     const uint64_t address = (*pattern.data)[i];
@@ -216,8 +240,8 @@ void SensorSideSettings::AppendTestPatternData(const std::array<int32_t, 4>& dat
   }
 }
 
-void SensorSideSettings::AppendTestPatternSettings(int32_t pattern, const rezaz_api::SensorModeInfo& mode,
-                                                   SensorProgram& program) const {
+void SensorSideSettings::AppendStreamControl(int32_t pattern, const rezaz_api::SensorModeInfo& mode,
+                                             SensorProgram& program) const {
   const auto& registers = registers_.test_pattern;
   if (pattern == kBlackPattern) {
     for (const uint64_t address : registers.cleared_for_black) program.Set(address, 0);
@@ -228,7 +252,7 @@ void SensorSideSettings::AppendTestPatternSettings(int32_t pattern, const rezaz_
   if (registers.cleared_afterwards) program.Set(*registers.cleared_afterwards, 0);
 }
 
-void SensorSideSettings::AppendStaticDpcEnable(SensorProgram& program) const {
+void SensorSideSettings::AppendDpcEnable(SensorProgram& program) const {
   SystemProperties& properties = SystemProperties::GetInstance();
   const StatusOr<uint32_t> value = properties.GetAs<uint32_t>(kEnableDpcProperty);
   if (!value.ok()) return;

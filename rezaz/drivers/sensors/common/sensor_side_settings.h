@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "rezaz/api/sensor/sensor_per_frame.h"
@@ -38,7 +39,7 @@ class SensorSideSettings {
     std::vector<rezaz_api::PdafRoi> pd_rois;
     std::optional<uint32_t> pd_exposure;
     std::optional<int32_t> merger_select;
-    std::optional<uint8_t> dodud_pd_type;
+    std::optional<rezaz_api::PdafDodudType> dodud_pd_type;
     std::optional<uint8_t> vavuzad_pd_type;
     std::optional<std::array<int32_t, 4>> test_pattern_data;
     std::optional<int32_t> test_pattern_mode;
@@ -49,12 +50,17 @@ class SensorSideSettings {
                               const std::optional<WhiteBalanceRegisters>& layout, uint32_t post_process,
                               SensorProgram& program) const;
   void ApplyXtcLensPosition(const rezaz_api::SensorLensPosition& lens, SensorProgram& program) const;
-  void AppendPdWindows(const std::vector<rezaz_api::PdafRoi>& rois, SensorProgram& program) const;
-  void AppendPdExposure(uint32_t exposure_index, SensorProgram& program) const;
+  // These four give nothing, and a warning, for what the sensor cannot do.
+  SensorRegisterSettings BuildRegionWindowSettings(const std::vector<rezaz_api::PdafRoi>& rois) const;
+  SensorRegisterSettings GetPdExposureSettings(uint32_t exposure_index) const;
+  std::span<const SensorRegisterSetting> GetDodudPdSelectSettings(rezaz_api::PdafDodudType type) const;
+  std::span<const SensorRegisterSetting> GetVavuzadPdSelectSettings(uint8_t type) const;
+  std::span<const SensorRegisterSetting> GetDodudMergerSelectSettings(int32_t select) const;  // 0 or 1
   void AppendPhaseDetection(const Frame& frame, SensorProgram& program);
-  void AppendTestPatternData(const std::array<int32_t, 4>& data, SensorProgram& program) const;
-  void AppendTestPatternSettings(int32_t pattern, const rezaz_api::SensorModeInfo& mode, SensorProgram& program) const;
-  void AppendStaticDpcEnable(SensorProgram& program) const;
+  // The colours of a test pattern, and the choice between the image (0) and the patterns.
+  void BuildFourValueSettings(const std::array<int32_t, 4>& data, SensorProgram& program) const;
+  void AppendStreamControl(int32_t pattern, const rezaz_api::SensorModeInfo& mode, SensorProgram& program) const;
+  void AppendDpcEnable(SensorProgram& program) const;
   void AddTestSettings(bool remosaic, SensorProgram& program) const;
 
   const SensorSetup& setup_;

@@ -35,17 +35,24 @@ Status SensorStream::SetFrameEvents(std::optional<EventId> sof_event, std::optio
   if (enable) {
     CHECK(sof_event.has_value() && eof_event.has_value());
     context_.frame_events.Register(*sof_event, *eof_event, device_id);
-    return SetFrameEventsEnabled(true);
+    return EnableFrameEvents();
   }
-  SetFrameEventsEnabled(false).IgnoreError();
+  DisableFrameEvents().IgnoreError();
   context_.frame_events.Unregister();
   return OkStatus();
 }
 
-Status SensorStream::SetFrameEventsEnabled(bool enable) {
-  if (context_.frame_events.enabled() == enable) return OkStatus();
-  const Status status = context_.frame_events.SetEnabled(enable);
-  if (!enable) context_.shutters.CleanupPendingShutters();
+Status SensorStream::EnableFrameEvents() {
+  if (context_.frame_events.enabled()) return OkStatus();
+  const Status status = context_.frame_events.EnableFrameEvents(true);
+  context_.temperature.Forget();
+  return status;
+}
+
+Status SensorStream::DisableFrameEvents() {
+  if (!context_.frame_events.enabled()) return OkStatus();
+  const Status status = context_.frame_events.EnableFrameEvents(false);
+  context_.shutter_notification_manager.CleanupPendingShutters();
   context_.temperature.Forget();
   return status;
 }
@@ -58,8 +65,8 @@ Status SensorStream::PrepareStart(bool virtual_mode) {
   if (context_.modes.NeedsTransition(virtual_mode)) context_.modes.LoadVirtualTransitionSettings(virtual_mode, program);
   program.Set(setup_.registers.start_settings);
   context_.calibration.ReadBack();
-  RETURN_IF_ERROR(bus_.Submit(SensorTransaction::kPrepareStart, program).status);
-  starts_in_virtual_mode_ = virtual_mode && context_.modes.virtual_camera().driver != nullptr;
+  RETURN_IF_ERROR(bus_.SubmitTransactionLocked(SensorTransaction::kPrepareStart, program).status);
+  starts_in_virtual_mode_ = virtual_mode && context_.modes.virtual_driver() != nullptr;
   is_ready_to_start_ = true;
   return OkStatus();
 }
@@ -71,9 +78,9 @@ void SensorStream::AppendStartDelay(Time power_up_time, SensorProgram& program) 
   Duration elapsed = now - sync.reference_time.value_or(now);
   if (sync.joint_stream_on)
     elapsed = std::min(elapsed, sync.peer_remaining_init_time);  // beyond that the peer waits too
-  const Duration wait =
-      std::min(std::max(sync.stream_on_delay - elapsed, power_up_time + setup_.tables.power_up_to_stream_on - now),
-               kLongestStartDelay);
+  const Duration wait = std::min(
+      std::max(sync.stream_on_delay - elapsed, power_up_time + setup_.product->GetPowerUpToStreamOnDelay() - now),
+      kLongestStartDelay);
   if (wait < kShortestStartDelay) return;
   LOG(INFO) << setup_.name << " SW sync: add " << wait << " wait time to stream on transaction.";
   if (setup_.options.sensor_ispfe_sync_in_kernel_without_barrier && bus_.SupportsTriggerDelay()) {
@@ -95,7 +102,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   if (context_.IsStreaming()) return std::shared_ptr<QmisFence>();
   RETURN_IF_ERROR(setup_.product->PreStreamOn(bus_));
   CHECK(is_ready_to_start_) << setup_.name << " start is not prepared yet";
-  CHECK(ispfe_fence == nullptr || !setup_.options.sensor_ispfe_sync_in_kernel_without_barrier);
+  if (ispfe_fence != nullptr) CHECK(!setup_.options.sensor_ispfe_sync_in_kernel_without_barrier);
   ASSIGN_OR_RETURN(const std::shared_ptr<QmisFence> own_fence, CreateStartFence());
   const std::string_view synchronization = ispfe_fence
                                                ? ", sensor ispfe sync in kernel with ispfe-side completion fence"
@@ -110,16 +117,16 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   // All of this comes before the submission, whose events may arrive before it returns.
   event_loop_.DrainEvents();
   context_.stream_on_failed = false;
-  context_.was_started = true;
+  context_.is_streaming = true;
   context_.idle_monitor.ExpectFirstSof();
   event_loop_.NoteStreamOn();
-  event_loop_.Start();
-  TransactionSubmitResult result = {.status = setup_.options.front_end_frame_events2 ? OkStatus()
-                                                                                     : SetFrameEventsEnabled(true)};
+  event_loop_.SetEventThreadEnabled(true);
+  TransactionSubmitResult result = {.status =
+                                        setup_.options.front_end_frame_events2 ? OkStatus() : EnableFrameEvents()};
   if (result.status.ok()) result = bus_.SubmitStreamOn(program, request_id);
   if (!result.status.ok()) {
     context_.stream_on_failed = true;
-    context_.shutters.CleanupPendingShutters(request_id);
+    context_.shutter_notification_manager.CleanupPendingShutters(request_id);
     return Annotate(result.status, setup_.name + " stream on failed");
   }
   stream_on_completion_fence_ = std::move(result.completion_fence);
@@ -173,7 +180,7 @@ void SensorStream::WaitUntilIdle() {
 
 Status SensorStream::StreamOff(const std::optional<StandbyRequest>& stop_info) {
   const PerfTrace trace(0, "Sensor: Stop");
-  if (!context_.was_started) return OkStatus();
+  if (!context_.is_streaming) return OkStatus();
   RETURN_IF_ERROR(setup_.product->PreStreamOff(bus_));
   context_.idle_monitor.WaitForFirstSof();
 
@@ -186,7 +193,7 @@ Status SensorStream::StreamOff(const std::optional<StandbyRequest>& stop_info) {
   const SensorRegisterSetting stop = setup_.registers.StreamOff();
   program.Set(stop.address, stop.value);
   if (!has_stop_fence) bus_.CancelStreamOn();  // one that still waits would start the sensor afterwards
-  RETURN_IF_ERROR(bus_.SubmitAndWait(SensorTransaction::kStreamOff, program, timeout));
+  RETURN_IF_ERROR(bus_.SubmitTransactionAndWait(SensorTransaction::kStreamOff, program, timeout));
   WaitUntilIdle();
 
   writer_.LogDropRate();
@@ -199,35 +206,32 @@ Status SensorStream::StreamOff(const std::optional<StandbyRequest>& stop_info) {
 }
 
 void SensorStream::Abandon() {
-  if (context_.was_started) ReportLinkRates(/*streaming=*/false);
-  event_loop_.Stop();
-  SetFrameEventsEnabled(false).IgnoreError();
+  if (context_.is_streaming) ReportLinkRates(/*streaming=*/false);
+  event_loop_.SetEventThreadEnabled(false);
+  DisableFrameEvents().IgnoreError();
   if (setup_.options.front_end_frame_events2) context_.frame_events.Unregister();
-  context_.shutters.CleanupPendingShutters();
+  context_.shutter_notification_manager.CleanupPendingShutters();
   bus_.CancelStreamOn();
   RestartCounting();
-  writer_.Reset();
+  writer_.ResetPerFrameState();
   event_loop_.DrainEvents();
   stream_on_completion_fence_ = nullptr;
   is_ready_to_start_ = false;
-  context_.was_started = context_.stream_on_failed = false;
+  context_.is_streaming = context_.stream_on_failed = false;
 }
 
 void SensorStream::RestartCounting() {
   bus_.CancelFrameTransactions();  // their counts will come again
   context_.idle_monitor.Reset();
   writer_.Restart();
-  if (SensorDriver* const twin = context_.modes.virtual_camera().driver) twin->ResetFrameState();
+  if (SensorDriver* const twin = context_.modes.virtual_driver()) twin->ResetFrameState();
 }
 
 Status SensorStream::Pause(bool use_virtual_mode) {
   RETURN_IF_ERROR(setup_.product->PreStreamOff(bus_));
   CheckStreamOnTransactionResult();
   context_.idle_monitor.WaitForFirstSof();
-  SensorProgram program = bus_.NewProgram();
-  const SensorRegisterSetting stop = setup_.registers.StreamOff();
-  program.Set(stop.address, stop.value);
-  RETURN_IF_ERROR(bus_.SubmitAndWait(SensorTransaction::kOther, program));
+  RETURN_IF_ERROR(SetStreamingState(/*resume=*/false, nullptr));
   LOG(INFO) << setup_.name << " pause streaming";
   WaitUntilIdle();
   context_.idle_monitor.Reset();
@@ -237,14 +241,26 @@ Status SensorStream::Pause(bool use_virtual_mode) {
   bus_.CancelPendingTransactions();
   SensorProgram defaults = bus_.NewProgram();
   RETURN_IF_ERROR(writer_.AppendDefaultExposure(use_virtual_mode, defaults));
-  RETURN_IF_ERROR(bus_.Submit(SensorTransaction::kOther, defaults).status);
+  RETURN_IF_ERROR(bus_.SubmitIoEntriesAsync(defaults));
   abort_on_pause_ = is_ready_to_start_ = false;
   return OkStatus();
 }
 
 Status SensorStream::Resume(std::shared_ptr<QmisFence>* resume_fence) {
   RETURN_IF_ERROR(setup_.product->PreStreamOn(bus_));
+  context_.idle_monitor.ExpectFirstSof();
+  event_loop_.NoteStreamOn();
+  RETURN_IF_ERROR(SetStreamingState(/*resume=*/true, resume_fence));
+  LOG(INFO) << setup_.name << " resume streaming";
+  return OkStatus();
+}
+
+Status SensorStream::SetStreamingState(bool resume, std::shared_ptr<QmisFence>* resume_fence) {
+  const SensorRegisterSetting setting = resume ? setup_.registers.stream_on : setup_.registers.StreamOff();
   SensorProgram program = bus_.NewProgram();
+  program.Set(setting.address, setting.value);
+  if (!resume) return bus_.SubmitIoEntries(program);
+
   ASSIGN_OR_RETURN(const std::shared_ptr<QmisFence> fence, CreateStartFence());
   if (fence != nullptr) {
     CHECK(resume_fence != nullptr) << setup_.name
@@ -253,19 +269,14 @@ Status SensorStream::Resume(std::shared_ptr<QmisFence>* resume_fence) {
     program.SetTriggerExpression(MakeFenceTrigger(fence));
     LOG(INFO) << setup_.name << " stream on, sensor ispfe sync in kernel with sensor-side qmis fence";
   }
-  program.Set(setup_.registers.stream_on.address, setup_.registers.stream_on.value);
-  context_.idle_monitor.ExpectFirstSof();
-  event_loop_.NoteStreamOn();
-  RETURN_IF_ERROR(bus_.Submit(SensorTransaction::kResume, program).status);
-  LOG(INFO) << setup_.name << " resume streaming";
-  return OkStatus();
+  return bus_.SubmitTransactionLocked(SensorTransaction::kResume, program).status;
 }
 
 void SensorStream::ResetSyncCounter(bool resume) {
   if (!resume) {
     LOG(INFO) << "[Hang Recovery] Reset sync mode and frame count. " << setup_.name;
-    event_loop_.Stop();
-    if (const Status status = SetFrameEventsEnabled(false); !status.ok()) {
+    event_loop_.SetEventThreadEnabled(false);
+    if (const Status status = DisableFrameEvents(); !status.ok()) {
       LOG(ERROR) << "Disable per frame event during front end recovery failed. " << status;
     }
     RestartCounting();
@@ -276,13 +287,13 @@ void SensorStream::ResetSyncCounter(bool resume) {
     LOG(INFO) << "[Hang Recovery] Per frame event already enabled.";
   } else {
     event_loop_.DrainEvents();  // frame starts of the old count
-    event_loop_.Start();
-    if (const Status status = SetFrameEventsEnabled(true); !status.ok()) {
+    event_loop_.SetEventThreadEnabled(true);
+    if (const Status status = EnableFrameEvents(); !status.ok()) {
       LOG(ERROR) << "Enable per frame event during front end recovery failed. " << status;
       context_.stream_on_failed = true;  // the next frame starts the stream anew
     }
   }
-  context_.shutters.CleanupPendingShutters();
+  context_.shutter_notification_manager.CleanupPendingShutters();
   writer_.EndHangRecovery();
 }
 

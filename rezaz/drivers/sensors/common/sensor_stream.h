@@ -42,7 +42,9 @@ class SensorStream {
   // Returns how long the stop may take.
   Duration AwaitLastFrame(const StandbyRequest& stop_info, SensorProgram& program) const;
   void WaitUntilIdle();
-  Status SetFrameEventsEnabled(bool enable);
+  Status SetStreamingState(bool resume, std::shared_ptr<QmisFence>* resume_fence);  // waits for a stop, not for a start
+  Status EnableFrameEvents();
+  Status DisableFrameEvents();
   void RestartCounting();
   void ReportLinkRates(bool streaming) const;
 

@@ -31,6 +31,11 @@ ShutterNotificationManager::~ShutterNotificationManager() {
   }
   vsync_request_cv_.notify_all();
   if (vsync_worker_.joinable()) vsync_worker_.join();
+  if (binder_vsync_sensor_ != nullptr) {  // it has refused before, and must not call a manager that is gone
+    if (const Status status = binder_vsync_sensor_->SetEventProcessor(nullptr); !status.ok()) {
+      LOG(ERROR) << "Failed to reset event processor for sensor vsync reader, " << status;
+    }
+  }
   CleanupPendingShutters();
 }
 
@@ -38,8 +43,8 @@ void ShutterNotificationManager::SetTimestampOffsets(int64_t timestamp_offset, i
                                                      bool use_short_frame_timestamp_offset) {
   std::lock_guard lock(sof_mutex_);
   timestamp_offset_ = timestamp_offset;
-  short_frame_timestamp_offset_ =
-      use_short_frame_timestamp_offset ? std::optional(short_frame_timestamp_offset) : std::nullopt;
+  short_frame_timestamp_offset_ = short_frame_timestamp_offset;
+  use_short_frame_timestamp_offset_ = use_short_frame_timestamp_offset;
 }
 
 void ShutterNotificationManager::SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) {
@@ -73,7 +78,7 @@ void ShutterNotificationManager::RunVsyncWorker() {
 }
 
 void ShutterNotificationManager::EnableVsyncSensor(uint32_t cam_vsync_id) {
-  if (binder_vsync_sensor_ != nullptr) {
+  if (vsync_sensor_enabled_) {
     LOG(VERBOSE) << "enable vsync sensor called, but vsync sensor is already enabled";
     return;
   }
@@ -96,12 +101,17 @@ void ShutterNotificationManager::EnableVsyncSensor(uint32_t cam_vsync_id) {
     LOG(WARNING) << "Failed to set event processor for sensor vsync reader " << status;
     return;
   }
+  vsync_sensor_enabled_ = true;
+  ReplaceVsyncReader(*reader);
+}
+
+void ShutterNotificationManager::ReplaceVsyncReader(std::shared_ptr<SensorVsyncReader> reader) {
   std::lock_guard lock(vsync_reader_mutex_);
-  binder_vsync_sensor_ = *reader;
+  reader.swap(binder_vsync_sensor_);  // the old one is closed after the lock
 }
 
 void ShutterNotificationManager::DisableVsyncSensor() {
-  if (binder_vsync_sensor_ == nullptr) {
+  if (!std::exchange(vsync_sensor_enabled_, false)) {
     LOG(VERBOSE) << "disable vsync sensor called, but vsync sensor already disable";
     return;
   }
@@ -111,12 +121,7 @@ void ShutterNotificationManager::DisableVsyncSensor() {
     LOG(ERROR) << "Failed to disable vsync sensor, reset event processor failed. " << status;
     return;
   }
-  std::shared_ptr<SensorVsyncReader> reader;
-  {
-    std::lock_guard lock(vsync_reader_mutex_);
-    reader.swap(binder_vsync_sensor_);
-  }
-  reader = nullptr;
+  ReplaceVsyncReader(nullptr);
   if (const Duration spent = Since(start); spent > kSlowConnection) {
     LOG(INFO) << "Destroying vsync sensor connection spent " << spent;
   }
@@ -189,9 +194,8 @@ void ShutterNotificationManager::OnStartOfFrame(int64_t frame_count, int64_t sof
   } else if (vsync_sof_offset_ != 0) {
     LOG_EVERY_N_SEC(INFO, 20) << "vsync_timestamp unavailable. Apply previous vsync_sof_offset " << vsync_sof_offset_;
   }
-  const int64_t adjustment = shutter->frame_duration() < kShortFrame
-                                 ? short_frame_timestamp_offset_.value_or(timestamp_offset_)
-                                 : timestamp_offset_;
+  const bool is_short = use_short_frame_timestamp_offset_ && shutter->frame_duration() < kShortFrame;
+  const int64_t adjustment = is_short ? short_frame_timestamp_offset_ : timestamp_offset_;
   shutter->SetTimestampsAndSignal(sof_time, vsync_time.value_or(0), vsync_time.has_value(), adjustment,
                                   vsync_sof_offset_);
   if (const Status status = RecordStartOfFrame(*shutter); !status.ok()) {

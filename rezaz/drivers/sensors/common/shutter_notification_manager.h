@@ -45,17 +45,20 @@ class ShutterNotificationManager {
   void RunVsyncWorker();
   void EnableVsyncSensor(uint32_t cam_vsync_id);
   void DisableVsyncSensor();
+  void ReplaceVsyncReader(std::shared_ptr<SensorVsyncReader> reader);
   void ProcessVsyncEvent(const SensorVsyncEvent& event);
   std::optional<int64_t> FindVsyncTime(const ShutterNotification& shutter, int64_t frame_count, int64_t sof_time);
   Status RecordStartOfFrame(const ShutterNotification& shutter) const;
 
   const SensorVsyncReaderFactory vsync_reader_factory_;
   std::atomic<uint32_t> vsync_counter_offset_ = 0;  // frame count minus vsync counter
+  bool vsync_sensor_enabled_ = false;  // of the worker; a reader that could not be detached stays without it
 
   // Guards what follows, and is held by whoever takes notifications out. Taken before the other three.
   std::mutex sof_mutex_;
   int64_t timestamp_offset_ = 0;
-  std::optional<int64_t> short_frame_timestamp_offset_;
+  int64_t short_frame_timestamp_offset_ = 0;
+  bool use_short_frame_timestamp_offset_ = false;
   int64_t vsync_sof_offset_ = 0;  // of the last frame that had a vsync
   CameraPerformanceAnalyzer* cpa_ = nullptr;
 

@@ -35,6 +35,7 @@ TEST(ShutterNotificationManagerTest, EachStartStampsTheOldestThatIsDue) {
 
 struct FakeVsyncReader : SensorVsyncReader {
   Status SetEventProcessor(std::function<void(const SensorVsyncEvent&)> next) override {
+    if (next == nullptr && std::exchange(refuses_to_detach, false)) return UnavailableError("busy");
     processor = std::move(next);
     return OkStatus();
   }
@@ -42,6 +43,7 @@ struct FakeVsyncReader : SensorVsyncReader {
 
   std::function<void(const SensorVsyncEvent&)> processor;
   std::optional<SensorVsyncEvent> closest;
+  bool refuses_to_detach = false;  // once
 };
 
 TEST(ShutterNotificationManagerTest, PrefersTheVsyncAndBridgesItsGaps) {
@@ -71,8 +73,9 @@ TEST(ShutterNotificationManagerTest, PrefersTheVsyncAndBridgesItsGaps) {
     EXPECT_EQ(stamp(-10 * kMs - 1, -1), 10 * kMs) << "too far away";
     EXPECT_EQ(stamp(3 * kMs, -1), 3 * kMs);
     EXPECT_EQ(stamp(std::nullopt), 3 * kMs);
+    reader->refuses_to_detach = true;
   }
-  EXPECT_EQ(reader->processor, nullptr);
+  EXPECT_EQ(reader->processor, nullptr) << "it would call a manager that is gone";
 }
 
 }  // namespace

@@ -401,7 +401,7 @@ TEST_F(GorlanTest, AWrongIdIsRetriedAndThenRefused) {
   const LogCapture log;
   SensorTables tables = MakeGorlanTables({});
   tables.sensor_id = 0x356;
-  MakeFromTables(tables, {.retries_sensor_id = true});
+  MakeFromTables(tables, {.retry_read_sensor_id = true});
   EXPECT_THAT(sensor_->PowerUpAndLoadSettings(),
               StatusIs(StatusCode::kFailedPrecondition, HasSubstr("ReadSensor id failed")));
   EXPECT_THAT(log.text(), HasSubstr("retry count:4"));
@@ -469,19 +469,19 @@ TEST_F(GorlanTest, AModeThatWasOnlyChosenIsWrittenBeforeTheStart) {
 TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   Configure();
   const Time asked = SensorNow();
-  sensor_->ApplySyncAdjustment({.stream_on_delay = Milliseconds(80), .reference_time = asked});
+  sensor_->SetSyncSettings({.stream_on_delay = Milliseconds(80), .reference_time = asked});
   const Request first = Apply(*sensor_, Exposure(1));
   const std::shared_ptr<QmisFence> start = sensor_->CreateStopFence();
   ASSERT_OK(sensor_->PrepareStart(false));
   ASSERT_OK(sensor_->StreamOn(0, start));
   EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 3);
-  sensor_->ApplySyncAdjustment({.sync_offset = Milliseconds(70), .offset_frames = 2});
+  sensor_->SetSyncSettings({.sync_offset = Milliseconds(70), .offset_frames = 2});
   EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 6);
   start->Signal(OkStatus());
   EXPECT_GE(FromUnixNanos(Timestamp(first)) - asked, Milliseconds(80));
 
   ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 2; }));
-  sensor_->ApplySyncAdjustment({.sync_offset = Milliseconds(12)});
+  sensor_->SetSyncSettings({.sync_offset = Milliseconds(12)});
   const SensorProperties lengthened = Apply(*sensor_, Exposure(1)).properties;
   EXPECT_NEAR(lengthened.exposure_set->frame_length, 5040 * (1 + 5 / 33.33), 2);
   EXPECT_NEAR(ToDoubleMilliseconds(lengthened.frame_duration), 33.33, 0.02);

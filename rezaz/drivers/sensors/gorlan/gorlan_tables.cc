@@ -218,8 +218,8 @@ SensorTables MakeGorlanTables(const SensorModuleInfo& module) {
       .init_settings = {std::begin(kInitSettings), std::end(kInitSettings)},
       .sensor_id = 0x355,
       .registers = MakeControlRegisters(),
-      .analog_gain = {.m1 = -1, .c0 = 1024, .c1 = 1024},
-      .digital_gain = {.m0 = 1, .c1 = 256},
+      .analog_gain_constants = {.m1 = -1, .c0 = 1024, .c1 = 1024},
+      .digital_gain_constants = {.m0 = 1, .c1 = 256},
       .readout_factor = is_first_variant ? 5.f : 1.f,
   };
   for (const ModeRow& row : rows) tables.modes.push_back(MakeMode(row, module.csi_lane_count));
