@@ -263,11 +263,14 @@ std::shared_ptr<RequestManager::IntermediateResult> RequestManager::FindIntermed
 std::shared_ptr<RequestManager::IntermediateResult> RequestManager::GetIntermediateResult(uint32_t frame_number,
                                                                                           uint32_t pipeline_id) const {
   auto request = FindIntermediateResult(frame_number, pipeline_id);
-  if (request == nullptr) {
-    LOG(ERROR) << "Couldn't find capture results for frame_number(" << frame_number << ")! "
-               << "Couldn't find the capture result for the pipeline_id: " << pipeline_id;
+  if (request != nullptr) return request;
+  for (uint32_t other = 0; other < pipelines_.size(); ++other) {
+    if (FindIntermediateResult(frame_number, other) == nullptr) continue;
+    LOG(ERROR) << "Couldn't find the capture result for the pipeline_id: " << pipeline_id;
+    return nullptr;
   }
-  return request;
+  LOG(ERROR) << "Couldn't find capture results for frame_number(" << frame_number << ")!";
+  return nullptr;
 }
 
 void RequestManager::RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) {

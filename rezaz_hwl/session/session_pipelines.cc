@@ -62,7 +62,7 @@ std::optional<std::vector<HwlStreamInfo>> ConvertStreams(const std::vector<zch::
                                         std::ranges::count(physical_camera_ids, stream.physical_camera_id) > 0,
         .intended_for_max_resolution_mode = stream.intended_for_max_resolution_mode,
         .group_id = stream.group_id,
-        .concurrent_multi_resolution = stream.concurrent_multi_resolution,
+        .framework_stream_flag = stream.concurrent_multi_resolution,
     };
     if (ConvertPixelFormatFromZch(stream.format, &info.format) != OK ||
         ConvertDataSpaceFromZch(stream.data_space, &info.data_space) != OK ||

@@ -15,6 +15,8 @@ namespace rezaz {
 
 struct AlgorithmStatsRecord;
 struct MLBedrockSessionAtom;
+using AfStatsRecord = AlgorithmStatsRecord;  // with 30 lists
+using AeStatsRecord = AlgorithmStatsRecord;  // with 3
 
 enum class ModuleDeviceRole : uint32_t { kActuator = 0, kSensor = 1, kEeprom = 2, kOis = 3, kAperture = 4 };
 
@@ -102,8 +104,8 @@ class TelemetryController : public Controller {
   virtual Status ReportCommandError(const CommandErrorReport& report) = 0;
   virtual Status ReportEventError(const EventErrorReport& report) = 0;
 
-  virtual Status ReportAfStats(const AlgorithmStatsRecord& stats) = 0;
-  virtual Status ReportAeStats(const AlgorithmStatsRecord& stats) = 0;
+  virtual Status ReportAfStats(const AfStatsRecord& stats) = 0;
+  virtual Status ReportAeStats(const AeStatsRecord& stats) = 0;
   virtual Status ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) = 0;
 
   virtual void SetSessionId(uint64_t session_id) = 0;  // for the atoms that carry none of their own, as the next

@@ -72,11 +72,11 @@ Status TelemetryControllerImpl::ReportEventError(const EventErrorReport& report)
   return Report([&] { return MakeEventErrorAtom(report); });
 }
 
-Status TelemetryControllerImpl::ReportAfStats(const AlgorithmStatsRecord& stats) {
+Status TelemetryControllerImpl::ReportAfStats(const AfStatsRecord& stats) {
   return Report([&] { return MakeAfAtom(stats, session_id_); });
 }
 
-Status TelemetryControllerImpl::ReportAeStats(const AlgorithmStatsRecord& stats) {
+Status TelemetryControllerImpl::ReportAeStats(const AeStatsRecord& stats) {
   return Report([&] { return MakeAeAtom(stats, session_id_); });
 }
 

@@ -33,8 +33,8 @@ class TelemetryControllerImpl : public TelemetryController {
   Status ReportCommandError(const CommandErrorReport& report) override;
   Status ReportEventError(const EventErrorReport& report) override;
 
-  Status ReportAfStats(const AlgorithmStatsRecord& stats) override;
-  Status ReportAeStats(const AlgorithmStatsRecord& stats) override;
+  Status ReportAfStats(const AfStatsRecord& stats) override;
+  Status ReportAeStats(const AeStatsRecord& stats) override;
   Status ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) override;
 
   void SetSessionId(uint64_t session_id) override { session_id_ = session_id; }

@@ -213,11 +213,11 @@ VendorAtom MakeEventErrorAtom(const EventErrorReport& report) {
   return MakeErrorAtom(AtomId::kEventError, report, report.event);
 }
 
-VendorAtom MakeAfAtom(const AlgorithmStatsRecord& stats, uint64_t session_id) {
+VendorAtom MakeAfAtom(const AfStatsRecord& stats, uint64_t session_id) {
   return MakeAlgorithmAtom(AtomId::kAutoFocus, stats, session_id, /*list_count=*/30, /*lists_before_a=*/28);
 }
 
-VendorAtom MakeAeAtom(const AlgorithmStatsRecord& stats, uint64_t session_id) {
+VendorAtom MakeAeAtom(const AeStatsRecord& stats, uint64_t session_id) {
   return MakeAlgorithmAtom(AtomId::kAutoExposure, stats, session_id, /*list_count=*/3, /*lists_before_a=*/2);
 }
 

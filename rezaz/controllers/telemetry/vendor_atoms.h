@@ -26,8 +26,8 @@ VendorAtom MakeCommandErrorAtom(const CommandErrorReport& report);
 VendorAtom MakeEventErrorAtom(const EventErrorReport& report);
 
 // A list that the algorithm left out is sent empty.
-VendorAtom MakeAfAtom(const AlgorithmStatsRecord& stats, uint64_t session_id);
-VendorAtom MakeAeAtom(const AlgorithmStatsRecord& stats, uint64_t session_id);
+VendorAtom MakeAfAtom(const AfStatsRecord& stats, uint64_t session_id);
+VendorAtom MakeAeAtom(const AeStatsRecord& stats, uint64_t session_id);
 VendorAtom MakeMlSessionAtom(const MLBedrockSessionAtom& stats);
 
 }  // namespace rezaz

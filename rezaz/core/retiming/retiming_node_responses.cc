@@ -38,26 +38,28 @@ StatusOr<FilledImage> ReadImage(const Frame& frame) {
 Status RetimingNode::ProcessInput(const InputFrameMap& input) {
   CHECK_LE(input.frames.size(), 1u) << "Only expecting 1 input at a time";
   if (input.frames.empty()) return OkStatus();
-  const InputPort* const port = input.frames.begin()->first;
-  ASSIGN_OR_RETURN(const RelFrameBundle* window, GetRelFrameBundle(*port, input));
+  const auto& [port, rel_frame_bundle] = *input.frames.begin();
+  const size_t batch_size_per_input_port = port->window_params().size;
+  CHECK_EQ(rel_frame_bundle.size(), batch_size_per_input_port) << "wrong bundle size on " << *port;
+  if (rel_frame_bundle.empty()) return OkStatus();
 
   if (port == &shutter_notification_input_) {
-    for (const RelFrame& entry : *window) RETURN_IF_ERROR(AcceptShutter(*entry.frame()));
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptShutter(*entry.frame()));
     SendResponses(shutters_);
   } else if (port == &metadata_response_input_ || port == &early_metadata_response_input_) {
     const bool early = port == &early_metadata_response_input_;
-    for (const RelFrame& entry : *window) RETURN_IF_ERROR(AcceptMetadata(*entry.frame(), early));
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptMetadata(*entry.frame(), early));
     SendResponses(metadata_);
   } else {
     const auto stream = stream_id_by_port_.find(port);
     if (stream == stream_id_by_port_.end()) {
-      return NotFoundErrorBuilder() << "No stream ID found for frame " << FrameToString(*window->front().frame())
-                                    << " on " << *port;
+      return NotFoundErrorBuilder() << "No stream ID found for frame "
+                                    << FrameToString(*rel_frame_bundle.front().frame()) << " on " << *port;
     }
     if (session_context_->GetFrameworkAllocator() == nullptr) {
       return FailedPreconditionError("Framework allocator not set");
     }
-    for (const RelFrame& entry : *window) RETURN_IF_ERROR(AcceptImage(*entry.frame(), stream->second));
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptImage(*entry.frame(), stream->second));
     SendResponses(images_);
   }
   while (RetireOldestRequest()) OnRoomForRequest({.accepted_reason = AcceptedReason::kRequestRetired});

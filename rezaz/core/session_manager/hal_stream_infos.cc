@@ -89,7 +89,7 @@ uint64_t GetProducerUsage(uint64_t usage, bool is_secure) {
 }
 
 int32_t GetMaxBuffers(const HwlStreamInfo& stream, bool is_secure) {
-  if (!is_secure) return stream.concurrent_multi_resolution ? kConcurrentMultiResolutionMaxBuffers : kDefaultMaxBuffers;
+  if (!is_secure) return stream.framework_stream_flag ? kConcurrentMultiResolutionMaxBuffers : kDefaultMaxBuffers;
   const bool is_preview =
       !IsInput(stream) && (stream.usage & (kUsageGpuTexture | kUsageVideoEncoder)) == kUsageGpuTexture;
   return is_preview ? GetSecureOperationMaxBuffers({stream.width, stream.height}, stream.format)

@@ -30,7 +30,7 @@ StreamInfo ToStreamInfo(const HwlStreamInfo& stream) {
   info.dynamic_range_profile = stream.dynamic_range_profile;
   info.intended_for_max_resolution_mode = stream.intended_for_max_resolution_mode;
   info.group_id = stream.group_id;
-  info.concurrent_multi_resolution = stream.concurrent_multi_resolution;
+  info.concurrent_multi_resolution = stream.framework_stream_flag;
   return info;
 }
 

@@ -26,8 +26,10 @@ struct Field {
   ExifTag tag;
   const char* name;  // for errors
 };
-#define FIELD(directory, tag) \
-  Field { EXIF_IFD_##directory, static_cast<ExifTag>(EXIF_TAG_##tag), "EXIF_TAG_" #tag }
+#define NAMED_FIELD(directory, tag, name) \
+  Field { EXIF_IFD_##directory, static_cast<ExifTag>(EXIF_TAG_##tag), name }
+#define FIELD(directory, tag) NAMED_FIELD(directory, tag, "EXIF_TAG_" #tag)
+#define GPS_FIELD(tag) NAMED_FIELD(GPS, GPS_##tag, "static_cast<ExifTag>(EXIF_TAG_GPS_" #tag ")")
 
 template <auto kRelease>
 struct Releaser {
@@ -142,7 +144,9 @@ class ExifUtilsUsingLibexif : public ExifUtils {
         WriteText({FIELD(0, DATE_TIME), FIELD(EXIF, DATE_TIME_ORIGINAL), FIELD(EXIF, DATE_TIME_DIGITIZED)},
                   fmt::format("{} {:02}:{:02}:{:02}", FormatDate(local), local.tm_hour, local.tm_min, local.tm_sec)));
     const long minutes = std::labs(local.tm_gmtoff) / 60;
-    return WriteText({FIELD(EXIF, OFFSET_TIME), FIELD(EXIF, OFFSET_TIME_ORIGINAL), FIELD(EXIF, OFFSET_TIME_DIGITIZED)},
+    return WriteText({NAMED_FIELD(EXIF, OFFSET_TIME, "static_cast<ExifTag>(0x9010)"),
+                      NAMED_FIELD(EXIF, OFFSET_TIME_ORIGINAL, "static_cast<ExifTag>(0x9011)"),
+                      NAMED_FIELD(EXIF, OFFSET_TIME_DIGITIZED, "static_cast<ExifTag>(0x9012)")},
                      fmt::format("{}{:02d}:{:02d}", local.tm_gmtoff < 0 ? "-" : "+", minutes / 60, minutes % 60));
   }
   Status SetSubsecTime(Time time) override {
@@ -154,29 +158,30 @@ class ExifUtilsUsingLibexif : public ExifUtils {
   }
 
   Status SetGpsLatitude(double degrees) override {
-    RETURN_IF_ERROR(WriteAngle(FIELD(GPS, GPS_LATITUDE), degrees));
-    return WriteText({FIELD(GPS, GPS_LATITUDE_REF)}, degrees < 0 ? "S" : "N");
+    RETURN_IF_ERROR(WriteAngle(NAMED_FIELD(GPS, GPS_LATITUDE, "GPS latitude"), degrees));
+    return WriteText({GPS_FIELD(LATITUDE_REF)}, degrees < 0 ? "S" : "N");
   }
   Status SetGpsLongitude(double degrees) override {
-    RETURN_IF_ERROR(WriteAngle(FIELD(GPS, GPS_LONGITUDE), degrees));
-    return WriteText({FIELD(GPS, GPS_LONGITUDE_REF)}, degrees < 0 ? "W" : "E");
+    RETURN_IF_ERROR(WriteAngle(NAMED_FIELD(GPS, GPS_LONGITUDE, "GPS longitude"), degrees));
+    return WriteText({GPS_FIELD(LONGITUDE_REF)}, degrees < 0 ? "W" : "E");
   }
   Status SetGpsAltitude(double meters) override {
-    RETURN_IF_ERROR(WriteFraction(FIELD(GPS, GPS_ALTITUDE), std::trunc(std::abs(meters)), 1));
+    RETURN_IF_ERROR(WriteFraction(NAMED_FIELD(GPS, GPS_ALTITUDE, "GPS altitude"), std::trunc(std::abs(meters)), 1));
     const uint8_t below_sea_level[] = {meters < 0};
-    return Write(FIELD(GPS, GPS_ALTITUDE_REF), EXIF_FORMAT_BYTE, below_sea_level);
+    return Write(NAMED_FIELD(GPS, GPS_ALTITUDE_REF, "GPS altitude ref"), EXIF_FORMAT_BYTE, below_sea_level);
   }
   Status SetGpsProcessingMethod(std::string_view method) override {
-    return WriteBytes(FIELD(GPS, GPS_PROCESSING_METHOD), EXIF_FORMAT_UNDEFINED, method);
+    return WriteBytes(GPS_FIELD(PROCESSING_METHOD), EXIF_FORMAT_UNDEFINED, method);
   }
   Status SetGpsTimestamp(Time time) override {
     const time_t seconds = ToTimeT(time);
     tm utc{};
     if (gmtime_r(&seconds, &utc) == nullptr)
       return InvalidArgumentErrorBuilder() << "GPS time has no date: " << seconds;
-    RETURN_IF_ERROR(WriteText({FIELD(GPS, GPS_DATE_STAMP)}, FormatDate(utc)));
+    RETURN_IF_ERROR(WriteText({GPS_FIELD(DATE_STAMP)}, FormatDate(utc)));
     const auto whole = [](int value) { return ExifRational{static_cast<ExifLong>(value), 1}; };
-    return WriteRationals(FIELD(GPS, GPS_TIME_STAMP), {whole(utc.tm_hour), whole(utc.tm_min), whole(utc.tm_sec)});
+    return WriteRationals(NAMED_FIELD(GPS, GPS_TIME_STAMP, "GPS timestamp"),
+                          {whole(utc.tm_hour), whole(utc.tm_min), whole(utc.tm_sec)});
   }
 
   Status GenerateApp1(const uint8_t* thumbnail, uint32_t thumbnail_length) override {
@@ -290,7 +295,9 @@ class ExifUtilsUsingLibexif : public ExifUtils {
   uint32_t app1_length_ = 0;
 };
 
+#undef GPS_FIELD
 #undef FIELD
+#undef NAMED_FIELD
 
 }  // namespace
 

@@ -33,7 +33,7 @@ TEST(InternalStreamManagerTest, FollowsStreamsThroughRenumbering) {
 
   EXPECT_EQ(manager.RemapFrameworkStream(Stream(4, 800)), 1);
   HwlStreamInfo buffered_otherwise = Stream(7, 800);
-  buffered_otherwise.concurrent_multi_resolution = true;
+  buffered_otherwise.framework_stream_flag = true;
   EXPECT_EQ(manager.RemapFrameworkStream(buffered_otherwise), 4);
 
   EXPECT_THAT(manager.GetCurrentStreamId(1), IsOkAndHolds(7));

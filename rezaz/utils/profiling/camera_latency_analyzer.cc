@@ -92,9 +92,9 @@ CameraLatencyAnalyzer& CameraLatencyAnalyzer::GetInstance() {
 }
 
 CameraLatencyAnalyzer::CameraLatencyAnalyzer()
-    : writes_reports_(!GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false) &&
-                      SystemProperties::GetInstance().Get("ro.build.type", "") != "user"),
-      random_generator_(ToUnixSeconds(Now())) {
+    : lite_mode_(GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false) ||
+                 SystemProperties::GetInstance().Get("ro.build.type", "") == "user"),
+      random_engine_(ToUnixSeconds(Now())) {
   CameraPerfettoDataSource::Initialize();
 }
 
@@ -108,20 +108,20 @@ void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies lat
   if (Contains(profile_name, "Open")) {
     AnalyzeOpen(profile_name, latencies);
   } else if (Contains(profile_name, "Close")) {
-    slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.close_latency, kCloseThresholds);
+    slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.close_latency, kCloseThresholds);
   } else if (Contains(profile_name, "Reconfiguration")) {
     float& overall = AppendBounded(atom_.reconfiguration_latencies, 0.0f);
-    slow_detected_ |= CheckOverallLatency(profile_name, latencies, overall, kReconfigurationThresholds);
+    slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, overall, kReconfigurationThresholds);
   }
-  if (writes_reports_) AppendBounded(history_, {std::string(profile_name), std::move(latencies)});
+  if (!lite_mode_) AppendBounded(latency_records_, {std::string(profile_name), std::move(latencies)});
   if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession();
 }
 
 void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Latencies& latencies) {
-  slow_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.open_latency, kOpenThresholds);
+  slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.open_latency, kOpenThresholds);
   atom_.configure_stream_count =
       std::ranges::count_if(latencies, [](const auto& latency) { return Contains(latency.first, "ConfigureStream"); });
-  if (std::bernoulli_distribution(kRandomSessionProbability)(random_generator_)) {
+  if (std::bernoulli_distribution(kRandomSessionProbability)(random_engine_)) {
     CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.random-camera-sessions",
                                                    kRandomSessionTriggerTtlMs);
   }
@@ -129,14 +129,15 @@ void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Lat
 
 void CameraLatencyAnalyzer::EndSession() {
   const bool is_report_due =
-      (slow_detected_ && GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true)) ||
+      (slow_latency_detected_ &&
+       GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true)) ||
       GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.write_to_disk", false);
-  if (is_report_due && writes_reports_) {
+  if (is_report_due && !lite_mode_) {
     const Status status = WriteReport();
     if (!status.ok()) LOG(ERROR) << "[CPA] Not able to write camera-ended Proto to disk" << ": " << status;
-    history_.clear();
+    latency_records_.clear();
   }
-  slow_detected_ = false;
+  slow_latency_detected_ = false;
 
   if (telemetry_controller_ == nullptr) {
     LOG(WARNING) << "[CLA] No telemetry controller";
@@ -149,7 +150,7 @@ void CameraLatencyAnalyzer::EndSession() {
 Status CameraLatencyAnalyzer::WriteReport() const {
   CameraPerformanceDataFile report;
   StringMap<CameraLatencyData*> profiles;
-  for (const auto& [name, latencies] : history_) {
+  for (const auto& [name, latencies] : latency_records_) {
     if (name.empty()) continue;
     CameraLatencyData*& profile = profiles[name];
     if (profile == nullptr) profile = report.add_latencies();

@@ -40,14 +40,14 @@ class CameraLatencyAnalyzer {
   void EndSession();
   Status WriteReport() const;
 
-  const bool writes_reports_;
+  const bool lite_mode_;  // no report is ever written
 
-  std::mutex mutex_;                   // guards the rest
-  std::vector<LatencyEntry> history_;  // the newest since the last report
-  bool slow_detected_ = false;
+  std::mutex mutex_;                           // guards the rest
+  std::vector<LatencyEntry> latency_records_;  // the newest since the last report
+  bool slow_latency_detected_ = false;
   CameraLatencyAtom atom_;  // only the reconfigurations are forgotten with the session
   std::shared_ptr<TelemetryController> telemetry_controller_;
-  std::minstd_rand random_generator_;
+  std::minstd_rand random_engine_;
 };
 
 }  // namespace rezaz

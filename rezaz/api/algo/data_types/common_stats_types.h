@@ -44,6 +44,8 @@ class WindowedGridStatistics {
   std::vector<PdafRoi> original_grids_;
   int32_t disparity_range_base_;
   int32_t disparity_range_extent_;
+
+ protected:
   Values numerator_;
   Values denominator_left_;
   Values denominator_right_;

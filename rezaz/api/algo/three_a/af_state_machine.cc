@@ -5,6 +5,7 @@
 
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
 
 namespace rezaz {
 
@@ -32,6 +33,8 @@ ModeKind KindOf(uint8_t af_mode) {
     default: return ModeKind::kNone;
   }
 }
+
+StatusBuilder MissingKey(int key) { return StatusBuilder(NotFoundError(StrCat("key: ", key, " not found in map"))); }
 
 }  // namespace
 
@@ -92,12 +95,12 @@ Status AfStateMachine::Apply(Event event, bool focused) {
   const std::string_view event_name = kEventNames[static_cast<size_t>(event)];
   const std::string mode_name = MetadataEnumToString(ANDROID_CONTROL_AF_MODE, af_mode_);
   if (kind == kNone) {
-    return NotFoundErrorBuilder() << "AF state transformation map for mode [" << mode_name << "] and event ["
-                                  << event_name << "] not found.";
+    return MissingKey(af_mode_) << "AF state transformation map for mode [" << mode_name << "] and event ["
+                                << event_name << "] not found.";
   }
-  return NotFoundErrorBuilder() << "No AF state transformation found for event [" << event_name << "], mode ["
-                                << mode_name << "], and current state ["
-                                << MetadataEnumToString(ANDROID_CONTROL_AF_STATE, af_state_) << "].";
+  return MissingKey(af_state_) << "No AF state transformation found for event [" << event_name << "], mode ["
+                               << mode_name << "], and current state ["
+                               << MetadataEnumToString(ANDROID_CONTROL_AF_STATE, af_state_) << "].";
 }
 
 }  // namespace rezaz

@@ -46,8 +46,8 @@ void CmdqHeader::SetAddressType(uint32_t type) {
 }
 
 void CmdqHeader::SetTypeMap(uint32_t map) {
-  CHECK((map & 0xAAAAAAAA) == 0) << fmt::format("type_map = 0x{:x} contains invalid entries (0b10 or 0b11).", map);
   type_map = map;
+  CHECK((type_map & 0xAAAAAAAA) == 0) << fmt::format("type_map = 0x{:x} contains invalid entries (0b10 or 0b11).", map);
 }
 
 CmdqBuilder::CmdqBuilder(int32_t instance, std::shared_ptr<QmisClient> io, std::shared_ptr<Allocator> header_allocator,

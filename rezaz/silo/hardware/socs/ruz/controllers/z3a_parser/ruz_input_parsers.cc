@@ -155,7 +155,7 @@ Status RuzAfInputParser::ParseCdafRoiStats(const rezaz_api::CdafCommonStatistics
 
 Status RuzAwbInputParser::ParseBgStats(const CommonPixelGridStatistics& grid_stats,
                                        ParsedAwbSimpleStatistics::Grid& grid) const {
-  CHECK(layout_.is_pro() || !grid_stats.HasV2ExtendedData()) << "Found extended data when none was expected";
+  if (!layout_.is_pro()) CHECK(!grid_stats.HasV2ExtendedData()) << "Found extended data when none was expected";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(grid_stats, layout_));
   reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
     const rezaz_api::RggbRegionStatsV2 stats = DecodeAwbCell(layout_, cell);
@@ -174,7 +174,8 @@ Status RuzAwbInputParser::ParseWindowBgStats(const CommonPixelGridStatistics&, s
 }
 
 Status RuzAsdInputParser::ParseBgGrid(const CommonPixelGridStatistics& stats, AsdGrid& grid, int32_t) const {
-  CHECK(layout_.is_pro() || !stats.HasV2ExtendedData()) << "Saw unexpected extended data";
+  const bool has_extended_data = stats.HasV2ExtendedData();
+  if (!layout_.is_pro()) CHECK(!has_extended_data) << "Saw unexpected extended data";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, layout_));
   reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
     const rezaz_api::RggbRegionStatsV2 sums = DecodeAwbCell(layout_, cell);

@@ -12,7 +12,8 @@ CmdqInstance GetCmdqInstance(int32_t index) {
       {0x1B450000, 0}, {0x1B040000, 1}, {0x1B740000, 2}, {0x1BC40000, 0},
       {0x1B760000, 0}, {0x1D080000, 0}, {0x1D040000, 0}, {0x1D060000, 0},
   };
-  CHECK(kChipRevision == ChipRevision::kRuzProA0) << "Only PRO supports CMDQ in RUZ family.";
+  CHECK(kChipRevision.has_value());
+  CHECK(*kChipRevision == ChipRevision::kRuzProA0) << "Only PRO supports CMDQ in RUZ family.";
   CHECK(index >= 0 && index < std::ssize(kInstances)) << "No command queue " << index;
   return kInstances[index];
 }

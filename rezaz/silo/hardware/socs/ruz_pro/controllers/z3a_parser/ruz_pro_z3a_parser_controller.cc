@@ -99,6 +99,11 @@ class RuzProAsdInputParser final : public RuzAsdInputParser {
   }
 };
 
+class RuzProFlickerInputParser final : public RuzFlickerInputParser {
+ public:
+  RuzProFlickerInputParser() : RuzFlickerInputParser(kProStatsLayout) {}
+};
+
 }  // namespace
 
 std::unique_ptr<AeInputParser> RuzProZ3aParserController::CreateAeInputParser(AeStatsWorkRecord* work_record) const {
@@ -118,7 +123,7 @@ std::unique_ptr<AsdInputParser> RuzProZ3aParserController::CreateAsdInputParser(
 }
 
 std::unique_ptr<FlickerInputParser> RuzProZ3aParserController::CreateFlickerInputParser() const {
-  return std::make_unique<RuzFlickerInputParser>(kProStatsLayout);
+  return std::make_unique<RuzProFlickerInputParser>();
 }
 
 }  // namespace rezaz

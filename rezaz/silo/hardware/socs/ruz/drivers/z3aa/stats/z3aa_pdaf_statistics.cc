@@ -16,6 +16,8 @@ using rezaz_api::PdafStatsConfig;
 using rezaz_api::PdafStatsSetting;
 using Values = rezaz_api::WindowedGridStatistics::Values;
 
+constexpr char kNotConverted[] = "Getter is called but stats is not converted";
+
 constexpr PdafGridSize kFullFrameGrid = {32, 24};
 
 // B0 measures each cell of a requested grid as 2 x 2 cells.
@@ -94,11 +96,6 @@ Status FillLists(const uint8_t* window, const CellArray& first_grid, rezaz_api::
   return data.SetDenominatorRight(std::move(right));
 }
 
-const Values* RequireConverted(const Values* values) {
-  CHECK(values->has_value()) << "Getter is called but stats is not converted";
-  return values;
-}
-
 }  // namespace
 
 StatusOr<std::shared_ptr<Z3aaPdafStatistics>> Z3aaPdafStatistics::CreateWindows(const PdafStatsConfig& config) {
@@ -150,13 +147,16 @@ Z3aaPdafHwGridStats::Z3aaPdafHwGridStats(const std::vector<PdafRoi>& rois, const
       window_(std::move(window)) {}
 
 const Values* Z3aaPdafHwGridStats::GetNumerators() const {
-  return RequireConverted(WindowedGridStatistics::GetNumerators());
+  CHECK(numerator_.has_value()) << kNotConverted;
+  return &numerator_;
 }
 const Values* Z3aaPdafHwGridStats::GetDenominatorsLeft() const {
-  return RequireConverted(WindowedGridStatistics::GetDenominatorsLeft());
+  CHECK(denominator_left_.has_value()) << kNotConverted;
+  return &denominator_left_;
 }
 const Values* Z3aaPdafHwGridStats::GetDenominatorsRight() const {
-  return RequireConverted(WindowedGridStatistics::GetDenominatorsRight());
+  CHECK(denominator_right_.has_value()) << kNotConverted;
+  return &denominator_right_;
 }
 
 uint32_t Z3aaPdafHwGridStats::GetLeftSum(int window, int column, int row) const {
