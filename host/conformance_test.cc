@@ -205,13 +205,14 @@ TEST_P(Conformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
                now.heap_bytes / 1024);
     return now;
   };
+  android::base::SetMinimumLogSeverity(android::base::FATAL);  // every close reports the requests that it drops
   OpenAndStream(100, 100);
   const Resources early = report("after 100 openings");
   OpenAndStream(900, 100);
   const Resources late = report("after 1,000 openings");
   EXPECT_EQ(late.descriptors, early.descriptors);
   EXPECT_EQ(late.threads, early.threads);
-  EXPECT_LT(late.heap_bytes, early.heap_bytes + 256 * 1024);  // the allocator's own caches vary
+  EXPECT_LT(late.heap_bytes, early.heap_bytes + 16 * 1024);  // one block lost in each opening would be more
 }
 
 INSTANTIATE_TEST_SUITE_P(, Conformance, testing::Combine(testing::ValuesIn(kGraphs), testing::Bool()),
