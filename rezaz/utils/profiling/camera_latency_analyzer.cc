@@ -30,7 +30,7 @@ constexpr Thresholds kReconfigurationThresholds = {.slow = 715, .warning = 900, 
 
 constexpr double kRandomSessionProbability = 0.00001;
 constexpr uint32_t kRandomSessionTriggerTtlMs = 500;
-constexpr size_t kMaxKeptProfiles = 100;
+constexpr size_t kMaxKeptProfiles = 1000;
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
 

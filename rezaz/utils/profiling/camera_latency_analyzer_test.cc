@@ -135,7 +135,7 @@ TEST(CameraLatencyAnalyzerTest, KeepsOnlyTheNewestProfilesOfAnEndlessSession) {
   for (int i = 0; i < 3000; ++i) analyzer.Analyze("Reconfiguration", {{"Overall", i == 2999 ? 715 : 1}});
   analyzer.Analyze("Camera-Close", {});
   EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Reconfiguration", 999), FieldsAre("Camera-Close", 0)));
-  ASSERT_THAT(telemetry->atoms[0].reconfiguration_latencies, SizeIs(100));
+  ASSERT_THAT(telemetry->atoms[0].reconfiguration_latencies, SizeIs(1000));
   EXPECT_EQ(telemetry->atoms[0].reconfiguration_latencies.back(), 715);
 }
 
