@@ -14,7 +14,7 @@ namespace platform {
 template <typename Call>
 class RecentCalls {
  public:
-  static constexpr size_t kCapacity = 1024;
+  static constexpr size_t kCapacity = 256;
 
   void Add(Call call) {
     std::lock_guard lock(mutex_);
