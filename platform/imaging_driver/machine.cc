@@ -8,6 +8,7 @@
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/device_table.h"
 #include "platform/imaging_driver/event_table.h"
+#include "platform/imaging_driver/posix.h"
 #include "platform/imaging_driver/transaction_scheduler.h"
 
 namespace imaging_driver {
@@ -110,7 +111,7 @@ void Machine::PutLink(int consumer_ip, int dma, YuvFramePtr frame) {
 YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout) {
   std::unique_lock lock(frames_mutex_);
   std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
-  link_filled_.wait_for(lock, timeout, [&] { return ending_ || !waiting.empty(); });
+  link_filled_.wait_for(lock, timeout * TimeoutScale(), [&] { return ending_ || !waiting.empty(); });
   if (waiting.empty()) return nullptr;
   YuvFramePtr frame = std::move(waiting.front());
   waiting.pop_front();

@@ -15,6 +15,7 @@
 
 #include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/job_thread.h"
+#include "platform/imaging_driver/pacer.h"
 #include "platform/imaging_driver/shared_resources.h"
 
 namespace imaging_driver {
@@ -49,6 +50,7 @@ struct MachineOptions {
   float color_temperature = 5000;  // K
   float speed = 1;                 // 0.5: half as many frames per second
   std::string eeprom_dir = "";     // holds <device name>.bin for each EEPROM
+  Pacing pacing = Pacing::kPatient;
 
   // "vendor.camera.sim." and the member's name. A figure that is no positive number keeps its default.
   static MachineOptions FromProperties();
@@ -77,7 +79,7 @@ class Machine {
 
   // Frames on an on-the-fly link never touch memory: they wait here for the consumer's read DMA.
   void PutLink(int consumer_ip, int dma, YuvFramePtr frame);
-  YuvFramePtr TakeLink(int consumer_ip, int dma, Nanoseconds timeout);  // null when none came
+  YuvFramePtr TakeLink(int consumer_ip, int dma, Nanoseconds timeout);  // null when none came; stretches the limit
   void FlushLink(int consumer_ip, int dma);
 
   // Compressed images are not encoded: the latest 64 are kept under the key of their address.
@@ -94,6 +96,7 @@ class Machine {
   EventTable& events() { return *events_; }
   TransactionScheduler& transactions() { return *transactions_; }
   JobThread& timeline() { return timeline_; }
+  Pacer& pacer() { return pacer_; }
   ClockVotes& votes() { return votes_; }
   CachePartitions& partitions() { return partitions_; }
 
@@ -106,6 +109,7 @@ class Machine {
   ClockVotes votes_;
   CachePartitions partitions_;
   JobThread timeline_{"SimTimeline"};
+  Pacer pacer_{timeline_, options_.pacing};
 
   std::mutex frames_mutex_;  // guards the three members after the condition
   std::condition_variable link_filled_;

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/android/simulated_world.h"
 #include "platform/imaging_driver/fence.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/node_client.h"
@@ -91,5 +92,7 @@ int Ioctl(int fd, unsigned long request, void* argument) {
   static_cast<sync_file_info*>(argument)->status = FenceStatus(fd);
   return 0;
 }
+
+double TimeoutScale() { return platform::PositiveSimProperty("timeout_scale", 50); }
 
 }  // namespace imaging_driver

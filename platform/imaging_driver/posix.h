@@ -20,4 +20,8 @@ ssize_t Read(int fd, void* buffer, size_t count);
 // Serves QMIS_IOC_COMMAND on nodes and SYNC_IOC_FILE_INFO on fences.
 int Ioctl(int fd, unsigned long request, void* argument);
 
+// By how much the short limits of waits for the device grow: 1 on a phone. Here it is
+// "vendor.camera.sim.timeout_scale", 50 unless that is a positive number.
+double TimeoutScale();
+
 }  // namespace imaging_driver

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/android/log.h"
+#include "platform/imaging_driver/row_loops/scene_rows.h"
 
 namespace imaging_driver {
 namespace {
@@ -34,19 +35,6 @@ struct RowExposure {
   std::array<float, kRun> signal_per_reflectance;  // alternates between the row's two colours
   float gains;
 };
-
-// Written so that the compiler turns it into vector operations.
-void ExposeRun(const uint16_t* __restrict reflectances, const RowExposure& row, const float* __restrict noise,
-               int count, uint16_t* __restrict pixels) {
-  const float shot_variance = 0.05f * row.gains;
-  const float read_variance = row.gains * row.gains;
-  for (int i = 0; i < count; ++i) {
-    const float signal = std::min(reflectances[i] * row.signal_per_reflectance[i], kFullScale);
-    const float deviation = __builtin_elementwise_sqrt(signal * shot_variance + read_variance);
-    const float value = signal + deviation * noise[i] + (kBlackLevel + 0.5f);
-    pixels[i] = static_cast<int16_t>(std::min(std::max(value, 0.f), float{kWhiteLevel}));
-  }
-}
 
 // The positions of one axis of the output that a stretch of the picture covers.
 struct Span {
@@ -189,8 +177,9 @@ RawFramePtr Scene::Capture(const SensorWindow& window, const Exposure& exposure,
       reflectances = row_with_square.data();
     }
     for (int x = 0; x < window.out_width; x += kRun) {
-      ExposeRun(reflectances + x, rows[y & 1], noise + noise_starts() % kNoiseStarts,
-                std::min(kRun, window.out_width - x), &frame->pixels[row_start + x]);
+      ExposeRun(reflectances + x, rows[y & 1].signal_per_reflectance.data(), gains,
+                noise + noise_starts() % kNoiseStarts, std::min(kRun, window.out_width - x),
+                &frame->pixels[row_start + x]);
     }
   }
   return frame;

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -113,7 +114,7 @@ void EventWatchdog::Clear() {
 }
 
 void EventWatchdog::Arm(const Key& key, Duration timeout, WatchdogHandler handler, bool one_shot) {
-  timeout = std::max(timeout, ZeroDuration());
+  timeout = Stretched(std::max(timeout, ZeroDuration()));
   watched_events_.erase(key);  // the old key may name another device
   watched_events_.emplace(key, EventInfo{BootTime() + timeout, timeout, std::move(handler), one_shot, ++last_serial_});
 }

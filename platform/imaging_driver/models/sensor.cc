@@ -114,6 +114,16 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
 void SensorModel::HoldFramesAfter(std::optional<uint32_t> number) {
   const auto lock = host().Lock();
   last_allowed_frame_ = number;
+  if (std::exchange(start_withheld_, false)) ScheduleFrame(host().machine().pacer().Now());
+}
+
+bool SensorModel::StepTo(uint32_t number) {
+  if (const auto lock = host().Lock(); !streaming_) last_ended_frame_ = 0;
+  HoldFramesAfter(number);
+  if (auto lock = host().Lock(); !frame_ended_.wait_for(lock, 1min, [&] { return last_ended_frame_ >= number; })) {
+    return false;
+  }
+  return WaitUntilIdle();
 }
 
 void SensorModel::PowerOff() {
@@ -132,7 +142,7 @@ uint32_t SensorModel::ReadRegister(int block, uint32_t offset) {
     if (offset == address) return value;
   }
   if (offset != kFrameCount) return DeviceModel::ReadRegister(block, offset);
-  return streaming_ || host().machine().Now() < readout_end_ ? frame_count_ % kIdleFrameCount : kIdleFrameCount;
+  return streaming_ || host().machine().pacer().Now() < readout_end_ ? frame_count_ % kIdleFrameCount : kIdleFrameCount;
 }
 
 void SensorModel::WriteRegister(int /*block*/, uint32_t offset, uint32_t value) {
@@ -162,34 +172,53 @@ void SensorModel::StartStreaming() {
   const std::optional<FrameSettings> settings = ReadSettings();
   if (!settings) return;
   streaming_ = true;
-  frame_count_ = 0;
+  start_withheld_ = false;
+  ++stream_;
+  frame_count_ = last_ended_frame_ = 0;
   next_frame_ = *settings;
-  const Nanoseconds start =
-      std::max(host().machine().Now(), readout_end_) + FromSeconds(settings->exposure.seconds) + 1ms;
-  host().RunAt(start, [this, stream = ++stream_, start] { StartFrame(stream, start); });
+  ScheduleFrame(std::max(host().machine().pacer().Now(), readout_end_) + FromSeconds(settings->exposure.seconds) + 1ms);
 }
 
-void SensorModel::StartFrame(uint64_t stream, Nanoseconds start) {
+void SensorModel::ScheduleFrame(Nanoseconds due) {
+  host().machine().pacer().RunAt(due, [this, stream = stream_, due] { StartFrame(stream, due); });
+}
+
+bool SensorModel::MayStartFrame(uint64_t stream) {
+  if (!streaming_ || stream != stream_) return false;
+  start_withheld_ = last_allowed_frame_ && frame_count_ >= *last_allowed_frame_;
+  return !start_withheld_;
+}
+
+void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
+  Pacer& pacer = host().machine().pacer();
   auto lock = host().Lock();
-  if (!streaming_ || stream != stream_) return;
-  if (last_allowed_frame_ && frame_count_ >= *last_allowed_frame_) {
-    const Nanoseconds later = host().machine().Now() + kShortestFrame;
-    return host().RunAt(later, [=, this] { StartFrame(stream, later); });
-  }
-  // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
-  // the driver no time between two frames.
-  start = std::max(start, host().machine().Now() - next_frame_.frame_time / 4);
+  if (!MayStartFrame(stream)) return;
+  const Nanoseconds frame_time = next_frame_.frame_time;
+  lock.unlock();
+  const Nanoseconds paced_start = pacer.HoldFrameStart(this, due, frame_time);
+  lock.lock();
+  if (!MayStartFrame(stream)) return;
   const FrameSettings frame = std::exchange(next_frame_, ReadSettings().value_or(next_frame_));
   const uint32_t number = ++frame_count_;
-  const Nanoseconds end = readout_end_ = start + frame.readout_time;
+  const Nanoseconds paced_end = readout_end_ = paced_start + frame.readout_time;
   lock.unlock();
 
+  const Nanoseconds start = pacer.ToBootTime(paced_start);
   auto& csi = host().machine().model<CsiModel>("csi");
-  if (csi.StartFrame(link_, number)) {
-    host().RunAt(end, [=, this, &csi] { csi.EndFrame(link_, [=, this] { return Capture(frame, number, start); }); });
-  }
-  const Nanoseconds next_start = start + frame.frame_time;
-  host().RunAt(next_start, [=, this] { StartFrame(stream, next_start); });
+  const bool passes = csi.StartFrame(link_, number);
+  pacer.RunAt(paced_end, [=, this, &csi, &pacer] {
+    pacer.Hold();
+    if (passes) csi.EndFrame(link_, [=, this] { return Capture(frame, number, start); });
+    EndFrame(stream, number);
+    const Nanoseconds next_due = paced_start + frame.frame_time;
+    pacer.RunAt(next_due, [=, this] { StartFrame(stream, next_due); });
+  });
+}
+
+void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
+  const auto lock = host().Lock();
+  if (stream == stream_) last_ended_frame_ = number;
+  frame_ended_.notify_all();
 }
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {

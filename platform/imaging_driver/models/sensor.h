@@ -4,6 +4,7 @@
 // N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1.
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -38,6 +39,10 @@ class SensorModel : public DeviceModel {
   // raised or taken away. From any thread.
   void HoldFramesAfter(std::optional<uint32_t> number);
 
+  // Lets the stream run up to frame `number` and holds it there. Returns when that frame has ended and the process is
+  // idle, or with false after a minute. A sensor that is off steps in its next stream. Not from a job.
+  bool StepTo(uint32_t number);
+
   void PowerOff() override;
   void Reset() override;
   uint32_t ReadRegister(int block, uint32_t offset) override;
@@ -46,7 +51,10 @@ class SensorModel : public DeviceModel {
  private:
   void Apply(uint32_t offset, uint32_t value);
   void StartStreaming();
-  void StartFrame(uint64_t stream, Nanoseconds start);
+  void ScheduleFrame(Nanoseconds due);
+  bool MayStartFrame(uint64_t stream);
+  void StartFrame(uint64_t stream, Nanoseconds due);
+  void EndFrame(uint64_t stream, uint32_t number);
   RawFramePtr Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start);
 
   const int link_;
@@ -59,7 +67,10 @@ class SensorModel : public DeviceModel {
   uint64_t stream_ = 0;  // tells the jobs of an ended stream from those of the next
   uint32_t frame_count_ = 0;
   std::optional<uint32_t> last_allowed_frame_;
-  Nanoseconds readout_end_{};  // of the latest frame
+  bool start_withheld_ = false;  // the next frame waits for that limit to rise
+  uint32_t last_ended_frame_ = 0;
+  std::condition_variable frame_ended_;
+  Nanoseconds readout_end_{};  // of the latest frame, in paced time
   FrameSettings next_frame_;
 };
 

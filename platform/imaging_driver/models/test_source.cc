@@ -12,19 +12,21 @@ constexpr double kFramesPerSecond = 30;
 }  // namespace
 
 void TestSourceModel::PowerOn() {
-  const Nanoseconds now = host().machine().Now();
-  host().RunAt(now, [this, power_cycle = power_cycle_, now] {
+  const Nanoseconds now = host().machine().pacer().Now();
+  host().machine().pacer().RunAt(now, [this, power_cycle = power_cycle_, now] {
     frame_counts_ = {};
     StartFrames(power_cycle, now);
   });
 }
 
-void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds start) {
+void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
   if (const auto lock = host().Lock(); power_cycle != power_cycle_) return;
 
   Machine& machine = host().machine();
   const Nanoseconds frame_time(std::llround(1e9 / kFramesPerSecond / machine.options().speed));
-  start = std::max(start, machine.Now() - frame_time / 4);  // no burst after a stall
+  Pacer& pacer = machine.pacer();
+  const Nanoseconds paced_start = pacer.HoldFrameStart(this, due, frame_time);
+  const Nanoseconds start = pacer.ToBootTime(paced_start);
   const Nanoseconds end = start + frame_time / 2;
   auto& csi = machine.model<CsiModel>("csi");
   for (int link = 0; link < CsiModel::kNumLinks; ++link) {
@@ -35,9 +37,12 @@ void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds start) {
       if (!scene_) scene_.emplace(host().machine().options());
       return scene_->Capture(kWindow, kExposure, number, start, end);
     };
-    host().RunAt(end, [=, &csi] { csi.EndFrame(link, capture); });
+    pacer.RunAt(paced_start + frame_time / 2, [=, &csi, &pacer] {
+      pacer.Hold();
+      csi.EndFrame(link, capture);
+    });
   }
-  host().RunAt(start + frame_time, [=, this] { StartFrames(power_cycle, start + frame_time); });
+  pacer.RunAt(paced_start + frame_time, [=, this] { StartFrames(power_cycle, paced_start + frame_time); });
 }
 
 }  // namespace imaging_driver

@@ -20,7 +20,7 @@ class TestSourceModel : public DeviceModel {
   void PowerOff() override { ++power_cycle_; }
 
  private:
-  void StartFrames(uint64_t power_cycle, Nanoseconds start);
+  void StartFrames(uint64_t power_cycle, Nanoseconds due);
 
   uint64_t power_cycle_ = 0;                                     // guarded by the host's lock
   std::array<uint32_t, CsiModel::kNumLinks> frame_counts_ = {};  // of the timeline

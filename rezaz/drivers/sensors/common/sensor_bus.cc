@@ -5,6 +5,7 @@
 #include "fmt/format.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -57,7 +58,7 @@ TransactionSubmitResult SensorBus::SubmitTransactionLocked(SensorTransaction kin
 Status SensorBus::SubmitTransactionAndWait(SensorTransaction kind, SensorProgram& program, Duration timeout) {
   const TransactionSubmitResult result = SubmitTransactionLocked(kind, program);
   RETURN_IF_ERROR(result.status);
-  const Status status = Fence::WaitWithTimeout(result.completion_fence.get(), timeout);
+  const Status status = Fence::WaitWithTimeout(result.completion_fence.get(), Stretched(timeout));
   if (IsDeadlineExceeded(status)) {
     Cancel(result.transaction_id, kind == SensorTransaction::kStreamOff ? kStreamOffNotCancelled : kNotCancelled);
   }

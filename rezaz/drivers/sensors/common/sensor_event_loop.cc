@@ -5,6 +5,7 @@
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/drivers/sensors/common/realtime_thread.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -54,7 +55,7 @@ void SensorEventLoop::NoteStreamOn() {
 
 Duration SensorEventLoop::GetFrameTimeout() const {
   const FrameTimeline timeline = context_.timeline.Get();
-  return (context_.IsStreaming() ? kStreamingTimeout : kIdleTimeout) +
+  return (context_.IsStreaming() ? Stretched(kStreamingTimeout) : kIdleTimeout) +
          std::max(timeline.current_frame_time, timeline.previous_frame_time);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -37,7 +38,7 @@ void SensorIdleMonitor::WaitForFirstSof() {
   std::unique_lock lock(mutex_);
   if (!awaits_first_sof_) return;
   LOG(INFO) << setup_.name << " stream off waiting for first sof after stream on";
-  if (!changed_.wait_for(lock, ToChronoNanoseconds(kTimeout), [this] { return !awaits_first_sof_; })) {
+  if (!changed_.wait_for(lock, ToChronoNanoseconds(Stretched(kTimeout)), [this] { return !awaits_first_sof_; })) {
     LOG(WARNING) << setup_.name << " waiting for first SOF time out, might be in long exposure mode";
   }
   awaits_first_sof_ = false;
@@ -81,7 +82,7 @@ Status SensorIdleMonitor::WaitUntilSensorIdleWithoutFrameCompletion() {
                 << " delay: " << elapsed;
       return OkStatus();
     }
-    if (elapsed >= kTimeout) break;
+    if (elapsed >= Stretched(kTimeout)) break;
   }
   return DeadlineExceededErrorBuilder() << "WaitUntilSensorIdleWithoutFrameCompletion timed out for " << setup_.name;
 }
@@ -121,7 +122,7 @@ Status SensorIdleMonitor::WaitUntilSensorIdleWithFrameCompletion(const FrameTime
 }
 
 Status SensorIdleMonitor::WaitForLastFrameEnd() {
-  const auto deadline = std::chrono::steady_clock::now() + ToChronoNanoseconds(kTimeout);
+  const auto deadline = std::chrono::steady_clock::now() + ToChronoNanoseconds(Stretched(kTimeout));
   for (uint64_t seen = UINT64_MAX;;) {
     {
       std::unique_lock lock(mutex_);

@@ -7,6 +7,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -150,7 +151,7 @@ std::optional<int64_t> ShutterNotificationManager::FindVsyncTime(const ShutterNo
   }();
   if (reader == nullptr) return std::nullopt;
 
-  const bool arrived = shutter.vsync_fence().WaitForDone(kVsyncWait).has_value();
+  const bool arrived = shutter.vsync_fence().WaitForDone(Stretched(kVsyncWait)).has_value();
   if (arrived) {
     const int64_t vsync_time = shutter.vsync_timestamp();
     const int64_t drift = std::abs(vsync_time - sof_time);

@@ -1,0 +1,154 @@
+#include "platform/imaging_driver/pacer.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "platform/android/properties.h"
+#include "platform/imaging_driver/descriptor.h"
+
+namespace imaging_driver {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::nanoseconds kLongestHold = 1s;
+constexpr std::chrono::nanoseconds kScanInterval = 1ms;
+
+// A thread that waits for the process to be idle. Its looking is no work, or two of them would wait for each other.
+class IdleWaiter {
+ public:
+  // A hold has work to do afterwards, which an observer waits for as well.
+  enum class Kind { kHold, kObserver };
+
+  explicit IdleWaiter(Kind kind) : kind_(kind) {
+    const std::lock_guard lock(All().mutex);
+    All().kinds[gettid()] = kind;
+  }
+  ~IdleWaiter() {
+    const std::lock_guard lock(All().mutex);
+    All().kinds.erase(gettid());
+  }
+
+  bool Wait(std::chrono::nanoseconds limit) const {
+    const std::chrono::nanoseconds deadline = BootTime() + limit;
+    // One scan can miss work that passes from a thread not yet seen to one already seen.
+    while (AnotherThreadWorks() || AnotherThreadWorks()) {
+      if (BootTime() >= deadline) return false;
+      std::this_thread::sleep_for(kScanInterval);
+    }
+    return true;
+  }
+
+ private:
+  struct Waiters {
+    std::mutex mutex;
+    std::map<pid_t, Kind> kinds;
+  };
+
+  static Waiters& All() {
+    static Waiters& waiters = *std::make_unique<Waiters>().release();  // sensors may run while the process ends
+    return waiters;
+  }
+
+  static bool IsRunning(int tasks, const std::string& thread) {
+    const Descriptor file(openat(tasks, (thread + "/stat").c_str(), O_RDONLY | O_CLOEXEC));
+    char text[64];  // "1234 (name) R ...", with a name of at most 15 characters
+    const ssize_t size = file.valid() ? read(file.get(), text, sizeof(text)) : 0;
+    const std::string_view line(text, std::max<ssize_t>(size, 0));
+    const size_t name_end = line.rfind(')');
+    if (name_end == line.npos || name_end + 2 >= line.size()) return false;  // it has ended
+    return line[name_end + 2] == 'R' || line[name_end + 2] == 'D';
+  }
+
+  bool Works(int tasks, const char* thread) const {
+    {
+      const std::lock_guard lock(All().mutex);
+      if (const auto waiter = All().kinds.find(std::atoi(thread)); waiter != All().kinds.end()) {
+        return kind_ == Kind::kObserver && waiter->second == Kind::kHold;
+      }
+    }
+    return IsRunning(tasks, thread);
+  }
+
+  bool AnotherThreadWorks() const {
+    const std::unique_ptr<DIR, int (*)(DIR*)> tasks(opendir("/proc/self/task"), closedir);
+    if (tasks == nullptr) return false;
+    while (const dirent* const entry = readdir(tasks.get())) {
+      if (entry->d_name[0] != '.' && Works(dirfd(tasks.get()), entry->d_name)) return true;
+    }
+    return false;
+  }
+
+  const Kind kind_;
+};
+
+}  // namespace
+
+bool WaitUntilIdle(std::chrono::nanoseconds limit) { return IdleWaiter(IdleWaiter::Kind::kObserver).Wait(limit); }
+
+Pacer::Nanoseconds Pacer::Now() const {
+  const std::lock_guard lock(mutex_);
+  return NowLocked();
+}
+
+Pacer::Nanoseconds Pacer::NowLocked() const { return (holds_ > 0 ? held_since_ : BootTime()) - held_; }
+
+Pacer::Nanoseconds Pacer::ToBootTime(Nanoseconds paced_time) const {
+  const std::lock_guard lock(mutex_);
+  return paced_time + held_ + (holds_ > 0 ? BootTime() - held_since_ : 0ns);
+}
+
+void Pacer::RunAt(Nanoseconds paced_time, std::function<void()> job) {
+  timeline_.RunAt(ToBootTime(paced_time), [this, paced_time, job = std::move(job)]() mutable {
+    {
+      const std::lock_guard lock(mutex_);
+      if (holds_ > 0) return void(overtaken_jobs_.emplace_back(paced_time, std::move(job)));
+    }
+    Now() < paced_time ? RunAt(paced_time, std::move(job)) : job();
+  });
+}
+
+void Pacer::Hold() {
+  if (IsPatient()) HoldUntilIdle();
+}
+
+Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Nanoseconds frame_time) {
+  // A workstation can stall for longer than a frame. The stream then goes on from now, not in a burst that would leave
+  // the driver no time between two frames.
+  if (!IsPatient()) return std::max(due, Now() - frame_time / 4);
+  if (source != held_source_ && std::chrono::abs(due - held_start_) < frame_time / 2) return due;
+
+  HoldUntilIdle();
+  held_source_ = source;
+  held_start_ = due;
+  const std::lock_guard lock(mutex_);
+  held_ += std::max(NowLocked() - due, 0ns);  // a stall counts as a hold, so that it too delays all alike
+  return due;
+}
+
+bool Pacer::IsPatient() const {
+  const std::string chosen = android::base::GetProperty("vendor.camera.sim.pacing", "");
+  return chosen == "patient" || (chosen != "real" && pacing_ == Pacing::kPatient);
+}
+
+void Pacer::HoldUntilIdle() {
+  if (const std::lock_guard lock(mutex_); holds_++ == 0) held_since_ = BootTime();
+  IdleWaiter(IdleWaiter::Kind::kHold).Wait(kLongestHold);
+  decltype(overtaken_jobs_) jobs;
+  if (const std::lock_guard lock(mutex_); --holds_ == 0) {
+    held_ += BootTime() - held_since_;
+    jobs.swap(overtaken_jobs_);
+  }
+  for (auto& [paced_time, job] : jobs) RunAt(paced_time, std::move(job));
+}
+
+}  // namespace imaging_driver
