@@ -15,7 +15,7 @@
 namespace rezaz {
 
 // Where a field lies in an image. Fields are not aligned and may run on into the following words.
-struct RegisterField {
+struct PackedField {
   int bit;  // from bit 0 of the first word
   int width;
   int count = 1;   // elements of an array
@@ -24,9 +24,9 @@ struct RegisterField {
 
 // Whether the fields lie within an image of that size and no bit belongs to two of them.
 template <size_t kBytes>
-consteval bool FieldsFit(std::initializer_list<RegisterField> fields) {
+consteval bool FieldsFit(std::initializer_list<PackedField> fields) {
   std::array<bool, kBytes * 8> taken{};
-  for (const RegisterField& field : fields) {
+  for (const PackedField& field : fields) {
     for (int i = 0; i < field.count * field.width; ++i) {
       const size_t bit = field.bit + i / field.width * field.stride + i % field.width;
       if (bit >= taken.size() || taken[bit]) return false;
@@ -50,7 +50,7 @@ class RegisterImage {
 
  protected:
   // The start of an array's element. An index out of range is fatal.
-  static int ElementBit(RegisterField field, int index, const char* field_name, const char* class_name) {
+  static int ElementBit(PackedField field, int index, const char* field_name, const char* class_name) {
     if (index < 0 || index >= field.count) FailRegisterIndex(field_name, class_name);
     return field.bit + index * field.stride;
   }

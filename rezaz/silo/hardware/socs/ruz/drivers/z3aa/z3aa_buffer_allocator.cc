@@ -158,7 +158,7 @@ Status AssignImages(const Z3aaBufferDescriptor& descriptor, const Z3aaInternalBu
 StatusOr<Z3aaBufferDescriptor> Z3aaBufferAllocator::MakeBufferDescriptor(const Z3aaFrame& frame,
                                                                          const Z3aaRequirements& context) {
   Z3aaBufferDescriptor descriptor;
-  descriptor.lsc_stats_enabled = frame.lsc_stats_enabled;
+  descriptor.lsc_stats_enabled = frame.tuning.lsc_stats != nullptr;
   descriptor.ae_stats_enabled = frame.ae.grid.has_value();
   descriptor.ae_stats_num_regions = CountRegions(frame.ae.grid);
   descriptor.awb_stats_enabled = frame.awb.has_value();
@@ -183,7 +183,7 @@ StatusOr<Z3aaBufferDescriptor> Z3aaBufferAllocator::MakeBufferDescriptor(const Z
     descriptor.cdaf_roi_grid_height = frame.cdaf->grid_height;
     descriptor.cdaf_window_count = frame.cdaf->windows.size();
   }
-  descriptor.bgs_stats_enabled = frame.bgs_enabled;
+  descriptor.bgs_stats_enabled = frame.lightness.has_value();
   descriptor.bgs_grid_width = frame.rgb_scaler.width / kBgsCellSize;
   descriptor.bgs_grid_height = frame.rgb_scaler.height / kBgsCellSize;
   if (const auto& grid = frame.ae.motion_metering) {

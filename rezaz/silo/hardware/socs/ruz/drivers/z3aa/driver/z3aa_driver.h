@@ -1,0 +1,65 @@
+// The one driver of the statistics engine, for the front-end controller of every camera:
+//
+//   ASSIGN_OR_RETURN(Z3aaContext* context, driver.AcquireProcessingContext(requirements));
+//   Z3aaStatisticsOutputs outputs;  // for every frame; each output has a fence
+//   ASSIGN_OR_RETURN(int64_t number, driver.Process(context, true, allocator, frame, &outputs, sensor_frame, 1));
+//   RETURN_IF_ERROR(driver.ReleaseProcessingContext(context));
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <ostream>
+#include <string>
+
+#include "rezaz/core/data_types/power_mode.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_frame.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_requirements.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_statistics_outputs.h"
+
+namespace rezaz {
+
+class DpmBandwidthControllerV1;
+class QmisClientWithEventThread;
+struct Z3aaContext;
+
+// Thread-safe; frames of different contexts are processed side by side. The engine is powered while a context is held.
+class Z3aaDriver {
+ public:
+  // `input_dma_requested`: the engine is fed from memory instead of by the phase-detection processor.
+  static StatusOr<std::unique_ptr<Z3aaDriver>> Create(std::unique_ptr<QmisClientWithEventThread> qmis_z3aa,
+                                                      std::shared_ptr<DpmBandwidthControllerV1> dpm,
+                                                      bool input_dma_requested);
+  ~Z3aaDriver();  // fatal while a context is held
+
+  std::string GetName() const { return "ruz-z3aa"; }
+
+  // The context stays the driver's. Unless the engine is programmed for such a stream already, the camera's sensor is
+  // blocked until the first frame is configured or an incomplete request is reported.
+  StatusOr<Z3aaContext*> AcquireProcessingContext(const Z3aaRequirements& requirements);
+  Status ReleaseProcessingContext(Z3aaContext* processing_context);
+
+  // Programs one frame, or one batch, and fills the empty `outputs`; answers the engine's number of that frame.
+  // `target_frame` counts the sensor's frames from 1; without one the next free frame is taken. NotFound: that frame
+  // has begun, and the outputs carry the error. Unless `async`, it waits for the outputs.
+  StatusOr<int64_t> Process(Z3aaContext* processing_context, bool async, Allocator* allocator,
+                            const Z3aaFrame& frame_config, Z3aaStatisticsOutputs* outputs,
+                            std::optional<int64_t> target_frame, int32_t batch_size,
+                            Z3aaInternalBuffers* internal_buffers_out = nullptr, std::ostream* register_dump = nullptr);
+
+  // Standby waits for the frames in flight unless `frame_number` is negative. `incomplete_request`: the stream's first
+  // frame will not be configured, so defaults are programmed in its place and the sensor is freed.
+  Status UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t frame_number, bool incomplete_request);
+  Status Flush(Z3aaContext* context);
+  Status NotifyGraphStop(Z3aaContext* context);
+
+  // Hang recovery. Between the two, frames, flushes and power modes are refused with FailedPrecondition; afterwards the
+  // first two batches have defaults.
+  Status ResetHw();
+  Status ReconfigHw();
+
+  // The latest events and the state of every pipeline.
+  void DumpState(std::ostream& out) const;
+};
+
+}  // namespace rezaz
