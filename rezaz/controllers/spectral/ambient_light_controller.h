@@ -20,9 +20,15 @@ struct AmbientLightRequirements {
   AlsReportingMode mode = AlsReportingMode::kSensorReportInvalid;
 };
 
+struct AmbientLightData;  // platform/algorithms/z3a/algo_records.h
+
+// Thread-safe.
 class AmbientLightContext {
  public:
   virtual ~AmbientLightContext() = default;
+
+  // The latest sample of each side of the phone, if one has come.
+  virtual AmbientLightData GetAmbientLight() = 0;
 };
 
 class AmbientLightController : public Controller {
