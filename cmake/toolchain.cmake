@@ -26,7 +26,7 @@ else()
 endif()
 
 add_compile_options(${REZAZ_CODE_FLAGS}
-  -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers -Wno-sign-compare
+  -Wall -Wextra -Wthread-safety -Werror -Wno-unused-parameter -Wno-missing-field-initializers -Wno-sign-compare
   -Wno-deprecated-declarations  # The standard library's own stable_sort sets it off.
   # File names in logs start at the top of the checkout. ccache hands the compiler the relative form.
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/= -ffile-prefix-map=../../=)

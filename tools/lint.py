@@ -31,6 +31,7 @@ EXCEPTIONS = (
     ("platform/", "rezaz/api/"),  # plain data that a call passes
     ("rezaz/fabric/", "rezaz/utils/deferrable.h"),  # needs the base library alone
     ("rezaz/fabric/", "rezaz/utils/experiment_flag.h"),  # likewise
+    ("rezaz_iq/z3_shared/ruz/translators/", "rezaz/silo/hardware/socs/ruz/registers/"),  # likewise
     ("rezaz/core/data_types/dpm.", "rezaz/fabric/frame/"),  # a record that is itself a frame
 )
 

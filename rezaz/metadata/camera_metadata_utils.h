@@ -4,7 +4,7 @@
 //   ASSIGN_OR_RETURN(auto mode, GetMetadataEntryValue<uint8_t>(ANDROID_TONEMAP_MODE, request));
 //
 // A writer takes whatever MakeEntry does. It fails with InvalidArgument for null metadata; a value of another type than
-// the tag's is fatal.
+// the tag's does not compile, or is fatal for a tag that is only known at run time.
 
 #pragma once
 
@@ -22,10 +22,14 @@ namespace metadata_internal {
 Status MissingEntryError(uint32_t tag, const CameraMetadata::EntryVariant& found, int expected_type);
 }  // namespace metadata_internal
 
+// A tag that takes values such as T.
+template <typename T>
+using TagFor = Tag<typename metadata_internal::ElementOf<T>::type>;
+
 // At least one value; InvalidArgument for an absent, empty or differently typed entry. The error carries a text, so on
 // a frame's path read a tag that may well be absent with GetEntryData.
 template <typename T>
-StatusOr<CameraMetadata::Entry<T>> GetMetadataEntryValue(uint32_t tag, const CameraMetadata& metadata) {
+StatusOr<CameraMetadata::Entry<T>> GetMetadataEntryValue(Tag<T> tag, const CameraMetadata& metadata) {
   CameraMetadata::EntryVariant entry = metadata.GetEntry(tag);
   auto* values = std::get_if<CameraMetadata::Entry<T>>(&entry);
   if (values != nullptr && !values->empty()) return std::move(*values);
@@ -34,7 +38,7 @@ StatusOr<CameraMetadata::Entry<T>> GetMetadataEntryValue(uint32_t tag, const Cam
 
 template <typename T>
   requires(!std::convertible_to<const T&, std::string_view>)
-Status UpdateMetadata(uint32_t tag, const T& value, CameraMetadata* metadata) {
+Status UpdateMetadata(TagFor<T> tag, const T& value, CameraMetadata* metadata) {
   if (metadata == nullptr) return InvalidArgumentError("metadata is nullptr!");
   if constexpr (std::ranges::range<T>) {
     // Through a copy, since the range may be an entry that points into `metadata`.

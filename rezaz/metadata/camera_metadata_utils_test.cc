@@ -36,7 +36,7 @@ TEST(MetadataWritersTest, AnEmptyEntryIsNoValue) {
   UpdateMetadataOrDie(ANDROID_EDGE_MODE, true, &from);
   EXPECT_THAT(GetMetadataEntryValue<float>(ANDROID_TONEMAP_CURVE_RED, from),
               StatusIs(StatusCode::kInvalidArgument, HasSubstr("empty")));
-  EXPECT_THAT(GetMetadataEntryValue<float>(ANDROID_EDGE_MODE, from),
+  EXPECT_THAT(GetMetadataEntryValue<float>(uint32_t{ANDROID_EDGE_MODE}, from),
               StatusIs(StatusCode::kInvalidArgument, HasSubstr("byte")));
 
   CameraMetadataImplementation to;

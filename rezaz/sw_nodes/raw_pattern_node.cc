@@ -61,25 +61,19 @@ RawPatternNode::RawPatternNode(std::string_view name, std::shared_ptr<Allocator>
 }
 
 Status RawPatternNode::ProcessInput(const InputFrameMap& inputs) {
-  ASSIGN_OR_RETURN(const std::shared_ptr<Frame> frame, GetSingleFrame(input_request_, inputs));
-  ASSIGN_OR_RETURN(const RequestPayload* request, GetInputPayload(input_request_, inputs),
-                   "Error getting request payload from frame");
-  const int64_t frame_number = frame->GetAbsoluteFrameNumber();
-  if (request == nullptr) {
-    output_raw_.SendDrop(frame_number);
-    return OkStatus();
-  }
+  NodeRun run(*this, inputs, input_request_);
+  return run.Finish(SendPattern(run));
+}
 
-  const StatusOr<std::shared_ptr<Image>> image = AllocateOutput(*request);
-  const Status status = image.ok() ? Draw(**image, frame_number) : image.status();
-  if (image.ok()) (*image)->Signal(status);
-  if (status.ok()) {
-    output_raw_.SendPayload(frame_number, *image);
-  } else {
-    LOG(WARNING) << GetInstanceName() << " drops frame " << frame_number << ": " << status;
-    output_raw_.SendDrop(frame_number);
-  }
-  return OkStatus();
+Status RawPatternNode::SendPattern(NodeRun& run) {
+  const RequestPayload* const request = run.Get(input_request_);
+  if (request == nullptr) return OkStatus();
+
+  ASSIGN_OR_RETURN(const std::shared_ptr<Image> image, AllocateOutput(*request));
+  const Status drawn = Draw(*image, run.frame_number());
+  image->Signal(drawn);
+  if (drawn.ok()) run.Send(output_raw_, image);
+  return drawn;
 }
 
 StatusOr<std::shared_ptr<Image>> RawPatternNode::AllocateOutput(const RequestPayload& request) const {

@@ -8,7 +8,7 @@
 
 #include "rezaz/api/memory/image.h"
 #include "rezaz/core/data_types/request_payload.h"
-#include "rezaz/fabric/node/node.h"
+#include "rezaz/fabric/node/node_run.h"
 #include "rezaz/fabric/ports/input_port.h"
 #include "rezaz/fabric/ports/output_port.h"
 #include "rezaz/fabric/ports/port_proxy.h"
@@ -36,6 +36,7 @@ class RawPatternNode : public Node {
   Status ProcessInput(const InputFrameMap& inputs) override;
 
  private:
+  Status SendPattern(NodeRun& run);
   StatusOr<std::shared_ptr<Image>> AllocateOutput(const RequestPayload& request) const;
   Status Draw(const Image& image, int64_t frame_number) const;
 

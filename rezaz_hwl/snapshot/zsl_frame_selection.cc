@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "rezaz/api/metadata/tag.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
 namespace rezaz {
@@ -14,7 +15,7 @@ constexpr size_t kRectValues = 4;
 
 // Metadata that is null holds no tag.
 template <typename T>
-std::optional<T> FirstValue(const zch::HalCameraMetadata* metadata, uint32_t tag) {
+std::optional<T> FirstValue(const zch::HalCameraMetadata* metadata, Tag<T> tag) {
   const std::span<const T> values = metadata != nullptr ? metadata->Get<T>(tag) : std::span<const T>();
   return values.empty() ? std::nullopt : std::optional(values[0]);
 }

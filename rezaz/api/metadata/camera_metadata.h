@@ -1,7 +1,7 @@
 // The interface behind which request settings, results and characteristics travel through the whole program.
 //
-//   const auto zoom = settings.GetEntryData<float>(ANDROID_CONTROL_ZOOM_RATIO);
-//   if (!zoom.empty()) ApplyZoom(zoom[0]);
+//   const float zoom = settings.GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO).value_or(1);
+//   const auto crop = settings.GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION);  // another type does not compile
 //   for (const auto& [tag, entry] : settings) ...
 //
 // Metadata that frames share is a std::shared_ptr<const CameraMetadata>; whoever changes it copies it first.
@@ -15,24 +15,16 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <variant>
 
 #include "absl/container/flat_hash_set.h"
 #include "platform/android/metadata/camera_metadata.h"
+#include "rezaz/api/metadata/tag.h"
 
 namespace rezaz {
-
-inline constexpr uint32_t kInvalidMetadataTag = 0xFFFFFFFF;
-
-// In place of TYPE_BYTE to TYPE_RATIONAL: the type of an unknown tag and of no entry.
-inline constexpr int kNoMetadataType = -1;
-
-// TYPE_BYTE to TYPE_RATIONAL, for the type of a value.
-template <typename T>
-inline constexpr int kMetadataTypeOf = static_cast<int>(
-    std::variant<uint8_t, int32_t, float, int64_t, double, camera_metadata_rational>(std::in_place_type<T>).index());
 
 enum class InsertOrUpdateResult { kInserted = 0, kUpdated = 1 };
 
@@ -128,9 +120,16 @@ class CameraMetadata {
 
   virtual ~CameraMetadata() = default;
 
-  // Empty when the tag is absent or of another type.
+  // Empty when the tag is absent or, if it is only known at run time, of another type.
   template <typename T>
-  Entry<T> GetEntryData(uint32_t tag) const;
+  Entry<T> GetEntryData(Tag<T> tag) const;
+
+  // The first value of the same.
+  template <typename T>
+  std::optional<T> GetFirst(Tag<T> tag) const {
+    const Entry<T> values = GetEntryData(tag);
+    return values.empty() ? std::nullopt : std::optional<T>(values[0]);
+  }
 
   // std::monostate when the tag is absent.
   virtual EntryVariant GetEntry(uint32_t tag) const = 0;
@@ -218,7 +217,7 @@ std::string MetadataToString(const CameraMetadata& metadata, int verbosity = 1, 
 std::string MetadataEnumToString(uint32_t tag, int32_t value);
 
 template <typename T>
-inline CameraMetadata::Entry<T> CameraMetadata::GetEntryData(uint32_t tag) const {
+inline CameraMetadata::Entry<T> CameraMetadata::GetEntryData(Tag<T> tag) const {
   Entry<T> values;
   const size_t count = CopyInlineValues(tag, kMetadataTypeOf<T>, values.inline_);
   if (count != kNotCopied) [[likely]] {

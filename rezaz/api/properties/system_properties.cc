@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "platform/android/properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 
 namespace rezaz {
@@ -19,7 +20,7 @@ bool Parse(std::string_view text, float* out) { return SimpleAtof(text, out); }
 bool Parse(std::string_view text, double* out) { return SimpleAtod(text, out); }
 bool Parse(std::string_view text, std::string* out) {
   *out = text;
-  return true;
+  return !text.empty();
 }
 
 // Unlike GetAs, builds no error text: most of the debug properties read this way are unset.
@@ -94,5 +95,25 @@ int32_t GetIntPropertyWithPersistFallback(std::string_view key, int32_t default_
   if (const auto value = TryGet<int32_t>(key)) return *value;
   return GetIntProperty(StrCat("persist.", key), default_value);
 }
+
+template <typename T>
+std::optional<T> Property<T>::Find() const {
+  return TryGet<T>(name);
+}
+
+template <typename T>
+T Property<T>::GetWithPersistFallback() const {
+  if (std::optional<T> value = Find()) return *std::move(value);
+  return TryGet<T>(StrCat("persist.", name)).value_or(T(default_value));
+}
+
+template struct Property<bool>;
+template struct Property<int32_t>;
+template struct Property<uint32_t>;
+template struct Property<int64_t>;
+template struct Property<uint64_t>;
+template struct Property<float>;
+template struct Property<double>;
+template struct Property<std::string>;
 
 }  // namespace rezaz

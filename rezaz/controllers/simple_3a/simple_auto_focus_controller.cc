@@ -16,12 +16,6 @@ namespace {
 constexpr uint32_t kFramesPerOverrideRead = 30;
 constexpr int32_t kRecentFocusFrames = 10;
 
-template <typename T>
-std::optional<T> FirstValue(const CameraMetadata& metadata, uint32_t tag) {
-  const auto values = metadata.GetEntryData<T>(tag);
-  return values.empty() ? std::nullopt : std::optional(values[0]);
-}
-
 std::optional<float> AsLensPosition(std::optional<float> value) {
   if (!value || std::isnan(*value)) return std::nullopt;
   return std::clamp(*value, kClosestLensPosition, kInfinityLensPosition);
@@ -156,14 +150,14 @@ void SimpleAutoFocusController::Reset() {
 }
 
 void SimpleAutoFocusController::ReadRequest(const CameraMetadata& request) {
-  state_.control_mode = FirstValue<uint8_t>(request, ANDROID_CONTROL_MODE).value_or(state_.control_mode);
-  state_.af_mode = FirstValue<uint8_t>(request, ANDROID_CONTROL_AF_MODE).value_or(state_.af_mode);
-  state_.af_trigger = FirstValue<uint8_t>(request, ANDROID_CONTROL_AF_TRIGGER).value_or(state_.af_trigger);
-  state_.focus_distance = FirstValue<float>(request, ANDROID_LENS_FOCUS_DISTANCE);
+  state_.control_mode = request.GetFirst<uint8_t>(ANDROID_CONTROL_MODE).value_or(state_.control_mode);
+  state_.af_mode = request.GetFirst<uint8_t>(ANDROID_CONTROL_AF_MODE).value_or(state_.af_mode);
+  state_.af_trigger = request.GetFirst<uint8_t>(ANDROID_CONTROL_AF_TRIGGER).value_or(state_.af_trigger);
+  state_.focus_distance = request.GetFirst<float>(ANDROID_LENS_FOCUS_DISTANCE);
 
   ThinLens lens = state_.lens;
-  lens.focal_length_mm = FirstValue<float>(request, ANDROID_LENS_FOCAL_LENGTH).value_or(lens.focal_length_mm);
-  if (const auto diopters = FirstValue<float>(request, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE); diopters > 0) {
+  lens.focal_length_mm = request.GetFirst<float>(ANDROID_LENS_FOCAL_LENGTH).value_or(lens.focal_length_mm);
+  if (const auto diopters = request.GetFirst<float>(ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE); diopters > 0) {
     lens.min_focus_distance_m = 1 / *diopters;
   }
   if (lens.IsValid()) {

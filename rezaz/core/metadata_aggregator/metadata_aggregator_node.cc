@@ -12,6 +12,7 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/fabric/node/node_run.h"
 #include "rezaz/metadata/aggregate_metadata.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/metadata/metadata_access_list.h"
@@ -148,16 +149,12 @@ Status MetadataAggregatorNode::ProcessInput(const InputFrameMap& inputs) {
 
   const bool is_final = inputs.input_group_name == kFinalGroup;
   TypedOutputPort<SharedMetadataSource>& output = is_final ? final_metadata_ : early_metadata_;
-  const int64_t first_number = windows[0]->front().frame()->GetAbsoluteFrameNumber();
-  for (size_t position = 0; position < windows[0]->size(); ++position) {
+  NodeRun run(*this, inputs, *group->second.input_ports.front());
+  for (int32_t position = 0; position < run.batch_size(); ++position) {
     ASSIGN_OR_RETURN(std::shared_ptr<const CameraMetadata> result, Aggregate(windows, position, is_final));
-    if (result == nullptr) {
-      output.SendDrop(first_number + position);
-    } else {
-      output.SendPayload(first_number + position, SharedMetadataSource(camera_id_, std::move(result)));
-    }
+    if (result != nullptr) run.Send(output, SharedMetadataSource(camera_id_, std::move(result)), position);
   }
-  return OkStatus();
+  return run.Finish();
 }
 
 StatusOr<std::shared_ptr<const CameraMetadata>> MetadataAggregatorNode::Aggregate(

@@ -26,15 +26,9 @@ const CameraMetadata& SettingsOf(const GraphRequestParam& param) {
   return param.request_settings != nullptr ? *param.request_settings : kNoSettings;
 }
 
-template <typename T>
-std::optional<T> FirstValue(const CameraMetadata& settings, uint32_t tag) {
-  const CameraMetadata::Entry<T> values = settings.GetEntryData<T>(tag);
-  return values.empty() ? std::nullopt : std::optional(values[0]);
-}
-
 // The tag is the coordinator's, but an application can write it too: what is no mode counts as absent.
 std::optional<PowerMode> GetRequestedPowerMode(const CameraMetadata& settings) {
-  const std::optional<int32_t> value = FirstValue<int32_t>(settings, rezaz_vendor_tags::kDpmMode);
+  const std::optional<int32_t> value = settings.GetFirst<int32_t>(rezaz_vendor_tags::kDpmMode);
   if (!value.has_value() || *value < EnumToValue(PowerMode::kUndefined) || *value > EnumToValue(PowerMode::kStandby)) {
     return std::nullopt;
   }
@@ -52,11 +46,11 @@ PowerMode GetThermalPowerMode(ThrottlingSeverity severity) {
 
 PowerModeUpdateInfo GetUpdateInfo(uint32_t request_id, const CameraMetadata& settings) {
   using namespace rezaz_vendor_tags;
-  return {.mixed_mode = static_cast<int8_t>(FirstValue<uint8_t>(settings, kDpmMixedMode).value_or(0)),
+  return {.mixed_mode = static_cast<int8_t>(settings.GetFirst<uint8_t>(kDpmMixedMode).value_or(0)),
           .framework_request_id = request_id,
-          .is_virtual_transition = FirstValue<uint8_t>(settings, kVirtualTransition).value_or(0) != 0,
-          .update_ref = FirstValue<int32_t>(settings, kDpmUpdateRef).value_or(-1),
-          .previous_update_ref = FirstValue<int32_t>(settings, kDpmPreviousUpdateRef).value_or(-1)};
+          .is_virtual_transition = settings.GetFirst<uint8_t>(kVirtualTransition).value_or(0) != 0,
+          .update_ref = settings.GetFirst<int32_t>(kDpmUpdateRef).value_or(-1),
+          .previous_update_ref = settings.GetFirst<int32_t>(kDpmPreviousUpdateRef).value_or(-1)};
 }
 
 // A high-speed session that only previews asks for [30, 240]: the sensor makes eight frames for each request.
@@ -205,7 +199,7 @@ std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_para
   record.video_recording = stream_mode == StreamMode::kVideoRecording || stream_mode == StreamMode::kVideoLiveshot;
   record.throttling_severity = EnumToValue(param->throttling_state.severity);
   record.skin_temperature = param->throttling_state.temperature;
-  record.capture_intent = FirstValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT);
+  record.capture_intent = settings.GetFirst<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT);
   record.output_stream_count = static_cast<int32_t>(param->requested_output_streams.size());
   record.leader_camera = state.has_value() ? state->lead_camera_id : MulticamState::kNoCamera;
   record.follower_camera = state.has_value() ? state->first_follower() : MulticamState::kNoCamera;

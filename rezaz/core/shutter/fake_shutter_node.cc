@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/fabric/node/node_run.h"
 
 #include "rezaz/api/status/status_builder.h"
 
@@ -19,24 +20,18 @@ FakeShutterNode::FakeShutterNode(std::string_view name)
 }
 
 Status FakeShutterNode::ProcessInput(const InputFrameMap& inputs) {
-  ASSIGN_OR_RETURN(const std::shared_ptr<Frame> frame, GetSingleFrame(request_, inputs));
-  ASSIGN_OR_RETURN(const RequestPayload* request, GetInputPayload(request_, inputs),
-                   "Error getting request payload from frame");
-  const int64_t frame_number = frame->GetAbsoluteFrameNumber();
-  if (request == nullptr) {
-    shutter_notification_.SendDrop(frame_number);
-    early_metadata_.SendDrop(frame_number);
-    return OkStatus();
-  }
+  NodeRun run(*this, inputs, request_);
+  const RequestPayload* const request = run.Get(request_);
+  if (request == nullptr) return run.Finish();
 
   const auto shutter =
       std::make_shared<ShutterNotification>(request->request_id(), request->camera_id(), ZeroDuration(),
                                             SensorFrameTiming{.exposure_end_offset = Nanoseconds(kReadoutDelayNs)},
                                             /*frame_number=*/-1, /*sensor_frame_count=*/-1);
-  shutter->SetTimestampsAndSignal(frame_number + kReadoutDelayNs, 0, /*vsync_valid=*/false, 0, 0);
-  shutter_notification_.SendPayload(frame_number, shutter);
-  early_metadata_.SendPayload(frame_number, SharedMetadataSource(request->camera_id(), no_metadata_));
-  return OkStatus();
+  shutter->SetTimestampsAndSignal(run.frame_number() + kReadoutDelayNs, 0, /*vsync_valid=*/false, 0, 0);
+  run.Send(shutter_notification_, shutter);
+  run.Send(early_metadata_, SharedMetadataSource(request->camera_id(), no_metadata_));
+  return run.Finish();
 }
 
 }  // namespace rezaz

@@ -3,9 +3,10 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/fabric/node/node.h"
+#include "rezaz/fabric/node/node_run.h"
 #include "rezaz/fabric/ports/port_proxy.h"
 #include "rezaz/fabric/test_support/manual_graph.h"
+#include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
 
 namespace rezaz {
@@ -37,15 +38,11 @@ class SharpnessNode : public Node {
   std::string GetClassName() const override { return "SharpnessNode"; }
 
   Status ProcessInput(const InputFrameMap& inputs) override {
-    ASSIGN_OR_RETURN(const std::shared_ptr<Frame> frame, GetSingleFrame(yuv_image_, inputs));
-    ASSIGN_OR_RETURN(const Image* image, GetInputPayload(yuv_image_, inputs));
-    const int64_t frame_number = frame->GetAbsoluteFrameNumber();
-    if (image == nullptr) {  // dropped or failed
-      sharpness_.SendDrop(frame_number);
-      return OkStatus();
+    NodeRun run(*this, inputs, yuv_image_);
+    if (const Image* image = run.Get(yuv_image_)) {  // null: dropped or failed
+      run.Send(sharpness_, Sharpness{.value = spec_.gain * Measure(*image)});
     }
-    sharpness_.SendPayload(frame_number, Sharpness{.value = spec_.gain * Measure(*image)});
-    return OkStatus();
+    return run.Finish();  // drops on every output that got nothing
   }
 
  private:
@@ -89,6 +86,15 @@ TEST(ExampleNodeTest, MeasuresFinishedImagesAndDropsTheOthers) {
   EXPECT_EQ((*sink->frames[0]->GetPayload<Sharpness>())->value, 100);
   EXPECT_TRUE(sink->frames[1]->IsFrameDrop());
   EXPECT_TRUE(sink->frames[2]->IsFrameDrop());
+}
+
+TEST(ExampleNodeTest, AnswersEveryFrame) {
+  HeapAllocator allocator("heap");
+  const AllocationSpec spec(*ImageFormat::Make({16, 16}, HalPixelFormat::Y8), kAllocHeap);
+  ASSERT_OK_AND_ASSIGN(const auto image, AllocateImage(allocator, GetSoftwareFenceFactory(), {}, spec, {}));
+  image->SignalFences(OkStatus());
+  ASSERT_OK_AND_ASSIGN(const auto node, SharpnessNode::Make("sharpness", {}));
+  ExpectAnswersEveryFrame(node, {Feed(node->yuv_image(), [&](int64_t) { return image; })});
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/allocator.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/node_input_group_key.h"
@@ -202,6 +203,8 @@ class Node : public Printable, public std::enable_shared_from_this<Node> {
                           std::optional<uint8_t> metric = std::nullopt);
 
  private:
+  friend class NodeRun;  // counts failures in failure_log_limiter_
+
   // The first frame of the window; null when it is a drop or has failed.
   static StatusOr<const Frame*> GetUsableFrame(const InputPort& port, const InputFrameMap& inputs);
 
@@ -224,6 +227,7 @@ class Node : public Printable, public std::enable_shared_from_this<Node> {
   ProcessingGraph* graph_ = nullptr;
 
   std::atomic<bool> started_ = false;
+  mutable LogRateLimiter failure_log_limiter_{/*period_seconds=*/1};
 };
 
 }  // namespace rezaz

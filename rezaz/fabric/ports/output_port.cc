@@ -70,6 +70,11 @@ void OutputPort::ReportFrame(Frame& frame, bool is_drop) {
       .IgnoreError();
 }
 
+void OutputPort::SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state) {
+  if (multicam_state == nullptr) return SendDrop<PlaceholderPayload>(frame_number);
+  SendDrop<PlaceholderPayload>(frame_number, *multicam_state);
+}
+
 void OutputPort::SendRestampedClone(const Frame& frame, int64_t frame_number, std::optional<MulticamRole> multicam_role,
                                     bool flag) {
   Send(frame.CloneWithMulticamState(std::nullopt, multicam_role,

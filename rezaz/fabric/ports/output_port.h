@@ -79,6 +79,9 @@ class OutputPort : public Printable {
     SendWithState<DropPayloadFrame<T>>(multicam_state, frame_number);
   }
 
+  // A drop of the port's own payload type, for those who do not know it. `multicam_state` may be null.
+  virtual void SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state);
+
   // The frame's payload under a number of this port. `flag` as in Frame::CloneWithMulticamState.
   void SendRestampedClone(const Frame& frame, int64_t frame_number,
                           std::optional<MulticamRole> multicam_role = std::nullopt, bool flag = false);
@@ -174,6 +177,9 @@ class TypedOutputPort : public OutputPort {
   template <typename... State>
   void SendDrop(int64_t frame_number, const State&... multicam_state) {
     OutputPort::SendDrop<T>(frame_number, multicam_state...);
+  }
+  void SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state) override {
+    multicam_state != nullptr ? SendDrop(frame_number, *multicam_state) : SendDrop(frame_number);
   }
 };
 

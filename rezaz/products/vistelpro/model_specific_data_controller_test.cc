@@ -88,7 +88,7 @@ TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) 
               ElementsAre(ANDROID_SENSOR_INFO_COLOR_FILTER_ARRANGEMENT_BGGR));
   EXPECT_EQ(camera.GetEntryData<Rational>(ANDROID_SENSOR_CALIBRATION_TRANSFORM2)[0].numerator, 5200);
   EXPECT_THAT(camera.GetEntryData<float>(rezaz_vendor_tags::kWhiteBalanceGains1), ElementsAre(0.52f));
-  EXPECT_THAT(camera.GetEntryData<uint8_t>(android::vorivu_camera_hal::kSwDenoiseEnabled), ElementsAre(1));
+  EXPECT_THAT(camera.GetEntryData<uint8_t>(uint32_t{android::vorivu_camera_hal::kSwDenoiseEnabled}), ElementsAre(1));
 }
 
 // The key list is that of the hardware level, whatever the camera has, and most vendor tags need no key.

@@ -19,22 +19,16 @@ constexpr uint32_t kMicrosPerSecond = 1'000'000;
 enum ExifFlash : uint16_t { kFlashDidNotFire = 0, kFlashFired = 1, kNoFlashFunction = 32 };
 enum ExifWhiteBalance : uint16_t { kAutoWhiteBalance = 0, kManualWhiteBalance = 1 };
 
-template <typename T>
-std::optional<T> FirstValue(const CameraMetadata& metadata, uint32_t tag) {
-  const auto entry = metadata.GetEntryData<T>(tag);
-  return entry.empty() ? std::nullopt : std::optional(entry[0]);
-}
-
 struct Capture {
   template <typename T>
   std::optional<T> GetResultEntryData(uint32_t tag) const {
-    const std::optional<T> value = FirstValue<T>(primary_result, tag);
-    return value || secondary_result == nullptr ? value : FirstValue<T>(*secondary_result, tag);
+    const std::optional<T> value = primary_result.GetFirst<T>(tag);
+    return value || secondary_result == nullptr ? value : secondary_result->GetFirst<T>(tag);
   }
 
   std::optional<float> GetLensValue(uint32_t tag, const char* name) const {
     std::optional<float> value = GetResultEntryData<float>(tag);
-    if (!value) value = FirstValue<float>(request, tag);
+    if (!value) value = request.GetFirst<float>(tag);
     if (!value) LOG(ERROR) << "Fail in getting " << name << " from neither result metadata nor request metadata";
     return value;
   }
@@ -65,7 +59,7 @@ Status SetGps(const CameraMetadata& request, ExifUtils& exif) {
   if (const auto method = request.GetEntryData<uint8_t>(ANDROID_JPEG_GPS_PROCESSING_METHOD); !method.empty()) {
     RETURN_IF_ERROR(exif.SetGpsProcessingMethod(std::string(method.begin(), std::ranges::find(method, 0))));
   }
-  const auto seconds = FirstValue<int64_t>(request, ANDROID_JPEG_GPS_TIMESTAMP);
+  const auto seconds = request.GetFirst<int64_t>(ANDROID_JPEG_GPS_TIMESTAMP);
   return seconds ? exif.SetGpsTimestamp(FromUnixSeconds(*seconds)) : OkStatus();
 }
 
@@ -120,7 +114,7 @@ Status SetExifFromMetadata(ExifUtils* exif_utils, const CameraMetadata& request,
   RETURN_IF_ERROR(exif.SetSubsecTime(capture_time));
   RETURN_IF_ERROR(SetLens(capture, exif));
   RETURN_IF_ERROR(SetGps(request, exif));
-  if (const auto degrees = FirstValue<int32_t>(request, ANDROID_JPEG_ORIENTATION)) {
+  if (const auto degrees = request.GetFirst<int32_t>(ANDROID_JPEG_ORIENTATION)) {
     RETURN_IF_ERROR(exif.SetOrientation(*degrees));
   }
   RETURN_IF_ERROR(SetExposure(capture, exif));
@@ -135,7 +129,7 @@ std::string BuildExifMakerNote(const CameraMetadata& request, const CameraMetada
     note.mutable_multi_camera_debug_data()->set_current_camera_id(state->lead_camera_id);
     note.mutable_multi_camera_debug_data()->set_follower_camera_id(static_cast<int32_t>(state->first_follower()));
   }
-  if (const auto value = FirstValue<int32_t>(primary_result, rezaz_vendor_tags::kMulticamDebugValue)) {
+  if (const auto value = primary_result.GetFirst<int32_t>(rezaz_vendor_tags::kMulticamDebugValue)) {
     note.mutable_multi_camera_debug_data()->set_zoom_state(*value);
   }
   return note.SerializeAsString();
