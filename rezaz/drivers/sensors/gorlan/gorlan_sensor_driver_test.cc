@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/android/properties.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
 #include "rezaz/api/test_support/log_capture.h"
@@ -27,13 +28,6 @@ SensorPerFrameSettings Exposure(double milliseconds, double gain = 1) {
 }
 
 SensorModeRequirement Mode(int32_t index) { return {.frame_rate_range = {7.5, 30}, .force_sensor_mode_index = index}; }
-
-bool Eventually(const std::function<bool()>& condition) {
-  for (const Time deadline = SensorNow() + kTestTimeout; SensorNow() < deadline; SleepFor(Milliseconds(1))) {
-    if (condition()) return true;
-  }
-  return false;
-}
 
 class GorlanTest : public testing::Test, public SensorRig {
  protected:
@@ -73,11 +67,13 @@ class GorlanTest : public testing::Test, public SensorRig {
     return request.shutter->GetTimestamp().value_or(0);
   }
 
-  // Returns while that frame is the running one, which it stays.
+  // Returns when that frame has been read out; the next one waits.
   void AdvanceTo(int64_t frame) {
-    model().HoldFramesAfter(frame);
-    ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() == frame; }));
+    ASSERT_TRUE(model().StepTo(frame));
+    ASSERT_EQ(sensor_->GetCurrentFrameCount(), frame);
   }
+
+  bool IsOffWhenAllIsDone() const { return imaging_driver::WaitUntilIdle() && !IsPowered(kSensor); }
 
   void ExpectStreams() {
     const std::vector<Request> requests = Stream({Exposure(1)});
@@ -102,8 +98,9 @@ TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
       SCOPED_TRACE(testing::Message() << variant << " mode " << index);
       ASSERT_OK(sensor_->SetMode(Mode(index)));
       ASSERT_OK_AND_ASSIGN(const rezaz_api::SensorModeInfo info, sensor_->GetModeInfo());
+      model().HoldFramesAfter(2);
       const Request first = Stream({Exposure(1)})[0];
-      ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 2; }));
+      AdvanceTo(2);
       const SensorModel::FrameSettings registers = model().ReadSettings().value();
       ASSERT_OK(sensor_->ResetSensorMode());
 
@@ -149,19 +146,25 @@ TEST_F(GorlanTest, ALateRequestTakesTheFirstFrameThatItCanStillReach) {
   AdvanceTo(3);
   const int64_t late = Apply(*sensor_, Exposure(5)).properties.sensor_frame_count;
   ASSERT_THAT(late, testing::AnyOf(5, 6)) << "by how much was left of the third frame";
-  if (late == 5) ASSERT_TRUE(Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.006; }));
-
-  // Nothing is written in the last moments of a frame.
   AdvanceTo(7);
-  SleepFor(*sensor_->GetLastSofTime() + Milliseconds(30) - SensorNow());
-  EXPECT_EQ(Apply(*sensor_, Exposure(10)).properties.sensor_frame_count, 10);
-
-  model().HoldFramesAfter(std::nullopt);
-  for (int frame = 2; frame <= 10; ++frame) {
-    const double expected = frame < late ? 1 : frame < 10 ? 0.25 : 0.5;
+  for (int frame = 2; frame <= 7; ++frame) {
+    const double expected = frame < late ? 1 : 0.25;
     EXPECT_NEAR(WaitForFrame(frame).signal / WaitForFrame(1).signal, expected, 0.04) << "frame " << frame;
   }
-  EXPECT_TRUE(Eventually([&] { return Apply(*sensor_, Exposure(10)).properties.temperature == 30; }));
+  AdvanceTo(16);  // past the first period of the temperature's samples
+  EXPECT_EQ(Apply(*sensor_, Exposure(10)).properties.temperature, 30);
+}
+
+TEST_F(GorlanTest, NothingIsWrittenInTheLastMomentsOfAFrame) {
+  WatchFrames();
+  Configure(/*mode=*/0);  // whose readout fills the frame
+  model().HoldFramesAfter(3);
+  Stream({Exposure(20)});
+  AdvanceTo(3);
+  EXPECT_EQ(Apply(*sensor_, Exposure(10)).properties.sensor_frame_count, 6);
+  AdvanceTo(6);
+  EXPECT_NEAR(WaitForFrame(5).signal / WaitForFrame(1).signal, 1, 0.04);
+  EXPECT_NEAR(WaitForFrame(6).signal / WaitForFrame(1).signal, 0.5, 0.04);
 }
 
 // The simulated sensor's frames stand for batches here.
@@ -183,11 +186,11 @@ TEST_F(GorlanTest, OneFrameEventServesAWholeBatch) {
     ASSERT_OK(sensor_->StreamOn(id, nullptr));
   }
   for (const int batch : {1, 2}) {  // each start writes the next batch's settings, and stamps no frame of it
-    model().HoldFramesAfter(batch);
+    ASSERT_TRUE(model().StepTo(batch));
     Timestamp(frames[batch * kBatch - 1]);
     EXPECT_EQ(sensor_->GetCurrentFrameCount(), (batch - 1) * kBatch + 1);
     EXPECT_FALSE(frames[batch * kBatch].shutter->GetFence()->IsSignaled());
-    EXPECT_TRUE(Eventually([&] { return std::lround(model().ReadSettings()->exposure.seconds * 1e3) == batch + 1; }));
+    EXPECT_EQ(std::lround(model().ReadSettings()->exposure.seconds * 1e3), batch + 1);
   }
   const int64_t spacing = (Timestamp(frames[kBatch]) - Timestamp(frames[0])) / kBatch;
   for (int i = 1; i < kBatch; ++i)
@@ -207,6 +210,7 @@ TEST_F(GorlanTest, StreamOffCanWaitForTheLastFrameEndInsteadOfPolling) {
     model().HoldFramesAfter(2);
     Stream({Exposure(1)});
     AdvanceTo(2);
+    const platform::ScopedProperty scale("vendor.camera.sim.timeout_scale", frame_end_comes ? "50" : "1");
     ASSERT_OK(sensor_->StreamOff(std::nullopt));
     EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
   }
@@ -258,10 +262,10 @@ TEST_F(GorlanTest, TheRegistersSayWhatTheDriverReportsOverTheWholeRange) {
 
 TEST_F(GorlanTest, ALongFrameIsNotRepeated) {
   Configure();
-  const std::vector<Request> requests = Stream({Exposure(1), Exposure(250)});
-  Timestamp(requests[1]);
-  EXPECT_TRUE(
-      Eventually([&] { return model().ReadSettings()->exposure.seconds < 0.011 && SensorWord(0x0340) == 5040; }));
+  model().HoldFramesAfter(0);
+  AdvanceTo(Stream({Exposure(1), Exposure(250)})[1].properties.sensor_frame_count);
+  EXPECT_LT(model().ReadSettings()->exposure.seconds, 0.011);
+  EXPECT_EQ(SensorWord(0x0340), 5040);
 }
 
 TEST_F(GorlanTest, AnAlternativeLinkRateChangesTheClockAndKeepsTheFrameRate) {
@@ -319,7 +323,7 @@ TEST_F(GorlanTest, StreamOffAnswersEveryShutterAndLeavesNothingForTheNextStream)
   Apply(*sensor_, Exposure(1));
   ASSERT_OK(sensor_->PrepareStart(false));
   ASSERT_OK(sensor_->StreamOn(0, nullptr));
-  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 8; }));
+  ASSERT_TRUE(model().StepTo(8));
   EXPECT_EQ(SensorWord(0x0204), 0);
 }
 
@@ -339,14 +343,18 @@ TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
   const LogCapture log;
   Configure();
   machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0), 1'000'000);
+  std::optional<platform::ScopedProperty> scale(std::in_place, "vendor.camera.sim.timeout_scale", "1");
   const std::vector<Request> lost = Stream({Exposure(1), Exposure(2)});
-  ASSERT_TRUE(Eventually([&] { return log.text().find("sof timeout, frame count register: ") != std::string::npos; }));
+  ASSERT_TRUE(model().StepTo(36));  // more than a second of frames
+  ASSERT_THAT(log.text(), HasSubstr("sof timeout, frame count register: "));
+  scale.reset();
+  model().HoldFramesAfter(std::nullopt);
 
   sensor_->SetAbortOnPause(true);
   ASSERT_OK(sensor_->Pause(false, nullptr));
   sensor_->ResetSyncCounter(false);
   for (const Request& request : lost) EXPECT_TRUE(request.shutter->GetFence()->IsSignaled());
-  EXPECT_EQ(Apply(*sensor_, Exposure(25)).properties.exposure_time, lost[1].properties.exposure_time);
+  EXPECT_EQ(Apply(*sensor_, Exposure(25)).properties.exposure_time, ZeroDuration()) << "nothing is written";
   machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0), 0);
   RestartFrontEnd();
   WatchFrames();
@@ -360,6 +368,31 @@ TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
   EXPECT_FALSE(IsPowered(kSensor));
   Configure();
   ExpectStreams();
+}
+
+TEST_F(GorlanTest, ARecoveryBeforeTheStartLeavesNoShutterPending) {
+  Configure();
+  const Request waiting = Apply(*sensor_, Exposure(1));
+  sensor_->ResetSyncCounter(false);
+  sensor_->ResetSyncCounter(true);
+  EXPECT_TRUE(waiting.shutter->GetFence()->IsSignaled());
+  ExpectStreams();
+}
+
+TEST_F(GorlanTest, WhatAnAbortingPauseHasCancelledIsWrittenAgain) {
+  Configure();
+  SensorPerFrameSettings solid = Exposure(1);
+  solid.test_pattern_mode = 1;
+  solid.test_pattern_data.fill(static_cast<int32_t>(564u << 22));
+  model().HoldFramesAfter(1);
+  Stream({Exposure(1), Exposure(1), Exposure(1), solid});
+  AdvanceTo(1);
+  sensor_->SetAbortOnPause(true);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  ASSERT_OK(sensor_->Pause(true, nullptr));
+  Apply(*sensor_, solid);
+  ASSERT_TRUE(model().StepTo(5));
+  EXPECT_EQ(model().ReadSettings()->solid_color[0], 564);
 }
 
 TEST_F(GorlanTest, ARecoveryThatIsGivenUpDoesNotOutlastItsStream) {
@@ -408,7 +441,7 @@ TEST_F(GorlanTest, AWrongIdIsRetriedAndThenRefused) {
   EXPECT_THAT(log.text(), HasSubstr("Incorrect sensor ID: Expected: 356  Actual: 355"));
   EXPECT_THAT(sensor_->SetMode(Mode(0)), StatusIs(StatusCode::kFailedPrecondition));
   ASSERT_OK(sensor_->PowerDown(false));
-  EXPECT_TRUE(Eventually([&] { return !IsPowered(kSensor); }));
+  EXPECT_TRUE(IsOffWhenAllIsDone());
 }
 
 TEST_F(GorlanTest, AfterAnyRefusedCommandTheSensorGoesOffAndWorksAgain) {
@@ -436,7 +469,7 @@ TEST_F(GorlanTest, AfterAnyRefusedCommandTheSensorGoesOffAndWorksAgain) {
     EXPECT_FALSE(steps[step]().ok());
     machine().FailCommand(kSensor, command, -EIO, 0);
     ASSERT_OK(sensor_->PowerDown(false));
-    ASSERT_TRUE(Eventually([&] { return !IsPowered(kSensor); }));
+    ASSERT_TRUE(IsOffWhenAllIsDone());
     EXPECT_FALSE(sensor_->IsStreaming());
     Configure();
     ExpectStreams();
@@ -444,17 +477,26 @@ TEST_F(GorlanTest, AfterAnyRefusedCommandTheSensorGoesOffAndWorksAgain) {
   }
 }
 
-TEST_F(GorlanTest, ResumeRestoresWhatSuspensionHasTaken) {
+class GorlanSuspendTest : public GorlanTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(WhileStreaming, GorlanSuspendTest, testing::Bool());
+
+TEST_P(GorlanSuspendTest, ResumeRestoresWhatSuspensionHasTaken) {
   Configure();
-  Apply(*sensor_, Exposure(1, 2));
+  if (GetParam()) {
+    Timestamp(Stream({Exposure(1, 2)})[0]);
+  } else {
+    Apply(*sensor_, Exposure(1, 2));
+  }
   ASSERT_OK(sensor_->Suspend());
+  EXPECT_FALSE(sensor_->IsStreaming());
   SensorPerFrameSettings settings = Exposure(1);
   EXPECT_THAT(sensor_->ApplyPerFrameSettings({.properties_only = true}, settings).status(),
               StatusIs(StatusCode::kFailedPrecondition, "Sensor device suspended."));
   ASSERT_OK(sensor_->Resume(false));
   ASSERT_OK(sensor_->PrepareStart(false));
   ASSERT_OK(sensor_->StreamOn(0, nullptr));
-  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() > 0; }));
+  ASSERT_TRUE(model().StepTo(1));
+  EXPECT_GE(sensor_->GetCurrentFrameCount(), 1);
   EXPECT_EQ(SensorWord(0x0136), 0x1893);
   EXPECT_EQ(SensorWord(0x0204), 512);
 }
@@ -480,7 +522,7 @@ TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   start->Signal(OkStatus());
   EXPECT_GE(FromUnixNanos(Timestamp(first)) - asked, Milliseconds(80));
 
-  ASSERT_TRUE(Eventually([&] { return sensor_->GetCurrentFrameCount() >= 2; }));
+  ASSERT_TRUE(model().StepTo(2));
   sensor_->SetSyncSettings({.sync_offset = Milliseconds(12)});
   const SensorProperties lengthened = Apply(*sensor_, Exposure(1)).properties;
   EXPECT_NEAR(lengthened.exposure_set->frame_length, 5040 * (1 + 5 / 33.33), 2);
@@ -539,6 +581,11 @@ TEST_P(GorlanTransitionTest, ASwitchToTheVirtualCameraReachesTheFrameOfItsSettin
   EXPECT_GE(twin.GetCurrentFrameCount(), 4);
   EXPECT_EQ(SensorWord(kWrittenAfterwards), GetParam() ? 7 : 0);
   EXPECT_EQ(twin.GetFrameTime(0, false), computed.properties.frame_duration);
+
+  // The camera that leaves takes its frame time with it, for which the next immediate switch would wait.
+  Apply(*sensor_, Exposure(900));
+  ASSERT_OK(sensor_->TransitDuringStreaming(false, /*transit=*/false, false));
+  EXPECT_EQ(sensor_->GetSensorProperties().frame_duration, Milliseconds(33));
   sensor_ = nullptr;
 }
 
