@@ -1,0 +1,47 @@
+// Packs values and tables into 32-bit register words, for the translators and the drivers that write their records.
+//
+//   word = Field(0, 14, width) | Field(16, 14, height);
+//   std::array<uint32_t, 33> words = PackWords<2>(registers.gamma_rgb_x_pnts_tbl);
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+#include "rezaz/api/util/bit_field.h"
+
+namespace rezaz {
+
+// A value that is wider than the field loses its high bits; a negative one is stored as two's complement.
+constexpr uint32_t Field(int offset, int width, int64_t value) {
+  return (static_cast<uint64_t>(value) & LowBitMask(width)) << offset;
+}
+
+constexpr uint32_t Flag(int bit, bool value) { return Field(bit, 1, value); }
+
+// Two fields of that width, at the bits 0 and 16.
+constexpr uint32_t FieldPair(int width, int64_t low, int64_t high) {
+  return Field(0, width, low) | Field(16, width, high);
+}
+
+// So many entries a word, evenly spaced, the first in the lowest bits. What is left of the last word is zero.
+template <int kPerWord, int kWidth = 32 / kPerWord, typename Entry, size_t kEntries>
+constexpr auto PackWords(const std::array<Entry, kEntries>& entries) {
+  std::array<uint32_t, (kEntries + kPerWord - 1) / kPerWord> words{};
+  for (size_t i = 0; i < kEntries; ++i)
+    words[i / kPerWord] |= Field(i % kPerWord * (32 / kPerWord), kWidth, entries[i]);
+  return words;
+}
+
+// The words of a record in the order of its members. Tables of 16-bit entries come out two entries a word, so they
+// must have even lengths.
+template <typename Record>
+  requires(std::has_unique_object_representations_v<Record> && sizeof(Record) % sizeof(uint32_t) == 0)
+constexpr auto RecordWords(const Record& record) {
+  static_assert(std::endian::native == std::endian::little);
+  return std::bit_cast<std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)>>(record);
+}
+
+}  // namespace rezaz
