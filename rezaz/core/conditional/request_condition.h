@@ -1,0 +1,13 @@
+// The question that the builder of a graph has a conditional node ask of each request.
+#pragma once
+
+#include <functional>
+
+#include "rezaz/core/data_types/request_payload.h"
+
+namespace rezaz {
+
+// Called on the node's worker. It may look at the request's number, camera and streams; the settings are not shown.
+using RequestCondition = std::function<bool(const RequestPayload& request)>;
+
+}  // namespace rezaz
