@@ -1,14 +1,8 @@
 #include "platform/imaging_driver/chart.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
-#include <cstdint>
-#include <cstring>
-#include <limits>
-#include <sstream>
-
-#include "platform/android/utils.h"
+#include <numbers>
 
 namespace imaging_driver {
 namespace {
@@ -56,17 +50,6 @@ float Background(int x) {
   return std::lerp(0.06f, 0.30f, static_cast<float>(x) / kChartWidth);
 }
 
-float SrgbToLinear(float value) {
-  return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
-}
-
-// 0 when there is no positive number.
-int ReadHeaderNumber(std::istream& in) {
-  while ((in >> std::ws).peek() == '#') in.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-  int number = 0;
-  return in >> number ? std::max(number, 0) : 0;
-}
-
 }  // namespace
 
 ChartPatch GetChartPatch(int index) {
@@ -93,38 +76,29 @@ Picture DrawChart() {
   return chart;
 }
 
-std::optional<Picture> ReadPpmPicture(const std::string& path, std::string* error) {
-  const auto refuse = [&](const char* reason) {
-    *error = path + ": " + reason;
-    return std::nullopt;
-  };
-  std::string content;
-  if (!android::base::ReadFileToString(path, &content, /*follow_symlinks=*/true)) return refuse(std::strerror(errno));
-  if (!content.starts_with("P6")) return refuse("not a binary PPM file");
+// The square runs below the patches, where the modes of 16:9 still see it.
+ChartPatch GetMovingSquare(uint32_t frame_number) {
+  return {.left = 0.05f + 0.01f * (frame_number % 89),
+          .top = 0.85f,
+          .width = 0.015f,
+          .height = 0.02f,
+          .reflectance = {1, 1, 1}};
+}
 
-  std::istringstream header(content.substr(0, 4096));
-  header.ignore(2);
-  Picture picture = {.width = ReadHeaderNumber(header), .height = ReadHeaderNumber(header)};
-  const int maximum = ReadHeaderNumber(header);
-  if (picture.width == 0 || picture.height == 0 || maximum == 0 || maximum > 0xFFFF || !std::isspace(header.get())) {
-    return refuse("its header is broken");
+Picture DrawPortraitBackground() {
+  Picture checker = {32, 24};
+  for (int i = 0; i < checker.width * checker.height; ++i) {
+    checker.pixels.emplace_back().fill((i % checker.width + i / checker.width) % 2 == 0 ? 0.12f : 0.24f);
   }
-  const size_t start = header.tellg();
-  const size_t sample_bytes = maximum > 0xFF ? 2 : 1;
-  const uint64_t count = uint64_t{1} * picture.width * picture.height;
-  if (count > (content.size() - start) / (3 * sample_bytes)) return refuse("its pixels are cut short");
+  return checker;
+}
 
-  std::vector<float> linear(maximum + 1);
-  for (int code = 0; code <= maximum; ++code) linear[code] = SrgbToLinear(static_cast<float>(code) / maximum);
-  picture.pixels.resize(count);
-  const auto* sample = reinterpret_cast<const uint8_t*>(content.data()) + start;
-  for (Rgb& pixel : picture.pixels) {
-    for (float& channel : pixel) {
-      channel = linear[std::min(sample_bytes == 2 ? sample[0] << 8 | sample[1] : sample[0], maximum)];
-      sample += sample_bytes;
-    }
-  }
-  return picture;
+ChartPatch GetPortraitOval(uint32_t frame_number) {
+  constexpr int kFramesPerSwing = 60;
+  constexpr float kWidth = 0.24f;
+  constexpr float kHeight = 0.44f;
+  const float centre = 0.5 + 0.05 * std::sin(2 * std::numbers::pi * frame_number / kFramesPerSwing);
+  return {centre - kWidth / 2, 0.45f - kHeight / 2, kWidth, kHeight, {0.45f, 0.28f, 0.20f}};
 }
 
 }  // namespace imaging_driver

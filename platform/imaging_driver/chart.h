@@ -2,8 +2,7 @@
 #pragma once
 
 #include <array>
-#include <optional>
-#include <string>
+#include <cstdint>
 #include <vector>
 
 namespace imaging_driver {
@@ -32,7 +31,11 @@ ChartPatch GetChartPatch(int index);
 // The patches on a grey ramp, with fine lines at the left and right edges.
 Picture DrawChart();
 
-// Reads a binary PPM file of 8 or 16 bits as sRGB. Nothing, and *error, when it is none or is cut short.
-std::optional<Picture> ReadPpmPicture(const std::string& path, std::string* error);
+// The white square that runs over the chart in a sensor's frame.
+ChartPatch GetMovingSquare(uint32_t frame_number);
+
+// The portrait: a grey checker, and the box of the skin-coloured ellipse that swings before it.
+Picture DrawPortraitBackground();
+ChartPatch GetPortraitOval(uint32_t frame_number);
 
 }  // namespace imaging_driver

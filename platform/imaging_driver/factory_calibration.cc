@@ -75,53 +75,60 @@ void ProgramWhiteBalance(Programmer& eeprom) {
   }
 }
 
-void ProgramLensDistortion(Programmer& eeprom) {
-  constexpr int kWidth = SensorWindow().array_width;
-  constexpr int kHeight = SensorWindow().array_height;
-  constexpr float kFocalLengthPixels = 2510 / 1.12f;  // both in µm
+void ProgramLensDistortion(const CameraModuleSpec& module, Programmer& eeprom) {
+  const int width = module.array_width;
+  const int height = module.array_height;
+  const float focal_length = module.FocalLengthInPixels();
   eeprom.StartBlock(0x090);
   eeprom.Bytes({3, 1, 0, 1});                       // block version, model, orientation, version of the fit
   for (int i = 0; i < 14; ++i) eeprom.Floats({0});  // radial, tangential and prism terms
-  eeprom.Floats({(kWidth - 1) / 2.f, (kHeight - 1) / 2.f, kFocalLengthPixels, kFocalLengthPixels});
-  eeprom.Words({0, 0, kWidth, kHeight, 0, 0, kWidth, kHeight});  // active and valid area
-  eeprom.Floats({0, 0, 0, 0, 0, 0});                             // errors of the fit
-  eeprom.Words({kNumChartPatches * 4, 0, 500});                  // corners found, lens position, distance in mm
-  eeprom.Bytes({1, 0, 0, 0});                                    // version of the tool
+  eeprom.Floats({(width - 1) / 2.f, (height - 1) / 2.f, focal_length, focal_length});
+  eeprom.Words({0, 0, width, height, 0, 0, width, height});  // active and valid area
+  eeprom.Floats({0, 0, 0, 0, 0, 0});                         // errors of the fit
+  eeprom.Words({kNumChartPatches * 4, 0, 500});              // corners found, lens position, distance in mm
+  eeprom.Bytes({1, 0, 0, 0});                                // version of the tool
   eeprom.EndBlockWithChecksum();
 }
 
-void ProgramLensShading(Programmer& eeprom) {
-  constexpr int kMeshPoints = 17 * 13;
-  const auto [red, green, blue] = IlluminantResponse(5000);
+// A white field at 17 x 13 points from corner to corner, for R, Gr, Gb and B.
+void ProgramLensShading(const CameraModuleSpec& module, Programmer& eeprom) {
+  constexpr int kColumns = 17;
+  constexpr int kRows = 13;
+  const Rgb response = IlluminantResponse(5000);
+  const float diagonal = std::hypot(module.array_width, module.array_height);
   eeprom.StartBlock(0x110);
-  for (const float response : {red, green, green, blue}) {
-    for (int i = 0; i < kMeshPoints; ++i) eeprom.Words({std::lround(response * kFlatFieldLevel)});
+  for (const int color : {0, 1, 1, 2}) {
+    for (int i = 0; i < kColumns * kRows; ++i) {
+      const float x = (2.f * (i % kColumns) / (kColumns - 1) - 1) * module.array_width / diagonal;
+      const float y = (2.f * (i / kColumns) / (kRows - 1) - 1) * module.array_height / diagonal;
+      eeprom.Words({std::lround(response[color] * kFlatFieldLevel * Falloff(color, x * x + y * y))});
+    }
   }
   eeprom.EndBlockWithChecksum();
 }
 
+bool ReplaceIfDifferent(const std::string& path, const std::string& content) {
+  if (std::string old; android::base::ReadFileToString(path, &old) && old == content) return true;
+  const std::string draft = fmt::format("{}.{}.part", path, getpid());
+  if (android::base::WriteStringToFile(content, draft) && std::rename(draft.c_str(), path.c_str()) == 0) return true;
+  const int failure = errno;
+  unlink(draft.c_str());
+  errno = failure;
+  return false;
+}
+
 }  // namespace
 
-bool ProgramEeproms(const std::string& eeprom_dir) {
+bool ProgramEeproms(const std::string& eeprom_dir, std::span<const CameraModuleSpec> modules) {
   std::error_code reported_by_the_write;
   std::filesystem::create_directories(eeprom_dir, reported_by_the_write);
-  for (int serial_number = 0; const char* device : {"eeprom-fyrax-rear", "eeprom-fyrax-front"}) {
-    const std::string path = fmt::format("{}/{}.bin", eeprom_dir, device);
-    ++serial_number;
-    if (access(path.c_str(), F_OK) == 0) continue;
-
+  for (int serial_number = 0; const CameraModuleSpec& module : modules) {
     Programmer eeprom;
-    ProgramIdentity(serial_number, eeprom);
+    ProgramIdentity(++serial_number, eeprom);
     ProgramWhiteBalance(eeprom);
-    ProgramLensDistortion(eeprom);
-    ProgramLensShading(eeprom);
-    const std::string draft = fmt::format("{}.{}.part", path, getpid());
-    if (!android::base::WriteStringToFile(eeprom.content(), draft) || std::rename(draft.c_str(), path.c_str()) != 0) {
-      const int failure = errno;
-      unlink(draft.c_str());
-      errno = failure;
-      return false;
-    }
+    ProgramLensDistortion(module, eeprom);
+    ProgramLensShading(module, eeprom);
+    if (!ReplaceIfDifferent(fmt::format("{}/{}.bin", eeprom_dir, module.eeprom), eeprom.content())) return false;
   }
   return true;
 }

@@ -1,11 +1,10 @@
 #include "platform/imaging_driver/machine.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "absl/strings/numbers.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
+#include "platform/android/simulated_world.h"
 #include "platform/imaging_driver/device_table.h"
 #include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/posix.h"
@@ -14,7 +13,6 @@
 namespace imaging_driver {
 namespace {
 
-constexpr size_t kMaxCompressedImages = 64;
 constexpr size_t kMaxFramesOnLink = 16;  // the longest batch
 
 struct Installed {
@@ -28,30 +26,18 @@ Installed& GetInstalled() {
   return installed;
 }
 
-std::string TextOption(const std::string& name, const std::string& otherwise) {
-  return android::base::GetProperty("vendor.camera.sim." + name, otherwise);
-}
-
-float PositiveOption(const std::string& name, float otherwise) {
-  float value = 0;
-  return absl::SimpleAtof(TextOption(name, ""), &value) && std::isfinite(value) && value > 0 ? value : otherwise;
-}
-
 }  // namespace
 
 MachineOptions MachineOptions::FromProperties() {
-  const MachineOptions defaults;
-  return {.scene = TextOption("scene", defaults.scene),
-          .lux = PositiveOption("lux", defaults.lux),
-          .color_temperature = PositiveOption("color_temperature", defaults.color_temperature),
-          .speed = PositiveOption("speed", defaults.speed),
-          .eeprom_dir = TextOption("eeprom_dir", defaults.eeprom_dir)};
+  return {.speed = platform::PositiveSimProperty("speed", MachineOptions().speed),
+          .eeprom_dir = android::base::GetProperty("vendor.camera.sim.eeprom_dir", "")};
 }
 
 Machine::Machine(MachineOptions options)
     : options_(std::move(options)),
       events_(std::make_unique<EventTable>()),
       transactions_(std::make_unique<TransactionScheduler>(*events_)) {
+  for (const CameraModuleSpec& spec : ProductModules()) modules_.emplace_back(spec);
   const std::vector<DeviceRow> table = DeviceTable();
   for (const DeviceRow& row : table) nodes_.push_back(std::make_unique<DeviceNode>(*this, row.description));
   for (size_t i = 0; i < table.size(); ++i) nodes_[i]->SetModel(table[i].make_model(*nodes_[i]));
@@ -100,6 +86,13 @@ DeviceNode& Machine::node(std::string_view name) {
   return *found;
 }
 
+CameraModule& Machine::module(std::string_view sensor) {
+  const auto found =
+      std::ranges::find(modules_, sensor, [](const CameraModule& module) { return module.spec().sensor; });
+  CHECK(found != modules_.end()) << "No module has the sensor " << sensor;
+  return *found;
+}
+
 void Machine::PutLink(int consumer_ip, int dma, YuvFramePtr frame) {
   const std::lock_guard lock(frames_mutex_);
   std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
@@ -108,14 +101,20 @@ void Machine::PutLink(int consumer_ip, int dma, YuvFramePtr frame) {
   link_filled_.notify_all();
 }
 
-YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout) {
+YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout, const std::function<bool()>& give_up) {
   std::unique_lock lock(frames_mutex_);
   std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
-  link_filled_.wait_for(lock, timeout * TimeoutScale(), [&] { return ending_ || !waiting.empty(); });
-  if (waiting.empty()) return nullptr;
+  const auto unwanted = [&] { return ending_ || (give_up != nullptr && give_up()); };
+  link_filled_.wait_for(lock, timeout * TimeoutScale(), [&] { return unwanted() || !waiting.empty(); });
+  if (unwanted() || waiting.empty()) return nullptr;
   YuvFramePtr frame = std::move(waiting.front());
   waiting.pop_front();
   return frame;
+}
+
+void Machine::WakeLinkReaders() {
+  const std::lock_guard lock(frames_mutex_);
+  link_filled_.notify_all();
 }
 
 void Machine::FlushLink(int consumer_ip, int dma) {
@@ -125,15 +124,18 @@ void Machine::FlushLink(int consumer_ip, int dma) {
 
 void Machine::KeepCompressed(MemoryKey key, StoredFrame frame) {
   const std::lock_guard lock(frames_mutex_);
-  std::erase_if(compressed_, [&](const auto& image) { return image.first == key; });
-  if (compressed_.size() == kMaxCompressedImages) compressed_.pop_front();
-  compressed_.emplace_back(key, std::move(frame));
+  if (key.inode != 0) compressed_[key] = std::move(frame);
 }
 
 StoredFrame Machine::Compressed(MemoryKey key) {
   const std::lock_guard lock(frames_mutex_);
-  const auto found = std::ranges::find_if(compressed_, [&](const auto& image) { return image.first == key; });
+  const auto found = compressed_.find(key);
   return found == compressed_.end() ? StoredFrame{} : found->second;
+}
+
+void Machine::DropCompressed(uint64_t inode) {
+  const std::lock_guard lock(frames_mutex_);
+  std::erase_if(compressed_, [&](const auto& image) { return image.first.inode == inode; });
 }
 
 void Machine::FailCommand(std::string_view device, uint32_t command, int32_t ret_code, int times) {

@@ -1,18 +1,22 @@
 // The simulated phone: all device nodes, what passes between their models, and the faults that tests inject.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <variant>
 #include <vector>
 
+#include "platform/imaging_driver/camera_module.h"
 #include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/job_thread.h"
 #include "platform/imaging_driver/pacer.h"
@@ -30,7 +34,8 @@ struct RawFrame {
   uint32_t number = 0;  // 1 after stream on
   Nanoseconds start{};  // of the readout
   Nanoseconds end{};
-  std::vector<uint16_t> pixels;  // 10 bits, black level 64 included
+  std::vector<uint16_t> pixels;     // 10 bits, the module's black levels included
+  std::optional<int> pd_disparity;  // of a module with phase detection: by how many pixels its right image is shifted
 };
 
 struct YuvFrame {  // 10 bits, 4:2:0
@@ -45,14 +50,16 @@ using YuvFramePtr = std::shared_ptr<const YuvFrame>;
 using StoredFrame = std::variant<std::monostate, RawFramePtr, YuvFramePtr>;
 
 struct MachineOptions {
-  std::string scene = "chart";  // "chart", "grey" or the path of a PPM file
+  std::string scene = "chart";  // "chart", "grey", "spiral", "portrait", or the path of a JPEG or PPM file
   float lux = 400;
   float color_temperature = 5000;  // K
   float speed = 1;                 // 0.5: half as many frames per second
   std::string eeprom_dir = "";     // holds <device name>.bin for each EEPROM
   Pacing pacing = Pacing::kPatient;
+  bool shading = true;  // false: no crosstalk or falloff, for exact RAW values
 
-  // "vendor.camera.sim." and the member's name. A figure that is no positive number keeps its default.
+  // With the speed and the EEPROMs of "vendor.camera.sim." and the member's name. The properties of the other members
+  // win over any options, and are read when a stream or a frame starts.
   static MachineOptions FromProperties();
 };
 
@@ -77,14 +84,24 @@ class Machine {
     return dynamic_cast<Model&>(node(name).model());
   }
 
+  CameraModule& module(std::string_view sensor);  // by the name of a sensor that exists
+  // The flash's model says how it burns; a rear frame that starts meanwhile is lit by it.
+  void SetFlashMilliamps(float milliamps) { flash_milliamps_ = milliamps; }
+  float flash_milliamps() const { return flash_milliamps_; }
+
   // Frames on an on-the-fly link never touch memory: they wait here for the consumer's read DMA.
   void PutLink(int consumer_ip, int dma, YuvFramePtr frame);
-  YuvFramePtr TakeLink(int consumer_ip, int dma, Nanoseconds timeout);  // null when none came; stretches the limit
+  // Also ends when `give_up` holds; whoever makes it hold calls WakeLinkReaders.
+  YuvFramePtr TakeLink(int consumer_ip, int dma, Nanoseconds timeout,
+                       const std::function<bool()>& give_up = nullptr);  // null when none came; stretches the limit
+  void WakeLinkReaders();
   void FlushLink(int consumer_ip, int dma);
 
-  // Compressed images are not encoded: the latest 64 are kept under the key of their address.
+  // Compressed images are not encoded: they are kept under the key of their address until it is written again or
+  // their buffer is disenrolled.
   void KeepCompressed(MemoryKey key, StoredFrame frame);
   StoredFrame Compressed(MemoryKey key);
+  void DropCompressed(uint64_t inode);
 
   // The next `times` such commands do nothing and answer `ret_code`, a negative errno value.
   void FailCommand(std::string_view device, uint32_t command, int32_t ret_code, int times = 1);
@@ -106,6 +123,8 @@ class Machine {
   const MachineOptions options_;
   const std::unique_ptr<EventTable> events_;
   const std::unique_ptr<TransactionScheduler> transactions_;
+  std::deque<CameraModule> modules_;
+  std::atomic<float> flash_milliamps_ = 0;
   ClockVotes votes_;
   CachePartitions partitions_;
   JobThread timeline_{"SimTimeline"};
@@ -114,7 +133,7 @@ class Machine {
   std::mutex frames_mutex_;  // guards the three members after the condition
   std::condition_variable link_filled_;
   std::map<Link, std::deque<YuvFramePtr>> links_;
-  std::deque<std::pair<MemoryKey, StoredFrame>> compressed_;  // oldest first
+  std::map<MemoryKey, StoredFrame> compressed_;
   bool ending_ = false;
 
   std::vector<std::unique_ptr<DeviceNode>> nodes_;

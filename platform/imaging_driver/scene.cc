@@ -6,23 +6,26 @@
 #include <random>
 
 #include "platform/android/log.h"
-#include "platform/imaging_driver/row_loops/scene_rows.h"
+#include "platform/android/properties.h"
+#include "platform/imaging_driver/picture_file.h"
+#include "platform/imaging_driver/row_bands.h"
 
 namespace imaging_driver {
 namespace {
 
 constexpr float kFullScale = kWhiteLevel - kBlackLevel;
 constexpr float kSaturatingLuxSeconds = 26.7f;
-constexpr float kReflectanceOne = 0xFFFF;
-
-constexpr int kRun = 512;  // pixels that are exposed at a time; even, so that each run starts with the same colour
+constexpr float kFlashLuxPerMilliamp = 2;
+constexpr float kFlashKelvin = 5500;
+constexpr float kWidestFNumber = 1.7f;
+constexpr float kMaxDisparity = 5;  // pixels, one for each dioptre
 constexpr uint32_t kNoiseStarts = 4093;
 
 // Values of variance 1, from a generator whose sequence the language fixes.
 const float* NoiseTile() {
   static const std::vector<float> tile = [] {
     std::minstd_rand random;
-    std::vector<float> values(kNoiseStarts + kRun, -6);
+    std::vector<float> values(kNoiseStarts + kExposureRun, -6);
     for (float& value : values) {
       for (int i = 0; i < 12; ++i) value += static_cast<float>(random()) / static_cast<float>(random.max());
     }
@@ -31,34 +34,84 @@ const float* NoiseTile() {
   return tile.data();
 }
 
-struct RowExposure {
-  std::array<float, kRun> signal_per_reflectance;  // alternates between the row's two colours
-  float gains;
-};
-
-// The positions of one axis of the output that a stretch of the picture covers.
+// The positions of one axis of the output that something covers.
 struct Span {
-  int begin;
-  int end;
+  int begin = 0;
+  int end = 0;
 };
-Span Project(float from, float length, int array_size, int window_start, int window_size, int out_size) {
-  const auto at = [&](float fraction) {
-    return std::clamp<int>(std::lround((fraction * array_size - window_start) * out_size / window_size), 0, out_size);
-  };
-  return {at(from), at(from + length)};
+
+// One axis of a window, between the output, the array and the picture.
+struct Axis {
+  static Axis X(const SensorWindow& w) { return {w.array_width, w.x, w.width, w.out_width, w.magnification}; }
+  static Axis Y(const SensorWindow& w) { return {w.array_height, w.y, w.height, w.out_height, w.magnification}; }
+
+  // The middle of an output pixel: on the array, and where an array without magnification would see the same.
+  double OnArray(int position) const { return start + (position + 0.5) * size / out_size; }
+  double Unmagnified(int position) const {
+    return OnArray(position) / magnification + array_size * 0.5 * (1 - 1 / magnification);
+  }
+
+  // `from` and `length` are fractions of the picture.
+  Span Project(float from, float length) const {
+    const auto at = [this](float in_picture) {
+      const float fraction = in_picture * magnification + 0.5f * (1 - magnification);
+      return std::clamp<int>(std::lround((fraction * array_size - start) * out_size / size), 0, out_size);
+    };
+    return {at(from), at(from + length)};
+  }
+
+  // Which pixel of a picture each position shows.
+  std::vector<int> SourcePositions(int picture_size) const {
+    return Map<int>(
+        [&](int i) { return std::clamp(Unmagnified(i) * picture_size / array_size, 0.0, picture_size - 1.0); });
+  }
+
+  int EvenOutputPixels(double array_pixels) const {
+    return 2 * std::lround(std::clamp(array_pixels / size, -1.0, 1.0) * out_size / 2);
+  }
+
+  template <typename T>
+  std::vector<T> Map(const auto& value_at) const {
+    std::vector<T> values(out_size);
+    for (int i = 0; i < out_size; ++i) values[i] = static_cast<T>(value_at(i));
+    return values;
+  }
+
+  int array_size;
+  int start;
+  int size;
+  int out_size;
+  float magnification;
+};
+
+ImageShift ShiftAt(Nanoseconds time, const Optics& optics) {
+  const ImageShift shake = ShakeShift(optics.focal_length_pixels, time);
+  const ImageShift ois = optics.lens.stabilising ? OisOffset(shake) : ImageShift();
+  return {shake.x + ois.x, shake.y + ois.y};
 }
 
-// Which pixel of the picture each position of one axis of the output shows.
-std::vector<int> SourcePositions(int picture_size, int array_size, int window_start, int window_size, int out_size) {
-  std::vector<int> positions(out_size);
-  for (int i = 0; i < out_size; ++i) {
-    const double on_array = window_start + (i + 0.5) * window_size / out_size;
-    positions[i] = static_cast<int>(std::clamp(on_array * picture_size / array_size, 0.0, picture_size - 1.0));
-  }
-  return positions;
+Rgb SignalPerReflectance(float lux, float color_temperature, const Exposure& exposure, const Optics& optics) {
+  const float gains = exposure.analog_gain * exposure.digital_gain;
+  const float stop = kWidestFNumber / optics.lens.f_number.value_or(kWidestFNumber);
+  const float scale =
+      kFullScale * lux * exposure.seconds * gains / kSaturatingLuxSeconds / kReflectanceOne * stop * stop;
+  Rgb signal = IlluminantResponse(color_temperature);
+  for (float& color : signal) color *= scale;
+  return signal;
 }
+
+int RunsInRow(int width) { return (width + kExposureRun - 1) / kExposureRun; }
 
 }  // namespace
+
+SceneOptions SceneOptions::FromProperties(const MachineOptions& machine) {
+  const SceneOptions defaults;
+  const float texture = platform::SimProperty("texture", defaults.texture);
+  return {.content = android::base::GetProperty("vendor.camera.sim.scene", machine.scene),
+          .shading = property_get_bool("vendor.camera.sim.shading", machine.shading),
+          .tint = platform::SimProperty("tint", defaults.tint),
+          .texture = texture >= 0 && texture <= 1 ? texture : defaults.texture};
+}
 
 Rgb IlluminantResponse(float color_temperature) {
   constexpr float kReferenceKelvin = 5000;
@@ -74,6 +127,12 @@ Rgb IlluminantResponse(float color_temperature) {
     response[color] = kAtReference[color] * std::exp(-kSecondRadiationConstant * shorter * cooler);
   }
   return response;
+}
+
+float SubjectDiopters() {
+  constexpr float kHalfAMetre = 2;
+  const float diopters = platform::SimProperty("subject_diopters", kHalfAMetre);
+  return diopters >= 0 ? diopters : kHalfAMetre;
 }
 
 // Fresh memory for a frame would cost more than its pixels do.
@@ -107,81 +166,182 @@ class Scene::PixelPool : public std::enable_shared_from_this<PixelPool> {
   std::vector<std::vector<uint16_t>> spare_;
 };
 
-Scene::Scene(const MachineOptions& options) : pool_(std::make_shared<PixelPool>()) {
-  SetLight(options.lux, options.color_temperature);
-  if (options.scene == "grey") {
-    picture_ = {1, 1, {{0.18f, 0.18f, 0.18f}}};
-    return;
+// All that is decided for a frame before its rows are exposed.
+struct Scene::Shot {
+  const Exposure& exposure;
+  const Optics& optics;
+  std::vector<Span> thing_columns;  // of each row; none when nothing moves
+  Rgb thing_color = {};
+  float texture = 0;
+  int shift_x = 0;
+  int shift_y = 0;
+  Rgb ambient = {};  // these two: signal per reflectance
+  Rgb flash = {};
+  float mains_hz = 0;
+  Nanoseconds first_row_middle{};  // of its exposure
+  Nanoseconds readout_time{};
+  std::vector<const float*> noise;  // for each run of each row
+};
+
+Scene::Content Scene::ContentNamed(std::string_view name) {
+  constexpr std::pair<std::string_view, Content> kBuiltIn[] = {{"chart", Content::kChart},
+                                                               {"grey", Content::kGrey},
+                                                               {"spiral", Content::kSpiral},
+                                                               {"portrait", Content::kPortrait}};
+  for (const auto& [known, content] : kBuiltIn) {
+    if (name == known) return content;
   }
-  if (options.scene != "chart") {
+  return Content::kFile;
+}
+
+bool Scene::IsBuiltIn(std::string_view content) { return ContentNamed(content) != Content::kFile; }
+
+Scene::Scene(const MachineOptions& machine, SceneOptions options)
+    : options_(std::move(options)), content_(ContentNamed(options_.content)), pool_(std::make_shared<PixelPool>()) {
+  SetLight(machine.lux, machine.color_temperature);
+  if (content_ == Content::kFile) {
     std::string error;
-    if (std::optional<Picture> picture = ReadPpmPicture(options.scene, &error)) {
+    if (std::optional<Picture> picture = ReadPictureFile(options_.content, &error)) {
       picture_ = *std::move(picture);
       return;
     }
     LOG(ERROR) << "Cannot show the scene " << error << "; showing the chart";
+    content_ = Content::kChart;
   }
-  picture_ = DrawChart();
-  has_moving_square_ = true;
+  if (content_ == Content::kChart) picture_ = DrawChart();
+  if (content_ == Content::kGrey) picture_ = {1, 1, {{0.18f, 0.18f, 0.18f}}};
+  if (content_ == Content::kPortrait) picture_ = DrawPortraitBackground();
 }
 
-void Scene::SetLight(float lux, float color_temperature) {
-  lux_ = lux;
-  illuminant_ = IlluminantResponse(color_temperature);
+void Scene::SetLight(float lux, float color_temperature) { light_ = {lux, color_temperature}; }
+
+void Scene::Resample() {
+  const Axis x = Axis::X(window_);
+  const Axis y = Axis::Y(window_);
+  reflectances_.resize(size_t{1} * x.out_size * y.out_size);
+  const auto for_each_row = [&](const auto& draw) {
+    ForEachRowBand(x.out_size, y.out_size, [&](int first_row, int end_row) {
+      for (int row = first_row; row < end_row; ++row) draw(row, &reflectances_[size_t{1} * row * x.out_size]);
+    });
+  };
+  if (content_ == Content::kSpiral) {
+    const auto from_centre = [&](const Axis& axis) {
+      return axis.Map<float>([&](int i) { return (2 * axis.Unmagnified(i) - axis.array_size) / x.array_size; });
+    };
+    const std::vector<float> xs = from_centre(x);
+    const std::vector<float> ys = from_centre(y);
+    return for_each_row([&](int row, uint16_t* out) { DrawSpiralRow(xs, ys[row], out); });
+  }
+  const std::vector<int> columns = x.SourcePositions(picture_.width);
+  const std::vector<int> rows = y.SourcePositions(picture_.height);
+  for_each_row([&](int row, uint16_t* out) {
+    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], columns, row, options_.shading, out);
+  });
 }
 
-void Scene::Resample(const SensorWindow& w) {
-  window_ = w;
-  const std::vector<int> columns = SourcePositions(picture_.width, w.array_width, w.x, w.width, w.out_width);
-  const std::vector<int> rows = SourcePositions(picture_.height, w.array_height, w.y, w.height, w.out_height);
-  reflectances_.resize(columns.size() * rows.size());
-  uint16_t* out = reflectances_.data();
-  for (int y = 0; y < w.out_height; ++y) {
-    const Rgb* source = &picture_.pixels[size_t{1} * rows[y] * picture_.width];
-    for (int x = 0; x < w.out_width; ++x) {
-      *out++ = static_cast<uint16_t>(source[columns[x]][BayerColor(x, y)] * kReflectanceOne + 0.5f);
+void Scene::ComputeLensGains() {
+  if (!options_.shading && options_.tint == 0) return;
+  const double diagonal = std::hypot(window_.array_width, window_.array_height);
+  const auto squares = [&](const Axis& axis) {
+    return axis.Map<float>([&](int i) { return std::pow((2 * axis.OnArray(i) - axis.array_size) / diagonal, 2); });
+  };
+  const std::vector<float> xs = squares(Axis::X(window_));
+  const std::vector<float> ys = squares(Axis::Y(window_));
+  lens_gains_.resize(reflectances_.size());
+  ForEachRowBand(xs.size(), ys.size(), [&](int first_row, int end_row) {
+    for (int y = first_row; y < end_row; ++y) {
+      ComputeLensGainRow(xs, ys[y], y, options_.shading, options_.tint, &lens_gains_[y * xs.size()]);
     }
+  });
+}
+
+void Scene::PlaceMovingThing(uint32_t number, Shot& shot) const {
+  if (content_ != Content::kChart && content_ != Content::kPortrait) return;
+  const ChartPatch box = content_ == Content::kChart ? GetMovingSquare(number) : GetPortraitOval(number);
+  const Axis x = Axis::X(window_);
+  const Axis y = Axis::Y(window_);
+  shot.thing_color = box.reflectance;
+  shot.thing_columns.resize(y.out_size);
+  const Span rows = y.Project(box.top, box.height);
+  for (int row = rows.begin; row < rows.end; ++row) {
+    float width = box.width;
+    if (content_ == Content::kPortrait) {
+      const double off_centre = 2 * (y.Unmagnified(row) / y.array_size - box.top) / box.height - 1;
+      width *= std::sqrt(std::max(1 - off_centre * off_centre, 0.0));
+    }
+    shot.thing_columns[row] = x.Project(box.left + (box.width - width) / 2, width);
+  }
+}
+
+void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* pixels) const {
+  const size_t width = window_.out_width;
+  std::vector<uint16_t> with_thing;
+  std::vector<uint16_t> shifted(shot.shift_x != 0 ? width : 0);
+  for (int y = first_row; y < end_row; ++y) {
+    const int source_y = ClampKeepingColor(y - shot.shift_y, window_.out_height);
+    std::span<const uint16_t> row(&reflectances_[source_y * width], width);
+    if (const Span thing = shot.thing_columns.empty() ? Span() : shot.thing_columns[source_y];
+        thing.begin < thing.end) {
+      with_thing.assign(row.begin(), row.end());
+      PaintRow(shot.thing_color, thing.begin, thing.end, y, options_.shading, with_thing.data());
+      row = with_thing;
+    }
+    if (shot.shift_x != 0) {
+      ShiftRow(row, shot.shift_x, shifted.data());
+      row = shifted;
+    }
+    const float flicker = platform::FlickerFactor(
+        shot.mains_hz, shot.first_row_middle + shot.readout_time * y / window_.out_height, shot.exposure.seconds);
+    RowExposure exposure = {.full_scale = kFullScale,
+                            .white_level = kWhiteLevel,
+                            .gains = shot.exposure.analog_gain * shot.exposure.digital_gain,
+                            .texture = ((y - shot.shift_y) & kTextureSquare) == 0 ? shot.texture : -shot.texture,
+                            .texture_origin = shot.shift_x};
+    for (const int x : {0, 1}) {
+      exposure.signal_per_reflectance[x] = shot.ambient[BayerColor(x, y)] * flicker + shot.flash[BayerColor(x, y)];
+      exposure.black_levels[x] = shot.optics.black_levels[y % 2 * 2 + x];
+    }
+    ExposeRow(exposure, row, lens_gains_.empty() ? nullptr : &lens_gains_[y * width], &shot.noise[y * RunsInRow(width)],
+              pixels + y * width);
   }
 }
 
 RawFramePtr Scene::Capture(const SensorWindow& window, const Exposure& exposure, uint32_t number, Nanoseconds start,
-                           Nanoseconds end) {
+                           Nanoseconds end, const Optics& optics) {
   CHECK(window.width > 0 && window.height > 0 && window.out_width > 0 && window.out_height > 0) << "Empty window";
-  if (window != window_) Resample(window);
+  if (std::exchange(window_, window) != window) {
+    Resample();
+    ComputeLensGains();
+  }
   const std::shared_ptr<RawFrame> frame = pool_->Take();
   *frame = {window.out_width, window.out_height, RawFrame().order, number, start, end, std::move(frame->pixels)};
   frame->pixels.resize(reflectances_.size());
 
-  const float gains = exposure.analog_gain * exposure.digital_gain;
-  const float scale = kFullScale * lux_ * exposure.seconds * gains / kSaturatingLuxSeconds / kReflectanceOne;
-  RowExposure rows[2];
-  for (int y = 0; y < 2; ++y) {
-    rows[y].gains = gains;
-    for (int x = 0; x < kRun; ++x) rows[y].signal_per_reflectance[x] = scale * illuminant_[BayerColor(x, y)];
-  }
+  const platform::Light light = platform::CurrentLight(light_);
+  Shot shot = {
+      .exposure = exposure,
+      .optics = optics,
+      .ambient = SignalPerReflectance(light.lux, light.color_temperature, exposure, optics),
+      .flash = SignalPerReflectance(kFlashLuxPerMilliamp * optics.flash_milliamps, kFlashKelvin, exposure, optics),
+      .mains_hz = light.mains_hz,
+      .first_row_middle = start - Nanoseconds(std::llround(exposure.seconds * 1e9 / 2)),
+      .readout_time = end - start};
+  PlaceMovingThing(number, shot);
+  const float defocus = optics.lens.focus_diopters ? *optics.lens.focus_diopters - SubjectDiopters() : 0;
+  if (optics.lens.focus_diopters && content_ != Content::kSpiral)
+    shot.texture = options_.texture / (1 + std::abs(defocus));
+  if (optics.has_phase_detection) frame->pd_disparity = std::lround(std::clamp(defocus, -kMaxDisparity, kMaxDisparity));
+  const ImageShift shift = ShiftAt(shot.first_row_middle, optics);
+  shot.shift_x = Axis::X(window).EvenOutputPixels(shift.x);
+  shot.shift_y = Axis::Y(window).EvenOutputPixels(shift.y);
+  shot.noise.resize(RunsInRow(window.out_width) * window.out_height);
+  std::ranges::generate(shot.noise, [tile = NoiseTile(), starts = std::minstd_rand(number + 1)]() mutable {
+    return tile + starts() % kNoiseStarts;
+  });
 
-  // The square runs below the patches, where the modes of 16:9 still see it.
-  const Span square_x =
-      Project(0.05f + 0.01f * (number % 89), 0.015f, window.array_width, window.x, window.width, window.out_width);
-  const Span square_y = Project(0.85f, 0.02f, window.array_height, window.y, window.height, window.out_height);
-  std::vector<uint16_t> row_with_square;
-
-  const float* const noise = NoiseTile();
-  std::minstd_rand noise_starts(number + 1);
-  for (int y = 0; y < window.out_height; ++y) {
-    const size_t row_start = size_t{1} * y * window.out_width;
-    const uint16_t* reflectances = &reflectances_[row_start];
-    if (has_moving_square_ && y >= square_y.begin && y < square_y.end) {
-      row_with_square.assign(reflectances, reflectances + window.out_width);
-      std::fill(row_with_square.begin() + square_x.begin, row_with_square.begin() + square_x.end, 0xFFFF);
-      reflectances = row_with_square.data();
-    }
-    for (int x = 0; x < window.out_width; x += kRun) {
-      ExposeRun(reflectances + x, rows[y & 1].signal_per_reflectance.data(), gains,
-                noise + noise_starts() % kNoiseStarts, std::min(kRun, window.out_width - x),
-                &frame->pixels[row_start + x]);
-    }
-  }
+  TouchEnds(std::as_writable_bytes(std::span(frame->pixels)));
+  ForEachRowBand(window.out_width, window.out_height,
+                 [&](int first_row, int end_row) { ExposeRows(shot, first_row, end_row, frame->pixels.data()); });
   return frame;
 }
 

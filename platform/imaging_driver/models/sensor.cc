@@ -13,11 +13,13 @@ using namespace std::chrono_literals;
 constexpr uint32_t kFrameCount = 0x0005;
 constexpr uint32_t kModeSelect = 0x0100;
 constexpr uint32_t kGroupHold = 0x0104;
+constexpr uint32_t kTemperature = 0x013A;  // signed, in degrees
 constexpr uint32_t kPixelClockDivider = 0x0301;
 constexpr uint32_t kSystemClockDivider = 0x0303;
 constexpr uint32_t kPreDivider = 0x0305;
 constexpr uint32_t kTestPattern = 0x0601;
 constexpr uint32_t kLongExposureShift = 0x3100;  // multiplies exposure and frame length by 2 to this power, up to 7
+constexpr uint32_t kDoubleDensity = 0x3200;      // 1: the array shows the central half of its view
 
 // Registers of two bytes, the high one first.
 constexpr uint32_t kCoarseIntegration = 0x0202;
@@ -37,7 +39,6 @@ constexpr uint32_t kSolidColor[4] = {0x0606, 0x0608, 0x0604, 0x0602};  // B, Gb,
 constexpr std::pair<uint32_t, uint32_t> kReadOnly[] = {
     {0x0016, 0x03},  // sensor id
     {0x0017, 0x55},
-    {0x013A, 30},  // degrees
 };
 
 constexpr uint32_t kIdleFrameCount = 0xFF;
@@ -71,7 +72,7 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
 }  // namespace
 
 SensorModel::SensorModel(DeviceHost& host)
-    : DeviceModel(host), link_(host.description().name.ends_with("-front") ? 4 : 0) {}
+    : DeviceModel(host), module_(host.machine().module(host.description().name)), link_(module_.spec().link) {}
 
 std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
   const RegisterBank bank = host().bank(0);
@@ -84,7 +85,10 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
             .width = word(kLastColumn) - word(kFirstColumn) + 1,
             .height = word(kLastRow) - word(kFirstRow) + 1,
             .out_width = word(kOutputWidth),
-            .out_height = word(kOutputHeight)};
+            .out_height = word(kOutputHeight),
+            .array_width = module_.spec().array_width,
+            .array_height = module_.spec().array_height,
+            .magnification = module_.spec().magnification * (bank.Get(kDoubleDensity) == 1 ? 2 : 1)};
   const auto fits = [](int out, int size, int start, int array) {
     return out > 0 && out <= size && start + size <= array;
   };
@@ -141,6 +145,9 @@ uint32_t SensorModel::ReadRegister(int block, uint32_t offset) {
   for (const auto& [address, value] : kReadOnly) {
     if (offset == address) return value;
   }
+  if (offset == kTemperature) {
+    return std::lround(std::clamp<float>(platform::SimProperty("sensor_celsius", 30), INT8_MIN, INT8_MAX)) & 0xFF;
+  }
   if (offset != kFrameCount) return DeviceModel::ReadRegister(block, offset);
   return streaming_ || host().machine().pacer().Now() < readout_end_ ? frame_count_ % kIdleFrameCount : kIdleFrameCount;
 }
@@ -176,6 +183,7 @@ void SensorModel::StartStreaming() {
   ++stream_;
   frame_count_ = last_ended_frame_ = 0;
   next_frame_ = *settings;
+  stream_scene_ = SceneOptions::FromProperties(host().machine().options());
   ScheduleFrame(std::max(host().machine().pacer().Now(), readout_end_) + FromSeconds(settings->exposure.seconds) + 1ms);
 }
 
@@ -198,7 +206,7 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   const Nanoseconds paced_start = pacer.HoldFrameStart(this, due, frame_time);
   lock.lock();
   if (!MayStartFrame(stream)) return;
-  const FrameSettings frame = std::exchange(next_frame_, ReadSettings().value_or(next_frame_));
+  const FrameSettings frame = TakeNextFrame();
   const uint32_t number = ++frame_count_;
   const Nanoseconds paced_end = readout_end_ = paced_start + frame.readout_time;
   lock.unlock();
@@ -215,6 +223,18 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   });
 }
 
+SensorModel::FrameSettings SensorModel::TakeNextFrame() {
+  FrameSettings frame = std::exchange(next_frame_, ReadSettings().value_or(next_frame_));
+  const CameraModuleSpec& spec = module_.spec();
+  frame.scene = stream_scene_;
+  frame.optics = {.focal_length_pixels = spec.FocalLengthInPixels() * frame.window.magnification / spec.magnification,
+                  .black_levels = spec.black_levels,
+                  .has_phase_detection = spec.phase_detection != PhaseDetection::kNone,
+                  .lens = module_.lens(),
+                  .flash_milliamps = spec.faces_rear ? host().machine().flash_milliamps() : 0};
+  return frame;
+}
+
 void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
   const auto lock = host().Lock();
   if (stream == stream_) last_ended_frame_ = number;
@@ -223,8 +243,9 @@ void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {
   if (settings.test_pattern != 0) return DrawTestPattern(settings, number, start);
-  if (!scene_) scene_.emplace(host().machine().options());
-  return scene_->Capture(settings.window, settings.exposure, number, start, start + settings.readout_time);
+  if (!scene_ || scene_->options() != settings.scene) scene_.emplace(host().machine().options(), settings.scene);
+  return scene_->Capture(settings.window, settings.exposure, number, start, start + settings.readout_time,
+                         settings.optics);
 }
 
 }  // namespace imaging_driver

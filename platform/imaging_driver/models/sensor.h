@@ -1,4 +1,4 @@
-// An image sensor of 3280 x 2464 BGGR pixels with the CCS register map, on CSI link 0 (rear) or 4 (front).
+// An image sensor of BGGR pixels with the CCS register map. Its camera module gives the array and the CSI link.
 //
 // Timing, window, exposure and test pattern all come from its registers. What is written between the starts of frames
 // N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1.
@@ -25,6 +25,8 @@ class SensorModel : public DeviceModel {
     Nanoseconds readout_time{};
     uint32_t test_pattern = 0;
     std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
+    SceneOptions scene;                        // these two come from the surroundings when the frame starts
+    Optics optics;
   };
 
   explicit SensorModel(DeviceHost& host);
@@ -54,11 +56,13 @@ class SensorModel : public DeviceModel {
   void ScheduleFrame(Nanoseconds due);
   bool MayStartFrame(uint64_t stream);
   void StartFrame(uint64_t stream, Nanoseconds due);
+  FrameSettings TakeNextFrame();
   void EndFrame(uint64_t stream, uint32_t number);
   RawFramePtr Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start);
 
+  const CameraModule& module_;
   const int link_;
-  std::optional<Scene> scene_;  // of the CSI receiver's engine thread; made for the first frame that is looked at
+  std::optional<Scene> scene_;  // of the CSI receiver's engine thread; made for the first frame that shows it
 
   // Guarded by the host's lock.
   bool holding_ = false;
@@ -71,6 +75,7 @@ class SensorModel : public DeviceModel {
   uint32_t last_ended_frame_ = 0;
   std::condition_variable frame_ended_;
   Nanoseconds readout_end_{};  // of the latest frame, in paced time
+  SceneOptions stream_scene_;
   FrameSettings next_frame_;
 };
 

@@ -4,7 +4,9 @@
 
 #include <numeric>
 
+#include "platform/android/properties.h"
 #include "platform/imaging_driver/models/csi.h"
+#include "platform/test_support/rounds.h"
 
 namespace imaging_driver {
 namespace {
@@ -19,6 +21,7 @@ class SimulatedSensor : public testing::Test {
     machine_.model<CsiModel>("csi").SetFrameSink(4, [this](RawFramePtr frame) {
       std::lock_guard lock(mutex_);
       frames_.push_back(std::move(frame));
+      ++frame_count_;
       arrived_.notify_all();
     });
     node_.AddPowerUser();
@@ -55,8 +58,10 @@ class SimulatedSensor : public testing::Test {
   std::mutex mutex_;
   std::condition_variable arrived_;
   std::vector<RawFramePtr> frames_;
+  std::atomic<uint32_t> frame_count_ = 0;
   Machine machine_{{.scene = "grey", .lux = 4000}};
   DeviceNode& node_ = machine_.node("sensor-gorlan-front");
+  SensorModel& sensor_ = machine_.model<SensorModel>("sensor-gorlan-front");
 };
 
 TEST_F(SimulatedSensor, HeldWritesShapeTheSecondFrameAfterTheirRelease) {
@@ -69,6 +74,41 @@ TEST_F(SimulatedSensor, HeldWritesShapeTheSecondFrameAfterTheirRelease) {
   EXPECT_EQ(Frame(2)->number, 2);
   EXPECT_GE(Frame(2)->start - Frame(1)->start, 5197us);
   EXPECT_EQ(std::chrono::floor<std::chrono::microseconds>(Frame(1)->end - Frame(1)->start), 623us);
+}
+
+TEST_F(SimulatedSensor, NoFrameStartsWhileTheProgramIsBusyWithTheLast) {
+  sensor_.HoldFramesAfter(0);
+  Write({{0x0100, 1}});
+  ASSERT_TRUE(sensor_.StepTo(1));
+  const Nanoseconds start = BootTime();
+  sensor_.HoldFramesAfter(std::nullopt);
+  while (BootTime() - start < 50ms) continue;  // ten frame times without a pause
+  EXPECT_GE(Frame(2)->start - start, 50ms);
+}
+
+TEST_F(SimulatedSensor, StepsShowWhatWasSetBetweenThem) {
+  sensor_.HoldFramesAfter(0);
+  Write({{0x0100, 1}});
+  for (uint32_t number = 1; number <= platform::Rounds(100); ++number) {
+    Write({{0x0202, 0}, {0x0203, number % 2 == 0 ? 100 : 200}});
+    ASSERT_TRUE(sensor_.StepTo(number));
+    ASSERT_EQ(frame_count_, number);
+    if (number > 2) EXPECT_NEAR(Signal(Frame(number)) / Signal(Frame(2)), number % 2 == 0 ? 1 : 0.5, 0.03) << number;
+  }
+}
+
+TEST_F(SimulatedSensor, TheLensActsOnTheNextFrameAndTheSceneOnTheNextStream) {
+  sensor_.HoldFramesAfter(0);
+  Write({{0x0100, 1}});
+  ASSERT_TRUE(sensor_.StepTo(1));
+  const platform::ScopedProperty shading("vendor.camera.sim.shading", "0");
+  machine_.module("sensor-gorlan-front").SetFNumber(3.4f);
+  machine_.SetFlashMilliamps(1000);  // which faces the other way
+  ASSERT_TRUE(sensor_.StepTo(2));
+  EXPECT_NEAR(Signal(Frame(2)) / Signal(Frame(1)), 0.25, 0.01);
+  Write({{0x0100, 0}, {0x0100, 1}});
+  ASSERT_TRUE(sensor_.StepTo(1));
+  EXPECT_GT(Signal(Frame(3)) / Signal(Frame(2)), 1.2);
 }
 
 TEST_F(SimulatedSensor, ShowsTheSolidColourInBggrOrder) {

@@ -34,7 +34,9 @@ void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
     const uint32_t number = frame_counts_[link] = wanted ? frame_counts_[link] + 1 : 0;
     if (!wanted || !csi.StartFrame(link, number)) continue;
     const auto capture = [=, this] {
-      if (!scene_) scene_.emplace(host().machine().options());
+      const MachineOptions& options = host().machine().options();
+      if (!scene_ || (number == 1 && scene_->options() != SceneOptions::FromProperties(options)))
+        scene_.emplace(options);
       return scene_->Capture(kWindow, kExposure, number, start, end);
     };
     pacer.RunAt(paced_start + frame_time / 2, [=, &csi, &pacer] {

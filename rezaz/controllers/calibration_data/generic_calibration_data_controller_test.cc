@@ -59,7 +59,7 @@ TEST_F(GenericCalibrationDataControllerTest, TheSimulatedModuleIsCalibratedForIt
     EXPECT_NEAR(light.r_over_g, imaging_driver::IlluminantResponse(light.cct)[0], 0.001);
     EXPECT_NEAR(light.b_over_g, imaging_driver::IlluminantResponse(light.cct)[2], 0.001);
   }
-  EXPECT_EQ(controller.GetLensShadingCalibration()->b_map.back(), 496);
+  EXPECT_EQ(controller.GetLensShadingCalibration()->b_map.back(), 276);  // 496 in the centre, over 1.8
   EXPECT_EQ(controller.GetLensDistortionCalibration()->at(0).valid_rectangle, Rect(0, 0, 3280, 2464));
 }
 

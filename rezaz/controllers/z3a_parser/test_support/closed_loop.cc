@@ -62,7 +62,7 @@ std::array<float, 2> ClosedLoop::Frame::BalancedPatchRatios(int patch) const {
   return {red * gains.r / (green * gains.g_even), blue * gains.b / (green * gains.g_even)};
 }
 
-ClosedLoop::ClosedLoop(const Options& options) : scene_({.scene = options.scene}) {
+ClosedLoop::ClosedLoop(const Options& options) : scene_({.scene = options.scene, .shading = false}) {
   kChipRevision = options.chip;
   DescribeCamera();
   Set<uint8_t>(ANDROID_CONTROL_MODE, ANDROID_CONTROL_MODE_AUTO);

@@ -1,0 +1,73 @@
+// The camera modules of the simulated machine: how each is built, and the state that its peripherals put it in.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace imaging_driver {
+
+inline constexpr int kBlackLevel = 64;
+inline constexpr int kWhiteLevel = 1023;
+
+enum class PhaseDetection { kNone, kDual, kSparse, kQuad };
+
+// The defaults are those of the product's modules.
+struct CameraModuleSpec {
+  std::string_view sensor;  // device names
+  std::string_view eeprom;
+  int link = 0;
+  bool faces_rear = true;  // as the flash does
+  int array_width = 3280;
+  int array_height = 2464;
+  float pixel_pitch_um = 1.12f;
+  float focal_length_um = 2510;
+  float magnification = 1;  // at 1 the scene's picture fills the array
+  std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R
+  PhaseDetection phase_detection = PhaseDetection::kNone;
+
+  float FocalLengthInPixels() const { return focal_length_um / pixel_pitch_um; }
+};
+
+std::span<const CameraModuleSpec> ProductModules();
+
+// A module without a part leaves its member empty, which changes no pixel.
+struct LensState {
+  std::optional<float> focus_diopters;
+  std::optional<float> f_number;
+  bool stabilising = false;  // the OIS is neither off nor in standby
+};
+
+// The models of actuator, aperture and OIS set the state, and the sensor reads it as each frame starts. Thread-safe.
+class CameraModule {
+ public:
+  explicit CameraModule(const CameraModuleSpec& spec) : spec_(spec) {}
+
+  const CameraModuleSpec& spec() const { return spec_; }
+  LensState lens() const { return {focus_diopters_, f_number_, stabilising_}; }
+
+  void SetFocus(float diopters) { focus_diopters_ = diopters; }
+  void SetFNumber(float f_number) { f_number_ = f_number; }
+  void SetStabilising(bool on) { stabilising_ = on; }
+
+ private:
+  const CameraModuleSpec spec_;
+  std::atomic<std::optional<float>> focus_diopters_;
+  std::atomic<std::optional<float>> f_number_;
+  std::atomic<bool> stabilising_ = false;
+};
+
+// In pixels of the array, to the right and down.
+struct ImageShift {
+  double x = 0;
+  double y = 0;
+};
+
+// How far the hand's shake has moved the picture at a boot time, and what a working OIS sets against that.
+ImageShift ShakeShift(float focal_length_pixels, std::chrono::nanoseconds boot_time);
+ImageShift OisOffset(ImageShift shake);
+
+}  // namespace imaging_driver
