@@ -65,6 +65,11 @@ struct SensorStaticProperties {
   bool strobe_supported = false;  // the sensor fires the flash
   bool simple_fe_graph_default = false;
   std::optional<int32_t> pd_raw_height_factor;  // lines of a phase-detection RAW stream per line of the image
+
+  // How the module is wired to the receiver.
+  uint32_t csi_port = 0;
+  int32_t csi_lane_count = 4;
+  bool use_cphy = false;
 };
 
 }  // namespace rezaz_api

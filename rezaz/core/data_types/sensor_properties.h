@@ -58,7 +58,9 @@ class SensorProperties : public rezaz_api::SensorPerFrameProperties, public Meta
   absl::flat_hash_set<uint32_t> GetMetadataTags() const override;
 
   bool is_streaming = false;  // when the frame was asked for
-  float base_iso = 80;        // the sensitivity at a total gain of 1
+  // Boot clock: when the settings went to the sensor. The frame count of settings from before a recovery is void.
+  int64_t settings_time_ns = 0;
+  float base_iso = 80;  // the sensitivity at a total gain of 1
   std::optional<SensorExposureSet> exposure_set;
   uint8_t pixel_mode = 0;
   bool publish_flash = false;

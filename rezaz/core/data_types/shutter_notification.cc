@@ -121,7 +121,7 @@ std::shared_ptr<const CameraMetadata> ShutterNotification::GetMetadata() const {
     LOG(WARNING) << "Error converting ShutterNotification to metadata for framework request ID: " << request_id_
                  << " : soe timestamps are not available.";
   }
-  Insert(ANDROID_SENSOR_FRAME_DURATION, ToInt64Nanoseconds(timing_.frame_duration), *metadata);
+  Insert(ANDROID_SENSOR_FRAME_DURATION, ToInt64Nanoseconds(frame_duration()), *metadata);
   return metadata;
 }
 

@@ -56,6 +56,9 @@ class ShutterNotification : public MetadataSource {
   // When the front end has taken another frame than the one that was aimed at.
   void SetSensorFrameCount(int64_t sensor_frame_count) { sensor_frame_count_ = sensor_frame_count; }
 
+  // When the frame stands for a whole batch.
+  void SetFrameDuration(Duration duration) { frame_duration_ns_ = ToInt64Nanoseconds(duration); }
+
   // These do not wait: Unavailable before the stamp. The starts of exposure also are for three exposures, and for two
   // without readout delays unless the long one comes first.
   StatusOr<int64_t> GetTimestamp() const;
@@ -74,7 +77,7 @@ class ShutterNotification : public MetadataSource {
   const std::optional<CameraId>& camera_id() const { return camera_id_; }
   const ExposureSet<Duration>& exposure_set() const { return exposure_set_; }
   rezaz_api::SensorExposureOrder exposure_order() const { return timing_.exposure_order; }
-  Duration frame_duration() const { return timing_.frame_duration; }
+  Duration frame_duration() const { return Nanoseconds(frame_duration_ns_.load()); }
 
   // The sensor timestamp and the frame duration of the result. Waits for the stamp; empty when the fence fails.
   std::shared_ptr<const CameraMetadata> GetMetadata() const override;
@@ -89,6 +92,7 @@ class ShutterNotification : public MetadataSource {
   const std::optional<CameraId> camera_id_;
   const ExposureSet<Duration> exposure_set_;
   const SensorFrameTiming timing_;
+  std::atomic<int64_t> frame_duration_ns_ = ToInt64Nanoseconds(timing_.frame_duration);
 
   // Atomic, since a flush may fail the fence, and so let readers in, while the stamp is written.
   std::atomic<bool> stamped_ = false;
