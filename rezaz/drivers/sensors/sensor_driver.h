@@ -120,7 +120,7 @@ class SensorDriver {
   virtual Status LoadOtpAndResetSettings() = 0;
   virtual Status LoadInitSettings(bool synchronous) = 0;
   virtual Status PowerDown(bool reset_mode) = 0;
-  virtual Status Suspend() = 0;  // the sensor loses its registers
+  virtual Status Suspend() = 0;  // the sensor loses its registers, and with them a running stream
   virtual Status Resume(bool skip_settings) = 0;
   virtual bool IsPoweredUp() const = 0;
   virtual bool IsOtpAndResetSettingsLoaded() const = 0;
@@ -164,6 +164,7 @@ class SensorDriver {
   // Each is stamped at the start of its frame or, when that will not come, with the time at which this became clear.
   virtual void AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters) = 0;
   virtual void CleanupPendingShutters() = 0;
+  virtual void FailPendingShutters(const Status& failure) = 0;  // instead of a stamp, for a start that has failed
 
   // Around a reset of the front end: Pause(false), ResetSyncCounter(false), the reset, ResetSyncCounter(true),
   // Pause(true). `resume_fence` gets what StreamOn returns, and may be null where that is nothing.

@@ -54,4 +54,14 @@ void SharedFrameTimeline::Restart() {
   timeline_ = {.frame_delay = timeline_.frame_delay, .is_high_speed = timeline_.is_high_speed};
 }
 
+void SharedFrameTimeline::RestartCounting() {
+  std::lock_guard lock(mutex_);
+  FrameTimeline& t = timeline_;
+  t.current_frame_count = t.last_exposure_trigger_frame_count = t.last_setting_effective_count = 0;
+  t.previous_frame_time = t.current_frame_time;
+  t.last_sof_time = t.frame_time_reference = std::nullopt;
+  t.sync = {};
+  t.next_trigger_estimate.reset();
+}
+
 }  // namespace rezaz

@@ -64,6 +64,8 @@ class SharedFrameTimeline {
 
   // For a stream that starts from frame 1.
   void Restart();
+  // The same for a sensor that keeps its registers, and so its frame time.
+  void RestartCounting();
 
  private:
   mutable std::mutex mutex_;  // guards timeline_

@@ -96,7 +96,8 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
       .SetTriggerEventDeviceId(trigger.device_id)
       .SetTriggerEventCounter(trigger.count);
   std::lock_guard lock(transaction_mutex_);
-  TransactionSubmitResult result = program.SubmitWithRetry(client_.get(), kMaxSubmitTimes);
+  TransactionSubmitResult result =
+      program.SubmitWithRetry(client_.get(), kMaxSubmitTimes, /*counter_step=*/trigger.trigger_on_next_period ? 1 : 0);
   if (result.status.ok()) pending_frame_transactions_.Push(result.transaction_id);
   result.status = Annotate(result.status, "SubmitWithRetry failed");
   return result;

@@ -41,6 +41,7 @@ struct FrameTrigger {
   EventId event;
   uint32_t device_id = 0;
   int64_t count = 0;
+  bool trigger_on_next_period = true;  // when that occurrence has passed
 };
 
 inline constexpr Duration kSensorIoTimeout = Seconds(2);
@@ -84,7 +85,7 @@ class SensorBus {
   }
   // Logs the outcome when it is known, and keeps it for CheckSettingsWritten.
   Status SubmitSettings(const Settings& settings, SensorProgram& program);
-  // When that frame has passed, runs at the next one; the result says at which.
+  // The result says at which frame it will run.
   virtual TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
                                                 const FrameTrigger& trigger);
 

@@ -260,14 +260,16 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
   if (settings.exposure_time <= kLongExposure) return OkStatus();
   // Without a further request the sensor would repeat the long frame, and the next one would have to wait for it.
   const int32_t events = std::max(request.batch_size, 1) / FramesPerEvent(request.batch_size);
-  const Status status = SubmitDefaultTransaction(stream_.last_trigger_count + events, request.precomputed.has_value());
+  const bool trigger_on_next_period = events == 1;  // not in the middle of a batch
+  const Status status = SubmitDefaultTransaction(stream_.last_trigger_count + events, trigger_on_next_period,
+                                                 request.precomputed.has_value());
   if (!status.ok()) LOG(WARNING) << setup_.name << " " << status;
   return OkStatus();
 }
 
 Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration frame_time) {
-  stream_.first_frame_settings = program.Take();
-  program.Append(*stream_.first_frame_settings);
+  first_frame_settings_ = program.Take();
+  program.Append(*first_frame_settings_);
   RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
   const Time now = SensorNow();
   context_.timeline.Update([&](FrameTimeline& timeline) {
@@ -366,11 +368,11 @@ int32_t SensorFrameWriter::FramesPerEvent(int32_t batch_size) const {
 }
 
 TransactionSubmitResult SensorFrameWriter::SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
-                                                         int64_t trigger_count) {
+                                                         int64_t trigger_count, bool trigger_on_next_period) {
   const std::optional<SensorFrameEvents::Source> frame_start_event = context_.frame_events.frame_start();
   CHECK(frame_start_event.has_value());
-  return context_.bus.SubmitAtFrame(kind, program,
-                                    {frame_start_event->event, frame_start_event->device_id, trigger_count});
+  return context_.bus.SubmitAtFrame(
+      kind, program, {frame_start_event->event, frame_start_event->device_id, trigger_count, trigger_on_next_period});
 }
 
 Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorProgram& program) const {
@@ -381,10 +383,12 @@ Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorPro
   return OkStatus();
 }
 
-Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, bool use_virtual_mode) {
+Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, bool trigger_on_next_period,
+                                                   bool use_virtual_mode) {
   SensorProgram program = context_.bus.NewProgram();
   RETURN_IF_ERROR(AppendDefaultExposure(use_virtual_mode, program));
-  const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count);
+  const TransactionSubmitResult result =
+      SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count, trigger_on_next_period);
   RETURN_IF_ERROR(result.status);
   stream_.last_default_transaction_id = result.transaction_id;
   if (result.trigger_event_counter != trigger_count) {
@@ -404,14 +408,14 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   const std::shared_ptr<const ActiveSensorMode> mode = context_.modes.Get();
   CHECK(mode != nullptr && mode->HasTransitions()) << setup_.name << " runs no mode with a transition";
   if (!transit) {
-    side_settings_.Forget();
+    ForgetLastSettings();
     return OkStatus();
   }
   const bool immediate = immediately || !context_.IsStreaming();
   SensorProgram switching = context_.bus.NewProgram();
   SensorProgram afterwards = context_.bus.NewProgram();
   context_.modes.LoadVirtualTransitionSettings(transit_to_virtual, switching);
-  stream_.transited_to_virtual = transit_to_virtual;
+  transited_to_virtual_ = transit_to_virtual;
   if (const SensorRegisterSettings* const settings = context_.modes.GetPostSwitchSettings(transit_to_virtual)) {
     LOG(INFO) << setup_.name
               << " Load virtual transition post switch settings, transit_to_virtual=" << transit_to_virtual;
@@ -452,9 +456,8 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
 
 Status SensorFrameWriter::RestoreSettings() {
   SensorProgram program = context_.bus.NewProgram();
-  if (stream_.first_frame_settings) program.Append(*stream_.first_frame_settings);
-  if (stream_.transited_to_virtual)
-    context_.modes.LoadVirtualTransitionSettings(*stream_.transited_to_virtual, program);
+  if (first_frame_settings_) program.Append(*first_frame_settings_);
+  if (transited_to_virtual_) context_.modes.LoadVirtualTransitionSettings(*transited_to_virtual_, program);
   return context_.bus.SubmitIoEntriesAsync(program);
 }
 
@@ -463,18 +466,30 @@ void SensorFrameWriter::SetBaseIso(float iso) {
   sensor_properties_.base_iso = iso;
 }
 
-void SensorFrameWriter::ResetPerFrameState() {
+void SensorFrameWriter::RestartCounting() {
+  stream_ = {};
+  context_.timeline.RestartCounting();
+}
+
+void SensorFrameWriter::ForgetLastSettings() {
   const float base_iso = sensor_properties_.base_iso;
   sensor_properties_ = {};
   sensor_properties_.base_iso = base_iso;
-  is_recovering_ = is_warming_up_ = false;
-  Restart();
+  first_frame_settings_.reset();
+  side_settings_.Forget();
 }
 
-void SensorFrameWriter::Restart() {
-  stream_ = {};
+void SensorFrameWriter::ForgetWrites() {
   side_settings_.Forget();
+  stream_.last_default_transaction_id.reset();
+}
+
+void SensorFrameWriter::ResetPerFrameState() {
+  ForgetLastSettings();
+  stream_ = {};
   context_.timeline.Restart();
+  transited_to_virtual_.reset();
+  is_recovering_ = is_warming_up_ = false;
 }
 
 }  // namespace rezaz

@@ -39,9 +39,12 @@ class SensorFrameWriter {
     if (is_recovering_.exchange(false)) is_warming_up_ = true;
   }
 
-  // For a stream that starts from frame 1. The second also forgets the last properties, and a recovery that never
-  // ended.
-  void Restart();
+  // Each forgets one thing.
+  void RestartCounting();     // where the stream stands; the next frame start is the first
+  void ForgetLastSettings();  // the last properties, and what RestoreSettings would write for the first frame
+  void ForgetWrites();        // what the registers hold: transactions were cancelled, or the sensor has lost them
+
+  // All three, the frame times, the chosen output and a recovery that never ended.
   void ResetPerFrameState();
 
  private:
@@ -62,8 +65,6 @@ class SensorFrameWriter {
     Duration required_margin;
     bool was_multiframe_hdr = false;
     std::optional<int64_t> last_default_transaction_id;
-    std::optional<IoEntryVec> first_frame_settings;
-    std::optional<bool> transited_to_virtual;
   };
 
   void NoteRequest(const SensorFrameRequest& request, const rezaz_api::SensorPerFrameSettings& settings);
@@ -81,9 +82,11 @@ class SensorFrameWriter {
                          SensorProgram& program);
   void ReportDrop(const SensorFrameRequest& request, const FrameTimeline& before, int64_t trigger, int64_t effective,
                   DropKind kind);
-  Status SubmitDefaultTransaction(int64_t trigger_count, bool use_virtual_mode);
+  // Without `trigger_on_next_period` it fails when that frame has passed.
+  Status SubmitDefaultTransaction(int64_t trigger_count, bool trigger_on_next_period, bool use_virtual_mode);
   void CancelDefaultTransaction();
-  TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program, int64_t trigger_count);
+  TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program, int64_t trigger_count,
+                                        bool trigger_on_next_period = true);
   int32_t FramesPerEvent(int32_t batch_size) const;
 
   SensorContext& context_;
@@ -91,6 +94,8 @@ class SensorFrameWriter {
   SensorSideSettings side_settings_;
   SensorProperties sensor_properties_;
   Stream stream_;
+  std::optional<IoEntryVec> first_frame_settings_;
+  std::optional<bool> transited_to_virtual_;
   std::atomic<int64_t> flushed_request_id_ = -1;  // until the next request
   std::atomic<bool> is_recovering_ = false;
   std::atomic<bool> is_warming_up_ = false;

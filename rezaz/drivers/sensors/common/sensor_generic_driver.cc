@@ -142,7 +142,8 @@ Status SensorGenericDriver::Suspend() {
   const auto lock = parts_->LockIo();
   if (parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
   RETURN_IF_ERROR(parts_->power.Suspend());
-  if (parts_->context.is_streaming) parts_->stream.Abandon();
+  if (parts_->context.is_streaming) parts_->stream.Interrupt();
+  parts_->writer.ForgetWrites();
   return OkStatus();
 }
 
@@ -292,6 +293,10 @@ void SensorGenericDriver::CleanupPendingShutters() {
   parts_->context.shutter_notification_manager.CleanupPendingShutters();
 }
 
+void SensorGenericDriver::FailPendingShutters(const Status& failure) {
+  parts_->context.shutter_notification_manager.FailPendingShutters(failure);
+}
+
 // Recovery of the front end.
 
 Status SensorGenericDriver::Pause(bool resume_streaming, std::shared_ptr<QmisFence>* resume_fence,
@@ -309,7 +314,7 @@ void SensorGenericDriver::SetAbortOnPause(bool abort) { parts_->stream.SetAbortO
 
 void SensorGenericDriver::ResetSyncCounter(bool resume) {
   const auto lock = parts_->LockIo();
-  if (parts_->context.is_streaming) parts_->stream.ResetSyncCounter(resume);
+  parts_->stream.ResetSyncCounter(resume);
 }
 
 void SensorGenericDriver::ClearHangRecoveryState() { parts_->writer.EndHangRecovery(); }
@@ -399,7 +404,7 @@ void SensorGenericDriver::SetCurrentFrameCount(int64_t frame_count) {
 
 void SensorGenericDriver::ResetFrameState() {
   const auto lock = parts_->LockIo();
-  parts_->writer.Restart();
+  parts_->writer.RestartCounting();
 }
 
 }  // namespace rezaz

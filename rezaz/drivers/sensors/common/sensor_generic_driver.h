@@ -63,6 +63,7 @@ class SensorGenericDriver : public SensorDriver {
   void SetFlushRequestId(uint32_t request_id) override;
   void AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters) override;
   void CleanupPendingShutters() override;
+  void FailPendingShutters(const Status& failure) override;
   Status Pause(bool resume_streaming, std::shared_ptr<QmisFence>* resume_fence, bool use_virtual_mode = false) override;
   void SetAbortOnPause(bool abort) override;
   void ResetSyncCounter(bool resume) override;

@@ -120,6 +120,7 @@ void SensorPower::Disable() {
     if (!status.ok()) LOG(WARNING) << setup_.name << " DeviceSuspend() failed, might already suspended, " << status;
   }
   bus_.client().DeviceDisable();
+  context_.shutter_notification_manager.RequestVsyncSensor(std::nullopt);
   OnRegistersLost();
   is_powered_up_ = is_device_suspended_ = false;
   is_device_enabled_ = is_sensor_id_verified_ = false;
@@ -130,7 +131,6 @@ void SensorPower::OnRegistersLost() {
   init_settings_submit_time_ = 0;
   context_.modes.OnRegistersLost();
   context_.calibration.OnRegistersLost();
-  context_.shutter_notification_manager.RequestVsyncSensor(std::nullopt);
 }
 
 Status SensorPower::SetTransactionEvents(bool enable) {

@@ -34,12 +34,19 @@ struct SensorSetup {
     return PerfTrace(0, [&] { return StrCat(text, name); });
   }
 
+  rezaz_api::SensorStaticProperties WithWiring(rezaz_api::SensorStaticProperties sensor) const {
+    sensor.csi_port = module.csi_port;
+    sensor.csi_lane_count = module.csi_lane_count;
+    sensor.use_cphy = module.use_cphy;
+    return sensor;
+  }
+
   const std::unique_ptr<SensorProduct> product;
-  const rezaz_api::SensorStaticProperties& properties = product->GetProperties();
   const std::span<const rezaz_api::SensorMode> modes = product->GetModes();
   const SensorControlRegisters& registers = product->GetControlRegisters();
-  const std::string& name = properties.name;  // the first word of every message
   const SensorModuleInfo module;
+  const rezaz_api::SensorStaticProperties properties = WithWiring(product->GetProperties());
+  const std::string& name = properties.name;  // the first word of every message
   const SensorDriverOptions options;
   SensorDebugOptions debug;
 

@@ -126,8 +126,9 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   if (result.status.ok()) result = bus_.SubmitStreamOn(program, request_id);
   if (!result.status.ok()) {
     context_.stream_on_failed = true;
-    context_.shutter_notification_manager.CleanupPendingShutters(request_id);
-    return Annotate(result.status, setup_.name + " stream on failed");
+    const Status failure = Annotate(result.status, setup_.name + " stream on failed");
+    context_.shutter_notification_manager.FailPendingShutters(failure);
+    return failure;
   }
   stream_on_completion_fence_ = std::move(result.completion_fence);
   is_ready_to_start_ = false;
@@ -206,6 +207,11 @@ Status SensorStream::StreamOff(const std::optional<StandbyRequest>& stop_info) {
 }
 
 void SensorStream::Abandon() {
+  Interrupt();
+  writer_.ResetPerFrameState();
+}
+
+void SensorStream::Interrupt() {
   if (context_.is_streaming) ReportLinkRates(/*streaming=*/false);
   event_loop_.SetEventThreadEnabled(false);
   DisableFrameEvents().IgnoreError();
@@ -213,7 +219,6 @@ void SensorStream::Abandon() {
   context_.shutter_notification_manager.CleanupPendingShutters();
   bus_.CancelStreamOn();
   RestartCounting();
-  writer_.ResetPerFrameState();
   event_loop_.DrainEvents();
   stream_on_completion_fence_ = nullptr;
   is_ready_to_start_ = false;
@@ -223,7 +228,7 @@ void SensorStream::Abandon() {
 void SensorStream::RestartCounting() {
   bus_.CancelFrameTransactions();  // their counts will come again
   context_.idle_monitor.Reset();
-  writer_.Restart();
+  writer_.RestartCounting();
   if (SensorDriver* const twin = context_.modes.virtual_driver()) twin->ResetFrameState();
 }
 
@@ -239,6 +244,7 @@ Status SensorStream::Pause(bool use_virtual_mode) {
   if (!abort_on_pause_) return OkStatus();
 
   bus_.CancelPendingTransactions();
+  writer_.ForgetWrites();
   SensorProgram defaults = bus_.NewProgram();
   RETURN_IF_ERROR(writer_.AppendDefaultExposure(use_virtual_mode, defaults));
   RETURN_IF_ERROR(bus_.SubmitIoEntriesAsync(defaults));
@@ -280,13 +286,14 @@ void SensorStream::ResetSyncCounter(bool resume) {
       LOG(ERROR) << "Disable per frame event during front end recovery failed. " << status;
     }
     RestartCounting();
+    writer_.ForgetLastSettings();
     writer_.BeginHangRecovery();
     return;
   }
   if (event_loop_.IsRunning()) {
     LOG(INFO) << "[Hang Recovery] Per frame event already enabled.";
-  } else {
-    event_loop_.DrainEvents();  // frame starts of the old count
+  } else if (context_.is_streaming) {  // otherwise the start does it
+    event_loop_.DrainEvents();         // frame starts of the old count
     event_loop_.SetEventThreadEnabled(true);
     if (const Status status = EnableFrameEvents(); !status.ok()) {
       LOG(ERROR) << "Enable per frame event during front end recovery failed. " << status;

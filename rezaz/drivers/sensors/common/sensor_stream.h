@@ -28,6 +28,8 @@ class SensorStream {
   Status StreamOff(const std::optional<StandbyRequest>& stop_info);
 
   // Ends what the driver does for a stream, without a word to the sensor: that has stopped, or is losing its power.
+  // The first keeps the last settings, for a resume.
+  void Interrupt();
   void Abandon();
 
   Status Pause(bool use_virtual_mode);

@@ -217,6 +217,17 @@ Status ShutterNotificationManager::RecordStartOfFrame(const ShutterNotification&
   return OkStatus();
 }
 
+void ShutterNotificationManager::FailPendingShutters(const Status& failure) {
+  std::deque<std::shared_ptr<ShutterNotification>> lost;
+  {
+    std::lock_guard sof_lock(sof_mutex_);
+    std::lock_guard lock(queue_mutex_);
+    lost.swap(inflight_shutter_notification_queue_);
+    vsync_counter_offset_ = 0;
+  }
+  for (const auto& shutter : lost) shutter->GetFence()->Signal(failure);
+}
+
 void ShutterNotificationManager::CleanupPendingShutters(std::optional<uint32_t> request_id) {
   std::deque<std::shared_ptr<ShutterNotification>> dropped;
   size_t left = 0;

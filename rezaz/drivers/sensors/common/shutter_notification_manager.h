@@ -41,6 +41,9 @@ class ShutterNotificationManager {
   // Stamps with the present time: all notifications, or those up to and including a request.
   void CleanupPendingShutters(std::optional<uint32_t> request_id = std::nullopt);
 
+  // For frames that are lost: ends all notifications with that error.
+  void FailPendingShutters(const Status& failure);
+
  private:
   void RunVsyncWorker();
   void EnableVsyncSensor(uint32_t cam_vsync_id);
