@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include "platform/android/binder.h"
+
 namespace android::vorivu_camera_hal {
 namespace {
 
@@ -15,6 +17,7 @@ bool Resolve(void* module, const char* name, Function& function, std::string* er
 }  // namespace
 
 std::optional<HwlLibrary> LoadHwlLibrary(const std::string& path, std::string* error) {
+  ABinderProcess_startThreadPool();  // the library counts on its process for the threads on which services call back
   // Never closed: the library's threads and registrations outlive whatever it hands out.
   void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (module == nullptr) {

@@ -47,6 +47,7 @@ StatusOr<std::vector<std::unique_ptr<SensorDriver>>> CreateSensorDrivers(const R
         << "The number of events should be the same as the number of sensors";
   }
   SensorDriverOptions driver_options = options.driver_options;
+  if (!driver_options.vsync_reader_factory) driver_options.vsync_reader_factory = CreateBinderSensorVsyncReader;
   driver_options.use_isp_timestamp =
       options.isp_timestamp_default &&
       GetBoolProperty("vendor.camera.debug.use_isp_timestamp", *options.isp_timestamp_default);

@@ -12,6 +12,7 @@
 #include <span>
 #include <thread>
 
+#include "platform/android/simulated_world.h"
 #include "platform/android/utils.h"
 
 namespace platform {
@@ -29,6 +30,7 @@ struct BuiltInSensor {
   const char* name;
   const char* type_name;
   std::optional<Event::Vec3> at_rest;  // motion sensors only
+  int32_t flags = at_rest ? SensorInfo::SENSOR_FLAG_BITS_DIRECT_CHANNEL_GRALLOC : 0;
 };
 
 constexpr Event::Vec3 kGravity = {0, 0, 9.81f};
@@ -39,16 +41,24 @@ constexpr BuiltInSensor kBuiltInSensors[] = {
     {SensorType::DEVICE_ORIENTATION, "Device Orientation", "android.sensor.device_orientation"},
     {SensorType::LIGHT, "Light", "android.sensor.light"},
     {SensorType::PROXIMITY, "Proximity", "android.sensor.proximity"},
-    {SensorType::DEVICE_PRIVATE_BASE, "Free Fall", "com.vorivu.sensor.free_fall"},
+    {SensorType::DEVICE_PRIVATE_BASE, "Free Fall", "com.vorivu.sensor.free_fall", std::nullopt,
+     SensorInfo::SENSOR_FLAG_BITS_ONE_SHOT_MODE},
 };
 
 constexpr int32_t kMinPeriodUs = 1000;
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
-constexpr int64_t kChannelRatesHz[] = {0, 110, 440, 1000};  // by RateLevel
+constexpr int64_t kChannelRatesHz[] = {0, 50, 200, 800};  // by RateLevel
 
 std::optional<Event::Vec3> SampleAtRest(SensorType type) {
   const auto found = std::ranges::find(kBuiltInSensors, type, &BuiltInSensor::type);
   return found == std::end(kBuiltInSensors) ? std::nullopt : found->at_rest;
+}
+
+// Of a motion sensor. Only the gyroscope feels the hand's shake.
+Event::Vec3 SampleAt(SensorType type, int64_t boot_time_ns) {
+  if (type != SensorType::GYROSCOPE) return *SampleAtRest(type);
+  const Angles rates = ShakeRates(std::chrono::nanoseconds(boot_time_ns));
+  return {static_cast<float>(rates.x), static_cast<float>(rates.y), 0};
 }
 
 ScopedAStatus NoSuchSensor() {
@@ -99,6 +109,12 @@ class SensorService::Hub {
     });
   }
 
+  bool IsOneShot(int32_t handle) const {
+    std::lock_guard lock(mutex_);
+    const auto sensor = std::ranges::find(sensors_, handle, &SensorInfo::sensorHandle);
+    return sensor != sensors_.end() && (sensor->flags & SensorInfo::SENSOR_FLAG_BITS_ONE_SHOT_MODE) != 0;
+  }
+
   // A null receiver stands for any.
   bool IsSubscribed(const Receiver* receiver, int32_t handle) const {
     std::lock_guard lock(mutex_);
@@ -120,7 +136,7 @@ class SensorService::Hub {
     int32_t handle;
     SensorType type;
     int64_t period_ns;
-    int64_t due;  // of the next sample at rest
+    int64_t due;  // of the next sample
   };
 
   // Afterwards the sampling thread runs exactly if a motion sensor is in use.
@@ -145,14 +161,14 @@ class SensorService::Hub {
 
   void Sample(const std::stop_token& stop) {
     constexpr int64_t kLongestWaitNs = 1'000'000'000;
-    pthread_setname_np(pthread_self(), "still_phone");
+    pthread_setname_np(pthread_self(), "motion_sensors");
     std::unique_lock lock(mutex_);
     while (!stop.stop_requested()) {
       const int64_t now = systemTime(SYSTEM_TIME_BOOTTIME);
       for (Subscription& s : subscriptions_) {
         for (; s.due <= now; s.due += s.period_ns) {
           Event event = {.timestamp = s.due, .sensorHandle = s.handle, .sensorType = s.type};
-          event.payload.set<Event::PayloadTag::vec3>(*SampleAtRest(s.type));
+          event.payload.set<Event::PayloadTag::vec3>(SampleAt(s.type, s.due));
           s.receiver->Deliver(event);
         }
       }
@@ -189,7 +205,9 @@ class SensorService::EventQueue final : public service::BnEventQueue, Receiver {
   void Deliver(const Event& event) override {
     RunOnBinderThread([weak = weak_from_this(), event] {
       const auto self = std::static_pointer_cast<EventQueue>(weak.lock());
-      if (self && self->hub_->IsSubscribed(self.get(), event.sensorHandle)) self->callback_->onEvent(event);
+      if (self == nullptr || !self->hub_->IsSubscribed(self.get(), event.sensorHandle)) return;
+      if (self->hub_->IsOneShot(event.sensorHandle)) self->disableSensor(event.sensorHandle);
+      self->callback_->onEvent(event);
     });
   }
 
@@ -253,7 +271,7 @@ SensorService::SensorService() : hub_(std::make_shared<Hub>()) {
                      .type = sensor.type,
                      .typeAsString = sensor.type_name,
                      .minDelayUs = sensor.at_rest ? kMinPeriodUs : 0,
-                     .flags = sensor.at_rest ? SensorInfo::SENSOR_FLAG_BITS_DIRECT_CHANNEL_GRALLOC : 0});
+                     .flags = sensor.flags});
   }
 }
 

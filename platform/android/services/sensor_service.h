@@ -1,5 +1,5 @@
 // The simulated sensor service: hands events to the queues and channels that asked for them, and makes up the
-// motion of a phone that lies still. Thread-safe.
+// motion of a phone that is held flat. Thread-safe.
 #pragma once
 
 #include <memory>

@@ -36,6 +36,7 @@ enum class SensorType : int32_t {
 };
 
 struct SensorInfo {
+  static constexpr int32_t SENSOR_FLAG_BITS_ONE_SHOT_MODE = 0x4;  // switches itself off with each event
   static constexpr int32_t SENSOR_FLAG_BITS_DIRECT_CHANNEL_GRALLOC = 0x800;
   int32_t sensorHandle = 0;
   std::string name;

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <utility>
 
+#include "platform/android/binder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/chip_revision.h"
 
@@ -15,6 +16,7 @@ using imaging_driver::Machine;
 
 SimulatedMachine::SimulatedMachine(imaging_driver::MachineOptions options)
     : relay_(std::make_shared<FdEventRelay>(MakeSyscallInterface())), device_factory_(nullptr, relay_) {
+  ABinderProcess_startThreadPool();
   kChipRevision = ChipRevision::kRuzProA0;
   Machine::Replace(std::make_unique<Machine>(std::move(options)));
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/thread_schedule.h"
 
 namespace rezaz {
 
@@ -30,10 +31,7 @@ struct EnvironmentSensorSample {
 };
 
 // The least with which the sensor service's callbacks run.
-struct MinSchedulerPolicy {
-  int32_t policy = 0;
-  int32_t priority = 0;
-};
+using MinSchedulerPolicy = SchedulerPolicy;
 
 // The sensor is on for as long as its reader lives. Thread-safe.
 class EnvironmentSensorReader {

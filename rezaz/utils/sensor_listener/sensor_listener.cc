@@ -7,6 +7,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/printable.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/utils/sensor_listener/timed.h"
 
 namespace rezaz {
 namespace {
@@ -14,13 +15,6 @@ namespace {
 using aidl::android::frameworks::sensorservice::BnEventQueueCallback;
 using aidl::android::hardware::sensors::Event;
 using aidl::android::hardware::sensors::SensorType;
-
-auto Timed(Duration* latency, const auto& call) {
-  const int64_t start_ns = GetCurrentBootTimeNanos();
-  auto result = call();
-  *latency = Nanoseconds(GetCurrentBootTimeNanos() - start_ns);
-  return result;
-}
 
 }  // namespace
 
@@ -63,6 +57,10 @@ Status SensorListener::Enable() {
   if (service_queue_ == nullptr) {
     RETURN_IF_ERROR(Connect());
   }
+  return EnableAgain();
+}
+
+Status SensorListener::EnableAgain() {
   const auto result = Timed(&latencies_.enable_sensor, [this] {
     return service_queue_->enableSensor(sensor_handle_, sampling_period_us_, /*maxBatchReportLatencyUs=*/0);
   });

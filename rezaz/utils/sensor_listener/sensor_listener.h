@@ -43,15 +43,17 @@ class SensorListener : public std::enable_shared_from_this<SensorListener> {
   // How long each call to the service took the last time.
   std::string LatenciesToString() const;
 
- protected:
+  // Null when the service does not exist. `user` names the caller in the log.
   using ISensorManager = aidl::android::frameworks::sensorservice::ISensorManager;
+  static std::shared_ptr<ISensorManager> ConnectToSensorManager(std::string_view user);
 
+ protected:
   // A capacity below 1 is raised to 1.
   SensorListener(int64_t queue_capacity, int32_t sampling_period_us,
                  std::optional<MinSchedulerPolicy> min_scheduler_policy);
 
-  // Null when the service does not exist. `user` names the caller in the log.
-  static std::shared_ptr<ISensorManager> ConnectToSensorManager(std::string_view user);
+  // Only from the event callback, for a sensor that switches itself off with each event.
+  Status EnableAgain();
 
   virtual StatusOr<int32_t> GetSensorHandle() = 0;
 

@@ -27,6 +27,10 @@ class SensorVsyncReader {
   virtual std::optional<SensorVsyncEvent> FindClosestEvent(int64_t timestamp_ns) = 0;
 };
 
+// NotFound when the sensor service has no such sensor, Internal when it fails.
+StatusOr<std::shared_ptr<SensorVsyncReader>> CreateBinderSensorVsyncReader(uint8_t cam_vsync_id,
+                                                                           uint32_t event_queue_size);
+
 using SensorVsyncReaderFactory =
     std::function<StatusOr<std::shared_ptr<SensorVsyncReader>>(uint8_t cam_vsync_id, uint32_t event_queue_size)>;
 
