@@ -10,6 +10,7 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/controllers/secure_operation/secure_operation_controller.h"
+#include "rezaz/core/data_types/pd_type.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/processing_context_requirements.h"
 #include "rezaz/utils/per_camera_barrier/per_camera_barrier.h"
 
@@ -29,8 +30,6 @@ struct UsageMask {
   static constexpr uint32_t kAlternateLink = 0x200;
   static constexpr uint32_t kOtfOutput = 0x400;
 };
-
-enum class PdType : uint32_t { kDual = 0, kVertical = 1, kSparse = 2 };
 
 struct CsiDmaOutput {
   bool enabled = false;
