@@ -28,6 +28,7 @@ constexpr uint32_t kIdle = 1;
 constexpr uint32_t kModeProgramInMemory = 1;
 constexpr uint32_t kAddressTypeConsecutive = 0;
 constexpr uint32_t kWordsPerPayload = 16;
+constexpr std::chrono::seconds kLongestWaitForLink(2);  // drivers give up sooner
 
 constexpr uint32_t Bits(uint32_t word, int first, int width) { return word >> first & ((1u << width) - 1); }
 
@@ -82,6 +83,26 @@ bool CommandQueue::Read(uint32_t offset, uint32_t* value) {
 void CommandQueue::Reset() {
   waiting_.clear();
   enabled_ = false;
+  running_ = false;
+  ++resets_;
+  host_.machine().WakeLinkReaders();
+}
+
+std::unique_lock<std::mutex> CommandQueue::LockUnlessReset(const Frame& frame) const {
+  auto lock = host_.Lock();
+  return frame.resets_before == resets_ ? std::move(lock) : std::unique_lock<std::mutex>();
+}
+
+bool CommandQueue::RaiseEvent(const Frame& frame, uint32_t code) const {
+  auto lock = LockUnlessReset(frame);
+  if (!lock) return false;
+  host_.RaiseEventAndUnlock(code, std::move(lock));
+  return true;
+}
+
+YuvFramePtr CommandQueue::TakeLink(const Frame& frame, int consumer_ip) const {
+  return host_.machine().TakeLink(consumer_ip, /*dma=*/0, kLongestWaitForLink,
+                                  [&] { return frame.resets_before != resets_; });
 }
 
 void CommandQueue::Enqueue() {
@@ -92,17 +113,20 @@ void CommandQueue::Enqueue() {
 
 void CommandQueue::RunNext() {
   Command command;
+  uint64_t resets_before = 0;
   {
     const auto lock = host_.Lock();
     if (!enabled_ || waiting_.empty()) return;
     command = waiting_.front();
     waiting_.pop_front();
     running_ = true;
+    resets_before = resets_;
     if (Bits(command.mode, 12, 2) == kModeProgramInMemory) RunProgram(command);
   }
   start_({.index = static_cast<int>(Bits(command.frame, 8, 4)),
           .first = Bits(command.frame, 0, 1) != 0,
-          .last = Bits(command.frame, 1, 1) != 0});
+          .last = Bits(command.frame, 1, 1) != 0,
+          .resets_before = resets_before});
   const auto lock = host_.Lock();
   running_ = false;
 }

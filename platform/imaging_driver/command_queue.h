@@ -6,11 +6,14 @@
 //   }
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <mutex>
 
 #include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace imaging_driver {
 
@@ -21,6 +24,7 @@ class CommandQueue {
     int index = 0;       // within the batch: the address slot
     bool first = false;  // of the batch: raise FrameStart
     bool last = false;   // raise FrameEnd
+    uint64_t resets_before = 0;
   };
 
   // `start` processes one frame: on the engine thread, without the lock, after the frame's register program has run.
@@ -31,8 +35,15 @@ class CommandQueue {
   bool Write(uint32_t offset, uint32_t value);
   bool Read(uint32_t offset, uint32_t* value);
 
-  // Disables the queue and drops the frames that have not begun. The model calls it when it is reset or powered off.
+  // Disables the queue, drops the frames that have not begun and ends the running one. The model calls it when it is
+  // reset or powered off.
   void Reset();
+
+  // For `start`, without the lock. A frame that a reset has ended leaves no trace when it stores its pixels under the
+  // first, and raises its events and waits for its input through the other two.
+  std::unique_lock<std::mutex> LockUnlessReset(const Frame& frame) const;  // owns nothing after a reset
+  bool RaiseEvent(const Frame& frame, uint32_t code) const;                // false after a reset
+  YuvFramePtr TakeLink(const Frame& frame, int consumer_ip) const;         // null after a reset, or when none came
 
  private:
   struct Command {
@@ -54,6 +65,7 @@ class CommandQueue {
   std::deque<Command> waiting_;
   bool enabled_ = false;
   bool running_ = false;
+  std::atomic<uint64_t> resets_ = 0;  // changes under the lock
 };
 
 }  // namespace imaging_driver

@@ -92,6 +92,9 @@ class DeviceHost {
   // From jobs only. Transactions that wait for the event in event context have run when it returns.
   virtual void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) = 0;
 
+  // The same, for a job that has checked under the node's lock that it was not reset: the event is counted and queued
+  // before `lock` is given up.
+  virtual void RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) = 0;
   // Whether a client of this node has asked for a hardware event of the device `device_id`.
   virtual bool QueuesEvent(uint32_t device_id, uint32_t code) = 0;
 

@@ -95,6 +95,7 @@ RegisterBank& DeviceNode::bank(int block) {
 }
 
 void DeviceNode::Disenroll(uint64_t address) {
+  machine_.DropCompressed(Key(address).inode);
   engine_.Run([mapping = memory_.Unmap(address)] {});
 }
 
@@ -106,6 +107,11 @@ void DeviceNode::StopThreads() {
 void DeviceNode::RaiseEvent(uint32_t code, uint32_t flags) {
   if (faults_.TakeHeldEvent(code)) return;
   machine_.transactions().Raise(qmis_event_id(flags, description_.id, code));
+}
+
+void DeviceNode::RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) {
+  if (faults_.TakeHeldEvent(code)) return;
+  machine_.transactions().Raise(qmis_event_id(QMIS_EVENT_HW, description_.id, code), {}, std::move(lock));
 }
 
 bool DeviceNode::QueuesEvent(uint32_t device_id, uint32_t code) {

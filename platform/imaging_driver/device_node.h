@@ -60,6 +60,7 @@ class DeviceNode final : public DeviceHost {
   bool IsPowered() const override { return state_ == QMIS_DEVICE_ON; }
   [[nodiscard]] std::unique_lock<std::mutex> Lock() override { return std::unique_lock(mutex_); }
   void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) override;
+  void RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) override;
   bool QueuesEvent(uint32_t device_id, uint32_t code) override;
   std::span<std::byte> Dma(uint64_t address, size_t size) override;
   size_t DmaSizeFrom(uint64_t address) override;

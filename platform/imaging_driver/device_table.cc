@@ -2,6 +2,8 @@
 
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/itp.h"
+#include "platform/imaging_driver/models/scaler.h"
 #include "platform/imaging_driver/models/sensor.h"
 #include "platform/imaging_driver/models/test_source.h"
 #include "platform/imaging_driver/models/votf.h"
@@ -26,15 +28,15 @@ std::vector<DeviceRow> DeviceTable() {
         {"pdp_core0", "pdp_core1", "pdp_core2", "pdp_glue", "@z3aa:1", "@ipp:0", "@ipp:1", "@ipp:2"}}},
       {{"ipp", 3, kBlock, {"ipp_core0", "ipp_core1", "ipp_core2"}}},
       {{"z3aa", 4, kBlock, {"z3aa", "z3aa_system", "z3aa_line_buffers"}}},
-      {{"itp", 5, kBlock, {"itp", "dns", "itsc", "dns_glue", "itp_ssmt"}}},
+      {{"itp", 5, kBlock, {"itp", "dns", "itsc", "dns_glue", "itp_ssmt"}}, MakeModel<ItpModel>},
       {{"ztnr-align", 6, kBlock, {"ztnr_align"}}},
       {{"ztnr-merge",
         7,
         kBlock,
         {"ztnr_merge", "tnr_ssmt0", "tnr_ssmt1", "tnr_ssmt2", "tnr_ssmt3", "tnr_ssmt4", "tnr_ssmt5", "tnr_ssmt6",
          "tnr_ssmt7", "tnr_ssmt8", "TNR_SYSREG"}}},
-      {{"mcsc", 8, kBlock, {"mcsc", "mcsc_ssmt"}}},
-      {{"scsc", 9, kBlock, {"scsc", "scsc_ssmt"}}},
+      {{"mcsc", 8, kBlock, {"mcsc", "mcsc_ssmt"}}, MakeModel<ScalerModel>},
+      {{"scsc", 9, kBlock, {"scsc", "scsc_ssmt"}}, MakeModel<ScalerModel>},
       {{"gdc0", 10, kBlock, {"gdc"}}},
       {{"gdc1", 11, kBlock, {"gdc"}}},
       {{"votf", 12, kBlock, {"csis", "pdp", "dns", "tnr", "itsc", "mcsc", "gdc0", "gdc1", "scsc"}},

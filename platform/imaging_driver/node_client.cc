@@ -204,6 +204,7 @@ int NodeClient::QueryState(qmis_cmd_device_state& packet) {
 // Registers.
 
 int NodeClient::Reset(qmis_cmd_register_io& packet) {
+  node_.worker().Drain();  // no transaction that was triggered before the reset runs after it
   if (const auto lock = node_.Lock(); node_.AcceptsIo()) node_.model().Reset();
   return RegisterIo(packet);
 }

@@ -72,10 +72,12 @@ int TransactionScheduler::Cancel(int client, int64_t id) {
   return 0;
 }
 
-void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload) {
+void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload,
+                                 std::unique_lock<std::mutex> node_lock) {
   DueList due;
   {
     Wakeups wakeups;
+    const auto held_until_queued = std::move(node_lock);
     const std::lock_guard lock(mutex_);
     const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups);
     if (!occurrence) return;

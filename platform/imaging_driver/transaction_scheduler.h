@@ -31,7 +31,8 @@ class TransactionScheduler {
 
   // Counts and queues the event, runs the transactions with event context on the spot in the order of their submission,
   // and hands the others to their devices' workers.
-  void Raise(uint64_t event_id, std::span<const std::byte> payload = {});
+  // The lock of the raising node may be handed in; it is given up once the event is queued.
+  void Raise(uint64_t event_id, std::span<const std::byte> payload = {}, std::unique_lock<std::mutex> node_lock = {});
 
   // Withdrawing an interrupt cancels the transactions that wait for it.
   void SetControls(int client, std::span<const qmis_event_control> controls);

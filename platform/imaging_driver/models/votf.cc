@@ -28,6 +28,11 @@ VotfModel::Destination VotfModel::DestinationOf(int producer_ip, int dma) const 
           .dma = static_cast<int>(bank.Field(WriteChannel(dma) + kDest, 0, 4))};
 }
 
+void VotfModel::Send(int producer_ip, YuvFramePtr frame) const {
+  const Destination destination = DestinationOf(producer_ip, /*dma=*/0);
+  host().machine().PutLink(destination.consumer_ip, destination.dma, std::move(frame));
+}
+
 void VotfModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
   if (offset == kSwReset) return;  // over at once
   DeviceModel::WriteRegister(block, offset, value);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace imaging_driver {
 
@@ -19,6 +20,9 @@ class VotfModel : public DeviceModel {
 
   // Where the frames of a producer's write DMA go. From any thread.
   Destination DestinationOf(int producer_ip, int dma) const;
+
+  // Hands the frame to where that of the producer's first write DMA goes. From any thread.
+  void Send(int producer_ip, YuvFramePtr frame) const;
 
   void WriteRegister(int block, uint32_t offset, uint32_t value) override;
 };

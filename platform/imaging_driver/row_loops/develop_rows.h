@@ -1,0 +1,66 @@
+// The image pipe's work on rows: from a white-balanced mosaic to YUV. Values have 14 bits and are clamped after each
+// step.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "platform/imaging_driver/row_loops/yuv_rows.h"
+
+namespace imaging_driver {
+
+inline constexpr int kDevelopedLevels = 1 << 14;
+
+struct Mosaic {
+  enum class Packing { k16Bit, kRaw10, kRaw12 };
+
+  const std::byte* data = nullptr;
+  size_t stride = 0;  // bytes
+  Packing packing = Packing::k16Bit;
+  int width = 0;  // a multiple of 4
+  int height = 0;
+  int red_x = 0;  // within a tile of 2 x 2
+  int red_y = 0;
+};
+
+// Gains at the centres of equal cells that cover the mosaic, row by row.
+struct ToneGrid {
+  static constexpr int kFractionBits = 10;
+
+  int columns = 0;
+  int rows = 0;
+  std::vector<int32_t> gains;
+};
+
+struct ColorMatrix {
+  std::array<int32_t, 9> coefficients{};  // a row for each output
+  std::array<int32_t, 3> offsets{};
+  int fraction_bits = 0;
+};
+
+using GammaTables = std::array<std::array<uint16_t, kDevelopedLevels>, 3>;
+
+// In the order of the steps. An absent one passes its input on.
+struct DevelopSteps {
+  std::optional<ToneGrid> tone;
+  std::optional<ColorMatrix> color;
+  const GammaTables* gamma = nullptr;
+  std::optional<ColorMatrix> to_yuv;
+};
+
+// Which part of the mosaic is developed: it starts at an even position and is as large as the target, or twice as large
+// when each tile gives one pixel.
+struct DevelopWindow {
+  int x = 0;
+  int y = 0;
+  bool one_pixel_per_tile = false;
+};
+
+// Rows count in the target and are even.
+void DevelopRows(const Mosaic& mosaic, const DevelopWindow& window, const DevelopSteps& steps, int first_row,
+                 int end_row, const YuvRows<uint16_t>& to);
+
+}  // namespace imaging_driver
