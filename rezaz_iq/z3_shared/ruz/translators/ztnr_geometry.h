@@ -1,4 +1,4 @@
-// Sizes that all translators of the temporal noise reduction derive alike.
+// What all translators of the temporal noise reduction agree on: the pyramid and the sizes that follow from it.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,24 @@
 namespace rezaz {
 
 inline constexpr int32_t kMaxZtnrPyramidLevels = 5;
+
+// The pyramid level of the noise map, unless the pyramid absorbs a downscaling.
+inline constexpr int32_t kZtnrNoiseMapLevel = 4;
+
+// So many frames after the brightness began to change, the tuning holds again.
+inline constexpr float kZtnrBrightnessConvergingFrames = 5;
+
+// The 3 x 3 kernel between the levels of a pyramid.
+struct ZtnrPyramidFilter {
+  uint32_t corner;
+  uint32_t edge;
+  uint32_t center;
+  uint32_t shift;
+};
+inline constexpr ZtnrPyramidFilter kZtnrPyramidFilter = {.corner = 17, .edge = 34, .center = 52, .shift = 8};
+static_assert(4 * (kZtnrPyramidFilter.corner + kZtnrPyramidFilter.edge) + kZtnrPyramidFilter.center ==
+                  1 << kZtnrPyramidFilter.shift,
+              "Ztnr filter coefficients are invalid!");
 
 // How far the pre-scaler (ITSC) shrinks a frame: by 2 ^ downscaling_comp_factor, which the pyramid absorbs, and by the
 // ratios, of at most 2.
@@ -24,5 +42,8 @@ StatusOr<ItscDownscaling> ComputeItscDownscaling(const Rect& crop, const Size& o
 
 // The most levels whose last has 65 x 33 pixels. Fewer than two are logged as an error.
 int32_t ComputeZtnrPyramidLevels(const Size& resolution, int32_t max_levels);
+
+// The same, but fewer than two are InvalidArgument.
+StatusOr<int32_t> RequireZtnrPyramidLevels(const Size& resolution, int32_t max_levels);
 
 }  // namespace rezaz

@@ -13,6 +13,10 @@
 #include "rezaz/api/tuning/tuning_block.h"
 #include "rezaz_iq/z3_shared/ruz/translators/color_inputs.h"
 
+namespace zeruzeve {
+class LscTables;
+}  // namespace zeruzeve
+
 namespace rezaz {
 
 inline constexpr int kZtnrNoiseLutSize = 256;

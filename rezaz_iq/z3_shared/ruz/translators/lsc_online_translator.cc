@@ -1,0 +1,143 @@
+#include "rezaz_iq/z3_shared/ruz/translators/lsc_online_translator.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
+#include "rezaz_iq/z3_shared/isp_lsc_tuning_block.h"
+#include "rezaz_iq/z3_shared/ruz/translators/bayer_pattern_util.h"
+#include "rezaz_iq/z3_shared/ruz/translators/register_words.h"
+#include "rezaz_iq/z3_shared/ruz/translators/translator_util.h"
+
+namespace rezaz {
+namespace {
+
+using zeruzeve::LscTables;
+using zeruzeve::brackenfold::LscTuning;
+using Gains = google::protobuf::RepeatedField<float>;
+
+constexpr int kIntervalsX = kLscGridWidth - 1;
+constexpr int kIntervalsY = kLscGridHeight - 1;
+
+std::array<const Gains*, 4> Channels(const LscTables& tables) {
+  return {&tables.lsc_grid_gain_r(), &tables.lsc_grid_gain_gr(), &tables.lsc_grid_gain_gb(), &tables.lsc_grid_gain_b()};
+}
+
+StatusOr<const LscTuning*> GetWholeGrid(const TuningBlock& block) {
+  ASSIGN_OR_RETURN(const auto* tuning, GetTuning<LscTuning>(block, kTypeOnly));
+  const LscTables& tables = tuning->dynamic_param().lsc_tables();
+  if (tables.width() != kLscGridWidth || tables.height() != kLscGridHeight) {
+    return InvalidArgumentError("The size of LSC tables is wrong.");
+  }
+  for (const Gains* gains : Channels(tables)) {
+    if (gains->size() != kLscGridNodes) return InvalidArgumentError("LscTuning tables have wrong size.");
+  }
+  return tuning;
+}
+
+// The last pixel lies just short of the last node.
+uint32_t CgrasStep(int intervals, int pixels) {
+  constexpr int kFractionBits = 20;
+  return pixels <= 1 ? 0 : Field(0, kFractionBits, ((intervals << kFractionBits) - 1) / (pixels - 1));
+}
+
+void ToCgrasGains(const Gains& gains, std::array<int16_t, kLscGridNodes>& codes) {
+  for (int i = 0; i < kLscGridNodes; ++i) codes[i] = RoundClamped((gains[i] - 1) * 256, -2048, 2047);
+}
+
+// One axis of the statistics engine's grid, in 2 x 2 cells of pixels. The grid is centred and overhangs the image.
+struct Z3aaAxis {
+  Z3aaAxis(int intervals, int pixels)
+      : cell((pixels + 2 * intervals - 1) / (2 * intervals)), offset((intervals * cell - pixels / 2) / 2) {}
+
+  bool IsValid() const { return cell >= 4 && cell <= 256; }
+  int Reciprocal() const { return Round(1.0f / cell * 65536); }
+
+  int cell;
+  int offset;
+};
+
+// The engine only brightens.
+uint32_t Z3aaGain(float gain) { return std::isnan(gain) ? 0 : RoundClamped(gain * 4096, 4096, 32767); }
+
+// The 2 x 2 nodes that begin at this one.
+void PackGroup(const std::array<const Gains*, 4>& channels, int row, int column, uint8_t* bytes) {
+  constexpr int kValueBits = 15;
+  uint32_t pending = 0;
+  int pending_bits = 0;
+  for (int corner = 0; corner < 4; ++corner) {
+    const int node =
+        std::min(row + corner / 2, kIntervalsY) * kLscGridWidth + std::min(column + corner % 2, kIntervalsX);
+    for (const Gains* gains : channels) {
+      pending |= Z3aaGain(gains->Get(node)) << pending_bits;
+      for (pending_bits += kValueBits; pending_bits >= 8; pending_bits -= 8, pending >>= 8) *bytes++ = pending;
+    }
+  }
+}
+
+}  // namespace
+
+Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, IppCgrasRegisters* out) {
+  PerfTrace trace(kTranslatorTraceLevel, "TranslateLsc");
+  if (inputs.shading_mode == zeruzeve::Camera2Api::CAMERA2_MODE_OFF) {
+    out->cgras_bypass_reg = 1;
+    return OkStatus();
+  }
+  ASSIGN_OR_RETURN(const LscTuning* tuning, GetWholeGrid(block));
+  *out = {
+      .cgras_bypass_reg = !tuning->enable(),
+      .cgras_pixel_order = BayerPatternToPixelOrder(inputs.bayer_pattern),
+      .cgras_step_x = CgrasStep(kIntervalsX, inputs.sensor_width),
+      .cgras_crop_start_real = FieldPair(14, -(inputs.sensor_width / 2), -(inputs.sensor_height / 2)),
+      .cgras_biqaud_scal_shift_adder = 5,
+      .cgras_step_y = CgrasStep(kIntervalsY, inputs.sensor_height),
+  };
+  const LscTables& tables = tuning->dynamic_param().lsc_tables();
+  ToCgrasGains(tables.lsc_grid_gain_r(), out->gain_r);
+  ToCgrasGains(tables.lsc_grid_gain_gr(), out->gain_gr);
+  ToCgrasGains(tables.lsc_grid_gain_gb(), out->gain_gb);
+  ToCgrasGains(tables.lsc_grid_gain_b(), out->gain_b);
+  return OkStatus();
+}
+
+Status GetDefaultLsc(IppCgrasDefaultRegisters* fixed) {
+  PerfTrace trace(kTranslatorTraceLevel, "GetDefaultLsc");
+  *fixed = {
+      .cgras_config = 0x211,
+      .cgras_binning_x = FieldPair(14, 1024, 1024),
+      .cgras_alfa1_r_gr = FieldPair(10, 256, 256),
+      .cgras_alfa1_gb_b = FieldPair(10, 256, 256),
+  };
+  return OkStatus();
+}
+
+Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, LscConfigValue* out, LscGainTable* table) {
+  PerfTrace trace(kTranslatorTraceLevel, "TranslateLsc");
+  ASSIGN_OR_RETURN(const LscTuning* tuning, GetWholeGrid(block));
+  const Z3aaAxis x(kIntervalsX, inputs.sensor_width);
+  const Z3aaAxis y(kIntervalsY, inputs.sensor_height);
+  if (!x.IsValid()) return InvalidArgumentError("cell_width size is wrong.");
+  if (!y.IsValid()) return InvalidArgumentError("cell_height size is wrong.");
+  out->SetSwLscEnable(tuning->enable());
+  out->SetSwLscBayerType(BayerPatternToZ3aaBayerType(inputs.bayer_pattern));
+  out->SetSwLscGridCellWidth(x.cell);
+  out->SetSwLscGridCellHeight(y.cell);
+  out->SetSwLscGridCellWidthReciprocal(x.Reciprocal());
+  out->SetSwLscGridCellHeightReciprocal(y.Reciprocal());
+  out->SetSwLscOffsetX(x.offset);
+  out->SetSwLscOffsetY(y.offset);
+
+  constexpr int kGroupBytes = 32;
+  const std::array<const Gains*, 4> channels = Channels(tuning->dynamic_param().lsc_tables());
+  uint8_t* group = table->bytes.data();
+  for (int row = 0; row < kLscGridHeight; row += 2) {
+    for (int column = 0; column < kLscGridWidth; column += 2, group += kGroupBytes)
+      PackGroup(channels, row, column, group);
+  }
+  return OkStatus();
+}
+
+}  // namespace rezaz

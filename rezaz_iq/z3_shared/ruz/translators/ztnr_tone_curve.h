@@ -1,0 +1,18 @@
+// The tone curve under which the temporal noise reduction sees a frame. The pyramid applies it, and the noise map
+// undoes it.
+#pragma once
+
+#include <span>
+
+namespace rezaz {
+
+// To the range from 1 to 16. A NaN becomes 1.
+float ClampGtmGain(float gain);
+
+// Of the clamped gains; there is at least one.
+float MeanGtmGain(std::span<const float> gains);
+
+// About x ^ (1 / (2 * gain)), rising from 0 to 255, at evenly spaced inputs.
+void FillZtnrToneCurve(float gain, std::span<float> curve);
+
+}  // namespace rezaz

@@ -1,0 +1,122 @@
+#include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/util/saturating_cast.h"
+
+namespace rezaz {
+namespace {
+
+using zeruzeve::LscTables;
+using Gains = google::protobuf::RepeatedField<float>;
+
+std::array<const Gains*, 4> Channels(const LscTables& tables) {
+  return {&tables.lsc_grid_gain_r(), &tables.lsc_grid_gain_gr(), &tables.lsc_grid_gain_gb(), &tables.lsc_grid_gain_b()};
+}
+
+Status CheckFilled(const LscTables& tables) {
+  for (const Gains* gains : Channels(tables)) {
+    if (gains->size() < int64_t{tables.width()} * tables.height()) {
+      return InvalidArgumentErrorBuilder() << "A shading table of " << tables.width() << " x " << tables.height()
+                                           << " has only " << gains->size() << " values.";
+    }
+  }
+  return OkStatus();
+}
+
+// Each node is gain_at(the same channel of `in`, column, row).
+LscTables Resample(const LscTables& in, Size size, auto gain_at) {
+  LscTables out;
+  out.set_width(size.width);
+  out.set_height(size.height);
+  const std::array sources = Channels(in);
+  const std::array targets = {out.mutable_lsc_grid_gain_r(), out.mutable_lsc_grid_gain_gr(),
+                              out.mutable_lsc_grid_gain_gb(), out.mutable_lsc_grid_gain_b()};
+  for (size_t channel = 0; channel < sources.size(); ++channel) {
+    targets[channel]->Reserve(size.area());
+    for (int y = 0; y < size.height; ++y) {
+      for (int x = 0; x < size.width; ++x) targets[channel]->Add(gain_at(*sources[channel], x, y));
+    }
+  }
+  return out;
+}
+
+// Where a new node lies between two old ones, on one axis.
+struct Between {
+  int first;
+  int second;
+  float fraction;
+};
+
+std::vector<Between> PlaceNodes(int64_t image, int64_t crop_start, int64_t crop_length, int old_nodes, int new_nodes) {
+  const int last = old_nodes - 1;
+  const float step = static_cast<float>(last * crop_length) / static_cast<float>(image * std::max(new_nodes - 1, 1));
+  float position = static_cast<float>(crop_start * last) / static_cast<float>(image);
+  std::vector<Between> places(new_nodes);
+  for (Between& place : places) {
+    const int first = std::max(std::min(SaturatingCast<int>(position), last - 1), 0);
+    place = {first, std::min(first + 1, last), position - first};
+    position += step;
+  }
+  return places;
+}
+
+float Blend(float from, float to, float fraction) { return std::fma(to - from, fraction, from); }
+
+}  // namespace
+
+StatusOr<RegionOfInterest> MakeRegionOfInterest(Size image_size, const Rect& crop) {
+  if (image_size.width < 1 || image_size.height < 1 || crop.left() >= image_size.width || crop.right() <= 0 ||
+      crop.top() >= image_size.height || crop.bottom() <= 0) {
+    return InvalidArgumentErrorBuilder() << "The crop " << crop << " misses the image of " << image_size;
+  }
+  const auto [left, right] = std::minmax({std::max(crop.left(), 0), std::min(crop.right(), image_size.width)});
+  const auto [top, bottom] = std::minmax({std::max(crop.top(), 0), std::min(crop.bottom(), image_size.height)});
+  return RegionOfInterest(image_size, Rect(left, top, right, bottom));
+}
+
+Status LscCrop(const RegionOfInterest& roi, int32_t out_height, int32_t out_width, const LscTables& in,
+               LscTables* out) {
+  if (out == nullptr) return InvalidArgumentError("output is nullptr.");
+  if (in.width() < 1 || in.height() < 1) return InvalidArgumentError("Input width or height <= 0.");
+  if (out_width < 1 || out_height < 1) return InvalidArgumentError("Output width or height <= 0.");
+  RETURN_IF_ERROR(CheckFilled(in));
+  const Size& image = roi.image_size();
+  const Rect& crop = roi.crop_rect();
+  if (crop == Rect(0, 0, image.width, image.height) && out_width == in.width() && out_height == in.height()) {
+    *out = in;
+    return OkStatus();
+  }
+  if (crop.width() < 1 || crop.height() < 1) return InvalidArgumentError("Crop margins are wrong.");
+
+  const std::vector<Between> columns = PlaceNodes(image.width, crop.left(), crop.width(), in.width(), out_width);
+  const std::vector<Between> rows = PlaceNodes(image.height, crop.top(), crop.height(), in.height(), out_height);
+  *out = Resample(in, {out_width, out_height}, [&](const Gains& gains, int x, int y) {
+    const auto in_row = [&](int row) {
+      return Blend(gains[row * in.width() + columns[x].first], gains[row * in.width() + columns[x].second],
+                   columns[x].fraction);
+    };
+    return Blend(in_row(rows[y].first), in_row(rows[y].second), rows[y].fraction);
+  });
+  return OkStatus();
+}
+
+Status LscCrop(const RegionOfInterest& roi, const LscTables& in, LscTables* out) {
+  return LscCrop(roi, in.height(), in.width(), in, out);
+}
+
+Status LscDownsample2x(const LscTables& in, LscTables* out) {
+  if (out == nullptr) return InvalidArgumentError("out is nullptr.");
+  if (in.width() % 2 != 1 || in.height() % 2 != 1) return InvalidArgumentError("Input Lsc dimensions must be odd.");
+  RETURN_IF_ERROR(CheckFilled(in));
+  *out = Resample(in, {in.width() / 2 + 1, in.height() / 2 + 1},
+                  [&](const Gains& gains, int x, int y) { return gains[2 * (y * in.width() + x)]; });
+  return OkStatus();
+}
+
+}  // namespace rezaz
