@@ -7,14 +7,9 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/drivers/spectral/spectral_driver_config.h"
 
 namespace rezaz {
-
-enum class AlsReportingMode : uint32_t {
-  kSensorReportInvalid = 0,
-  kSensorReportContinuous = 1,
-  kSensorReportOnChange = 2,
-};
 
 struct AmbientLightRequirements {
   AlsReportingMode mode = AlsReportingMode::kSensorReportInvalid;
