@@ -63,7 +63,7 @@ constexpr Listener Observer(ControllerId id, Absence absence, std::string_view n
 // Of each physical camera. A fixed lens has no actuator, and an actuator hears only of the close.
 constexpr Listener kActuator = Observer(ControllerId::kActuator, Absence::kLogged, "ActuatorController");
 constexpr Listener kOis = Observer(ControllerId::kOis, Absence::kLogged, "OisController");
-constexpr Listener kSensor = Observer(ControllerId::kSensor, Absence::kIgnored);
+constexpr Listener kSensor = Observer(ControllerId::kSensor, Absence::kFails);
 
 // Of the device. At a close, these hear of it while the physical cameras power down...
 constexpr Listener kFirstListeners[] = {

@@ -6,6 +6,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/ois/ois_controller.h"
+#include "rezaz/drivers/sensors/multisensor_context.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
 #include "rezaz/products/peripheral_prober/peripheral_prober.h"
 #include "rezaz/qmis/device/real_device.h"
@@ -23,11 +24,9 @@ constexpr std::pair<CameraPosition, LensType> kProbeStatusBits[] = {
     {CameraPosition::kFrontOuter, LensType::kNormal},
 };
 
-Status PowerUpAndDown(MultiSensorController& sensors, const CameraId& camera) {
-  SensorOpenRequirements requirements;
-  requirements.camera_id = camera;
-  requirements.power_up_only = true;
-  ASSIGN_OR_RETURN(const auto context, sensors.OpenCameraContext(requirements));
+Status PowerUpAndDown(const DeviceContext& device_context, const CameraId& camera) {
+  ASSIGN_OR_RETURN(const auto sensors, device_context.GetController<MultiSensorController>(camera));
+  ASSIGN_OR_RETURN(const auto context, sensors->OpenCameraContext({.camera_id = camera, .power_up_only = true}));
   return context->PowerDown();
 }
 
@@ -49,9 +48,7 @@ StatusOr<std::set<CameraId>> CollectPhysicalCameras(const ModelSpecificDataContr
 CameraStatusMap ProbeSensors(const DeviceContext& device_context, const std::set<CameraId>& cameras) {
   CameraStatusMap statuses;
   for (const CameraId& camera : cameras) {
-    const auto sensors = device_context.GetController<MultiSensorController>(camera);
-    if (!sensors.ok()) continue;
-    const Status status = PowerUpAndDown(**sensors, camera);
+    const Status status = PowerUpAndDown(device_context, camera);
     if (!status.ok()) LOG(WARNING) << "Powering up/down " << CameraIdToString(camera) << " failed" << status;
     statuses[camera] = status.ok() ? CameraDeviceStatus::kPresent : CameraDeviceStatus::kNotPresent;
   }

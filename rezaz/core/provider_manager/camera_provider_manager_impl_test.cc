@@ -10,7 +10,7 @@
 #include "rezaz/core/camera_device_manager.h"
 #include "rezaz/core/camera_device_session_manager.h"
 #include "rezaz/core/test_support/test_device.h"
-#include "rezaz/drivers/sensors/multisensor_controller.h"
+#include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 
 namespace rezaz {
 namespace {
@@ -37,14 +37,46 @@ struct StatusRecorder : DeviceStatusObserver {
   std::vector<std::string> calls;
 };
 
+// Good for the probe alone.
+struct ProbedSensors : MultiSensorControllerImpl {
+  struct Context : MultiSensorContext {
+    Status PowerDown() override { return OkStatus(); }
+    Status LoadCalibrationData(const CalibrationDataController&) override { return OkStatus(); }
+    void SetPerformanceAnalyzer(CameraPerformanceAnalyzer*) override {}
+    StatusOr<SensorResult> ProcessRequest(const SensorRequest&, rezaz_api::SensorPerFrameSettings) override {
+      return UnimplementedError("");
+    }
+    void NotifyRequestDropped(uint32_t) override {}
+    void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>>) override {}
+    StatusOr<std::shared_ptr<QmisFence>> UpdatePowerMode(PowerMode, int64_t, const PowerModeUpdateInfo&,
+                                                         const std::optional<StandbyRequest>&) override {
+      return UnimplementedError("");
+    }
+    bool SkipsStopFence(const PowerModeUpdateInfo&) const override { return false; }
+    std::shared_ptr<QmisFence> GetStopFence() override { return nullptr; }
+    Status Flush(bool, uint32_t) override { return OkStatus(); }
+  };
+
+  ProbedSensors() : MultiSensorControllerImpl({}, nullptr) {}
+  StatusOr<std::unique_ptr<MultiSensorContext>> OpenCameraContext(const SensorOpenRequirements& requirements) override {
+    if (requirements.camera_id->GetInternalId() == silent_camera) return UnavailableError("no answer");
+    return std::make_unique<Context>();
+  }
+
+  std::optional<uint32_t> silent_camera;
+};
+
 class ProviderTest : public testing::Test {
  protected:
+  ProviderTest() { device_->AddController<MultiSensorController>(sensors_); }
+
   static std::unique_ptr<CameraProviderManager> Create(std::shared_ptr<DeviceContext> device) {
     return CameraProviderManagerImpl::Create("testbed", std::make_unique<Properties>(), nullptr, nullptr,
                                              std::move(device));
   }
 
   std::shared_ptr<TestDevice> device_ = std::make_shared<TestDevice>();
+  std::shared_ptr<ProbedSensors> sensors_ = std::make_shared<ProbedSensors>();
   StatusRecorder observer_;
 };
 
@@ -62,18 +94,7 @@ TEST_F(ProviderTest, TakesItsPropertyProxyBackAlsoAfterAFailedStart) {
 }
 
 TEST_F(ProviderTest, ReportsTheCameraWhoseSensorDoesNotAnswer) {
-  struct Sensors : MultiSensorController {
-    struct Context : MultiSensorContext {
-      Status PowerDown() override { return OkStatus(); }
-    };
-    std::string GetName() const override { return "Sensors"; }
-    StatusOr<std::unique_ptr<MultiSensorContext>> OpenCameraContext(
-        const SensorOpenRequirements& requirements) override {
-      if (requirements.camera_id->GetInternalId() == 3) return UnavailableError("no answer");
-      return std::make_unique<Context>();
-    }
-  };
-  device_->AddController<MultiSensorController>(std::make_shared<Sensors>());
+  sensors_->silent_camera = 3;
   const platform::ScopedProperty factory_test("persist.vendor.camera.fatp.enable", "true");
   const auto provider = Create(device_);
   ASSERT_OK(provider->SetObserver(&observer_));

@@ -153,8 +153,8 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToRegisterSettings(SensorPerFr
   if (const int64_t limit = GetMinFrameLengthLine({ExposureMode::kSingleExposure, {lines}}, margin);
       limit > frame_length) {
     frame_length = limit;
-    LOG_EVERY_N_SEC(WARNING, 5) << setup_.name << " frame length increased to " << frame_length
-                                << " due to the frame_length_line is lower than limitation";
+    LOG_EVERY_N_SEC(INFO, 5) << setup_.name << " frame length increased to " << frame_length
+                             << " due to the frame_length_line is lower than limitation";
   }
 
   // One shift serves both. The margin is counted in shifted lines, and must not make the register overflow.

@@ -24,6 +24,10 @@ void SetEvents(SensorTransaction kind, SensorProgram& program) {
 }
 
 void ReportSettings(const std::string& name, std::string_view stage, const Status& status) {
+  if (status.code() == StatusCode::kCancelled) {  // by a power-down or suspension that came first
+    LOG(INFO) << name << " " << stage << " cancelled.";
+    return;
+  }
   if (!status.ok()) {
     LOG(ERROR) << name << " " << stage << " error, status: " << status;
     return;
@@ -119,6 +123,7 @@ SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const Qm
   }
   const int64_t id = response->transaction_id;
   std::lock_guard lock(transaction_mutex_);
+  if (id <= last_withdrawn_stream_on_) return {.transaction_id = id, .withdrawn = true};
   auto& pending = pending_stream_on_transactions_;
   if (pending.Empty()) {
     LOG(WARNING) << "Failed to find transaction id " << id << " for " << label << " in bookkeeping";
@@ -154,7 +159,8 @@ void SensorBus::CancelFrameTransactions() {
 void SensorBus::CancelStreamOn() {
   std::lock_guard lock(transaction_mutex_);
   while (!pending_stream_on_transactions_.Empty()) {
-    Cancel(pending_stream_on_transactions_.PopFront().transaction_id, "Cancel pending stream-on transaction failed : ");
+    last_withdrawn_stream_on_ = pending_stream_on_transactions_.PopFront().transaction_id;
+    Cancel(last_withdrawn_stream_on_, "Cancel pending stream-on transaction failed : ");
   }
 }
 

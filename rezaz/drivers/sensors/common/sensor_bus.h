@@ -59,6 +59,7 @@ class SensorBus {
   struct StreamOnResponse {
     int64_t transaction_id = -1;         // of an event that does not say
     std::optional<uint32_t> request_id;  // only for the oldest start that is pending
+    bool withdrawn = false;              // the stream was stopped before this was heard
   };
 
   explicit SensorBus(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
@@ -131,6 +132,7 @@ class SensorBus {
   IdRing pending_frame_transactions_;
   IdRing pending_stream_off_transactions_;
   FixedRingBuffer<PendingStreamOn, 16> pending_stream_on_transactions_;
+  int64_t last_withdrawn_stream_on_ = -1;
   FixedRingBuffer<std::shared_ptr<QmisFence>, 8> pending_settings_fences_;
 };
 

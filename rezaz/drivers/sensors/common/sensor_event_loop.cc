@@ -230,6 +230,8 @@ void SensorEventLoop::HandleStreamOnSuccess(const QmisEvent& event) {
 }
 
 void SensorEventLoop::HandleStreamOnFailure(const QmisEvent& event) {
+  const auto [transaction_id, request_id, withdrawn] = context_.bus.TrackStreamOnTransactionResponse(event);
+  if (withdrawn) return;
   if (context_.setup.options.sensor_ispfe_sync_in_kernel_without_barrier) {
     LOG(WARNING) << name_ << " stream on failed, fence might be aborted by ISP-FE.";
   } else {
@@ -237,7 +239,6 @@ void SensorEventLoop::HandleStreamOnFailure(const QmisEvent& event) {
   }
   // First the flag: whoever learns of the failure from a shutter finds the sensor stopped.
   context_.stream_on_failed = true;
-  const auto [transaction_id, request_id] = context_.bus.TrackStreamOnTransactionResponse(event);
   if (request_id) {
     context_.shutter_notification_manager.CleanupPendingShutters(request_id);
   } else {

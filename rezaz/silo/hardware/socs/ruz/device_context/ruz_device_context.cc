@@ -10,7 +10,7 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
-#include "rezaz/drivers/sensors/multisensor_controller.h"
+#include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz/qmis/device/real_device.h"
@@ -47,6 +47,14 @@ void ValidateCalibration(SensorDriver& sensor) {
   } else if (!*valid) {
     LOG(WARNING) << sensor.GetName() << " calibration data is not valid.";
   }
+}
+
+// For those that pause the sensors. Weak, since the controller keeps some of them alive.
+SensorNotificationFunc NotificationOf(std::weak_ptr<MultiSensorController> sensors) {
+  return [sensors = std::move(sensors)](bool resume_streaming, bool full_recovery, const auto& barrier, auto* fences) {
+    if (const auto controller = sensors.lock())
+      controller->RecoverSensors(resume_streaming, full_recovery, barrier, fences);
+  };
 }
 
 }  // namespace
@@ -132,24 +140,28 @@ Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
 }
 
 Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) {
-  RETURN_IF_ERROR(PairSensorsWithCameras(options));
-  const auto multi_sensor_controller = Find<MultiSensorController>();
+  ASSIGN_OR_RETURN(const auto multi_sensor_controller, CreateMultiSensorController(options));
   RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
   return CreatePostProcessingControllers(options, multi_sensor_controller, /*power_throttle_controller=*/nullptr);
 }
 
-Status RuzDeviceContext::PairSensorsWithCameras(const RuzControllerOptions& options) {
+StatusOr<std::shared_ptr<MultiSensorController>> RuzDeviceContext::CreateMultiSensorController(
+    const RuzControllerOptions& options) {
   const auto rear = sensor_static_info_.find(ModuleSpec{.position = CameraPosition::kRear});
   const bool large_sensor =
       rear != sensor_static_info_.end() && rear->second.pixel_array_size.width > kWidestOrdinarySensor;
   for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
     if (sensor != nullptr) sensor->GetLargeSensorDeferrable().Set(large_sensor);
   }
-  ASSIGN_OR_RETURN(camera_sensors_, MapSensorDriversToCameraIds(*options.model_data_controller, options.sensor_modules,
-                                                                sensor_drivers_));
+  ASSIGN_OR_RETURN(SensorDrivers camera_sensors, MapSensorDriversToCameraIds(*options.model_data_controller,
+                                                                             options.sensor_modules, sensor_drivers_));
   sensor_drivers_.clear();
   ASSIGN_OR_RETURN(const auto auto_exposure, GetController<AutoExposureController>());
-  return ApplyBaseIsoToSensorDrivers(*auto_exposure, camera_sensors_);
+  RETURN_IF_ERROR(ApplyBaseIsoToSensorDrivers(*auto_exposure, camera_sensors));
+  const std::shared_ptr<MultiSensorController> controller =
+      Make<MultiSensorController, MultiSensorControllerImpl>(std::move(camera_sensors), dpm_controller_);
+  dpm_controller_->SetSensorNotification(NotificationOf(controller));
+  return controller;
 }
 
 Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOptions& options,

@@ -67,12 +67,11 @@ class RuzDeviceContext : public GenericDeviceContext {
 
  private:
   Status CreateSensors(const BlockDriverOptions& options);
-  Status PairSensorsWithCameras(const RuzControllerOptions& options);
+  StatusOr<std::shared_ptr<MultiSensorController>> CreateMultiSensorController(const RuzControllerOptions& options);
 
   std::shared_ptr<DpmBandwidthControllerV1> dpm_controller_;
   std::shared_ptr<SlcDriver> slc_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
-  SensorDrivers camera_sensors_;
 };
 
 // The receiver's events for the sensor on that CSI port, 0 to 7.

@@ -1,0 +1,47 @@
+// Takes one camera's settings to its sensor, request by request, and makes the shutters of their frames.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "rezaz/drivers/sensors/multisensor/camera_sensor_drivers.h"
+#include "rezaz/drivers/sensors/multisensor/multisensor_shared_state.h"
+#include "rezaz/drivers/sensors/multisensor_context.h"
+
+namespace rezaz {
+
+// Not thread-safe. MultiSensorContext says what the operations do.
+class SensorRequestProcessor {
+ public:
+  // `mode` is the camera's own.
+  SensorRequestProcessor(MultiSensorSharedState& shared, const CameraSensorDrivers& drivers, const OpenSensor& state,
+                         const SensorOpenRequirements& requirements, const rezaz_api::SensorModeInfo& mode);
+
+  StatusOr<SensorResult> ProcessRequest(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings);
+  void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters);
+
+  // The frames asked for so far will never start: a shutter of theirs that is handed in late is stamped at once.
+  void AbandonFrames();
+
+ private:
+  Status Synchronize(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings);
+  void WaitForPeerSettings(const Fence& settings_ready, uint32_t request_id) const;
+  StatusOr<SensorFrameResult> Apply(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings) const;
+  ShutterNotifications MakeShutters(const SensorRequest& request, const SensorProperties& properties) const;
+
+  MultiSensorSharedState& shared_;
+  const CameraSensorDrivers& drivers_;
+  const OpenSensor& state_;
+  const bool keep_sync_role_;
+  const bool queues_shutters_;  // else the caller does, later
+  const rezaz_api::ExposureMode exposure_mode_;
+  const rezaz_api::SensorFrameTimingInfo frame_timing_;
+
+  uint32_t recovery_count_ = 0;
+  int64_t last_frame_ = MultiSensorContext::kNoFrame;
+  int64_t last_abandoned_frame_ = MultiSensorContext::kNoFrame;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,141 @@
+#include "rezaz/drivers/sensors/multisensor/sensor_stream_control.h"
+
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/trace/trace.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Duration kDefaultTimeout = Seconds(120);
+
+bool IsAborted(const Status& status) { return status.code() == StatusCode::kAborted; }
+
+}  // namespace
+
+StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StartStreaming(uint32_t request_id) {
+  SensorDriver& sensor = *drivers_.physical_driver;
+  if (drivers_.sensor_driver->IsStreaming()) {
+    if (!state_.is_started) {
+      LOG(WARNING) << name_ << " unexpected: driver streaming but context not started! request: " << request_id;
+    }
+    return std::shared_ptr<QmisFence>();
+  }
+  const PerfTrace trace(0, [&] { return StrCat("StartStreaming waiting on barrier ", sensor.GetName()); });
+  LOG(INFO) << name_ << " StartStreaming, waiting on barrier, request: " << request_id;
+
+  const StatusOr<StartToken> token = PrepareAndWaitForFrontEnd();
+  StatusOr<std::shared_ptr<QmisFence>> start_fence = token.ok() ? StreamOn(request_id, *token) : token.status();
+  if (start_fence.ok()) {
+    MarkStarted();
+    return start_fence;
+  }
+  shared_.coordinator.joint_stream_on().Withdraw(drivers_.camera);
+  if (IsAborted(token.status())) {
+    LOG(INFO) << "camera " << name_ << " abort start streaming, request: " << request_id;
+    sensor.CleanupPendingShutters();
+    return std::shared_ptr<QmisFence>();
+  }
+  const Status failure =
+      Annotate(start_fence.status(), StrCat("sensor ", sensor.GetName(), " of ", name_, " did not start"));
+  sensor.FailPendingShutters(failure);
+  return failure;
+}
+
+StatusOr<SensorStreamControl::StartToken> SensorStreamControl::PrepareAndWaitForFrontEnd() {
+  const Time start = SensorNow();
+  RETURN_IF_ERROR(drivers_.physical_driver->PrepareStart(drivers_.is_virtual()));
+  const Time prepared = SensorNow();
+  LOG(INFO) << "camera " << name_ << " start prepare spend : " << prepared - start;
+  if (shared_.sensor_start_barrier == nullptr) {
+    LOG(INFO) << "camera " << name_
+              << " does not wait for sensor start blocker, start will sync in kernel by qmis fence created by sensor "
+                 "driver.";
+    return StartToken();
+  }
+  StatusOr<StartToken> token = shared_.sensor_start_barrier->Wait(drivers_.camera, kDefaultTimeout);
+  LOG(INFO) << "camera " << name_ << " start wait for barrier spend : " << SensorNow() - prepared;
+  return token;
+}
+
+StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StreamOn(uint32_t request_id, const StartToken& token) {
+  RETURN_IF_ERROR(shared_.permissions.Acquire(drivers_.camera, kDefaultTimeout));
+  shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kStreamStarting);
+  return shared_.coordinator.joint_stream_on().SyncStreamOn(request_id, {drivers_.camera, drivers_.physical_driver},
+                                                            token != nullptr ? token->kernel_fence : nullptr);
+}
+
+Status SensorStreamControl::StopStreaming(const std::optional<uint32_t>& request_id,
+                                          const std::optional<StandbyRequest>& stop_request) {
+  if (!state_.is_started) {
+    MarkStopped();
+    return OkStatus();
+  }
+  const PerfTrace trace(0, "StopStreaming wait sensor_stop_barrier");
+  const Status front_end = WaitForLastFrame(request_id, stop_request.has_value());
+  if (IsAborted(front_end)) {
+    LOG(INFO) << "camera " << name_ << " abort stop streaming, request: " << request_id.value_or(UINT32_MAX);
+    return OkStatus();
+  }
+  if (IsDeadlineExceeded(front_end)) {
+    CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.sensor-stop-timeout");
+  }
+  RETURN_IF_ERROR(front_end) << " Failed to wait for IP context done";
+
+  SensorDriver& sensor = *drivers_.physical_driver;
+  Status status = sensor.StreamOff(stop_request);
+  if (!status.ok() && stop_request.has_value()) {
+    LOG(INFO) << "multi-sensor controller stream off with fence failed, retrying. Status: " << status;
+    status = sensor.StreamOff(stop_request);
+  }
+  RETURN_IF_ERROR(status) << "sensor " << sensor.GetName() << " of " << name_ << " did not stop";
+  state_.is_started = false;
+  shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kStreamStopped);
+  MarkStopped();
+  return OkStatus();
+}
+
+Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& request_id, bool has_stop_request) {
+  if (shared_.sensor_stop_barrier == nullptr) {
+    LOG(INFO) << "camera " << name_
+              << " won't use sensor stop blocker, stop will sync by qmis fence created by sensor driver"
+              << ", transition_info: " << request_id.has_value()
+              << ", sensor_stop_fence_identifier: " << has_stop_request;
+    return OkStatus();
+  }
+  LOG(INFO) << name_ << " StopStreaming, waiting on barrier, request: " << request_id.value_or(UINT32_MAX);
+  return shared_.sensor_stop_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
+}
+
+Status SensorStreamControl::TakeOver() {
+  shared_.permissions.Inherit(drivers_.camera);
+  MarkStarted();
+  return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
+                                                          /*immediately=*/false);
+}
+
+Status SensorStreamControl::HandOver() {
+  MarkStopped();
+  return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/false,
+                                                          /*immediately=*/false);
+}
+
+void SensorStreamControl::MarkStarted() {
+  state_.is_started = true;
+  if (shared_.sensor_streaming_barrier == nullptr || streaming_blocker_ != nullptr) return;
+  auto blocker = shared_.sensor_streaming_barrier->AcquireBlocker(drivers_.camera, "sensor streaming", kDefaultTimeout);
+  if (!blocker.ok()) LOG(ERROR) << name_ << " cannot tell the front end that it streams: " << blocker.status();
+  streaming_blocker_ = std::move(blocker).value_or(nullptr);
+}
+
+void SensorStreamControl::MarkStopped() {
+  state_.is_started = false;
+  streaming_blocker_ = nullptr;
+  shared_.permissions.Release(drivers_.camera);
+}
+
+}  // namespace rezaz

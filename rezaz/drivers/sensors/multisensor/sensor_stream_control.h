@@ -1,0 +1,49 @@
+// Starts and stops one camera's sensor when the front end and the other sensors allow it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "rezaz/drivers/sensors/multisensor/camera_sensor_drivers.h"
+#include "rezaz/drivers/sensors/multisensor/multisensor_shared_state.h"
+
+namespace rezaz {
+
+// Not thread-safe.
+class SensorStreamControl {
+ public:
+  SensorStreamControl(MultiSensorSharedState& shared, const CameraSensorDrivers& drivers, OpenSensor& state)
+      : shared_(shared), drivers_(drivers), state_(state), name_(CameraIdToString(drivers.camera)) {}
+
+  // Returns the driver's start fence, or null. When the front end calls the start off, that is no error, and the
+  // shutters that wait are stamped; when it fails, they fail too.
+  StatusOr<std::shared_ptr<QmisFence>> StartStreaming(uint32_t request_id);
+
+  // The sensor keeps streaming when that fails, or when the front end calls it off.
+  Status StopStreaming(const std::optional<uint32_t>& request_id, const std::optional<StandbyRequest>& stop_request);
+
+  // The sensor keeps running while this camera takes it over from its sibling, or leaves it.
+  Status TakeOver();
+  Status HandOver();
+
+  // Gives back all that a started camera holds, without a word to the sensor.
+  void MarkStopped();
+
+ private:
+  using StartToken = std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>;
+
+  StatusOr<StartToken> PrepareAndWaitForFrontEnd();
+  StatusOr<std::shared_ptr<QmisFence>> StreamOn(uint32_t request_id, const StartToken& token);
+  Status WaitForLastFrame(const std::optional<uint32_t>& request_id, bool has_stop_request);
+  void MarkStarted();
+
+  MultiSensorSharedState& shared_;
+  const CameraSensorDrivers& drivers_;
+  OpenSensor& state_;
+  const std::string name_;
+  std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started
+};
+
+}  // namespace rezaz

@@ -1,0 +1,47 @@
+// What the contexts of a virtual camera and of the physical camera that serves it must agree on: whose turn it is, and
+// whether the sensor has its mode. Thread-safe.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "absl/container/flat_hash_map.h"
+#include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
+#include "rezaz/core/data_types/power_mode.h"
+
+namespace rezaz {
+
+class VirtualPairState {
+ public:
+  // Until the sensor is powered down.
+  void SignalSetModeDone() { set_mode_done_fence_.Signal(OkStatus()); }
+  Status WaitForSetModeDone(Duration timeout) const { return Fence::WaitWithTimeout(&set_mode_done_fence_, timeout); }
+  void ResetSetModeDone(const CameraId& camera);
+
+  // A hand-over: the camera that leaves signals the fence of its own stream-on, and the one that comes waits for that
+  // before its first frame. Either may be first. For later frames of the same stream-on the wait returns at once.
+  void SignalTransitionFence(const CameraId& camera, const PowerModeUpdateInfo& transition_info);
+  Status WaitForTransitionFence(const CameraId& camera, const PowerModeUpdateInfo& transition_info, Duration timeout);
+
+  // Both let a waiting camera go on and forget all hand-overs. After the first the next one is not waited for either.
+  void AbandonTransitions() { Reset(/*skip_next_transition_wait=*/true); }
+  void ResetTransitions() { Reset(/*skip_next_transition_wait=*/false); }
+
+ private:
+  static constexpr int32_t kNoStreamOn = -1;
+
+  std::shared_ptr<SoftwareFence> GetTransitionFence(const CameraId& camera, int32_t stream_on_id)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Reset(bool skip_next_transition_wait);
+
+  SoftwareFence set_mode_done_fence_{"PhysicalSetModeDoneFence"};
+
+  Mutex mutex_;
+  absl::flat_hash_map<int32_t, std::shared_ptr<SoftwareFence>> transition_fences_ ABSL_GUARDED_BY(mutex_);
+  int32_t last_stream_on_id_ ABSL_GUARDED_BY(mutex_) = kNoStreamOn;
+  bool skip_next_transition_wait_ ABSL_GUARDED_BY(mutex_) = false;
+};
+
+}  // namespace rezaz
