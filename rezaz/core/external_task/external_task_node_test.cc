@@ -1,0 +1,38 @@
+#include "rezaz/core/external_task/external_task_node.h"
+
+#include <future>
+
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/external_task/external_task_controller_impl.h"
+#include "rezaz/fabric/test_support/manual_graph.h"
+
+namespace rezaz {
+namespace {
+
+TEST(ExternalTaskNodeTest, RunsEachTaskOnceOnTheGraphAndLeavesLaterOnesToThePool) {
+  const auto controller = std::make_shared<ExternalTaskControllerImpl>(1);
+  DeviceContext device;
+  device.AddController<ExternalTaskController>(controller);
+  ManualGraph graph;
+  ASSERT_OK(ExternalTaskNode::AddTo(graph, "tasks", device));
+  graph.StartAll();
+  controller->EnableInterception();
+
+  constexpr Priority kPriorities[] = {Priority::kHigh, Priority::kNormal, Priority::kHigh, Priority::kRealtime};
+  std::vector<int> runs(1000);
+  for (size_t i = 0; i < runs.size(); ++i) {
+    controller->SubmitTask({.name = "count", .thread_config = {kPriorities[i % 4]}, .work = [&runs, i] { ++runs[i]; }});
+  }
+  EXPECT_THAT(runs, testing::Each(0));
+  graph.RunUntilIdle();
+  EXPECT_THAT(runs, testing::Each(1));
+
+  graph.StopAll();
+  std::promise<void> ran;
+  controller->SubmitTask({.name = "late", .work = [&] { ran.set_value(); }});
+  ran.get_future().wait();
+}
+
+}  // namespace
+}  // namespace rezaz

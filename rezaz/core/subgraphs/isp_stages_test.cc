@@ -1,0 +1,92 @@
+#include "rezaz/core/subgraphs/isp_stages.h"
+
+#include <deque>
+
+#include "platform/android/properties.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/core/subgraphs/stream_session_test_util.h"
+
+namespace rezaz {
+namespace {
+
+namespace tags = rezaz_vendor_tags;
+
+constexpr Size kFull = {4000, 3000};
+
+class PresentController : public Controller {
+  std::string GetName() const override { return "present"; }
+};
+
+std::string Describe(const IspStages& stages) {
+  const std::pair<const char*, bool> names[] = {
+      {"back_end", stages.back_end},
+      {"tnr", stages.tnr},
+      {"warp", stages.mesh_warp},
+      {"eis", stages.eis},
+      {"rectiface", stages.rectiface},
+      {"facestab", stages.facestab},
+      {"test_mesh", stages.standalone_mesh_warp},
+      {"bifurcate", stages.bifurcate_streams},
+      {"snapshot", stages.snapshot_exceeding_video},
+      {"eaf", stages.eaf},
+  };
+  std::string text;
+  for (const auto& [name, on] : names) {
+    if (on) text += (text.empty() ? "" : " ") + std::string(name);
+  }
+  return text;
+}
+
+TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
+  std::deque<platform::ScopedProperty> properties;
+  for (const std::string stage : {"mesh_warp", "tnr", "eaf", "facestab", "rectiface_node"}) {
+    properties.emplace_back("vendor.camera.debug.force_" + stage + "_on", "true");
+  }
+  DeviceContext device;
+  device.AddController({ControllerId::kEis}, std::make_shared<PresentController>());
+  device.AddController({ControllerId::kRectiface}, std::make_shared<PresentController>());
+  const SubgraphConfig full = MakeGenericSubgraphConfig({}, /*hfr_raw_streaming=*/false);
+  const auto high_speed = [](float fps) {
+    return MakeGenericSubgraphConfig({{fps, fps}, rezaz_api::StreamConfigurationMode::kConstrainedHighSpeed}, false);
+  };
+  const std::vector<StreamInfo> recording = {Preview(k1080p), Video(k1080p)};
+
+  const struct {
+    const char* expected;
+    std::vector<StreamInfo> streams;
+    SubgraphConfig config;
+    std::vector<uint32_t> switches = {};
+    CameraPosition position = CameraPosition::kRear;
+  } cases[] = {
+      {"", {Raw(kFull)}, full},
+      {"back_end tnr warp rectiface", {Jpeg(kFull)}, full},
+      {"back_end tnr warp rectiface eaf", {Preview(k1080p), Jpeg(kFull)}, full},
+      {"back_end tnr warp rectiface", {Preview(k1080p)}, full, {tags::kFirstPartyCamera}},
+      {"back_end tnr warp rectiface", {Preview(k4k)}, full},
+      {"back_end tnr warp rectiface bifurcate snapshot eaf", {Preview(k1080p), Video(k1080p), Jpeg(kFull)}, full},
+      {"back_end tnr warp rectiface bifurcate eaf", {Video(k1080p), Jpeg({1920, 1440})}, full},
+      {"back_end tnr warp rectiface snapshot",
+       {Yuv(k720p), With(Jpeg(k720p), rezaz_api::CustomDataSpace::kJpegR)},
+       full},
+      {"back_end tnr warp eis bifurcate eaf", recording, full, {tags::kLookaheadEis}},
+      {"back_end tnr warp facestab bifurcate eaf", recording, full, {tags::kLookaheadEis}, CameraPosition::kFront},
+      {"back_end tnr warp test_mesh eaf", {Preview(k720p)}, full, {tags::kLookaheadEis}, CameraPosition::kFront},
+      {"back_end warp rectiface", recording, full, {tags::kFirstPartyCamera, tags::kVuzivaz64Request}},
+      {"back_end", recording, MakeComputerVisionSubgraphConfig({}, true, false)},
+      {"back_end tnr", recording, high_speed(120)},
+      {"back_end", recording, high_speed(240)},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const CameraCharacteristics characteristics = {.module_spec = {.position = c.position}};
+    const GraphConfiguration configuration = MakeConfiguration(CameraId(&characteristics, 0, 0), c.streams, c.switches);
+    ASSERT_OK_AND_ASSIGN(const ParsedStreamInfo streams, ParseStreamInfo(c.config, configuration, device));
+    EXPECT_EQ(Describe(DecideIspStages(c.config, configuration, streams, device)), c.expected);
+  }
+}
+
+}  // namespace
+}  // namespace rezaz

@@ -1,0 +1,136 @@
+#include "rezaz/core/subgraphs/ruz/isp_plan.h"
+
+#include <algorithm>
+
+#include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/stream_interface/stream_interface_controller.h"
+
+namespace rezaz {
+namespace {
+
+using enum IspBlock;
+
+struct LinkRow {
+  IspLink IspPlan::* link;
+  ConnectedIpPair blocks;
+  Property<int32_t> forced;
+};
+constexpr LinkRow kLinks[] = {
+    {&IspPlan::csi_to_itp,
+     {kCsi, kItp},
+     {"vendor.camera.debug.force_compression_on_csi_to_itp", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::itp_to_ztnr,
+     {kItp, kZtnrMerge},
+     {"vendor.camera.debug.force_compression_on_itp_to_ztnr", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::ztnr_feedback,
+     {kZtnrMerge, kZtnrMerge},
+     {"vendor.camera.debug.force_compression_on_ztnr_feedback_to_previous", 0,
+      "compression of that link; unset: the chip's"}},
+    {&IspPlan::itp_to_gdc,
+     {kItp, kGdc},
+     {"vendor.camera.debug.force_compression_on_itp_to_gdc", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::ztnr_to_gdc,
+     {kZtnrMerge, kGdc},
+     {"vendor.camera.debug.forcecompression_on_ztnr_to_gdc", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::itp_to_scaler,
+     {kItp, kScaler},
+     {"vendor.camera.debug.force_compression_on_itp_to_scaler", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::ztnr_to_scaler,
+     {kZtnrMerge, kScaler},
+     {"vendor.camera.debug.force_compression_on_ztnr_to_scaler", 0, "compression of that link; unset: the chip's"}},
+    {&IspPlan::gdc_to_scaler,
+     {kGdc, kScaler},
+     {"vendor.camera.debug.force_compression_on_gdc_to_scaler", 0, "compression of that link; unset: the chip's"}},
+};
+
+constexpr float kHighestSpeedFps = 240;
+
+void RouteStreams(const SubgraphBuildContext& context, IspPlan& plan) {
+  const auto& yuv = context.streams.yuv;
+  const IspStages& stages = context.stages;
+  std::vector<ScalerOutputSpec>& realtime = plan.realtime_scaler_specs;
+  const auto append = [&](const std::vector<ScalerOutputSpec>& specs) {
+    realtime.insert(realtime.end(), specs.begin(), specs.end());
+  };
+  append(yuv.preview_stream_output_specs);
+  if (yuv.video_call_stream_output_spec) realtime.push_back(*yuv.video_call_stream_output_spec);
+  append(yuv.other_stream_output_specs);
+  append(yuv.reprocessing_stream_output_specs);
+  if (yuv.video_stream_output_spec && !stages.bifurcate_streams) realtime.push_back(*yuv.video_stream_output_spec);
+  if (!stages.snapshot_exceeding_video) append(context.streams.blob.jpeg.jpeg_input_specs);
+  if (const auto& inset = yuv.aizoom_pip_stream_output_spec) {
+    (stages.rectiface ? plan.post_itsc_scaler_specs : realtime).push_back(*inset);
+    LOG(INFO) << "AiZoomPiP: Stream id " << inset->stream_id
+              << (stages.rectiface ? " will bypass mesh warp and cropping post-ITSC."
+                                   : " appended to the realtime_scaler_specs. Rectiface node is disabled.");
+  }
+  if (context.config.raw_to_yuv_output_enabled && stages.raw_to_yuv_scaler && !stages.mesh_warp && !stages.tnr &&
+      realtime.size() == 1) {
+    plan.raw_to_yuv_stream_id = realtime.front().stream_id;
+    realtime.clear();
+  }
+  plan.has_preview_scaler = !realtime.empty() && (stages.back_end || context.config.z3a_network_scaler_output);
+  plan.has_preview_mesh_warp = plan.has_preview_scaler && stages.mesh_warp;
+  plan.has_post_itsc_scaler = !plan.post_itsc_scaler_specs.empty();
+}
+
+// The realtime streams have the first claim on a synchronised link to a scaler.
+void DecideSynchronisation(const SubgraphBuildContext& context, const StreamInterfaceController& links, IspPlan& plan) {
+  const IspStages& stages = context.stages;
+  if (context.config.dma_hw_sync_enabled) {
+    plan.itp_to_ztnr_sync = stages.tnr && !plan.has_post_itsc_scaler &&
+                            links.GetNumAvailableHwDmaSyncConsumers({kItp, kZtnrMerge}, std::nullopt) > 0;
+    const uint32_t for_preview =
+        links.GetNumAvailableHwDmaSyncConsumers({kGdc, kScaler}, plan.realtime_scaler_specs.size());
+    plan.preview_gdc_to_scaler_sync = plan.has_preview_mesh_warp && for_preview > 0;
+    if (stages.bifurcate_streams) {
+      const uint32_t for_video = links.GetNumAvailableHwDmaSyncConsumers({kGdc, kScaler}, 1);
+      plan.video_gdc_to_scaler_sync =
+          plan.has_preview_mesh_warp ? std::max(for_preview, for_video) > 1 || for_video > for_preview : for_video > 0;
+    }
+  }
+  plan.lacks_hw_dma_sync = (stages.tnr && !plan.itp_to_ztnr_sync) ||
+                           (stages.mesh_warp && !plan.preview_gdc_to_scaler_sync && !plan.video_gdc_to_scaler_sync);
+  plan.two_stage_fences = links.UsesTwoStageFences();
+}
+
+void DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceController& links, IspPlan& plan) {
+  const auto [min_fps, max_fps] = args.context.fps_range;
+  for (const LinkRow& row : kLinks) {
+    const std::optional<int32_t> forced = row.forced.Find();
+    plan.*row.link = {
+        row.blocks, forced ? static_cast<BufferCompression>(*forced)
+                           : links.GetDefaultHwDmaSyncCompression(row.blocks, args.first_party_app, min_fps, max_fps)};
+  }
+  if (args.video_bokeh) plan.ztnr_to_gdc.compression = BufferCompression::kNone;
+  if (args.context.config.simplified_graph) {
+    (max_fps >= kHighestSpeedFps ? plan.itp_to_scaler : plan.ztnr_to_scaler).compression = BufferCompression::kNone;
+  }
+}
+
+}  // namespace
+
+StatusOr<IspPlan> MakeIspPlan(const IspSubgraphArgs& args) {
+  ASSIGN_OR_RETURN(const auto links, args.context.device_context.GetController<StreamInterfaceController>());
+  IspPlan plan;
+  RouteStreams(args.context, plan);
+  DecideSynchronisation(args.context, *links, plan);
+  DecideCompression(args, *links, plan);
+  return plan;
+}
+
+std::vector<IpConnection> MakeLinkRecords(const SubgraphBuildContext& context, const IspLink& link, LinkRole role,
+                                          bool synchronised, uint32_t chain_index) {
+  if (link.compression == BufferCompression::kNone && !synchronised) return {};
+  return {{.key = {context.camera_id, context.logical_camera_id, link.blocks, chain_index},
+           .role = role,
+           .hw_dma_sync_enabled = synchronised,
+           .compression = link.compression}};
+}
+
+PipelineInfo MakePipelineInfo(PipelineInfo::IpType block, PipelineUseCase use_case, size_t max_outputs) {
+  return {.pipeline_ips = {block}, .pipeline_use_case = use_case, .max_outputs = static_cast<int32_t>(max_outputs)};
+}
+
+}  // namespace rezaz

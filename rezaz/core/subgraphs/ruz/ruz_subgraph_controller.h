@@ -1,0 +1,17 @@
+// Gives the graph builders this chip's part of a camera's graph.
+#pragma once
+
+#include <string>
+
+#include "rezaz/controllers/subgraph/subgraph_controller.h"
+
+namespace rezaz {
+
+class RuzSubgraphController : public SubgraphController {
+ public:
+  std::string GetName() const override { return "RuzSubgraphController"; }
+  StatusOr<std::shared_ptr<IspSubgraph>> MakeIspSubgraph(const IspSubgraphArgs& args) override;
+  int32_t GetFeatureRevision() const override;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,71 @@
+// The state of one camera's subgraph while it is built, and the builders of its nodes. Each builder looks whether its
+// node is wanted, makes it, and wires it to the camera's signals; generic_subgraph.cc has the order in which they run.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "rezaz/core/subgraphs/isp_subgraph.h"
+#include "rezaz/core/subgraphs/subgraph_build_context.h"
+#include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
+
+namespace rezaz {
+
+class RetimingNode;
+
+// Which of the optional producers are in the graph. Decided before any node is made, since consumers switch their
+// inputs on by it.
+struct CameraFeatures {
+  bool lens_af_capable = false;
+  bool flash = false;
+  bool flicker_processing = false;
+  bool dynamic_lsc = false;
+  bool face_detection_consumer_connection = false;  // nodes besides 3A get the faces
+  bool ae_telemetry = false;
+  bool positive_offsets = false;  // some nodes may look at later frames
+};
+
+// How large the pictures must be on their way, with the margins that stabilisation needs.
+struct PictureSizes {
+  Size required_input;             // the least that the sensor must give
+  Size raw_output;                 // what it is asked for
+  Size isp_output;                 // what the image pipe is asked for
+  Size aspect_reference = {0, 1};  // has the aspect ratio of that
+  float stabilization_margin = 0;  // of the video, on every side, as a fraction
+};
+
+struct CameraBuild : SubgraphBuildContext {
+  // The camera that the session was opened on.
+  const CameraId& node_camera() const { return logical_camera_id ? *logical_camera_id : camera_id; }
+  const CameraCharacteristics& characteristics() const { return *camera_id.GetCameraCharacteristics(); }
+
+  const GenericSubgraphOptions& options;
+  CameraFeatures features = {};
+  PictureSizes sizes = {};
+  NormalizedCrop output_crop = {};  // what stabilisation leaves of the picture
+  int32_t stabilisation_delay = 0;  // frames for which it holds the video back
+
+  RetimingNode* retiming = nullptr;
+  std::shared_ptr<IspSubgraph> isp = {};
+};
+
+// picture_sizes.cc
+StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build);
+
+// sensor_side_nodes.cc
+Status AddSensor(CameraBuild& build);
+Status AddThreeA(CameraBuild& build);
+Status AddStatsParsing(CameraBuild& build);
+
+// capture_nodes.cc
+Status AddRetiming(CameraBuild& build);
+Status AddIsp(CameraBuild& build);
+Status AddConditionals(CameraBuild& build);
+Status AddTelemetry(CameraBuild& build);
+Status AddMetadataAggregator(CameraBuild& build);  // when all sources of metadata are known
+Status ConnectStreams(CameraBuild& build);         // when all that change a stream's picture are there
+
+// inflight_limits.cc
+Status LimitInflightRequests(CameraBuild& build);
+
+}  // namespace rezaz

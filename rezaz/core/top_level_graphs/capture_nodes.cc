@@ -1,0 +1,197 @@
+// The way of requests into a camera's graph, and of pictures and results out of it.
+#include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/request_translator/request_translator.h"
+#include "rezaz/controllers/subgraph/subgraph_controller.h"
+#include "rezaz/core/conditional/conditional_dpm_node.h"
+#include "rezaz/core/conditional/conditional_node.h"
+#include "rezaz/core/metadata_aggregator/metadata_aggregator_node.h"
+#include "rezaz/core/retiming/retiming_node.h"
+#include "rezaz/core/telemetry/telemetry_node.h"
+#include "rezaz/core/top_level_graphs/camera_build.h"
+#include "rezaz/core/top_level_graphs/request_conditions.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Property<bool> kMlTelemetry{"vendor.camera.debug.ml_bedrock_telemetry_enabled", true,
+                                      "telemetry of the faces that were found"};
+constexpr Property<bool> kFeatureParity{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
+                                        "the log says which features a graph has"};
+
+constexpr uint8_t kPipelineDepth = 2;
+
+// Those whose pictures come a batch at a time.
+absl::flat_hash_set<int32_t> GetBatchedStreamIds(const CameraBuild& build) {
+  const auto& yuv = build.streams.yuv;
+  absl::flat_hash_set<int32_t> ids;
+  if (yuv.video_stream_output_spec) ids.insert(yuv.video_stream_output_spec->stream_id);
+  for (const ScalerOutputSpec& spec : yuv.other_stream_output_specs) ids.insert(spec.stream_id);
+  if (build.config.simplified_graph) {
+    for (const ScalerOutputSpec& spec : yuv.preview_stream_output_specs) ids.insert(spec.stream_id);
+  }
+  return ids;
+}
+
+// What every result says unless a node knows better.
+StatusOr<std::shared_ptr<const CameraMetadata>> MakeFixedMetadata(const CameraBuild& build) {
+  const CameraCharacteristics& camera_characteristics = build.characteristics();
+  CHECK(camera_characteristics.lens_infos.size() >= 1);
+  auto metadata = std::make_shared<CameraMetadataImplementation>();
+  CameraMetadata* const out = metadata.get();
+  RETURN_IF_ERROR(UpdateMetadata(ANDROID_REQUEST_PIPELINE_DEPTH, kPipelineDepth, out));
+  RETURN_IF_ERROR(UpdateMetadata(ANDROID_INFO_REMOTE_CAMERA, uint8_t{0}, out));
+  const CameraCharacteristics::Lens& lens = camera_characteristics.lens;
+  const std::pair<Tag<float>, const std::vector<float>&> geometry[] = {
+      {Tag<float>(ANDROID_LENS_POSE_ROTATION), lens.pose_rotation},
+      {Tag<float>(ANDROID_LENS_POSE_TRANSLATION), lens.pose_translation},
+      {Tag<float>(ANDROID_LENS_INTRINSIC_CALIBRATION), lens.intrinsic_calibration},
+      {Tag<float>(ANDROID_LENS_DISTORTION), lens.distortion},
+  };
+  for (const auto& [tag, values] : geometry) {
+    if (!values.empty()) RETURN_IF_ERROR(UpdateMetadata(tag, values, out));
+  }
+  if (!build.features.lens_af_capable) {
+    const LensDescription& fixed = camera_characteristics.lens_infos.front();
+    const std::array<float, 2> diopters = {float(1 / fixed.near_focus_distance), float(1 / fixed.far_focus_distance)};
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_CONTROL_AF_STATE, uint8_t{ANDROID_CONTROL_AF_STATE_INACTIVE}, out));
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_STATE, uint8_t{ANDROID_LENS_STATE_STATIONARY}, out));
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_FOCUS_RANGE, diopters, out));
+  }
+  if (!build.features.flash) {
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_FLASH_STATE, uint8_t{ANDROID_FLASH_STATE_UNAVAILABLE}, out));
+  }
+  return metadata;
+}
+
+}  // namespace
+
+Status AddRetiming(CameraBuild& build) {
+  const bool single_requests = build.config.hfr_raw_streaming;
+  RetimingNodeOptions options = {
+      .batch_size = static_cast<uint32_t>(build.batch_size),
+      .response_window = static_cast<uint32_t>(single_requests ? 1 : build.batch_size),
+      .batched_stream_ids = GetBatchedStreamIds(build),
+      .tolerate_raw_buffer_errors = build.options.is_first_party(),
+      .elevated_scheduling = build.scheduling_flags.require_critical_nodes_realtime_priority,
+      .pad_batches = single_requests,
+      .ignore_frontend_inflight_limit = build.config.multicam_controller_flag,
+      .elevated_shutter_scheduling = build.scheduling_flags.require_retiming_node_shutter_notification_to_realtime,
+  };
+  const auto translator = build.device_context.GetController<RequestTranslator>().value_or(nullptr);
+  ASSIGN_OR_RETURN(
+      build.retiming,
+      build.Add(RetimingNode::Make(build.Name("retiming"), build.graph_configuration, build.options.session_context,
+                                   translator.get(), build.graph_allocator, std::move(options))),
+      "Error constructing RetimingNode");
+  RetimingNode& node = *build.retiming;
+  CameraSignals& s = build.signals;
+  Produce({{s.request, node.request()}, {s.dpm_mode, node.dpm_mode()}});
+  Consume({
+      {node.shutter_notification(), s.shutter_notification},
+      {node.early_metadata_response(), s.early_metadata},
+      {node.metadata_response(), s.final_metadata},
+  });
+  if (kFeatureParity.Get()) {
+    LOG(INFO) << "Camera ID " << build.camera_id.GetVorivuCameraHalIdDeprecated() << " has Proto Stream Node: 0";
+  }
+  return OkStatus();
+}
+
+Status AddIsp(CameraBuild& build) {
+  ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<SubgraphController>());
+  ASSIGN_OR_RETURN(build.isp, controller->MakeIspSubgraph({
+                                  .context = build,
+                                  .first_party_app = build.options.is_first_party(),
+                                  .requested_output_size = build.sizes.isp_output,
+                                  .requested_aspect = build.sizes.aspect_reference,
+                                  .mesh_margin = build.options.mesh_margin,
+                                  .dynamic_lsc = build.features.dynamic_lsc,
+                                  .lens_af_capable = build.features.lens_af_capable,
+                                  .video_bokeh = build.options.video_bokeh_mode,
+                              }));
+  return OkStatus();
+}
+
+Status AddConditionals(CameraBuild& build) {
+  CameraSignals& s = build.signals;
+  if (build.streams.HasYuvOrJpegOutput()) {
+    const bool always = build.options.video_bokeh_mode || build.stages.rectiface;
+    ASSIGN_OR_RETURN(auto* const node,
+                     build.Add(ConditionalDpmNode::Make(build.Name("conditional_dpm"),
+                                                        ProcessedOutputCondition(build.streams, always),
+                                                        {.window_size = build.batch_size})));
+    Consume({{node->request(), s.request}, {node->dpm_mode(), s.dpm_mode}});
+    s.conditional_dpm_mode.SetOutput(node->dpm_mode_output());
+  }
+  if (build.stages.snapshot_exceeding_video) {
+    ASSIGN_OR_RETURN(
+        auto* const node,
+        build.Add(ConditionalNode::Make(build.Name("snapshot_conditional"), /*num_ports=*/0, /*forward_request=*/true,
+                                        SnapshotRequestCondition(build.streams), build.batch_size)));
+    s.request.AddInput(node->request());
+    s.snapshot_request.SetOutput(node->request_output());
+  }
+  return OkStatus();
+}
+
+Status AddTelemetry(CameraBuild& build) {
+  const bool faces = build.features.face_detection_consumer_connection;
+  const TelemetryNodeOptions options = {
+      .camera_id = build.camera_id,
+      .session_mode = build.options.app_info == AppType::kFirstPartyCamera,
+      .frame_batch_size = build.batch_size,
+      .af_telemetry_enabled = build.features.lens_af_capable,
+      .ae_telemetry_enabled = build.features.ae_telemetry,
+      .face_detection_enabled = faces,
+      .ml_telemetry_enabled = (faces || build.options.segmentation_consumer_connection) && kMlTelemetry.Get(),
+  };
+  ASSIGN_OR_RETURN(auto* const node, build.Add(TelemetryNode::Make(build.Name("telemetry"), build.device_context,
+                                                                   options, build.graph_allocator)));
+  node->active_array_size().Set(build.sensor_mode().active_array_size);
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->ml_bedrock_request(), s.request},
+      {node->af_telemetry(), s.af_telemetry},
+      {node->ae_telemetry(), s.ae_telemetry},
+      {node->face_detection(), s.face_detect_data},
+  });
+  return OkStatus();
+}
+
+Status AddMetadataAggregator(CameraBuild& build) {
+  const MetadataSources& sources = build.metadata;
+  MetadataAggregatorNode::Spec spec = {
+      .metadata_source = build.camera_id,
+      .num_early_metadata_inputs = static_cast<int32_t>(sources.early.size()),
+      .num_final_metadata_inputs = static_cast<int32_t>(sources.final.size()),
+      .window_size = static_cast<uint32_t>(build.config.hfr_raw_streaming ? 1 : build.batch_size),
+  };
+  for (const auto& source : sources.best_effort) spec.best_effort_input_delays.push_back(source.delay);
+  ASSIGN_OR_RETURN(auto* const node, build.Add(MetadataAggregatorNode::Make(build.Name("metadata_aggregator"), spec)));
+  ASSIGN_OR_RETURN(auto fixed_metadata, MakeFixedMetadata(build));
+  node->mandatory_metadata().Set(std::move(fixed_metadata));
+
+  CameraSignals& s = build.signals;
+  s.request.AddInput(node->request());
+  for (size_t i = 0; i < sources.early.size(); ++i) Connect(node->GetEarlyMetadataInputPort(i), sources.early[i]);
+  for (size_t i = 0; i < sources.final.size(); ++i) Connect(node->GetFinalMetadataInputPort(i), sources.final[i]);
+  for (size_t i = 0; i < sources.best_effort.size(); ++i) {
+    Connect(node->GetBestEffortMetadataInputPort(i), sources.best_effort[i].output);
+  }
+  Produce({{s.early_metadata, node->early_metadata()}, {s.final_metadata, node->final_metadata()}});
+  return OkStatus();
+}
+
+// A stream that nothing delivers leaves an input open, for which the graph is refused.
+Status ConnectStreams(CameraBuild& build) {
+  for (const auto& [stream_id, output] : build.stream_outputs)
+    Connect(build.retiming->GetInputStreamIndex(stream_id), output);
+  return OkStatus();
+}
+
+}  // namespace rezaz

@@ -1,0 +1,23 @@
+// The part of a graph that belongs to one camera: its sensor, image processor, 3A and features.
+#pragma once
+
+#include <memory>
+
+#include "rezaz/api/status/status.h"
+#include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
+#include "rezaz/fabric/graph/framework_entry_point.h"
+
+namespace rezaz {
+
+class ProcessingGraph;
+
+// What is left of a build besides the nodes. The graph keeps it.
+struct GenericSubgraphInstance {
+  std::shared_ptr<Allocator> graph_allocator;             // of which the nodes' own draw
+  RequestInjectionInterface* request_injector = nullptr;  // a node of the graph
+};
+
+// Adds the camera's nodes to the graph and connects them. After a failure the graph is of no use.
+StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph);
+
+}  // namespace rezaz

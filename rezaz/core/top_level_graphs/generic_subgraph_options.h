@@ -1,0 +1,88 @@
+// All that is decided about one camera's subgraph when its streams are configured. The builders ask no further
+// questions of the session, so every graph that is built from one record has the same nodes.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "rezaz/api/memory/allocator.h"
+#include "rezaz/core/subgraphs/isp_stages.h"
+#include "rezaz/core/subgraphs/parsed_stream_info.h"
+#include "rezaz/core/subgraphs/subgraph_config.h"
+#include "rezaz/fabric/graph/graph_configuration.h"
+#include "rezaz/utils/camera_mode/guess_camera_mode.h"
+
+namespace rezaz {
+
+class SessionContext;
+
+// What the top-level graph gives.
+struct GenericSubgraphArgs {
+  std::string name;  // before the name of every node and allocator
+  SubgraphConfig subgraph_config;
+  GraphConfiguration graph_configuration;  // of this camera alone
+  SessionContext* session_context = nullptr;
+  std::shared_ptr<Allocator> session_allocator;
+  std::shared_ptr<Allocator> statistics_allocator;
+  std::set<CameraId> session_camera_ids;
+};
+
+// How the exposure of the back end changes the tone curve.
+enum class ToneCurveSelection : uint32_t { kNone = 0, kAdjusted = 1, kDehaze = 2, kFromTuning = 3 };
+
+struct GenericSubgraphOptions : GenericSubgraphArgs {
+  const CameraMetadata* session_params() const {
+    return graph_configuration.GetSessionParams(camera_id);
+  }  // may be null
+  bool is_first_party() const { return IsFirstPartyApp(app_info); }
+
+  DeviceContext* device_context = nullptr;
+  CameraId camera_id;
+  ParsedStreamInfo parsed_stream_info;
+  IspStages stages;
+
+  // The session.
+  AppType app_info = AppType::kUnknown;
+  CameraMode camera_mode = CameraMode::kDefault;
+  rezaz_api::Range<float> ae_target_fps_range;
+  uint8_t scene_mode = 0;
+  uint8_t face_auth_mode = 0;    // 0: none
+  bool video_telephony = false;  // no warp margin, and the sensor bins
+  bool video_call_power_saving = false;
+  bool scene_mode_is_portrait = false;
+  bool scene_mode_is_custom = false;
+  bool rear_wide_portrait_mode = false;  // the camera only assists another's portrait, as the next its video bokeh
+  bool video_bokeh_on_rear_wide = false;
+  int32_t batch_size = 1;
+
+  // The sensor and the lens.
+  bool sensor_binning_requested = false;
+  bool specific_aspect_ratio_video = false;
+  bool camera_in_session_set = false;
+  int32_t sensor_sync_mode = 0;
+  float aperture_value = 0;
+  bool amberlyn_report_settlement_time = false;
+
+  // Features beyond the stages.
+  bool face_detection_enabled = false;
+  bool segmentation_enabled = false;
+  bool segmentation_consumer_connection = false;
+  bool adaptive_stream_enabled = false;
+  bool autocal_enabled = false;
+  bool always_on_streaming_enabled = false;
+  bool video_bokeh_mode = false;
+  bool portrait_blur_node_enabled = false;
+  bool format_converter_enabled = false;
+  bool large_ml_ae_model = false;
+  ToneCurveSelection tone_curve_selection = ToneCurveSelection::kNone;
+  int32_t mesh_margin = 0;  // pixels on every side
+};
+
+// Also tells the power throttle of the session, the session of formats that it changes, and the calibration of the
+// aperture. InvalidArgument for a configuration that the camera cannot serve.
+StatusOr<GenericSubgraphOptions> MakeGenericSubgraphOptions(GenericSubgraphArgs args);
+
+}  // namespace rezaz

@@ -1,0 +1,56 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "rezaz/api/properties/property.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/core/top_level_graphs/camera_build.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Property<bool> kExcludeStillCapture{"vendor.camera.debug.exclude_still_capture_stream_on_reprocessing", true,
+                                              "a stream that reprocessing fills does not size the realtime path"};
+constexpr rezaz_api::StreamUseCase kReprocessedStill = rezaz_api::StreamUseCase::kVendor0;
+
+// With at least `margin` pixels on every side, and the same aspect ratio.
+Size Pad(Size size, int32_t margin) {
+  const float scale = 1 + std::max(2.0f * margin / size.width, 2.0f * margin / size.height);
+  return Size(scale * size.width, scale * size.height);
+}
+
+// The aspect ratio that wastes least of a 4:3 sensor on both pictures.
+Size CommonAspect(Size reference, Size size) {
+  if (reference.width == 0) return size;
+  const int64_t reference_excess = 3 * int64_t{reference.width} - 4 * int64_t{reference.height};
+  const int64_t excess = 3 * int64_t{size.width} - 4 * int64_t{size.height};
+  if (reference_excess * excess < 0) return {4, 3};
+  return std::abs(size.height * reference_excess) > std::abs(reference.height * excess) ? size : reference;
+}
+
+}  // namespace
+
+StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build) {
+  const ParsedStreamInfo& streams = build.streams;
+  PictureSizes sizes = {.required_input = streams.max_stream_size};
+  const auto serve = [&](Size size) {
+    const Size padded = Pad(size, build.options.mesh_margin);
+    sizes.isp_output = Enclosing(sizes.isp_output, padded);
+    sizes.aspect_reference = CommonAspect(sizes.aspect_reference, padded);
+  };
+
+  if (build.stages.bifurcate_streams) serve(streams.yuv.video_stream_output_spec->size);
+  for (const ScalerOutputSpec& spec : streams.GetAllYuvOutputSpecs()) {
+    if (build.options.is_first_party() && kExcludeStillCapture.Get()) {
+      ASSIGN_OR_RETURN(const auto use_case, build.graph_configuration.GetStreamUseCase(spec.stream_id));
+      if (use_case == kReprocessedStill) continue;
+    }
+    if (spec.size.area() != 0) serve(spec.size);
+  }
+
+  sizes.raw_output = streams.raw.raw_stream_resolution.value_or(sizes.required_input);
+  if (const auto& video = streams.yuv.vuzivaz64_video_stream_output_spec)
+    sizes.isp_output = sizes.raw_output = video->size;
+  return sizes;
+}
+
+}  // namespace rezaz

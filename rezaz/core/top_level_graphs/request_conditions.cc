@@ -1,0 +1,26 @@
+#include "rezaz/core/top_level_graphs/request_conditions.h"
+
+#include <algorithm>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/core/data_types/request_payload.h"
+
+namespace rezaz {
+
+RequestCondition ProcessedOutputCondition(const ParsedStreamInfo& streams, bool always) {
+  return [raw_ids = streams.GetRawStreamIds(), always](const RequestPayload& request) {
+    return always ||
+           std::ranges::any_of(request.requested_output_streams(), [&](int32_t id) { return !raw_ids.contains(id); });
+  };
+}
+
+RequestCondition SnapshotRequestCondition(const ParsedStreamInfo& streams) {
+  return [jpeg_id = streams.blob.jpeg.jpeg_stream_id](const RequestPayload& request) {
+    if (!jpeg_id.has_value() || !request.requested_output_streams().contains(*jpeg_id)) return false;
+    LOG(INFO) << CameraIdToString(request.camera_id()) << ", request " << request.request_id()
+              << " is going to the snapshot pipeline";
+    return true;
+  };
+}
+
+}  // namespace rezaz

@@ -1,0 +1,15 @@
+// The questions by which branches of a camera's graph run only for the requests that need them.
+#pragma once
+
+#include "rezaz/core/conditional/request_condition.h"
+#include "rezaz/core/subgraphs/parsed_stream_info.h"
+
+namespace rezaz {
+
+// The request wants a stream that is not raw. `always`: a feature needs processed pictures whatever is asked for.
+RequestCondition ProcessedOutputCondition(const ParsedStreamInfo& streams, bool always);
+
+// The request wants the JPEG.
+RequestCondition SnapshotRequestCondition(const ParsedStreamInfo& streams);
+
+}  // namespace rezaz
