@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/algorithms/z3a/blank_telemeter.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
+#include "platform/algorithms/z3a/exposure_telemeter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
+#include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -22,7 +23,7 @@ constexpr double kFlashShortfall = 2;
 constexpr double kToleratedHighlights = 0.05;
 
 constexpr int kMaxPrecaptureFrames = 30;
-constexpr size_t kTelemetryLists = 3;
+constexpr uint32_t kTorchWasOn = 1;  // of TorchAppliedResult::state
 constexpr double kNsPerMs = 1e6;
 
 const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
@@ -60,6 +61,12 @@ ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
           .viewfinder_long_tet = total};
 }
 
+// The longer the exposure, the more of its range the optical stabiliser needs against blur.
+uint8_t ChooseOisAngleLimit(const ExposureConfig& exposure) {
+  const double time_ms = exposure.exposure_time_ns / kNsPerMs;
+  return time_ms < 10 ? 2 : time_ms < 20 ? 1 : 0;
+}
+
 // The APEX brightness value of a scene that needs this total exposure.
 float BrightnessValue(double total_ms, double aperture) {
   constexpr double kIsoOfSpeedValueZero = 3.125;
@@ -75,6 +82,8 @@ struct AutoExposure::Request {
   double compensation;  // stops
   ExposureProgram::FpsRange fps;
   std::optional<int32_t> mains_hz;
+  bool single_flash;
+  bool is_still_capture;
 
   bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
 };
@@ -84,6 +93,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   const std::lock_guard lock(mutex_);
   session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
+  session_->limits_ois_angle = config.enable_ois_angle_limit;
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
     session_->has_flash = camera->flash.info.available;
     if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0)
@@ -99,14 +109,15 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   Meter(input, request);
+  AdvancePrecapture(request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
 
-  WriteValue(metadata, ANDROID_CONTROL_AE_STATE, AdvanceState(request));
-  WriteValue(metadata, ANDROID_CONTROL_AE_MODE, request.mode);
-  WriteValue<uint8_t>(metadata, ANDROID_CONTROL_AE_LOCK, request.locked);
-  EchoRegions(input.settings_view, ANDROID_CONTROL_AE_REGIONS, metadata);
-  return std::vector{MakeResult(exposure, request, input.frame_number)};
+  WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
+  EchoControls(request, input.settings_view, metadata);
+  std::vector results = {MakeResult(exposure, request, input.frame_number)};
+  session_->flash.Advance(request.is_still_capture);
+  return results;
 }
 
 StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
@@ -124,13 +135,15 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 
 void AutoExposure::Flush(uint32_t) {
   const std::lock_guard lock(mutex_);
-  if (session_) session_->precapture_frames_left = 0;
+  if (!session_) return;
+  session_->precapture_frames_left = 0;
+  session_->flash.Cancel();
 }
 
 void AutoExposure::ReleaseCamera(uint32_t camera_id) { Flush(camera_id); }
 
 StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoExposure::QueryAeInstance(uint32_t) {
-  return std::make_unique<BlankTelemeter>(kTelemetryLists);
+  return std::make_unique<ExposureTelemeter>();
 }
 
 AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) const {
@@ -141,12 +154,17 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
           .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
-          .mains_hz = ReadMainsFrequency(settings, session_->mains_hz)};
+          .mains_hz = ReadMainsFrequency(settings, session_->mains_hz),
+          .single_flash = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
+          .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
+                              ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE};
 }
 
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
+  const bool lit = frame->torch_applied_result && frame->torch_applied_result->state == kTorchWasOn;
+  if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
@@ -190,28 +208,54 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) {
 bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
+  if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
+  if (session_->flash.is_active()) return true;  // by its own light the scene is bright enough
   const std::optional<double>& needed = session_->scene_total;
-  return request.mode == ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH && needed &&
-         std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall;
+  return needed && std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall;
 }
 
-uint8_t AutoExposure::AdvanceState(const Request& request) {
-  int& precapture = session_->precapture_frames_left;
-  if (request.is_manual() || request.locked) {
-    precapture = 0;
-    return request.is_manual() ? ANDROID_CONTROL_AE_STATE_INACTIVE : ANDROID_CONTROL_AE_STATE_LOCKED;
+void AutoExposure::AdvancePrecapture(const Request& request) {
+  Session& session = *session_;
+  int& frames_left = session.precapture_frames_left;
+  if (request.is_manual() || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
+    frames_left = 0;
+    session.flash.Cancel();
+  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
+    frames_left = kMaxPrecaptureFrames;
+  } else if (frames_left > 0) {
+    frames_left = session.converged ? 0 : frames_left - 1;
   }
-  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
-    precapture = kMaxPrecaptureFrames;
-  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL || session_->converged) {
-    precapture = 0;
+
+  // Not only at the trigger, which may come before the first frame has told how dark it is.
+  const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
+  if (frames_left > 0 && !session.flash.is_metering() && (NeedsFlash(request) || single_flash)) {
+    session.flash.Start();
+    session.converged = false;  // no frame has seen the light yet
   }
-  if (precapture > 0) {
-    --precapture;
-    return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  }
-  if (!session_->converged) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
+  if (frames_left == 0) session.flash.EndMetering();
+}
+
+uint8_t AutoExposure::GetState(const Request& request) const {
+  if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
+  if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
+  if (session_->precapture_frames_left > 0) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
+  if (!session_->converged && !session_->flash.holds_exposure()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
+}
+
+void AutoExposure::EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata) {
+  const int32_t fps[] = {SaturatingRound<int32_t>(request.fps.min), SaturatingRound<int32_t>(request.fps.max)};
+  WriteValue(metadata, ANDROID_CONTROL_AE_MODE, request.mode);
+  WriteValue<uint8_t>(metadata, ANDROID_CONTROL_AE_LOCK, request.locked);
+  WriteValue(metadata, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, request.precapture_trigger);
+  WriteValue(metadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION,
+             SaturatingRound<int32_t>(request.compensation * kCompensationStepsPerStop));
+  WriteValues(metadata, ANDROID_CONTROL_AE_TARGET_FPS_RANGE, CameraMetadata::Entry<int32_t>(std::size(fps), fps));
+  WriteValue(metadata, ANDROID_CONTROL_AE_ANTIBANDING_MODE,
+             ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE)
+                 .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO));
+  EchoRegions(settings, ANDROID_CONTROL_AE_REGIONS, metadata);
 }
 
 AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, const Request& request,
@@ -219,16 +263,18 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
   const Session& session = *session_;
   const auto total = static_cast<float>(session.total);
   const float brightness = BrightnessValue(session.scene_total.value_or(total), session.aperture);
-  return {.led = std::make_shared<AeLedInfluence>(),
+  return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{.led_influence = 0}),
           .exposure_config = std::make_shared<ExposureConfig>(exposure),
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
           .algo_result = std::make_shared<AlgoResult>(),
-          .tone_mapping = std::make_shared<AeToneMapping>(),
-          .flash_result = std::make_shared<AeFlashResult>(AeFlashResult{.main_flash_required = NeedsFlash(request)}),
+          .tone_mapping = std::make_shared<AeToneMapping>(AeToneMapping{total, total, total}),
+          .flash_result = std::make_shared<AeFlashResult>(session.flash.GetResult(NeedsFlash(request))),
           .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),
-          .stats_config = std::make_shared<AeStatsConfig>(session.stats_config)};
+          .stats_config = std::make_shared<AeStatsConfig>(session.stats_config),
+          .ois_angle_limit = session.limits_ois_angle ? std::optional(ChooseOisAngleLimit(exposure)) : std::nullopt,
+          .telemetry = std::make_shared<ExposureTelemetry>(ExposureTelemetry{.state = GetState(request)})};
 }
 
 }  // namespace rezaz::z3a

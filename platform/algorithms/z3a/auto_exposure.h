@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/exposure_program.h"
+#include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
 namespace rezaz::z3a {
@@ -33,6 +34,7 @@ class AutoExposure final : public AeInterface {
   struct Session {
     ExposureProgram program;
     AeStatsConfig stats_config;
+    bool limits_ois_angle = false;
     bool has_flash = true;
     double aperture = 2;  // f-number
 
@@ -41,6 +43,7 @@ class AutoExposure final : public AeInterface {
     std::optional<double> scene_total;  // what would bring the last measured frame to the target level
     bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
     int precapture_frames_left = 0;
+    FlashSequence flash;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -51,7 +54,9 @@ class AutoExposure final : public AeInterface {
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request);
   ExposureConfig ExposeAutomatically(const Request& request);
   bool NeedsFlash(const Request& request) const;
-  uint8_t AdvanceState(const Request& request);
+  void AdvancePrecapture(const Request& request);
+  uint8_t GetState(const Request& request) const;
+  static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const;
 
   std::mutex mutex_;  // guards session_

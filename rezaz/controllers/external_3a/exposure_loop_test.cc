@@ -183,7 +183,7 @@ TEST_F(ExposureLoopTest, PrecaptureEndsWithTheVerdictOnTheFlash) {
     };
     EXPECT_EQ(State(loop.Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START)),
               ANDROID_CONTROL_AE_STATE_PRECAPTURE);
-    const Frame& frame = loop.Run(20);
+    const Frame& frame = loop.Run(30);  // no LED answers here, so a preflash takes all its time
     EXPECT_EQ(State(frame), flash ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED);
     EXPECT_EQ(frame.ae.flash_result->main_flash_required, flash);
   }
