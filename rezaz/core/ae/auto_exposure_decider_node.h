@@ -5,6 +5,7 @@
 // builder connects `signal_output` to `signal_input`, and `signal_trigger` to the exposure node.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -85,6 +86,7 @@ class AutoExposureDeciderNode : public Node {
 
   std::string GetClassName() const override { return "AutoExposureDeciderNode"; }
   Status ProcessInput(const InputFrameMap& inputs) override;
+  void Flush(const FlushMarks& marks) override;
 
  private:
   // One of the exposure node's results, which is never waited for, and what is decided of it.
@@ -139,7 +141,12 @@ class AutoExposureDeciderNode : public Node {
   TypedInputPort<CamDataDump> cam_data_dump_input_{"cam_data_dump_input", result_window_};
   TypedOutputPort<CamDataDump> cam_data_dump_output_{"cam_data_dump_output", request_};
 
-  PowerMode scheduler_power_mode_ = PowerMode::kUndefined;  // each group sees the modes at its own time
+  // Of the scheduler.
+  PowerMode scheduler_power_mode_ = PowerMode::kUndefined;
+  // Whether a deadline has results to fall back on: not at first, nor after a standby, a flush or a dropped request.
+  std::atomic<bool> has_results_ = false;
+
+  // Of the decision.
   EffectivePowerMode decision_power_mode_;
   std::unique_ptr<ExposureDecisionContext> decision_context_;
 };

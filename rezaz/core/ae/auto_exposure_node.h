@@ -17,10 +17,10 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/thread/fenced_optional.h"
 #include "rezaz/api/thread/mutex.h"
-#include "rezaz/api/tuning/tuning_point.h"
 #include "rezaz/core/ae/exposure_decision_signal.h"
 #include "rezaz/core/data_types/dump_options.h"
 #include "rezaz/core/data_types/eis_result.h"
+#include "rezaz/core/data_types/front_end_payloads.h"
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/data_types/statistics_payloads.h"
@@ -258,7 +258,7 @@ class AutoExposureNode : public Node {
   TypedInputPort<DeciderSignalTrigger> decider_node_signal_trigger_;
   TypedInputPort<AlignedDetectionAndSegmentation> aligned_detection_and_segmentation_;
   TypedInputPort<ZovaAeResult> zova_ae_result_;
-  TypedInputPort<ExposureSet<std::shared_ptr<TuningPoint>>> tuning_point_set_;
+  TypedInputPort<TuningPointSet> tuning_point_set_;
   TypedInputPort<AfSharedInfo> af_shared_info_;
   TypedInputPort<AwbSharedInfo> awb_shared_info_;
 

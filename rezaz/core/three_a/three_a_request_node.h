@@ -28,6 +28,7 @@
 namespace rezaz {
 
 class DeviceContext;
+struct RegionMapping;
 
 struct SensorModeSummary {
   int32_t width = 0;  // what regions and crops are measured in: the active array of the mode
@@ -143,9 +144,11 @@ class ThreeARequestNode : public Node {
 
   Status ProcessRequest(NodeRun& run);
   ThreeARequestHead MakeHead(const RequestPayload& request, int64_t frame_number) const;
+  bool UpdateTargetFpsRange(const CameraMetadata& settings);  // whether it has changed
   rezaz_api::StreamMode ChooseStreamMode(const RequestPayload& request) const;
   DataSpace ChooseReferenceDataSpace(const RequestPayload& request, rezaz_api::StreamMode stream_mode) const;
-  void SendCrops(NodeRun& run, const std::optional<Rect>& crop_region, const std::optional<EisCropRoi>& eis_crop);
+  RegionMapping MakeMapping(const std::optional<RectF>& crop_region, const std::optional<RectF>& eis_window) const;
+  void SendCrops(NodeRun& run, const std::optional<RectF>& crop_region, const std::optional<EisCropRoi>& eis_crop);
 
   Status ProcessFrameAlignment(NodeRun& run);
 
