@@ -7,7 +7,7 @@
 
 namespace rezaz {
 
-// Called on the node's worker. It may look at the request's number, camera and streams; the settings are not shown.
+// Called on the node's worker, with the request as the application sent it.
 using RequestCondition = std::function<bool(const RequestPayload& request)>;
 
 }  // namespace rezaz
