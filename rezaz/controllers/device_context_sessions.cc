@@ -72,7 +72,7 @@ constexpr Listener kFirstListeners[] = {
     Algorithm<AutoSceneDetectionController>(Absence::kFails),
     Algorithm<AutoWhiteBalanceController>(Absence::kFails),
     Algorithm<SaliencyController>(Absence::kLogged, "SaliencyController"),
-    Observer(ControllerId::kMotionSensor, Absence::kIgnored),
+    Observer(ControllerId::kMotionSensor, Absence::kFails),
     {TuningController::kControllerId, Absence::kIgnored, "",
      [](Controller& tuning, const CameraId&, uint64_t) {
        static_cast<TuningController&>(tuning).StartSignallingThread();

@@ -110,6 +110,7 @@ class DeviceContextTest : public testing::Test {
     AddObserver(ControllerId::kSensor, "sensor");
     AddObserver(ControllerId::kOis, "ois", phone_->normal);
     AddObserver(ControllerId::kActuator, "lens");
+    AddObserver(ControllerId::kMotionSensor, "motion");
     AddObserver(ControllerId::kMulticam, "multicam");
     AddObserver(ControllerId::kIntelligentCamera, "last");
     AddAlgorithm<SimpleAutoExposureController>("ae");
@@ -189,10 +190,10 @@ TEST_F(DeviceContextTest, SensorsHearOfTheirOwnCameraAndAllOthersOfTheSessions) 
   AddSessionControllers();
   ASSERT_OK(context_.NotifyCaptureSessionOpen(phone_->logical, 7));
   EXPECT_THAT(TakeEvents(), ElementsAre("ois+0", "sensor+2", "sensor+3", "ae+0/7", "af+0/7", "asd+0/7", "awb+0/7",
-                                        "multicam+0", "last+0"));
+                                        "motion+0", "multicam+0", "last+0"));
   ASSERT_OK(context_.NotifyCaptureSessionClose(phone_->logical));
   EXPECT_THAT(TakeEvents(), ElementsAre("lens-0", "ois-0", "sensor-2", "sensor-3", "ae-0", "af-0", "asd-0", "awb-0",
-                                        "multicam-0", "last-0"));
+                                        "motion-0", "multicam-0", "last-0"));
   ASSERT_OK(context_.NotifyCaptureSessionOpen(phone_->front, 0));
   EXPECT_THAT(TakeEvents(), Contains("sensor+1"));
   EXPECT_THAT(context_.NotifyCaptureSessionOpen(phone_->wide, 0), StatusIs(StatusCode::kInvalidArgument));

@@ -7,16 +7,23 @@
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
+#include "rezaz/controllers/display/real_display_brightness_controller.h"
+#include "rezaz/controllers/eco/murlane_eco_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
+#include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
-#include "rezaz/controllers/system_imu_aux_channel/aux_channel_controller.h"
+#include "rezaz/controllers/spectral/spectral_controller.h"
+#include "rezaz/controllers/system_imu_aux_channel/shared_aux_channel_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/drivers/spectral/spectral_driver.h"
 #include "rezaz/qmis/device/real_device.h"
 #include "rezaz/qmis/qmis_client.h"
 
@@ -24,6 +31,13 @@ namespace rezaz {
 namespace {
 
 constexpr char kTopNode[] = "/dev/qmis-top";
+
+constexpr Property<bool> kSharedAuxChannel{
+    "vendor.camera.debug.system_imu_aux_channel_controller.shared_aux_channel_enabled", true,
+    "false: each stabiliser has a channel of its own to the motion sensor"};
+constexpr Property<bool> kEnableDisplayBrightness{"vendor.camera.debug.enable_display_brightness", false,
+                                                  "when set: whether exposure and white balance know of the displays"};
+constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
 
 }  // namespace
 
@@ -55,9 +69,20 @@ Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceConte
   RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
   AddController<ModelSpecificDataController>(options.model_data_controller);
 
-  if (options.system_imu_present &&
-      !GetBoolProperty("vendor.camera.debug.system_imu_aux_channel_controller.shared_aux_channel_enabled", true)) {
+  if (options.system_imu_present && kSharedAuxChannel.Get()) {
+    Make<AuxChannelController, SharedAuxChannelController>();
+  } else if (options.system_imu_present) {
     Make<AuxChannelController, DedicatedAuxChannelController>();
+  }
+  AddController<MotionSensorController>(MotionSensorControllerProxy::Make(
+      options.motion_sensor_settings != nullptr ? *options.motion_sensor_settings : MotionSensorControllerOptions(),
+      std::dynamic_pointer_cast<TaskSubmitter>(Find<ExternalTaskController>())));
+  if (kEnableDisplayBrightness.Find().value_or(options.display_brightness_default)) {
+    Make<DisplayBrightnessController, RealDisplayBrightnessController>(options.display_brightness_option);
+  }
+  if (options.spectral_present && kEnableSpectral.Get()) {
+    CreateSpectralController(options.spectral_settings != nullptr ? *options.spectral_settings
+                                                                  : SpectralDriverConfig());
   }
 
   ASSIGN_OR_RETURN(auto top_device, options.device_opener->Open(kTopNode, O_RDWR, BlockDevice::kTop));
@@ -67,6 +92,16 @@ Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceConte
   RETURN_IF_ERROR(RegisterCalibration(*options.model_data_controller));
   Make<GraphCachedDataController>();
   return OkStatus();
+}
+
+void GenericDeviceContext::CreateSpectralController(const SpectralDriverConfig& config) {
+  StatusOr<std::shared_ptr<SpectralDriver>> driver = SpectralDriver::Create(config);
+  if (!driver.ok()) {
+    LOG(ERROR) << "Failed to create spectral driver with error: " << driver.status();
+    return;
+  }
+  const auto controller = Make<FlickerController, SpectralController>(*std::move(driver));
+  if (config.enable_ambient_and_torch) AddController<AmbientLightController>(controller);
 }
 
 Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
@@ -90,17 +125,22 @@ Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataControll
   return OkStatus();
 }
 
-Status GenericDeviceContext::CreateCommonSoftwareControllers(const GenericDeviceContextOptions&,
-                                                             std::shared_ptr<TuningController>,
-                                                             std::shared_ptr<MultiSensorController>,
-                                                             std::shared_ptr<Controller> optional_controller,
-                                                             std::function<void(std::shared_ptr<PowerHalController>)>) {
+Status GenericDeviceContext::CreateCommonSoftwareControllers(
+    const GenericDeviceContextOptions& options, std::shared_ptr<TuningController>,
+    std::shared_ptr<MultiSensorController>, std::shared_ptr<Controller> optional_controller,
+    std::function<void(std::shared_ptr<PowerHalController>)> power_hal_receiver) {
   LOG(INFO) << "Start to create common software controllers";
+  Make<EcoController, MurlaneEcoController>();
   RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
   }
   if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
+  const auto power_hal = Make<PowerHalController, GenericPowerHalController>(
+      std::make_shared<CameraPowerHalImpl>(),
+      [model_data = options.model_data_controller] { return model_data->GetPaKillDuringLaunchLevel(); },
+      options.power_hal_option);
+  if (power_hal_receiver) power_hal_receiver(power_hal);
   LOG(INFO) << "Finish to create common software controllers";
   return OkStatus();
 }

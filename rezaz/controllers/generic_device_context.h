@@ -101,6 +101,7 @@ class GenericDeviceContext : public DeviceContext {
   Status CreateEepromDrivers(const GenericDeviceContextOptions& options);
   Status ReadCalibration(const GenericDeviceContextOptions& options);
   void AddCalibrationControllers(const EepromModuleDescription& entry, bool simulated);
+  void CreateSpectralController(const SpectralDriverConfig& config);
   Status RegisterCalibration(const ModelSpecificDataController& model_data);
 };
 

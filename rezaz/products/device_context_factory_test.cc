@@ -10,14 +10,21 @@
 #include <string>
 #include <thread>
 
+#include "platform/algorithms/spectral/simulated_spectral_sensors.h"
 #include "platform/android/properties.h"
+#include "platform/android/services/simulated_services.h"
+#include "platform/android/sysfs.h"
 #include "platform/imaging_driver/factory_calibration.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/api/util/file.h"
+#include "rezaz/controllers/display/display_brightness_controller.h"
+#include "rezaz/controllers/eco/eco_controller.h"
+#include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/model_specific_data/test_support/consistency_checker.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/controllers/spectral/flicker_controller.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
@@ -88,6 +95,26 @@ class DeviceContextFactoryTest : public testing::Test, public SimulatedMachine {
   int threads_ = 0;
   int descriptors_ = 0;
 };
+
+TEST_F(DeviceContextFactoryTest, ThePhonesOtherSensorsAndServicesServeASessionAndAreOffAfterIt) {
+  constexpr int32_t kGyroscope = 2;
+  ASSERT_TRUE(platform::CreateSysfsNodes(DevicePath("/")));
+  LogCapture log(android::base::WARNING);
+  ASSERT_OK_AND_ASSIGN(auto context, CreateDeviceContext("vistelpro"));
+  const CameraId camera = ModelData(*context)->GetCameraIds().front();
+  for (const bool open : {true, false}) {
+    ASSERT_OK(open ? context->NotifyCaptureSessionOpen(camera, 0) : context->NotifyCaptureSessionClose(camera));
+    EXPECT_TRUE(platform::WaitForSpectralState([&](const auto& state) { return state.als_modes.empty() != open; }));
+    ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+    EXPECT_EQ(platform::GetSimulatedSensors()->IsEnabled(kGyroscope), open);
+  }
+  EXPECT_OK(UpdateExternalAppConfig(*context, camera));
+  EXPECT_OK((*context->GetController<EcoController>())->CreateContext({camera, {1920, 1080}}));
+  EXPECT_OK((*context->GetController<DisplayBrightnessController>())->GetContext());
+  EXPECT_OK((*context->GetController<FlickerController>())->AcquireFlickerContext());
+  context.reset();
+  EXPECT_EQ(log.text(), "");
+}
 
 TEST_F(DeviceContextFactoryTest, BuildsBothCamerasFromTheirPartsWithoutAComplaint) {
   LogCapture log(android::base::WARNING);

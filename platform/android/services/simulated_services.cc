@@ -7,6 +7,8 @@
 #include "platform/android/recent_calls.h"
 #include "platform/android/services/default_services.h"
 #include "platform/android/services/sensor_service.h"
+#include "platform/android/services/simulated_config_provider.h"
+#include "platform/android/services/simulated_eco.h"
 
 namespace platform {
 namespace {
@@ -170,6 +172,8 @@ struct Services {
   std::shared_ptr<PowerExtension> power_extension = std::make_shared<PowerExtension>();
   std::shared_ptr<StatsService> stats = std::make_shared<StatsService>();
   std::shared_ptr<SuspendService> suspend = std::make_shared<SuspendService>();
+  std::shared_ptr<SimulatedEco> eco = std::make_shared<SimulatedEco>();
+  std::shared_ptr<SimulatedConfigProvider> config = std::make_shared<SimulatedConfigProvider>();
 };
 
 // The set that the service manager was given last.
@@ -206,8 +210,13 @@ std::vector<internal::NamedService> internal::MakeSimulatedServices() {
   const auto services = std::make_shared<Services>();
   AIBinder_setExtension(services->power->asBinder().get(), services->power_extension->asBinder().get());
   CurrentServices::Set(services);
-  return {DefaultInstance(services->sensors), DefaultInstance(services->thermal), DefaultInstance(services->power),
-          DefaultInstance(services->stats), DefaultInstance(services->suspend)};
+  return {DefaultInstance(services->sensors),
+          DefaultInstance(services->thermal),
+          DefaultInstance(services->power),
+          DefaultInstance(services->stats),
+          DefaultInstance(services->suspend),
+          DefaultInstance(services->config),
+          {"media.ecoservice", services->eco->asBinder()}};
 }
 
 std::shared_ptr<SimulatedSensors> GetSimulatedSensors() { return CurrentServices::Get()->sensors; }
@@ -215,6 +224,10 @@ std::shared_ptr<SimulatedSensors> GetSimulatedSensors() { return CurrentServices
 std::shared_ptr<SimulatedThermal> GetSimulatedThermal() { return CurrentServices::Get()->thermal; }
 
 std::shared_ptr<SimulatedPower> GetSimulatedPower() { return CurrentServices::Get()->power_extension; }
+
+std::shared_ptr<SimulatedEco> GetSimulatedEco() { return CurrentServices::Get()->eco; }
+
+std::shared_ptr<SimulatedConfigProvider> GetSimulatedConfigProvider() { return CurrentServices::Get()->config; }
 
 std::vector<stats::VendorAtom> TakeStatsAtoms() { return CurrentServices::Get()->stats->Take(); }
 

@@ -1,6 +1,7 @@
 // Controls of the simulated sensor, thermal, power, statistics and suspend services, for host programs and tests.
-// These five are declared and registered before the service manager answers its first call; a test replaces one with
-// AServiceManager_addService or takes it away with RemoveService. Thread-safe.
+// These, and those of simulated_eco.h and simulated_config_provider.h, are declared and registered before the service
+// manager answers its first call; a test replaces one with AServiceManager_addService or takes it away with
+// RemoveService. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +20,7 @@
 namespace platform {
 
 // Starts with accelerometer, gyroscope, gravity, device orientation, light, proximity and free fall. While one of the
-// first three is in use, a thread reports a phone that lies still.
+// first three is in use, a thread reports a phone that is held flat, with the shake of simulated_world.h.
 class SimulatedSensors {  // behind an ISensorManager
  public:
   virtual ~SimulatedSensors() = default;

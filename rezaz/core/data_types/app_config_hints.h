@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <ostream>
 
@@ -18,6 +19,9 @@ struct AppConfigHints {
 
   friend bool operator==(const AppConfigHints&, const AppConfigHints&) = default;
 };
+
+// By the number of a camera, logical or physical.
+using AppConfigHintMap = std::map<uint32_t, AppConfigHints>;
 
 inline std::ostream& operator<<(std::ostream& out, const AppConfigHints& hints) {
   return out << "{Power Mode Hint: " << static_cast<int32_t>(hints.power_mode_hint.value_or(PowerMode::kUndefined))

@@ -9,6 +9,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
+#include "rezaz/drivers/spectral/spectral_driver_config.h"
 #include "rezaz/products/vistelpro/calibration_configs.h"
 #include "rezaz/products/vistelpro/camera_modules.h"
 #include "rezaz/products/vistelpro/model_specific_data_controller.h"
@@ -62,6 +63,19 @@ SensorModuleInfo Describe(const CameraModule& module) {
   return info;
 }
 
+SpectralDriverConfig RearSpectralSensor() {
+  constexpr char kName[] = "spectral-rear";
+  constexpr uint32_t kClear = 0b1;
+  constexpr uint32_t kColours = 0b1110;
+  constexpr uint32_t kFlickerChannel = 0b1'0000;
+  return {
+      .flicker_sampling_window_ms = 1000,
+      .enable_ambient_and_torch = true,
+      .ambient_settings = {{CameraPosition::kRear, {.sensor_name = kName, .channel_mask = kClear | kColours}}},
+      .flicker_settings = {{CameraPosition::kRear,
+                            {.sensor_name = kName, .channel_mask = kFlickerChannel, .fallback_channel_mask = kClear}}}};
+}
+
 // What the tablet has and wants, for any of the steps.
 template <typename Options>
 Options ProductOptions(const RealDeviceFactory& device_opener) {
@@ -88,6 +102,7 @@ Options ProductOptions(const RealDeviceFactory& device_opener) {
   options.display_brightness_default = true;
   options.display_reader_config = kDisplayTypePrimary;
   options.spectral_present = true;
+  options.spectral_settings = std::make_shared<SpectralDriverConfig>(RearSpectralSensor());
   return options;
 }
 

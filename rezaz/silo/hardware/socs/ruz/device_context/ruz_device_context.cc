@@ -7,9 +7,12 @@
 
 #include "rezaz/api/controllers/auto_exposure_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
+#include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/ziz_communication/ziz_communication_controller_impl.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
@@ -24,6 +27,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_throttle_enabled", true,
+                                              "false: the configuration provider is not asked what applications want"};
 
 constexpr int32_t kWidestOrdinarySensor = 4496;  // pixels
 
@@ -141,6 +147,11 @@ Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
 
 Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) {
   ASSIGN_OR_RETURN(const auto multi_sensor_controller, CreateMultiSensorController(options));
+  if (kExternalAppThrottle.Get()) {
+    ASSIGN_OR_RETURN(auto cameras, options.model_data_controller->GetPhysicalCameraIdMap());
+    Make<ZIZCommunicationController, ZIZCommunicationControllerImpl>(std::move(cameras),
+                                                                     /*default_for_single_cameras=*/true);
+  }
   RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
   return CreatePostProcessingControllers(options, multi_sensor_controller, /*power_throttle_controller=*/nullptr);
 }

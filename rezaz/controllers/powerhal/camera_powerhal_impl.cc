@@ -1,0 +1,176 @@
+#include "rezaz/controllers/powerhal/camera_powerhal_impl.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "rezaz/api/log/log.h"
+
+namespace rezaz {
+namespace {
+
+using aidl::android::hardware::power::IPower;
+using aidl::vorivu::hardware::power::extension::orlex::IPowerExt;
+
+constexpr int32_t kCancel = -1;
+constexpr int32_t kBoostAfterStreamingMs = 1000;
+constexpr uint64_t kAllModes = (uint64_t{1} << std::size(kStreamingModeNames)) - 1;
+constexpr uint64_t kVideoCall = StreamingModeBit(StreamingMode::kVideoCall);
+
+std::vector<std::string> NamesOf(uint64_t modes) {
+  std::vector<std::string> names;
+  for (size_t mode = static_cast<size_t>(StreamingMode::kStandard); mode < std::size(kStreamingModeNames); ++mode) {
+    if (modes >> mode & 1) names.emplace_back(kStreamingModeNames[mode]);
+  }
+  return names;
+}
+
+}  // namespace
+
+CameraPowerHalImpl::CameraPowerHalImpl() {
+  const MutexLock lock(mutex_);
+  Connect();
+}
+
+CameraPowerHalImpl::~CameraPowerHalImpl() = default;
+
+void CameraPowerHalImpl::SetPowerBoost(std::string_view name, int32_t duration_ms) {
+  if (std::ranges::find(kBoostNames, name) == std::end(kBoostNames)) {
+    LOG(WARNING) << "Bad power boost: " << name;
+    return;
+  }
+  if (duration_ms >= 0) LOG(INFO) << "SetPowerBoost Trigger " << name << " for " << duration_ms << "ms";
+  const MutexLock lock(mutex_);
+  if (EnsureConnected() && !extension_->setBoost(std::string(name), duration_ms).isOk()) {
+    LOG(WARNING) << "Failed to Set power boost: " << name;
+  }
+}
+
+void CameraPowerHalImpl::CancelPowerBoost(std::string_view name) {
+  LOG(INFO) << "CancelPowerBoost " << name;
+  SetPowerBoost(name, kCancel);
+}
+
+bool CameraPowerHalImpl::IsBoostSupported(std::string_view name) {
+  const MutexLock lock(mutex_);
+  if (bool supported = false;
+      extension_ != nullptr && extension_->isBoostSupported(std::string(name), &supported).isOk()) {
+    return supported;
+  }
+  LOG(WARNING) << "Failed check whether the boost is supported.";
+  return true;
+}
+
+void CameraPowerHalImpl::SetPowerStreamingMode(uint64_t modes) {
+  const MutexLock lock(mutex_);
+  modes &= kAllModes;
+  if (modes == 0 || !EnsureConnected()) return;
+  if ((modes & kVideoCall) != 0 && !video_call_supported_) {
+    modes = (modes & ~kVideoCall) | StreamingModeBit(StreamingMode::kStandard);
+  }
+  if (modes == streaming_modes_) return;
+  if (!UnsetModes()) {
+    LOG(WARNING) << "Failed to unset previous mode";
+    return;
+  }
+  // Noted first, so that those which went on before a failure are switched off in the end.
+  streaming_modes_ = modes;
+  for (const std::string& name : NamesOf(modes)) {
+    LOG(INFO) << "SetPowerStreamingMode " << name << " mode";
+    if (extension_->setMode(name, true).isOk()) continue;
+    LOG(WARNING) << "Failed to set streaming mode: " << name;
+    return Disconnect();
+  }
+}
+
+void CameraPowerHalImpl::UnsetPowerStreamingMode() {
+  const MutexLock lock(mutex_);
+  UnsetModes();
+}
+
+uint64_t CameraPowerHalImpl::GetPowerStreamingMode() {
+  const MutexLock lock(mutex_);
+  return streaming_modes_;
+}
+
+void CameraPowerHalImpl::OnServiceDied(void* self) {
+  auto& client = *static_cast<CameraPowerHalImpl*>(self);
+  LOG(INFO) << "PowerHal service has died and will require reconnection.";
+  const MutexLock lock(client.mutex_);
+  client.Disconnect();
+}
+
+bool CameraPowerHalImpl::EnsureConnected() {
+  if (extension_ != nullptr || Connect()) return true;
+  LOG(WARNING) << "Failed to connect to powerHAL";
+  return false;
+}
+
+bool CameraPowerHalImpl::Connect() {
+  const ndk::SpAIBinder service(AServiceManager_waitForService((std::string(IPower::descriptor) + "/default").c_str()));
+  AIBinder* extension = nullptr;
+  if (service.get() != nullptr) AIBinder_getExtension(service.get(), &extension);
+  extension_ = IPowerExt::fromBinder(ndk::SpAIBinder(extension));
+  if (extension_ == nullptr) {
+    LOG(WARNING) << "Failed to connect to powerHAL from binder";
+    return false;
+  }
+  if (AIBinder_linkToDeath(extension_->asBinder().get(), death_recipient_.get(), this) != STATUS_OK) {
+    LOG(WARNING) << "Failed to register AIDL death notification!";
+    extension_ = nullptr;
+    return false;
+  }
+  if (!CleanUpHints()) {
+    Disconnect();
+    return false;
+  }
+  LOG(VERBOSE) << "Successfully connected to PowerHal service.";
+  return true;
+}
+
+bool CameraPowerHalImpl::CleanUpHints() {
+  const std::string video_call(StreamingModeToString(StreamingMode::kVideoCall));
+  if (!extension_->isModeSupported(video_call, &video_call_supported_).isOk()) {
+    LOG(WARNING) << "Failed to check supported mode: " << video_call;
+    return false;
+  }
+  for (const std::string& name : NamesOf(video_call_supported_ ? kAllModes : kAllModes & ~kVideoCall)) {
+    if (!extension_->setMode(name, false).isOk()) {
+      LOG(WARNING) << "Failed to clean up mode: " << name;
+      return false;
+    }
+    LOG(INFO) << "cleaned up mode: " << name;
+  }
+  streaming_modes_ = 0;
+  for (const std::string& name : std::set<std::string>(std::begin(kBoostNames), std::end(kBoostNames))) {
+    if (!extension_->setBoost(name, kCancel).isOk()) {
+      LOG(WARNING) << "Failed to set power boost: " << name;
+      return false;
+    }
+    LOG(INFO) << "cleaned power boost mode: " << name;
+  }
+  return true;
+}
+
+void CameraPowerHalImpl::Disconnect() {
+  if (extension_ != nullptr) AIBinder_unlinkToDeath(extension_->asBinder().get(), death_recipient_.get(), this);
+  extension_ = nullptr;
+}
+
+bool CameraPowerHalImpl::UnsetModes() {
+  if (streaming_modes_ == 0) return true;
+  if (!EnsureConnected()) return false;
+  for (const std::string& name : NamesOf(streaming_modes_)) {
+    LOG(INFO) << name << " mode unset";
+    if (extension_->setMode(name, false).isOk()) continue;
+    LOG(WARNING) << "Failed to unset streaming mode: " << name;
+    Disconnect();
+    return false;
+  }
+  extension_->setBoost(std::string(BoostModeToString(BoostMode::kLaunch)), kBoostAfterStreamingMs);
+  streaming_modes_ = 0;
+  return true;
+}
+
+}  // namespace rezaz
