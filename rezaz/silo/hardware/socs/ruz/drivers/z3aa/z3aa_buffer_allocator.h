@@ -14,6 +14,7 @@
 namespace rezaz {
 
 class PdafCsrConfigValue;
+class QmisClient;
 class ShadeletCsrConfigValue;
 
 struct Z3aaBufferDescriptor {
@@ -59,19 +60,39 @@ struct Z3aaBufferDescriptor {
   bool batch_mode = false;
 };
 
+// Thread-safe.
 class Z3aaBufferAllocator {
  public:
-  // Both fail as GetSparsePdStatsSize does.
+  // Enrols buffers with `client`, which outlives it.
+  explicit Z3aaBufferAllocator(QmisClient* client) : client_(client) {}
+
+  // Both fail as GetSparsePdStatsSize does. What is asked of a pipeline that the context lacks is left out.
   static StatusOr<Z3aaBufferDescriptor> MakeBufferDescriptor(const Z3aaFrame& frame, const Z3aaRequirements& context);
   // For a frame that a pipeline configures by itself. It has no request, so it writes into no buffer of the framework.
   static StatusOr<Z3aaBufferDescriptor> MakeDefaultBufferDescriptor(const ShadeletCsrConfigValue& bayer,
                                                                     const PdafCsrConfigValue& pdaf,
                                                                     const Z3aaRequirements& context);
 
+  // New buffers for everything that is enabled. The fences of the scaled images are pending, all others are done.
+  StatusOr<Z3aaInternalBuffers> AllocateInternalBuffers(Allocator* allocator,
+                                                        const Z3aaBufferDescriptor& descriptor) const;
+  static int32_t GetInternalBufferSizeInBytes(const Z3aaBufferDescriptor& descriptor);
+  // The part of those that a batch reserves and the hardware does not write.
+  static int32_t GetBatchPaddingSizeInBytes(const Z3aaBufferDescriptor& descriptor);
+
   // Every enabled output needs its buffer. InvalidArgument for settings that the hardware's layouts cannot hold;
   // `outputs` then stays as it was.
   static Status AssignStatisticsOutputs(const Z3aaBufferDescriptor& descriptor,
                                         const Z3aaInternalBuffers& internal_buffers, Z3aaStatisticsOutputs& outputs);
+
+ private:
+  StatusOr<Z3aaInternalBuffers::Slot> AllocateInternalBuffer(Allocator& allocator, int32_t size,
+                                                             bool keep_unsignaled) const;
+  StatusOr<Z3aaInternalBuffers::Slot> AllocateFrameworkYuvBuffer(Allocator& allocator,
+                                                                 const Z3aaBufferDescriptor& descriptor) const;
+  StatusOr<Z3aaInternalBuffers::Slot> Enroll(std::shared_ptr<Buffer> buffer, int32_t size) const;
+
+  QmisClient* const client_;
 };
 
 }  // namespace rezaz

@@ -15,6 +15,7 @@ using ::testing::HasSubstr;
 Z3aaRequirements Context() {
   Z3aaRequirements context;
   context.bayer_pipeline_enabled = true;
+  context.pdaf_pipeline_enabled = true;
   context.bayer_input_size = {4000, 3000};
   return context;
 }

@@ -21,6 +21,10 @@ class TuningBlock;
 class TuningBundle;
 struct NamedTuningRecord;
 
+// What a frame asks for beyond these is cut off.
+inline constexpr int32_t kZ3aaMaxCdafWindows = 8;
+inline constexpr int32_t kZ3aaMaxMotionColumns = 256;
+
 struct Z3aaRgbScalerOutput {
   bool enabled = false;
   uint16_t width = 128;

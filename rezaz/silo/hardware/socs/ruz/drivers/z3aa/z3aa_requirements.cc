@@ -7,6 +7,20 @@
 
 namespace rezaz {
 
+std::ostream& operator<<(std::ostream& out, const Z3aaRequirements& requirements) {
+  if (requirements.power_up_only) return out << "[Power-Up-Only]";
+  const auto input = [](bool enabled, bool dma, Size size) {
+    return fmt::format("{}-{} at {}x{}", enabled ? "Enabled" : "Disabled", dma ? "RDMA" : "OTF", size.width,
+                       size.height);
+  };
+  const Z3aaRequirements& r = requirements;
+  return out << fmt::format("Context {}, Bayer {}, PDAF {}. Sensor {}, max-fps {}, batch size {}, camera_id={}",
+                            r.context_index, input(r.bayer_pipeline_enabled, r.bayer_input_dma, r.bayer_input_size),
+                            input(r.pdaf_pipeline_enabled, r.pdaf_input_dma, r.pdaf_input_size), r.sensor_name,
+                            r.max_fps, r.batch_size,
+                            r.camera_id ? int64_t{r.camera_id->GetVorivuCameraHalIdDeprecated()} : -1);
+}
+
 StatusOr<uint32_t> GetSparsePdStatsSize(const SparsePdPattern& pattern, Point offset, Size image_size) {
   constexpr int kTile = 32;
   constexpr uint32_t kHeaderSize = 32;

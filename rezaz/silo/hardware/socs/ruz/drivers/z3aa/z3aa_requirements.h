@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <ostream>
 #include <string>
 
 #include "rezaz/api/camera/camera_id.h"
@@ -51,6 +52,7 @@ struct Z3aaRequirements {
   std::optional<int32_t> framework_yuv_stream_id;
   std::optional<int32_t> framework_yuv_output_index;
 };
+std::ostream& operator<<(std::ostream& out, const Z3aaRequirements& requirements);
 
 // Bytes that the engine writes for the pixels of one pattern. InvalidArgument for an offset outside the tile or an
 // image smaller than it.

@@ -6,13 +6,21 @@
 //   RETURN_IF_ERROR(driver.ReleaseProcessingContext(context));
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <ostream>
+#include <shared_mutex>
 #include <string>
+#include <string_view>
+#include <vector>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/power_mode.h"
+#include "rezaz/qmis/qmis_event_history.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/hang_notifier.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_buffer_allocator.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_frame.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_requirements.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_statistics_outputs.h"
@@ -20,8 +28,11 @@
 namespace rezaz {
 
 class DpmBandwidthControllerV1;
+class EventThreadHandle;
 class QmisClientWithEventThread;
+class Z3aaEngine;
 struct Z3aaContext;
+struct Z3aaDmaInputConfig;
 
 // Thread-safe; frames of different contexts are processed side by side. The engine is powered while a context is held.
 class Z3aaDriver {
@@ -30,6 +41,8 @@ class Z3aaDriver {
   static StatusOr<std::unique_ptr<Z3aaDriver>> Create(std::unique_ptr<QmisClientWithEventThread> qmis_z3aa,
                                                       std::shared_ptr<DpmBandwidthControllerV1> dpm,
                                                       bool input_dma_requested);
+  Z3aaDriver(std::unique_ptr<QmisClientWithEventThread> qmis_z3aa, std::shared_ptr<DpmBandwidthControllerV1> dpm,
+             bool input_dma_requested);
   ~Z3aaDriver();  // fatal while a context is held
 
   std::string GetName() const { return "ruz-z3aa"; }
@@ -60,6 +73,46 @@ class Z3aaDriver {
 
   // The latest events and the state of every pipeline.
   void DumpState(std::ostream& out) const;
+
+ private:
+  Status CheckNotRecovering(std::string_view operation) const;
+  // With either lock.
+  Status CheckProcessingContext(const Z3aaContext* processing_context) const;
+  int CountActiveContexts() const;
+  void LogActiveContexts() const;
+
+  Status CheckContextIsFree(const Z3aaRequirements& requirements) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status StartContext(Z3aaContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status EndContext(Z3aaContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status PowerDown() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status ConfigureContextDefaults(Z3aaContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+
+  StatusOr<Z3aaDmaInputConfig> MapImageToDmaAddress(const std::shared_ptr<Image>& image) const;
+  StatusOr<std::vector<Z3aaInternalBuffers>> AllocateBufferSets(Allocator* allocator,
+                                                                const Z3aaBufferDescriptor& descriptor,
+                                                                int32_t batch_size) const;
+
+  // On the event thread, without a lock of the driver.
+  Status HandleEvent(const QmisEvent& event);
+  Status HandleHangTimeout(const EventId& event) const;
+
+  const std::unique_ptr<QmisClientWithEventThread> qmis_z3aa_;
+  const bool input_dma_requested_;
+  const bool log_events_;
+  const bool flush_contexts_;
+  const Z3aaBufferAllocator buffer_allocator_;
+  const std::unique_ptr<Z3aaEngine> engine_;
+  QmisEventHistory event_history_;
+  HangNotifier hang_notifier_;
+  std::atomic<bool> recovering_ = false;
+
+  // Lock order: mutex_, contexts_mutex_, then the engine's or a pipeline's.
+  Mutex mutex_;  // everything but Process takes it
+  // Shared by Process. What that reads of the lists and the contexts changes under both locks.
+  mutable std::shared_mutex contexts_mutex_;
+  std::vector<std::unique_ptr<Z3aaContext>> contexts_;  // the hardware's; the list is constant
+  std::vector<std::unique_ptr<Z3aaContext>> power_up_only_contexts_;
+  std::unique_ptr<EventThreadHandle> event_thread_ ABSL_GUARDED_BY(mutex_);  // while a context is held
 };
 
 }  // namespace rezaz
