@@ -4,6 +4,7 @@
 Usage: generate_registers.py TABLE. Writes into the current directory
   ruz_z3aa_regvals.{h,cc}          the packed layouts: the records, and each group's in native_b0 and native_pro;
   ruz_z3aa_generic_regvals.{h,cc}  the groups' unpacked fields with their conversions, and the register sets.
+With --model it writes z3aa_fields.h instead: the positions of the kPro fields, for the simulated engine.
 """
 
 import re
@@ -274,8 +275,30 @@ def write_pair(stem, own_includes, header, source):
     write(".cc", includes(stem, "register_printer"), source)
 
 
+def write_model_header(blocks):
+    lines = [
+        "// Generated from z3aa.regs. Do not edit.",
+        "#pragma once",
+        '#include "platform/imaging_driver/models/z3aa/shadow_set.h"',
+    ]
+    for block in blocks.values():
+        if block.kind not in ("group", "record"):
+            continue
+        name = re.sub(r"(?<!^)(?=[A-Z])", "_", re.sub(r"(Configs?)?Value$", "", block.name)).lower()
+        lines.append(f"namespace imaging_driver::z3aa::{name} {{")
+        for placed in placed_fields(blocks, block, 1 if block.kind == "group" else 0):
+            row, position = placed.row, placed.position
+            if row.is_integer:
+                values = f"{position.bit}, {position.width}, {position.stride}, {str(row.type[0] == 'i').lower()}"
+                lines.append(f"inline constexpr Field k{row.camel.removeprefix('Sw')}{{{values}}};")
+        lines.append("}")
+    Path("z3aa_fields.h").write_text("\n".join([*lines, ""]))
+
+
 def main():
     blocks = parse(sys.argv[1])
+    if "--model" in sys.argv:
+        return write_model_header(blocks)
     write_pair("ruz_z3aa_regvals", ["register_image"], *packed_files(blocks))
     write_pair("ruz_z3aa_generic_regvals", ["native_storage", "ruz_z3aa_regvals"], *unpacked_files(blocks))
 
