@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/android/properties.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
@@ -42,7 +43,7 @@ struct ProbedSensors : MultiSensorControllerImpl {
   struct Context : MultiSensorContext {
     Status PowerDown() override { return OkStatus(); }
     Status LoadCalibrationData(const CalibrationDataController&) override { return OkStatus(); }
-    void SetPerformanceAnalyzer(CameraPerformanceAnalyzer*) override {}
+    void SetPerformanceAnalyzer(CpaHandle) override {}
     StatusOr<SensorResult> ProcessRequest(const SensorRequest&, rezaz_api::SensorPerFrameSettings) override {
       return UnimplementedError("");
     }

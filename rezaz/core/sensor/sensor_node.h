@@ -14,7 +14,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "rezaz/api/algo/data_types/three_a_types.h"
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
@@ -24,8 +23,13 @@
 #include "rezaz/core/data_types/sensor_payloads.h"
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
+#include "rezaz/core/node_utils/effective_power_mode.h"
+#include "rezaz/core/node_utils/optional_ports.h"
+#include "rezaz/core/sensor/sensor_frame_describer.h"
 #include "rezaz/core/sensor/sensor_node_config.h"
 #include "rezaz/core/sensor/sensor_node_view.h"
+#include "rezaz/core/sensor/sensor_settings_builder.h"
+#include "rezaz/core/sensor/xtc_lens_position.h"
 #include "rezaz/drivers/sensors/sensor_open_requirements.h"
 #include "rezaz/fabric/node/node.h"
 #include "rezaz/fabric/ports/port_proxy.h"
@@ -35,7 +39,9 @@
 namespace rezaz {
 
 class DeviceContext;
-struct ZavavPdafExposureSelect;
+class MultiSensorContext;
+class MultiSensorController;
+class NodeRun;
 
 // A run sends first and then waits until the front end, which needs what was sent, lets the sensor start or stop.
 class SensorNode : public Node {
@@ -44,6 +50,9 @@ class SensorNode : public Node {
   static StatusOr<std::shared_ptr<SensorNode>> Make(std::string_view name, const DeviceContext& device_context,
                                                     const SensorOpenRequirements& requirements,
                                                     const SensorNodeConfig& config);
+  struct OpenedSensor;  // what Make has gathered
+  SensorNode(std::string_view name, OpenedSensor sensor, const SensorOpenRequirements& requirements,
+             const SensorNodeConfig& config);
   ~SensorNode() override;
 
   // Keeps the node alive.
@@ -85,12 +94,51 @@ class SensorNode : public Node {
   void Flush(const FlushMarks& marks) override;
 
  private:
+  struct PendingSensorResult {
+    int64_t frame_number = 0;
+    std::shared_ptr<SensorProperties> properties;
+    absl::InlinedVector<std::shared_ptr<ShutterNotification>, 1> shutter_notifications;  // one for each frame
+  };
+
+  // What a stop forgets.
+  struct StreamState {
+    uint32_t request_id = 0;
+    std::optional<MulticamState> multicam_state;             // of the latest request that had one
+    int64_t last_long_exposure_frame = 0;                    // 0: none
+    std::deque<PendingSensorResult> pending_sensor_results;  // ascending
+  };
+
+  void DeclareGroups(const OpenedSensor& sensor);
+  void ConfigureView(const OpenedSensor& sensor);
   Status StartImpl() override;
   Status StopImpl() override;
+  Status AcquireContext();
+  void ReleaseContext();
 
-  // Enabled when the port is in a group.
-  InputProxy Proxy(InputPort& port);
-  OutputProxy Proxy(OutputPort& port);
+  void StandBy(NodeRun& run, const DpmFrame& dpm);
+  Status ServeRequest(NodeRun& run, const DpmFrame& dpm);
+  void NoteMulticamState(const CameraMetadata* request);
+  bool IsFlushed(int64_t frame_number);
+  SensorSideInputs GatherSideInputs(const NodeRun& run, const CameraMetadata* request, const DpmFrame& dpm) const;
+  Status ApplySettings(const NodeRun& run, const ExposureConfig& exposure, const SensorSideInputs& side,
+                       const DpmFrame& dpm);
+  // The latest that is not after that frame; null: none.
+  const PendingSensorResult* FindResult(int64_t frame_number) const;
+  void ForgetResultsBefore(int64_t frame_number);
+  Status PublishFrameOutputs(NodeRun& run, const PendingSensorResult* result);
+  void RequestStreamOn(NodeRun& run, const DpmFrame& dpm);
+  void UpdateShutterNotifications(NodeRun& run);
+
+  InputProxy Proxy(InputPort& port) { return ProxyOf(this, port); }
+  OutputProxy Proxy(OutputPort& port) { return ProxyOf(this, port); }
+
+  const SensorNodeConfig config_;
+  const SensorOpenRequirements requirements_;
+  const std::shared_ptr<MultiSensorController> sensor_controller_;
+  const std::shared_ptr<CalibrationDataController> calibration_data_controller_;
+  const rezaz_api::SensorModeInfo sensor_mode_;
+  const rezaz_api::SensorStaticProperties static_properties_;
+  const bool enable_sensor_setting_log_;
 
   RequestInputPort request_;
   TypedInputPort<ExposureConfig> exposure_config_;
@@ -117,6 +165,20 @@ class SensorNode : public Node {
   TypedOutputPort<NodeDumpData> dump_data_;
   TypedOutputPort<SharedMetadataSource> metadata_;
   TypedOutputPort<ReadySignal> shutter_notification_updated_;
+  SensorNodeView view_;
+
+  // Of the runs, and of start and stop, which no run overlaps.
+  EffectivePowerMode power_mode_;
+  SensorSettingsBuilder settings_builder_;
+  SensorFrameDescriber describer_;
+  std::optional<XtcLensPosition> xtc_lens_position_;  // for a sensor that wants it
+  StreamState stream_;
+
+  // Shared with Flush. The context is changed under its mutex, and so runs read it without.
+  std::atomic<int64_t> flush_mark_frame_number_ = -1;
+  std::atomic<bool> recent_long_exposure_ = false;
+  Mutex context_mutex_;
+  std::unique_ptr<MultiSensorContext> sensor_context_;  // may be null while the node is stopped
 };
 
 }  // namespace rezaz

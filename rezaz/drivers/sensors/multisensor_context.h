@@ -50,7 +50,7 @@ class MultiSensorContext {
 
   // Hands the sensor what the module's EEPROM has for its mode. A missing kind is no error.
   virtual Status LoadCalibrationData(const CalibrationDataController& calibration) = 0;
-  virtual void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) = 0;  // null: none
+  virtual void SetPerformanceAnalyzer(CpaHandle analyzer) = 0;  // may be empty
 
   // Aims the settings at the first frame that can still have them. May wait for a recovery of the front end, for the
   // other camera of the sensor to leave, and shortly for the settings of a camera with which this one is to start.

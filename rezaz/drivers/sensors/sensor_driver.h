@@ -33,7 +33,7 @@
 
 namespace rezaz {
 
-class CameraPerformanceAnalyzer;
+class CpaHandle;
 class QmisFence;
 class ShutterNotification;
 
@@ -109,7 +109,7 @@ class SensorDriver {
   virtual void SetPowerDownCallback(std::function<void()> callback) = 0;  // ... is about to be disabled
   virtual Deferrable<bool>& GetLargeSensorDeferrable() = 0;               // decides which front-end core serves it
   virtual void SetBaseIso(float iso) = 0;
-  virtual void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) = 0;  // null: none
+  virtual void SetPerformanceAnalyzer(CpaHandle analyzer) = 0;  // may be empty
   virtual void ReadDebugGains() = 0;
 
   // Power. A non-blocking power-up is completed by a blocking one. After a failure, PowerDown makes a new start

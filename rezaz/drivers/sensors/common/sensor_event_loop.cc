@@ -187,7 +187,8 @@ void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_
     LOG(INFO) << name_ << ": Received SOF event: Counter: " << event.counter << " Time: " << event.timestamp_ns
               << " frame duration: " << frame_duration << " event dequeue delay: " << dequeue_delay;
   }
-  if (dequeue_delay > frame_duration * frames + kToleratedEventDelay) {
+  // The wait for the first frame includes the start and a whole exposure.
+  if (!is_first && dequeue_delay > frame_duration * frames + Stretched(kToleratedEventDelay)) {
     LOG(WARNING) << name_ << " SOF event is delayed in kernel. optimal event deque delay: " << frame_duration
                  << " event dequeue delay: " << dequeue_delay;
   }
@@ -208,7 +209,7 @@ void SensorEventLoop::LogFirstFrame(Duration exposure_time) {
 }
 
 void SensorEventLoop::RecordStreamState(bool on, int64_t time) const {
-  const CpaHandle analyzer(context_.setup.performance_analyzer);
+  const CpaHandle analyzer = context_.setup.performance_analyzer;
   if (const std::optional<uint32_t> camera = context_.modes.GetCameraIdentity()) {
     analyzer.RecordSensorStreamState(*camera, on ? 0 : 1, time);
   } else {

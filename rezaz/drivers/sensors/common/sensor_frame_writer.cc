@@ -352,9 +352,9 @@ void SensorFrameWriter::ReportDrop(const SensorFrameRequest& request, const Fram
                            << ", time_till_init_done: " << sync.peer_remaining_init_time
                            << ", frame_drop_for_sync: " << sync.offset_frames;
   if (!request.camera_id) return;
-  CpaHandle(setup_.performance_analyzer)
-      .RecordLateConfiguration(request.camera_id->GetVorivuCameraHalIdDeprecated(), request.frame_number,
-                               LateConfigurationStage::kSensor, EnumToValue(kind));
+  setup_.performance_analyzer.load().RecordLateConfiguration(request.camera_id->GetVorivuCameraHalIdDeprecated(),
+                                                             request.frame_number, LateConfigurationStage::kSensor,
+                                                             EnumToValue(kind));
 }
 
 void SensorFrameWriter::LogDropRate() const {

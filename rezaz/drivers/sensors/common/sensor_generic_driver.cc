@@ -98,7 +98,7 @@ void SensorGenericDriver::SetBaseIso(float iso) {
   parts_->writer.SetBaseIso(iso);
 }
 
-void SensorGenericDriver::SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) {
+void SensorGenericDriver::SetPerformanceAnalyzer(CpaHandle analyzer) {
   parts_->setup.performance_analyzer = analyzer;
   parts_->context.shutter_notification_manager.SetPerformanceAnalyzer(analyzer);
 }

@@ -28,7 +28,7 @@ class SensorGenericDriver : public SensorDriver {
   void SetPowerDownCallback(std::function<void()> callback) override;
   Deferrable<bool>& GetLargeSensorDeferrable() override;
   void SetBaseIso(float iso) override;
-  void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) override;
+  void SetPerformanceAnalyzer(CpaHandle analyzer) override;
   void ReadDebugGains() override;
   Status PowerUpAndLoadSettings() override;
   Status PowerUp(bool non_blocking, bool load_settings_in_early_stage) override;

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <utility>
 
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/drivers/sensors/common/sensor_debug_options.h"
@@ -16,8 +17,6 @@
 #include "rezaz/drivers/sensors/sensor_module_info.h"
 
 namespace rezaz {
-
-class CameraPerformanceAnalyzer;
 
 struct SensorSetup {
   SensorSetup(std::unique_ptr<SensorProduct> sensor_product, SensorModuleInfo module_info,
@@ -55,7 +54,7 @@ struct SensorSetup {
   std::function<void()> powerup_callback;
   std::function<void()> powerdown_callback;
 
-  std::atomic<CameraPerformanceAnalyzer*> performance_analyzer = nullptr;
+  std::atomic<CpaHandle> performance_analyzer = CpaHandle();
 };
 
 }  // namespace rezaz

@@ -48,7 +48,7 @@ void ShutterNotificationManager::SetTimestampOffsets(int64_t timestamp_offset, i
   use_short_frame_timestamp_offset_ = use_short_frame_timestamp_offset;
 }
 
-void ShutterNotificationManager::SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) {
+void ShutterNotificationManager::SetPerformanceAnalyzer(CpaHandle analyzer) {
   std::lock_guard lock(sof_mutex_);
   cpa_ = analyzer;
 }
@@ -207,13 +207,13 @@ void ShutterNotificationManager::OnStartOfFrame(int64_t frame_count, int64_t sof
 }
 
 Status ShutterNotificationManager::RecordStartOfFrame(const ShutterNotification& shutter) const {
-  if (cpa_ == nullptr) return OkStatus();
+  if (!cpa_) return OkStatus();
   ASSIGN_OR_RETURN(const int64_t start_of_exposure, shutter.GetStartOfExposureTimestamp());
   ASSIGN_OR_RETURN(const int64_t timestamp, shutter.GetTimestamp());
   ASSIGN_OR_RETURN(const int64_t end_of_exposure, shutter.GetShiftedExposureEndTimestamp());
   if (!shutter.camera_id()) return FailedPreconditionError("No CameraID for shutter notification");
-  cpa_->RecordStartOfFrame(shutter.camera_id()->GetVorivuCameraHalIdDeprecated(), shutter.frame_number(),
-                           shutter.sensor_frame_count(), start_of_exposure, end_of_exposure, timestamp);
+  cpa_.RecordStartOfFrame(shutter.camera_id()->GetVorivuCameraHalIdDeprecated(), shutter.frame_number(),
+                          shutter.sensor_frame_count(), start_of_exposure, end_of_exposure, timestamp);
   return OkStatus();
 }
 

@@ -12,12 +12,11 @@
 #include <span>
 #include <thread>
 
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
 
 namespace rezaz {
-
-class CameraPerformanceAnalyzer;
 
 class ShutterNotificationManager {
  public:
@@ -27,7 +26,7 @@ class ShutterNotificationManager {
   // Nanoseconds that are added to every timestamp; the second, if it is used, to those of frames under 20 ms.
   void SetTimestampOffsets(int64_t timestamp_offset, int64_t short_frame_timestamp_offset,
                            bool use_short_frame_timestamp_offset);
-  void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer);
+  void SetPerformanceAnalyzer(CpaHandle analyzer);
 
   // Opens the vsync sensor, or closes it without an id. That is slow, so a worker does it; the latest request counts.
   void RequestVsyncSensor(std::optional<uint32_t> cam_vsync_id);
@@ -63,7 +62,7 @@ class ShutterNotificationManager {
   int64_t short_frame_timestamp_offset_ = 0;
   bool use_short_frame_timestamp_offset_ = false;
   int64_t vsync_sof_offset_ = 0;  // of the last frame that had a vsync
-  CameraPerformanceAnalyzer* cpa_ = nullptr;
+  CpaHandle cpa_;
 
   std::mutex queue_mutex_;  // guards the queue
   std::deque<std::shared_ptr<ShutterNotification>> inflight_shutter_notification_queue_;

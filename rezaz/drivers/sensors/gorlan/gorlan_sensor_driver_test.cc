@@ -483,7 +483,8 @@ INSTANTIATE_TEST_SUITE_P(WhileStreaming, GorlanSuspendTest, testing::Bool());
 TEST_P(GorlanSuspendTest, ResumeRestoresWhatSuspensionHasTaken) {
   Configure();
   if (GetParam()) {
-    Timestamp(Stream({Exposure(1, 2)})[0]);
+    Stream({Exposure(1, 2)});
+    ASSERT_TRUE(model().StepTo(1));
   } else {
     Apply(*sensor_, Exposure(1, 2));
   }

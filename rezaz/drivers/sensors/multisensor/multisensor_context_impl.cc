@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/drivers/sensors/multisensor/first_failure.h"
@@ -120,7 +121,7 @@ Status MultiSensorContextImpl::LoadCalibrationData(const CalibrationDataControll
   return drivers_.physical_driver->SetCalibrationData(GatherSensorCalibration(drivers_.camera, mode, calibration));
 }
 
-void MultiSensorContextImpl::SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) {
+void MultiSensorContextImpl::SetPerformanceAnalyzer(CpaHandle analyzer) {
   drivers_.sensor_driver->SetPerformanceAnalyzer(analyzer);
 }
 

@@ -21,7 +21,7 @@ class MultiSensorContextImpl : public MultiSensorContext {
   Status Open(PreferredFrequencyProvider* preferred_clock_provider);
 
   Status LoadCalibrationData(const CalibrationDataController& calibration) override;
-  void SetPerformanceAnalyzer(CameraPerformanceAnalyzer* analyzer) override;
+  void SetPerformanceAnalyzer(CpaHandle analyzer) override;
   StatusOr<SensorResult> ProcessRequest(const SensorRequest& request,
                                         rezaz_api::SensorPerFrameSettings settings) override;
   void NotifyRequestDropped(uint32_t request_id) override;
