@@ -78,8 +78,8 @@ class RawPreprocessorContext : public FrontEndRoleContext {
   virtual Status Process(std::span<const RawPreprocessorInputs> inputs, std::span<const int64_t> frame_numbers,
                          std::span<RawPreprocessorOutputs> outputs) = 0;
 
-  // A window needs no processed image.
-  virtual Status NotifyBypass(int64_t frame_number) = 0;
+  // After a recovery a sensor waits for the next window to be programmed, whether its images are needed or not.
+  virtual bool IsWaitingForWarmUp() const = 0;
 
   // What the next block can read.
   virtual BufferCompression GetOutputCompression() const = 0;

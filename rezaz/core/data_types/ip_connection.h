@@ -38,7 +38,7 @@ struct StreamConnectionKey {
   friend bool operator==(const StreamConnectionKey&, const StreamConnectionKey&) = default;
   template <typename H>
   friend H AbslHashValue(H state, const StreamConnectionKey& key) {
-    return H::combine(std::move(state), key.camera_id, key.shared_camera_id, key.connected_ip_pair, key.instance_id);
+    return H::combine(std::move(state), key.camera_id, key.connected_ip_pair, key.instance_id);
   }
 };
 

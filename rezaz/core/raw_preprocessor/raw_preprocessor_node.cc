@@ -210,7 +210,10 @@ Status RawPreprocessorNode::ProcessWindow(NodeRun& run) {
   ASSIGN_OR_RETURN(Inputs inputs, GetControllerInputsRaw(run, *raw_images));
   RETURN_IF_ERROR(ApplyRequestSettingsToInputs(*settings, boost_gain_range_, inputs));
 
-  if (ShouldBypass(run, inputs[0])) return Bypass(run, inputs[0]);
+  if (ShouldBypass(run, inputs[0])) {
+    Bypass(run, inputs[0]);
+    return OkStatus();
+  }
   consecutive_bypass_count_ = 0;
   return Preprocess(run, inputs);
 }
@@ -249,20 +252,18 @@ auto RawPreprocessorNode::GetControllerInputsRaw(const NodeRun& run, const RawIm
 
 // The sensor does not start before the pre-processor is programmed.
 bool RawPreprocessorNode::ShouldBypass(const NodeRun& run, const RawPreprocessorInputs& primary) const {
-  if (!config_.bypass_allowed || role_.IsFirstWindow() || primary.target.frame_count == 1) return false;
+  if (!config_.bypass_allowed || role_.IsFirstWindow() || primary.target.frame_count == 1 ||
+      context_->IsWaitingForWarmUp())
+    return false;
   const RequestPayload* const request = run.Get(request_);
   return role_.IsPowerSaveThrottled(request, run.frame_number()) ||
          (bypass_stream_ids_.HasValue() && AreAllRequestedStreamsIn(request, bypass_stream_ids_.Get()));
 }
 
-Status RawPreprocessorNode::Bypass(NodeRun& run, const RawPreprocessorInputs& primary) {
+void RawPreprocessorNode::Bypass(NodeRun& run, const RawPreprocessorInputs& primary) {
   SignalReadyToStart(run, OkStatus());
   SendMetadata(run, primary, /*applied=*/nullptr);
   if (++consecutive_bypass_count_ == kBypassesBeforeAllocatorFlush) GetAllocator()->Flush();
-  const Status status = context_->NotifyBypass(run.frame_number());
-  if (status.code() == StatusCode::kNotFound || status.code() == StatusCode::kAborted) return OkStatus();
-  RETURN_IF_ERROR(status) << "RawPreprocessorNode's controller encountered an error";
-  return OkStatus();
 }
 
 Status RawPreprocessorNode::Preprocess(NodeRun& run, const Inputs& inputs) {

@@ -91,7 +91,7 @@ class RawPreprocessorNode : public Node {
   Status ProcessWindow(NodeRun& run);
   StatusOr<Inputs> GetControllerInputsRaw(const NodeRun& run, const RawImageSet& raw_images) const;
   bool ShouldBypass(const NodeRun& run, const RawPreprocessorInputs& primary) const;
-  Status Bypass(NodeRun& run, const RawPreprocessorInputs& primary);
+  void Bypass(NodeRun& run, const RawPreprocessorInputs& primary);
   Status Preprocess(NodeRun& run, const Inputs& inputs);
   StatusOr<Outputs> GetImagesToProcess(const NodeRun& run, const Inputs& inputs);
   void ReportRefusedWindow(const NodeRun& run, const Status& status, Duration allocation_time,
