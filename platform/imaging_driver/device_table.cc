@@ -2,11 +2,14 @@
 
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/ipp.h"
 #include "platform/imaging_driver/models/itp.h"
+#include "platform/imaging_driver/models/pdp.h"
 #include "platform/imaging_driver/models/scaler.h"
 #include "platform/imaging_driver/models/sensor.h"
 #include "platform/imaging_driver/models/test_source.h"
 #include "platform/imaging_driver/models/votf.h"
+#include "platform/imaging_driver/models/z3aa/z3aa.h"
 
 namespace imaging_driver {
 
@@ -22,12 +25,10 @@ std::vector<DeviceRow> DeviceTable() {
         {"csis_link0", "csis_link1", "csis_link2", "csis_link3", "csis_link4", "csis_link5", "csis_link6", "csis_link7",
          "csis_ebuf", "csis_dma", "csis_phy", "csis_sysreg"}},
        MakeModel<CsiModel>},
-      {{"pdp",
-        2,
-        kBlock,
-        {"pdp_core0", "pdp_core1", "pdp_core2", "pdp_glue", "@z3aa:1", "@ipp:0", "@ipp:1", "@ipp:2"}}},
-      {{"ipp", 3, kBlock, {"ipp_core0", "ipp_core1", "ipp_core2"}}},
-      {{"z3aa", 4, kBlock, {"z3aa", "z3aa_system", "z3aa_line_buffers"}}},
+      {{"pdp", 2, kBlock, {"pdp_core0", "pdp_core1", "pdp_core2", "pdp_glue", "@z3aa:1", "@ipp:0", "@ipp:1", "@ipp:2"}},
+       MakeModel<PdpModel>},
+      {{"ipp", 3, kBlock, {"ipp_core0", "ipp_core1", "ipp_core2"}}, MakeModel<IppModel>},
+      {{"z3aa", 4, kBlock, {"z3aa", "z3aa_system", "z3aa_line_buffers"}}, MakeModel<Z3aaModel>},
       {{"itp", 5, kBlock, {"itp", "dns", "itsc", "dns_glue", "itp_ssmt"}}, MakeModel<ItpModel>},
       {{"ztnr-align", 6, kBlock, {"ztnr_align"}}},
       {{"ztnr-merge",

@@ -1,15 +1,22 @@
-// The CSI receiver's links: they raise the frame events of the sensors behind them and hand their frames on.
+// The CSI receiver: its links raise the frame events of the sensors behind them and hand their frames to the
+// phase-detection processor; its write DMAs store them, and what comes back from the blocks behind that.
 //
 // A link passes frames while its bit in the system register block is set. Its events exist while a client of this
-// device has their interrupts enabled.
+// device has their interrupts enabled. A receiver that has been started and loses a frame's end (HoldEvent) waits for
+// it, and takes no further frame until it is reset.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
 
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/models/csi_write_dma.h"
+#include "platform/imaging_driver/models/frame_passage.h"
 
 namespace imaging_driver {
 
@@ -25,24 +32,59 @@ class CsiModel : public DeviceModel {
 
   using FrameSink = std::function<void(RawFramePtr frame)>;
 
-  using DeviceModel::DeviceModel;
+  explicit CsiModel(DeviceHost& host);
 
-  // The sink gets the link's frames on this device's engine thread, each before its end event. Without one, nobody
-  // looks at the pixels and they are not computed. From any thread.
+  // For tests: the sink gets the link's frames on this device's engine thread, each before its end event. From any
+  // thread.
   void SetFrameSink(int link, FrameSink sink);
 
-  // For sensors, from jobs on the timeline. False when the link lets nothing pass; the frame then has no end either.
-  bool StartFrame(int link, uint32_t number);
-  // `capture` runs on this device's engine thread.
-  void EndFrame(int link, std::function<RawFramePtr()> capture);
+  // For sensors, from jobs on the timeline; they end the passage's readout. Null when the link lets nothing pass, or
+  // its last frame has not passed yet. `capture` runs on an engine thread, and only if someone looks at the pixels.
+  std::shared_ptr<FramePassage> StartFrame(int link, std::function<RawFramePtr()> capture);
 
+  // For a core of the phase-detection processor that makes its frame `number` itself, from a job.
+  void StartPdpFrame(int core, uint32_t number, const LazyFrame& frame, FramePassage& passage);
+
+  void PowerOff() override;
   uint32_t ReadRegister(int block, uint32_t offset) override;
   void WriteRegister(int block, uint32_t offset, uint32_t value) override;
 
  private:
-  bool IsEnabled(int link) const;
+  struct Link {
+    FrameSink sink;
+    uint64_t resets = 0;
+    bool busy = false;  // with a frame
+    bool stalled = false;
+  };
 
-  std::array<FrameSink, kNumLinks> sinks_;  // guarded by the host's lock
+  // One frame of one channel of a write DMA.
+  struct Transfer {
+    enum class Source { kLink, kPdp, kPreprocessor };
+    Source source = Source::kLink;
+    int core = 0;  // unless it is the link
+    int instance = 0;
+    int channel = 0;
+    int height = 0;  // of the link's channel
+    CsiWriteDma::Frame frame;
+  };
+
+  // With the host's lock.
+  bool IsEnabled(int link) const;
+  std::vector<int> FindCoresBehind(int link) const;
+  std::vector<Transfer> StartTransfers(std::optional<int> link, const std::vector<int>& cores, uint32_t number);
+  void ResetLink(int link);
+  CsiWriteDma* FindDma(int block, uint32_t offset);
+
+  void PassOn(const std::vector<Transfer>& transfers, const std::vector<int>& cores, const LazyFrame& frame,
+              FramePassage& passage);
+  void Store(const Transfer& transfer, const LazyFrame& source);
+  void EndTransfer(const Transfer& transfer);
+  void EndFrame(int link, uint64_t resets, const LazyFrame& frame);
+  CsiWriteDma& DmaOf(const Transfer& transfer);
+
+  // Guarded by the host's lock.
+  std::array<Link, kNumLinks> links_;
+  std::vector<CsiWriteDma> dmas_;  // by instance and channel
 };
 
 }  // namespace imaging_driver

@@ -122,11 +122,14 @@ void SensorModel::HoldFramesAfter(std::optional<uint32_t> number) {
 }
 
 bool SensorModel::StepTo(uint32_t number) {
-  if (const auto lock = host().Lock(); !streaming_) last_ended_frame_ = 0;
+  auto lock = host().Lock();
+  const uint64_t stream = streaming_ ? stream_ : stream_ + 1;
+  lock.unlock();
   HoldFramesAfter(number);
-  if (auto lock = host().Lock(); !frame_ended_.wait_for(lock, 1min, [&] { return last_ended_frame_ >= number; })) {
+  lock.lock();
+  if (!frame_ended_.wait_for(lock, 1min, [&] { return stream_ >= stream && last_ended_frame_ >= number; }))
     return false;
-  }
+  lock.unlock();
   return WaitUntilIdle();
 }
 
@@ -213,13 +216,15 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
 
   const Nanoseconds start = pacer.ToBootTime(paced_start);
   auto& csi = host().machine().model<CsiModel>("csi");
-  const bool passes = csi.StartFrame(link_, number);
-  pacer.RunAt(paced_end, [=, this, &csi, &pacer] {
-    pacer.Hold();
-    if (passes) csi.EndFrame(link_, [=, this] { return Capture(frame, number, start); });
+  const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
+  // However long the blocks take over this frame, the next one waits for them.
+  const auto go_on = [=, this, &pacer, next_due = paced_start + frame.frame_time] {
     EndFrame(stream, number);
-    const Nanoseconds next_due = paced_start + frame.frame_time;
     pacer.RunAt(next_due, [=, this] { StartFrame(stream, next_due); });
+  };
+  pacer.RunAt(paced_end, [=, &pacer] {
+    pacer.Hold();
+    passage != nullptr ? passage->EndReadout(go_on) : go_on();
   });
 }
 

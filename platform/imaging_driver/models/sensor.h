@@ -62,7 +62,7 @@ class SensorModel : public DeviceModel {
 
   const CameraModule& module_;
   const int link_;
-  std::optional<Scene> scene_;  // of the CSI receiver's engine thread; made for the first frame that shows it
+  std::optional<Scene> scene_;  // of the frame that passes the link; made for the first frame that shows it
 
   // Guarded by the host's lock.
   bool holding_ = false;

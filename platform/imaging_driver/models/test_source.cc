@@ -31,17 +31,23 @@ void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
   auto& csi = machine.model<CsiModel>("csi");
   for (int link = 0; link < CsiModel::kNumLinks; ++link) {
     const bool wanted = host().QueuesEvent(CsiModel::kDeviceId, CsiModel::FrameStartCode(link));
-    const uint32_t number = frame_counts_[link] = wanted ? frame_counts_[link] + 1 : 0;
-    if (!wanted || !csi.StartFrame(link, number)) continue;
-    const auto capture = [=, this] {
+    if (!wanted) {
+      frame_counts_[link] = 0;
+      continue;
+    }
+    const uint32_t number = frame_counts_[link] + 1;
+    const auto passage = csi.StartFrame(link, [=, this] {
       const MachineOptions& options = host().machine().options();
+      const std::lock_guard lock(scene_mutex_);
       if (!scene_ || (number == 1 && scene_->options() != SceneOptions::FromProperties(options)))
         scene_.emplace(options);
       return scene_->Capture(kWindow, kExposure, number, start, end);
-    };
-    pacer.RunAt(paced_start + frame_time / 2, [=, &csi, &pacer] {
+    });
+    if (passage == nullptr) continue;
+    frame_counts_[link] = number;
+    pacer.RunAt(paced_start + frame_time / 2, [=, &pacer] {
       pacer.Hold();
-      csi.EndFrame(link, capture);
+      passage->EndReadout();
     });
   }
   pacer.RunAt(paced_start + frame_time, [=, this] { StartFrames(power_cycle, paced_start + frame_time); });

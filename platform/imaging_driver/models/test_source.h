@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 
 #include "platform/imaging_driver/device_model.h"
@@ -24,7 +25,8 @@ class TestSourceModel : public DeviceModel {
 
   uint64_t power_cycle_ = 0;                                     // guarded by the host's lock
   std::array<uint32_t, CsiModel::kNumLinks> frame_counts_ = {};  // of the timeline
-  std::optional<Scene> scene_;                                   // of the CSI receiver's engine thread
+  std::mutex scene_mutex_;                                       // the frames of several links may be captured at once
+  std::optional<Scene> scene_;
 };
 
 }  // namespace imaging_driver

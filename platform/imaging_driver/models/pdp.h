@@ -1,0 +1,56 @@
+// The phase-detection processor. Each core takes frames from the CSI receiver while it is enabled, or makes one for
+// each one-shot, from memory or from its stream generator. It crops or halves them and feeds the pre-processor's and
+// the statistics engine's context of its number. Its own statistics are the frame's number in every byte.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+
+#include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/models/frame_passage.h"
+
+namespace imaging_driver {
+
+class PdpModel : public DeviceModel {
+ public:
+  static constexpr int kNumCores = 3;
+
+  struct Outputs {
+    LazyFrame bayer;
+    LazyFrame processed;  // by the pre-processor
+  };
+
+  using DeviceModel::DeviceModel;
+
+  // These two take no node's lock.
+  bool TakesCameraFrames(int core) const;
+  bool FeedsPreprocessor(int core) const;
+
+  // For the receiver, from a job: raises the starts of the core and of the blocks behind it.
+  Outputs StartFrame(int core, const LazyFrame& input, FramePassage& passage);
+
+  void PowerOff() override { Reset(); }
+  void Reset() override;
+  uint32_t ReadRegister(int block, uint32_t offset) override;
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+
+ private:
+  struct Core {
+    std::deque<RegisterBank> one_shots;  // that wait, each with the registers as it found them
+    bool busy = false;                   // with a one-shot
+    uint32_t frames = 0;                 // one-shots since the counter's reset
+  };
+
+  void StartNextOneShot(int core);  // with the host's lock
+  void RunOneShot(int core);
+  RawFramePtr ReadInput(const RegisterBank& registers, uint32_t number);
+  void FeedStatistics(int core, const RegisterBank& registers, const LazyFrame& frame, FramePassage& passage);
+  bool WasReset(uint64_t resets);
+
+  // Guarded by the host's lock.
+  std::array<Core, kNumCores> cores_;
+  uint64_t resets_ = 0;
+};
+
+}  // namespace imaging_driver
