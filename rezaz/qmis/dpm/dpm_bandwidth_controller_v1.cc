@@ -257,7 +257,7 @@ void DpmBandwidthControllerV1::SetSensorVoteFlag(const CameraId& camera, bool fl
 bool DpmBandwidthControllerV1::ChangeVoteFlag(const CameraId& camera, bool flag) {
   const auto sensor = sensor_state_map_.find(camera.GetVorivuCameraHalIdDeprecated());
   if (sensor != sensor_state_map_.end()) return std::exchange(sensor->second.vote_flag, flag) != flag;
-  LOG(WARNING) << "camera id " << camera.GetVorivuCameraHalIdDeprecated() << " is not registered";
+  LOG(INFO) << "camera id " << camera.GetVorivuCameraHalIdDeprecated() << " is not registered";
   return false;
 }
 

@@ -24,7 +24,6 @@ namespace rezaz {
 class CsiContext;
 class CsiDevice;
 class CsiEventDispatcher;
-class CsiResourcePool;
 class CsiSensorBlockers;
 
 class CsiDriver {
@@ -85,6 +84,8 @@ class CsiDriver {
   Status SetUpContext(CsiContext& context, const CsiRequirements& requirements) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status SecureContext(CsiContext& context, const CsiRequirements& requirements);
   Status DestroyContext(CsiContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status CheckCanProcess(const CsiContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status PowerUpLocked();
   Status UpdateDpmVote() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const std::shared_ptr<DpmBandwidthController> dpm_;
@@ -98,7 +99,6 @@ class CsiDriver {
   // for, so that one camera costs another none.
   mutable Mutex mutex_;
   CondVar context_destroyed_;
-  const std::unique_ptr<CsiResourcePool> resources_ ABSL_PT_GUARDED_BY(mutex_);
   std::vector<Binding> bindings_ ABSL_GUARDED_BY(mutex_);
   BlockVoter voter_ ABSL_GUARDED_BY(mutex_);
   bool hang_recovery_in_progress_ ABSL_GUARDED_BY(mutex_) = false;

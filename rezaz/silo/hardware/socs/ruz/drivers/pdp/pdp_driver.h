@@ -58,11 +58,13 @@ class RuzPdpDriver {
   using Context = RuzPdpProcessingContext;
 
   Status CheckContextOwned(const Context* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  std::vector<const PdpRequirements*> GetAcquiredRequirements() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::array<const PdpRequirements*, kMaxNumContexts> GetAcquiredRequirements() const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartCore(Context& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status FreeCore(Context& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status SubmitFrame(Context& context, const PdpFrameConfig& config, const PdpFrameImages& images,
                      std::optional<int64_t> frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status WaitForProcessingDone(Context& context, Duration limit);
   Status UpdateDpmVote() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   Status PowerUp() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -1,0 +1,146 @@
+#include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_frame_tracker.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/qmis/stretched_timeout.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_registers.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int kMaxIdleAttempts = 5;
+constexpr Duration kFrameEndLimit = Milliseconds(66);
+
+}  // namespace
+
+CsiFrameTracker::CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang)
+    : device_(*device), routing_(*routing), on_hang_(std::move(on_hang)) {}
+
+Status CsiFrameTracker::HandleFrameStart(const QmisEvent& event) {
+  const MutexLock lock(mutex_);
+  if (device_.settings().debug_logging) LogTiming(event);
+  last_start_ = {event.counter, event.timestamp_ns};
+  if (!device_.settings().hang_detection || !watching_ || !kIspFeEventWatchdog.Get()) return OkStatus();
+
+  const Duration period = Seconds(1) / (routing_.frame_rate > 0 ? routing_.frame_rate : routing_.max_fps);
+  const int32_t link = routing_.csis_link;
+  return device_.client().WatchEventSequence(csi::FrameEndEvent(link), csi::FrameStartEvent(link), period, period,
+                                             on_hang_);
+}
+
+void CsiFrameTracker::LogTiming(const QmisEvent& start) {
+  const int64_t now = GetCurrentBootTimeNanos();
+  const Duration user_interval = Nanoseconds(now - std::exchange(last_start_handled_ns_, now));
+  if (start.counter <= 1) return;
+  const Duration kernel_interval = Nanoseconds(start.timestamp_ns - last_start_.timestamp_ns);
+  const Duration delay = user_interval - kernel_interval;
+  const Duration limit = Seconds(1) / routing_.min_fps;
+  const std::string prefix =
+      "Camera ID(" + routing_.GetCameraText() + ") Csi Link(" + std::to_string(routing_.csis_link);
+  if (delay > limit) {
+    const PerfTrace trace(0, "CsiContext-csi-dequeue-event-too-long");
+    LOG(INFO) << prefix << ") Dequeued SOF event(" << start.counter << ") too long, delayed: " << delay;
+  }
+  if (kernel_interval > limit) {
+    const PerfTrace trace(0, "CsiContext-csi-sof-event-duration-too-long");
+    LOG(INFO) << prefix << ") SOF event(" << start.counter << ") duration(" << kernel_interval << ") is too long";
+  }
+  LOG(INFO) << prefix << ") Dequeued SOF event(" << start.counter << ") delayed " << delay
+            << ". SOF duration (kernel: " << kernel_interval << ", user space: " << user_interval
+            << "), sensor min fps:" << routing_.min_fps;
+}
+
+void CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
+  const MutexLock lock(mutex_);
+  last_end_ = {event.counter, event.timestamp_ns};
+  const int64_t difference = last_end_.counter - last_start_.counter;
+  const Duration span = Nanoseconds(last_end_.timestamp_ns - last_start_.timestamp_ns);
+  continuous_errors_ = difference == 0 ? 0 : continuous_errors_ + 1;
+  // With little blanking the next start can overtake an end.
+  if (difference != 0 && (std::abs(difference) > 1 || span > Milliseconds(1))) {
+    LOG_EVERY_N_SEC(WARNING, 3) << "CSI Link(" << routing_.csis_link
+                                << ") unexpected event counts! diff: " << difference
+                                << ", count of continuous_errors: " << continuous_errors_
+                                << ", (frame_end-frame_start): " << ToInt64Milliseconds(span)
+                                << "ms, frame_end: " << last_end_ << ", frame_start: " << last_start_;
+  }
+  if (device_.settings().debug_logging || event.counter == 1) {
+    LOG(INFO) << "Camera ID(" << routing_.GetCameraText() << ") Csi Link(" << routing_.csis_link << "), EOF "
+              << event.counter << ", timestamp " << event.timestamp_ns;
+  }
+  frame_ended_.SignalAll();
+}
+
+int64_t CsiFrameTracker::GetSofCount() const {
+  const MutexLock lock(mutex_);
+  return last_start_.counter;
+}
+
+StatusOr<int64_t> CsiFrameTracker::ReadFrameCount() const {
+  ASSIGN_OR_RETURN(const uint64_t count, device_.client().RegisterRead(routing_.csis_link, csi::kFrameCount));
+  return static_cast<int64_t>(count);
+}
+
+void CsiFrameTracker::SetWatching(bool watching) {
+  const MutexLock lock(mutex_);
+  watching_ = watching;
+  if (watching || !device_.settings().hang_detection || !routing_.HasLink()) return;
+  const int32_t link = routing_.csis_link;
+  const Status status = device_.client().UnwatchEventSequence(csi::FrameEndEvent(link), csi::FrameStartEvent(link));
+  if (!status.ok()) {
+    LOG(INFO) << "kCsiFrameStartEvents[" << link << "] and kCsiFrameEndEvents[" << link
+              << "] not being watched by Watchdog. UnwatchEventPair status: " << status;
+  }
+}
+
+void CsiFrameTracker::Reset() {
+  const MutexLock lock(mutex_);
+  last_start_ = last_end_ = {};
+  continuous_errors_ = 0;
+}
+
+Status CsiFrameTracker::WaitOutIdleInterval() {
+  const Duration interval = routing_.csi_info.idle_wait_interval;
+  if (interval == ZeroDuration()) return OkStatus();
+  ASSIGN_OR_RETURN(const int64_t now, device_.client().GetCurrentTime());
+  Duration since_end;
+  {
+    const MutexLock lock(mutex_);
+    since_end = Nanoseconds(now - last_end_.timestamp_ns);
+  }
+  SleepFor(interval - since_end);
+  return OkStatus();
+}
+
+Status CsiFrameTracker::WaitUntilCsiIdle() {
+  if (!routing_.HasLink() || routing_.csi_info.bypass_idle_wait) return OkStatus();
+  const std::string camera = "Camera ID(" + routing_.GetCameraText() + ") ";
+  for (int attempt = 0; attempt < kMaxIdleAttempts; ++attempt) {
+    RETURN_IF_ERROR(WaitOutIdleInterval());
+    const MutexLock lock(mutex_);
+    ASSIGN_OR_RETURN(const int64_t frame, ReadFrameCount());
+    if (frame <= last_end_.counter) return OkStatus();
+    if (routing_.csi_info.immediate_stream_off) {
+      LOG(INFO) << camera << "skip wait for EOF " << frame << " for specific sensor";
+      return OkStatus();
+    }
+    if (attempt > 0) LOG(WARNING) << "Csi context " << routing_.csis_link << " wait for more than one frame";
+    LOG(INFO) << camera << "Csi is reading frame, wait till EOF " << frame << " signaled";
+    const auto has_ended = [&] {
+      mutex_.AssertHeld();
+      return last_end_.counter >= frame;
+    };
+    if (!frame_ended_.WaitFor(mutex_, Stretched(kFrameEndLimit), has_ended)) {
+      LOG(ERROR) << camera << "Failed to wait till CSI idle. Potential risk on CSI crash";
+      return OkStatus();
+    }
+  }
+  return FailedPreconditionErrorBuilder()
+         << " failed to wait until csi context " << routing_.csis_link << " idle. Is sensor still streaming?";
+}
+
+}  // namespace rezaz

@@ -1,0 +1,49 @@
+// Follows the starts and ends of one link's frames: counts them, reports those that are odd or late, watches for a
+// link that stalls, and tells a release when the link is between two frames. Thread-safe.
+#pragma once
+
+#include <cstdint>
+
+#include "rezaz/api/thread/mutex.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_device.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_routing.h"
+
+namespace rezaz {
+
+class CsiFrameTracker {
+ public:
+  // `routing` is the context's. `on_hang` hears of a frame event that does not come.
+  CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang);
+
+  Status HandleFrameStart(const QmisEvent& event);
+  void HandleFrameEnd(const QmisEvent& event);
+
+  int64_t GetSofCount() const;               // by the events handled so far
+  StatusOr<int64_t> ReadFrameCount() const;  // by the hardware
+
+  // A sensor that is about to stop is not watched.
+  void SetWatching(bool watching);
+  void Reset();  // frames count from 1 again
+
+  // An end that does not come is logged and given up on. FailedPrecondition when frame follows frame without a gap.
+  Status WaitUntilCsiIdle();
+
+ private:
+  void LogTiming(const QmisEvent& start) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status WaitOutIdleInterval();
+
+  CsiDevice& device_;
+  const CsiRouting& routing_;
+  const WatchdogHandler on_hang_;
+
+  mutable Mutex mutex_;
+  CondVar frame_ended_;
+  FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
+  FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
+  int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool watching_ ABSL_GUARDED_BY(mutex_) = true;
+};
+
+}  // namespace rezaz

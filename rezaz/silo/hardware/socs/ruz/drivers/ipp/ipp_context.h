@@ -1,0 +1,109 @@
+// One context of the pre-processor while a camera has it: its batches, and the moments at which its sensor may start
+// and stop. Private to the pre-processor's driver. Thread-safe.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "rezaz/qmis/qmis_client_with_event_thread.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/processing_barrier.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/sensor_blocker.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_pyramid_queue.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_raw_blocks.h"
+
+namespace rezaz {
+
+struct FencedText;
+
+class RuzIppProcessingContext {
+ public:
+  // `on_hang` hears of a frame that does not start.
+  RuzIppProcessingContext(QmisClientWithEventThread* client, int32_t index, ChipRevision chip_revision,
+                          WatchdogHandler on_hang);
+
+  int32_t index() const { return core_.index(); }
+  void EnableGp(bool enable) { enabled_gp_ = enable; }
+  bool IsGpEnabled() const { return enabled_gp_; }
+
+  Status Start(const IppRequirements& requirements);
+  Status Stop();  // also after a failed start; cancels what is left, and frees the sensor
+  Status ResetHw();
+  Status ReconfigHw(PerCameraBarrier& recovery_barrier);
+  bool HasRecoveryBlocker() const;
+
+  StatusOr<int64_t> ProcessRaw(std::optional<int64_t> target_frame, const Image& raw_image, const IppRawConfig& config,
+                               int32_t batch_size, IppRawOutput& output);
+  StatusOr<int64_t> ProcessGp(std::optional<int64_t> target_frame, int32_t batch_size, const IppGpInput& input,
+                              const TnrAlignData& outputs, CamDataDump* dump_data);
+  Status ReleaseSensorStartBlocker();  // once the first batches are programmed
+  void Flush();
+
+  // Lets the sensor stop, at the latest when the nominal `limit` is over. That is no error during a hang.
+  Status WaitForProcessingDone(Duration limit, const std::atomic<bool>& front_end_hang);
+  void WaitForStandby() const { barrier_.WaitForWaiter(); }
+  void ReleaseRecoveryBlockerInStandby();
+  void HandleIncompleteRequest(int64_t frame_number);
+  void SetWatching(bool watching);  // a sensor that is about to stop is not watched
+
+  void HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info);
+  Status HandleAnswer(const QmisEvent& event, const DriverEventInfo& info);
+
+ private:
+  // What is read of the requirements.
+  struct Owner {
+    uint32_t source_id = 0;
+    std::optional<CameraId> camera_id;
+    Size input_size;
+    bool fro_enabled = false;
+    std::shared_ptr<PerCameraBarrier> start_barrier;
+    std::shared_ptr<PerCameraBarrier> stop_barrier;
+  };
+
+  Owner GetOwner() const;
+  Status StartContext() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status EnableWithoutBatch() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status SubmitRaw(TransactionBuilder& transaction, bool exact, int64_t& batches_before)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void CancelWork(std::string_view reason);
+  Status Block(SensorBlocker& blocker, PerCameraBarrier* barrier, std::string_view step);
+  bool IsGpReady() const { return !enabled_gp_ || pyramids_.gp_counter() != 0; }
+  std::string DescribeReadiness() const;
+  void HandleFrameStart(const QmisEvent& event);
+  void HandleFrameEnd(const QmisEvent& event);
+
+  QmisClientWithEventThread& client_;
+  const ChipRevision chip_revision_;
+  const WatchdogHandler on_hang_;
+  const bool hang_detection_;
+  const bool dumps_registers_;
+  const IppCore core_;
+  const std::string prefix_;  // "IPP(0)"
+
+  IppPyramidQueue pyramids_;
+  ProcessingBarrier barrier_;
+  SensorBlocker start_blocker_;
+  SensorBlocker stop_blocker_;
+  SensorBlocker recovery_blocker_;
+  std::atomic<bool> enabled_gp_ = false;
+  std::atomic<int64_t> raw_counter_ = 0;  // the latest batch's number
+
+  mutable Mutex mutex_;  // taken before that of the pyramids
+  Owner owner_ ABSL_GUARDED_BY(mutex_);
+  bool started_ ABSL_GUARDED_BY(mutex_) = false;
+  bool enabled_ ABSL_GUARDED_BY(mutex_) = false;  // frames pass
+  bool watching_ ABSL_GUARDED_BY(mutex_) = false;
+  IppRawBlocks blocks_ ABSL_GUARDED_BY(mutex_);
+  std::optional<IppCore::Geometry> last_raw_input_ ABSL_GUARDED_BY(mutex_);
+  std::vector<int64_t> pending_raw_transactions_ ABSL_GUARDED_BY(mutex_);
+  std::map<int64_t, std::shared_ptr<FencedText>> register_dump_requests_ ABSL_GUARDED_BY(mutex_);  // by batch
+  FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
+  int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
+};
+
+}  // namespace rezaz
