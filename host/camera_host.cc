@@ -31,7 +31,7 @@ int ListCameras(const CameraService& service) {
   for (const uint32_t id : service.camera_ids()) {
     std::string error;
     if (const std::unique_ptr<Camera> camera = service.GetCamera(id, &error)) {
-      fmt::print("{}", camera->Describe());
+      Print(camera->Describe());
     } else {
       status = Fail(error);
     }
@@ -47,7 +47,7 @@ int Main(int argc, char** argv) {
   const std::optional<Options> options = ParseOptions(std::vector<std::string>(argv + 1, argv + argc), &error);
   if (!options) return FailUsage(error);
   if (options->help) {
-    fmt::print("{}", kUsage);
+    Print(kUsage);
     return kExitSuccess;
   }
 
@@ -64,4 +64,4 @@ int Main(int argc, char** argv) {
 }  // namespace
 }  // namespace host
 
-int main(int argc, char** argv) { return host::Main(argc, argv); }
+int main(int argc, char** argv) { return host::FinishOutput(host::Main(argc, argv)); }

@@ -181,6 +181,7 @@ TEST_F(CameraHost, EndsEachMistakeWithOneMessageAndNoPicture) {
       {"--colour", 2, "unknown option '--colour'\nTry 'camera_host --help'.\n"},
       {"--property=nonsense", 2, "nonsense"},
       {"-c0 --set=android.control.zoom=2", 2, "unknown setting 'android.control.zoom'\n"},
+      {">/dev/full", 1, "cannot write to standard output\n"},
       {"--library=absent.so", 1, "cannot load absent.so: cannot open"},
       {"--property=vendor.camera.sim.trace_file=/dev/null/trace", 1, "cannot write /dev/null/trace\n"},
       {"-c7", 1, "there is no camera 7; there are 0, 1\n"},

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <signal.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <thread>
@@ -26,14 +28,21 @@ std::function<void()> current_handler;
 
 }  // namespace
 
+void Print(std::string_view text) { std::fwrite(text.data(), 1, text.size(), stdout); }
+
+int FinishOutput(int status) {
+  if (std::fflush(stdout) == 0 && std::ferror(stdout) == 0) return status;
+  return std::max(status, Fail("cannot write to standard output"));
+}
+
 int Fail(std::string_view message) {
-  fmt::print(stderr, "camera_host: {}\n", message);
+  std::fputs(fmt::format("camera_host: {}\n", message).c_str(), stderr);
   return kExitFailure;
 }
 
 int FailUsage(std::string_view message) {
   Fail(message);
-  fmt::print(stderr, "Try 'camera_host --help'.\n");
+  std::fputs("Try 'camera_host --help'.\n", stderr);
   return kExitUsage;
 }
 

@@ -10,6 +10,10 @@ inline constexpr int kExitSuccess = 0;
 inline constexpr int kExitFailure = 1;  // a picture was lost, or something failed
 inline constexpr int kExitUsage = 2;    // the command line is wrong
 
+// Writes to standard output. A write that fails is reported by FinishOutput, which then makes a success a failure.
+void Print(std::string_view text);
+int FinishOutput(int status);
+
 // Both write to standard error and return the exit status.
 int Fail(std::string_view message);
 int FailUsage(std::string_view message);

@@ -166,7 +166,7 @@ class PictureTaker {
   bool Write(const Frame& frame, const std::vector<Output>& outputs) {
     if (frame.lost) {
       lost_picture_ = true;
-      fmt::print("frame {}: lost\n", frame.number);
+      Print(fmt::format("frame {}: lost\n", frame.number));
       return true;
     }
     std::vector<std::string> parts;
@@ -183,7 +183,7 @@ class PictureTaker {
       lost_picture_ |= *bytes == 0;
       parts.push_back(*bytes == 0 ? output.name + " lost" : fmt::format("{} ({} bytes)", file, *bytes));
     }
-    fmt::print("frame {}: {}\n", frame.number, fmt::join(parts, ", "));
+    Print(fmt::format("frame {}: {}\n", frame.number, fmt::join(parts, ", ")));
     return true;
   }
 

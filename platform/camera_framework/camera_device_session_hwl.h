@@ -89,7 +89,7 @@ class CameraDeviceSessionHwl {
   // Block until the request, or the one batch, has entered the graph.
   virtual status_t SubmitRequest(HwlPipelineRequest& request) = 0;
   virtual status_t SubmitRequests(std::vector<HwlPipelineRequest>& requests) = 0;
-  // Blocks until every open request is answered.
+  // Blocks until every open request is answered. Never from a callback, which it would wait for.
   virtual status_t Flush() = 0;
   // Names the last frame of a repeating request, so that the gap after it is not taken for a drop.
   virtual void NotifyRepeatingRequestEnd(uint32_t frame_number) = 0;

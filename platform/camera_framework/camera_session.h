@@ -38,6 +38,7 @@ class CameraSession {
   status_t ProcessRequest(CaptureRequest request);
   // The caller has read a delivered buffer, or seen that it failed.
   void ReturnBuffer(const StreamBuffer& buffer);
+  // Blocks until every open request is answered. Never from a callback, which it would wait for.
   status_t Flush();
 
  private:

@@ -91,7 +91,10 @@ std::vector<uint8_t> GetNoiseReductionModes(bool zsl) {
 }
 
 int32_t GetPartialResultCount() {
-  return GetIntProperty("persist.vendor.camera.partial_result_count", kDefaultPartialResultCount);
+  const int32_t count = GetIntProperty("persist.vendor.camera.partial_result_count", kDefaultPartialResultCount);
+  if (count == 1 || count == 2) return count;
+  LOG(WARNING) << "Ignoring a partial result count of " << count << ": results come in one part or two";
+  return kDefaultPartialResultCount;
 }
 
 uint64_t GetYuv420BufferSize(Size size) {

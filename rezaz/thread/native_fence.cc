@@ -24,7 +24,8 @@ native_handle_t* CloneFenceHandle(const native_handle_t* handle) {
 }  // namespace
 
 NativeFence::NativeFence(const native_handle_t* handle) : handle_(CloneFenceHandle(handle)) {
-  if (handle_ == nullptr) state_ = OkStatus();
+  if (handle_ != nullptr) return;
+  state_ = handle != nullptr && handle->numFds == 1 ? InternalError("Failed to copy a native fence") : OkStatus();
 }
 
 NativeFence::~NativeFence() {

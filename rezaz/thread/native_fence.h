@@ -10,8 +10,8 @@ namespace rezaz {
 
 class NativeFence : public Fence {
  public:
-  // Copies the handle. The fence is done from the start when the handle is null, has not exactly one descriptor or
-  // cannot be copied.
+  // Copies the handle. The fence is done from the start when the handle is null or has not exactly one descriptor,
+  // and has failed when the descriptor cannot be copied: the buffer may still be in use.
   explicit NativeFence(const native_handle_t* handle);
   ~NativeFence() override;
 

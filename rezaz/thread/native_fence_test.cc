@@ -41,6 +41,13 @@ TEST(NativeFenceTest, IsDoneWithoutAUsableHandle) {
   native_handle_delete(two_descriptors);
 }
 
+TEST(NativeFenceTest, HasFailedWhenItsDescriptorCannotBeCopied) {
+  native_handle_t* closed = native_handle_create(1, 0);
+  closed->data[0] = 1 << 20;
+  EXPECT_THAT(*NativeFence(closed).WaitForDone(ZeroDuration()), StatusIs(StatusCode::kInternal));
+  native_handle_delete(closed);
+}
+
 TEST(NativeFenceTest, ABrokenDescriptorCompletesItWithTheError) {
   const platform::SyncFence ends = platform::MakeSyncFence();
   const int copy = dup(ends.fence_fd);  // finds the number that the fence's own copy will get

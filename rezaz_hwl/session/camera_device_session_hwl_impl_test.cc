@@ -74,6 +74,7 @@ class SessionTest : public ::testing::Test {
         [this](auto result) { Hear(Describe(result)); }, hear_batch,
         [this](uint32_t, const auto& message) { Hear(Describe(message)); }, hear_batch,
         [this](uint32_t frame, const auto&) { Hear(StrCat(frame, " override")); }};
+    streams_ = config.streams;
     uint32_t id = 0;
     status_t status = session_->ConfigurePipeline(kCamera, callback, config, config, &id);
     if (status == OK) status = session_->BuildPipelines();
@@ -92,8 +93,14 @@ class SessionTest : public ::testing::Test {
 
   // Their ids count from 1.
   zch::StreamBuffer NewBuffer(int32_t stream_id, uint32_t compression = 0) {
-    zch::BufferDescriptor descriptor = {64, 48, PixelFormat::YCBCR_420_888, 0, 1};
+    const zch::Stream& stream = *std::ranges::find(streams_, stream_id, &zch::Stream::id);
+    zch::BufferDescriptor descriptor = {stream.width, stream.height, stream.format, 0, 1};
+    if (stream.format == PixelFormat::BLOB) descriptor = {stream.buffer_size, 1, PixelFormat::BLOB, 0, 1};
     if (compression != 0) descriptor.vendor_options = {{"orlex.gralloc.compression", compression}};
+    return NewBuffer(stream_id, descriptor);
+  }
+
+  zch::StreamBuffer NewBuffer(int32_t stream_id, const zch::BufferDescriptor& descriptor) {
     CHECK_EQ(allocator_.AllocateBuffers(descriptor, &handles_), OK);
     return {.stream_id = stream_id, .buffer_id = handles_.size(), .buffer = handles_.back()};
   }
@@ -128,6 +135,7 @@ class SessionTest : public ::testing::Test {
   std::vector<std::string> heard_;
   zch::PlatformBufferAllocator allocator_;
   std::vector<buffer_handle_t> handles_;
+  std::vector<zch::Stream> streams_;
   std::vector<zch::HalStream> hal_streams_;
   FakeSessionManager* manager_;
   std::unique_ptr<CameraDeviceSessionHwlImpl> session_;
@@ -183,6 +191,7 @@ TEST_F(SessionTest, BadRequestsAreRefusedAndTheNextGoodOneIsServed) {
       {"output as input", [](Request& r) { r.input_buffers.push_back({kYuv}); }},
       {"unknown pipeline", [](Request& r) { r.pipeline_id = 1; }},
       {"repeated frame", [](Request& r) { r.frame_number = 1; }},
+      {"reserved frame", [](Request& r) { r.frame_number = UINT32_MAX; }},
       {"no graphics buffer", [&](Request& r) { r.output_buffers[0].buffer = foreign.get(); }},
       {"broken settings",
        [](Request& r) { std::memset(const_cast<camera_metadata_t*>(r.settings->GetRawCameraMetadata()), 0, 8); }},
@@ -197,6 +206,34 @@ TEST_F(SessionTest, BadRequestsAreRefusedAndTheNextGoodOneIsServed) {
   ASSERT_THAT(manager_->injections, SizeIs(2));
   EXPECT_EQ(manager_->injections[1].at(0).settings, manager_->injections[0][0].settings);
   EXPECT_THAT(Heard(), IsEmpty());
+}
+
+TEST_F(SessionTest, ABufferThatDoesNotFitItsStreamIsNeverAcquiredAndSpoilsNoOther) {
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  const struct {
+    zch::BufferDescriptor descriptor;
+    bool usable;
+  } kBuffers[] = {
+      {{32, 24, PixelFormat::YCBCR_420_888, 0, 1}, false},
+      {{64, 48, PixelFormat::RAW10, 0, 1}, false},
+      {{64, 48, PixelFormat::YCBCR_420_888, 0, 1}, true},
+      {{64, 24, PixelFormat::YCBCR_420_888, 0, 1}, false},
+  };
+  for (uint32_t frame = 0; const auto& [descriptor, usable] : kBuffers) {
+    ASSERT_EQ(Submit(MakeRequest(++frame, {NewBuffer(kYuv, descriptor)})), OK);
+    const FreeImageBuffer& buffer = manager_->free_buffers.back();
+    EXPECT_EQ(buffer.acquire_fence->WaitForDone(ZeroDuration())->ok(), usable) << frame;
+    EXPECT_EQ(buffer.size, Size(descriptor.width, descriptor.height)) << frame;
+  }
+}
+
+TEST_F(SessionTest, RefusesAForeignCameraAndASecondBuild) {
+  const zch::StreamConfiguration config = {{YuvStream(kYuv)}};
+  uint32_t id = 0;
+  EXPECT_EQ(session_->ConfigurePipeline(kCamera + 1, {}, config, config, &id), -EINVAL);
+  ASSERT_EQ(Configure(config), OK);
+  EXPECT_EQ(session_->BuildPipelines(), -EEXIST);
+  EXPECT_EQ(Submit(MakeRequest(1, {{kYuv}})), OK);
 }
 
 TEST_F(SessionTest, AFailedConfigurationOrBuildLeavesTheSessionUsable) {

@@ -90,10 +90,50 @@ StatusOr<FreeImageBuffer> ReadLayout(buffer_handle_t handle, HalPixelFormat form
   return layout;
 }
 
+struct BufferShape {
+  Size size;
+  android::ui::PixelFormat format;
+};
+
+StatusOr<BufferShape> ReadShape(buffer_handle_t handle) {
+  GraphicBufferMapper& mapper = GraphicBufferMapper::get();
+  uint64_t width = 0, height = 0;
+  android::ui::PixelFormat format;
+  if (mapper.getWidth(handle, &width) != OK || mapper.getHeight(handle, &height) != OK ||
+      mapper.getPixelFormatRequested(handle, &format) != OK) {
+    return InvalidArgumentError("Cannot read the buffer's size and format");
+  }
+  return BufferShape{{static_cast<int>(width), static_cast<int>(height)}, format};
+}
+
+// The size of a BLOB buffer is its number of bytes, which the framework chooses.
+bool FitsStream(const BufferShape& shape, const zch::Stream& configured, const HalStreamInfo& stream) {
+  android::ui::PixelFormat override_format = configured.format;
+  uint32_t compression = 0;
+  ConvertPixelFormatToZch(stream.override_format, &override_format, &compression);
+  if (shape.format != configured.format && shape.format != override_format) return false;
+  return shape.format == android::ui::PixelFormat::BLOB ||
+         shape.size == Size{static_cast<int>(configured.width), static_cast<int>(configured.height)};
+}
+
+StatusOr<FreeImageBuffer> DescribeAsUnusable(const zch::StreamBuffer& buffer, const BufferShape& shape) {
+  const Status misfit = InvalidArgumentErrorBuilder()
+                        << "A buffer of " << shape.size << ", format " << EnumToValue(shape.format)
+                        << " does not fit stream " << buffer.stream_id;
+  HalPixelFormat format;
+  if (ConvertPixelFormatFromZch(shape.format, &format) != OK) return misfit;
+  LOG(ERROR) << misfit.message();
+  ASSIGN_OR_RETURN(FreeImageBuffer described, ReadLayout(buffer.buffer, format));
+  described.acquire_fence = std::make_shared<SoftwareFence>();
+  described.acquire_fence->Signal(misfit);
+  return described;
+}
+
 }  // namespace
 
 StatusOr<FreeImageBuffer> FreeImageBufferBuilder::BuildFreeImageBuffer(uint32_t frame_number,
                                                                        const zch::StreamBuffer& buffer,
+                                                                       const zch::Stream& configured,
                                                                        const HalStreamInfo& stream) {
   // The last descriptor holds the buffer's metadata.
   const int num_fds = buffer.buffer != nullptr ? buffer.buffer->numFds - 1 : 0;
@@ -104,23 +144,26 @@ StatusOr<FreeImageBuffer> FreeImageBufferBuilder::BuildFreeImageBuffer(uint32_t 
   RETURN_IF_ERROR(StatusFromErrno(GraphicBufferMapper::get().setDataspace(buffer.buffer, data_space),
                                   "The handle is no graphics buffer"));
 
-  FreeImageBuffer described;
-  {
-    std::lock_guard lock(compression_layout_cache_mutex_);
-    auto layout = compression_layout_cache_.find(buffer.stream_id);
-    if (layout == compression_layout_cache_.end()) {
-      ASSIGN_OR_RETURN(FreeImageBuffer first, ReadLayout(buffer.buffer, stream.override_format));
-      layout = compression_layout_cache_.emplace(buffer.stream_id, std::move(first)).first;
-    }
-    described = layout->second;
-  }
+  ASSIGN_OR_RETURN(const BufferShape shape, ReadShape(buffer.buffer));
+  ASSIGN_OR_RETURN(FreeImageBuffer described, FitsStream(shape, configured, stream)
+                                                  ? GetLayout(buffer, shape.size, stream.override_format)
+                                                  : DescribeAsUnusable(buffer, shape));
   described.frame_number = frame_number;
   described.stream_id = buffer.stream_id;
   described.buffer_id = buffer.buffer_id;
   described.fds = {buffer.buffer->data[0]};
-  described.acquire_fence = std::make_shared<NativeFence>(buffer.acquire_fence);
+  if (described.acquire_fence == nullptr) described.acquire_fence = std::make_shared<NativeFence>(buffer.acquire_fence);
   described.native_handle = buffer.buffer;
   return described;
+}
+
+StatusOr<FreeImageBuffer> FreeImageBufferBuilder::GetLayout(const zch::StreamBuffer& buffer, Size size,
+                                                            HalPixelFormat format) {
+  std::lock_guard lock(compression_layout_cache_mutex_);
+  const auto cached = compression_layout_cache_.find(buffer.stream_id);
+  if (cached != compression_layout_cache_.end() && cached->second.size == size) return cached->second;
+  ASSIGN_OR_RETURN(FreeImageBuffer layout, ReadLayout(buffer.buffer, format));
+  return compression_layout_cache_[buffer.stream_id] = std::move(layout);
 }
 
 void FreeImageBufferBuilder::ForgetLayouts() {

@@ -1,5 +1,5 @@
 // Describes the framework's graphics buffers for the graph, which then writes into them without asking the graphics
-// mapper again. The layout of a stream's first buffer stands for all of its buffers. Thread-safe.
+// mapper again. The layout of a stream's first sound buffer stands for all of its kind. Thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -16,14 +16,17 @@ namespace rezaz {
 class FreeImageBufferBuilder {
  public:
   // Also stamps the buffer with the stream's data space. InvalidArgument for a handle that is no graphics buffer, or
-  // whose layout the graph cannot use.
+  // whose layout the graph cannot use. A buffer of another size or format than its stream gets a failed acquire fence,
+  // so that nothing is written into it and it goes back as an error.
   StatusOr<FreeImageBuffer> BuildFreeImageBuffer(uint32_t frame_number, const zch::StreamBuffer& buffer,
-                                                 const HalStreamInfo& stream);
+                                                 const zch::Stream& configured, const HalStreamInfo& stream);
 
   // For when stream ids get a new meaning.
   void ForgetLayouts();
 
  private:
+  StatusOr<FreeImageBuffer> GetLayout(const zch::StreamBuffer& buffer, Size size, HalPixelFormat format);
+
   std::mutex compression_layout_cache_mutex_;
   absl::flat_hash_map<int32_t, FreeImageBuffer> compression_layout_cache_;  // by stream; only the layout is filled
 };

@@ -89,6 +89,12 @@ std::optional<uint32_t> RequestManager::FindPipelineOfStream(int32_t stream_id) 
   return FindValue(stream_pipeline_ids_, stream_id);
 }
 
+const zch::Stream* RequestManager::FindStream(uint32_t pipeline_id, int32_t stream_id) const {
+  const std::vector<zch::Stream>& streams = pipelines_.at(pipeline_id).record.streams;
+  const auto stream = std::ranges::find(streams, stream_id, &zch::Stream::id);
+  return stream == streams.end() ? nullptr : &*stream;
+}
+
 bool RequestManager::ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& request) const {
   if (request.pipeline_id >= pipelines_.size()) {
     LOG(ERROR) << "pipeline id(" << request.pipeline_id << ") is bigger than built pipeline number("
@@ -102,6 +108,10 @@ bool RequestManager::ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& r
   }
   if (request.frame_number <= pipeline.latest_frame_number) {
     LOG(ERROR) << "Frame " << request.frame_number << " does not follow frame " << *pipeline.latest_frame_number;
+    return false;
+  }
+  if (request.frame_number == UINT32_MAX) {
+    LOG(ERROR) << "Frame number " << request.frame_number << " is reserved for frames without a request";
     return false;
   }
   if (!zch::AreSettingsSound(request.settings.get(), request.physical_camera_settings)) {

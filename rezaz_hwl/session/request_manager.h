@@ -72,6 +72,8 @@ class RequestManager {
   std::optional<uint32_t> FindPipelineOfCamera(uint32_t camera_id) const;
   std::optional<uint32_t> FindPipelineOfStream(int32_t stream_id) const;
   uint32_t GetCameraOfPipeline(uint32_t pipeline_id) const { return pipelines_.at(pipeline_id).record.camera_id; }
+  // Null when the pipeline has no such stream.
+  const zch::Stream* FindStream(uint32_t pipeline_id, int32_t stream_id) const;
 
   // Logs why the request cannot be served. Frame numbers have to ascend.
   bool ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& request) const;

@@ -143,6 +143,11 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
       !zch::IsAbsentOrSound(overall_config.session_params.get())) {
     return Refuse(-EINVAL, "The session parameters are broken");
   }
+  const std::vector<uint32_t> physical_ids = session_manager_->GetPhysicalCameraIds();
+  if (physical_camera_id != camera_id_ && std::ranges::count(physical_ids, physical_camera_id) == 0) {
+    LOG(ERROR) << "Camera " << physical_camera_id << " is not part of this session's camera " << camera_id_;
+    return -EINVAL;
+  }
   const CameraDescription camera =
       DescribeCamera(camera_id_, session_manager_->GetSessionCameraCharacteristics(), *session_manager_);
   if (!ValidateStreams(request_config.streams, camera)) {
@@ -157,7 +162,6 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
   if (!AcceptsFrontCameraStreams(overall_config)) return -EINVAL;
 
   Configuration configuration = DeriveConfiguration(request_config, overall_config);
-  const std::vector<uint32_t> physical_ids = session_manager_->GetPhysicalCameraIds();
   const bool substitute =
       !configuration.configure_as_logical && physical_camera_id == camera_id_ && !physical_ids.empty();
   const uint32_t configured_camera = substitute ? physical_ids.front() : physical_camera_id;
@@ -220,6 +224,8 @@ CameraDeviceSessionHwlImpl::Configuration CameraDeviceSessionHwlImpl::DeriveConf
 status_t CameraDeviceSessionHwlImpl::BuildPipelines() {
   AwaitBuild();
   std::lock_guard lock(session_mutex_);
+  // Here and not on the pool, whose threads the running graph holds.
+  if (pipelines_built_) return Refuse(-EEXIST, "The pipelines has already been built!");
   const StatusOr<ThreadPool*> pool = session_manager_->GetThreadPool();
   if (!pool.ok()) {
     LOG(ERROR) << "No thread pool to build the pipelines on: " << pool.status();
@@ -240,7 +246,6 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
   PerfTrace trace(0, "BuildPipelinesLocked");
   LOG(INFO) << "BuildPipelines entered, camera_id: " << camera_id_;
   if (pipelines_.empty()) return Refuse(-ENODEV, "There's no successfully configured pipeline!");
-  if (pipelines_built_) return Refuse(-EEXIST, "The pipelines has already been built!");
   CameraThermalManager::GetInstance();  // connects now, so that the first request does not wait for it
 
   const Configuration configuration = GetConfiguration();

@@ -99,11 +99,12 @@ StatusOr<FreeImageBuffer> CameraDeviceSessionHwlImpl::DescribeBuffer(const Route
       session_manager_->GetHalStreamInfoMap(route.requests->GetCameraOfPipeline(route.pipeline_id));
   CHECK(hal_streams != nullptr);
   const auto hal_stream = std::ranges::find(*hal_streams, buffer.stream_id, &HalStreamInfo::id);
-  if (hal_stream == hal_streams->end()) {
+  const zch::Stream* configured = route.requests->FindStream(route.pipeline_id, buffer.stream_id);
+  if (hal_stream == hal_streams->end() || configured == nullptr) {
     return NotFoundErrorBuilder() << "Couldn't find the HalStreamInfo for pipeline ID " << route.pipeline_id
                                   << ", stream ID " << buffer.stream_id;
   }
-  return buffer_builder_.BuildFreeImageBuffer(frame_number, buffer, *hal_stream);
+  return buffer_builder_.BuildFreeImageBuffer(frame_number, buffer, *configured, *hal_stream);
 }
 
 status_t CameraDeviceSessionHwlImpl::Flush() {

@@ -78,7 +78,9 @@ std::optional<ZslFrame> SelectZslFrame(const zch::CaptureRequest& request) {
     const std::optional<int64_t> timestamp = FirstValue<int64_t>(frame, ANDROID_SENSOR_TIMESTAMP);
     const std::optional<int64_t> exposure_time = FirstValue<int64_t>(frame, ANDROID_SENSOR_EXPOSURE_TIME);
     if (!timestamp || !exposure_time || (chosen && *timestamp < chosen->timestamp)) continue;
-    if (Matches(*request.settings, *frame)) chosen = {i, *timestamp, *timestamp + *exposure_time};
+    int64_t end_of_exposure;
+    if (__builtin_add_overflow(*timestamp, *exposure_time, &end_of_exposure)) continue;
+    if (Matches(*request.settings, *frame)) chosen = {i, *timestamp, end_of_exposure};
   }
   return chosen;
 }

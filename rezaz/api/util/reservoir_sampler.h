@@ -12,13 +12,14 @@
 #include <vector>
 
 #include "rezaz/api/strings/printable.h"
+#include "rezaz/api/util/random_seed.h"
 
 namespace rezaz {
 
 template <typename T>
 class ReservoirSampler : public Printable {
  public:
-  explicit ReservoirSampler(int32_t capacity) : capacity_(capacity), generator_(std::random_device("/dev/urandom")()) {}
+  explicit ReservoirSampler(int32_t capacity) : capacity_(capacity), generator_(MakeRandomSeed()) {}
 
   void Add(T value) {
     ++count_;

@@ -29,8 +29,7 @@ constexpr int32_t kNodeStartNumberOfThreads = 3;
 std::unique_ptr<ThreadPool> MakeNodeStartPool() {
   const int32_t threads =
       GetIntProperty("vendor.camera.debug.set_node_start_number_of_threads", kNodeStartNumberOfThreads);
-  // A sensor node stops only when the nodes of its front end have, on another thread.
-  return std::make_unique<ThreadPool>(std::max(threads, 2), "NodeStartThreadPool");
+  return std::make_unique<ThreadPool>(std::max(threads, 1), "NodeStartThreadPool");
 }
 
 // Completes the list of faults that a check of graph_checks.h gave.

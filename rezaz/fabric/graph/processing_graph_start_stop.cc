@@ -91,7 +91,7 @@ Status ProcessingGraph::Start() {
     RETURN_IF_ERROR(edge->Start()) << "Start was called by " << name_ << " on: " << edge;
   }
   const bool preallocate = GetBoolProperty("persist.vendor.camera.memory_preallocate", true);
-  const bool critical_order = IsCriticalStartOrderEnabled();
+  const bool critical_order = IsCriticalStartOrderEnabled() && force_async_start_;
 
   std::lock_guard lock(mutex_);
   std::vector<NodeTask> synchronous_starts;
@@ -188,6 +188,8 @@ Status ProcessingGraph::Stop() {
   const PerfTrace trace(0, "ProcessingGraph::Stop()");
   AwaitNodeStarts();
 
+  // A sensor node stops only when the nodes of its front end have, on another thread.
+  if (own_start_pool_ != nullptr && own_start_pool_->GetActiveThreadCount() < 2) own_start_pool_->Resize(2);
   std::vector<NodeTask> stops;
   for (const std::shared_ptr<Node>& node : nodes_) {
     stops.push_back({node.get(), GetNodeStartPool()->ScheduleWithThreadSchedule(

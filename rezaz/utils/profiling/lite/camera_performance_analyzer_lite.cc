@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/util/random_seed.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/utils/profiling/lite/duration_samples.h"
@@ -23,7 +24,7 @@ constexpr float kFirstHalfStepRatio = 2;
 constexpr float kEndOfHalfStepRatios = 5;
 
 uint64_t DrawSessionRandomId() {
-  std::minstd_rand0 generator(std::random_device("/dev/urandom")());
+  std::minstd_rand0 generator(MakeRandomSeed());
   return std::uniform_int_distribution<int64_t>(INT64_MIN, INT64_MAX)(generator);
 }
 
