@@ -12,6 +12,8 @@
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
+#include "rezaz/controllers/secure_operation/secure_operation_controller.h"
 #include "rezaz/controllers/ziz_communication/ziz_communication_controller_impl.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
@@ -20,7 +22,13 @@
 #include "rezaz/qmis/dpm/dpm_bandwidth_controller_v1.h"
 #include "rezaz/qmis/qmis_client.h"
 #include "rezaz/silo/hardware/socs/common/drivers/slc/slc_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
@@ -38,6 +46,37 @@ StatusOr<std::unique_ptr<QmisClient>> OpenBlock(const RealDeviceFactory& opener,
   ASSIGN_OR_RETURN(auto device, opener.Open(node, O_RDONLY, group));
   ASSIGN_OR_RETURN(auto client, QmisClient::Create(std::move(device), node), node);
   return client;
+}
+
+// An empty thread name stands for the client's.
+StatusOr<std::unique_ptr<QmisClientWithEventThread>> OpenBlockWithEventThread(const RealDeviceFactory& opener,
+                                                                              const std::string& node,
+                                                                              BlockDevice group, std::string name,
+                                                                              std::string thread_name = "") {
+  ASSIGN_OR_RETURN(auto device, opener.Open(node, O_RDONLY, group));
+  ASSIGN_OR_RETURN(auto client,
+                   QmisClientWithEventThread::Create(std::move(device), std::move(thread_name), std::move(name)), node);
+  return client;
+}
+
+std::unique_ptr<SecureOperationController> MakeSecureOperationController(const BlockDriverOptions& options) {
+  std::vector<SecureOperationController::Module> modules;
+  for (const SensorModuleDescription& module : options.sensor_modules) {
+    modules.push_back({module.description.module_spec, module.description.csi_port});
+  }
+  return std::make_unique<SecureOperationController>(std::move(modules));
+}
+
+// `ziz` may be null.
+std::shared_ptr<PowerThrottleController> MakePowerThrottleController(int32_t kind,
+                                                                     std::shared_ptr<ZIZCommunicationController> ziz) {
+  constexpr int32_t kChipsOwnKind = 0;
+  constexpr int32_t kCacheSavingKind = 1;
+  AppConfigHintSource hints;
+  if (ziz != nullptr) hints = [ziz](const CameraId& camera) { return ziz->GetAppConfigHints(camera); };
+  if (kind == kChipsOwnKind) return std::make_shared<RuzPowerThrottleController>(std::move(hints));
+  return std::make_shared<GenericPowerThrottleController>(
+      PowerThrottleConfig{.switches = {.slc_usage = kind == kCacheSavingKind}}, std::move(hints));
 }
 
 void AdjustSchedulingToChip(SchedulingConfiguration& configuration) {
@@ -87,7 +126,8 @@ Status RuzDeviceContext::CreateDpmController(const DpmOptions& options) {
   if (options.kind == DpmOptions::kProKind) {
     dpm_controller_ = std::make_shared<RuzProDpmBandwidthController>(std::move(client));
   } else {
-    dpm_controller_ = std::make_shared<DpmBandwidthControllerV1>(std::move(client));
+    dpm_controller_ =
+        std::make_shared<RuzDpmClockBandwidthManager>(std::move(client), options.allow_in_flight_clock_update);
   }
   return OkStatus();
 }
@@ -119,15 +159,33 @@ Status RuzDeviceContext::CreateZ3aControllers(GenericDeviceContextOptions option
 
 Status RuzDeviceContext::CreateBlockDrivers(const BlockDriverOptions& options) {
   const RealDeviceFactory& opener = *options.device_opener;
+  if (options.secure_operation) secure_operation_controller_ = MakeSecureOperationController(options);
 
   ASSIGN_OR_RETURN(auto slc, OpenBlock(opener, "/dev/qmis-slc", BlockDevice::kSystemLevelCache));
   slc_driver_ = std::make_shared<SlcDriver>(std::move(slc));
+
+  RETURN_IF_ERROR(CreateReceiverDrivers(opener));
 
   ASSIGN_OR_RETURN(auto votf, OpenBlock(opener, "/dev/qmis-votf", BlockDevice::kBackEnd));
   votf_driver_ = std::make_unique<VotfDriver>(std::move(votf), *kChipRevision);
 
   RETURN_IF_ERROR(CreatePeripheralDevices(options));
   return CreateSensors(options);
+}
+
+Status RuzDeviceContext::CreateReceiverDrivers(const RealDeviceFactory& opener) {
+  ASSIGN_OR_RETURN(auto ipp, OpenBlockWithEventThread(opener, "/dev/qmis-ipp", BlockDevice::kFrontEnd, "Ipp"));
+  ipp_driver_ = std::make_unique<RuzIppDriver>(std::move(ipp), dpm_controller_, *kChipRevision);
+
+  ASSIGN_OR_RETURN(auto pdp, OpenBlockWithEventThread(opener, "/dev/qmis-pdp", BlockDevice::kFrontEnd, "Pdp"));
+  pdp_driver_ = std::make_shared<RuzPdpDriver>(std::move(pdp), dpm_controller_, *kChipRevision);
+  linkable_blocks_.push_back(MakeLinkableBlock<PdpRequirements>(LinkableBlock::kPdp, pdp_driver_));
+
+  ASSIGN_OR_RETURN(auto csi, OpenBlockWithEventThread(opener, "/dev/qmis-csi", BlockDevice::kFrontEnd, "Csi"));
+  csi_driver_ =
+      std::make_shared<CsiDriver>(std::move(csi), dpm_controller_, *kChipRevision, secure_operation_controller_.get());
+  linkable_blocks_.push_back(MakeLinkableBlock<CsiRequirements>(LinkableBlock::kCsi, csi_driver_));
+  return OkStatus();
 }
 
 Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
@@ -153,7 +211,13 @@ Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) 
                                                                      /*default_for_single_cameras=*/true);
   }
   RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
-  return CreatePostProcessingControllers(options, multi_sensor_controller, /*power_throttle_controller=*/nullptr);
+
+  const std::shared_ptr<PowerThrottleController> power_throttle_controller =
+      MakePowerThrottleController(options.power_throttle_kind.value_or(0), Find<ZIZCommunicationController>());
+  AddController<PowerThrottleController>(power_throttle_controller);
+  const auto stream_interface_controller = Make<StreamInterfaceController, RuzStreamInterfaceController>(
+      std::move(votf_driver_), slc_driver_, std::move(linkable_blocks_), *kChipRevision);
+  return CreatePostProcessingControllers(options, multi_sensor_controller, power_throttle_controller);
 }
 
 StatusOr<std::shared_ptr<MultiSensorController>> RuzDeviceContext::CreateMultiSensorController(

@@ -15,10 +15,15 @@
 
 namespace rezaz {
 
+class CsiDriver;
 class DpmBandwidthControllerV1;
 class PowerThrottleController;
+class RuzIppDriver;
+class RuzPdpDriver;
+class SecureOperationController;
 class SlcDriver;
 class VotfDriver;
+struct LinkableBlock;
 
 struct DpmOptions {
   static constexpr uint32_t kProKind = 1;
@@ -66,12 +71,18 @@ class RuzDeviceContext : public GenericDeviceContext {
   void DumpState(std::ostream& out) const override;
 
  private:
+  Status CreateReceiverDrivers(const RealDeviceFactory& opener);
   Status CreateSensors(const BlockDriverOptions& options);
   StatusOr<std::shared_ptr<MultiSensorController>> CreateMultiSensorController(const RuzControllerOptions& options);
 
   std::shared_ptr<DpmBandwidthControllerV1> dpm_controller_;
+  std::unique_ptr<SecureOperationController> secure_operation_controller_;  // null: the product has no secure sessions
   std::shared_ptr<SlcDriver> slc_driver_;
+  std::unique_ptr<RuzIppDriver> ipp_driver_;
+  std::shared_ptr<RuzPdpDriver> pdp_driver_;
+  std::shared_ptr<CsiDriver> csi_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
+  std::vector<LinkableBlock> linkable_blocks_;  // each driver that a link can join adds itself
 };
 
 // The receiver's events for the sensor on that CSI port, 0 to 7.
