@@ -1,0 +1,41 @@
+// One frame of 8 megapixels with all Bayer statistics, in copies of such an image.
+
+#include <benchmark/benchmark.h>
+
+#include "platform/android/properties.h"
+#include "rezaz/api/test_support/benchmark_references.h"
+#include "rezaz/memory/recycling_allocator.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/driver/z3aa_rig_test_util.h"
+
+namespace rezaz {
+namespace {
+
+// Bounds: Process at most 2, the simulated engine at most 60.
+void StatisticsFrame(benchmark::State& state) {
+  const platform::ScopedProperty pacing("vendor.camera.sim.pacing", "real");
+  Z3aaRig rig({3280, 2464});
+  const auto allocator = *RecyclingAllocator::Create("statistics", rig.OpenClient("ipp"), ItemQuota{64});
+  Z3aaRequirements requirements = rig.Requirements();
+  requirements.pdaf_pipeline_enabled = false;
+  Z3aaContext* const context = rig.Acquire(requirements);
+  Z3aaFrame frame = rig.FullFrame();
+  frame.tuning.lsc = MakeLensShadingTuning(rig.size());
+  const imaging_driver::RawFramePtr pixels = rig.FlatFrame(200);
+
+  double process_seconds = 0;
+  double engine_seconds = 0;
+  for (auto _ : state) {
+    Z3aaStatisticsOutputs outputs;
+    process_seconds += SecondsPerCall(
+        1, [&] { CHECK(rig.driver().Process(context, true, allocator.get(), frame, &outputs, std::nullopt, 1).ok()); });
+    engine_seconds += SecondsPerCall(1, [&] { rig.Feed(pixels); });
+    CHECK(WaitForStatisticsOutputs(outputs, kTestTimeout).ok());
+  }
+  state.counters["process_copies"] = process_seconds / state.iterations() / SecondsToCopyImage();
+  state.counters["engine_copies"] = engine_seconds / state.iterations() / SecondsToCopyImage();
+  CHECK(rig.driver().ReleaseProcessingContext(context).ok());
+}
+BENCHMARK(StatisticsFrame)->Unit(benchmark::kMillisecond)->Iterations(60)->UseRealTime();
+
+}  // namespace
+}  // namespace rezaz
