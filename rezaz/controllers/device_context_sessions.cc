@@ -7,6 +7,7 @@
 #include "rezaz/api/controllers/auto_focus_controller.h"
 #include "rezaz/api/controllers/auto_scene_detection_controller.h"
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/controllers/saliency_controller.h"
 #include "rezaz/api/controllers/tuning_controller.h"
@@ -14,7 +15,6 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
-#include "rezaz/controllers/device_context_session_observer.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/spectral/ambient_light_controller.h"
 
@@ -26,71 +26,36 @@ constexpr int kTraceLevel = 5;
 // What it means when a controller is not registered.
 enum class Absence { kFails, kLogged, kIgnored };
 
+// A controller that is a CaptureSessionObserver.
 struct Listener {
   ControllerId id;
   Absence absence;
-  std::string_view name;  // for a logged absence
-  void (*open)(Controller& controller, const CameraId& camera, uint64_t device_state);
-  void (*close)(Controller& controller, const CameraId& camera);
+  std::string_view name = "";  // for a logged absence
 };
 
-template <typename T>
-constexpr Listener Algorithm(Absence absence, std::string_view name = "") {
-  return {T::kControllerId, absence, name,
-          [](Controller& controller, const CameraId& camera, uint64_t device_state) {
-            static_cast<T&>(controller).NotifyCaptureSessionOpen(camera, device_state);
-          },
-          [](Controller& controller, const CameraId& camera) {
-            static_cast<T&>(controller).NotifyCaptureSessionClose(camera);
-          }};
-}
-
-CaptureSessionObserver& AsObserver(Controller& controller) {
-  auto* const observer = dynamic_cast<CaptureSessionObserver*>(&controller);
-  CHECK(observer != nullptr) << controller.GetName() << " must be a CaptureSessionObserver";
-  return *observer;
-}
-
-constexpr Listener Observer(ControllerId id, Absence absence, std::string_view name = "") {
-  return {
-      id, absence, name,
-      [](Controller& controller, const CameraId& camera, uint64_t) {
-        AsObserver(controller).NotifyCaptureSessionOpen(camera);
-      },
-      [](Controller& controller, const CameraId& camera) { AsObserver(controller).NotifyCaptureSessionClose(camera); }};
-}
-
 // Of each physical camera. A fixed lens has no actuator, and an actuator hears only of the close.
-constexpr Listener kActuator = Observer(ControllerId::kActuator, Absence::kLogged, "ActuatorController");
-constexpr Listener kOis = Observer(ControllerId::kOis, Absence::kLogged, "OisController");
-constexpr Listener kSensor = Observer(ControllerId::kSensor, Absence::kFails);
+constexpr Listener kActuator = {ControllerId::kActuator, Absence::kLogged, "ActuatorController"};
+constexpr Listener kOis = {ControllerId::kOis, Absence::kLogged, "OisController"};
+constexpr Listener kSensor = {ControllerId::kSensor, Absence::kFails};
 
 // Of the device. At a close, these hear of it while the physical cameras power down...
 constexpr Listener kFirstListeners[] = {
-    Algorithm<AutoExposureController>(Absence::kFails),
-    Algorithm<AutoFocusController>(Absence::kFails),
-    Algorithm<AutoSceneDetectionController>(Absence::kFails),
-    Algorithm<AutoWhiteBalanceController>(Absence::kFails),
-    Algorithm<SaliencyController>(Absence::kLogged, "SaliencyController"),
-    Observer(ControllerId::kMotionSensor, Absence::kFails),
-    {TuningController::kControllerId, Absence::kIgnored, "",
-     [](Controller& tuning, const CameraId&, uint64_t) {
-       static_cast<TuningController&>(tuning).StartSignallingThread();
-     },
-     [](Controller& tuning, const CameraId&) { static_cast<TuningController&>(tuning).StopSignallingThread(); }},
-    Observer(ControllerId::kRoiTracking, Absence::kLogged, "RoiTrackingController"),
-    Observer(ControllerId::kTof, Absence::kIgnored),
-    Observer(ControllerId::kMulticam, Absence::kIgnored),
+    {AutoExposureController::kControllerId, Absence::kFails},
+    {AutoFocusController::kControllerId, Absence::kFails},
+    {AutoSceneDetectionController::kControllerId, Absence::kFails},
+    {AutoWhiteBalanceController::kControllerId, Absence::kFails},
+    {SaliencyController::kControllerId, Absence::kLogged, "SaliencyController"},
+    {ControllerId::kMotionSensor, Absence::kFails},
+    {TuningController::kControllerId, Absence::kIgnored},
+    {ControllerId::kRoiTracking, Absence::kLogged, "RoiTrackingController"},
+    {ControllerId::kTof, Absence::kIgnored},
+    {ControllerId::kMulticam, Absence::kIgnored},
 };
 
 // ...and these when they are off.
 constexpr Listener kLastListeners[] = {
-    {AmbientLightController::kControllerId, Absence::kIgnored, "",
-     [](Controller& light, const CameraId&, uint64_t) {
-       static_cast<AmbientLightController&>(light).NotifySessionOpen();
-     },
-     [](Controller& light, const CameraId&) { static_cast<AmbientLightController&>(light).NotifySessionClose(); }},
-    Observer(ControllerId::kIntelligentCamera, Absence::kIgnored),
+    {AmbientLightController::kControllerId, Absence::kIgnored},
+    {ControllerId::kIntelligentCamera, Absence::kIgnored},
 };
 
 // One opening or closing of a session.
@@ -99,7 +64,7 @@ struct Notification {
     for (const Listener& listener : listeners) {
       const StatusOr<std::shared_ptr<Controller>> controller = context.GetController(listener.id);
       if (controller.ok()) {
-        Deliver(listener, **controller, camera);
+        Deliver(**controller, camera);
       } else if (listener.absence == Absence::kFails) {
         return StatusBuilder(controller.status())
                << "Controller with ID: " << listener.id << " not present in device_context";
@@ -129,7 +94,7 @@ struct Notification {
   Status SendToPart(const Listener& listener, const CameraId& physical, const CameraId& argument) const {
     const StatusOr<std::shared_ptr<Controller>> controller = context.GetController(listener.id, physical);
     if (controller.ok()) {
-      Deliver(listener, **controller, argument);
+      Deliver(**controller, argument);
     } else if (listener.absence == Absence::kLogged) {
       // No warning: many modules are built without the part.
       LOG(INFO) << (opens() ? "NotifyCaptureSessionOpen: No " : "NotifyCaptureSessionClose: No ") << listener.name
@@ -138,8 +103,11 @@ struct Notification {
     return listener.absence == Absence::kFails ? controller.status() : OkStatus();
   }
 
-  void Deliver(const Listener& listener, Controller& controller, const CameraId& argument) const {
-    opens() ? listener.open(controller, argument, *device_state) : listener.close(controller, argument);
+  void Deliver(Controller& controller, const CameraId& argument) const {
+    auto* const observer = dynamic_cast<CaptureSessionObserver*>(&controller);
+    CHECK(observer != nullptr) << controller.GetName() << " must be a CaptureSessionObserver";
+    opens() ? observer->NotifyCaptureSessionOpen(argument, *device_state)
+            : observer->NotifyCaptureSessionClose(argument);
   }
 
   bool opens() const { return device_state.has_value(); }

@@ -8,11 +8,11 @@
 #include <string>
 #include <vector>
 
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/controllers/device_context_calibration.h"
-#include "rezaz/controllers/device_context_session_observer.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller_base.h"
 #include "rezaz/controllers/simple_3a/simple_auto_exposure_controller.h"
@@ -73,7 +73,7 @@ std::string Event(std::string_view name, std::string_view sign, const CameraId& 
 struct Observer : Controller, CaptureSessionObserver {
   Observer(std::string name, Journal journal) : name(std::move(name)), journal(std::move(journal)) {}
   std::string GetName() const override { return name; }
-  void NotifyCaptureSessionOpen(const CameraId& camera) override { journal(Event(name, "+", camera)); }
+  void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t) override { journal(Event(name, "+", camera)); }
   void NotifyCaptureSessionClose(const CameraId& camera) override { journal(Event(name, "-", camera)); }
   std::string name;
   Journal journal;

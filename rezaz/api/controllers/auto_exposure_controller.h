@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/controllers/controller_requirements.h"
@@ -31,7 +32,7 @@ class AutoExposureContext {
 };
 
 // Gives the exposure capabilities of each camera and makes the contexts that meter its sessions.
-class AutoExposureController : public Controller {
+class AutoExposureController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoExposure;
 
@@ -41,8 +42,6 @@ class AutoExposureController : public Controller {
   virtual StatusOr<std::unique_ptr<AutoExposureContext>> ConfigureForSession(const ControllerRequirements& requirements,
                                                                              const AeRequirements& config) = 0;
   virtual MulticamVotes GetAeAuxiliaryConfig(uint32_t logical_camera_id) = 0;
-  virtual void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) = 0;
-  virtual void NotifyCaptureSessionClose(const CameraId& camera) = 0;
   virtual bool AeCapabilityQuery1() const = 0;  // fires the flash
   virtual bool AeCapabilityQuery2() const = 0;  // has telemetry
   virtual StatusOr<std::unique_ptr<AlgorithmTelemeter>> QueryAeInstance(const ControllerRequirements& requirements) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/controllers/controller_requirements.h"
@@ -30,7 +31,7 @@ class AutoFocusContext {
 };
 
 // Gives the focus capabilities of each camera and makes the contexts that focus its sessions.
-class AutoFocusController : public Controller {
+class AutoFocusController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoFocus;
 
@@ -38,8 +39,6 @@ class AutoFocusController : public Controller {
   virtual StatsWindowParams GetAfParams(const ModuleSpec& module, int32_t batch_size) = 0;
   virtual StatusOr<std::unique_ptr<AutoFocusContext>> ConfigureForSession(const ControllerRequirements& requirements,
                                                                           const AfConfigData& config) = 0;
-  virtual void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) = 0;
-  virtual void NotifyCaptureSessionClose(const CameraId& camera) = 0;
   virtual std::unique_ptr<CdafStatsConfigV1> GetDefaultCdafStatsConfig() = 0;
   virtual std::unique_ptr<rezaz_api::PdafStatsConfig> GetDefaultPdafConfig(Size image_size) = 0;  // may be null
   virtual std::unique_ptr<rezaz_api::PdafStatsConfig> GetDefaultPdafWindowConfig() = 0;           // may be null

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/controllers/controller_requirements.h"
@@ -22,15 +23,13 @@ class AutoSceneDetectionContext {
 };
 
 // Makes the contexts that classify the scenes of a session.
-class AutoSceneDetectionController : public Controller {
+class AutoSceneDetectionController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoSceneDetection;
 
   virtual StatusOr<std::unique_ptr<AutoSceneDetectionContext>> ConfigureForSession(
       const ControllerRequirements& requirements, const AsdConfigData& config) = 0;
   virtual bool AsdCapabilityQuery() const = 0;  // wants segmentation masks
-  virtual void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) = 0;
-  virtual void NotifyCaptureSessionClose(const CameraId& camera) = 0;
 };
 
 }  // namespace rezaz

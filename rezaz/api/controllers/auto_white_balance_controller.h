@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/controllers/controller_requirements.h"
@@ -26,7 +27,7 @@ class AutoWhiteBalanceContext {
 };
 
 // Gives the white-balance capabilities of each camera and makes the contexts for its sessions.
-class AutoWhiteBalanceController : public Controller {
+class AutoWhiteBalanceController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoWhiteBalance;
 
@@ -34,8 +35,6 @@ class AutoWhiteBalanceController : public Controller {
   virtual StatsWindowParams GetAwbParams(const ModuleSpec& module, int32_t batch_size) = 0;
   virtual StatusOr<std::unique_ptr<AutoWhiteBalanceContext>> ConfigureForSession(
       const ControllerRequirements& requirements, const AwbRequirements& config) = 0;
-  virtual void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) = 0;
-  virtual void NotifyCaptureSessionClose(const CameraId& camera) = 0;
   virtual const LedFlashWbCalibration& GetFlashCalibration() const = 0;  // may be empty
 
   // Hands over the factory calibration of all modules.

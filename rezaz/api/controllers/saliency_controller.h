@@ -5,6 +5,7 @@
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status.h"
@@ -12,7 +13,7 @@
 namespace rezaz {
 
 // Finds what draws the eye in a frame, for the saliency node. Shared by all cameras; thread-safe.
-class SaliencyController : public Controller {
+class SaliencyController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kSaliency;
 
@@ -31,8 +32,6 @@ class SaliencyController : public Controller {
 
   virtual Status Flush(uint32_t camera_id) = 0;
   virtual void EndSession(uint32_t camera_id) = 0;
-  virtual void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) = 0;
-  virtual void NotifyCaptureSessionClose(const CameraId& camera) = 0;
 };
 
 }  // namespace rezaz

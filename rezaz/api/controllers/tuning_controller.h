@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status.h"
@@ -28,7 +29,7 @@ struct TuningStreamInfo;   // the same header
 
 // Turns the state of a frame into the tuning of each processing block. One per device; the per-frame operations may run
 // on several threads at once.
-class TuningController : public Controller {
+class TuningController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kTuning;
 
@@ -58,6 +59,8 @@ class TuningController : public Controller {
   // Starts and stops are counted.
   virtual void StartSignallingThread() = 0;
   virtual void StopSignallingThread() = 0;
+  void NotifyCaptureSessionOpen(const CameraId&, uint64_t) final { StartSignallingThread(); }
+  void NotifyCaptureSessionClose(const CameraId&) final { StopSignallingThread(); }
 };
 
 }  // namespace rezaz

@@ -123,7 +123,7 @@ StatusOr<std::shared_ptr<FreefallContext>> MotionSensorControllerProxy::GetFreef
   return GetContext<FreefallContext>("MotionSensorControllerProxy::GetFreefallContext", &ContextSet::freefall);
 }
 
-void MotionSensorControllerProxy::NotifyCaptureSessionOpen(const CameraId&) {
+void MotionSensorControllerProxy::NotifyCaptureSessionOpen(const CameraId&, uint64_t) {
   const MutexLock lock(mutex_);
   CHECK_GE(session_open_count_, 0);
   if (session_open_count_++ == 0) session_hold_ = GetOrCreateContextSet();

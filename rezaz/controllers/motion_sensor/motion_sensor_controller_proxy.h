@@ -7,10 +7,10 @@
 #include <optional>
 #include <string>
 
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/time_triggered_task_pool.h"
-#include "rezaz/controllers/device_context_session_observer.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_options.h"
 
@@ -35,7 +35,7 @@ class MotionSensorControllerProxy : public MotionSensorController, public Captur
   bool IsFreefallSupported() const override { return options_.freefall_supported; }
   StatusOr<std::shared_ptr<FreefallContext>> GetFreefallContext() override;
 
-  void NotifyCaptureSessionOpen(const CameraId& camera) override;
+  void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) override;
   void NotifyCaptureSessionClose(const CameraId& camera) override;
 
  private:

@@ -82,8 +82,8 @@ TEST_F(MotionSensorControllerTest, SensorsAreOnWhileASessionIsOpenOrAContextIsHe
     const auto controller = Make(/*has_all=*/false);
     EXPECT_THAT(SensorsOn(), IsEmpty());
     for (int round = 0; round < 2; ++round) {
-      controller->NotifyCaptureSessionOpen({});
-      controller->NotifyCaptureSessionOpen({});
+      controller->NotifyCaptureSessionOpen({}, 0);
+      controller->NotifyCaptureSessionOpen({}, 0);
       controller->NotifyCaptureSessionClose({});
       EXPECT_THAT(SensorsOn(), ElementsAre(kGyroscope, kGravity));
       std::shared_ptr<GyroContext> context = *controller->GetGyroContext();

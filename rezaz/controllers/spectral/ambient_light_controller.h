@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status.h"
@@ -26,7 +27,7 @@ class AmbientLightContext {
   virtual AmbientLightData GetAmbientLight() = 0;
 };
 
-class AmbientLightController : public Controller {
+class AmbientLightController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAmbientLight;
 
@@ -34,6 +35,8 @@ class AmbientLightController : public Controller {
       const AmbientLightRequirements& requirements) = 0;
   virtual void NotifySessionOpen() = 0;
   virtual void NotifySessionClose() = 0;
+  void NotifyCaptureSessionOpen(const CameraId&, uint64_t) final { NotifySessionOpen(); }
+  void NotifyCaptureSessionClose(const CameraId&) final { NotifySessionClose(); }
   // The light of the torch is not ambient.
   virtual void SetTorchState(bool on) = 0;
 };

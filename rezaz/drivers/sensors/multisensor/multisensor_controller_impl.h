@@ -7,7 +7,7 @@
 #include <string>
 
 #include "absl/container/flat_hash_map.h"
-#include "rezaz/controllers/device_context_session_observer.h"
+#include "rezaz/api/controllers/capture_session_observer.h"
 #include "rezaz/drivers/sensors/multisensor/camera_sensor_drivers.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_shared_state.h"
 #include "rezaz/drivers/sensors/multisensor_context.h"
@@ -31,7 +31,7 @@ class MultiSensorControllerImpl : public MultiSensorController, public CaptureSe
   ~MultiSensorControllerImpl() override;
 
   std::string GetName() const override { return "multi-sensor controller"; }
-  void NotifyCaptureSessionOpen(const CameraId& camera) override { Open(camera); }
+  void NotifyCaptureSessionOpen(const CameraId& camera, uint64_t) override { Open(camera); }
   void NotifyCaptureSessionClose(const CameraId& camera) override { Close(camera); }
 
   StatusOr<rezaz_api::SensorStaticProperties> GetSensorProperties(const CameraId& camera) const override;
