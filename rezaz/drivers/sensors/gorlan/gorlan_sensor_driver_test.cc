@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/android/properties.h"
+#include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
 #include "rezaz/api/test_support/log_capture.h"
@@ -74,6 +75,10 @@ class GorlanTest : public testing::Test, public SensorRig {
   }
 
   bool IsOffWhenAllIsDone() const { return imaging_driver::WaitUntilIdle() && !IsPowered(kSensor); }
+  uint32_t FrameCountRegister() {
+    const auto lock = machine().node(kSensor).Lock();
+    return model().ReadRegister(0, 0x0005);
+  }
 
   void ExpectStreams() {
     const std::vector<Request> requests = Stream({Exposure(1)});
@@ -212,7 +217,7 @@ TEST_F(GorlanTest, StreamOffCanWaitForTheLastFrameEndInsteadOfPolling) {
     AdvanceTo(2);
     const platform::ScopedProperty scale("vendor.camera.sim.timeout_scale", frame_end_comes ? "50" : "1");
     ASSERT_OK(sensor_->StreamOff(std::nullopt));
-    EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+    EXPECT_EQ(FrameCountRegister(), 0xFF);
   }
   EXPECT_THAT(log.text(), HasSubstr("sensor did not become idle in 100ms"));
   EXPECT_THAT(log.text(), Not(HasSubstr("IDLE with 0xFF framecount")));
@@ -302,7 +307,7 @@ TEST_F(GorlanTest, AStopFenceLetsTheLastFrameThrough) {
   }));
   ASSERT_OK(sensor_->StreamOff(StandbyRequest{.stop_fence = stop}));
   EXPECT_GE(frames_at_last_shutter, 4);
-  EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+  EXPECT_EQ(FrameCountRegister(), 0xFF);
 }
 
 TEST_F(GorlanTest, StreamOffAnswersEveryShutterAndLeavesNothingForTheNextStream) {
@@ -332,7 +337,7 @@ TEST_F(GorlanTest, PauseAndResumeLoseNoShutter) {
   const std::vector<Request> requests = Stream(std::vector(8, Exposure(1)));
   Timestamp(requests[1]);
   ASSERT_OK(sensor_->Pause(false, nullptr));
-  EXPECT_EQ(model().ReadRegister(0, 0x0005), 0xFF);
+  EXPECT_EQ(FrameCountRegister(), 0xFF);
   EXPECT_TRUE(sensor_->IsStreaming());
   ASSERT_OK(sensor_->Pause(true, nullptr));
   for (size_t i = 1; i < requests.size(); ++i) EXPECT_GT(Timestamp(requests[i]), Timestamp(requests[i - 1]));

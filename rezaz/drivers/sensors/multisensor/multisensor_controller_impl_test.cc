@@ -1,9 +1,11 @@
 #include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 
 #include <future>
+#include <ranges>
 
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/pacer.h"
+#include "platform/test_support/rounds.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/drivers/sensors/multisensor/test_support/multisensor_rig.h"
@@ -53,6 +55,18 @@ class MultiSensorTest : public testing::Test, public MultiSensorRig {
   static int64_t Timestamp(const SensorResult& result) {
     EXPECT_OK(Fence::WaitWithTimeout(Shutter(result).GetFence(), kTestTimeout));
     return Shutter(result).GetTimestamp().value_or(0);
+  }
+
+  using ResultPair = std::pair<SensorResult, SensorResult>;
+  static Duration Apart(const ResultPair& pair) {
+    return Nanoseconds(std::abs(Timestamp(pair.first) - Timestamp(pair.second)));
+  }
+
+  // A busy machine delays single frames.
+  static Duration Median(std::ranges::range auto&& durations) {
+    std::vector<Duration> sorted(durations.begin(), durations.end());
+    std::ranges::sort(sorted);
+    return sorted[sorted.size() / 2];
   }
 
   static std::shared_ptr<PerCameraBarrier::BlockerToken> Block(PerCameraBarrier& barrier, const CameraId& camera) {
@@ -335,25 +349,26 @@ TEST_F(MultiSensorTest, APauseForTheClockKeepsTheCountsAndResumesOnlyWhatStillSt
   EXPECT_TRUE(IsIdle(kSecondSensor));
 }
 
-TEST_F(MultiSensorTest, LeadAndFollowerStartTogether) {
+TEST_F(MultiSensorTest, LeadAndFollowerStartTogetherAndStayInStep) {
   const LogCapture warnings(android::base::WARNING);
   const Context lead = Open(main_camera);
   const Context follower = Open(second_camera);
   auto blocker = Block(*controller->sensor_start_barrier(), second_camera);
   auto lead_start = Begin([&] { return Run(*lead, 0, 1, &lead_); });
   EXPECT_TRUE(IsStuck(lead_start)) << "for the follower's settings";
+  // Its first frame takes most of a frame time longer to come.
   auto follower_start = Begin([&] { return Run(*follower, 0, 30, &follower_); });
   EXPECT_TRUE(IsStuck(lead_start) && IsIdle()) << "for the follower's front end";
-  const LogCapture log;
   blocker = nullptr;
-  Timestamp(lead_start.get());
-  Timestamp(follower_start.get());
-  EXPECT_THAT(log.text(), testing::ContainsRegex("add (28|29)[.0-9]*ms wait time")) << "the follower's longer exposure";
 
-  Run(*lead, 1, 1, &lead_);
-  const SensorResult compared = Run(*follower, 1, 30, &follower_);
-  EXPECT_EQ(compared.properties.exposure_difference, Milliseconds(29));
-  EXPECT_TRUE(compared.properties.sync_difference.has_value());
+  std::deque<ResultPair> pairs = {{lead_start.get(), follower_start.get()}};
+  for (uint32_t id = 1; id < platform::Rounds(100); ++id) {
+    pairs.emplace_back(Run(*lead, id, 1, &lead_), Run(*follower, id, 30, &follower_));
+    if (id >= 3) Timestamp(pairs[id - 3].second);
+  }
+  EXPECT_LT(Median(pairs | std::views::transform(Apart)), Milliseconds(16));
+  EXPECT_EQ(pairs.back().second.properties.exposure_difference, Milliseconds(29));
+  EXPECT_TRUE(pairs.back().second.properties.sync_difference.has_value());
   EXPECT_THAT(warnings.text(), IsEmpty());
 }
 
@@ -390,19 +405,17 @@ TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
 TEST_F(MultiSensorTest, TheSensorThatRunsEarlyIsPushedBackUntilBothAreInStep) {
   const Context lead = Open(main_camera);
   const Context follower = Open(second_camera);
-  Timestamp(Run(*lead, 0));
-  Timestamp(Run(*follower, 0, 15));  // about half a frame later
-  std::deque<std::pair<SensorResult, SensorResult>> pairs;
-  for (uint32_t id = 1; id <= 40; ++id) {
+  auto lead_start = Begin([&] { return Run(*lead, 0, 1, &lead_); });
+  const SensorResult follower_start = Run(*follower, 0, 1, &follower_);
+  std::deque<ResultPair> pairs = {{lead_start.get(), follower_start}};
+  pairs.emplace_back(Run(*lead, 1), Run(*follower, 1, 48));  // lengthens one frame by half
+  for (uint32_t id = 2; id < 40; ++id) {
     pairs.emplace_back(Run(*lead, id, 1, &lead_), Run(*follower, id, 1, &follower_));
-    if (id > 2) Timestamp(pairs[id - 3].second);
+    if (id >= 3) Timestamp(pairs[id - 3].second);
   }
-  const auto apart = [](const auto& pair) {
-    return Nanoseconds(std::abs(Timestamp(pair.first) - Timestamp(pair.second)));
-  };
-  std::vector<Duration> last;
-  std::transform(pairs.end() - 10, pairs.end(), std::back_inserter(last), apart);
-  EXPECT_LT(std::ranges::min(last), Milliseconds(7));
+  const auto apart = pairs | std::views::transform(Apart);
+  EXPECT_GT(std::ranges::max(apart), Milliseconds(7));
+  EXPECT_LT(std::ranges::min(apart | std::views::drop(30)), Milliseconds(7));
 }
 
 class VirtualPairTest : public MultiSensorTest {

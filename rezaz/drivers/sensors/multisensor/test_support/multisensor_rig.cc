@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 #include "rezaz/drivers/sensors/common/sensor_generic_driver.h"
@@ -74,6 +75,7 @@ imaging_driver::SensorModel& MultiSensorRig::model(std::string_view sensor) cons
 }
 
 bool MultiSensorRig::IsIdle(std::string_view sensor) const {
+  const auto lock = machine().node(sensor).Lock();
   return model(sensor).ReadRegister(0, kFrameCountRegister) == kIdleFrameCount;
 }
 
