@@ -1,15 +1,18 @@
 #!/usr/bin/env python3
-"""Checks that sources are formatted, that their folders are built, and that includes point up the layers.
+"""Checks that sources are formatted, that their folders are built, and that includes point up the layers and form no
+circle.
 
 Usage: lint.py [--fix] [FILE]... Without files it checks the whole checkout; --fix formats first.
 """
 
+import functools
+import os
 import subprocess
 import sys
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from folders import SOURCE_SUFFIXES, TOP, includes, is_test_code, source_files
+from folders import SOURCE_SUFFIXES, TOP, includes, is_test_code, scan, source_files
 
 # A file may include from its own layer and from those before it.
 LAYERS = (
@@ -34,6 +37,10 @@ EXCEPTIONS = (
     ("rezaz_iq/z3_shared/ruz/translators/", "rezaz/silo/hardware/socs/ruz/registers/"),  # likewise
     ("rezaz/core/data_types/dpm.", "rezaz/fabric/frame/"),  # a record that is itself a frame
 )
+
+# Folders may include each other only within one unit: a folder with its own subfolders, or one of these, which are
+# always linked whole.
+UNITS = ("rezaz/api", "rezaz/fabric")
 
 # The host stands for the phone's framework, which knows nothing of the camera's inside.
 HOST_MAY_INCLUDE = ("host/", "platform/")
@@ -68,6 +75,26 @@ def structure_faults(path):
             yield f'{path}: "{included}" lies in a layer that this file must not include'
 
 
+def circle_faults(paths):
+    """The circles of includes that pass through the folders of `paths`."""
+    uses = {name: folder.uses for name, folder in scan().items()}
+
+    @functools.cache
+    def reach(start):
+        seen, pending = set(), [start]
+        while pending:
+            found = uses.get(pending.pop(), set()) - seen
+            seen |= found
+            pending += found
+        return seen
+
+    starts = {str(path.parent) for path in paths}
+    circles = {frozenset(other for other in reach(start) if start in reach(other)) for start in starts}
+    for circle in circles:
+        if len(circle) > 1 and os.path.commonpath(circle) not in (*circle, *UNITS):
+            yield f"these folders include each other: {', '.join(sorted(circle))}"
+
+
 def format_faults(path, fix):
     if path.suffix not in (".h", ".cc"):
         return []
@@ -83,6 +110,7 @@ def main(arguments):
     with ThreadPoolExecutor() as pool:
         faults = [fault for found in pool.map(lambda path: format_faults(path, fix), paths) for fault in found]
     faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
+    faults += circle_faults(paths)
     for fault in faults:
         print(fault, file=sys.stderr)
     return 1 if faults else 0

@@ -16,7 +16,7 @@
 #include "rezaz/api/sensor/exposure_mode.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/time/time.h"
-#include "rezaz/controllers/module_descriptions.h"
+#include "rezaz/drivers/sensors/module_descriptions.h"
 
 namespace rezaz {
 

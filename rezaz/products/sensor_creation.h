@@ -8,7 +8,7 @@
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/util/containers.h"
-#include "rezaz/controllers/module_descriptions.h"
+#include "rezaz/drivers/sensors/module_descriptions.h"
 #include "rezaz/products/device_context_utils.h"
 
 namespace rezaz {

@@ -1,7 +1,7 @@
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 
 #include "rezaz/controllers/calibration_data/module_calibration.h"
-#include "rezaz/controllers/module_descriptions.h"
+#include "rezaz/drivers/sensors/module_descriptions.h"
 
 namespace rezaz {
 

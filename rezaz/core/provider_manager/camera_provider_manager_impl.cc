@@ -11,7 +11,7 @@
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/core/device_manager/camera_device_manager_impl.h"
 #include "rezaz/core/provider_manager/fd_track_handler.h"
-#include "rezaz/products/device_context_factory.h"
+#include "rezaz/products/factory/device_context_factory.h"
 #include "rezaz/utils/fd_stream_buf.h"
 
 namespace rezaz {

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "rezaz/controllers/module_descriptions.h"
 #include "rezaz/drivers/eeprom/eeprom_driver.h"
+#include "rezaz/drivers/sensors/module_descriptions.h"
 
 namespace rezaz {
 

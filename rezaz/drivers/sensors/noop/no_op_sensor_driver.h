@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "rezaz/controllers/module_descriptions.h"
 #include "rezaz/drivers/sensors/common/sensor_generic_driver.h"
+#include "rezaz/drivers/sensors/module_descriptions.h"
 
 namespace rezaz {
 

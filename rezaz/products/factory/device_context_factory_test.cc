@@ -1,4 +1,4 @@
-#include "rezaz/products/device_context_factory.h"
+#include "rezaz/products/factory/device_context_factory.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
