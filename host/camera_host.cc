@@ -13,6 +13,8 @@
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/android/trace.h"
+#include "platform/imaging_driver/picture_file.h"
+#include "platform/imaging_driver/scene.h"
 
 namespace host {
 namespace {
@@ -24,6 +26,13 @@ void TakeProperties(int& argc, char** argv) {
   platform::InitProperties(argc, argv);
   android::base::SetAborter(aborter);
   android::base::SetLogger(logger);
+}
+
+// The simulated sensor would only warn of a picture that it cannot read, and show the chart.
+bool ChooseScene(const std::string& scene, std::string* error) {
+  if (!imaging_driver::Scene::IsBuiltIn(scene) && !imaging_driver::ReadPictureFile(scene, error)) return false;
+  platform::ForceProperty("vendor.camera.sim.scene", scene);
+  return true;
 }
 
 int ListCameras(const CameraService& service) {
@@ -52,11 +61,14 @@ int Main(int argc, char** argv) {
   }
 
   android::base::SetMinimumLogSeverity(options->verbose ? android::base::INFO : android::base::WARNING);
+  if (options->device != nullptr) platform::ForceProperty("ro.hardware", std::string(options->device->name));
+  if (!options->scene.empty() && !ChooseScene(options->scene, &error)) return Fail("cannot show " + error);
   if (!SetUpDeviceRoot(options->root, &error)) return Fail(error);
   // On a phone the system's tracing service does this. The trace ends with the process.
   const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");
   if (!trace_file.empty() && !platform::StartTrace(trace_file)) return Fail(fmt::format("cannot write {}", trace_file));
-  const std::unique_ptr<CameraService> service = CameraService::Start(options->library, &error);
+  const std::string library(options->library.empty() ? CurrentDevice().library : options->library);
+  const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   if (service == nullptr) return Fail(error);
   return options->camera ? TakePictures(*service, *options) : ListCameras(*service);
 }

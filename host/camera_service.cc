@@ -18,11 +18,38 @@ const char* FacingName(uint8_t facing) {
   return facing == ANDROID_LENS_FACING_FRONT ? "front" : facing == ANDROID_LENS_FACING_BACK ? "back" : "external";
 }
 
+std::vector<Size> OutputSizesIn(const hal::HalCameraMetadata& characteristics, const StreamFormat& format) {
+  std::vector<Size> sizes;
+  // Rows of format, width, height and direction.
+  const auto table = characteristics.Get<int32_t>(ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS);
+  for (size_t i = 0; i + 4 <= table.size(); i += 4) {
+    if (table[i] == static_cast<int32_t>(format.pixel_format) &&
+        table[i + 3] == ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS_OUTPUT) {
+      sizes.push_back({static_cast<uint32_t>(table[i + 1]), static_cast<uint32_t>(table[i + 2])});
+    }
+  }
+  std::ranges::stable_sort(sizes, std::greater(), [](const Size& size) { return uint64_t{size.width} * size.height; });
+  return sizes;
+}
+
 }  // namespace
 
 Camera::Camera(std::unique_ptr<hal::CameraDeviceHwl> device, std::unique_ptr<hal::HalCameraMetadata> characteristics,
                hal::CaptureSessionFactory* capture_sessions)
     : device_(std::move(device)), characteristics_(std::move(characteristics)), capture_sessions_(capture_sessions) {}
+
+std::unique_ptr<hal::HalCameraMetadata> Camera::PhysicalCharacteristics(uint32_t id) const {
+  std::unique_ptr<hal::HalCameraMetadata> characteristics;
+  if (std::ranges::count(device_->GetPhysicalCameraIds(), id) == 0) return nullptr;
+  return device_->GetPhysicalCameraCharacteristics(id, &characteristics) == android::OK ? std::move(characteristics)
+                                                                                        : nullptr;
+}
+
+ZoomOption Camera::ZoomRange() const {
+  const auto range = characteristics_->Get<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE);
+  if (range.size() == 2) return {range[0], range[1]};
+  return {1, Characteristic<float>(ANDROID_SCALER_AVAILABLE_MAX_DIGITAL_ZOOM, 1)};
+}
 
 std::string Camera::Describe() const {
   std::string text = fmt::format(
@@ -34,34 +61,37 @@ std::string Camera::Describe() const {
       !rates.empty()) {
     text += fmt::format(", up to {} fps", std::ranges::max(rates));
   }
-  const auto zoom = characteristics_->Get<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE);
-  text += fmt::format(", zoom {:.3g}-{:.3g}", zoom.size() == 2 ? zoom[0] : 1,
-                      zoom.size() == 2 ? zoom[1] : Characteristic<float>(ANDROID_SCALER_AVAILABLE_MAX_DIGITAL_ZOOM, 1));
+  const ZoomOption zoom = ZoomRange();
+  text += fmt::format(", zoom {:.3g}-{:.3g}", zoom.from, zoom.to);
 
   std::vector<std::string> formats;
   for (const StreamFormat& format : kStreamFormats) {
     const std::vector<Size> sizes = OutputSizes(format);
     if (!sizes.empty()) formats.push_back(fmt::format("{} {}", format.name, Text(sizes[0])));
   }
-  return fmt::format("{}\n  {}\n", text, fmt::join(formats, ", "));
+  text += fmt::format("\n  {}\n", fmt::join(formats, ", "));
+
+  std::vector<std::string> members;
+  for (const uint32_t member : device_->GetPhysicalCameraIds()) {
+    const std::unique_ptr<hal::HalCameraMetadata> physical = PhysicalCharacteristics(member);
+    if (physical == nullptr) continue;
+    const auto focal_lengths = physical->Get<float>(ANDROID_LENS_INFO_AVAILABLE_FOCAL_LENGTHS);
+    members.push_back(fmt::format("{} ({:.3g} mm)", member, fmt::join(focal_lengths, "/")));
+  }
+  return members.empty() ? text : fmt::format("{}  physical cameras {}\n", text, fmt::join(members, ", "));
 }
 
 std::vector<Size> Camera::OutputSizes(const StreamFormat& format) const {
-  std::vector<Size> sizes;
-  // Rows of format, width, height and direction.
-  const auto table = characteristics_->Get<int32_t>(ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS);
-  for (size_t i = 0; i + 4 <= table.size(); i += 4) {
-    if (table[i] == static_cast<int32_t>(format.pixel_format) &&
-        table[i + 3] == ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS_OUTPUT) {
-      sizes.push_back({static_cast<uint32_t>(table[i + 1]), static_cast<uint32_t>(table[i + 2])});
-    }
-  }
-  std::ranges::stable_sort(sizes, std::greater(), [](const Size& size) { return uint64_t{size.width} * size.height; });
-  return sizes;
+  return OutputSizesIn(*characteristics_, format);
 }
 
 std::optional<hal::Stream> Camera::MakeStream(int32_t stream_id, const StreamOption& option, std::string* error) const {
-  const std::vector<Size> sizes = OutputSizes(*option.format);
+  const auto physical = option.physical_camera ? PhysicalCharacteristics(*option.physical_camera) : nullptr;
+  if (option.physical_camera && physical == nullptr) {
+    *error = fmt::format("camera {} has no physical camera {}", id(), *option.physical_camera);
+    return std::nullopt;
+  }
+  const std::vector<Size> sizes = OutputSizesIn(physical ? *physical : *characteristics_, *option.format);
   if (sizes.empty()) {
     *error = fmt::format("camera {} has no {} stream", id(), option.format->name);
     return std::nullopt;
@@ -80,6 +110,8 @@ std::optional<hal::Stream> Camera::MakeStream(int32_t stream_id, const StreamOpt
                         .height = size.height,
                         .format = option.format->pixel_format,
                         .usage = static_cast<uint64_t>(BufferUsage::CPU_READ_OFTEN)};
+  stream.is_physical_camera_stream = physical != nullptr;
+  stream.physical_camera_id = option.physical_camera.value_or(0);
   if (option.format == kJpeg) {
     stream.data_space = android::ui::Dataspace::JFIF;
     stream.buffer_size = Characteristic<int32_t>(ANDROID_JPEG_MAX_SIZE, 0);

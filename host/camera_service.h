@@ -36,13 +36,20 @@ class Camera {
     return values.empty() ? otherwise : values[0];
   }
 
-  // Two lines for the list of cameras.
+  const hal::HalCameraMetadata& characteristics() const { return *characteristics_; }
+  // Null when `id` is none of this camera's physical ones.
+  std::unique_ptr<hal::HalCameraMetadata> PhysicalCharacteristics(uint32_t id) const;
+
+  ZoomOption ZoomRange() const;
+
+  // Two lines for the list of cameras, and a third for a logical one.
   std::string Describe() const;
 
   // Largest first.
   std::vector<Size> OutputSizes(const StreamFormat& format) const;
 
-  // An output that the processor reads. Nothing, and *error, when the camera does not offer that format or size.
+  // An output that the processor reads. Nothing, and *error, when the camera does not offer that format or size,
+  // or has no such physical camera.
   std::optional<hal::Stream> MakeStream(int32_t stream_id, const StreamOption& option, std::string* error) const;
 
   // Null when the library refuses.

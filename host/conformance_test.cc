@@ -11,7 +11,7 @@
 #include <thread>
 
 #include "host/device_root.h"
-#include "host/watched_session_test_util.h"
+#include "host/test_support/watched_session.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 

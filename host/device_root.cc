@@ -7,6 +7,7 @@
 
 #include "platform/android/properties.h"
 #include "platform/android/sysfs.h"
+#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/factory_calibration.h"
 
 namespace host {
@@ -19,7 +20,7 @@ constexpr char kEepromProperty[] = "vendor.camera.sim.eeprom_dir";
 bool ProvideEeproms(const std::string& directory) {
   if (!android::base::GetProperty(kEepromProperty, "").empty()) return true;
   platform::ForceProperty(kEepromProperty, directory);
-  return imaging_driver::ProgramEeproms(directory);
+  return imaging_driver::ProgramEeproms(directory, imaging_driver::ModulesOf(CurrentDevice().name));
 }
 
 }  // namespace
@@ -29,8 +30,13 @@ std::filesystem::path ProgramDirectory() {
   return std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path();
 }
 
+const Device& CurrentDevice() {
+  const Device* const device = FindDevice(android::base::GetProperty("ro.hardware", ""));
+  return device != nullptr ? *device : *kTablet;
+}
+
 bool SetUpDeviceRoot(std::filesystem::path root, std::string* error) {
-  if (root.empty()) root = android::base::GetProperty(kRootProperty, ProgramDirectory() / "camera_root");
+  if (root.empty()) root = android::base::GetProperty(kRootProperty, ProgramDirectory() / CurrentDevice().root);
   std::error_code failure;
   root = std::filesystem::absolute(root, failure);
   if (!failure) std::filesystem::create_directories(root / "data/vendor/camera", failure);

@@ -23,6 +23,9 @@ void FrameCollector::AddResult(std::unique_ptr<hal::CaptureResult> result) {
   OpenFrame* const open = HearOf(result->frame_number);
   if (open == nullptr) return;
   for (const hal::StreamBuffer& buffer : result->output_buffers) open->frame.buffers[buffer.stream_id] = buffer;
+  for (auto& [camera, metadata] : result->physical_metadata) {
+    if (metadata != nullptr) open->frame.physical_metadata[camera] = std::move(metadata);
+  }
   if (result->result_metadata == nullptr) return;
   open->frame.metadata->Append(result->result_metadata->GetRawCameraMetadata());
   open->has_metadata |= result->partial_result >= partial_result_count_;

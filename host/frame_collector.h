@@ -19,9 +19,10 @@ namespace hal = android::vorivu_camera_hal;
 
 struct Frame {
   uint32_t number = 0;
-  bool lost = false;                                 // as a whole
-  std::unique_ptr<hal::HalCameraMetadata> metadata;  // all parts that came; never null
-  std::map<int32_t, hal::StreamBuffer> buffers;      // by stream, failed ones too
+  bool lost = false;                                                              // as a whole
+  std::unique_ptr<hal::HalCameraMetadata> metadata;                               // all parts that came; never null
+  std::map<int32_t, hal::StreamBuffer> buffers;                                   // by stream, failed ones too
+  std::map<uint32_t, std::unique_ptr<hal::HalCameraMetadata>> physical_metadata;  // by camera; never null
 };
 
 class FrameCollector {

@@ -126,8 +126,22 @@ std::string EncodeP010(const Image& image, const libyuv::YuvConstants* coefficie
       image, 3, 1023, [&](size_t y, int i) { return pixels[y * image.width + i / 3] >> (20 - 10 * (i % 3)) & 0x3FF; });
 }
 
-// Empty when the buffer holds no picture.
-std::string Encode(const Stream& stream, const HalStream& hal_stream, buffer_handle_t buffer, int32_t white_level) {
+// Returns 0 or an error number.
+int ReplaceFile(const std::string& path, const std::string& content) {
+  const std::string draft = fmt::format("{}.{}.part", path, getpid());
+  const int fd = open(draft.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
+  if (fd < 0) return errno;
+  int failure = android::base::WriteFully(fd, content.data(), content.size()) ? 0 : errno;
+  if (close(fd) != 0 && failure == 0) failure = errno;
+  if (failure == 0 && std::rename(draft.c_str(), path.c_str()) != 0) failure = errno;
+  if (failure != 0) unlink(draft.c_str());
+  return failure;
+}
+
+}  // namespace
+
+std::string EncodeImageFile(const Stream& stream, const HalStream& hal_stream, buffer_handle_t buffer,
+                            int32_t white_level) {
   GraphicBufferMapper& mapper = GraphicBufferMapper::get();
   Image image = {.width = static_cast<int>(stream.width), .height = static_cast<int>(stream.height)};
   void* data = nullptr;
@@ -151,27 +165,16 @@ std::string Encode(const Stream& stream, const HalStream& hal_stream, buffer_han
   return file;
 }
 
-// Returns 0 or an error number.
-int ReplaceFile(const std::string& path, const std::string& content) {
-  const std::string draft = fmt::format("{}.{}.part", path, getpid());
-  const int fd = open(draft.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
-  if (fd < 0) return errno;
-  int failure = android::base::WriteFully(fd, content.data(), content.size()) ? 0 : errno;
-  if (close(fd) != 0 && failure == 0) failure = errno;
-  if (failure == 0 && std::rename(draft.c_str(), path.c_str()) != 0) failure = errno;
-  if (failure != 0) unlink(draft.c_str());
-  return failure;
+bool WriteWholeFile(const std::string& path, const std::string& content, std::string* error) {
+  const int failure = ReplaceFile(path, content);
+  if (failure != 0) *error = fmt::format("cannot write {}: {}", path, std::strerror(failure));
+  return failure == 0;
 }
-
-}  // namespace
 
 std::optional<uint64_t> WriteImageFile(const std::string& path, const Stream& stream, const HalStream& hal_stream,
                                        buffer_handle_t buffer, int32_t white_level, std::string* error) {
-  const std::string file = Encode(stream, hal_stream, buffer, white_level);
-  if (const int failure = file.empty() ? 0 : ReplaceFile(path, file)) {
-    *error = fmt::format("cannot write {}: {}", path, std::strerror(failure));
-    return std::nullopt;
-  }
+  const std::string file = EncodeImageFile(stream, hal_stream, buffer, white_level);
+  if (!file.empty() && !WriteWholeFile(path, file, error)) return std::nullopt;
   return file.size();
 }
 

@@ -18,4 +18,12 @@ std::optional<uint64_t> WriteImageFile(const std::string& path, const android::v
                                        const android::vorivu_camera_hal::HalStream& hal_stream, buffer_handle_t buffer,
                                        int32_t white_level, std::string* error);
 
+// What WriteImageFile writes; empty when the buffer holds no picture.
+std::string EncodeImageFile(const android::vorivu_camera_hal::Stream& stream,
+                            const android::vorivu_camera_hal::HalStream& hal_stream, buffer_handle_t buffer,
+                            int32_t white_level);
+
+// The file appears whole or not at all. False, and *error, when it cannot be written.
+bool WriteWholeFile(const std::string& path, const std::string& content, std::string* error);
+
 }  // namespace host

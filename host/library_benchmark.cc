@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "host/device_root.h"
-#include "host/watched_session_test_util.h"
+#include "host/test_support/watched_session.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "rezaz/api/test_support/benchmark_references.h"

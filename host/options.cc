@@ -3,18 +3,25 @@
 #include <fmt/format.h>
 
 #include <charconv>
+#include <cmath>
 
 namespace host {
 
 const char kUsage[] = R"(Usage: camera_host [OPTION]...
 List the cameras, or take pictures with one of them.
 
+      --device=NAME        vistelpro, the tablet (default), or bench, the test equipment
   -c, --camera=ID          take pictures with camera ID; without it, list the cameras
-  -s, --stream=FORMAT[:WIDTHxHEIGHT]
+  -s, --stream=FORMAT[:WIDTHxHEIGHT][@ID]
                            add an output: jpeg, yuv, p010, raw10, raw12 or raw16, at its
-                           largest size unless given; may be repeated (default: jpeg)
+                           largest size unless given; may be repeated (default: jpeg);
+                           with @ID, of that physical camera of a logical one
   -n, --frames=N           take N pictures (default: 1)
       --skip=N             let N frames pass first, so that exposure settles (default: 0)
+      --zoom=FROM[:TO]     zoom ratio; with TO, in equal factors from the first picture to the last
+      --scene=NAME|FILE    what the cameras look at: chart (default), grey, spiral, portrait,
+                           or a JPEG or PPM picture
+      --results            also write each frame's result, as frame-NNNN.txt in the form of --set
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
   -o, --output=DIR         write the images to DIR (default: the current directory)
@@ -23,8 +30,8 @@ List the cameras, or take pictures with one of them.
       --property=NAME=VALUE, --property-file=FILE, --persist-file=FILE
                            system properties, set before the library starts
       --root=DIR           directory that stands for / in the library's own file names
-                           (default: camera_root beside this program)
-      --library=FILE       camera library (default: librezaz_hwl.so)
+                           (default: camera_root or camera_root_bench beside this program)
+      --library=FILE       camera library (default: librezaz_hwl.so or librezaz_hwl_bench.so)
   -v, --verbose            show the library's informational log, not only warnings and errors
   -h, --help               show this help
 )";
@@ -49,6 +56,17 @@ bool ParseStream(std::string_view text, StreamOption& stream) {
          ParseNumber(size.substr(cross + 1), 1, stream.size->height);
 }
 
+bool ParseRatio(std::string_view text, float& ratio) {
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), ratio);
+  return error == std::errc() && end == text.end() && std::isfinite(ratio) && ratio > 0;
+}
+
+bool ParseZoom(std::string_view text, ZoomOption& zoom) {
+  const size_t colon = text.find(':');
+  return ParseRatio(text.substr(0, colon), zoom.from) &&
+         ParseRatio(colon == text.npos ? text : text.substr(colon + 1), zoom.to);
+}
+
 bool ParsePath(std::string_view text, std::string& path) { return !(path = text).empty(); }
 
 struct OptionRule {
@@ -60,12 +78,18 @@ struct OptionRule {
 };
 
 constexpr OptionRule kRules[] = {
+    {"device", 0, "vistelpro or bench", false,
+     [](auto v, Options& o) { return (o.device = FindDevice(v)) != nullptr; }},
     {"camera", 'c', "a camera's number", false,
      [](auto v, Options& o) { return ParseNumber(v, 0, o.camera.emplace()); }},
-    {"stream", 's', "jpeg, yuv, p010, raw10, raw12 or raw16, perhaps with :WIDTHxHEIGHT", true,
-     [](auto v, Options& o) { return ParseStream(v, o.streams.emplace_back()); }},
+    {"stream", 's', "jpeg, yuv, p010, raw10, raw12 or raw16, perhaps with :WIDTHxHEIGHT and @ID", true,
+     [](auto v, Options& o) { return ParseStreamOption(v, o.streams.emplace_back()); }},
     {"frames", 'n', "a number from 1 on", true, [](auto v, Options& o) { return ParseNumber(v, 1, o.frames); }},
     {"skip", 0, "a number", true, [](auto v, Options& o) { return ParseNumber(v, 0, o.skip); }},
+    {"zoom", 0, "a ratio above 0, or two as FROM:TO", true,
+     [](auto v, Options& o) { return ParseZoom(v, o.zoom.emplace()); }},
+    {"scene", 0, "a name or a file", true, [](auto v, Options& o) { return ParsePath(v, o.scene); }},
+    {"results", 0, "", true, [](auto, Options& o) { return o.results = true; }},
     {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
     {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},
     {"set", 0, "TAG=VALUE", true, [](auto v, Options& o) { return o.settings.emplace_back(v).find('=') != v.npos; }},
@@ -95,6 +119,12 @@ Argument Recognise(std::string_view text) {
 }
 
 }  // namespace
+
+bool ParseStreamOption(std::string_view text, StreamOption& stream) {
+  const size_t at = text.find('@');
+  return ParseStream(text.substr(0, at), stream) &&
+         (at == text.npos || ParseNumber(text.substr(at + 1), 0, stream.physical_camera.emplace()));
+}
 
 std::optional<Options> ParseOptions(std::span<const std::string> arguments, std::string* error) {
   const auto refuse = [&](std::string message) {

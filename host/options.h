@@ -5,8 +5,10 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "host/device.h"
 #include "host/stream_format.h"
 
 namespace host {
@@ -14,18 +16,28 @@ namespace host {
 struct StreamOption {
   const StreamFormat* format = nullptr;
   std::optional<Size> size = std::nullopt;  // nothing: the largest
+  std::optional<uint32_t> physical_camera = std::nullopt;
+};
+
+struct ZoomOption {
+  float from = 1;
+  float to = 1;
 };
 
 struct Options {
+  const Device* device = nullptr;  // null: not given
   std::optional<uint32_t> camera;  // nothing: list the cameras
   std::vector<StreamOption> streams;
   uint32_t frames = 1;
   uint32_t skip = 0;
   bool zsl = false;
+  bool results = false;
+  std::optional<ZoomOption> zoom;
+  std::string scene;  // empty: not given
   std::string output = ".";
   std::vector<std::string> settings;  // each TAG=VALUE[,VALUE]...
   std::string root;                   // empty: not given
-  std::string library = "librezaz_hwl.so";
+  std::string library;                // likewise
   bool verbose = false;
   bool help = false;
 };
@@ -34,5 +46,8 @@ extern const char kUsage[];
 
 // The arguments after the program's name, without the options for properties. Nothing, and *error, when they are wrong.
 std::optional<Options> ParseOptions(std::span<const std::string> arguments, std::string* error);
+
+// The value of --stream. False when its form is wrong.
+bool ParseStreamOption(std::string_view text, StreamOption& stream);
 
 }  // namespace host

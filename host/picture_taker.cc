@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
@@ -23,7 +24,7 @@ constexpr size_t kZslFrames = 3;
 
 struct Output {
   const StreamFormat* format;
-  std::string name;  // "yuv", for the second stream of that format "yuv2"
+  std::string name;  // "yuv", for the second stream of that format "yuv2", for one of camera 3 "yuv-cam3"
   hal::Stream stream;
   hal::HalStream hal_stream = {};
 };
@@ -42,7 +43,8 @@ class PictureTaker {
 
   int Run() {
     std::string error;
-    if (!ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error)) return Fail(error);
+    if (!CheckZoom(&error) || !ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error))
+      return Fail(error);
 
     const InterruptHandler on_interrupt([this] { collector_.Stop("interrupted"); });
     std::jthread submitter([this] { SubmitRequests(); });
@@ -58,13 +60,40 @@ class PictureTaker {
   }
 
  private:
+  bool CheckZoom(std::string* error) const {
+    if (!options_.zoom) return true;
+    const auto [least, most] = std::minmax(options_.zoom->from, options_.zoom->to);
+    const ZoomOption range = camera_.ZoomRange();
+    *error = fmt::format("camera {} zooms from {:g} to {:g}, not to {:g}", camera_.id(), range.from, range.to,
+                         least < range.from ? least : most);
+    return least >= range.from && most <= range.to;
+  }
+
+  float ZoomOf(uint32_t number) const {
+    const auto [from, to] = *options_.zoom;
+    if (number <= options_.skip) return from;
+    if (number + 1 >= num_frames_) return options_.frames > 1 ? to : from;
+    const auto [least, most] = std::minmax(from, to);
+    return std::clamp<float>(from * std::pow(1. * to / from, (number - options_.skip) / (options_.frames - 1.)), least,
+                             most);
+  }
+
+  // "yuv2" counts only the streams of the same camera.
+  std::string NameOutput(const StreamOption& option, const hal::Stream& stream) const {
+    const auto earlier = std::ranges::count_if(outputs_, [&](const Output& output) {
+      return output.format == option.format &&
+             output.stream.is_physical_camera_stream == stream.is_physical_camera_stream &&
+             output.stream.physical_camera_id == stream.physical_camera_id;
+    });
+    return fmt::format("{}{}{}", option.format->name, earlier > 0 ? std::to_string(earlier + 1) : "",
+                       option.physical_camera ? fmt::format("-cam{}", *option.physical_camera) : "");
+  }
+
   bool ChooseOutputs(std::string* error) {
     for (const StreamOption& option : options_.streams) {
       const std::optional<hal::Stream> stream = camera_.MakeStream(outputs_.size(), option, error);
       if (!stream) return false;
-      const auto ordinal = std::ranges::count(outputs_, option.format, &Output::format) + 1;
-      const std::string name(option.format->name);
-      outputs_.push_back({option.format, ordinal == 1 ? name : name + std::to_string(ordinal), *stream});
+      outputs_.push_back({option.format, NameOutput(option, *stream), *stream});
     }
     if (!options_.zsl) return true;
     const hal::Stream& yuv = ZslSource().stream;
@@ -77,7 +106,7 @@ class PictureTaker {
   bool Configure(std::string* error) {
     const bool has_jpeg = std::ranges::count(outputs_, kJpeg, &Output::format) > 0;
     settings_ = MakeSettings(has_jpeg ? hal::RequestTemplate::kStillCapture : hal::RequestTemplate::kPreview);
-    hal::StreamConfiguration config = {.session_params = hal::HalCameraMetadata::Clone(settings_.get())};
+    hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
     for (const Output& output : outputs_) config.streams.push_back(output.stream);
 
     *error = fmt::format("camera {} cannot deliver these streams together", camera_.id());
@@ -112,11 +141,22 @@ class PictureTaker {
     return !failure;
   }
 
+  // Null when those of the frame before hold on.
+  std::unique_ptr<hal::HalCameraMetadata> SettingsOf(uint32_t number) const {
+    if (number > 0 && (!options_.zoom || ZoomOf(number) == ZoomOf(number - 1))) return nullptr;
+    return WithZoom(hal::HalCameraMetadata::Clone(settings_.get()), number);
+  }
+
+  std::unique_ptr<hal::HalCameraMetadata> WithZoom(std::unique_ptr<hal::HalCameraMetadata> settings,
+                                                   uint32_t number) const {
+    if (settings != nullptr && options_.zoom) settings->Set(ANDROID_CONTROL_ZOOM_RATIO, ZoomOf(number));
+    return settings;
+  }
+
   void SubmitRequests() {
     for (uint32_t number = 0; number < num_frames_; ++number) {
       if (!collector_.Open(number, outputs_.size(), max_open_frames_)) return;
-      hal::CaptureRequest request = {.frame_number = number,
-                                     .settings = std::move(settings_)};  // the first one's hold on
+      hal::CaptureRequest request = {.frame_number = number, .settings = SettingsOf(number)};
       for (const Output& output : outputs_) request.output_buffers.push_back({.stream_id = output.stream.id});
       if (const android::status_t status = session_->ProcessRequest(std::move(request)); status != OK) {
         return collector_.Stop(
@@ -144,7 +184,8 @@ class PictureTaker {
   void TakeZslPicture(std::span<const Frame> frames) {
     if (!collector_.Open(num_frames_, 1, frames.size() + 1)) return;
     ZslSnapshot snapshot(ZslSource().stream, *zsl_stream_, collector_);
-    hal::CaptureRequest request = {num_frames_, MakeSettings(hal::RequestTemplate::kStillCapture)};
+    hal::CaptureRequest request = {num_frames_,
+                                   WithZoom(MakeSettings(hal::RequestTemplate::kStillCapture), num_frames_)};
     if (snapshot.Start(service_.snapshot_blocks()->Create(session_->hwl()), std::move(request), frames) != OK) {
       Write({.number = num_frames_, .lost = true}, {});
     } else if (const std::optional<Frame> frame = Await(num_frames_)) {
@@ -183,8 +224,20 @@ class PictureTaker {
       lost_picture_ |= *bytes == 0;
       parts.push_back(*bytes == 0 ? output.name + " lost" : fmt::format("{} ({} bytes)", file, *bytes));
     }
+    if (options_.results && !WriteResult(frame)) return false;
     Print(fmt::format("frame {}: {}\n", frame.number, fmt::join(parts, ", ")));
     return true;
+  }
+
+  bool WriteResult(const Frame& frame) {
+    std::string text = FormatSettings(*frame.metadata);
+    for (const auto& [camera, metadata] : frame.physical_metadata) {
+      text += fmt::format("# physical camera {}\n{}", camera, FormatSettings(*metadata));
+    }
+    std::string error;
+    if (WriteWholeFile(fmt::format("{}/frame-{:04}.txt", options_.output, frame.number), text, &error)) return true;
+    collector_.Stop(error);
+    return false;
   }
 
   std::optional<uint64_t> WriteFile(const std::string& file, const Output& output, const hal::StreamBuffer& buffer) {

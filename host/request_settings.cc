@@ -1,7 +1,9 @@
 #include "host/request_settings.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <optional>
@@ -49,10 +51,29 @@ constexpr bool (*kSetValuesOfType[NUM_TYPES])(HalCameraMetadata&, uint32_t, cons
     SetValues<int64_t>, SetValues<double>,  SetValues<camera_metadata_rational_t>,
 };
 
-bool HasName(uint32_t tag, std::string_view name) {
+template <typename T>
+std::string FormatValues(const HalCameraMetadata& metadata, uint32_t tag) {
+  std::vector<std::string> texts;
+  for (const T& value : metadata.Get<T>(tag)) {
+    if constexpr (std::is_arithmetic_v<T>) {
+      texts.push_back(fmt::format("{}", value));
+    } else {
+      texts.push_back(fmt::format("{}/{}", value.numerator, value.denominator));
+    }
+  }
+  return fmt::format("{}", fmt::join(texts, ","));
+}
+
+constexpr std::string (*kFormatValuesOfType[NUM_TYPES])(const HalCameraMetadata&, uint32_t) = {
+    FormatValues<uint8_t>, FormatValues<int32_t>, FormatValues<float>,
+    FormatValues<int64_t>, FormatValues<double>,  FormatValues<camera_metadata_rational_t>,
+};
+
+std::optional<std::string> NameOf(uint32_t tag) {
   const char* const section = get_camera_metadata_section_name(tag);
   const char* const own_name = get_camera_metadata_tag_name(tag);
-  return section != nullptr && own_name != nullptr && name == fmt::format("{}.{}", section, own_name);
+  if (section == nullptr || own_name == nullptr) return std::nullopt;
+  return fmt::format("{}.{}", section, own_name);
 }
 
 std::optional<uint32_t> FindTag(std::string_view name) {
@@ -63,12 +84,12 @@ std::optional<uint32_t> FindTag(std::string_view name) {
   constexpr uint32_t kLimit = 0x100;
   for (uint32_t section = 0; section < kLimit; ++section) {
     for (uint32_t index = 0; index < kLimit; ++index) {
-      if (HasName(section << 16 | index, name)) return section << 16 | index;
+      if (NameOf(section << 16 | index) == name) return section << 16 | index;
     }
   }
   for (const auto& section : VendorTagManager::GetInstance().sections()) {
     for (const auto& tag : section.tags) {
-      if (HasName(tag.tag_id, name)) return tag.tag_id;
+      if (NameOf(tag.tag_id) == name) return tag.tag_id;
     }
   }
   return std::nullopt;
@@ -93,6 +114,17 @@ std::unique_ptr<HalCameraMetadata> ParseSettings(std::span<const std::string> te
     }
   }
   return settings;
+}
+
+std::string FormatSettings(const HalCameraMetadata& metadata) {
+  std::vector<std::string> lines;
+  camera_metadata_ro_entry_t entry;
+  for (size_t i = 0; metadata.GetByIndex(i, &entry) == android::OK; ++i) {
+    lines.push_back(fmt::format("{}={}\n", NameOf(entry.tag).value_or(fmt::format("{:#x}", entry.tag)),
+                                kFormatValuesOfType[entry.type](metadata, entry.tag)));
+  }
+  std::ranges::sort(lines);
+  return fmt::format("{}", fmt::join(lines, ""));
 }
 
 }  // namespace host

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <system_error>
 
+#include "platform/android/log_reader.h"
+
 namespace android::base {
 namespace {
 
@@ -21,6 +23,7 @@ struct LogState {
   std::string tag = program_invocation_short_name;
   LogFunction logger = LogdLogger();
   AbortFunction aborter = [](const char*) { std::abort(); };
+  platform::LogReader reader;
 };
 
 // Never destroyed: other threads and destructors of statics log until the process is gone.
@@ -41,6 +44,8 @@ void WriteLine(LogSeverity severity, const char* tag, const char* message) {
                   local.tm_hour, local.tm_min, local.tm_sec, now.tv_nsec / kNanosPerMilli, gettid(), kLetters[severity],
                   tag != nullptr ? tag : "", message != nullptr ? message : "");
   std::fwrite(line.data(), 1, line.size(), stderr);
+  std::lock_guard lock(State().mutex);
+  if (State().reader) State().reader(severity, message != nullptr ? message : "");
 }
 
 }  // namespace
@@ -106,6 +111,11 @@ FatalLogMessage::~FatalLogMessage() {
 }
 
 }  // namespace android::base
+
+platform::LogReader platform::SetLogReader(LogReader reader) {
+  std::lock_guard lock(android::base::State().mutex);
+  return std::exchange(android::base::State().reader, std::move(reader));
+}
 
 int __android_log_print(int priority, const char* tag, const char* format, ...) {
   const auto severity = static_cast<android::base::LogSeverity>(

@@ -1,5 +1,6 @@
 #include "platform/imaging_driver/device_table.h"
 
+#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/eeprom.h"
 #include "platform/imaging_driver/models/ipp.h"
@@ -12,10 +13,11 @@
 #include "platform/imaging_driver/models/z3aa/z3aa.h"
 
 namespace imaging_driver {
+namespace {
 
 // To give a device behaviour, end its row with MakeModel<ItsModel>. A model that serves several rows learns which one
 // it is from its host's description.
-std::vector<DeviceRow> DeviceTable() {
+std::vector<DeviceRow> ChipRows() {
   using enum DeviceType;
   return {
       {{"top", 0, kTop}},
@@ -45,11 +47,25 @@ std::vector<DeviceRow> DeviceTable() {
       {{"slc", 13, kCache}},
       {{"dpm", 14, kPower}},
       {{"test", 15, kI2c, {"i2c"}}, MakeModel<TestSourceModel>},
+  };
+}
+
+std::vector<DeviceRow> ProductRows() {
+  using enum DeviceType;
+  return {
       {{"sensor-gorlan-rear", 32, kI2c, {"i2c"}}, MakeModel<SensorModel>},
       {{"sensor-gorlan-front", 33, kI2c, {"i2c"}}, MakeModel<SensorModel>},
       {{"eeprom-fyrax-rear", 48, kI2c, {"i2c"}}, MakeModel<EepromModel>},
       {{"eeprom-fyrax-front", 49, kI2c, {"i2c"}}, MakeModel<EepromModel>},
   };
+}
+
+}  // namespace
+
+std::vector<DeviceRow> DeviceTable(std::string_view device) {
+  std::vector<DeviceRow> rows = ChipRows();
+  for (DeviceRow& row : device == kBenchDevice ? BenchDeviceRows() : ProductRows()) rows.push_back(std::move(row));
+  return rows;
 }
 
 }  // namespace imaging_driver

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "platform/imaging_driver/device_model.h"
@@ -18,6 +19,7 @@ struct DeviceRow {
   std::unique_ptr<DeviceModel> (*make_model)(DeviceHost& host) = MakeModel<DeviceModel>;  // a plain register file
 };
 
-std::vector<DeviceRow> DeviceTable();
+// The chip's rows, and those of the product that has this name in "ro.hardware".
+std::vector<DeviceRow> DeviceTable(std::string_view device);
 
 }  // namespace imaging_driver

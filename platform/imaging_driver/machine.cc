@@ -5,6 +5,7 @@
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/android/simulated_world.h"
+#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/device_table.h"
 #include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/posix.h"
@@ -30,15 +31,16 @@ Installed& GetInstalled() {
 
 MachineOptions MachineOptions::FromProperties() {
   return {.speed = platform::PositiveSimProperty("speed", MachineOptions().speed),
-          .eeprom_dir = android::base::GetProperty("vendor.camera.sim.eeprom_dir", "")};
+          .eeprom_dir = android::base::GetProperty("vendor.camera.sim.eeprom_dir", ""),
+          .device = android::base::GetProperty("ro.hardware", MachineOptions().device)};
 }
 
 Machine::Machine(MachineOptions options)
     : options_(std::move(options)),
       events_(std::make_unique<EventTable>()),
       transactions_(std::make_unique<TransactionScheduler>(*events_)) {
-  for (const CameraModuleSpec& spec : ProductModules()) modules_.emplace_back(spec);
-  const std::vector<DeviceRow> table = DeviceTable();
+  for (const CameraModuleSpec& spec : ModulesOf(options_.device)) modules_.emplace_back(spec);
+  const std::vector<DeviceRow> table = DeviceTable(options_.device);
   for (const DeviceRow& row : table) nodes_.push_back(std::make_unique<DeviceNode>(*this, row.description));
   for (size_t i = 0; i < table.size(); ++i) nodes_[i]->SetModel(table[i].make_model(*nodes_[i]));
 }

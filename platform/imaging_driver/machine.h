@@ -56,10 +56,11 @@ struct MachineOptions {
   float speed = 1;                 // 0.5: half as many frames per second
   std::string eeprom_dir = "";     // holds <device name>.bin for each EEPROM
   Pacing pacing = Pacing::kPatient;
-  bool shading = true;  // false: no crosstalk or falloff, for exact RAW values
+  bool shading = true;               // false: no crosstalk or falloff, for exact RAW values
+  std::string device = "vistelpro";  // or "bench"
 
-  // With the speed and the EEPROMs of "vendor.camera.sim." and the member's name. The properties of the other members
-  // win over any options, and are read when a stream or a frame starts.
+  // With the device of "ro.hardware", and the speed and the EEPROMs of "vendor.camera.sim." and the member's name. The
+  // properties of the other members win over any options, and are read when a stream or a frame starts.
   static MachineOptions FromProperties();
 };
 

@@ -15,11 +15,22 @@
 #include <mutex>
 #include <set>
 #include <shared_mutex>
+#include <span>
+#include <string>
 #include <vector>
 
 #include "host/camera_service.h"
 
 namespace host {
+
+struct SessionOptions {
+  hal::RequestTemplate request_template = hal::RequestTemplate::kPreview;
+  std::vector<std::string> settings = {};  // as for --set: the session's parameters, and every request's
+  hal::StreamConfigurationMode mode = hal::StreamConfigurationMode::kNormal;
+  // They see what comes while the buffers are still the test's, and must not call the session.
+  std::function<void(const hal::CaptureResult&, std::span<const hal::HalStream>)> on_result = nullptr;
+  std::function<void(const hal::NotifyMessage&)> on_message = nullptr;
+};
 
 class WatchedSession {
  public:
@@ -30,7 +41,7 @@ class WatchedSession {
   };
 
   // Opens the camera and configures the streams.
-  WatchedSession(const Camera& camera, std::vector<hal::Stream> streams);
+  WatchedSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options = {});
   ~WatchedSession() { Close(); }
 
   // Waits, as the framework does, while all buffers are in use. `spoil` may change the request first.
@@ -65,6 +76,7 @@ class WatchedSession {
   void EndIfComplete(uint32_t frame);
 
   const Camera& camera_;
+  const SessionOptions options_;
   const uint32_t partial_result_count_;
 
   std::mutex submit_mutex_;  // keeps frame numbers in order; taken first

@@ -1,7 +1,8 @@
-#include "host/watched_session_test_util.h"
+#include "host/test_support/watched_session.h"
 
 #include <gtest/gtest.h>
 
+#include "host/request_settings.h"
 #include "platform/android/log.h"
 
 namespace host {
@@ -9,8 +10,9 @@ namespace host {
 using android::OK;
 using android::status_t;
 
-WatchedSession::WatchedSession(const Camera& camera, std::vector<hal::Stream> streams)
+WatchedSession::WatchedSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options)
     : camera_(camera),
+      options_(std::move(options)),
       partial_result_count_(camera.Characteristic<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, 1)),
       streams_(std::move(streams)) {
   OpenLocked();
@@ -89,7 +91,11 @@ WatchedSession::Counts WatchedSession::counts() const {
 void WatchedSession::OpenLocked() {
   session_ = camera_.Open([this](auto result) { OnResult(*result); }, [this](const auto& any) { OnMessage(any); });
   ASSERT_NE(session_, nullptr);
-  ASSERT_EQ(session_->hwl()->ConstructDefaultRequestSettings(hal::RequestTemplate::kPreview, &settings_), OK);
+  ASSERT_EQ(session_->hwl()->ConstructDefaultRequestSettings(options_.request_template, &settings_), OK);
+  std::string error;
+  const std::unique_ptr<hal::HalCameraMetadata> changes = ParseSettings(options_.settings, &error);
+  CHECK(changes != nullptr) << error;
+  ASSERT_EQ(settings_->Append(changes->GetRawCameraMetadata()), OK);
   {
     std::lock_guard lock(mutex_);
     buffer_owner_ = session_.get();
@@ -99,8 +105,10 @@ void WatchedSession::OpenLocked() {
 
 status_t WatchedSession::ConfigureLocked() {
   const std::vector<uint32_t> frames = AcceptedFrames();
-  const status_t status = session_->ConfigureStreams(
-      {.streams = streams_, .session_params = hal::HalCameraMetadata::Clone(settings_.get())});
+  const status_t status =
+      session_->ConfigureStreams({.streams = streams_,
+                                  .operation_mode = options_.mode,
+                                  .session_params = hal::HalCameraMetadata::Clone(settings_.get())});
   ExpectEnded(frames, "the reconfiguration");
   max_open_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
   for (const hal::HalStream& stream : session_->hal_streams())
@@ -131,6 +139,7 @@ void WatchedSession::ExpectEnded(const std::vector<uint32_t>& frames, const char
 void WatchedSession::OnResult(const hal::CaptureResult& result) {
   const uint32_t frame = result.frame_number;
   std::lock_guard lock(mutex_);
+  if (options_.on_result) options_.on_result(result, buffer_owner_->hal_streams());
   for (const hal::StreamBuffer& buffer : result.output_buffers) buffer_owner_->ReturnBuffer(buffer);
   Request* const request = Find(frame, "a result");
   if (request == nullptr) return;
@@ -155,6 +164,7 @@ void WatchedSession::OnMessage(const hal::NotifyMessage& message) {
   const auto* const error = std::get_if<hal::ErrorMessage>(&message);
   ASSERT_TRUE(error == nullptr || error->error_code != hal::ErrorCode::kErrorDevice);
   std::lock_guard lock(mutex_);
+  if (options_.on_message) options_.on_message(message);
   Request* const request = Find(frame, "a message");
   if (request == nullptr) return;
 

@@ -1,0 +1,32 @@
+#include "host/test_support/warning_watch.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <utility>
+
+namespace host {
+
+using android::base::INFO;
+using android::base::WARNING;
+
+WarningWatch::WarningWatch()
+    : previous_minimum_(android::base::SetMinimumLogSeverity(std::getenv("CAMERA_LOG") != nullptr ? INFO : WARNING)),
+      previous_reader_(platform::SetLogReader([this](android::base::LogSeverity severity, std::string_view message) {
+        if (severity < WARNING) return;
+        std::lock_guard lock(mutex_);
+        warnings_.emplace_back(message);
+      })) {}
+
+WarningWatch::~WarningWatch() {
+  platform::SetLogReader(std::move(previous_reader_));
+  android::base::SetMinimumLogSeverity(previous_minimum_);
+  EXPECT_TRUE(warnings_.empty()) << warnings_.size() << " warnings were logged, the first: " << warnings_.front();
+}
+
+std::vector<std::string> WarningWatch::Take() {
+  std::lock_guard lock(mutex_);
+  return std::exchange(warnings_, {});
+}
+
+}  // namespace host

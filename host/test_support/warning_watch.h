@@ -1,0 +1,31 @@
+// A good run logs no warning: while this lives, each warning or error that the test has not taken fails it at the end.
+//
+//   EXPECT_THAT(warnings.Take(), ElementsAre(HasSubstr("Sensor is late")));
+//
+// The informational log is shown only with the environment variable CAMERA_LOG set. Thread-safe.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/android/log_reader.h"
+
+namespace host {
+
+class WarningWatch {
+ public:
+  WarningWatch();
+  ~WarningWatch();
+
+  // Those since the last call.
+  std::vector<std::string> Take();
+
+ private:
+  std::mutex mutex_;  // guards warnings_
+  std::vector<std::string> warnings_;
+  const android::base::LogSeverity previous_minimum_;
+  platform::LogReader previous_reader_;
+};
+
+}  // namespace host

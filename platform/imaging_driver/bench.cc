@@ -1,0 +1,58 @@
+#include "platform/imaging_driver/bench.h"
+
+#include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/sensor.h"
+
+namespace imaging_driver {
+namespace {
+
+// All have the same sensor. The scene's picture fills the view of a lens of 4 mm.
+constexpr CameraModuleSpec WithBenchSensor(CameraModuleSpec module) {
+  module.array_width = 2560;
+  module.array_height = 1920;
+  module.pixel_pitch_um = 2;
+  module.magnification = module.focal_length_um / 4000;
+  return module;
+}
+
+constexpr CameraModuleSpec kModules[] = {
+    WithBenchSensor({.sensor = "sensor-bench-wide",
+                     .eeprom = "eeprom-bench-wide",
+                     .link = 0,
+                     .focal_length_um = 4000,
+                     .black_levels = {70, 66, 64, 60}}),
+    WithBenchSensor(
+        {.sensor = "sensor-bench-ultrawide", .eeprom = "eeprom-bench-ultrawide", .link = 1, .focal_length_um = 2000}),
+    WithBenchSensor(
+        {.sensor = "sensor-bench-tele", .eeprom = "eeprom-bench-tele", .link = 2, .focal_length_um = 16000}),
+    WithBenchSensor({.sensor = "sensor-bench-front",
+                     .eeprom = "eeprom-bench-front",
+                     .link = 4,
+                     .faces_rear = false,
+                     .focal_length_um = 4000}),
+};
+
+}  // namespace
+
+std::span<const CameraModuleSpec> BenchModules() { return kModules; }
+
+// A peripheral is named KIND-bench-MODULE and has an id from 64 on.
+std::vector<DeviceRow> BenchDeviceRows() {
+  using enum DeviceType;
+  return {
+      {{"sensor-bench-wide", 34, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"sensor-bench-ultrawide", 35, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"sensor-bench-tele", 36, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"sensor-bench-front", 37, kI2c, {"i2c"}}, MakeModel<SensorModel>},
+      {{"eeprom-bench-wide", 50, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+      {{"eeprom-bench-ultrawide", 51, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+      {{"eeprom-bench-tele", 52, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+      {{"eeprom-bench-front", 53, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+  };
+}
+
+std::span<const CameraModuleSpec> ModulesOf(std::string_view device) {
+  return device == kBenchDevice ? BenchModules() : ProductModules();
+}
+
+}  // namespace imaging_driver
