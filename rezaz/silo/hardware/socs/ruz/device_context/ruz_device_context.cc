@@ -13,6 +13,7 @@
 #include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
+#include "rezaz/controllers/scaler/broker_scaler_controller.h"
 #include "rezaz/controllers/secure_operation/secure_operation_controller.h"
 #include "rezaz/controllers/ziz_communication/ziz_communication_controller_impl.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
@@ -24,11 +25,15 @@
 #include "rezaz/silo/hardware/socs/common/drivers/slc/slc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
@@ -38,6 +43,8 @@ namespace {
 
 constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_throttle_enabled", true,
                                               "false: the configuration provider is not asked what applications want"};
+constexpr Property<bool> kScscController{"vendor.camera.debug.enable_scsc_controller", true,
+                                         "false: no scaler node is given the single-channel scaler"};
 
 constexpr int32_t kWidestOrdinarySensor = 4496;  // pixels
 
@@ -166,6 +173,8 @@ Status RuzDeviceContext::CreateBlockDrivers(const BlockDriverOptions& options) {
 
   RETURN_IF_ERROR(CreateReceiverDrivers(opener));
 
+  RETURN_IF_ERROR(CreateBackEndDrivers(opener));
+
   ASSIGN_OR_RETURN(auto votf, OpenBlock(opener, "/dev/qmis-votf", BlockDevice::kBackEnd));
   votf_driver_ = std::make_unique<VotfDriver>(std::move(votf), *kChipRevision);
 
@@ -185,6 +194,25 @@ Status RuzDeviceContext::CreateReceiverDrivers(const RealDeviceFactory& opener) 
   csi_driver_ =
       std::make_shared<CsiDriver>(std::move(csi), dpm_controller_, *kChipRevision, secure_operation_controller_.get());
   linkable_blocks_.push_back(MakeLinkableBlock<CsiRequirements>(LinkableBlock::kCsi, csi_driver_));
+  return OkStatus();
+}
+
+Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
+  SecureOperationController* const secure = secure_operation_controller_.get();
+
+  ASSIGN_OR_RETURN(auto scsc, OpenBlockWithEventThread(opener, "/dev/qmis-scsc", BlockDevice::kBackEnd, "Scsc"));
+  scsc_driver_ = std::make_shared<McscDriver>(ScalerKind::kSingleChannel, std::move(scsc), dpm_controller_,
+                                              *kChipRevision, secure);
+  linkable_blocks_.push_back(MakeLinkableBlock<ScalerRequirement>(LinkableBlock::kScsc, scsc_driver_));
+
+  ASSIGN_OR_RETURN(auto mcsc, OpenBlockWithEventThread(opener, "/dev/qmis-mcsc", BlockDevice::kBackEnd, "Mcsc"));
+  mcsc_driver_ =
+      std::make_shared<McscDriver>(ScalerKind::kMultiChannel, std::move(mcsc), dpm_controller_, *kChipRevision, secure);
+  linkable_blocks_.push_back(MakeLinkableBlock<ScalerRequirement>(LinkableBlock::kMcsc, mcsc_driver_));
+
+  ASSIGN_OR_RETURN(auto itp, OpenBlockWithEventThread(opener, "/dev/qmis-itp", BlockDevice::kBackEnd, "Itp", "Itp"));
+  itp_driver_ = std::make_shared<ItpDriver>(std::move(itp), dpm_controller_, *kChipRevision, secure);
+  linkable_blocks_.push_back(MakeLinkableBlock<ItpRequirements>(LinkableBlock::kItp, itp_driver_));
   return OkStatus();
 }
 
@@ -217,6 +245,7 @@ Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) 
   AddController<PowerThrottleController>(power_throttle_controller);
   const auto stream_interface_controller = Make<StreamInterfaceController, RuzStreamInterfaceController>(
       std::move(votf_driver_), slc_driver_, std::move(linkable_blocks_), *kChipRevision);
+  CreateBackEndControllers(stream_interface_controller, power_throttle_controller);
   return CreatePostProcessingControllers(options, multi_sensor_controller, power_throttle_controller);
 }
 
@@ -237,6 +266,20 @@ StatusOr<std::shared_ptr<MultiSensorController>> RuzDeviceContext::CreateMultiSe
       Make<MultiSensorController, MultiSensorControllerImpl>(std::move(camera_sensors), dpm_controller_);
   dpm_controller_->SetSensorNotification(NotificationOf(controller));
   return controller;
+}
+
+void RuzDeviceContext::CreateBackEndControllers(
+    const std::shared_ptr<StreamInterfaceController>& stream_interface_controller,
+    const std::shared_ptr<PowerThrottleController>& power_throttle_controller) {
+  Make<RawToYuvController, GenericRawToYuvController>(itp_driver_, stream_interface_controller, tuning_controller_,
+                                                      power_throttle_controller);
+
+  const auto controller_of = [&](const std::shared_ptr<McscDriver>& driver) {
+    return std::make_shared<RuzScalerController>(driver, stream_interface_controller, power_throttle_controller);
+  };
+  std::vector<std::shared_ptr<ScalerController>> scalers = {controller_of(mcsc_driver_)};
+  if (kScscController.Get()) scalers.push_back(controller_of(scsc_driver_));
+  Make<ScalerController, BrokerScalerController>(std::move(scalers));
 }
 
 Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOptions& options,

@@ -17,11 +17,14 @@ namespace rezaz {
 
 class CsiDriver;
 class DpmBandwidthControllerV1;
+class ItpDriver;
+class McscDriver;
 class PowerThrottleController;
 class RuzIppDriver;
 class RuzPdpDriver;
 class SecureOperationController;
 class SlcDriver;
+class StreamInterfaceController;
 class VotfDriver;
 struct LinkableBlock;
 
@@ -72,6 +75,9 @@ class RuzDeviceContext : public GenericDeviceContext {
 
  private:
   Status CreateReceiverDrivers(const RealDeviceFactory& opener);
+  Status CreateBackEndDrivers(const RealDeviceFactory& opener);
+  void CreateBackEndControllers(const std::shared_ptr<StreamInterfaceController>& stream_interface_controller,
+                                const std::shared_ptr<PowerThrottleController>& power_throttle_controller);
   Status CreateSensors(const BlockDriverOptions& options);
   StatusOr<std::shared_ptr<MultiSensorController>> CreateMultiSensorController(const RuzControllerOptions& options);
 
@@ -81,6 +87,9 @@ class RuzDeviceContext : public GenericDeviceContext {
   std::unique_ptr<RuzIppDriver> ipp_driver_;
   std::shared_ptr<RuzPdpDriver> pdp_driver_;
   std::shared_ptr<CsiDriver> csi_driver_;
+  std::shared_ptr<McscDriver> scsc_driver_;
+  std::shared_ptr<McscDriver> mcsc_driver_;
+  std::shared_ptr<ItpDriver> itp_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
   std::vector<LinkableBlock> linkable_blocks_;  // each driver that a link can join adds itself
 };

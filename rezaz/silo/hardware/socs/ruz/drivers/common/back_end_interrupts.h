@@ -2,16 +2,9 @@
 // some takes a part of the list.
 #pragma once
 
-#include <cstdint>
-
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/driver_event_table.h"
 
 namespace rezaz {
-
-inline constexpr uint32_t kInt0FrameStart = 0;
-inline constexpr uint32_t kInt0FrameEnd = 1;
-inline constexpr uint32_t kInt0CorexEnd = 5;
-inline constexpr uint32_t kInt0FirstError = 10;
 
 // Each at the index of its bit.
 inline constexpr EventBit kInt0Bits[] = {
