@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <string>
 
+#include "platform/android/camera_package.h"
 #include "platform/android/properties.h"
 
 int main(int argc, char** argv) {
@@ -23,6 +24,7 @@ int main(int argc, char** argv) {
 
   const std::string root = directory + "/root";
   std::filesystem::create_directory(root);
+  platform::InstallCameraPackage(root);
   platform::ForceProperty("ro.vendor.camera.root", root);
 
   GTEST_FLAG_SET(death_test_style, "threadsafe");

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/android/camera_package.h"
 #include "platform/android/properties.h"
 #include "platform/android/sysfs.h"
 #include "platform/imaging_driver/bench.h"
@@ -40,7 +41,8 @@ bool SetUpDeviceRoot(std::filesystem::path root, std::string* error) {
   std::error_code failure;
   root = std::filesystem::absolute(root, failure);
   if (!failure) std::filesystem::create_directories(root / "data/vendor/camera", failure);
-  if (failure || !platform::CreateSysfsNodes(root) || !ProvideEeproms(root / "eeproms")) {
+  if (failure || !platform::CreateSysfsNodes(root) || !platform::InstallCameraPackage(root, CurrentDevice().name) ||
+      !ProvideEeproms(root / "eeproms")) {
     *error = fmt::format("cannot write {}: {}", root.string(), failure ? failure.message() : std::strerror(errno));
     return false;
   }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <map>
+#include <sstream>
 
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
@@ -26,6 +27,7 @@
 #include "rezaz/drivers/spectral/spectral_driver.h"
 #include "rezaz/qmis/device/real_device.h"
 #include "rezaz/qmis/qmis_client.h"
+#include "rezaz_iq/controller/ruz_tuning_factory.h"
 
 namespace rezaz {
 namespace {
@@ -90,6 +92,7 @@ Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceConte
   Make<BufferManagementController, QmisBufferController>(std::move(top_client));
 
   RETURN_IF_ERROR(RegisterCalibration(*options.model_data_controller));
+  CreateTuningController(options.tuning_device_code);
   Make<GraphCachedDataController>();
   return OkStatus();
 }
@@ -102,6 +105,17 @@ void GenericDeviceContext::CreateSpectralController(const SpectralDriverConfig& 
   }
   const auto controller = Make<FlickerController, SpectralController>(*std::move(driver));
   if (config.enable_ambient_and_torch) AddController<AmbientLightController>(controller);
+}
+
+void GenericDeviceContext::CreateTuningController(uint32_t device_code) {
+  std::vector<ModuleLscCalibration> lens_shading;
+  for (const auto& [module, calibration] : std::map(calibration_controllers_.begin(), calibration_controllers_.end())) {
+    if (auto shading = calibration->GetLensShadingCalibration(); shading.ok()) {
+      lens_shading.push_back({(std::ostringstream() << module).str(), module, *std::move(shading)});
+    }
+  }
+  tuning_controller_ = MakeRuzTuningController(ProductId{device_code}, lens_shading);
+  AddController<TuningController>(tuning_controller_);
 }
 
 Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {

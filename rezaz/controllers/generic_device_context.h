@@ -103,6 +103,7 @@ class GenericDeviceContext : public DeviceContext {
   void AddCalibrationControllers(const EepromModuleDescription& entry, bool simulated);
   void CreateSpectralController(const SpectralDriverConfig& config);
   Status RegisterCalibration(const ModelSpecificDataController& model_data);
+  void CreateTuningController(uint32_t device_code);
 };
 
 }  // namespace rezaz

@@ -57,6 +57,10 @@ Status AddSensor(CameraBuild& build);
 Status AddThreeA(CameraBuild& build);
 Status AddStatsParsing(CameraBuild& build);
 
+// tuning_nodes.cc
+Status AddTuning(CameraBuild& build);
+Status AddSnapshotTuning(CameraBuild& build);
+
 // capture_nodes.cc
 Status AddRetiming(CameraBuild& build);
 Status AddIsp(CameraBuild& build);

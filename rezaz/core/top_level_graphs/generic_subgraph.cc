@@ -33,6 +33,8 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
 
     AddThreeA,
     AddStatsParsing,
+    AddTuning,
+    AddSnapshotTuning,
 
     // Here belongs what changes the pictures, in the order in which they go through it.
 

@@ -1,0 +1,113 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/android/camera_package.h"
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/util/file.h"
+#include "rezaz_iq/controller/ruz_tuning_factory.h"
+#include "rezaz_iq/controller/test_support/test_frame.h"
+#include "rezaz_iq/z3_shared/protos/lsc_tables.pb.h"
+#include "rezaz_iq/z3_shared/provider/usecase_key.h"
+#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
+#include "rezaz_iq/z3_shared/ruz/translators/test_support/translate_everything.h"
+
+namespace rezaz {
+namespace {
+
+using rezaz_api::StreamMode;
+
+struct Camera {
+  ModuleSpec module;
+  CameraSensor sensor;
+};
+
+struct Product {
+  std::string_view name;
+  ProductId id;
+  std::vector<Camera> cameras;
+};
+
+void PrintTo(const Product& product, std::ostream* out) { *out << product.name; }
+
+// Flat but for the first node, whose darkness names the sensor.
+ModuleLscCalibration MarkedEeprom(const Camera& camera) {
+  std::vector<float> mesh(33 * 25, 800);
+  mesh[0] = 5.0f * camera.sensor;
+  return {"eeprom", camera.module, {33, 25, mesh, mesh, mesh, mesh, {3280, 2464, 3280, 2464, 0, 0}}};
+}
+
+float MarkOf(const TuningBundle& bundle) {
+  const auto& gains =
+      static_cast<const LscTuningBlock&>(*bundle.GetBlock("LscTuning")).GetLscTables().lsc_grid_gain_gr();
+  return 160 * gains[32] / gains[0];
+}
+
+// Every sensor mode and purpose that the frames of a standard-range session can have.
+std::vector<TestFrame> AllFrames(const Camera& camera) {
+  std::vector<TestFrame> frames;
+  for (const int binning : {1, 2}) {
+    for (const Size stream : {Size{1440, 1080}, Size{1920, 1080}, Size{1280, 720}}) {
+      for (uint32_t mode = 0; mode <= static_cast<uint32_t>(StreamMode::kProtected); ++mode) {
+        for (const bool first_party : {false, true}) {
+          TestFrame frame = {.stream_mode = StreamMode{mode}, .first_party = first_party};
+          frame.state.module_spec = camera.module;
+          frame.state.sensor_mode.binning_factor = {binning, binning};
+          frame.state.stream_size = stream;
+          frames.push_back(frame);
+        }
+      }
+    }
+  }
+  return frames;
+}
+
+class ShippedTuningTest : public testing::TestWithParam<Product> {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(platform::InstallCameraPackage(DevicePath("/"), GetParam().name));
+    std::vector<ModuleLscCalibration> eeproms;
+    for (const Camera& camera : GetParam().cameras) eeproms.push_back(MarkedEeprom(camera));
+    controller_ = MakeRuzTuningController(GetParam().id, eeproms);
+  }
+
+  LogCapture log_{android::base::WARNING};
+  std::shared_ptr<TuningController> controller_;
+};
+
+TEST_P(ShippedTuningTest, EveryFrameGetsAllBlocksWithItsOwnShading) {
+  for (const Camera& camera : GetParam().cameras) {
+    for (TestFrame& frame : AllFrames(camera)) {
+      for (const float gain : {1, 4, 64}) {
+        frame.coordinates.real_gain = gain;
+        const std::shared_ptr<TuningPoint> point = frame.MakePoint(*controller_);
+        SCOPED_TRACE(MakeUsecaseKey(*point->GetTuningUsecase()));
+        ASSERT_EQ(point->GetTuningUsecase()->camera_sensor(), camera.sensor);
+        ASSERT_OK_AND_ASSIGN(const auto bundle,
+                             controller_->CreateTuningBundleAndInterpolate(point, SampleBlockNames()));
+        ASSERT_OK(TranslateEverything(*bundle));
+        ASSERT_NEAR(MarkOf(*bundle), camera.sensor, 0.3);
+      }
+    }
+  }
+  EXPECT_EQ(log_.text(), "");
+}
+
+TEST_P(ShippedTuningTest, OnlyVideoGetsTheVideoFile) {
+  for (const Camera& camera : GetParam().cameras) {
+    TestFrame frame = {.first_party = false};
+    frame.state.module_spec = camera.module;
+    frame.state.stream_size = {1920, 1080};
+    EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIEWFINDER);
+    frame.stream_mode = StreamMode::kVideoRecording;
+    EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIDEO_RECORDING);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Products, ShippedTuningTest,
+                         testing::Values(Product{"vistelpro",
+                                                 ProductId::PRODUCT_09,
+                                                 {{{}, 40}, {{.position = CameraPosition::kFront}, 41}}}));
+
+}  // namespace
+}  // namespace rezaz

@@ -1,0 +1,54 @@
+"""The long tables of the tuning, as formulas. A tuning text calls one with `$name(arguments)`."""
+
+import math
+
+GRID = (33, 25)  # of lens-shading tables
+TINT_GRID = (17, 13)
+ARRAY = (3280, 2464)  # the sensors' pixels; only the ratio counts
+GAMMA_POINTS = 65
+CHROMA_SIDE = 17
+
+
+def repeat(value, count):
+    return [value] * count
+
+
+def ramp(count, steps):
+    """`count` values from 0, a `steps`-th apart."""
+    return [i / steps for i in range(count)]
+
+
+def _radii_squared(columns, rows):
+    """Of each node, row by row: 0 in the centre and 1 in the corners."""
+    diagonal = math.hypot(*ARRAY)
+    xs = [(2 * i / (columns - 1) - 1) * ARRAY[0] / diagonal for i in range(columns)]
+    ys = [(2 * i / (rows - 1) - 1) * ARRAY[1] / diagonal for i in range(rows)]
+    return [x * x + y * y for y in ys for x in xs]
+
+
+def shading_gains(steepness):
+    return [1 + steepness * r2 for r2 in _radii_squared(*GRID)]
+
+
+def flat_field(centre, steepness):
+    """The brightness that those gains make even."""
+    return [centre / gain for gain in shading_gains(steepness)]
+
+
+def tint_profile(corner):
+    return [corner * r2 for r2 in _radii_squared(*TINT_GRID)]
+
+
+def gamma_inputs():
+    """Closer together in the dark, where the curves bend most."""
+    return [x * x for x in ramp(GAMMA_POINTS, GAMMA_POINTS - 1)]
+
+
+def srgb_curve():
+    return [12.92 * x if x <= 0.0031308 else 1.055 * x ** (1 / 2.4) - 0.055 for x in gamma_inputs()]
+
+
+def chroma_table(red, green, blue):
+    """This mix of each node's colour."""
+    axis = ramp(CHROMA_SIDE, CHROMA_SIDE - 1)
+    return [min(red * r + green * g + blue * b, 0.499999) for r in axis for g in axis for b in axis]
