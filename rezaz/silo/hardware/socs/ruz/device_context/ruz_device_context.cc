@@ -24,6 +24,7 @@
 #include "rezaz/qmis/qmis_client.h"
 #include "rezaz/silo/hardware/socs/common/drivers/slc/slc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
@@ -171,6 +172,8 @@ Status RuzDeviceContext::CreateBlockDrivers(const BlockDriverOptions& options) {
   ASSIGN_OR_RETURN(auto slc, OpenBlock(opener, "/dev/qmis-slc", BlockDevice::kSystemLevelCache));
   slc_driver_ = std::make_shared<SlcDriver>(std::move(slc));
 
+  ASSIGN_OR_RETURN(auto z3aa, OpenBlockWithEventThread(opener, "/dev/qmis-z3aa", BlockDevice::kFrontEnd, "Z3aa"));
+  ASSIGN_OR_RETURN(z3aa_driver_, Z3aaDriver::Create(std::move(z3aa), dpm_controller_, /*input_dma_requested=*/false));
   RETURN_IF_ERROR(CreateReceiverDrivers(opener));
 
   RETURN_IF_ERROR(CreateBackEndDrivers(opener));
@@ -245,17 +248,41 @@ Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) 
   AddController<PowerThrottleController>(power_throttle_controller);
   const auto stream_interface_controller = Make<StreamInterfaceController, RuzStreamInterfaceController>(
       std::move(votf_driver_), slc_driver_, std::move(linkable_blocks_), *kChipRevision);
+  CreateFrontEndController(options, multi_sensor_controller, stream_interface_controller);
   CreateBackEndControllers(stream_interface_controller, power_throttle_controller);
   return CreatePostProcessingControllers(options, multi_sensor_controller, power_throttle_controller);
 }
 
+bool RuzDeviceContext::HasLargeSensor() const {
+  const auto rear = sensor_static_info_.find(ModuleSpec{.position = CameraPosition::kRear});
+  return rear != sensor_static_info_.end() && rear->second.pixel_array_size.width > kWidestOrdinarySensor;
+}
+
+void RuzDeviceContext::CreateFrontEndController(const RuzControllerOptions& options,
+                                                const std::shared_ptr<MultiSensorController>& sensors,
+                                                std::shared_ptr<StreamInterfaceController> stream_interface) {
+  FrontEndDrivers drivers{.ipp = std::move(ipp_driver_),
+                          .z3aa = std::move(z3aa_driver_),
+                          .csi = csi_driver_,
+                          .pdp = pdp_driver_,
+                          .tuning = tuning_controller_,
+                          .stream_interface = std::move(stream_interface),
+                          .sensor_start_barrier = sensors->sensor_start_barrier(),
+                          .sensor_stop_barrier = sensors->sensor_stop_barrier(),
+                          .chip_revision = *kChipRevision,
+                          .large_sensor = HasLargeSensor()};
+  sensors->SetSensorStreamingBarrier(drivers.sensor_streaming_barrier);
+  const auto controller = std::make_shared<RuzFrontEndController>(std::move(drivers), NotificationOf(sensors),
+                                                                  options.front_end_recovery_enabled);
+  AddController<FrontEndStatsController>(controller);
+  AddController<RawPreprocessorController>(controller);
+  AddController<CameraInterfaceController>(controller);
+}
+
 StatusOr<std::shared_ptr<MultiSensorController>> RuzDeviceContext::CreateMultiSensorController(
     const RuzControllerOptions& options) {
-  const auto rear = sensor_static_info_.find(ModuleSpec{.position = CameraPosition::kRear});
-  const bool large_sensor =
-      rear != sensor_static_info_.end() && rear->second.pixel_array_size.width > kWidestOrdinarySensor;
   for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
-    if (sensor != nullptr) sensor->GetLargeSensorDeferrable().Set(large_sensor);
+    if (sensor != nullptr) sensor->GetLargeSensorDeferrable().Set(HasLargeSensor());
   }
   ASSIGN_OR_RETURN(SensorDrivers camera_sensors, MapSensorDriversToCameraIds(*options.model_data_controller,
                                                                              options.sensor_modules, sensor_drivers_));

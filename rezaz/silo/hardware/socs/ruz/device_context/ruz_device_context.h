@@ -26,6 +26,7 @@ class SecureOperationController;
 class SlcDriver;
 class StreamInterfaceController;
 class VotfDriver;
+class Z3aaDriver;
 struct LinkableBlock;
 
 struct DpmOptions {
@@ -80,10 +81,15 @@ class RuzDeviceContext : public GenericDeviceContext {
                                 const std::shared_ptr<PowerThrottleController>& power_throttle_controller);
   Status CreateSensors(const BlockDriverOptions& options);
   StatusOr<std::shared_ptr<MultiSensorController>> CreateMultiSensorController(const RuzControllerOptions& options);
+  void CreateFrontEndController(const RuzControllerOptions& options,
+                                const std::shared_ptr<MultiSensorController>& sensors,
+                                std::shared_ptr<StreamInterfaceController> stream_interface);
+  bool HasLargeSensor() const;
 
   std::shared_ptr<DpmBandwidthControllerV1> dpm_controller_;
   std::unique_ptr<SecureOperationController> secure_operation_controller_;  // null: the product has no secure sessions
   std::shared_ptr<SlcDriver> slc_driver_;
+  std::unique_ptr<Z3aaDriver> z3aa_driver_;
   std::unique_ptr<RuzIppDriver> ipp_driver_;
   std::shared_ptr<RuzPdpDriver> pdp_driver_;
   std::shared_ptr<CsiDriver> csi_driver_;
