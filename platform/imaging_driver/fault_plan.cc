@@ -2,9 +2,10 @@
 
 namespace imaging_driver {
 
-void FaultPlan::FailCommand(uint32_t command, int32_t ret_code, int times) {
+void FaultPlan::FailCommand(uint32_t command, int32_t ret_code, int times, int granted_first) {
   const std::lock_guard lock(mutex_);
   CommandRecord& record = commands_[command];
+  record.grants_left = granted_first;
   record.refusals_left = times;
   record.ret_code = ret_code;
 }
@@ -24,7 +25,7 @@ std::optional<int32_t> FaultPlan::OnCommand(uint32_t command) {
   const std::lock_guard lock(mutex_);
   CommandRecord& record = commands_[command];
   ++record.received;
-  if (record.refusals_left <= 0) return std::nullopt;
+  if (record.refusals_left <= 0 || record.grants_left-- > 0) return std::nullopt;
   --record.refusals_left;
   return record.ret_code;
 }

@@ -12,7 +12,7 @@ namespace imaging_driver {
 // Thread-safe. A new plan for a command or an event replaces the earlier one.
 class FaultPlan {
  public:
-  void FailCommand(uint32_t command, int32_t ret_code, int times);
+  void FailCommand(uint32_t command, int32_t ret_code, int times, int granted_first = 0);
   void HoldEvent(uint32_t code, int times);
   int CommandCount(uint32_t command) const;  // refused ones too
 
@@ -23,6 +23,7 @@ class FaultPlan {
  private:
   struct CommandRecord {
     int received = 0;
+    int grants_left = 0;
     int refusals_left = 0;
     int32_t ret_code = 0;
   };

@@ -269,9 +269,15 @@ void RuzIppProcessingContext::HandleIncompleteRequest(int64_t frame_number) {
                              : OkStatus());
 }
 
+bool RuzIppProcessingContext::HasSeenFrame() const {
+  const MutexLock lock(mutex_);
+  return last_start_.counter != 0;
+}
+
 Status RuzIppProcessingContext::WaitForProcessingDone(Duration limit, const std::atomic<bool>& front_end_hang) {
-  // A sensor that is kept from starting delivers nothing.
-  if (start_blocker_.IsHeld()) pyramids_.ClearGpData("the sensor has not started");
+  // A sensor that is kept from starting delivers nothing, and one whose first requests were flushed may never start.
+  if (start_blocker_.IsHeld() || (!HasSeenFrame() && pyramids_.AreAllFlushed()))
+    pyramids_.ClearGpData("the sensor has not started");
   const bool done = barrier_.Wait(front_end_hang ? ZeroDuration() : Stretched(limit));
   stop_blocker_.Release();
   if (done) return OkStatus();

@@ -74,6 +74,7 @@ class RuzIppProcessingContext {
   Status Block(SensorBlocker& blocker, PerCameraBarrier* barrier, std::string_view step);
   bool IsGpReady() const { return !enabled_gp_ || pyramids_.gp_counter() != 0; }
   std::string DescribeReadiness() const;
+  bool HasSeenFrame() const;
   void HandleFrameStart(const QmisEvent& event);
   void HandleFrameEnd(const QmisEvent& event);
 

@@ -1,5 +1,6 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_pyramid_queue.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
@@ -215,6 +216,11 @@ void IppPyramidQueue::Flush() {
   const Status status = CancelledError(fmt::format("IPP({}) cancelled GP when flushing", core_.index()));
   for (const TnrAlignData& data : cancelled) SignalTnrAlignData(data, status);
   num_pending_ -= num_removed;
+}
+
+bool IppPyramidQueue::AreAllFlushed() const {
+  const MutexLock lock(mutex_);
+  return std::ranges::all_of(pending_gps_, [](const auto& entry) { return entry.second.signalled; });
 }
 
 void IppPyramidQueue::ClearGpData(std::string_view reason) {

@@ -38,6 +38,7 @@ class IppPyramidQueue {
   // Both signal all batches as Cancelled. A flush keeps the memory of those that the hardware has, until they end.
   void Flush();
   void ClearGpData(std::string_view reason);
+  bool AreAllFlushed() const;
 
   int64_t gp_counter() const { return gp_counter_; }  // the latest batch's number
   size_t size() const { return num_pending_; }
@@ -62,7 +63,7 @@ class IppPyramidQueue {
   std::atomic<int64_t> gp_counter_ = 0;
   std::atomic<size_t> num_pending_ = 0;  // until they are signalled
 
-  Mutex mutex_;  // also held while a batch is submitted, so that its answers find it
+  mutable Mutex mutex_;  // also held while a batch is submitted, so that its answers find it
   IppBlockGp block_ ABSL_GUARDED_BY(mutex_);
   Size input_size_ ABSL_GUARDED_BY(mutex_);
   bool fro_ ABSL_GUARDED_BY(mutex_) = false;
