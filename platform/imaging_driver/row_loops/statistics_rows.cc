@@ -19,21 +19,38 @@ constexpr int kCurveShift = 3;
 
 Four ToFour(const std::array<float, 4>& values) { return Four{values[0], values[1], values[2], values[3]}; }
 FourInts Widen(const Tile& tile) { return __builtin_convertvector(__builtin_bit_cast(FourSamples, tile), FourInts); }
+// Of a mask: all of it where any holds.
+FourInts Any(FourInts mask) {
+  mask |= __builtin_shufflevector(mask, mask, 2, 3, 0, 1);
+  return mask | __builtin_shufflevector(mask, mask, 1, 0, 3, 2);
+}
 int Luma(const Tile& tile) { return (tile[0] + tile[1] + tile[2] + tile[3]) >> 2; }
 
 const Tile* RowAt(const TileImage& image, int y) {
   return image.HeldRow(std::min(y, image.height() - 1) >> image.shift());
 }
-int ColumnAt(const TileImage& image, int x) { return std::min(x, image.width() - 1) >> image.shift(); }
 
-// Calls visit(tile, x, y) for every second tile each way. Answers how many tiles each of them stands for.
-double ForEachSample(const TileImage& image, const TileArea& area, auto visit) {
+// The part of an area inside the image; at least one tile.
+TileArea Clip(const TileImage& image, const TileArea& area) {
+  const int left = std::min(area.left, image.width() - 1);
+  const int top = std::min(area.top, image.height() - 1);
+  return {left, top, std::clamp(area.width, 1, image.width() - left), std::clamp(area.height, 1, image.height() - top)};
+}
+
+// Calls visit(row, next_row, column) for tiles `step` apart, an even number. Answers how many each of them stands for.
+[[gnu::always_inline]] inline double ForEachSample(const TileImage& image, const TileArea& area, int step, auto visit) {
   if (area.width <= 0 || area.height <= 0) return 0;
-  for (int y = area.top; y < area.top + area.height; y += 2) {
+  const TileArea inside = Clip(image, area);
+  const int shift = image.shift();
+  const int columns = (inside.width + step - 1) / step;
+  const int rows = (inside.height + step - 1) / step;
+  for (int y = inside.top; y < inside.top + inside.height; y += step) {
     const Tile* const row = RowAt(image, y);
-    for (int x = area.left; x < area.left + area.width; x += 2) visit(row[ColumnAt(image, x)], x, y);
+    const Tile* const next_row = RowAt(image, y + (1 << shift));
+    for (int i = 0, column = inside.left >> shift; i < columns; ++i, column += step >> shift)
+      visit(row, next_row, column);
   }
-  return 1.0 * area.width * area.height / ((area.width + 1) / 2 * ((area.height + 1) / 2));
+  return 1.0 * area.width * area.height / (columns * rows);
 }
 
 struct LevelSums {
@@ -84,21 +101,23 @@ std::vector<std::pair<int, int>> FindBoxes(int start, int length, int size, int 
 }
 
 // Calls visit(x, y, rgb) for each pixel of the rows.
-void ForEachScaledPixel(const ScaledView& view, int first_row, int end_row, auto visit) {
+[[gnu::always_inline]] inline void ForEachScaledPixel(const ScaledView& view, int first_row, int end_row, auto visit) {
   const TileImage& image = *view.image;
   const auto columns = FindBoxes(view.area.left, view.area.width, view.width, image.shift(), image.held_width());
   const auto rows = FindBoxes(view.area.top, view.area.height, view.height, image.shift(), image.held_height());
   const Four gains = ToFour(view.gains);
+  const int step = (view.area.width >> image.shift()) >= 4 * view.width ? 2 : 1;  // within a large box
   for (int y = first_row; y < end_row; ++y) {
     const auto [top, bottom] = rows[y];
     for (int x = 0; x < view.width; ++x) {
       const auto [left, right] = columns[x];
       FourInts sum = {};
-      for (int row = top; row < bottom; ++row) {
-        for (int column = left; column < right; ++column) sum += Widen(image.HeldRow(row)[column]);
+      float count = 0;
+      for (int row = top; row < bottom; row += step) {
+        const Tile* const tiles = image.HeldRow(row);
+        for (int column = left; column < right; column += step, ++count) sum += Widen(tiles[column]);
       }
-      const Four mean =
-          __builtin_convertvector(sum, Four) * gains / static_cast<float>((right - left) * (bottom - top));
+      const Four mean = __builtin_convertvector(sum, Four) * gains / count;
       const Four limited = __builtin_elementwise_min(mean, Four{} + kTileFullScale);
       visit(x, y, Rgb{limited[0], (limited[1] + limited[2]) / 2, limited[3]});
     }
@@ -119,11 +138,11 @@ const auto& SrgbCurve() {
 
 }  // namespace
 
-TileImage::TileImage(int width, int height, bool halved)
-    : width_(width),
-      height_(height),
-      shift_(halved),
-      tiles_(std::make_unique_for_overwrite<Tile[]>(static_cast<size_t>(held_width()) * held_height())) {}
+TileImage::TileImage(int width, int height, bool halved, std::vector<Tile>& memory)
+    : width_(width), height_(height), shift_(halved) {
+  memory.resize(std::max(memory.size(), static_cast<size_t>(held_width()) * held_height()));
+  tiles_ = memory.data();
+}
 
 ROW_LOOP void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const TileCorrections& corrections,
                               int first_held_row, int end_held_row, TileImage& image) {
@@ -163,35 +182,36 @@ ROW_LOOP void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const 
   }
 }
 
-CellSums SumSamples(const TileImage& image, const TileArea& area, Thresholds thresholds) {
+ROW_LOOP CellSums SumSamples(const TileImage& image, const TileArea& area, Thresholds thresholds) {
   LevelSums levels;
-  const double weight = ForEachSample(image, area, [&](const Tile& tile, int, int) {
-    const FourInts samples = Widen(tile);
+  const double weight = ForEachSample(image, area, 2, [&](const Tile* row, const Tile*, int column) {
+    const FourInts samples = Widen(row[column]);
     levels.Add(samples, samples<thresholds.dark, samples> thresholds.saturated);
   });
   return levels.Scale(weight);
 }
 
-CellSums SumWholeTiles(const TileImage& image, const TileArea& area, Thresholds thresholds) {
-  const int next = 1 << image.shift();
+ROW_LOOP CellSums SumWholeTiles(const TileImage& image, const TileArea& area, Thresholds thresholds) {
+  const int last_column = image.held_width() - 1;
   LevelSums levels;
   std::array<int64_t, 2> steps = {};
-  const double weight = ForEachSample(image, area, [&](const Tile& tile, int x, int y) {
-    const int lowest = std::min(std::min(tile[0], tile[1]), std::min(tile[2], tile[3]));
-    const int highest = std::max(std::max(tile[0], tile[1]), std::max(tile[2], tile[3]));
-    levels.Add(Widen(tile), FourInts{} - (lowest < thresholds.dark), FourInts{} - (highest > thresholds.saturated));
-    steps[0] += std::abs(Luma(RowAt(image, y + next)[ColumnAt(image, x)]) - Luma(tile));
-    steps[1] += std::abs(Luma(RowAt(image, y)[ColumnAt(image, x + next)]) - Luma(tile));
+  const double weight = ForEachSample(image, area, 2, [&](const Tile* row, const Tile* next_row, int column) {
+    const FourInts samples = Widen(row[column]);
+    levels.Add(samples, Any(samples < thresholds.dark), Any(samples > thresholds.saturated));
+    const int luma = Luma(row[column]);
+    steps[0] += std::abs(Luma(next_row[column]) - luma);
+    steps[1] += std::abs(Luma(row[std::min(column + 1, last_column)]) - luma);
   });
   CellSums cell = levels.Scale(weight);
-  for (size_t i = 0; i < steps.size(); ++i) cell.luma_steps[i] = steps[i] * weight / next;
+  for (size_t i = 0; i < steps.size(); ++i) cell.luma_steps[i] = steps[i] * weight / (1 << image.shift());
   return cell;
 }
 
 void CountLevels(const TileImage& image, const TileArea& area, int bins_log2, Histograms& histograms) {
   const int shift = 15 - std::min(bins_log2, 9);
   histograms = {};
-  const double weight = ForEachSample(image, area, [&](const Tile& tile, int, int) {
+  const double weight = ForEachSample(image, area, 4, [&](const Tile* row, const Tile*, int column) {
+    const Tile& tile = row[column];
     ++histograms[0][tile[0] >> shift];
     ++histograms[1][(tile[1] + tile[2]) / 2 >> shift];
     ++histograms[2][tile[3] >> shift];
@@ -204,24 +224,32 @@ void CountLevels(const TileImage& image, const TileArea& area, int bins_log2, Hi
 
 uint64_t SumLuma(const TileImage& image, const TileArea& area) {
   uint64_t sum = 0;
-  const double weight = ForEachSample(image, area, [&](const Tile& tile, int, int) { sum += Luma(tile); });
-  return std::llround(sum * weight);
+  const double weight =
+      ForEachSample(image, area, 2, [&](const Tile* row, const Tile*, int column) { sum += Luma(row[column]); });
+  return sum * weight + 0.5;
 }
 
-std::array<uint64_t, 4> SumContrast(const TileImage& image, const TileArea& area) {
+ROW_LOOP std::array<uint64_t, 4> SumContrast(const TileImage& image, const TileArea& area) {
   constexpr int kFar = 4;
   std::array<uint64_t, 4> sums = {};
-  for (int y = area.top; y < area.top + area.height; ++y) {
-    const Tile* const row = RowAt(image, y);
-    const Tile* const next_row = RowAt(image, y + 1);
-    const Tile* const far_row = RowAt(image, y + kFar);
-    for (int x = area.left; x < area.left + area.width; ++x) {
-      const int column = ColumnAt(image, x);
-      const int luma = Luma(row[column]);
-      sums[0] += std::abs(Luma(row[ColumnAt(image, x + 1)]) - luma);
-      sums[1] += std::abs(Luma(row[ColumnAt(image, x + kFar)]) - luma);
-      sums[2] += std::abs(Luma(next_row[column]) - luma);
-      sums[3] += std::abs(Luma(far_row[column]) - luma);
+  if (area.width <= 0 || area.height <= 0) return sums;
+  const TileArea inside = Clip(image, area);
+  const int stride = inside.width + kFar;
+  const int held = std::min(stride, image.width() - inside.left);
+  std::vector<int16_t> lumas(static_cast<size_t>(stride) * (inside.height + kFar));
+  for (int y = 0; y < inside.height + kFar; ++y) {
+    const Tile* const from = RowAt(image, inside.top + y) + inside.left;
+    int16_t* const to = &lumas[y * stride];
+    for (int x = 0; x < held; ++x) to[x] = Luma(from[x]);
+    std::fill(to + held, to + stride, to[held - 1]);
+  }
+  const int distances[] = {1, kFar, stride, kFar * stride};
+  for (int y = 0; y < inside.height; ++y) {
+    const int16_t* const row = &lumas[y * stride];
+    for (size_t i = 0; i < sums.size(); ++i) {
+      uint32_t sum = 0;
+      for (int x = 0; x < inside.width; ++x) sum += std::abs(row[x + distances[i]] - row[x]);
+      sums[i] += sum;
     }
   }
   return sums;
@@ -233,8 +261,8 @@ void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* 
   });
 }
 
-void ScaleYuvRows(const ScaledView& view, const ColorMatrix& matrix, int first_row, int end_row,
-                  const YuvPlanes& planes) {
+ROW_LOOP void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
+                           const ScaledYuvPlanes& planes) {
   const auto& curve = SrgbCurve();
   ForEachScaledPixel(view, first_row, end_row, [&](int x, int y, const Rgb& rgb) {
     const auto encode = [&](int color) -> int {

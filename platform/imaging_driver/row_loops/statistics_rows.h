@@ -3,7 +3,7 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
+#include <vector>
 
 namespace imaging_driver {
 
@@ -13,7 +13,8 @@ inline constexpr int kTileFullScale = 32767;
 // Holds every tile, or every second one each way.
 class TileImage {
  public:
-  TileImage(int width, int height, bool halved);
+  // Lies in `memory`, which grows as needed: new pages for every frame would cost as much as the work.
+  TileImage(int width, int height, bool halved, std::vector<Tile>& memory);
 
   int width() const { return width_; }  // in tiles, whether held or not
   int height() const { return height_; }
@@ -26,10 +27,10 @@ class TileImage {
   int width_;
   int height_;
   int shift_;
-  std::unique_ptr<Tile[]> tiles_;
+  Tile* tiles_;
 };
 
-// In tiles. The parts of an area outside the image repeat its edge.
+// In tiles. What lies outside the image counts like what lies inside.
 struct TileArea {
   int left = 0;
   int top = 0;
@@ -58,7 +59,8 @@ struct TileCorrections {
 void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const TileCorrections& corrections, int first_held_row,
                      int end_held_row, TileImage& image);
 
-// The next four look at every second tile each way, and scale their results to the whole area.
+// The next four look at every second tile each way (the histograms at every fourth), and scale their results to the
+// whole area.
 
 enum SampleLevel { kNormalLevel, kDarkLevel, kSaturatedLevel, kNumSampleLevels };
 struct Thresholds {
@@ -94,11 +96,11 @@ struct ScaledView {
 // Three planes without gaps, linear.
 void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* planes);
 
-struct ColorMatrix {
+struct TileColorMatrix {
   std::array<float, 9> rows = {1, 0, 0, 0, 1, 0, 0, 0, 1};
   std::array<float, 3> offsets = {};
 };
-struct YuvPlanes {
+struct ScaledYuvPlanes {
   uint8_t* luma = nullptr;
   int luma_stride = 0;
   uint8_t* chroma = nullptr;  // Cr first; may be null
@@ -106,8 +108,8 @@ struct YuvPlanes {
   int chroma_row_shift = 1;  // 0 for 4:2:2
 };
 // Through the matrix and the sRGB curve to full-range BT.601.
-void ScaleYuvRows(const ScaledView& view, const ColorMatrix& matrix, int first_row, int end_row,
-                  const YuvPlanes& planes);
+void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
+                  const ScaledYuvPlanes& planes);
 
 // 0 to 255.
 uint8_t EncodeSrgbSample(int sample);

@@ -9,7 +9,6 @@
 
 #include "platform/imaging_driver/models/z3aa/z3aa_fields.h"
 #include "platform/imaging_driver/row_bands.h"
-#include "platform/imaging_driver/row_loops/statistics_rows.h"
 
 namespace imaging_driver::z3aa {
 namespace {
@@ -302,9 +301,10 @@ TileCorrections ReadCorrections(const ShadowSet& set, float scale) {
 
 class BayerMeasurement {
  public:
-  BayerMeasurement(DeviceHost& host, const ShadowSet& set, int batch_size, const uint16_t* pixels, int width,
-                   int height, float scale)
+  BayerMeasurement(DeviceHost& host, TileMemory& memory, const ShadowSet& set, int batch_size, const uint16_t* pixels,
+                   int width, int height, float scale)
       : host_(host),
+        memory_(memory),
         set_(set),
         batch_size_(batch_size),
         pixels_(pixels),
@@ -349,7 +349,8 @@ class BayerMeasurement {
     const bool shaded = has_shading && !before_shading;
     if (tiles_[shaded]) return *tiles_[shaded];
     const bool needs_all = set_[kCdafStats](cdaf_stats::kCdafStatsEnable) || TilesPerBdsPixel() == 1;
-    TileImage& image = tiles_[shaded].emplace(width_ / 2, height_ / 2, !needs_all || shaded != has_shading);
+    TileImage& image =
+        tiles_[shaded].emplace(width_ / 2, height_ / 2, !needs_all || shaded != has_shading, memory_[shaded]);
     TileCorrections corrections = ReadCorrections(set_, scale_);
     std::optional<ShadingGrid> shading;
     if (shaded) corrections.shading = &shading.emplace(ReadShadingGrid(set_));
@@ -417,14 +418,14 @@ class BayerMeasurement {
     Store(bytes, 0, cells);
   }
 
-  ColorMatrix ReadColorMatrix() const {
+  TileColorMatrix ReadColorMatrix() const {
     using namespace ccm;
     constexpr Field kEntries[] = {kCcmParamMatrixRR, kCcmParamMatrixRG, kCcmParamMatrixRB,
                                   kCcmParamMatrixGR, kCcmParamMatrixGG, kCcmParamMatrixGB,
                                   kCcmParamMatrixBR, kCcmParamMatrixBG, kCcmParamMatrixBB};
     constexpr Field kOffsets[] = {kCcmParamOffsetR, kCcmParamOffsetG, kCcmParamOffsetB};
     const GroupView group = set_[kCcm];
-    ColorMatrix matrix;
+    TileColorMatrix matrix;
     if (!group(kCcmEnable)) return matrix;
     std::ranges::transform(kEntries, matrix.rows.begin(), [&](Field field) { return group(field) / 2048.0f; });
     std::ranges::transform(kOffsets, matrix.offsets.begin(), group);
@@ -446,10 +447,10 @@ class BayerMeasurement {
                                      group(kScaleDstWidth, i), group(kScaleDstHeight, i));
     const GroupView formatter = set_[kFormatters[i]];
     const int format = formatter(kOutputFormatterFormFormat);
-    YuvPlanes planes = {.luma_stride = std::max(formatter(kImageOutStride, 0), view.width),
-                        .chroma_stride = std::max(formatter(kImageOutStride, 1), view.width + 1 & ~1),
-                        .chroma_row_shift = format == kYuv420};
-    const ColorMatrix matrix = ReadColorMatrix();
+    ScaledYuvPlanes planes = {.luma_stride = std::max(formatter(kImageOutStride, 0), view.width),
+                              .chroma_stride = std::max(formatter(kImageOutStride, 1), view.width + 1 & ~1),
+                              .chroma_row_shift = format == kYuv420};
+    const TileColorMatrix matrix = ReadColorMatrix();
     const auto fill = [&](Bytes luma, Bytes chroma) {
       planes.luma = reinterpret_cast<uint8_t*>(luma.data());
       planes.chroma = reinterpret_cast<uint8_t*>(chroma.data());
@@ -485,6 +486,7 @@ class BayerMeasurement {
   }
 
   DeviceHost& host_;
+  TileMemory& memory_;
   const ShadowSet& set_;
   const int batch_size_;
   const uint16_t* const pixels_;
@@ -512,10 +514,11 @@ std::vector<int> ListPdafInterrupts(const ShadowSet& set) {
   return {kEarly, kEndOfFrame};
 }
 
-void MeasureBayerFrame(DeviceHost& host, const ShadowSet& set, int batch_size, const RawFrame* sensor_frame) {
+void MeasureBayerFrame(DeviceHost& host, const ShadowSet& set, int batch_size, const RawFrame* sensor_frame,
+                       TileMemory& memory) {
   if (sensor_frame != nullptr) {
     if (sensor_frame->width < 2 || sensor_frame->height < 2) return;
-    return BayerMeasurement(host, set, batch_size, sensor_frame->pixels.data(), sensor_frame->width,
+    return BayerMeasurement(host, memory, set, batch_size, sensor_frame->pixels.data(), sensor_frame->width,
                             sensor_frame->height, 32)
         .Run();
   }
@@ -525,7 +528,9 @@ void MeasureBayerFrame(DeviceHost& host, const ShadowSet& set, int batch_size, c
   if (width < 2 || height < 2) return;
   const Bytes samples = host.Dma(input.Word(frame::kFrameInBase), sizeof(uint16_t) * width * height);
   if (samples.empty()) return;
-  BayerMeasurement(host, set, batch_size, reinterpret_cast<const uint16_t*>(samples.data()), width, height, 0.5f).Run();
+  BayerMeasurement(host, memory, set, batch_size, reinterpret_cast<const uint16_t*>(samples.data()), width, height,
+                   0.5f)
+      .Run();
 }
 
 void MeasurePhase(DeviceHost& host, const ShadowSet& set, int batch_size, int disparity) {

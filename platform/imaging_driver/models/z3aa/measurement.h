@@ -5,11 +5,13 @@
 // matrix, the sRGB curve and BT.601. All other groups and tables are only stored.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/z3aa/shadow_set.h"
+#include "platform/imaging_driver/row_loops/statistics_rows.h"
 
 namespace imaging_driver::z3aa {
 
@@ -17,9 +19,13 @@ namespace imaging_driver::z3aa {
 std::vector<int> ListBayerInterrupts(const ShadowSet& set);
 std::vector<int> ListPdafInterrupts(const ShadowSet& set);
 
+// Kept from frame to frame: for the tiles without and with lens shading.
+using TileMemory = std::array<std::vector<Tile>, 2>;
+
 // From jobs of the engine's thread. A batch's results go to its first and its last slot. Without a frame, 16-bit
 // samples are read from memory.
-void MeasureBayerFrame(DeviceHost& host, const ShadowSet& set, int batch_size, const RawFrame* frame);
+void MeasureBayerFrame(DeviceHost& host, const ShadowSet& set, int batch_size, const RawFrame* frame,
+                       TileMemory& memory);
 // Every cell has a peak at that disparity.
 void MeasurePhase(DeviceHost& host, const ShadowSet& set, int batch_size, int disparity);
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "platform/imaging_driver/models/z3aa/measurement.h"
 #include "platform/imaging_driver/models/z3aa/z3aa_fields.h"
 
 namespace imaging_driver {
@@ -55,7 +54,7 @@ FrameWork Z3aaModel::StartFrame(int index, bool from_memory) {
       work.process = [=, this, generation = generation_](const RawFramePtr& frame) {
         if (!IsCurrent(generation)) return;
         if (IsPdaf(index)) return MeasurePhase(host(), *set, batch_size, frame ? frame->pd_disparity.value_or(0) : 0);
-        MeasureBayerFrame(host(), *set, batch_size, frame.get());
+        MeasureBayerFrame(host(), *set, batch_size, frame.get(), tile_memory_);
       };
     }
   }

@@ -12,7 +12,7 @@
 
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/models/statistics_input.h"
-#include "platform/imaging_driver/models/z3aa/shadow_set.h"
+#include "platform/imaging_driver/models/z3aa/measurement.h"
 
 namespace imaging_driver {
 
@@ -52,6 +52,8 @@ class Z3aaModel : public DeviceModel, public StatisticsInput {
   bool IsCurrent(uint64_t generation);
   void WriteBank(uint32_t offset, uint32_t value);
   void RunFromMemory(int path);
+
+  z3aa::TileMemory tile_memory_;  // of the engine's thread
 
   // Guarded by the host's lock.
   uint64_t generation_ = 0;  // work of an earlier one does nothing

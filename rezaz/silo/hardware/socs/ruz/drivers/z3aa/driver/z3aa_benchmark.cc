@@ -2,6 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <ctime>
+
 #include "platform/android/properties.h"
 #include "rezaz/api/test_support/benchmark_references.h"
 #include "rezaz/memory/recycling_allocator.h"
@@ -9,6 +11,13 @@
 
 namespace rezaz {
 namespace {
+
+// Of all threads together, so that neither their number nor the machine's load counts.
+double ProcessorSeconds(auto work) {
+  const std::clock_t start = std::clock();
+  work();
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
 
 // Bounds: Process at most 2, the simulated engine at most 60.
 void StatisticsFrame(benchmark::State& state) {
@@ -26,9 +35,9 @@ void StatisticsFrame(benchmark::State& state) {
   double engine_seconds = 0;
   for (auto _ : state) {
     Z3aaStatisticsOutputs outputs;
-    process_seconds += SecondsPerCall(
-        1, [&] { CHECK(rig.driver().Process(context, true, allocator.get(), frame, &outputs, std::nullopt, 1).ok()); });
-    engine_seconds += SecondsPerCall(1, [&] { rig.Feed(pixels); });
+    process_seconds += ProcessorSeconds(
+        [&] { CHECK(rig.driver().Process(context, true, allocator.get(), frame, &outputs, std::nullopt, 1).ok()); });
+    engine_seconds += ProcessorSeconds([&] { rig.Feed(pixels); });
     CHECK(WaitForStatisticsOutputs(outputs, kTestTimeout).ok());
   }
   state.counters["process_copies"] = process_seconds / state.iterations() / SecondsToCopyImage();

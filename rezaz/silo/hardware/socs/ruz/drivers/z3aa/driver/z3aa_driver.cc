@@ -10,6 +10,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/qmis/stretched_timeout.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/driver/z3aa_context.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/driver/z3aa_engine.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/driver/z3aa_input_checks.h"
@@ -19,8 +20,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kEventLog{"vendor.camera.debug.enable_front_end_event_log", false,
-                                   "logs every interrupt of the front end"};
 constexpr Property<bool> kContextFlush{"vendor.camera.debug.enable_z3aa_context_flush", false,
                                        "a flush cancels the statistics frames in flight"};
 
@@ -95,7 +94,7 @@ Z3aaDriver::Z3aaDriver(std::unique_ptr<QmisClientWithEventThread> qmis_z3aa,
                        std::shared_ptr<DpmBandwidthControllerV1> dpm, bool input_dma_requested)
     : qmis_z3aa_(std::move(qmis_z3aa)),
       input_dma_requested_(input_dma_requested),
-      log_events_(kEventLog.Get()),
+      log_events_(kEnableFrontEndEventLog.Get()),
       flush_contexts_(kContextFlush.Get()),
       buffer_allocator_(qmis_z3aa_.get()),
       engine_(std::make_unique<Z3aaEngine>(qmis_z3aa_.get(), std::move(dpm))),

@@ -16,6 +16,7 @@
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/qmis/transaction_builder.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
 namespace rezaz {
 namespace {
@@ -32,8 +33,6 @@ constexpr Property<bool> kLogCsrs{"vendor.camera.debug.z3aa.csrslog.enable", fal
                                   "logs the registers of a stream's first frames"};
 constexpr Property<int32_t> kCsrDumpCount{"vendor.camera.debug.z3aa.csrsdump.count", 10,
                                           "frames whose registers are dumped or logged"};
-constexpr Property<bool> kEventWatchdog{"vendor.camera.debug.isp_fe_event_watchdog", false,
-                                        "reports a start or end of frame that does not come as a hang"};
 
 constexpr int kLoggedBatches = 5;  // at the start of a session
 
@@ -112,7 +111,7 @@ Status Z3aaPipeline::Acquire(const Z3aaRequirements& requirements) {
     if (!IsFromMemory(requirements)) RETURN_IF_ERROR(SubmitSofSyncTransaction());
     programmed_ = sync_.BeginSession(requirements.batch_size, IsFromMemory(requirements), same_stream);
     requirements_ = requirements;
-    use_watchdog_ = kEventWatchdog.Get();
+    use_watchdog_ = kIspFeEventWatchdog.Get();
     block_defaults_ = {};
     for (const Z3aaBlock* block : blocks_) block->SetDefaults(requirements_, block_defaults_);
     acquired_ = true;
