@@ -223,6 +223,28 @@ std::optional<ItpEventCallbacks::PendingFrame> ItpFrameQueue::GetOldestPendingFr
 }
 
 Status ItpFrameQueue::SubmitOneShotTransaction() {
+  ASSIGN_OR_RETURN(FramePtr linked, StartOldestFrameUnlessLinked());
+  if (linked == nullptr) return OkStatus();
+  const Status ready = WaitForConsumer(*linked);
+
+  const MutexLock lock(mutex_);
+  const FramePtr frame = std::move(linked);  // let go before a flush can return
+  waits_for_consumer_ = false;
+  progressed_.SignalAll();
+  if (hung_ || !started_) return OkStatus();  // a flush has it, or will
+  if (!ready.ok()) {
+    // A consumer that is flushed says so, and nothing is wrong then.
+    LOG(INFO) << *frame << " DMA HW sync failed in RuzItpDriver due to " << ready;
+    GiveUpOldestFrame(AbortedError("ITP gave up producing this frame because DMA HW sync failed."));
+    return IsDeadlineExceeded(ready) ? ready : OkStatus();
+  }
+  const Status status = StartOldestFrame();
+  if (!status.ok()) GiveUpOldestFrame(status);
+  return status;
+}
+
+// Returns the batch that must wait for its consumer first, or null.
+StatusOr<ItpFrameQueue::FramePtr> ItpFrameQueue::StartOldestFrameUnlessLinked() {
   const MutexLock lock(mutex_);
   if (running_ != nullptr) {
     LOG(ERROR) << *running_
@@ -230,33 +252,27 @@ Status ItpFrameQueue::SubmitOneShotTransaction() {
                << *running_->context;
     DeclareHang();
   }
-  if (hung_ || !started_) return OkStatus();
+  if (hung_ || !started_) return FramePtr();
   if (waiting_.empty()) {
     LOG(WARNING)
         << "No frame configuration is ready for one shot because inflight_config_for_one_shot_queue_ is empty!";
-    return OkStatus();
+    return FramePtr();
   }
 
   const FramePtr frame = waiting_.front();
   Status status =
       resources_->PrepareFrame(*frame->context, frame->crop, frame->votf_output_enabled, waiting_.size() - 1);
   if (status.ok() && frame->votf_output_enabled) {
-    const Status ready = WaitForConsumer(*frame);
-    if (hung_ || !started_) return OkStatus();  // a flush has it, or will
-    if (!ready.ok()) {
-      // A consumer that is flushed says so, and nothing is wrong then.
-      LOG(INFO) << *frame << " DMA HW sync failed in RuzItpDriver due to " << ready;
-      GiveUpOldestFrame(AbortedError("ITP gave up producing this frame because DMA HW sync failed."));
-      return IsDeadlineExceeded(ready) ? ready : OkStatus();
-    }
+    waits_for_consumer_ = true;
+    return frame;
   }
   if (status.ok()) status = StartOldestFrame();
-  if (!status.ok()) GiveUpOldestFrame(status);
+  if (status.ok()) return FramePtr();
+  GiveUpOldestFrame(status);
   return status;
 }
 
-// Gives the lock up meanwhile.
-Status ItpFrameQueue::WaitForConsumer(const FrameConfiguration& frame) {
+Status ItpFrameQueue::WaitForConsumer(const FrameConfiguration& frame) const {
   const PerfTrace trace(5, "ItpDriver-Wait for DMA HW sync");
   const Image& output = *frame.out_images.front();
   if (debug_logging_) LOG(INFO) << frame << " SubmitOneShotTransaction: waiting 2-stage fence " << output.DebugStr();
@@ -264,12 +280,7 @@ Status ItpFrameQueue::WaitForConsumer(const FrameConfiguration& frame) {
   if (ready == nullptr) return FailedPreconditionError("The output has no ready-to-start fence");
   const Duration timeout = kConsumerWaitPerStream * resources_->CountStreams() + kConsumerWaitMargin;
 
-  waits_for_consumer_ = true;
-  mutex_.unlock();
   const FenceState state = ready->WaitForDone(Stretched(timeout));
-  mutex_.lock();
-  waits_for_consumer_ = false;
-  progressed_.SignalAll();
   if (state) return *state;
   return DeadlineExceededErrorBuilder() << "Timed out waiting for ready-to-start with a timeout of: " << timeout;
 }

@@ -57,7 +57,8 @@ class ItpFrameQueue {
   Status SubmitOneShotTransaction();
   Status HandleHang(const EventId& missed);
   std::optional<ItpEventCallbacks::PendingFrame> GetOldestPendingFrame() const;
-  Status WaitForConsumer(const FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StatusOr<FramePtr> StartOldestFrameUnlessLinked();
+  Status WaitForConsumer(const FrameConfiguration& frame) const;
 
   StatusOr<int64_t> SubmitTransaction(Transaction& transaction);
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

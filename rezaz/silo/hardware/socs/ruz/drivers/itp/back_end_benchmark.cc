@@ -1,0 +1,79 @@
+// Frames of 8 megapixels through the image pipe and the scaler, as fast as they go.
+
+#include <benchmark/benchmark.h>
+
+#include <ctime>
+
+#include "platform/android/properties.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/test_support/benchmark_references.h"
+#include "rezaz/api/tuning/local_tone_mapping_data_v1.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
+#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Size kRaw{3280, 2464};
+constexpr Size kVideo{1920, 1080};
+constexpr double kRawFrameInImages = 4.0 / 3;  // 16 bits a pixel against 12
+
+double ProcessorSeconds(clockid_t clock) {
+  timespec time;
+  clock_gettime(clock, &time);
+  return time.tv_sec + 1e-9 * time.tv_nsec;
+}
+
+// Bounds, in copies of the raw frame: the calls of the drivers at most 2, the whole process at most 150. And 30 frames
+// a second on 8 cores.
+void RawToVideo(benchmark::State& state) {
+  const platform::ScopedProperty pacing("vendor.camera.sim.pacing", "real");
+  const BackEndRig rig;
+  ItpDriver pipe(rig.OpenClientWithEventThread("itp"), rig.dpm(), ChipRevision::kRuzProA0);
+  McscDriver scaler(ScalerKind::kMultiChannel, rig.OpenClientWithEventThread("mcsc"), rig.dpm(),
+                    ChipRevision::kRuzProA0);
+  ItpProcessingContext* const developing = *pipe.AcquireProcessingContext(
+      {.dpm_mode = PowerMode::kNormal, .bayer_input_size = kRaw, .output_size = kRaw, .fps = 30});
+  ScalerProcessingContext* const scaling =
+      *scaler.AcquireProcessingContext({.dpm_mode = PowerMode::kNormal, .input_size = kRaw, .max_frame_rate = 30});
+
+  const auto tone_mapping = *HeapAllocateLocalToneMappingDataV1();
+  tone_mapping->SetIdentity();
+  const auto raw =
+      rig.PaintRaw(kRaw, [](int x, int y) { return Rgb{uint16_t(4 * x), uint16_t(4 * y), uint16_t(x + y)}; });
+  ItpFrame frame{
+      .frame_numbers = {0},
+      .in_images = {raw},
+      .crop = {0, 0, kRaw.width, kRaw.height},
+      .tuning = {.bundle = MakeSampleTuningBundle(), .tone_mapping = tone_mapping.get(), .force_iq_update = true}};
+  // The scaler reads one frame while the pipe writes the next.
+  std::shared_ptr<Image> developed[] = {rig.NewYuv(kRaw), rig.NewYuv(kRaw)};
+  const auto video = rig.NewYuv(kVideo);
+  developed[1]->Signal(OkStatus());
+
+  const double copy = kRawFrameInImages * SecondsToCopyImage();
+  const double calls_before = ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID);
+  const double all_before = ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID);
+  for (auto _ : state) {
+    ItpResult result;
+    frame.out_images = {developed[0]};
+    CHECK_EQ(pipe.Process(developing, /*async=*/true, frame, result), OkStatus());
+    CHECK_EQ(scaler.Process(scaling, /*async=*/true, {{developed[1]}, {{video}}, frame.crop}), OkStatus());
+    CHECK_EQ(WaitFor(developed[0]), OkStatus());
+    CHECK_EQ(WaitFor(video), OkStatus());
+    std::swap(developed[0], developed[1]);
+    for (const auto& image : {developed[0], video}) image->ResetFence();
+  }
+  state.counters["call_copies"] =
+      (ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID) - calls_before) / state.iterations() / copy;
+  state.counters["all_copies"] = (ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID) - all_before) / state.iterations() / copy;
+  state.counters["frames"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
+  CHECK_EQ(scaler.ReleaseProcessingContext(scaling), OkStatus());
+  CHECK_EQ(pipe.ReleaseProcessingContext(developing), OkStatus());
+}
+BENCHMARK(RawToVideo)->Unit(benchmark::kMillisecond)->Iterations(300)->UseRealTime()->MeasureProcessCPUTime();
+
+}  // namespace
+}  // namespace rezaz
