@@ -1,0 +1,23 @@
+// By how many degrees a request wants its pictures turned: 0, 90, 180 or 270.
+#pragma once
+
+#include <cstdint>
+
+#include "rezaz/api/camera/module_spec.h"
+#include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/status/status.h"
+
+namespace rezaz {
+
+// Both give 0 for a control that is absent or makes no sense.
+uint32_t GetRotateAndCropDegrees(const CameraMetadata& request);
+uint32_t ReadRotationVendorTag(const CameraMetadata& request);
+
+// InvalidArgument for any other angle.
+StatusOr<uint32_t> RotationFromDegrees(int degrees);
+
+// What is left to turn of a picture whose content is turned by `vendor_rotation`.
+StatusOr<uint32_t> ComputeOutputRotation(int vendor_rotation, uint32_t sensor_orientation, int rotate_and_crop_degrees,
+                                         CameraPosition position);
+
+}  // namespace rezaz
