@@ -17,6 +17,7 @@
 #include "rezaz/metadata/native_camera_metadata.h"
 #include "rezaz/murlane/mur_metadata_info.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
+#include "rezaz/utils/jpeg_trailer.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/conversion/yuv_planes.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
@@ -33,14 +34,6 @@ constexpr size_t kMaxEnhancedOutputs = kOutputPorts - 1;  // one is for the thum
 constexpr uint8_t kDefaultJpegQuality = 95;
 constexpr uint8_t kDefaultThumbnailQuality = 75;
 constexpr int32_t kMaxThumbnailSide = 2048;  // far beyond what an EXIF segment holds
-
-// The last bytes of a BLOB buffer.
-struct JpegTrailer {
-  uint16_t id = 0x00FF;
-  uint16_t padding = 0;
-  uint32_t jpeg_size = 0;
-};
-static_assert(sizeof(JpegTrailer) == 8);
 
 // A failure gets `text` before its own.
 Status Introduce(std::string_view text, const Status& status) {

@@ -25,6 +25,7 @@
 #include "rezaz/silo/hardware/socs/common/drivers/slc/slc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
@@ -42,6 +43,8 @@
 namespace rezaz {
 namespace {
 
+constexpr Property<bool> kHardwareJpeg{"vendor.camera.debug.enable_hw_jpeg_encoding", true,
+                                       "false: JPEGs are compressed in software"};
 constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_throttle_enabled", true,
                                               "false: the configuration provider is not asked what applications want"};
 constexpr Property<bool> kScscController{"vendor.camera.debug.enable_scsc_controller", true,
@@ -313,7 +316,11 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<MultiSensorController> multi_sensor_controller,
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
-  Make<JpegCompressorController, SwJpegCompressorController>();
+  if (kHardwareJpeg.Get()) {
+    Make<JpegCompressorController, RuzJpegCompressorController>();
+  } else {
+    Make<JpegCompressorController, SwJpegCompressorController>();
+  }
   return OkStatus();
 }
 

@@ -1,0 +1,139 @@
+#include "rezaz/core/jpeg_compressor/jpeg_compressor_node.h"
+
+#include <cstring>
+#include <utility>
+
+#include "rezaz/api/memory/proxy_buffer.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/profiling/node_performance_analyzer.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/core/jpeg_compressor/jpeg_dump.h"
+#include "rezaz/memory/request_stream_allocation.h"
+#include "rezaz/utils/jpeg_trailer.h"
+
+namespace rezaz {
+namespace {
+
+using enum HalPixelFormat;
+using Formats = FrameTypePattern::Formats;
+
+constexpr int32_t kDefaultQuality = 90;
+constexpr Size kNominalBlobSize = {2048, 1};  // the framework's buffer has a size of its own
+
+FrameTypePattern MakeSourcePattern() { return FrameTypePattern::ForImage(Formats{YV12, YCBCR_420_888}); }
+
+int32_t ReadQuality(const CameraMetadata& settings, Tag<uint8_t> tag) {
+  const int32_t quality = settings.GetFirst(tag).value_or(0);
+  return quality >= 1 && quality <= 100 ? quality : kDefaultQuality;
+}
+
+}  // namespace
+
+StatusOr<std::shared_ptr<JpegCompressorNode>> JpegCompressorNode::Make(std::string_view name,
+                                                                       const DeviceContext& device_context,
+                                                                       std::shared_ptr<Allocator> allocator,
+                                                                       uint32_t stream_id,
+                                                                       const JpegCompressorNodeOptions& options) {
+  const PerfTrace trace(0, "JpegCompressorNode::Make");
+  ASSIGN_OR_RETURN(auto compressor, device_context.GetController<JpegCompressorController>(),
+                   "No JPEG compressor controller in DeviceContext.");
+  return std::make_shared<JpegCompressorNode>(name, std::move(compressor), std::move(allocator), stream_id, options);
+}
+
+JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<JpegCompressorController> compressor,
+                                       std::shared_ptr<Allocator> allocator, uint32_t stream_id,
+                                       const JpegCompressorNodeOptions& options)
+    : Node(name, /*instance_parallelizable=*/false, std::move(allocator)),
+      jpeg_compressor_controller_(std::move(compressor)),
+      stream_id_(stream_id),
+      options_(options),
+      request_("request",
+               MetadataAccessList({ANDROID_JPEG_QUALITY, ANDROID_JPEG_THUMBNAIL_QUALITY, ANDROID_LENS_FOCAL_LENGTH,
+                                   ANDROID_JPEG_GPS_COORDINATES, ANDROID_JPEG_GPS_PROCESSING_METHOD,
+                                   ANDROID_JPEG_GPS_TIMESTAMP, ANDROID_JPEG_ORIENTATION, ANDROID_LENS_APERTURE,
+                                   ANDROID_SENSOR_EXPOSURE_TIME, ANDROID_SENSOR_SENSITIVITY,
+                                   ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, ANDROID_FLASH_STATE,
+                                   ANDROID_CONTROL_AWB_MODE, rezaz_vendor_tags::kMulticamState})),
+      image_("image", MakeSourcePattern()),
+      thumbnail_("thumbnail", MakeSourcePattern()),
+      jpeg_("jpeg", image_, FrameTypePattern::ForImage(Formats{BLOB})) {
+  AddInputGroup(EnabledInputs({{&request_},
+                               {&metadata_},
+                               {&image_},
+                               {&thumbnail_, options.has_thumbnail},
+                               {&early_metadata_, options.use_early_metadata}}),
+                EnabledOutputs({{&jpeg_}, {&cam_data_dump_, options.enable_cam_data_dump}}),
+                {.thread_config = {.cpu_affinity = CpuAffinity::kBigCore}});
+}
+
+Status JpegCompressorNode::ProcessInput(const InputFrameMap& inputs) {
+  NodeRun run(*this, inputs, request_);
+  if (!HasRequiredInputs(run)) return run.Finish();
+  const StatusOr<std::shared_ptr<Image>> jpeg = AllocateJpeg(run);
+  if (!jpeg.ok()) return run.Finish(jpeg.status());
+  const Status status = WriteJpeg(run, **jpeg);
+  (*jpeg)->SignalFences(status);
+  if (!status.ok()) return run.Finish(status);
+  run.Send(jpeg_, *jpeg);
+  if (options_.enable_cam_data_dump) run.Send(cam_data_dump_, MakeJpegDump(*run.Get(request_)->request_metadata()));
+  return run.Finish();
+}
+
+bool JpegCompressorNode::HasRequiredInputs(const NodeRun& run) const {
+  for (const InputPort* port : input_ports()) {
+    if (port != &thumbnail_ && !run.GetFrame(*port)->IsUsable()) return false;
+  }
+  return true;
+}
+
+StatusOr<std::shared_ptr<Image>> JpegCompressorNode::AllocateJpeg(const NodeRun& run) {
+  ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(kNominalBlobSize, BLOB));
+  const auto timer = NodePerformanceAnalyzer(performance_analyzer(), run.inputs().key, run.frame_number())
+                         .StartScopedTimer("allocate-image");
+  ASSIGN_OR_RETURN(
+      auto image,
+      AllocateImage(*GetAllocator(), GetSoftwareFenceFactory(), {},
+                    AllocateForRequestStream(run.Get(request_)->request_id(), stream_id_, format, kAllocDefault),
+                    {"JpegCompressorNode::ProcessInput", run.frame_number()}),
+      "Error allocating image for jpeg data");
+  return image;
+}
+
+// The compressor never sees the trailer's place.
+Status JpegCompressorNode::WriteJpeg(const NodeRun& run, Image& jpeg) {
+  if (jpeg.GetSizeInBytes() <= sizeof(JpegTrailer)) return InvalidArgumentError("The JPEG buffer has no room");
+  const uint64_t capacity = jpeg.GetSizeInBytes() - sizeof(JpegTrailer);
+  const std::shared_ptr<Buffer>& buffer = jpeg.buffers().front();
+  ASSIGN_OR_RETURN(const auto room, SpanBuffer::Make(buffer, 0, capacity));
+  const StatusOr<size_t> length = Compress(run, *room);
+  if (!length.ok()) {
+    return InternalErrorBuilder() << "Failed jpeg compression: " << length.status()
+                                  << " !! PLEASE FILE A BUG !! as this may be hard to reproduce";
+  }
+  const JpegTrailer trailer = {.jpeg_size = static_cast<uint32_t>(*length)};
+  ASSIGN_OR_RETURN(const auto mapping, buffer->Map(capacity, sizeof(trailer), BufferAccessMode::kWrite));
+  std::memcpy(mapping->GetData(), &trailer, sizeof(trailer));
+  return OkStatus();
+}
+
+StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output) {
+  const CameraMetadata* const settings = run.Get(request_)->request_metadata().get();
+  const auto result = run.Get(metadata_)->GetMetadata();
+  const auto early_result = options_.use_early_metadata ? run.Get(early_metadata_)->GetMetadata() : nullptr;
+  if (settings == nullptr || result == nullptr) return InvalidArgumentError("The request has no settings or no result");
+  const JpegCompressionOptions options = {
+      .quality = ReadQuality(*settings, ANDROID_JPEG_QUALITY),
+      .thumbnail = run.Get(thumbnail_),
+      .thumbnail_quality = ReadQuality(*settings, ANDROID_JPEG_THUMBNAIL_QUALITY),
+      .exif_metadata = {{.request_metadata = settings,
+                         .early_metadata = early_result.get(),
+                         .result_metadata = result.get(),
+                         .add_maker_note = options_.exif_maker_note,
+                         .flash_available = options_.exif_flash_info}},
+      .embed_icc_profile = true,
+  };
+  return jpeg_compressor_controller_->Compress(*run.Get(image_), output, options);
+}
+
+}  // namespace rezaz

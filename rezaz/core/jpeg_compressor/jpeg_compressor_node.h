@@ -1,0 +1,68 @@
+// The last node of a still capture: compresses the picture, with its thumbnail and what the request and its result say
+// about it, into the framework's buffer of a JPEG stream.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
+#include "rezaz/api/controllers/jpeg_compressor_controller.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/core/node_utils/optional_ports.h"
+#include "rezaz/fabric/node/node_run.h"
+#include "rezaz/fabric/ports/request_input_port.h"
+#include "rezaz/metadata/shared_metadata_source.h"
+
+namespace rezaz {
+
+struct JpegCompressorNodeOptions {
+  bool has_thumbnail = true;  // a frame whose thumbnail is dropped still gets its JPEG
+  bool exif_maker_note = false;
+  bool exif_flash_info = false;
+  bool use_early_metadata = false;
+  bool enable_cam_data_dump = false;
+};
+
+class JpegCompressorNode : public Node {
+ public:
+  static StatusOr<std::shared_ptr<JpegCompressorNode>> Make(std::string_view name, const DeviceContext& device_context,
+                                                            std::shared_ptr<Allocator> allocator, uint32_t stream_id,
+                                                            const JpegCompressorNodeOptions& options);
+  JpegCompressorNode(std::string_view name, std::shared_ptr<JpegCompressorController> compressor,
+                     std::shared_ptr<Allocator> allocator, uint32_t stream_id,
+                     const JpegCompressorNodeOptions& options);
+
+  InputProxy request() { return ProxyOf(this, request_); }
+  InputProxy early_metadata() { return ProxyOf(this, early_metadata_); }
+  InputProxy metadata() { return ProxyOf(this, metadata_); }
+  InputProxy image() { return ProxyOf(this, image_); }
+  InputProxy thumbnail() { return ProxyOf(this, thumbnail_); }
+
+  OutputProxy jpeg() { return ProxyOf(this, jpeg_); }
+  OutputProxy cam_data_dump() { return ProxyOf(this, cam_data_dump_); }
+
+  std::string GetClassName() const override { return "JpegCompressorNode"; }
+  Status ProcessInput(const InputFrameMap& inputs) override;
+
+ private:
+  bool HasRequiredInputs(const NodeRun& run) const;
+  StatusOr<std::shared_ptr<Image>> AllocateJpeg(const NodeRun& run);
+  Status WriteJpeg(const NodeRun& run, Image& jpeg);
+  StatusOr<size_t> Compress(const NodeRun& run, Buffer& output);
+
+  const std::shared_ptr<JpegCompressorController> jpeg_compressor_controller_;
+  const uint32_t stream_id_;
+  const JpegCompressorNodeOptions options_;
+
+  RequestInputPort request_;
+  TypedInputPort<Metadata> early_metadata_{"early_metadata"};
+  TypedInputPort<Metadata> metadata_{"metadata"};
+  TypedInputPort<Image> image_;
+  TypedInputPort<Image> thumbnail_;
+  TypedOutputPort<Image> jpeg_;
+  TypedOutputPort<CamDataDump> cam_data_dump_{"cam_data_dump", image_};
+};
+
+}  // namespace rezaz
