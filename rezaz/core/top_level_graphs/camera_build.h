@@ -69,6 +69,9 @@ Status AddTelemetry(CameraBuild& build);
 Status AddMetadataAggregator(CameraBuild& build);  // when all sources of metadata are known
 Status ConnectStreams(CameraBuild& build);         // when all that change a stream's picture are there
 
+// still_capture_nodes.cc
+Status AddJpeg(CameraBuild& build);
+
 // inflight_limits.cc
 Status LimitInflightRequests(CameraBuild& build);
 

@@ -37,6 +37,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddSnapshotTuning,
 
     // Here belongs what changes the pictures, in the order in which they go through it.
+    AddJpeg,
 
     // These need to know what the features have done.
     AddTelemetry,

@@ -2,6 +2,8 @@
 
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/subgraphs/ruz/front_end_stage.h"
+#include "rezaz/core/subgraphs/ruz/post_processing_stage.h"
+#include "rezaz/core/subgraphs/ruz/scaler_request_stage.h"
 
 namespace rezaz {
 
@@ -9,7 +11,11 @@ StatusOr<std::shared_ptr<IspSubgraph>> RuzIspSubgraph::Make(const IspSubgraphArg
   ASSIGN_OR_RETURN(const IspPlan plan, MakeIspPlan(args));
   ASSIGN_OR_RETURN(StatisticsNode* const statistics, AddFrontEndStage(args, plan));
   ASSIGN_OR_RETURN(const BackEndStage back_end, AddBackEndStage(args, plan, *statistics));
-  return std::make_shared<RuzIspSubgraph>(args, plan, *statistics, back_end);
+  auto subgraph = std::make_shared<RuzIspSubgraph>(args, plan, *statistics, back_end);
+  ASSIGN_OR_RETURN(const PostProcessingStage post_processing,
+                   AddPostProcessingStage(args, plan, back_end, subgraph->scaler_crop()));
+  RETURN_IF_ERROR(AddScalerRequestStage(args, plan, back_end, post_processing.result_crop));
+  return subgraph;
 }
 
 RuzIspSubgraph::RuzIspSubgraph(const IspSubgraphArgs& args, const IspPlan& plan, StatisticsNode& statistics,
