@@ -1,5 +1,9 @@
 # The shared libraries of the product, linked from the objects of their folders (tools/folders.py says which).
 
+# The bench's library is the camera's with other factory functions. Objects come before archives, so the tablet's are
+# never pulled in.
+list(APPEND REZAZ_MEMBERS_bench_library ${REZAZ_MEMBERS_rezaz_hwl_library})
+
 foreach(library ${REZAZ_SHARED_LIBRARIES})
   set(objects)
   set(uses)
@@ -9,6 +13,7 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
   endforeach()
   add_library(${library} SHARED ${objects})
   rezaz_product_links(links ${library} ${uses})
+  list(REMOVE_ITEM links rezaz_hwl_library)
   # The platform takes only header-only records from the base library, which in turn calls the platform.
   if(library STREQUAL "platform_android")
     set(links)
@@ -20,15 +25,18 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
   endif()
 endforeach()
 
-# Everything that a program needs beside it to load the camera.
+# Everything that a program needs beside it to load the tablet's camera; the bench needs bench_library too.
 add_custom_target(camera_library)
-if(REZAZ_SHARED_LIBRARIES)
-  add_dependencies(camera_library ${REZAZ_SHARED_LIBRARIES})
-endif()
+set(tablet_libraries ${REZAZ_SHARED_LIBRARIES})
+list(REMOVE_ITEM tablet_libraries bench_library)
+add_dependencies(camera_library ${tablet_libraries})
 
-if(TARGET rezaz_hwl_library)
+function(rezaz_camera_library target name)
   set(exports ${PROJECT_SOURCE_DIR}/cmake/camera_library.exports)
-  set_target_properties(rezaz_hwl_library PROPERTIES OUTPUT_NAME rezaz_hwl LINK_DEPENDS ${exports})
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} LINK_DEPENDS ${exports})
   # Protobuf keeps pointers to the descriptors of loaded messages for good, so the library must never be unmapped.
-  target_link_options(rezaz_hwl_library PRIVATE LINKER:--version-script=${exports} LINKER:-z,nodelete)
-endif()
+  target_link_options(${target} PRIVATE LINKER:--version-script=${exports} LINKER:-z,nodelete)
+endfunction()
+
+rezaz_camera_library(rezaz_hwl_library rezaz_hwl)
+rezaz_camera_library(bench_library rezaz_hwl_bench)

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <cstdio>
 #include <filesystem>
@@ -11,8 +10,7 @@
 #include <regex>
 #include <set>
 
-#include "host/device_root.h"
-#include "platform/android/utils.h"
+#include "host/test_support/camera_host_fixture.h"
 
 namespace host {
 namespace {
@@ -44,35 +42,8 @@ std::set<std::string> AllPatternRuns(int frames) {
   return runs;
 }
 
-class CameraHost : public testing::Test {
+class CameraHost : public CameraHostTest {
  protected:
-  CameraHost() {
-    std::filesystem::remove_all(directory_);
-    std::filesystem::create_directories(directory_ / "out");
-  }
-
-  // Returns the exit status. With `interrupt`, presses Ctrl-C when the first line has come.
-  int Run(const std::string& options, const std::string& shell_setup = "", bool interrupt = false) {
-    const std::string command =
-        fmt::format("cd '{}/out'; {} echo $$; exec '{}/camera_host' --root=../root {} 2>../errors", directory_.string(),
-                    shell_setup, ProgramDirectory().string(), options);
-    FILE* const pipe = popen(command.c_str(), "r");
-    char line[1024];
-    const pid_t pid = std::atoi(std::fgets(line, sizeof(line), pipe));
-    for (output_.clear(); std::fgets(line, sizeof(line), pipe) != nullptr; output_ += line) {
-      if (interrupt && output_.empty()) kill(pid, SIGINT);
-    }
-    const int status = pclose(pipe);
-    errors_ = Read("../errors");
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-  }
-
-  std::string Read(const std::string& file) const {
-    std::string content;
-    EXPECT_TRUE(android::base::ReadFileToString(directory_ / "out" / file, &content)) << file;
-    return content;
-  }
-
   // What a shell command prints, in one line with single blanks.
   std::string Shell(const std::string& command) const {
     const std::string script = fmt::format("cd '{}/out' && ({}) >../printed && tr -s ' \\n' ' ' <../printed >../line",
@@ -84,17 +55,6 @@ class CameraHost : public testing::Test {
   std::string Decode(const std::string& message, const std::string& schema, const std::string& files) const {
     return Shell(fmt::format("cat {} | '{}' -I '{}' --decode={} {}", files, PROTOC, SOURCE_ROOT, message, schema));
   }
-
-  std::set<std::string> Files() const {
-    std::set<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(directory_ / "out"))
-      names.insert(entry.path().filename());
-    return names;
-  }
-
-  const std::filesystem::path directory_ = testing::TempDir() + "host";
-  std::string output_;
-  std::string errors_;
 };
 
 TEST_F(CameraHost, ListsBothCamerasWithoutAWarning) {

@@ -21,6 +21,7 @@ SHARED_LIBRARIES = (
     ("platform/camera_framework", "camera_framework"),
     ("platform/imaging_driver", "imaging_driver"),
     ("rezaz/api", "varek_base"),
+    ("rezaz/products/bench/library", "bench_library"),
     ("rezaz_hwl", "rezaz_hwl_library"),
 )
 

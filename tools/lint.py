@@ -45,6 +45,13 @@ UNITS = ("rezaz/api", "rezaz/fabric")
 # The host stands for the phone's framework, which knows nothing of the camera's inside.
 HOST_MAY_INCLUDE = ("host/", "platform/")
 
+# A product's library holds nothing of the other product: (its folder, the only files that may include from it).
+PRODUCTS = (
+    ("rezaz/products/bench/", ("rezaz/products/bench/", "rezaz/core/bench/")),
+    ("rezaz/core/bench/", ("rezaz/core/bench/",)),
+    ("rezaz/products/vistelpro/", ("rezaz/products/vistelpro/", "rezaz/products/factory/device_context_factory.cc")),
+)
+
 
 def layer_of(path):
     return next((number for number, prefixes in enumerate(LAYERS) if path.startswith(prefixes)), None)
@@ -71,6 +78,8 @@ def structure_faults(path):
             continue
         elif is_test_code(Path(included)):
             yield f'{path}: "{included}" is for tests only'
+        elif any(included.startswith(product) and not str(path).startswith(users) for product, users in PRODUCTS):
+            yield f'{path}: "{included}" belongs to one product'
         elif not may_include(str(path), included):
             yield f'{path}: "{included}" lies in a layer that this file must not include'
 

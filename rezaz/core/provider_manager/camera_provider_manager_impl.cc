@@ -11,6 +11,7 @@
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/core/device_manager/camera_device_manager_impl.h"
 #include "rezaz/core/provider_manager/fd_track_handler.h"
+#include "rezaz/core/subgraphs/ruz/ruz_subgraph_controller.h"
 #include "rezaz/products/factory/device_context_factory.h"
 #include "rezaz/utils/fd_stream_buf.h"
 
@@ -87,6 +88,7 @@ Status CameraProviderManagerImpl::Initialize(const std::string& device_name) {
   if (device_context_ == nullptr) {
     ASSIGN_OR_RETURN(device_context_, CreateDeviceContext(device_name),
                      "Failed to make device context for " << device_name);
+    device_context_->AddController<SubgraphController>(std::make_shared<RuzSubgraphController>());
   }
   if (const auto read_ahead = device_context_->GetController<SmartReadAheadController>(); read_ahead.ok()) {
     (*read_ahead)->Wakeup(/*update_entries=*/true);
@@ -145,7 +147,7 @@ Status CameraProviderManagerImpl::SampleAmbientLightWhileDisplayIsOn() {
 Status CameraProviderManagerImpl::ProbeCameras() {
   ASSIGN_OR_RETURN(const std::set<CameraId> cameras, CollectPhysicalCameras(*model_data_));
   camera_status_map_ = ProbeSensors(*device_context_, cameras);
-  ProbePeripherals(*model_data_, REZAZ_DEVICE_CONTEXT_CLASS::GetSensorStaticDescriptions(), camera_status_map_);
+  ProbePeripherals(*model_data_, GetProductSensorDescriptions(), camera_status_map_);
   if (GetBoolProperty("persist.vendor.camera.ois_with_system_imu", false)) InitializeOis(*device_context_, cameras);
 
   is_fatp_enable_ = GetBoolProperty("persist.vendor.camera.fatp.enable", false);

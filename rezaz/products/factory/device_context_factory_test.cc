@@ -26,6 +26,7 @@
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/spectral/flicker_controller.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
+#include "rezaz/products/vistelpro/vistelpro_device_context.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
 namespace rezaz {

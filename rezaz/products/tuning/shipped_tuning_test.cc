@@ -104,10 +104,15 @@ TEST_P(ShippedTuningTest, OnlyVideoGetsTheVideoFile) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Products, ShippedTuningTest,
-                         testing::Values(Product{"vistelpro",
-                                                 ProductId::PRODUCT_09,
-                                                 {{{}, 40}, {{.position = CameraPosition::kFront}, 41}}}));
+INSTANTIATE_TEST_SUITE_P(
+    Products, ShippedTuningTest,
+    testing::Values(Product{"vistelpro", ProductId::PRODUCT_09, {{{}, 40}, {{.position = CameraPosition::kFront}, 41}}},
+                    Product{"bench",
+                            ProductId::PRODUCT_18,
+                            {{{}, 78},
+                             {{.lens_type = LensType::kTele}, 79},
+                             {{.lens_type = LensType::kWide}, 80},
+                             {{.position = CameraPosition::kFront}, 81}}}));
 
 }  // namespace
 }  // namespace rezaz

@@ -21,10 +21,6 @@ std::unique_ptr<CameraCharacteristics> BuildFrontCameraCharacteristics(
     const rezaz_api::SensorStaticProperties& sensor_properties, const Characteristics3A& characteristics_3a,
     WhiteBalanceEntries white_balance);
 
-// The request group, which is the same for both.
-void BuildRequestCharacteristics(bool is_car_product, const CapabilityOptions& options,
-                                 CameraCharacteristics* characteristics);
-
 // Whether the tablet is built into a car.
 bool IsCarProduct();
 

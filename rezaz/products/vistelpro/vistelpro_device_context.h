@@ -7,11 +7,11 @@
 #include <string_view>
 #include <vector>
 
-#include "rezaz/silo/hardware/socs/ruz/device_context/ruz_device_context.h"
+#include "rezaz/products/common/product_device_context.h"
 
 namespace rezaz {
 
-class VistelProDeviceContext : public RuzDeviceContext {
+class VistelProDeviceContext : public ProductDeviceContext {
  public:
   static constexpr uint32_t kDeviceIdentifier = 0xEA089015;  // names the product to tuning and algorithms
 

@@ -40,7 +40,11 @@ class GorlanProduct : public SensorProduct {
 
 GorlanSensorDriver::GorlanSensorDriver(std::unique_ptr<QmisClient> client, const SensorModuleInfo& module,
                                        const SensorDriverOptions& options)
+    : GorlanSensorDriver(std::move(client), MakeGorlanTables(module), module, options) {}
+
+GorlanSensorDriver::GorlanSensorDriver(std::unique_ptr<QmisClient> client, SensorTables tables,
+                                       const SensorModuleInfo& module, const SensorDriverOptions& options)
     : SensorGenericDriver(std::make_unique<SensorBus>(std::move(client)),
-                          std::make_unique<GorlanProduct>(MakeGorlanTables(module)), module, options) {}
+                          std::make_unique<GorlanProduct>(std::move(tables)), module, options) {}
 
 }  // namespace rezaz

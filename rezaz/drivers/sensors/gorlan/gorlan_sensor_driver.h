@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "rezaz/drivers/sensors/common/sensor_generic_driver.h"
+#include "rezaz/drivers/sensors/common/sensor_product.h"
 
 namespace rezaz {
 
@@ -15,6 +16,9 @@ inline constexpr std::string_view kGorlanSecondVariants[] = {"f2", "f2plus"};
 class GorlanSensorDriver : public SensorGenericDriver {
  public:
   GorlanSensorDriver(std::unique_ptr<QmisClient> client, const SensorModuleInfo& module,
+                     const SensorDriverOptions& options);
+  // For a sensor of the same family: see GorlanVariant.
+  GorlanSensorDriver(std::unique_ptr<QmisClient> client, SensorTables tables, const SensorModuleInfo& module,
                      const SensorDriverOptions& options);
 };
 

@@ -1,7 +1,7 @@
 #include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
 
 #include <algorithm>
-#include <span>
+#include <limits>
 
 #include "rezaz/drivers/sensors/common/sensor_limits.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
@@ -10,6 +10,8 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::SensorMode;
+using ModeRow = GorlanVariant::Mode;
+using Timing = GorlanVariant::Timing;
 
 constexpr Size kPixelArray = {3280, 2464};
 constexpr Size kWide = {3280, 1848};
@@ -62,19 +64,6 @@ constexpr uint64_t kBinningMode = 0x0900;
 constexpr uint64_t kBinningType = 0x0901;
 constexpr uint64_t kLongExposureShift = 0x3100;  // of exposure and frame length alike
 }  // namespace reg
-
-struct Timing {
-  int32_t multiplier = 0;  // 0: none
-  int32_t frame_length = 0;
-};
-
-struct ModeRow {
-  Size size;
-  int32_t binning;
-  float max_fps;
-  Timing timing;
-  Timing alternative = {};  // for a second link rate
-};
 
 constexpr ModeRow kFirstVariantModes[] = {
     {kPixelArray, 1, 30, {115, 2564}, {113, 2520}},
@@ -147,15 +136,15 @@ SensorRegisterSettings ModeSettings(const SensorMode& mode, const ModeRow& row, 
   return settings;
 }
 
-SensorMode MakeMode(const ModeRow& row, int32_t lane_count) {
-  const int32_t line_length = kUnbinnedLineLength / row.binning;
+SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t lane_count) {
+  const int32_t line_length = variant.unbinned_line_length / row.binning;
   const auto vertical_blanking = [&](const Timing& timing) { return timing.frame_length - row.size.height - 1; };
   SensorMode mode = {
       .output = {.image = {row.size, rezaz_api::CsiDataType::kRaw10}},
       .frame_rate_range = {kMinFps, row.max_fps},
       .binning_factor = {row.binning, row.binning},
-      .readout_start = {(kPixelArray.width - row.size.width * row.binning) / 2,
-                        (kPixelArray.height - row.size.height * row.binning) / 2},
+      .readout_start = {(variant.pixel_array.width - row.size.width * row.binning) / 2,
+                        (variant.pixel_array.height - row.size.height * row.binning) / 2},
       .horizontal_blanking = line_length - row.size.width,
       .vertical_blanking = vertical_blanking(row.timing),
       .frame_length_lines = row.timing.frame_length,
@@ -198,46 +187,59 @@ SensorControlRegisters MakeControlRegisters() {
 
 }  // namespace
 
+SensorTables MakeGorlanTables(const GorlanVariant& variant, const SensorModuleInfo& module) {
+  SensorTables tables = {
+      .properties = {.pixel_array_size = variant.pixel_array,
+                     .active_array_size = variant.pixel_array,
+                     .wide_size = variant.wide_size,
+                     .binned_wide_size = {variant.wide_size.width / 2, variant.wide_size.height / 2},
+                     .frame_delay = kSettingsDelay,
+                     .physical_size_mm = PixelArrayToPhysicalSize(variant.pixel_array, variant.pixel_pitch_um),
+                     .white_level = 1023,
+                     .black_levels = {64, 64, 64, 64},
+                     .bits_per_pixel = 10,
+                     .name = std::string(variant.name)},
+      .init_settings = {std::begin(kInitSettings), std::end(kInitSettings)},
+      .sensor_id = 0x355,
+      .registers = MakeControlRegisters(),
+      .analog_gain_constants = {.m1 = -1, .c0 = 1024, .c1 = 1024},
+      .digital_gain_constants = {.m0 = 1, .c1 = 256},
+  };
+  for (const ModeRow& row : variant.modes) tables.modes.push_back(MakeMode(variant, row, module.csi_lane_count));
+  tables.properties.settings_range =
+      ComputeSensorSettingsRange(tables.properties.name, module.module_spec.position, tables.modes,
+                                 {kAnalogGain, kDigitalGain, kMaxRegisterLines, /*minimum_exposure_linecount=*/1});
+  return tables;
+}
+
 SensorTables MakeGorlanTables(const SensorModuleInfo& module) {
   const bool is_first_variant = module.variant_name == kGorlanFirstVariant;
   std::span<const ModeRow> rows = kDefaultModes;
   if (std::ranges::count(kGorlanSecondVariants, module.variant_name) > 0) rows = kSecondVariantModes;
   if (is_first_variant) rows = kFirstVariantModes;
 
-  SensorTables tables = {
-      .properties = {.pixel_array_size = kPixelArray,
-                     .active_array_size = kPixelArray,
-                     .wide_size = kWide,
-                     .binned_wide_size = kBinnedWide,
-                     .frame_delay = kSettingsDelay,
-                     .physical_size_mm = PixelArrayToPhysicalSize(kPixelArray, kPixelPitchUm),
-                     .white_level = 1023,
-                     .black_levels = {64, 64, 64, 64},
-                     .bits_per_pixel = 10,
-                     .name = "GORLAN"},
-      .init_settings = {std::begin(kInitSettings), std::end(kInitSettings)},
-      .sensor_id = 0x355,
-      .registers = MakeControlRegisters(),
-      .analog_gain_constants = {.m1 = -1, .c0 = 1024, .c1 = 1024},
-      .digital_gain_constants = {.m0 = 1, .c1 = 256},
-      .readout_factor = is_first_variant ? 5.f : 1.f,
-  };
-  for (const ModeRow& row : rows) tables.modes.push_back(MakeMode(row, module.csi_lane_count));
-
-  rezaz_api::SensorSettingsRange& range = tables.properties.settings_range;
+  SensorTables tables =
+      MakeGorlanTables({"GORLAN", kPixelArray, kPixelPitchUm, kWide, kUnbinnedLineLength, rows}, module);
   if (is_first_variant) {
-    range =
-        ComputeSensorSettingsRange(tables.properties.name, module.module_spec.position, tables.modes,
-                                   {kAnalogGain, kDigitalGain, kMaxRegisterLines, /*minimum_exposure_linecount=*/1});
+    tables.readout_factor = 5;
   } else {
-    range = {.analog_gain = kAnalogGain,
-             .digital_gain = kDigitalGain,
-             .exposure_linecount = {1, kMaxExposureLines},
-             .exposure_time_ns = GetExposureTimeRange(tables.modes, 1, kMaxExposureLines),
-             .max_frame_length_lines = kMaxExposureLines + kIntegrationMargin,
-             .max_linecount_normal = kMaxRegisterLines};
+    tables.properties.settings_range = {.analog_gain = kAnalogGain,
+                                        .digital_gain = kDigitalGain,
+                                        .exposure_linecount = {1, kMaxExposureLines},
+                                        .exposure_time_ns = GetExposureTimeRange(tables.modes, 1, kMaxExposureLines),
+                                        .max_frame_length_lines = kMaxExposureLines + kIntegrationMargin,
+                                        .max_linecount_normal = kMaxRegisterLines};
   }
   return tables;
+}
+
+// All four channels alike. At gain g, ISO 100 g, a signal of s in 959 codes varies by 0.05 s g + g².
+NoiseProfile GorlanNoiseProfile() {
+  constexpr double kCodesAtUnitIso = 959 * 100;
+  constexpr double kChannel[] = {0.05 / kCodesAtUnitIso, 0, 1 / (kCodesAtUnitIso * kCodesAtUnitIso), 0};
+  NoiseProfile profile{.iso_max = std::numeric_limits<int32_t>::max()};
+  for (size_t i = 0; i < profile.coefficients.size(); ++i) profile.coefficients[i] = kChannel[i % std::size(kChannel)];
+  return profile;
 }
 
 }  // namespace rezaz

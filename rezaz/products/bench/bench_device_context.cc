@@ -1,0 +1,68 @@
+#include "rezaz/products/bench/bench_device_context.h"
+
+#include <utility>
+
+#include "rezaz/api/properties/property.h"
+#include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
+#include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/products/bench/bench_calibration.h"
+#include "rezaz/products/bench/bench_model_data.h"
+#include "rezaz/products/bench/bench_modules.h"
+#include "rezaz/products/bench/bench_sensor.h"
+#include "rezaz/qmis/qmis_client.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Property<int32_t> kPowerThrottle{"vendor.camera.bench.power_throttle", 0,
+                                           "the bench's kind of power throttle; 2 is the tablet's"};
+
+constexpr char kDeviceName[] = "bench";
+constexpr AddressRange kCalibrationRange = {0, 8191};
+
+// It also serves the virtual cameras of its module.
+EepromModuleDescription EepromOf(const bench::Module& module) {
+  EepromOptions eeprom = {.address_range = kCalibrationRange};
+  for (const bench::Module& served : bench::kModules) {
+    if (served.spec.RealCounterpart() != module.spec) continue;
+    eeprom.modules.push_back({bench::Describe(served).name, served.spec, bench::GetCalibrationConfig(served.spec)});
+  }
+  return {module.Node("eeprom"), MakeEepromDriver, std::move(eeprom),
+          MakeDeviceKey(module.spec, ModuleDeviceRole::kEeprom)};
+}
+
+ProductSetup BenchOptions() {
+  ProductSetup options = CommonProductSetup();
+  options.device_name = kDeviceName;
+  options.tuning_device_code = BenchDeviceContext::kDeviceIdentifier;
+  options.make_model_data = [](const ModelDataSources& sources) { return std::make_shared<BenchModelData>(sources); };
+  for (const bench::Module& module : bench::kModules) {
+    const SensorModuleInfo description = bench::Describe(module);
+    options.sensor_modules.push_back({module.Node("sensor"), description.name, bench::MakeSensorDriver, description});
+    if (!module.is_virtual()) options.eeprom_entries.push_back(EepromOf(module));
+  }
+
+  options.dpm.kind = DpmOptions::kProKind;
+  options.secure_operation = true;
+  options.front_end_recovery_enabled = true;
+  options.power_throttle_kind = kPowerThrottle.Get();
+  return options;
+}
+
+}  // namespace
+
+bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return device_name == kDeviceName; }
+
+StatusOr<std::unique_ptr<DeviceContext>> BenchDeviceContext::Create(const RealDeviceFactory& device_opener) {
+  auto context = std::make_unique<BenchDeviceContext>();
+  RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
+  return std::unique_ptr<DeviceContext>(std::move(context));
+}
+
+std::vector<SensorModuleInfo> BenchDeviceContext::GetSensorStaticDescriptions() {
+  std::vector<SensorModuleInfo> descriptions;
+  for (const bench::Module& module : bench::kModules) descriptions.push_back(bench::Describe(module));
+  return descriptions;
+}
+
+}  // namespace rezaz

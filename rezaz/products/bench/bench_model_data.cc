@@ -1,0 +1,43 @@
+#include "rezaz/products/bench/bench_model_data.h"
+
+#include <map>
+
+#include "rezaz/products/bench/bench_traits.h"
+
+namespace rezaz {
+namespace {
+
+constexpr uint32_t kResourceCost = 50;  // of 100: two cameras may be open at once
+constexpr uint32_t kLogicalNumber = 0;
+constexpr uint32_t kWideNumber = 2;
+
+}  // namespace
+
+BenchModelData::BenchModelData(const ModelDataSources& sources) {
+  name_ = "Bench model specific data";
+  const auto add = [&](const ModuleSpec& sensor_module, auto traits_of, std::vector<uint32_t> conflicts) {
+    const auto build = [&](const auto& sensor, const Characteristics3A& algorithms, WhiteBalanceEntries white_balance) {
+      return BuildCameraCharacteristics(traits_of(sensor), algorithms, white_balance);
+    };
+    return AddCamera(sources.Describe(sensor_module, build), {kResourceCost, std::move(conflicts)});
+  };
+
+  const CameraId logical = add(bench::kWide, bench::LogicalRearTraits, {kWideNumber});
+  std::map<ModuleSpec, CameraId> cameras;
+  for (const bench::Module& module : bench::kModules) {
+    const auto traits_of = [&](const auto& sensor) { return bench::PhysicalTraits(module, sensor); };
+    cameras[module.spec] = add(module.spec, traits_of,
+                               module.spec == bench::kWide ? std::vector{kLogicalNumber} : std::vector<uint32_t>());
+  }
+  const CameraId front = cameras[bench::kFront];
+  const CameraId wide = cameras[bench::kWide];
+  const CameraId twin = cameras[bench::kTwin];
+
+  camera_ids_ = {logical, front, wide};
+  ValidateLogicalCameraMap(
+      {{logical, {wide, cameras[bench::kUltraWide], cameras[bench::kTele], twin}}, {front, {}}, {wide, {}}});
+  exclusions_ = {{wide, {twin}}, {twin, {wide}}};
+  graph_recycling_ids_ = {kLogicalNumber};
+}
+
+}  // namespace rezaz

@@ -1,0 +1,63 @@
+#include "rezaz/products/bench/bench_sensor.h"
+
+#include <utility>
+
+#include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
+#include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
+#include "rezaz/products/bench/bench_modules.h"
+#include "rezaz/qmis/qmis_client.h"
+
+namespace rezaz::bench {
+namespace {
+
+constexpr uint64_t kDoubleDensityRegister = 0x3200;
+
+// The order matters: of the modes that cover a request the first is kept, and so small streams get a binned one. None
+// may be smaller, since the statistics engine halves its input and must then deliver 640 pixels a row.
+constexpr GorlanVariant::Mode kModes[] = {
+    {kBinnedArray, 2, 30, {75, 4000}, {78, 4160}}, {{1280, 720}, 2, 30, {75, 4000}, {78, 4160}},
+    {kPixelArray, 1, 30, {75, 2000}, {78, 2080}},  {{2560, 1440}, 1, 30, {75, 2000}, {78, 2080}},
+    {{1280, 720}, 2, 60, {75, 2000}, {78, 2080}},  {{1280, 720}, 2, 120, {75, 1000}, {78, 1040}},
+};
+
+// In any mode, and without a gap in the stream.
+void AddTransitionToTwin(rezaz_api::SensorMode& mode) {
+  mode.settings.push_back({kDoubleDensityRegister, 0});
+  mode.virtual_state = false;
+  mode.alternative_output = mode.output;
+  mode.transition_kind = 1;
+  mode.transit_during_streaming = true;
+  mode.virtual_transition_setting = {.to_physical = {{kDoubleDensityRegister, 0}},
+                                     .to_virtual = {{kDoubleDensityRegister, 1}}};
+}
+
+}  // namespace
+
+SensorTables MakeSensorTables(const SensorModuleInfo& module) {
+  const bool is_twin = module.module_spec == kTwin;
+  const bool is_wide_sensor = module.module_spec.RealCounterpart() == kWide;
+  SensorTables tables = MakeGorlanTables({.name = module.name,
+                                          .pixel_array = kPixelArray,
+                                          .pixel_pitch_um = is_twin ? 1. : 2.,
+                                          .wide_size = {2560, 1440},
+                                          .unbinned_line_length = 3072,
+                                          .modes = kModes},
+                                         module);
+  tables.properties.binned_size = kBinnedArray;
+  if (is_wide_sensor) {
+    tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};
+    tables.properties.supports_dynamic_mipi_rate = true;
+  }
+  for (rezaz_api::SensorMode& mode : tables.modes) {
+    if (!is_wide_sensor) mode.alternative_mipi.reset();
+    if (module.module_spec == kWide) AddTransitionToTwin(mode);
+  }
+  return tables;
+}
+
+std::unique_ptr<SensorDriver> MakeSensorDriver(std::unique_ptr<QmisClient> client, const SensorModuleInfo& module,
+                                               const SensorDriverOptions& options, std::optional<uint8_t>) {
+  return std::make_unique<GorlanSensorDriver>(std::move(client), MakeSensorTables(module), module, options);
+}
+
+}  // namespace rezaz::bench

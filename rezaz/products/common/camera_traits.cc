@@ -1,0 +1,198 @@
+#include "rezaz/products/common/camera_traits.h"
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/system_properties.h"
+
+namespace rezaz {
+namespace {
+
+namespace tags = rezaz_vendor_tags;
+using rezaz_api::SensorStaticProperties;
+
+constexpr float kDefaultBaseIso = 100.0f;
+constexpr int64_t kFrameDurationAt30Fps = 33'333'333;
+constexpr uint32_t kFullKeyLevel = 2;
+constexpr uint8_t kPipelineMaxDepth = 7;
+constexpr int32_t kMaxFaceCount = 10;
+constexpr int32_t kMaxCurvePoints = 64;
+
+constexpr Size kThumbnailSizes[] = {
+    {0, 0},     {176, 144}, {240, 144}, {256, 144}, {240, 160}, {256, 154}, {246, 184},
+    {240, 240}, {320, 216}, {320, 228}, {320, 232}, {320, 240}, {408, 308},
+};
+
+constexpr uint32_t kSessionKeys[] = {
+    ANDROID_CONTROL_AE_TARGET_FPS_RANGE,
+    ANDROID_CONTROL_SCENE_MODE,
+    tags::kVideoBokehRequest,
+    tags::kFirstPartyCamera,
+    tags::kCameraExtension,
+    tags::kEisMode,
+    tags::kLookaheadEis,
+    tags::kTag05c,
+    tags::kAdaptiveStreamRequest,
+    tags::kSensorNodeOption,
+    tags::kCamDataDumpMode,
+    tags::kCamDataDumpBitMap,
+    tags::kCamDataDumpLimit,
+    tags::kCamDataDumpIntent,
+    tags::kGlimwickCameraId,
+    tags::kProxyOption,
+    tags::kProxyMirrorMode,
+    tags::kSessionHint1,
+    tags::kSessionHint2,
+    tags::kSessionHint3,
+};
+
+bool SupportsSettingsOverride() {
+  static const bool supported = GetBoolProperty("vendor.camera.debug.settings_override_support", false);
+  return supported;
+}
+
+float BaseIso(const Characteristics3A& characteristics_3a) {
+  if (!characteristics_3a.ae) return kDefaultBaseIso;
+  CHECK(characteristics_3a.ae->physical_camera.has_value())
+      << "This is a physical camera. PhysicalCameraData is required.";
+  return characteristics_3a.ae->physical_camera->base_iso;
+}
+
+std::vector<Size> RawSizes(const SensorStaticProperties& sensor) {
+  std::vector<Size> sizes = {sensor.pixel_array_size};
+  if (sensor.max_resolution_pixel_array_size) sizes.push_back(*sensor.max_resolution_pixel_array_size);
+  return sizes;
+}
+
+void DescribeProcessing(CameraCharacteristics& camera) {
+  camera.info.supported_hardware_level = ANDROID_INFO_SUPPORTED_HARDWARE_LEVEL_FULL;
+  camera.sync.max_latency = ANDROID_SYNC_MAX_LATENCY_PER_FRAME_CONTROL;
+  camera.color_correction.available_aberration_modes = {ANDROID_COLOR_CORRECTION_ABERRATION_MODE_OFF};
+  camera.edge.available_edge_modes = GetEdgeModes(/*zsl=*/false);
+  camera.hot_pixel.available_hot_pixel_modes = GetModesOffFastHighQuality();
+  camera.noise_reduction.available_noise_reduction_modes = GetNoiseReductionModes(/*zsl=*/false);
+  camera.shading.available_modes = GetModesOffFastHighQuality();
+  camera.tonemap.available_tone_map_modes = {ANDROID_TONEMAP_MODE_CONTRAST_CURVE, ANDROID_TONEMAP_MODE_FAST,
+                                             ANDROID_TONEMAP_MODE_HIGH_QUALITY};
+  camera.tonemap.max_curve_points = kMaxCurvePoints;
+  camera.statistics.info = {
+      .available_face_detect_modes = GetFaceDetectModes(),
+      .available_hot_pixel_map_modes = {ANDROID_STATISTICS_HOT_PIXEL_MAP_MODE_OFF},
+      .available_lens_shading_map_modes = GetModesOffOn(),
+      .available_ois_data_modes = {ANDROID_STATISTICS_OIS_DATA_MODE_OFF},
+      .max_face_count = kMaxFaceCount,
+  };
+}
+
+void DescribeSensor(const CameraTraits& traits, const Characteristics3A& characteristics_3a,
+                    WhiteBalanceEntries white_balance, CameraCharacteristics& camera) {
+  camera.module_spec = GetDescriptorModuleSpec(traits.module);
+  const SensorOptions options = {
+      .test_pattern_modes = {ANDROID_SENSOR_TEST_PATTERN_MODE_OFF, ANDROID_SENSOR_TEST_PATTERN_MODE_SOLID_COLOR,
+                             ANDROID_SENSOR_TEST_PATTERN_MODE_COLOR_BARS, ANDROID_SENSOR_TEST_PATTERN_MODE_PN9},
+      .white_balance = white_balance,
+      .properties = traits.sensor,
+      .description = traits.module,
+      .color_data = characteristics_3a.awb ? characteristics_3a.awb->color_data : SensorColorData(),
+      .base_iso = BaseIso(characteristics_3a),
+  };
+  BuildSensorCharacteristics(options, &camera);
+}
+
+void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteristics* characteristics) {
+  characteristics->request = {
+      .available_capabilities = BuildAvailableCapabilities(options.capabilities),
+      .available_characteristics_keys =
+          BuildAvailableKeys(KeyKind::kCharacteristics, kFullKeyLevel, options.characteristics_keys),
+      .available_request_keys = BuildAvailableKeys(KeyKind::kRequest, kFullKeyLevel, options.request_keys),
+      .available_result_keys = BuildAvailableKeys(KeyKind::kResult, kFullKeyLevel, options.result_keys),
+      .available_session_keys = options.session_keys,
+      .max_num_output_streams = {/*raw*/ 1, /*processed*/ 3, /*stalling*/ 2},
+      .partial_result_count = GetPartialResultCount(),
+      .pipeline_max_depth = kPipelineMaxDepth,
+  };
+  characteristics->request.available_physical_camera_request_keys = options.physical_camera_request_keys;
+  characteristics->request.max_num_input_streams = options.max_num_input_streams;
+}
+
+RequestOptions PlainRequestOptions() {
+  using enum KeySwitch;
+  RequestOptions request = {.capabilities = {.raw = true},
+                            .session_keys = {std::begin(kSessionKeys), std::end(kSessionKeys)}};
+  request.AddKeys(kDistortionCorrection);
+  request.AddKeys(kRotateAndCrop);
+  if (SupportsSettingsOverride()) request.AddKeys(kSettingsOverride);
+  request.AddFrameKeys(kDynamicProfiling);
+  request.AddFrameKeys(kZsl);
+  return request;
+}
+
+}  // namespace
+
+void RequestOptions::AddFrameKeys(KeySwitch feature) {
+  request_keys.push_back(feature);
+  result_keys.push_back(feature);
+}
+
+void RequestOptions::AddKeys(KeySwitch feature) {
+  characteristics_keys.push_back(feature);
+  AddFrameKeys(feature);
+}
+
+void CameraTraits::SetZoomRange(Range<float> range) {
+  control.zoom_ratio_range = range;
+  scaler.maximum_digital_zoom = range.max;
+}
+
+CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const SensorStaticProperties& sensor) {
+  const bool faces_rear = module.module_spec.position == CameraPosition::kRear;
+  return {
+      .module = module,
+      .sensor = sensor,
+      .control = {.target_fps_ranges = {{15, 15}, {15, 30}, {30, 30}}, .settings_override = SupportsSettingsOverride()},
+      .lens = {.facing = faces_rear ? ANDROID_LENS_FACING_BACK : ANDROID_LENS_FACING_FRONT,
+               .intrinsic_calibration = ComputeIntrinsicCalibration(sensor.pixel_array_size, sensor.physical_size_mm[0],
+                                                                    module.lens.focal_length),
+               .pose_rotation = {1, 0, 0, 0}},
+      .scaler = {.stream_configurations = {.maximum_size = sensor.pixel_array_size,
+                                           .min_frame_duration = kFrameDurationAt30Fps},
+                 .rotate_and_crop = true},
+      .request = PlainRequestOptions(),
+      .vendor = {.face_landmarks = true,
+                 .face_attributes = true,
+                 .sw_denoise = true,
+                 .sw_denoise_default = true,
+                 .video_sw_denoise = true,
+                 .video_sw_denoise_default = true,
+                 .raw10_configurations1 = BuildOutputConfigurations(RawSizes(sensor), HalPixelFormat::RAW10,
+                                                                    kFrameDurationAt30Fps, kFrameDurationAt30Fps)},
+  };
+}
+
+std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
+                                                                  const Characteristics3A& characteristics_3a,
+                                                                  WhiteBalanceEntries white_balance) {
+  auto camera = std::make_unique<CameraCharacteristics>();
+  DescribeSensor(traits, characteristics_3a, white_balance, *camera);
+  camera->lens_infos = {traits.module.lens};
+  BuildLensCharacteristics(traits.lens, camera.get());
+  BuildScalerCharacteristics(traits.scaler, camera.get());
+  camera->jpeg.available_thumbnail_sizes.assign(std::begin(kThumbnailSizes), std::end(kThumbnailSizes));
+  camera->jpeg.max_size = static_cast<int32_t>(GetYuv420BufferSize(traits.sensor.pixel_array_size));
+  DescribeProcessing(*camera);
+  BuildControlCharacteristics(traits.control, camera.get());
+  BuildFlashInfoCharacteristics(traits.flash, camera.get());
+  BuildRequestCharacteristics(traits.request, camera.get());
+
+  VendorOptions vendor = traits.vendor;
+  vendor.flash = traits.flash;
+  vendor.white_balance = white_balance;
+  vendor.properties = &traits.sensor;
+  vendor.base_iso = BaseIso(characteristics_3a);
+  BuildVendorCharacteristics(vendor, camera.get());
+
+  camera->logical_multi_camera.default_sensor_module_spec = traits.default_sensor_module_spec;
+  UpdateCharacteristics3A(characteristics_3a, camera.get());
+  return camera;
+}
+
+}  // namespace rezaz

@@ -1,0 +1,39 @@
+#include "rezaz/products/common/product_model_data.h"
+
+#include <utility>
+#include <vector>
+
+#include "rezaz/api/log/log.h"
+
+namespace rezaz {
+namespace {
+
+StatusOr<std::vector<WhiteBalanceCalibration>> ReadWhiteBalance(const CalibrationControllers& calibration,
+                                                                const ModuleSpec& module) {
+  const auto found = calibration.find(module);
+  if (found == calibration.end() || found->second == nullptr) return NotFoundError("WhiteBalance data not found");
+  return found->second->GetWhiteBalanceCalibration();
+}
+
+}  // namespace
+
+std::unique_ptr<CameraCharacteristics> ModelDataSources::Describe(const ModuleSpec& module, Builder build) const {
+  const auto iter = sensor_properties.find(module);
+  CHECK(iter != sensor_properties.end()) << "Couldn't find the sensor properties for "
+                                         << CameraPositionToString(module.position) << " camera!";
+  const auto white_balance = ReadWhiteBalance(calibration, module);
+  const Characteristics3A characteristics_3a =
+      BuildCharacteristics3A(module, auto_exposure, auto_focus, auto_white_balance);
+  return build(iter->second, characteristics_3a, white_balance.ok() ? *white_balance : WhiteBalanceEntries());
+}
+
+CameraId ProductModelData::AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, ResourceCost cost) {
+  const auto number = static_cast<uint32_t>(characteristics_.size());
+  const CameraId camera(characteristics.get(), /*framework_id=*/number, /*internal_id=*/number);
+  default_requests_.emplace(camera, BuildDefaultRequestMap(*characteristics));
+  characteristics_.emplace(camera, std::move(characteristics));
+  resource_costs_.emplace(camera, std::move(cost));
+  return camera;
+}
+
+}  // namespace rezaz

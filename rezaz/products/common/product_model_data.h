@@ -1,0 +1,40 @@
+// The model data of a product that builds its cameras' characteristics from its drivers. Its constructor adds the
+// cameras and fills the tables.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "absl/container/flat_hash_map.h"
+#include "absl/functional/function_ref.h"
+#include "rezaz/api/sensor/sensor_properties.h"
+#include "rezaz/controllers/model_specific_data/model_specific_data_controller_base.h"
+#include "rezaz/metadata/characteristics_3a.h"
+#include "rezaz/products/device_context_utils.h"
+
+namespace rezaz {
+
+// What a device context knows when it makes its model data. Any controller may be null or missing.
+struct ModelDataSources {
+  using Builder = absl::FunctionRef<std::unique_ptr<CameraCharacteristics>(
+      const rezaz_api::SensorStaticProperties&, const Characteristics3A&, WhiteBalanceEntries)>;
+
+  // Calls the builder with what is known of the module. Fatal without the properties of its sensor.
+  std::unique_ptr<CameraCharacteristics> Describe(const ModuleSpec& module, Builder build) const;
+
+  const absl::flat_hash_map<ModuleSpec, rezaz_api::SensorStaticProperties>& sensor_properties;
+  AutoExposureController* auto_exposure;
+  AutoFocusController* auto_focus;
+  AutoWhiteBalanceController* auto_white_balance;
+  const CalibrationControllers& calibration;
+};
+
+class ProductModelData : public ModelSpecificDataControllerBase {
+ protected:
+  // Returns its identity. The cameras are numbered in the order in which they are added; those that the framework lists
+  // go into camera_ids_ as well.
+  CameraId AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, ResourceCost cost);
+};
+
+}  // namespace rezaz
