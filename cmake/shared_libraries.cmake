@@ -25,6 +25,9 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
   endif()
 endforeach()
 
+# The loader calls the choosers of the row loops' variants while it relocates, so they must need no other symbol.
+target_link_options(imaging_driver PRIVATE LINKER:-Bsymbolic-functions)
+
 # Everything that a program needs beside it to load the tablet's camera; the bench needs bench_library too.
 add_custom_target(camera_library)
 set(tablet_libraries ${REZAZ_SHARED_LIBRARIES})

@@ -146,7 +146,7 @@ TEST_F(CameraHost, EndsEachMistakeWithOneMessageAndNoPicture) {
       {"--property=vendor.camera.sim.trace_file=/dev/null/trace", 1, "cannot write /dev/null/trace\n"},
       {"-c7", 1, "there is no camera 7; there are 0, 1\n"},
       {"-c0 -s yuv:1921x1080", 1, "camera 0 has no yuv stream of 1921x1080; sizes: "},
-      {fmt::format("{} -s yuv", kPattern), 1, "camera 0 cannot deliver these streams together\n"},
+      {"-c0 -s jpeg -s jpeg -s jpeg", 1, "camera 0 cannot deliver these streams together\n"},
       {fmt::format("{} -o /dev/null/pictures", kPattern), 1, "cannot write /dev/null/pictures: Not a directory\n"},
   };
   for (const auto& c : cases) {

@@ -26,6 +26,7 @@ struct Graph {
 };
 constexpr Graph kGraphs[] = {
     {"TestPatternGraph", "raw10"},
+    {"GenericGraph", "yuv"},
 };
 
 void PrintTo(const Graph& graph, std::ostream* out) { *out << graph.name; }

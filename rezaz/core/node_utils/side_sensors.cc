@@ -12,7 +12,11 @@ namespace {
 template <typename Pointer>
 Pointer OrNull(StatusOr<Pointer> context, std::string_view failure) {
   if (context.ok()) return *std::move(context);
-  LOG(ERROR) << failure << ": " << context.status();
+  if (context.status().code() == StatusCode::kUnimplemented) {
+    LOG(INFO) << failure << ": " << context.status();  // the product has no such sensor
+  } else {
+    LOG(ERROR) << failure << ": " << context.status();
+  }
   return nullptr;
 }
 

@@ -8,7 +8,8 @@ namespace rezaz {
 
 uint32_t GetRotateAndCropDegrees(const CameraMetadata& request) {
   const int quarter_turns = request.GetFirst<uint8_t>(ANDROID_SCALER_ROTATE_AND_CROP).value_or(0);
-  if (quarter_turns < 4) return quarter_turns * 90;
+  if (quarter_turns < ANDROID_SCALER_ROTATE_AND_CROP_AUTO) return quarter_turns * 90;
+  if (quarter_turns == ANDROID_SCALER_ROTATE_AND_CROP_AUTO) return 0;  // the templates' value: nobody chose a rotation
   LOG_EVERY_N_SEC(ERROR, 1) << "Unexpected rotate_and_crop metadata " << quarter_turns;
   return 0;
 }

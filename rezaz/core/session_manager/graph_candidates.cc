@@ -1,6 +1,7 @@
 #include "rezaz/core/session_manager/graph_candidates.h"
 
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
+#include "rezaz/core/top_level_graphs/generic_graph.h"
 #include "rezaz/testing/graphs/test_pattern_graph.h"
 
 namespace rezaz {
@@ -14,6 +15,7 @@ struct Row {
 };
 constexpr Row kGraphs[] = {
     {Use::kOnRequest, {"TestPatternGraph", &TestPatternGraph::Make}},
+    {Use::kLocalCamera, {"GenericGraph", &GenericGraph::Make}},
 };
 
 }  // namespace

@@ -77,7 +77,10 @@ void ReadSession(Options& o) {
   o.rear_wide_portrait_mode = IsRearWidePortraitMode(params, o.camera_id);
   o.video_bokeh_on_rear_wide = IsVideoBokehRearWideSession(o.subgraph_config, params, o.camera_id);
   o.video_bokeh_mode = o.app_info == AppType::kFirstPartyCamera && o.subgraph_config.video_bokeh_node_enabled;
-  o.camera_in_session_set = o.session_camera_ids.contains(o.camera_id);
+  o.camera_in_session_set = std::ranges::any_of(o.session_camera_ids, [&](const CameraId& other) {
+    return other != o.camera_id &&
+           other.GetModuleSpec().RealCounterpart() == o.camera_id.GetModuleSpec().RealCounterpart();
+  });
 }
 
 Status DecideBatchSize(Options& o) {

@@ -61,7 +61,7 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
   // The sensor and the lens.
   bool sensor_binning_requested = false;
   bool specific_aspect_ratio_video = false;
-  bool camera_in_session_set = false;
+  bool camera_in_session_set = false;  // another camera of the session uses the same sensor
   int32_t sensor_sync_mode = 0;
   float aperture_value = 0;
   bool amberlyn_report_settlement_time = false;

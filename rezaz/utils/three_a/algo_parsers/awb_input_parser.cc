@@ -47,8 +47,8 @@ StatusOr<ParsedAwbStatsStorage> AllocateStorage(Allocator* allocator) {
     LOG_EVERY_N_SEC(WARNING, 5) << "Heap allocator is not provided, memory allocation patterns is not optimal.";
     return ParsedAwbStatsStorage(std::make_unique<ParsedAwbSimpleStatistics>());
   }
-  ASSIGN_OR_RETURN(std::shared_ptr<Buffer> buffer,
-                   AllocateBuffer(*allocator, kSize, kAllocHeap, {}, {.name = "AllocateParsedAwbSimpleStatistics"}));
+  ASSIGN_OR_RETURN(std::shared_ptr<Buffer> buffer, AllocateBuffer(*allocator, kSize, kAllocHeap, GetDoneFenceFactory(),
+                                                                  {.name = "AllocateParsedAwbSimpleStatistics"}));
   ASSIGN_OR_RETURN(std::unique_ptr<BufferMapping> mapping, buffer->Map(0, kSize, BufferAccessMode::kReadWrite));
   std::memset(mapping->GetData(), 0, kSize);
   return ParsedAwbStatsStorage(std::move(mapping));

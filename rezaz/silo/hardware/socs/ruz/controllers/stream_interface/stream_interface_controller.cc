@@ -161,8 +161,9 @@ StatusOr<std::shared_ptr<StreamConnection>> RuzStreamInterfaceController::AddSid
     ASSIGN_OR_RETURN(terms.slc_buffer, TakePartition(pair));
   }
   if (const VotfIp old = std::exchange(terms.port(side.role), port); old != VotfIp::kInvalid && old != port) {
-    LOG(WARNING) << "Note: processing_context->" << (side.role == LinkRole::kProducer ? "producer" : "consumer")
-                 << " is being re-assigned from " << EnumToValue(old) << " to " << EnumToValue(port);
+    // Normal when the broker tries its next scaler.
+    LOG(INFO) << "Note: processing_context->" << (side.role == LinkRole::kProducer ? "producer" : "consumer")
+              << " is being re-assigned from " << EnumToValue(old) << " to " << EnumToValue(port);
   }
   terms.hw_dma_sync_enabled = side.hw_dma_sync_enabled;
   terms.slc_enabled = side.slc_enabled;

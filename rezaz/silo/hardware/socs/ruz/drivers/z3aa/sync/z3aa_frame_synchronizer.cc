@@ -120,7 +120,9 @@ Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_fram
       "updated from {} to {}. Queue: {}.",
       name_, frame, next, frame - 1, state_.last_hw_frame_num, state_.last_sw_sof_event_count,
       state_.next_trigger_count, trigger_count, FormatFrameNumbers(pending_requests_));
-  if (resumes && state_.last_hw_frame_num >= state_.session_first_frame_number) {
+  // The sensor needs two frames for new settings, so a stream's second frame belongs to no request.
+  const bool is_sensor_delay = next == state_.session_first_frame_number + 1 && frame == next + 1;
+  if (is_sensor_delay || (resumes && state_.last_hw_frame_num >= state_.session_first_frame_number)) {
     LOG(INFO) << text;
   } else {
     LOG(WARNING) << text;
