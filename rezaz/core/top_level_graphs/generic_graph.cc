@@ -1,4 +1,5 @@
 #include "rezaz/core/top_level_graphs/generic_graph.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
 
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/properties/property.h"
@@ -97,6 +98,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> GenericGraph::Build(const std::string
   const auto graph = std::make_shared<GenericGraph>(
       options.session_allocator, tracker, MakeCameraPriorityList(options.session_context->GetCameraId(), *model_data),
       name, external_tasks, /*force_async_start=*/model_data->GetFirstModelFlag());
+  graph->set_timeouts(TimeoutsForThisDevice());
   ASSIGN_OR_RETURN(graph->subgraph_, BuildNodeGraph(options, *graph), "Failed to make GenericSubgraph");
   graph->entry_point_.emplace(*graph->subgraph_.request_injector, tracker);
   RETURN_IF_ERROR(ExternalTaskNode::AddTo(*graph, "ExternalTaskSubgraph", device))

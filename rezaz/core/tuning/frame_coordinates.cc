@@ -20,7 +20,7 @@ constexpr uint32_t kColorCheckerScene = 1;
 
 std::array<float, 3> GetTotalSensitivities(const SensorPerFrameProperties* sensor, ExposureMode mode) {
   if (sensor == nullptr) {
-    LOG_EVERY_N_SEC(WARNING, 5) << " sensor properties is null, return total_sensitivity as 1.0.";
+    LOG_EVERY_N_SEC(INFO, 5) << " sensor properties is null, return total_sensitivity as 1.0.";
     return {1, 1, 1};
   }
   const float first = sensor->analog_gain * sensor->digital_gain * sensor->isp_gain;
