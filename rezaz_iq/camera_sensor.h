@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "rezaz/api/camera/module_spec.h"
+#include "rezaz/api/sensor/camera_sensor.h"
 #include "rezaz_iq/z3_shared/protos/tuning_usecase.pb.h"
 
 namespace rezaz {
@@ -49,9 +50,6 @@ enum class ProductId : uint32_t {
   PRODUCT_37 = 37,
   PRODUCT_38 = 38,
 };
-
-using CameraSensor = uint32_t;
-inline constexpr CameraSensor INVALID_CAMERA_SENSOR = 0;
 
 // INVALID_CAMERA_SENSOR for an infrared module, and with a warning for one that the product does not have.
 CameraSensor ToCameraSensor(ProductId product, const ModuleSpec& module);

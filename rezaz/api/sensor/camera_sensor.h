@@ -6,9 +6,8 @@
 namespace rezaz {
 
 // Names a sensor model in the tuning tables, which supply the other numbers.
-enum CameraSensor : uint32_t {
-  INVALID_CAMERA_SENSOR = 0,
-};
+using CameraSensor = uint32_t;
+inline constexpr CameraSensor INVALID_CAMERA_SENSOR = 0;
 
 }  // namespace rezaz
 
