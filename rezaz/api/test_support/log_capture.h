@@ -17,10 +17,12 @@ class LogCapture {
  public:
   explicit LogCapture(android::base::LogSeverity minimum = android::base::INFO)
       : previous_minimum_(android::base::SetMinimumLogSeverity(minimum)),
-        previous_logger_(android::base::SetLogger([this](auto, auto, auto, auto, auto, const char* message) {
-          std::lock_guard lock(mutex_);
-          text_.append(message).push_back('\n');
-        })) {}
+        previous_logger_(
+            android::base::SetLogger([this, minimum](auto, auto severity, auto, auto, auto, const char* message) {
+              if (severity < minimum) return;  // another thread began it before the minimum was raised
+              std::lock_guard lock(mutex_);
+              text_.append(message).push_back('\n');
+            })) {}
   ~LogCapture() {
     android::base::SetLogger(std::move(previous_logger_));
     android::base::SetMinimumLogSeverity(previous_minimum_);
