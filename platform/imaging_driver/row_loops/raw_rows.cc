@@ -1,20 +1,26 @@
 #include "platform/imaging_driver/row_loops/raw_rows.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <vector>
 
 namespace imaging_driver {
 
 void PackRaw10Row(std::span<const uint16_t> pixels, int shift, uint8_t* packed) {
+  // Four pixels go through one word, as 16-bit lanes whose bits are moved together.
+  static_assert(std::endian::native == std::endian::little);
+  constexpr uint64_t kEachLane = 0x0001'0001'0001'0001;
+  constexpr uint64_t kGatherLowBits = 1ull << 48 | 1ull << 34 | 1 << 20 | 1 << 6;  // into bits 48 to 55
   const auto pack = [&](const uint16_t* group) {
-    uint32_t low_bits = 0;
-    for (int i = 0; i < 4; ++i) {
-      const uint32_t value = group[i] >> shift;
-      packed[i] = value >> 2;
-      low_bits |= (value & 3) << 2 * i;
-    }
-    packed[4] = low_bits;
+    uint64_t lanes;
+    std::memcpy(&lanes, group, sizeof(lanes));
+    lanes >>= shift;
+    const uint64_t high = lanes >> 2 & 0xFF * kEachLane;
+    const uint64_t pairs = high | high >> 8;
+    const uint32_t high_bytes = (pairs & 0xFFFF) | (pairs >> 16 & 0xFFFF'0000);
+    std::memcpy(packed, &high_bytes, sizeof(high_bytes));
+    packed[4] = (lanes & 3 * kEachLane) * kGatherLowBits >> 48;
     packed += 5;
   };
   size_t x = 0;

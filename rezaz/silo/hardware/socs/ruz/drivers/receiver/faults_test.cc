@@ -250,7 +250,7 @@ TEST(AcquisitionTest, ARefusedCommandLeavesEverythingFree) {
   for (const auto& [device, command] : commands) {
     for (int granted = 0;; ++granted) {
       SCOPED_TRACE(testing::Message() << device << " command " << command << " after " << granted);
-      ReceiverRig rig;
+      ReceiverRig rig({.scene = "grey"});
       TestCamera camera(rig, {.size = {128, 96}});
       rig.machine().node(device).faults().FailCommand(command, -EIO, 1, granted);
       if (camera.Acquire().ok()) {

@@ -119,8 +119,7 @@ TestCamera::TestCamera(ReceiverRig& rig, Options camera_options)
       tuning(MakeSampleTuningBundle()),
       config{.white_balance_gains = &gains, .tuning_bundle = tuning},
       rig_(rig),
-      input_(rig.NewImage(options.size, HalPixelFormat::RAW10)),
-      scene_(rig.machine().options()) {
+      input_(rig.NewImage(options.size, HalPixelFormat::RAW10)) {
   ProcessingContextRequirements common{.binding_id = static_cast<uint32_t>(options.channel), .camera_id = id};
   common.sensor_mode.output.image = {options.size, rezaz_api::CsiDataType::kRaw10};
   common.sensor_mode.mipi_rate = 700e6;
@@ -227,11 +226,12 @@ TestCamera::Batch TestCamera::Program(int64_t target) {
 }
 
 std::shared_ptr<imaging_driver::FramePassage> TestCamera::StartFrame() {
+  if (!scene_) scene_.emplace(rig_.machine().options());
   const imaging_driver::CameraModuleSpec module;
   const imaging_driver::SensorWindow window{
       0, 0, module.array_width, module.array_height, options.size.width, options.size.height};
   return rig_.machine().model<CsiModel>("csi").StartFrame(options.link, [this, window, number = ++frames_sent_] {
-    return scene_.Capture(window, exposure, number, {}, {}, optics);
+    return scene_->Capture(window, exposure, number, {}, {}, optics);
   });
 }
 

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "platform/android/properties.h"
@@ -141,8 +142,8 @@ class TestCamera {
   Status AcquireAll();
 
   ReceiverRig& rig_;
-  const std::shared_ptr<Image> input_;  // on the fly: it has only a size and a colour order
-  imaging_driver::Scene scene_;
+  const std::shared_ptr<Image> input_;          // on the fly: it has only a size and a colour order
+  std::optional<imaging_driver::Scene> scene_;  // drawn for the first frame
   uint32_t frames_sent_ = 0;
   int csi_acquisitions_ = 0;
   const std::shared_ptr<Recording> recording_ = std::make_shared<Recording>();
