@@ -11,7 +11,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/controllers/multicam/multicam_controller.h"
+#include "rezaz/controllers/multicam/selection/multicam_controller_base.h"
 #include "rezaz/core/test_support/test_device.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
 #include "rezaz/memory/framework_allocator.h"
@@ -136,10 +136,11 @@ struct RecordingObserver : FrameDoneObserver {
 };
 
 // The zoom needs both rear cameras.
-struct ZoomController : MulticamController {
+struct ZoomController : MulticamControllerBase {
   using Cameras = absl::flat_hash_set<CameraId>;
-  explicit ZoomController(Cameras cameras) : cameras(std::move(cameras)) {}
-  std::string GetName() const override { return "ZoomController"; }
+  ZoomController(std::shared_ptr<ModelSpecificDataController> model, Cameras cameras)
+      : MulticamControllerBase(std::move(model), {.maximum_active_sensor = 2, .priority_map = {{}}}),
+        cameras(std::move(cameras)) {}
   Cameras GetFovTransitionParticipants(const CameraId&, const CameraMetadata*, const std::vector<HwlStreamInfo>&,
                                        const std::shared_ptr<InternalCameraIdMap>&) override {
     return cameras;
@@ -148,7 +149,8 @@ struct ZoomController : MulticamController {
                                           const std::shared_ptr<InternalCameraIdMap>&) override {
     return {};
   }
-  uint32_t GetMaxActiveSensorCount() const override { return 2; }
+  float GetSmoothTransitionParam(SmoothTransitionParam) const override { return 0; }
+  uint32_t GetZoomHistoryMax() const override { return 0; }
   const Cameras cameras;
 };
 
@@ -184,7 +186,7 @@ class SessionTest : public testing::Test {
  protected:
   SessionTest() {
     device_->AddController<MulticamController>(
-        std::make_shared<ZoomController>(ZoomController::Cameras{camera(2), camera(3)}));
+        std::make_shared<ZoomController>(device_->model, ZoomController::Cameras{camera(2), camera(3)}));
   }
 
   CameraId camera(uint32_t id) const { return device_->model->camera(id); }

@@ -1,0 +1,24 @@
+#include "rezaz/controllers/multicam/selection/selection_records.h"
+
+#include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+
+namespace rezaz {
+
+ToggleZoomRequest GetToggleZoomRequest(const CameraMetadata& settings) {
+  const uint8_t enable = settings.GetFirst<uint8_t>(rezaz_vendor_tags::kToggleZoomRequest).value_or(0);
+  if (enable == 0) return {};
+  return {enable, settings.GetFirst<float>(rezaz_vendor_tags::kToggleZoomTarget).value_or(1)};
+}
+
+bool IsRequestingCapture(const CameraMetadata& settings) {
+  constexpr uint8_t kTakesCaptureFrames = 3;
+  return settings.GetFirst<uint8_t>(rezaz_vendor_tags::kCaptureState) == kTakesCaptureFrames;
+}
+
+uint8_t GetAdaptiveStreamRequest(const CameraMetadata& settings) {
+  const auto request = settings.GetEntryData<uint8_t>(rezaz_vendor_tags::kAdaptiveStreamRequest);
+  return request.size() == 1 ? request[0] : 0;
+}
+
+}  // namespace rezaz
