@@ -19,6 +19,7 @@ using murlane::Value;
 
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
+    {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},
 };
 
 // Frames that were begun but never processed, because their user met an error, give way to newer ones.

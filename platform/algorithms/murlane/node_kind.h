@@ -30,7 +30,9 @@ struct NodeKind {
   void (*process)(const FrameInputs& inputs);
 };
 
-// Writes scaled copies of "frame_in" to "frame_out_0" to "frame_out_3".
+// Writes scaled and smoothed copies of "frame_in" to "frame_out_0" to "frame_out_3".
 extern const NodeKind kSnapshotEsp;
+// The same to "frame_out", which is usually the input itself.
+extern const NodeKind kVideoEsp;
 
 }  // namespace rezaz::murlane

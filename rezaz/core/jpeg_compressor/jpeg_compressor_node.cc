@@ -10,6 +10,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/core/jpeg_compressor/jpeg_dump.h"
 #include "rezaz/memory/request_stream_allocation.h"
+#include "rezaz/memory/semi_planar/mapped_semi_planar.h"
 #include "rezaz/utils/jpeg_trailer.h"
 
 namespace rezaz {
@@ -38,14 +39,22 @@ StatusOr<std::shared_ptr<JpegCompressorNode>> JpegCompressorNode::Make(std::stri
   const PerfTrace trace(0, "JpegCompressorNode::Make");
   ASSIGN_OR_RETURN(auto compressor, device_context.GetController<JpegCompressorController>(),
                    "No JPEG compressor controller in DeviceContext.");
-  return std::make_shared<JpegCompressorNode>(name, std::move(compressor), std::move(allocator), stream_id, options);
+  std::shared_ptr<UltraHdrEncoderController> ultrahdr;
+  if (options.enable_gainmap) {
+    ASSIGN_OR_RETURN(ultrahdr, device_context.GetController<UltraHdrEncoderController>(),
+                     "No UltraHDR encoder controller in DeviceContext");
+  }
+  return std::make_shared<JpegCompressorNode>(name, std::move(compressor), std::move(ultrahdr), std::move(allocator),
+                                              stream_id, options);
 }
 
 JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<JpegCompressorController> compressor,
+                                       std::shared_ptr<UltraHdrEncoderController> ultrahdr,
                                        std::shared_ptr<Allocator> allocator, uint32_t stream_id,
                                        const JpegCompressorNodeOptions& options)
     : Node(name, /*instance_parallelizable=*/false, std::move(allocator)),
       jpeg_compressor_controller_(std::move(compressor)),
+      ultrahdr_controller_(std::move(ultrahdr)),
       stream_id_(stream_id),
       options_(options),
       request_("request",
@@ -57,12 +66,15 @@ JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<Jp
                                    ANDROID_CONTROL_AWB_MODE, rezaz_vendor_tags::kMulticamState})),
       image_("image", MakeSourcePattern()),
       thumbnail_("thumbnail", MakeSourcePattern()),
+      gainmap_("gainmap", FrameTypePattern::ForImage(Formats{Y8})),
       jpeg_("jpeg", image_, FrameTypePattern::ForImage(Formats{BLOB})) {
   AddInputGroup(EnabledInputs({{&request_},
                                {&metadata_},
                                {&image_},
                                {&thumbnail_, options.has_thumbnail},
-                               {&early_metadata_, options.use_early_metadata}}),
+                               {&early_metadata_, options.use_early_metadata},
+                               {&gainmap_, options.enable_gainmap},
+                               {&gainmap_metadata_, options.enable_gainmap}}),
                 EnabledOutputs({{&jpeg_}, {&cam_data_dump_, options.enable_cam_data_dump}}),
                 {.thread_config = {.cpu_affinity = CpuAffinity::kBigCore}});
 }
@@ -117,23 +129,46 @@ Status JpegCompressorNode::WriteJpeg(const NodeRun& run, Image& jpeg) {
   return OkStatus();
 }
 
+// Null: none. The hardware takes a thumbnail only in the chroma order of its picture.
+StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun& run) {
+  const std::shared_ptr<Image> thumbnail = run.GetShared(thumbnail_);
+  const Image& image = *run.Get(image_);
+  const auto& order = image.format().GetInterleavedChromaOrder();
+  if (thumbnail == nullptr || !IsSemiPlanar(thumbnail->format()) || !order ||
+      thumbnail->format().GetInterleavedChromaOrder() == order) {
+    return thumbnail;
+  }
+  ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(thumbnail->GetSize(), YCBCR_420_888, order));
+  const AllocationFlags flags = image.GetTransport() == BufferTransport::kHeap ? kAllocHeap : kAllocDefault;
+  ASSIGN_OR_RETURN(const auto copy, AllocateImage(*GetAllocator(), {}, {format, flags, GetDoneFenceFactory()},
+                                                  {"JpegCompressorNode::GetThumbnail", run.frame_number()}));
+  ASSIGN_OR_RETURN(const auto from, MappedSemiPlanar::Make(*thumbnail, BufferAccessMode::kRead));
+  ASSIGN_OR_RETURN(const auto to, MappedSemiPlanar::Make(*copy, BufferAccessMode::kWrite));
+  ScaleSemiPlanar(from, to);
+  return copy;
+}
+
 StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output) {
   const CameraMetadata* const settings = run.Get(request_)->request_metadata().get();
   const auto result = run.Get(metadata_)->GetMetadata();
   const auto early_result = options_.use_early_metadata ? run.Get(early_metadata_)->GetMetadata() : nullptr;
   if (settings == nullptr || result == nullptr) return InvalidArgumentError("The request has no settings or no result");
+  ASSIGN_OR_RETURN(const std::shared_ptr<Image> thumbnail, GetThumbnail(run), "Error getting thumbnail");
   const JpegCompressionOptions options = {
       .quality = ReadQuality(*settings, ANDROID_JPEG_QUALITY),
-      .thumbnail = run.Get(thumbnail_),
+      .thumbnail = thumbnail.get(),
       .thumbnail_quality = ReadQuality(*settings, ANDROID_JPEG_THUMBNAIL_QUALITY),
       .exif_metadata = {{.request_metadata = settings,
                          .early_metadata = early_result.get(),
                          .result_metadata = result.get(),
                          .add_maker_note = options_.exif_maker_note,
                          .flash_available = options_.exif_flash_info}},
-      .embed_icc_profile = true,
+      .embed_icc_profile = !options_.enable_gainmap,
   };
-  return jpeg_compressor_controller_->Compress(*run.Get(image_), output, options);
+  const Image& image = *run.Get(image_);
+  if (!options_.enable_gainmap) return jpeg_compressor_controller_->Compress(image, output, options);
+  return ultrahdr_controller_->Encode(image, *run.Get(gainmap_), *run.Get(gainmap_metadata_), output, *GetAllocator(),
+                                      {.jpeg_options = options});
 }
 
 }  // namespace rezaz

@@ -10,6 +10,7 @@
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/api/controllers/jpeg_compressor_controller.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/ultrahdr/ultrahdr_encoder_controller.h"
 #include "rezaz/core/node_utils/optional_ports.h"
 #include "rezaz/fabric/node/node_run.h"
 #include "rezaz/fabric/ports/request_input_port.h"
@@ -22,6 +23,7 @@ struct JpegCompressorNodeOptions {
   bool exif_maker_note = false;
   bool exif_flash_info = false;
   bool use_early_metadata = false;
+  bool enable_gainmap = false;  // the file is UltraHDR
   bool enable_cam_data_dump = false;
 };
 
@@ -30,15 +32,18 @@ class JpegCompressorNode : public Node {
   static StatusOr<std::shared_ptr<JpegCompressorNode>> Make(std::string_view name, const DeviceContext& device_context,
                                                             std::shared_ptr<Allocator> allocator, uint32_t stream_id,
                                                             const JpegCompressorNodeOptions& options);
+  // `ultrahdr` is needed with gain maps only.
   JpegCompressorNode(std::string_view name, std::shared_ptr<JpegCompressorController> compressor,
-                     std::shared_ptr<Allocator> allocator, uint32_t stream_id,
-                     const JpegCompressorNodeOptions& options);
+                     std::shared_ptr<UltraHdrEncoderController> ultrahdr, std::shared_ptr<Allocator> allocator,
+                     uint32_t stream_id, const JpegCompressorNodeOptions& options);
 
   InputProxy request() { return ProxyOf(this, request_); }
   InputProxy early_metadata() { return ProxyOf(this, early_metadata_); }
   InputProxy metadata() { return ProxyOf(this, metadata_); }
   InputProxy image() { return ProxyOf(this, image_); }
   InputProxy thumbnail() { return ProxyOf(this, thumbnail_); }
+  InputProxy gainmap() { return ProxyOf(this, gainmap_); }
+  InputProxy gainmap_metadata() { return ProxyOf(this, gainmap_metadata_); }
 
   OutputProxy jpeg() { return ProxyOf(this, jpeg_); }
   OutputProxy cam_data_dump() { return ProxyOf(this, cam_data_dump_); }
@@ -50,9 +55,11 @@ class JpegCompressorNode : public Node {
   bool HasRequiredInputs(const NodeRun& run) const;
   StatusOr<std::shared_ptr<Image>> AllocateJpeg(const NodeRun& run);
   Status WriteJpeg(const NodeRun& run, Image& jpeg);
+  StatusOr<std::shared_ptr<Image>> GetThumbnail(const NodeRun& run);
   StatusOr<size_t> Compress(const NodeRun& run, Buffer& output);
 
   const std::shared_ptr<JpegCompressorController> jpeg_compressor_controller_;
+  const std::shared_ptr<UltraHdrEncoderController> ultrahdr_controller_;
   const uint32_t stream_id_;
   const JpegCompressorNodeOptions options_;
 
@@ -61,6 +68,8 @@ class JpegCompressorNode : public Node {
   TypedInputPort<Metadata> metadata_{"metadata"};
   TypedInputPort<Image> image_;
   TypedInputPort<Image> thumbnail_;
+  TypedInputPort<Image> gainmap_;
+  TypedInputPort<GainmapMetadata> gainmap_metadata_{"gainmap_metadata"};
   TypedOutputPort<Image> jpeg_;
   TypedOutputPort<CamDataDump> cam_data_dump_{"cam_data_dump", image_};
 };

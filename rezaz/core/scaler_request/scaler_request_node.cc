@@ -9,6 +9,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/dynamic_boost/dynamic_boost_manager.h"
+#include "rezaz/core/node_utils/thumbnail_size.h"
 #include "rezaz/core/scaler_request/rotation.h"
 #include "rezaz/utils/normalized_rect.h"
 
@@ -21,7 +22,6 @@ constexpr Property<bool> kZoomDynamicBoost{"vendor.camera.debug.enable_zoom_dyna
 constexpr std::string_view kRequestGroup = "request_group";
 constexpr std::string_view kResultGroup = "result_group";
 constexpr uint32_t kQuadPixelRatio = 4;
-constexpr int32_t kMaxThumbnailSide = 2048;  // far beyond what an EXIF segment holds
 
 // The whole frame unless the region covers some of it.
 NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
@@ -36,15 +36,6 @@ NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
   if (left == right || top == bottom) return {};
   const SizeF whole(array.width, array.height);
   return {left / whole.width, top / whole.height, (right - left) / whole.width, (bottom - top) / whole.height};
-}
-
-// Empty for a size that no 4:2:0 thumbnail can have.
-std::optional<Size> ReadThumbnailSize(const CameraMetadata* settings) {
-  if (settings == nullptr) return std::nullopt;
-  const auto sides = settings->GetEntryData<int32_t>(ANDROID_JPEG_THUMBNAIL_SIZE);
-  const auto is_possible = [](int32_t side) { return side > 0 && side <= kMaxThumbnailSide && side % 2 == 0; };
-  if (sides.size() != 2 || !std::ranges::all_of(sides, is_possible)) return std::nullopt;
-  return Size{sides[0], sides[1]};
 }
 
 std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const RequestPayload& request) {

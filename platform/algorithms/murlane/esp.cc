@@ -1,7 +1,10 @@
+// The two enhancement nodes. Both smooth the luma a little.
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "platform/algorithms/murlane/node_kind.h"
+#include "platform/algorithms/pixels/box_mean.h"
 #include "rezaz/api/image/semi_planar_scaler.h"
 
 namespace rezaz::murlane {
@@ -20,6 +23,10 @@ bool Accepts(std::string_view port, const MurFrame* frame) {
   return known && (frame == nullptr || IsSemiPlanar(*frame));
 }
 
+bool AcceptsVideo(std::string_view port, const MurFrame* frame) {
+  return (port == kInput || port == "frame_out") && (frame == nullptr || IsSemiPlanar(*frame));
+}
+
 SemiPlanarView ViewOf(const MappedFrame& frame) {
   const MurFrame& description = frame.description();
   return {.size = {static_cast<int32_t>(description.width[0]), static_cast<int32_t>(description.height[0])},
@@ -36,10 +43,17 @@ void Process(const FrameInputs& inputs) {
   for (const auto& [port, frame] : inputs.ports) {
     if (!frame.IsAliasOf(input->second)) ScaleSemiPlanar(ViewOf(input->second), ViewOf(frame));
   }
+  bool input_done = false;  // several ports may have it
+  for (const auto& [port, frame] : inputs.ports) {
+    if (port == kInput || (frame.IsAliasOf(input->second) && std::exchange(input_done, true))) continue;
+    const SemiPlanarView image = ViewOf(frame);
+    platform::BoxMean(image.luma, image.size.width, image.size.height, image.luma_stride, /*radius=*/1);
+  }
 }
 
 }  // namespace
 
 const NodeKind kSnapshotEsp = {.accepts = Accepts, .process = Process};
+const NodeKind kVideoEsp = {.accepts = AcceptsVideo, .process = Process};
 
 }  // namespace rezaz::murlane
