@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "host/device_root.h"
 #include "host/test_support/camera_host_fixture.h"
 #include "platform/android/utils.h"
@@ -33,15 +35,15 @@ TEST_F(BenchHost, EachLibraryRefusesTheOtherDevice) {
 }
 
 TEST_F(BenchHost, NeitherLibraryHoldsTheOtherProduct) {
-  const auto holds = [](const char* library, const char* name) {
+  for (const Device& device : kDevices) {
     std::string content;
-    EXPECT_TRUE(android::base::ReadFileToString(ProgramDirectory() / library, &content));
-    return content.find(name) != content.npos;
-  };
-  for (const char* name : {"BenchDeviceContext", "N5rezaz5bench", "VistelProDeviceContext"}) {
-    const bool of_tablet = name[0] == 'V';
-    EXPECT_EQ(holds("librezaz_hwl.so", name), of_tablet) << name;
-    EXPECT_EQ(holds("librezaz_hwl_bench.so", name), !of_tablet) << name;
+    ASSERT_TRUE(android::base::ReadFileToString(ProgramDirectory() / device.library, &content));
+    const auto holds = [&](std::string_view name) {
+      return memmem(content.data(), content.size(), name.data(), name.size()) != nullptr;
+    };
+    EXPECT_EQ(holds("VistelProDeviceContext"), &device == kTablet) << device.library;
+    EXPECT_EQ(holds("BenchDeviceContext"), &device == kBench) << device.library;
+    EXPECT_EQ(holds("N5rezaz5bench"), &device == kBench) << device.library;  // the namespace, in any symbol
   }
 }
 

@@ -33,7 +33,7 @@ LoadedDevice::~LoadedDevice() {
 
 std::unique_ptr<PhotoSession> LoadedDevice::Open(uint32_t id, const std::vector<std::string>& streams,
                                                  SessionOptions options) {
-  return std::make_unique<PhotoSession>(camera(id), MakeStreams(id, streams), std::move(options));
+  return std::make_unique<PhotoSession>(camera(id), MakeStreams(id, streams), std::move(options), warnings_);
 }
 
 std::vector<hal::Stream> LoadedDevice::MakeStreams(uint32_t id, const std::vector<std::string>& texts) {

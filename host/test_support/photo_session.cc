@@ -9,9 +9,18 @@
 #include "host/request_settings.h"
 
 namespace host {
+namespace {
 
-PhotoSession::PhotoSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options)
-    : streams_(std::move(streams)),
+constexpr const char* kReportsOfAPause[] = {"(LATE_REQUEST)", "dropped sensor frame(s)",
+                                            "detected frequent frame drops", "skipped by sensor)",
+                                            "Skipping configuration of frames"};
+
+}  // namespace
+
+PhotoSession::PhotoSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options,
+                           WarningWatch& warnings)
+    : warnings_(warnings),
+      streams_(std::move(streams)),
       white_level_(camera.Characteristic<int32_t>(ANDROID_SENSOR_INFO_WHITE_LEVEL, 0xFFFF)),
       partial_result_count_(camera.Characteristic<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, 1)) {
   options.on_result = [this, next = options.on_result](const auto& result, auto hal_streams) {
@@ -80,6 +89,9 @@ bool PhotoSession::Settle(int limit) {
 }
 
 bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) {
+  if (index == 0 && session_->counts().accepted > 0) {
+    for (const char* report : kReportsOfAPause) warnings_.Tolerate(report);
+  }
   const auto is_jpeg = [&](const hal::StreamBuffer& buffer) {
     return streams_.at(buffer.stream_id).format == android::ui::PixelFormat::BLOB;
   };

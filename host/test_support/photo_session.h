@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "host/test_support/image.h"
+#include "host/test_support/warning_watch.h"
 #include "host/test_support/watched_session.h"
 #include "platform/android/log.h"
 
@@ -36,12 +37,14 @@ struct Photo {
 };
 
 // For one thread. Requests are sent ahead as far as the camera takes them, and each call returns when all have ended.
+// The sensor runs on between calls, so from the second call on the reports of late requests and of dropped sensor
+// frames are tolerated: a test that must see none takes one series.
 class PhotoSession {
  public:
   // Changes the request with this index, which counts from 0 in each call: sets a trigger, or removes an output.
   using EditRequest = std::function<void(int index, hal::CaptureRequest& request)>;
 
-  PhotoSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options);
+  PhotoSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options, WarningWatch& warnings);
 
   // For all later requests, in the form of --set: Set({"android.control.zoomRatio=2"}).
   void Set(const std::vector<std::string>& settings);
@@ -71,6 +74,7 @@ class PhotoSession {
   void OnResult(const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams);
   void OnMessage(const hal::NotifyMessage& message);
 
+  WarningWatch& warnings_;
   const std::vector<hal::Stream> streams_;
   const int32_t white_level_;
   const uint32_t partial_result_count_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -15,13 +16,19 @@ WarningWatch::WarningWatch()
       previous_reader_(platform::SetLogReader([this](android::base::LogSeverity severity, std::string_view message) {
         if (severity < WARNING) return;
         std::lock_guard lock(mutex_);
-        warnings_.emplace_back(message);
+        const auto is_in_message = [&](const std::string& text) { return message.find(text) != message.npos; };
+        if (std::ranges::none_of(tolerated_, is_in_message)) warnings_.emplace_back(message);
       })) {}
 
 WarningWatch::~WarningWatch() {
   platform::SetLogReader(std::move(previous_reader_));
   android::base::SetMinimumLogSeverity(previous_minimum_);
   EXPECT_TRUE(warnings_.empty()) << warnings_.size() << " warnings were logged, the first: " << warnings_.front();
+}
+
+void WarningWatch::Tolerate(std::string text) {
+  std::lock_guard lock(mutex_);
+  tolerated_.insert(std::move(text));
 }
 
 std::vector<std::string> WarningWatch::Take() {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,11 +19,15 @@ class WarningWatch {
   WarningWatch();
   ~WarningWatch();
 
+  // From now on, warnings that hold this text do not count.
+  void Tolerate(std::string text);
+
   // Those since the last call.
   std::vector<std::string> Take();
 
  private:
-  std::mutex mutex_;  // guards warnings_
+  std::mutex mutex_;  // guards the two members below
+  std::set<std::string> tolerated_;
   std::vector<std::string> warnings_;
   const android::base::LogSeverity previous_minimum_;
   platform::LogReader previous_reader_;

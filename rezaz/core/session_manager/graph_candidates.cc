@@ -3,6 +3,7 @@
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/top_level_graphs/generic_graph.h"
 #include "rezaz/testing/graphs/test_pattern_graph.h"
+#include "rezaz/testing/graphs/test_sensor_graph.h"
 
 namespace rezaz {
 namespace {
@@ -14,6 +15,7 @@ struct Row {
   GraphCandidate candidate;
 };
 constexpr Row kGraphs[] = {
+    {Use::kOnRequest, {"TestSensorGraph", &TestSensorGraph::Make}},
     {Use::kOnRequest, {"TestPatternGraph", &TestPatternGraph::Make}},
     {Use::kLocalCamera, {"GenericGraph", &GenericGraph::Make}},
 };

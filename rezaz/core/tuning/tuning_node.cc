@@ -319,11 +319,14 @@ Status TuningNode::UpdateCoordinates(const FrameInputs& inputs, StreamMode strea
   const bool has_ae = inputs.ae != nullptr && HasTuningInputs(*inputs.ae);
   if (inputs.exposure_config == nullptr || !has_ae || inputs.awb == nullptr) {
     for (TuningCoordinates& coordinates : coordinates_) coordinates.frame_count = frame_counter_;
-    LOG_EVERY_N_SEC(WARNING, 1) << "TuningNode is using cached tuning point because:"
-                                << (inputs.exposure_config == nullptr ? " exposure_config_frame is drop" : "")
-                                << (has_ae ? "" : "ae_frame_data is invalid")
-                                << (inputs.ae == nullptr ? " ae_data_frame is drop" : "")
-                                << (inputs.awb == nullptr ? " awb_data_frame is drop" : "");
+    if (inputs.ae != nullptr && !has_ae) {
+      LOG_EVERY_N_SEC(WARNING, 1) << "TuningNode is using cached tuning point because:ae_frame_data is invalid";
+    } else {  // as in every flush
+      LOG_EVERY_N_SEC(INFO, 1) << "TuningNode is using cached tuning point because:"
+                               << (inputs.exposure_config == nullptr ? " exposure_config_frame is drop" : "")
+                               << (inputs.ae == nullptr ? " ae_data_frame is drop" : "")
+                               << (inputs.awb == nullptr ? " awb_data_frame is drop" : "");
+    }
     return OkStatus();
   }
 

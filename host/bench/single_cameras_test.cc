@@ -1,0 +1,81 @@
+// The bench's cameras that open alone photograph the scene.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "host/test_support/camera_host_fixture.h"
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+#include "platform/android/utils.h"
+
+namespace host {
+namespace {
+
+class SingleCamera : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(FrontAndWide, SingleCamera, testing::Values(1, 2));
+
+// The wide's black levels differ by colour, so a black patch is neutral only if its own are subtracted.
+TEST_P(SingleCamera, TakesTheChartInItsColours) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.texture=0"});
+  const auto session = bench.Open(GetParam(), {"yuv:640x480", "jpeg:1280x960"});
+  ASSERT_TRUE(session->Settle());
+  const Photo photo = session->Take();
+  for (const int stream : {0, 1}) {
+    const Image image = photo.image(stream);
+    double brighter = 256;
+    for (int index = kWhitePatch; index <= kBlackPatch; ++index) {
+      SCOPED_TRACE(fmt::format("stream {}, patch {}", stream, index));
+      const Patch grey = MeasurePatch(image, ChartPatchArea(index));
+      EXPECT_LT(grey.luma, std::exchange(brighter, grey.luma));
+      EXPECT_NEAR(grey.red, grey.green, 10);
+      EXPECT_NEAR(grey.blue, grey.green, 10);
+    }
+    EXPECT_NEAR(MeasurePatch(image, ChartPatchArea(kMidGreyPatch)).luma, 118, 25);
+    const Patch red = MeasurePatch(image, ChartPatchArea(kRedPatch));
+    EXPECT_GT(red.red, 2 * std::max(red.green, red.blue));
+  }
+}
+
+TEST_P(SingleCamera, ItsRawPicturesHaveTheBlackLevelsThatItPublishes) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.lux=0"});
+  const auto session = bench.Open(GetParam(), {"raw10:1280x960"});
+  session->SetExposure();
+  const Patch dark = MeasurePatch(session->Take().image());
+  const auto levels = bench.camera(GetParam()).characteristics().Get<int32_t>(ANDROID_SENSOR_BLACK_LEVEL_PATTERN);
+  ASSERT_EQ(levels.size(), 4);
+  EXPECT_NEAR(dark.blue, levels[0], 0.6);
+  EXPECT_NEAR(dark.green, (levels[1] + levels[2]) / 2., 0.6);
+  EXPECT_NEAR(dark.red, levels[3], 0.6);
+}
+
+using BenchPictures = CameraHostTest;
+
+TEST_F(BenchPictures, AZoomSweepGoesInEqualFactorsAndItsResultsSaySo) {
+  ASSERT_EQ(Run("--device=bench -c2 -s yuv:640x480 --scene=spiral --zoom=1:4 --skip=2 --frames=3 --results "
+                "--property=vendor.camera.debug.enable_request_override=false"),
+            0)
+      << errors_;
+  EXPECT_EQ(errors_, "");
+  for (int i = 0; i < 3; ++i) {
+    const auto [rising, falling] = MeasureSpiral(DecodeImage(Read(fmt::format("frame-{:04}-yuv.ppm", 2 + i))));
+    EXPECT_NEAR(rising / (1 << i), 1, 0.02) << "zoom " << (1 << i);
+    EXPECT_NEAR(falling / (1 << i), 1, 0.02) << "zoom " << (1 << i);
+    EXPECT_THAT(Read(fmt::format("frame-{:04}.txt", 2 + i)),
+                testing::HasSubstr(fmt::format("android.control.zoomRatio={}\n", 1 << i)));
+  }
+}
+
+TEST_F(BenchPictures, TheUsersOwnPictureIsTheScene) {
+  using namespace std::string_literals;
+  ASSERT_TRUE(android::base::WriteStringToFile("P6 2 1 255\n\xC0\x40\x40\x40\xC0\xC0"s, directory_ / "own.ppm"));
+  ASSERT_EQ(Run("--device=bench -c1 -s yuv:320x240 --scene=../own.ppm --skip=10"), 0) << errors_;
+  const Image image = DecodeImage(Read("frame-0010-yuv.ppm"));
+  const Patch left = MeasurePatch(image, {0.05, 0.4, 0.1, 0.2});
+  const Patch right = MeasurePatch(image, {0.85, 0.4, 0.1, 0.2});
+  EXPECT_GT(left.red, left.green + 40);
+  EXPECT_GT(right.green, right.red + 40);
+}
+
+}  // namespace
+}  // namespace host
