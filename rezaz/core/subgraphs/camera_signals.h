@@ -59,6 +59,7 @@ struct CameraSignals {
   DeferredPort video_scaler_request;
   DeferredPort snapshot_scaler_request;
   DeferredPort post_itsc_scaler_request;
+  DeferredPort vuzivaz64_yuv;  // of an image processor that has such an output
   DeferredPort jpeg_image;
   DeferredPort jpeg_thumbnail;
 
@@ -109,6 +110,10 @@ struct CameraSignals {
   DeferredPort vavuzad_pd_config;
   DeferredPort actuator_position;
   DeferredPort actuator_statistics;
+  DeferredPort af_data;
+  DeferredPort focus_type;
+  DeferredPort elp_summary;
+  DeferredPort ois_samples;
   DeferredPort af_shared_info;
   DeferredPort af_telemetry;
 
@@ -117,6 +122,7 @@ struct CameraSignals {
   DeferredPort snapshot_tuning_point_set;
   DeferredPort lsc_tuning;
   DeferredPort factored_lsc_tuning;
+  DeferredPort factored_lsc_residual;
   DeferredPort ltm_data;
   DeferredPort ltm_post_processing_grid;
   DeferredPort sls_dehaze_results;

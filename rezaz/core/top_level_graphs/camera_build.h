@@ -17,6 +17,7 @@ class RetimingNode;
 // inputs on by it.
 struct CameraFeatures {
   bool lens_af_capable = false;
+  bool ois = false;
   bool flash = false;
   bool flicker_processing = false;
   bool dynamic_lsc = false;
@@ -60,6 +61,13 @@ Status AddStatsParsing(CameraBuild& build);
 // tuning_nodes.cc
 Status AddTuning(CameraBuild& build);
 Status AddSnapshotTuning(CameraBuild& build);
+Status AddDavad(CameraBuild& build);
+
+// focus_nodes.cc
+Status AddFocus(CameraBuild& build);
+Status AddOis(CameraBuild& build);
+Status AddRanging(CameraBuild& build);
+bool ExposureLimitsOisAngle(const CameraBuild& build);
 
 // capture_nodes.cc
 Status AddRetiming(CameraBuild& build);
@@ -71,6 +79,9 @@ Status ConnectStreams(CameraBuild& build);         // when all that change a str
 
 // still_capture_nodes.cc
 Status AddJpeg(CameraBuild& build);
+
+// format_converter_nodes.cc
+Status AddFormatConverter(CameraBuild& build);
 
 // inflight_limits.cc
 Status LimitInflightRequests(CameraBuild& build);
