@@ -11,13 +11,16 @@
 namespace android::vorivu_camera_hal {
 namespace {
 
-// x' = scale * x + offset along one axis, kept inside the array.
+// x' = scale * x + offset along one axis, kept inside the array, or as far around it as `margin` says.
 struct AxisMap {
   double scale;
   double offset;
   int32_t extent;
+  double margin = 0;
 
-  int32_t operator()(double x) const { return std::lround(std::clamp<double>(scale * x + offset, 0, extent)); }
+  int32_t operator()(double x) const {
+    return std::lround(std::clamp<double>(scale * x + offset, -margin, extent + margin));
+  }
 };
 
 struct PlaneMap {
@@ -28,6 +31,14 @@ struct PlaneMap {
 // Zooming keeps the centre in its place.
 AxisMap ScaleAboutCentre(double scale, int32_t extent) {
   return {.scale = scale, .offset = (1 - scale) * extent / 2, .extent = extent};
+}
+
+// Below ratio 1 a logical camera shows more than the array that its coordinates count in.
+AxisMap Unzoom(double zoom, int32_t extent) {
+  constexpr double kWidestView = 100;  // in arrays; keeps every coordinate an int32
+  AxisMap map = ScaleAboutCentre(1 / zoom, extent);
+  map.margin = std::clamp(-map.offset, 0.0, kWidestView * extent);
+  return map;
 }
 
 // How a tag's values hold coordinates: records that begin with points.
@@ -112,8 +123,7 @@ void ZoomRatioMapper::MapRequest(CaptureRequest* request) const {
       const int32_t whole[] = {0, 0, array->width, array->height};
       settings->Set<int32_t>(ANDROID_SCALER_CROP_REGION, whole);
     }
-    MapCropAndRegions({ScaleAboutCentre(1 / *zoom, array->width), ScaleAboutCentre(1 / *zoom, array->height)},
-                      *settings);
+    MapCropAndRegions({Unzoom(*zoom, array->width), Unzoom(*zoom, array->height)}, *settings);
   }
   if (hwl_ != nullptr) hwl_->MapRequestCoordinates(request);
 }

@@ -112,6 +112,8 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   AdvancePrecapture(request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
+  constexpr double kDarkTotal = 400;  // ms times gain
+  scene_is_dark = session_->total > kDarkTotal;
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   EchoControls(request, input.settings_view, metadata);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -20,6 +21,9 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kBaseIso = 100;
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
+
+  // By the latest result of any instance.
+  static inline std::atomic<bool> scene_is_dark = false;
 
   Status ConfigureForSession(const AeRequirements& config) override;
   StatusOr<std::vector<AeControllerResult>> Process(const AeControllerInput& input, ResultMetadata metadata) override;

@@ -8,6 +8,7 @@
 #include "platform/algorithms/z3a/auto_focus.h"
 #include "platform/algorithms/z3a/auto_white_balance.h"
 #include "platform/algorithms/z3a/flicker_detector.h"
+#include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 
 namespace rezaz::z3a {
@@ -55,10 +56,15 @@ class Saliency final : public SaliencyInterface {
   void EndSession(uint32_t) override {}
 };
 
-// Each camera meters and focuses on its own, so there is nothing to share and no camera to vote for.
+// In the dark a crop of the wide camera's picture is better than the tele's own.
+MulticamVotes ChooseCamera() {
+  return {.overwrite = AutoExposure::scene_is_dark ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
+}
+
+// Each camera meters and focuses on its own, so there is nothing to share.
 class IndependentCameras final : public z3a_coordinator::MulticamSyncManager {
  public:
-  MulticamVotes GetMulticamVotes(uint32_t) override { return {}; }
+  MulticamVotes GetMulticamVotes(uint32_t) override { return ChooseCamera(); }
   void AddCamera(uint32_t) override {}
   void RemoveCamera(uint32_t) override {}
   std::unique_ptr<AfSyncData> GetSyncData(const AfInput&, uint32_t) override { return nullptr; }
@@ -98,12 +104,12 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
   StatsWindowParams GetAeParams(const ModuleSpec&, int32_t) override { return {}; }
   StatsWindowParams GetAfParams(const ModuleSpec&, int32_t) override { return {}; }
   StatsWindowParams GetAwbParams(const ModuleSpec&, int32_t) override { return {}; }
-  MulticamVotes GetAeAuxiliaryConfig(uint32_t) override { return {}; }
+  MulticamVotes GetAeAuxiliaryConfig(uint32_t) override { return ChooseCamera(); }
   bool AsdCapabilityQuery() override { return false; }
 
   // The instances learn all that they need when a session is configured.
   void NotifyCaptureSessionOpen(ModuleSpec, uint64_t) override {}
-  void NotifyCaptureSessionClose(ModuleSpec) override {}
+  void NotifyCaptureSessionClose(ModuleSpec) override { AutoExposure::scene_is_dark = false; }
   void NotifyAfSessionOpen(ModuleSpec) override {}
   void NotifyAfSessionClose(ModuleSpec) override {}
 

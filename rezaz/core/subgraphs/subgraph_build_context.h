@@ -23,6 +23,8 @@
 
 namespace rezaz {
 
+class MulticamSubgraphConnections;
+
 // The outputs whose tags make up a request's results.
 struct MetadataSources {
   struct BestEffort {
@@ -85,7 +87,8 @@ struct SubgraphBuildContext {
   const CameraId camera_id;
   const rezaz_api::Range<float> fps_range;
 
-  std::optional<CameraId> logical_camera_id = {};  // of a session that was opened on a logical camera
+  std::optional<CameraId> logical_camera_id = {};           // of a session that was opened on a logical camera
+  MulticamSubgraphConnections* multicam_routing = nullptr;  // null: nothing goes between cameras
   int32_t batch_size = 1;
   SchedulingFlags scheduling_flags = {};
   std::shared_ptr<Allocator> graph_allocator = {};

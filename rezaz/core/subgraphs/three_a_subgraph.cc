@@ -6,6 +6,7 @@
 #include "rezaz/core/ae/auto_exposure_decider_node.h"
 #include "rezaz/core/ae/auto_exposure_node.h"
 #include "rezaz/core/awb/auto_white_balance_node.h"
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/three_a/three_a_request_node.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/utils/experiment_flag.h"
@@ -21,6 +22,8 @@ constexpr Property<bool> kAeLockOnSecondFrame{"vendor.camera.debug.ae_lock_strea
                                               "a camera that has just joined keeps its exposure for a frame"};
 constexpr Property<int32_t> kMlAeSlack{"vendor.camera.debug.zova_ae_to_ae_slack_offset", 1,
                                        "batches by which the learned exposure may lag"};
+constexpr Property<int32_t> kAwbFollowerTimeout{"vendor.camera.debug.awb_follower_to_lead_routing_timeout_ms", 100,
+                                                "how long the lead's white balance waits for the follower's"};
 
 CpuAffinity GetAeAffinity() {
   int32_t choice = 0;
@@ -102,6 +105,7 @@ AutoWhiteBalanceNode::InputSpec MakeAwbSpec(const SubgraphBuildContext& context,
       .enable_white_balance_config_for_sensor_remosaic = context.sensor->remosaic_white_balance_gains_required,
       .awb_region_size = context.binned_sensor_size(),
   };
+  spec.enable_lead_follower_ports = context.multicam_routing != nullptr;
   if (options.white_balance_gain_limits) spec.white_balance_gain_range = *options.white_balance_gain_limits;
   return spec;
 }
@@ -278,7 +282,8 @@ void WireAeInputs(AutoExposureNode& node, CameraSignals& s) {
 }
 
 StatusOr<AutoExposureNode*> AddAeNode(SubgraphBuildContext& context, const ThreeASubgraphOptions& options) {
-  const AutoExposureNode::InputSpec spec = MakeAeSpec(context, options);
+  AutoExposureNode::InputSpec spec = MakeAeSpec(context, options);
+  spec.enable_lead_follower_ports = context.multicam_routing != nullptr;
   ASSIGN_OR_RETURN(auto* const node, context.Add(AutoExposureNode::Make(context.Name("ae"), context.device_context,
                                                                         spec, context.camera_id)));
   node->sensor_mode().Set(context.sensor_mode());
@@ -297,12 +302,50 @@ StatusOr<AutoExposureNode*> AddAeNode(SubgraphBuildContext& context, const Three
   return node;
 }
 
+// The algorithms of a logical camera's cameras take turns: the lead's runs first, and after the request before.
+void RouteTurns(const SubgraphBuildContext& context, AutoWhiteBalanceNode& awb, AutoExposureNode& ae) {
+  using enum MulticamInputPortGroupId;
+  using enum MulticamRole;
+  const int32_t batch = context.batch_size;
+  const struct {
+    MulticamInputPortGroupId group;
+    FeedbackSettings feedback;
+    OutputProxy output;
+    InputProxy input;
+  } turns[] = {
+      {kAwbLeadToFollower,
+       {kLeader, kFollower},
+       awb.awb_output_from_lead_to_follower(),
+       awb.awb_input_from_lead_to_follower()},
+      {kAwbFollowerToLead,
+       {kFollower, kLeader, batch},
+       awb.awb_output_from_follower_to_lead(),
+       awb.awb_input_from_follower_to_lead()},
+      {kAwbLeadToLead,
+       {kLeader, kLeader, batch},
+       awb.awb_output_from_lead_to_lead(),
+       awb.awb_input_from_lead_to_lead()},
+      {kAeLeadToFollower,
+       {kLeader, kFollower},
+       ae.ae_output_from_lead_to_follower(),
+       ae.ae_input_from_lead_to_follower()},
+      {kAeLeadToLead, {kLeader, kLeader, batch}, ae.ae_output_from_lead_to_lead(), ae.ae_input_from_lead_to_lead()},
+  };
+  MulticamSubgraphConnections& routing = *context.multicam_routing;
+  for (const auto& turn : turns) {
+    routing.ConfigureFeedbackGroup(turn.group, turn.feedback);
+    routing.Route(turn.group, context.camera_id, turn.input, turn.output);
+  }
+  routing.SetFollowerTimeout(kAwbFollowerToLead, Milliseconds(kAwbFollowerTimeout.Get()));
+}
+
 }  // namespace
 
 Status AddThreeASubgraph(SubgraphBuildContext& context, const ThreeASubgraphOptions& options) {
   ASSIGN_OR_RETURN(AutoWhiteBalanceNode* const awb, AddAwbNode(context, options));
   ASSIGN_OR_RETURN(AutoExposureNode* const ae, AddAeNode(context, options));
   Connect(ae->awb_shared_info(), awb->awb_shared_info());
+  if (context.multicam_routing != nullptr) RouteTurns(context, *awb, *ae);
   return AddRequestNode(context, options);
 }
 

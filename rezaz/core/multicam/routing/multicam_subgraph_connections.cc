@@ -1,0 +1,80 @@
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
+
+#include "platform/imaging_driver/posix.h"
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/controllers/multicam/camera_fov.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+
+namespace rezaz {
+
+void MulticamSubgraphConnections::AddRequestSource(const CameraId& camera, DeferredPort& request) {
+  requests_[NumberOf(camera)].Connect(request);
+}
+
+void MulticamSubgraphConnections::ConfigureFeedbackGroup(Group group, const FeedbackSettings& settings) {
+  std::optional<FeedbackSettings>& held = multicam_routing_config_[group].rule.feedback_settings;
+  CHECK(held.value_or(settings) == settings)
+      << "Mismatching feedback settings provided for group: " << MulticamInputPortGroupIdToNodeName(group);
+  held = settings;
+}
+
+void MulticamSubgraphConnections::SetFollowerTimeout(Group group, Duration timeout) {
+  multicam_routing_config_[group].rule.follower_timeout = timeout * imaging_driver::TimeoutScale();
+}
+
+DeferredPort& MulticamSubgraphConnections::AddSource(Group group, const CameraId& camera, const InputProxy& input) {
+  multicam_routing_config_[group].ports_per_camera[NumberOf(camera)].insert(input.port()->name());
+  connections_.push_back({group, NumberOf(camera), input, &sources_.emplace_back(input.port()->name())});
+  return sources_.back();
+}
+
+void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
+                                        const OutputProxy& source) {
+  if (!source.enabled()) return MarkPortDisabled(group, camera, input);
+  if (input.enabled()) AddSource(group, camera, input).SetOutput(source);
+}
+
+void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
+                                        DeferredPort& source) {
+  if (input.enabled()) AddSource(group, camera, input).Connect(source);
+}
+
+void MulticamSubgraphConnections::RoutePowerMode(Group group, const CameraId& camera, const InputProxy& input,
+                                                 DeferredPort& dpm_mode) {
+  multicam_routing_config_[group].dpm_ports.insert(input.port()->name());
+  Route(group, camera, input, dpm_mode);
+}
+
+void MulticamSubgraphConnections::MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input) {
+  if (!input.enabled()) return;
+  MulticamRoutingGroupConfig& config = multicam_routing_config_[group];
+  config.ports_per_camera.try_emplace(NumberOf(camera));
+  config.disabled_ports.insert(input.port()->name());
+  connections_.push_back({group, NumberOf(camera), input, nullptr});
+}
+
+Status MulticamSubgraphConnections::Connect(ProcessingGraph& graph, std::string_view node_name,
+                                            const MulticamRoutingNode::Options& options) {
+  constexpr int32_t kNumFollowers = 1;
+  if (connections_.empty()) return OkStatus();
+  std::set<uint32_t> cameras;
+  for (const auto& [camera, request] : requests_) cameras.insert(camera);
+  ASSIGN_OR_RETURN(const auto node, MulticamRoutingNode::Make(node_name, options, cameras, multicam_routing_config_),
+                   "Error making MulticamRoutingNode");
+  graph.AddNode(node);
+  for (auto& [camera, request] : requests_) request.AddInput(node->GetRequestInput(camera));
+  for (const auto& [group, camera, input, source] : connections_) {
+    const std::string& port = input.port()->name();
+    if (source != nullptr) source->AddInput(node->GetInput(camera, group, port));
+    const OutputProxy output = node->GetOutput(group, port, camera);
+    RETURN_IF_ERROR(multicam_routing_config_[group].rule.feedback_settings
+                        ? input.ConnectIfEnabled(output)
+                        : input.MulticamConnectIfEnabled(output, kNumFollowers))
+        << "Failed to connect cam" << camera << ", group_id=" << MulticamInputPortGroupIdToNodeName(group)
+        << ", port_id=" << port;
+  }
+  return OkStatus();
+}
+
+}  // namespace rezaz

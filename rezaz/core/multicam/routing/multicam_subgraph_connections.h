@@ -1,0 +1,61 @@
+// Where the builders of the cameras' subgraphs note what must go through the routing node, which is made when all are
+// built. The same input of the same node is one port on every camera. Used by one thread.
+//
+//   connections.ConfigureFeedbackGroup(kAeLeadToLead, {kLeader, kLeader, /*delay=*/1});
+//   connections.Route(kAeLeadToLead, camera, ae->ae_input_from_lead_to_lead(), ae->ae_output_from_lead_to_lead());
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "rezaz/api/camera/camera_id.h"
+#include "rezaz/core/multicam/routing/multicam_routing_node.h"
+#include "rezaz/fabric/ports/deferred_port.h"
+
+namespace rezaz {
+
+class ProcessingGraph;
+
+class MulticamSubgraphConnections {
+ public:
+  using Group = MulticamInputPortGroupId;
+
+  // For every camera.
+  void AddRequestSource(const CameraId& camera, DeferredPort& request);
+
+  // Every camera may say so, and must say the same.
+  void ConfigureFeedbackGroup(Group group, const FeedbackSettings& settings);
+  void SetFollowerTimeout(Group group, Duration timeout);  // stretched on a simulated device
+
+  // Unless the group is one of feedback, the input is a multi-camera one, and gets the frames of lead and follower. A
+  // disabled input is left out; a disabled output is as MarkPortDisabled.
+  void Route(Group group, const CameraId& camera, const InputProxy& input, const OutputProxy& source);
+  void Route(Group group, const CameraId& camera, const InputProxy& input, DeferredPort& source);
+  void RoutePowerMode(Group group, const CameraId& camera, const InputProxy& input, DeferredPort& dpm_mode);
+
+  // This camera has no producer for the input, which gets drops in its place.
+  void MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input);
+
+  // Adds the node, unless nothing is routed, and makes all edges.
+  Status Connect(ProcessingGraph& graph, std::string_view node_name, const MulticamRoutingNode::Options& options);
+
+ private:
+  struct Connection {
+    Group group;
+    uint32_t camera;
+    InputProxy input;
+    DeferredPort* source;  // null: none
+  };
+
+  DeferredPort& AddSource(Group group, const CameraId& camera, const InputProxy& input);
+
+  MulticamRoutingConfig multicam_routing_config_;
+  std::map<uint32_t, DeferredPort> requests_;
+  std::deque<DeferredPort> sources_;  // they outlive the signals of the cameras' builders
+  std::vector<Connection> connections_;
+};
+
+}  // namespace rezaz
