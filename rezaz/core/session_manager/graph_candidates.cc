@@ -2,6 +2,7 @@
 
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/top_level_graphs/generic_graph.h"
+#include "rezaz/core/top_level_graphs/multicam/multicam_graph.h"
 #include "rezaz/testing/graphs/test_pattern_graph.h"
 #include "rezaz/testing/graphs/test_sensor_graph.h"
 
@@ -18,6 +19,7 @@ constexpr Row kGraphs[] = {
     {Use::kOnRequest, {"TestSensorGraph", &TestSensorGraph::Make}},
     {Use::kOnRequest, {"TestPatternGraph", &TestPatternGraph::Make}},
     {Use::kLocalCamera, {"GenericGraph", &GenericGraph::Make}},
+    {Use::kLocalCamera, {"MulticamGraph", &MulticamGraph::Make}},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/retiming/retiming_node.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/graph_allocators.h"
@@ -83,7 +84,8 @@ Status Prepare(CameraBuild& build) {
 
 }  // namespace
 
-StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph) {
+StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph,
+                                                 MulticamSubgraphConnections* multicam_routing) {
   const PerfTrace trace(0, [&] {
     return StrCat("GenericSubgraph::MakeFactory (cam_", options.camera_id.GetVorivuCameraHalIdDeprecated(), ")");
   });
@@ -97,6 +99,8 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
                         .camera_id = options.camera_id,
                         .fps_range = options.ae_target_fps_range},
                        options};
+  build.multicam_routing = multicam_routing;
+  if (multicam_routing != nullptr) multicam_routing->AddRequestSource(build.camera_id, build.signals.request);
   RETURN_IF_ERROR(Prepare(build));
   for (const auto builder : kBuilders) RETURN_IF_ERROR(builder(build));
   if (!build.isp->scaled_rgb_size().IsAssigned()) build.isp->scaled_rgb_size().Set(kDefaultScaledRgbSize);

@@ -9,6 +9,7 @@
 
 namespace rezaz {
 
+class MulticamSubgraphConnections;
 class ProcessingGraph;
 
 // What is left of a build besides the nodes. The graph keeps it.
@@ -18,6 +19,7 @@ struct GenericSubgraphInstance {
 };
 
 // Adds the camera's nodes to the graph and connects them. After a failure the graph is of no use.
-StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph);
+StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph,
+                                                 MulticamSubgraphConnections* multicam_routing = nullptr);
 
 }  // namespace rezaz

@@ -26,6 +26,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/multicam/ruz_pro_multicam_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
@@ -244,6 +245,7 @@ Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) 
     Make<ZIZCommunicationController, ZIZCommunicationControllerImpl>(std::move(cameras),
                                                                      /*default_for_single_cameras=*/true);
   }
+  Make<MulticamController, RuzProMulticamController>(options.model_data_controller);
   RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
 
   const std::shared_ptr<PowerThrottleController> power_throttle_controller =

@@ -1,0 +1,153 @@
+#include "rezaz/core/top_level_graphs/multicam/multicam_graph.h"
+
+#include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/properties/property.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
+#include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/core/external_task/external_task_node.h"
+#include "rezaz/core/multicam/coordinator/multicam_node.h"
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
+#include "rezaz/core/subgraphs/graph_allocators.h"
+#include "rezaz/core/top_level_graphs/camera_parking.h"
+#include "rezaz/core/top_level_graphs/multicam/multicam_subgraph_configs.h"
+#include "rezaz/fabric/graph/request_override_tracker.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Property<bool> kRequestOverride{"vendor.camera.debug.enable_request_override", true,
+                                          "a request's zoom may take effect a request earlier"};
+constexpr Property<bool> kSequencers{"vendor.camera.debug.node_instance_sequencer_enabled", true,
+                                     "the same node of several cameras may take turns by a sequencer"};
+constexpr Property<int32_t> kRoutingLogLevel{"vendor.camera.debug.multicam_routing_debug_logging_level", 0,
+                                             "1: logs the frames that are routed; 2: and how many wait"};
+
+bool OffersSettingsOverride(const CameraId& camera) {
+  return !camera.GetCameraCharacteristics()->control.available_settings_overrides.empty();
+}
+
+Status CheckCameras(const CameraId& logical, const GraphConfiguration& configuration,
+                    const ModelSpecificDataController& model_data) {
+  if (!model_data.IsLogicalCamera(logical) || configuration.camera_ids().empty()) {
+    return FailedPreconditionErrorBuilder()
+           << "MulticamGraph failed due to: No physical camera IDs found in model_specific_data_controller for "
+           << CameraIdToString(logical);
+  }
+  for (const CameraId& camera : configuration.camera_ids()) {
+    if (model_data.IsPhysicalCameraOf(logical, camera)) continue;
+    return FailedPreconditionErrorBuilder()
+           << "MulticamGraph failed due to: " << CameraIdToString(logical)
+           << " is not a logical camera with physical camera: " << CameraIdToString(camera);
+  }
+  if (configuration.CountStreamsOfTypeZero() != 0) {
+    return UnimplementedErrorBuilder() << "MulticamGraph reprocessing subgraph not constructable for: "
+                                       << CameraIdToString(logical);
+  }
+  return OkStatus();
+}
+
+}  // namespace
+
+struct MulticamGraph::BuildArgs {
+  std::string name;
+  SessionContext* session_context;
+  std::shared_ptr<RequestOverrideTracker> request_override_tracker = nullptr;
+  std::shared_ptr<MulticamNode> multicam_node = nullptr;
+  std::vector<GenericSubgraphOptions> cameras = {};
+};
+
+StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionContext* session_context) {
+  CHECK(session_context != nullptr);
+  const GraphConfiguration& configuration = *session_context->GetGraphConfiguration();
+  const DeviceContext& device = *session_context->GetDeviceContext();
+  const CameraId& logical = session_context->GetCameraId();
+  const std::set<CameraId>& cameras = configuration.camera_ids();
+  ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>(),
+                   "MulticamGraph failed to get ModelSpecificDataController from device_context");
+  RETURN_IF_ERROR(CheckCameras(logical, configuration, *model_data));
+  RETURN_IF_ERROR(UpdateExternalAppConfig(device, logical));
+  ASSIGN_OR_RETURN(const auto configs, ComputeMulticamSubgraphConfigs(*session_context));
+
+  BuildArgs args = {std::move(name), session_context};
+  if (kRequestOverride.Find().value_or(OffersSettingsOverride(logical) ||
+                                       (cameras.size() == 1 && OffersSettingsOverride(*cameras.begin())))) {
+    args.request_override_tracker = std::make_shared<RequestOverrideTracker>(
+        args.name + "request_override_tracker", absl::flat_hash_set<CameraId>(cameras.begin(), cameras.end()));
+  }
+  const CameraMetadata* const session_params = configuration.GetSessionParams(*cameras.begin());
+  ASSIGN_OR_RETURN(args.multicam_node,
+                   MulticamNode::Make("multicam", session_context,
+                                      {.max_resolution_mode = configs.begin()->second.maximum_resolution_based_regions,
+                                       .enable_zoom_ratio_recalculation = args.request_override_tracker != nullptr,
+                                       .multicam_boost_disabled = IsPortraitSceneMode(session_params) ||
+                                                                  IsContinuousBokehMode(session_params)}));
+
+  ASSIGN_OR_RETURN(const auto statistics_allocator,
+                   MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetCameraIdPairs()));
+  for (const auto& [camera, config] : configs) {
+    ASSIGN_OR_RETURN(args.cameras.emplace_back(),
+                     MakeGenericSubgraphOptions({.name = StrCat("cam", NumberOf(camera), "_"),
+                                                 .subgraph_config = config,
+                                                 .graph_configuration = *configuration.MakeCameraConfiguration(camera),
+                                                 .session_context = args.multicam_node->session_for_cameras(),
+                                                 .session_allocator = session_context->GetGraphAllocator(),
+                                                 .statistics_allocator = statistics_allocator,
+                                                 .session_camera_ids = cameras}),
+                     "MulticamGraph subgraph not constructable for: " << CameraIdToString(camera));
+  }
+  RETURN_IF_ERROR(ParkUnusedCameras(logical, cameras, device));
+  return Maker([args = std::move(args)] { return MakeSubgraphs(args); });
+}
+
+StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const BuildArgs& args) {
+  const PerfTrace trace(0, "MulticamGraph::MakeSubgraphs");
+  const SessionContext& session = *args.session_context;
+  const DeviceContext& device = *session.GetDeviceContext();
+  ASSIGN_OR_RETURN(const auto external_tasks, device.GetController<ExternalTaskController>(),
+                   "Multigraph failed to get ExternalTaskController");
+  ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>());
+  ASSIGN_OR_RETURN(const auto scheduling, device.GetController<SchedulingController>());
+  const auto graph =
+      std::make_shared<MulticamGraph>(session.GetGraphAllocator(), args.request_override_tracker,
+                                      MakeCameraPriorityList(session.GetCameraId(), *model_data), args.name,
+                                      external_tasks, /*force_async_start=*/model_data->GetFirstModelFlag());
+  graph->set_timeouts(TimeoutsForThisDevice());
+  graph->node_instance_sequencer_enabled_ = kSequencers.Get();
+
+  MulticamNode& node = *(graph->multicam_node_ = args.multicam_node);
+  graph->AddNode(graph->multicam_node_);
+  PortProxy::ConnectOrDie(node.framework_capture_request_input(), node.framework_capture_request_output());
+
+  MulticamSubgraphConnections connections;
+  for (const GenericSubgraphOptions& options : args.cameras) {
+    ASSIGN_OR_RETURN(graph->subgraphs_.emplace_back(),
+                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr),
+                     "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
+    node.AddCamera(options.camera_id, graph->subgraphs_.back().request_injector);
+  }
+  RETURN_IF_ERROR(connections.Connect(
+      *graph, "multicam_routing",
+      {scheduling->GetSchedulingFlags().require_critical_nodes_realtime_priority, kRoutingLogLevel.Get()}))
+      << "MulticamSubgraph subgraph not constructable";
+  RETURN_IF_ERROR(ExternalTaskNode::AddTo(*graph, "ExternalTaskSubgraph", device))
+      << "ExternalTaskSubgraph subgraph not constructable";
+  RETURN_IF_ERROR(graph->Finalize());
+  return graph;
+}
+
+FrameworkEntryPoint* MulticamGraph::GetRequestInjector() { return multicam_node_.get(); }
+
+void MulticamGraph::OnCachedGraphReuse(SessionContext* session) { multicam_node_->SetSessionContext(session); }
+
+void MulticamGraph::RefreshCameraModels() {
+  // The node tries again when it starts, and then fails the start.
+  if (const Status status = multicam_node_->RefreshMulticamContext(); !status.ok()) LOG(ERROR) << status;
+}
+
+}  // namespace rezaz

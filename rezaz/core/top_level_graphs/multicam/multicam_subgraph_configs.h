@@ -1,0 +1,17 @@
+// The feature switches of the physical cameras of a session on a logical camera.
+#pragma once
+
+#include <map>
+
+#include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/status/status.h"
+#include "rezaz/core/subgraphs/subgraph_config.h"
+
+namespace rezaz {
+
+class SessionContext;
+
+// For each camera that has streams.
+StatusOr<std::map<CameraId, SubgraphConfig>> ComputeMulticamSubgraphConfigs(const SessionContext& session);
+
+}  // namespace rezaz
