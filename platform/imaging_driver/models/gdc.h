@@ -1,0 +1,35 @@
+// A warp engine: reads an image from memory, resamples it by its mesh, and writes a part of the result to memory or to
+// a link. A batch that cannot be read or written never ends, as on the chip.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/imaging_driver/command_queue.h"
+#include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/yuv.h"
+
+namespace imaging_driver {
+
+class GdcModel : public DeviceModel {
+ public:
+  explicit GdcModel(DeviceHost& host);
+
+  void PowerOff() override;
+  void Reset() override { queue_.Reset(); }
+  uint32_t ReadRegister(int block, uint32_t offset) override;
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+
+ private:
+  void Run(const CommandQueue::Frame& frame);
+  bool WarpFrame(const CommandQueue::Frame& frame);
+
+  const int link_ip_;
+  CommandQueue queue_;
+  YuvFramePool pool_;
+
+  // Of the engine thread.
+  RegisterBank batch_registers_;
+  bool batch_is_whole_ = false;
+};
+
+}  // namespace imaging_driver
