@@ -131,7 +131,7 @@ SubgraphConfig MakeFullConfig(const SubgraphConfigInputs& inputs, bool simplifie
   Read(kSwitches, config);
   if (!simplified) Read(kFeatureSwitches, config);
   config.simplified_graph = simplified;
-  config.tuning_node_enabled = false;
+  config.tuning_node_enabled = config.tuning_enabled;
   config.ltm_enabled = inputs.ltm_enabled;
   config.ltm_post_processing_enabled = inputs.ltm_post_processing_enabled;
   config.ltm_controller_enabled = inputs.ltm_controller_enabled;

@@ -36,6 +36,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddStatsParsing,
     AddTuning,
     AddSnapshotTuning,
+    AddDavad,
 
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddJpeg,

@@ -1,4 +1,6 @@
 // The nodes that say with which tuning each frame is processed.
+#include "rezaz/api/util/chip_revision.h"
+#include "rezaz/core/davad/davad_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/core/tuning/tuning_node.h"
 
@@ -45,6 +47,30 @@ StatusOr<TuningNode*> AddTuningNode(CameraBuild& build, std::string_view suffix,
   return node;
 }
 
+// What the frames show of the active array, in binned pixels.
+StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build) {
+  const rezaz_api::SensorModeInfo& mode = build.sensor_mode();
+  const auto [bin_x, bin_y] = mode.binning_factor;
+  const Size image = {mode.active_array_size.width / bin_x, mode.active_array_size.height / bin_y};
+  const Point start = {mode.crop_offset.x / bin_x, mode.crop_offset.y / bin_y};
+  const Size size = build.binned_sensor_size();
+  const Rect crop(start.x, start.y, start.x + size.width, start.y + size.height);
+  if (start.x < 0 || start.y < 0 || crop.right() > image.width || crop.bottom() > image.height) {
+    return InvalidArgumentErrorBuilder() << "The sensor's crop " << crop << " leaves its image " << image;
+  }
+  if (crop.left() != image.width - crop.right() || crop.top() != image.height - crop.bottom()) {
+    LOG(INFO) << "Sensor crop is not aligned to the image center.";
+  }
+  return RegionOfInterest(image, crop);
+}
+
+RegionOfInterest GetPixelArrayRoi(const rezaz_api::SensorModeInfo& mode) {
+  const Size size = mode.post_process == rezaz_api::kPostProcessQuadBayer
+                        ? mode.max_resolution_active_array_size.value_or(mode.active_array_size)
+                        : mode.active_array_size;
+  return {size, Rect(0, 0, size.width, size.height)};
+}
+
 }  // namespace
 
 Status AddTuning(CameraBuild& build) {
@@ -77,6 +103,34 @@ Status AddSnapshotTuning(CameraBuild& build) {
   CameraSignals& s = build.signals;
   Consume({{node->request(), s.snapshot_request}, {node->preview_scaler_request(), s.snapshot_scaler_request}});
   s.snapshot_tuning_point_set.SetOutput(node->tuning_point_set());
+  return OkStatus();
+}
+
+Status AddDavad(CameraBuild& build) {
+  if (!build.features.dynamic_lsc) return OkStatus();
+  const DavadNode::Spec spec = {
+      .use_tuning_point_set = build.config.tuning_enabled,
+      .window_size = build.batch_size,
+      .enable_dump = build.config.cam_data_dump.any() || build.config.reprocessing_cam_data_dump.proto,
+      .realtime_priority = build.scheduling_flags.require_critical_nodes_realtime_priority,
+  };
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(DavadNode::Make(build.Name("davad"), build.device_context, spec, build.camera_id)));
+  ASSIGN_OR_RETURN(const RegionOfInterest sensor_roi, GetSensorRoi(build));
+  node->sensor_roi().Set(sensor_roi);
+  if (kChipRevision >= ChipRevision{11}) node->set_pixel_array_roi(GetPixelArrayRoi(build.sensor_mode()));
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->power_mode(), s.dpm_mode},
+      {node->tuning_point_set(), s.tuning_point_set},
+      {node->lsc_stats(), s.lsc_stats},
+  });
+  Produce({
+      {s.lsc_tuning, node->lsc_tuning()},
+      {s.factored_lsc_tuning, node->factored_lsc_tuning()},
+      {s.factored_lsc_residual, node->factored_lsc_residual()},
+  });
   return OkStatus();
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "rezaz/api/controllers/auto_exposure_controller.h"
+#include "rezaz/api/controllers/debug_intercept_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
@@ -40,6 +41,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
+#include "rezaz_iq/ruz/controllers/davad_controller_impl.h"
 
 namespace rezaz {
 namespace {
@@ -318,6 +320,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<MultiSensorController> multi_sensor_controller,
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
+  Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
   if (kHardwareJpeg.Get()) {
     Make<JpegCompressorController, RuzJpegCompressorController>();
   } else {
