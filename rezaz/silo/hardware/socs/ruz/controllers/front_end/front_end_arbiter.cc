@@ -100,13 +100,14 @@ Status FrontEndArbiter::UpdatePowerMode(FrontEndUnit& unit, FrontEndRole role, P
   }
   if (mode == PowerMode::kStandby) return RequestStandby(*camera, role, frame_number, info, incomplete);
 
-  if (!camera->active) {
-    Status status = WaitForTurn(*camera, frame_number, info);
-    if (!camera->active) {  // or another role has been faster
-      if (status.ok()) status = Activate(*camera, mode, frame_number, info, incomplete);
-      unit.UnblockSensorStart(status.ok() ? OkStatus() : AbortedError(status.message()));
-      return status;
-    }
+  Status status =
+      camera->active || camera->refused_frame >= frame_number ? OkStatus() : WaitForTurn(*camera, frame_number, info);
+  if (camera->refused_frame >= frame_number) return AbortedError("The front end was not activated for this frame");
+  if (!camera->active) {  // or another role has been faster
+    if (status.ok()) status = Activate(*camera, mode, frame_number, info, incomplete);
+    if (!status.ok()) camera->refused_frame = frame_number;
+    unit.UnblockSensorStart(status.ok() ? OkStatus() : AbortedError(status.message()));
+    return status;
   }
   // The drivers keep the mode in which they were activated.
   camera->role_modes[EnumToValue(role)] = mode;

@@ -83,6 +83,7 @@ class FrontEndArbiter {
     PowerMode mode = PowerMode::kStandby;                     // of the drivers; anything else holds hardware
     bool active = false;                                      // and a slot: it streams
     bool zombie_deactivation_pending = true;                  // a standby that changes nothing still counts, once
+    std::optional<int64_t> refused_frame = {};  // its activation failed, so the sensor does not start for it
   };
 
   // The transitions that one request has announced and that have not happened yet.

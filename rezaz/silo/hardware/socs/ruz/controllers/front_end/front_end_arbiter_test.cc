@@ -70,7 +70,7 @@ class ArbiterTest : public testing::Test {
   }
   Status Update(FakeUnit& unit, PowerMode mode, const PowerModeUpdateInfo& info = {},
                 FrontEndRole role = kCameraInterface) {
-    return arbiter_.UpdatePowerMode(unit, role, mode, 0, info, /*incomplete=*/false);
+    return arbiter_.UpdatePowerMode(unit, role, mode, frame_number_, info, /*incomplete=*/false);
   }
   std::future<Status> UpdateAside(FakeUnit& unit, PowerMode mode, const PowerModeUpdateInfo& info = {}) {
     auto result = std::async(std::launch::async, [=, this, &unit] { return Update(unit, mode, info); });
@@ -78,6 +78,7 @@ class ArbiterTest : public testing::Test {
     return result;
   }
 
+  int64_t frame_number_ = 0;
   std::deque<FakeUnit> units_;
   FrontEndArbiter arbiter_{Milliseconds(kPatienceMs)};
 };
@@ -170,6 +171,8 @@ TEST_F(FrontEndArbiterTest, FailedTransitionsCanBeRepeated) {
   EXPECT_THAT(*unit.sensor_start, StatusIs(StatusCode::kAborted));
   EXPECT_EQ(arbiter_.GetAvailableSlots(), 3);
   unit.acquisition = OkStatus();
+  EXPECT_THAT(Update(unit, kNormal), StatusIs(StatusCode::kAborted));  // the sensor has given that frame up
+  ++frame_number_;
   ASSERT_OK(Update(unit, kNormal));
 
   unit.sensor_stop = DeadlineExceededError("still streaming");

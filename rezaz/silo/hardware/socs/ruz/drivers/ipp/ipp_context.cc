@@ -263,10 +263,8 @@ void RuzIppProcessingContext::HandleIncompleteRequest(int64_t frame_number) {
   if (!start_blocker_.IsHeld()) return;
   LOG(INFO) << prefix_ << " incomplete_request detected on frame " << frame_number << " this request will be flush";
   pyramids_.ClearGpData("handle incomplete_request");
-  const Owner owner = GetOwner();
-  start_blocker_.Release(owner.start_barrier->IsWaiting(*owner.camera_id)
-                             ? AbortedError("abort sensor because IPP OTF is not ready")
-                             : OkStatus());
+  start_blocker_.Release(
+      OkStatus());  // other blocks may have taken the request, and would wait for a sensor that stays off
 }
 
 bool RuzIppProcessingContext::HasSeenFrame() const {

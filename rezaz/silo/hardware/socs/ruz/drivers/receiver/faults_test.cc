@@ -181,7 +181,7 @@ TEST(BlockerTest, ThePreprocessorFreesASensorThatItWillNotServe) {
       std::async(std::launch::async, [&] { return rig.start_barrier->Wait(camera.id, kTestTimeout).status(); });
   ASSERT_TRUE(WaitUntilIdle());
   ASSERT_OK(rig.ipp.UpdatePowerMode(context, PowerMode::kNormal, 0, /*incomplete_request=*/true));
-  EXPECT_THAT(sensor.get(), StatusIs(kAborted, "abort sensor because IPP OTF is not ready"));
+  EXPECT_OK(sensor.get());
 
   ASSERT_OK(rig.ipp.ResetHw());
   ASSERT_OK(rig.ipp.ReconfigHw(rig.recovery_barrier));

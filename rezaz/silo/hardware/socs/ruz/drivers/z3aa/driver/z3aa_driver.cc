@@ -372,6 +372,7 @@ Status Z3aaDriver::ResetHw() {
   for (const auto& context : contexts_) {
     for (const Z3aaPipeline* pipeline : context->GetPipelinesInUse())
       LOG(WARNING) << "[Hang Recovery] Resetting " << pipeline->GetId() << " pipeline";
+    RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, /*no_wait=*/true));  // the sensors are paused
     RETURN_IF_ERROR(context->ReleasePipelines(/*forget_frames=*/false));
   }
   if (engine_->IsPowered()) RETURN_IF_ERROR(qmis_z3aa_->DeviceReset().status());
