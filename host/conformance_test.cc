@@ -26,6 +26,7 @@ struct Graph {
 };
 constexpr Graph kGraphs[] = {
     {"TestPatternGraph", "raw10"},
+    {"TestSensorGraph", "yuv"},
     {"GenericGraph", "yuv"},
 };
 
