@@ -66,6 +66,7 @@ std::string Camera::Describe() const {
 
   std::vector<std::string> formats;
   for (const StreamFormat& format : kStreamFormats) {
+    if (&format == kUltraHdr) continue;
     const std::vector<Size> sizes = OutputSizes(format);
     if (!sizes.empty()) formats.push_back(fmt::format("{} {}", format.name, Text(sizes[0])));
   }
@@ -112,10 +113,10 @@ std::optional<hal::Stream> Camera::MakeStream(int32_t stream_id, const StreamOpt
                         .usage = static_cast<uint64_t>(BufferUsage::CPU_READ_OFTEN)};
   stream.is_physical_camera_stream = physical != nullptr;
   stream.physical_camera_id = option.physical_camera.value_or(0);
-  if (option.format == kJpeg) {
-    stream.data_space = android::ui::Dataspace::JFIF;
-    stream.buffer_size = Characteristic<int32_t>(ANDROID_JPEG_MAX_SIZE, 0);
-  }
+  stream.data_space = option.format->data_space;
+  if (option.format->is_compressed()) stream.buffer_size = Characteristic<int32_t>(ANDROID_JPEG_MAX_SIZE, 0);
+  if (option.role == StreamRole::kPreview) stream.usage |= static_cast<uint64_t>(BufferUsage::GPU_TEXTURE);
+  if (option.role == StreamRole::kVideo) stream.usage |= static_cast<uint64_t>(BufferUsage::VIDEO_ENCODER);
   return stream;
 }
 

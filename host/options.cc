@@ -12,9 +12,11 @@ List the cameras, or take pictures with one of them.
 
       --device=NAME        vistelpro, the tablet (default), or bench, the test equipment
   -c, --camera=ID          take pictures with camera ID; without it, list the cameras
-  -s, --stream=FORMAT[:WIDTHxHEIGHT][@ID]
-                           add an output: jpeg, yuv, p010, raw10, raw12 or raw16, at its
-                           largest size unless given; may be repeated (default: jpeg);
+  -s, --stream=FORMAT[:WIDTHxHEIGHT][,ROLE][@ID]
+                           add an output: jpeg, jpeg_r (UltraHDR), yuv, p010, raw10, raw12 or raw16,
+                           at its largest size unless given; may be repeated (default: jpeg);
+                           the ROLE of yuv is preview, or video, which is written as one .y4m
+                           file; beside either, a JPEG is taken of the last frame only;
                            with @ID, of that physical camera of a logical one
   -n, --frames=N           take N pictures (default: 1)
       --skip=N             let N frames pass first, so that exposure settles (default: 0)
@@ -56,6 +58,11 @@ bool ParseStream(std::string_view text, StreamOption& stream) {
          ParseNumber(size.substr(cross + 1), 1, stream.size->height);
 }
 
+bool ParseRole(std::string_view text, StreamOption& stream) {
+  stream.role = text == "video" ? StreamRole::kVideo : StreamRole::kPreview;
+  return stream.format == kYuv && (text == "video" || text == "preview");
+}
+
 bool ParseRatio(std::string_view text, float& ratio) {
   const auto [end, error] = std::from_chars(text.begin(), text.end(), ratio);
   return error == std::errc() && end == text.end() && std::isfinite(ratio) && ratio > 0;
@@ -82,8 +89,9 @@ constexpr OptionRule kRules[] = {
      [](auto v, Options& o) { return (o.device = FindDevice(v)) != nullptr; }},
     {"camera", 'c', "a camera's number", false,
      [](auto v, Options& o) { return ParseNumber(v, 0, o.camera.emplace()); }},
-    {"stream", 's', "jpeg, yuv, p010, raw10, raw12 or raw16, perhaps with :WIDTHxHEIGHT and @ID", true,
-     [](auto v, Options& o) { return ParseStreamOption(v, o.streams.emplace_back()); }},
+    {"stream", 's',
+     "jpeg, jpeg_r, yuv, p010, raw10, raw12 or raw16, perhaps with :WIDTHxHEIGHT, for yuv ,preview or ,video, and @ID",
+     true, [](auto v, Options& o) { return ParseStreamOption(v, o.streams.emplace_back()); }},
     {"frames", 'n', "a number from 1 on", true, [](auto v, Options& o) { return ParseNumber(v, 1, o.frames); }},
     {"skip", 0, "a number", true, [](auto v, Options& o) { return ParseNumber(v, 0, o.skip); }},
     {"zoom", 0, "a ratio above 0, or two as FROM:TO", true,
@@ -122,7 +130,10 @@ Argument Recognise(std::string_view text) {
 
 bool ParseStreamOption(std::string_view text, StreamOption& stream) {
   const size_t at = text.find('@');
-  return ParseStream(text.substr(0, at), stream) &&
+  const std::string_view output = text.substr(0, at);
+  const size_t comma = output.find(',');
+  return ParseStream(output.substr(0, comma), stream) &&
+         (comma == text.npos || ParseRole(output.substr(comma + 1), stream)) &&
          (at == text.npos || ParseNumber(text.substr(at + 1), 0, stream.physical_camera.emplace()));
 }
 

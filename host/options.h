@@ -13,10 +13,14 @@
 
 namespace host {
 
+// Who takes a YUV stream, by which the camera chooses its processing.
+enum class StreamRole { kNone, kPreview, kVideo };
+
 struct StreamOption {
   const StreamFormat* format = nullptr;
   std::optional<Size> size = std::nullopt;  // nothing: the largest
   std::optional<uint32_t> physical_camera = std::nullopt;
+  StreamRole role = StreamRole::kNone;
 };
 
 struct ZoomOption {

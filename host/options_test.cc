@@ -37,6 +37,8 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"-c0 --stream=yuv:640", "not 'yuv:640'"},
            {"-c0 --stream=yuv:640x480x", "not 'yuv:640x480x'"},
            {"-c0 --set=android.control.aeLock", "--set needs TAG=VALUE"},
+           {"-c0 --stream=yuv,film", "not 'yuv,film'"},
+           {"-c0 --stream=jpeg,video", "not 'jpeg,video'"},
            {"-c0 --stream=yuv@", "not 'yuv@'"},
            {"-c0 --zoom=0", "--zoom needs a ratio above 0"},
            {"-c0 --zoom=1:", "not '1:'"},

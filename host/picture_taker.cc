@@ -12,6 +12,7 @@
 #include "host/frame_collector.h"
 #include "host/image_file.h"
 #include "host/request_settings.h"
+#include "host/video_file.h"
 #include "host/zsl_snapshot.h"
 
 namespace host {
@@ -19,7 +20,7 @@ namespace {
 
 using android::OK;
 
-constexpr std::chrono::seconds kPatience(10);
+constexpr std::chrono::seconds kPatience(40);
 constexpr size_t kZslFrames = 3;
 
 struct Output {
@@ -27,6 +28,8 @@ struct Output {
   std::string name;  // "yuv", for the second stream of that format "yuv2", for one of camera 3 "yuv-cam3"
   hal::Stream stream;
   hal::HalStream hal_stream = {};
+  bool last_frame_only = false;
+  std::shared_ptr<VideoFile> video = nullptr;  // takes all its frames
 };
 
 // One thread submits requests, which may block; the caller's writes the frames that come back.
@@ -50,6 +53,9 @@ class PictureTaker {
     std::jthread submitter([this] { SubmitRequests(); });
     std::vector<Frame> kept;
     if (WriteFrames(&kept) && options_.zsl) TakeZslPicture(kept);
+    for (const Output& output : outputs_) {
+      if (output.video != nullptr && !output.video->Finish(&error)) collector_.Stop(error);
+    }
     if (const std::optional<std::string> reason = collector_.stop_reason()) {
       session_->Flush();  // lets go of a submission that is blocked
       submitter.join();
@@ -89,11 +95,21 @@ class PictureTaker {
                        option.physical_camera ? fmt::format("-cam{}", *option.physical_camera) : "");
   }
 
+  bool HasRole(StreamRole role) const { return std::ranges::count(options_.streams, role, &StreamOption::role) > 0; }
+  bool HasRole() const { return HasRole(StreamRole::kPreview) || HasRole(StreamRole::kVideo); }
+  bool IsLast(uint32_t number) const { return number + 1 == num_frames_; }
+
   bool ChooseOutputs(std::string* error) {
     for (const StreamOption& option : options_.streams) {
       const std::optional<hal::Stream> stream = camera_.MakeStream(outputs_.size(), option, error);
       if (!stream) return false;
-      outputs_.push_back({option.format, NameOutput(option, *stream), *stream});
+      Output output = {option.format, NameOutput(option, *stream), *stream};
+      output.last_frame_only = option.format->is_compressed() && HasRole();
+      if (option.role == StreamRole::kVideo) {
+        output.name = fmt::format("video-{}.y4m", stream->id);
+        output.video = std::make_shared<VideoFile>(options_.output + "/" + output.name, stream->width, stream->height);
+      }
+      outputs_.push_back(std::move(output));
     }
     if (!options_.zsl) return true;
     const hal::Stream& yuv = ZslSource().stream;
@@ -103,9 +119,16 @@ class PictureTaker {
 
   const Output& ZslSource() const { return *std::ranges::find(outputs_, kYuv, &Output::format); }
 
+  void ChooseSettings() {
+    using enum hal::RequestTemplate;
+    const bool has_jpeg = std::ranges::any_of(outputs_, &StreamFormat::is_compressed, &Output::format);
+    const bool records = HasRole(StreamRole::kVideo);
+    settings_ = MakeSettings(records ? kVideoRecord : has_jpeg && !HasRole() ? kStillCapture : kPreview);
+    if (has_jpeg && HasRole()) last_settings_ = MakeSettings(records ? kVideoSnapshot : kStillCapture);
+  }
+
   bool Configure(std::string* error) {
-    const bool has_jpeg = std::ranges::count(outputs_, kJpeg, &Output::format) > 0;
-    settings_ = MakeSettings(has_jpeg ? hal::RequestTemplate::kStillCapture : hal::RequestTemplate::kPreview);
+    ChooseSettings();
     hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
     for (const Output& output : outputs_) config.streams.push_back(output.stream);
 
@@ -122,6 +145,7 @@ class PictureTaker {
     max_open_frames_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
     for (Output& output : outputs_) {
       output.hal_stream = *std::ranges::find(session_->hal_streams(), output.stream.id, &hal::HalStream::id);
+      if (output.last_frame_only) continue;
       max_open_frames_ = std::max<size_t>(1, std::min<size_t>(max_open_frames_, output.hal_stream.max_buffers));
     }
     return true;
@@ -143,6 +167,8 @@ class PictureTaker {
 
   // Null when those of the frame before hold on.
   std::unique_ptr<hal::HalCameraMetadata> SettingsOf(uint32_t number) const {
+    if (last_settings_ != nullptr && IsLast(number))
+      return WithZoom(hal::HalCameraMetadata::Clone(last_settings_.get()), number);
     if (number > 0 && (!options_.zoom || ZoomOf(number) == ZoomOf(number - 1))) return nullptr;
     return WithZoom(hal::HalCameraMetadata::Clone(settings_.get()), number);
   }
@@ -155,9 +181,12 @@ class PictureTaker {
 
   void SubmitRequests() {
     for (uint32_t number = 0; number < num_frames_; ++number) {
-      if (!collector_.Open(number, outputs_.size(), max_open_frames_)) return;
       hal::CaptureRequest request = {.frame_number = number, .settings = SettingsOf(number)};
-      for (const Output& output : outputs_) request.output_buffers.push_back({.stream_id = output.stream.id});
+      for (const Output& output : outputs_) {
+        if (!output.last_frame_only || IsLast(number))
+          request.output_buffers.push_back({.stream_id = output.stream.id});
+      }
+      if (!collector_.Open(number, request.output_buffers.size(), max_open_frames_)) return;
       if (const android::status_t status = session_->ProcessRequest(std::move(request)); status != OK) {
         return collector_.Stop(
             fmt::format("frame {}: the camera refused the request: {}", number, android::statusToString(status)));
@@ -218,7 +247,10 @@ class PictureTaker {
       parts.push_back(fmt::format("ISO {}", iso[0]));
     }
     for (const Output& output : outputs) {
-      const std::string file = fmt::format("frame-{:04}-{}.{}", frame.number, output.name, output.format->extension);
+      if (output.last_frame_only && !IsLast(frame.number)) continue;
+      const std::string file = output.video != nullptr ? output.name
+                                                       : fmt::format("frame-{:04}-{}.{}", frame.number, output.name,
+                                                                     output.format->extension);
       const std::optional<uint64_t> bytes = WriteFile(file, output, frame.buffers.at(output.stream.id));
       if (!bytes) return false;
       lost_picture_ |= *bytes == 0;
@@ -244,8 +276,11 @@ class PictureTaker {
     if (buffer.status != hal::BufferStatus::kOk) return 0;
     std::string error;
     const std::optional<uint64_t> bytes =
-        WriteImageFile(std::filesystem::path(options_.output) / file, output.stream, output.hal_stream, buffer.buffer,
-                       camera_.Characteristic<int32_t>(ANDROID_SENSOR_INFO_WHITE_LEVEL, 0xFFFF), &error);
+        output.video != nullptr
+            ? output.video->Append(buffer.buffer, &error)
+            : WriteImageFile(std::filesystem::path(options_.output) / file, output.stream, output.hal_stream,
+                             buffer.buffer, camera_.Characteristic<int32_t>(ANDROID_SENSOR_INFO_WHITE_LEVEL, 0xFFFF),
+                             &error);
     if (!bytes) collector_.Stop(error);
     return bytes;
   }
@@ -258,6 +293,7 @@ class PictureTaker {
   std::vector<Output> outputs_;
   std::optional<hal::Stream> zsl_stream_;
   std::unique_ptr<hal::HalCameraMetadata> settings_;
+  std::unique_ptr<hal::HalCameraMetadata> last_settings_;  // of a last frame that alone has a JPEG
   size_t max_open_frames_ = 1;
   bool lost_picture_ = false;
   FrameCollector collector_;
