@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "platform/android/utils.h"
+#include "platform/imaging_driver/lens_registers.h"
 #include "platform/imaging_driver/models/eeprom.h"
 #include "platform/imaging_driver/scene.h"
 
@@ -107,6 +108,19 @@ void ProgramLensShading(const CameraModuleSpec& module, Programmer& eeprom) {
   eeprom.EndBlockWithChecksum();
 }
 
+// The codes for infinity and macro, alike in the three postures, and the sensitivity in hundredths.
+void ProgramFocus(Programmer& eeprom) {
+  using namespace actuator_registers;
+  eeprom.StartBlock(0x1000);
+  eeprom.Words({kInfinityCode, kMacroCode, kInfinityCode, kMacroCode, kInfinityCode, kMacroCode, 100});
+  eeprom.EndBlockWithChecksum();
+}
+
+void ProgramAperture(Programmer& eeprom) {
+  eeprom.StartBlock(0x1010);
+  for (const auto& stop : aperture_registers::kStops) eeprom.Words({stop.opening_code, stop.closing_code});
+}
+
 bool ReplaceIfDifferent(const std::string& path, const std::string& content) {
   if (std::string old; android::base::ReadFileToString(path, &old) && old == content) return true;
   const std::string draft = fmt::format("{}.{}.part", path, getpid());
@@ -128,6 +142,8 @@ bool ProgramEeproms(const std::string& eeprom_dir, std::span<const CameraModuleS
     ProgramWhiteBalance(eeprom);
     ProgramLensDistortion(module, eeprom);
     ProgramLensShading(module, eeprom);
+    if (module.has_actuator) ProgramFocus(eeprom);
+    if (module.has_aperture) ProgramAperture(eeprom);
     if (!ReplaceIfDifferent(fmt::format("{}/{}.bin", eeprom_dir, module.eeprom), eeprom.content())) return false;
   }
   return true;

@@ -15,6 +15,7 @@
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
+#include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
@@ -66,8 +67,8 @@ void GenericDeviceContext::RegisterSensorStaticInfo(Span<const SensorModuleDescr
   }
 }
 
-Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceContextOptions& options,
-                                                        std::shared_ptr<MultiSensorController>) {
+Status GenericDeviceContext::CreatePerCameraControllers(
+    const GenericDeviceContextOptions& options, std::shared_ptr<MultiSensorController> multi_sensor_controller) {
   RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
   AddController<ModelSpecificDataController>(options.model_data_controller);
 
@@ -79,6 +80,9 @@ Status GenericDeviceContext::CreatePerCameraControllers(const GenericDeviceConte
   AddController<MotionSensorController>(MotionSensorControllerProxy::Make(
       options.motion_sensor_settings != nullptr ? *options.motion_sensor_settings : MotionSensorControllerOptions(),
       std::dynamic_pointer_cast<TaskSubmitter>(Find<ExternalTaskController>())));
+  RETURN_IF_ERROR(CreateOisControllers(options, multi_sensor_controller.get()));
+  RETURN_IF_ERROR(CreateActuatorControllers(options, multi_sensor_controller.get()));
+  RETURN_IF_ERROR(CreateAmberlynControllers(options));
   if (kEnableDisplayBrightness.Find().value_or(options.display_brightness_default)) {
     Make<DisplayBrightnessController, RealDisplayBrightnessController>(options.display_brightness_option);
   }
@@ -145,6 +149,7 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     std::function<void(std::shared_ptr<PowerHalController>)> power_hal_receiver) {
   LOG(INFO) << "Start to create common software controllers";
   Make<EcoController, MurlaneEcoController>();
+  Make<HlgToSdrController, SwHlgToSdrController>();
   RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));

@@ -41,8 +41,8 @@ class GenericDeviceContext : public DeviceContext {
   // Each of the four algorithms comes from the 3A library or, as options and properties say, is a built-in simple one.
   Status Create3aControllers(const GenericDeviceContextOptions& options, std::shared_ptr<Z3aParserController> parser);
 
-  // Probes the flash, opens the lens devices and reads the calibration. What cannot be opened or powered is logged and
-  // left out; only an EEPROM that gets no driver or stays powered fails the step.
+  // Probes flash and ranging, opens the lens devices and reads the calibration. What cannot be opened or powered is
+  // logged and left out; only an EEPROM that gets no driver or stays powered fails the step.
   Status CreatePeripheralDevices(const GenericDeviceContextOptions& options);
 
   // One driver for each module, null for a sensor that is missing.
@@ -98,9 +98,14 @@ class GenericDeviceContext : public DeviceContext {
   void CreateOptional3aControllers(const Algorithms& algorithms);
 
   Status CreateFlash(const RealDeviceFactory& opener, const FlashEntry& options);
+  Status CreateTof(const RealDeviceFactory& opener, const TofEntry& entry);
   Status CreateEepromDrivers(const GenericDeviceContextOptions& options);
   Status ReadCalibration(const GenericDeviceContextOptions& options);
   void AddCalibrationControllers(const EepromModuleDescription& entry, bool simulated);
+  Status CreateOisControllers(const GenericDeviceContextOptions& options, MultiSensorController* sensor_controller);
+  Status CreateActuatorControllers(const GenericDeviceContextOptions& options,
+                                   MultiSensorController* sensor_controller);
+  Status CreateAmberlynControllers(const GenericDeviceContextOptions& options);
   void CreateSpectralController(const SpectralDriverConfig& config);
   Status RegisterCalibration(const ModelSpecificDataController& model_data);
   void CreateTuningController(uint32_t device_code);

@@ -55,6 +55,9 @@ Status GenericDeviceContext::CreatePeripheralDevices(const GenericDeviceContextO
     if (const Status status = CreateFlash(opener, entry); !status.ok())
       LOG(ERROR) << "Failed to create flash, " << status;
   }
+  for (const TofEntry& entry : options.tof_entries) {
+    if (const Status status = CreateTof(opener, entry); !status.ok()) LOG(ERROR) << "Failed to create ToF, " << status;
+  }
   ois_devices_ = OpenLensDevices(opener, options.ois_entries, ModuleDeviceRole::kOis, "Failed to create OIS device, ");
   actuator_devices_ = OpenLensDevices(opener, options.actuator_entries, ModuleDeviceRole::kActuator,
                                       "Failed to create actuator device, ");

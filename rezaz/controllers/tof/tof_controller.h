@@ -1,8 +1,10 @@
 // The laser ranging sensor, which several users share.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "rezaz/api/controllers/controller.h"
@@ -21,11 +23,16 @@ struct RangingResults {
     struct Target {
       uint32_t signal_rate = 0;
       float distance = 0;
+      float confidence = 0;  // 0 to 1
     };
     bool valid = false;
     uint8_t targets_per_zone = 0;
     std::vector<Zone> zones;
     std::vector<Target> targets;  // targets_per_zone places for each zone, of which its first target_count are used
+
+    // The targets that applications are told of: how many, and how far apart in the list.
+    uint8_t metadata_payload_size = 0;
+    uint8_t skip = 1;
   };
   struct SingleTarget {
     struct Zone {
@@ -42,6 +49,23 @@ struct RangingResults {
   SingleTarget single_target;
 };
 
+enum class TofSensorKind : uint8_t { kFixedZones = 0, kConfigurableZones = 1 };
+enum class TofRangingMode : uint32_t { kRunning = 0, kPaused = 1 };
+
+// The numbers mean what the driver says; what is absent stays as it is.
+struct TofZoneConfig {
+  std::optional<uint8_t> preset_index;
+  std::optional<int32_t> value_a;
+  std::optional<int32_t> value_b;
+  std::optional<int32_t> value_c;
+  std::array<int32_t, 6> preset_table = {};  // of the preset, if there is one
+};
+
+struct LdafParams {
+  std::optional<bool> pause_ranging = {};  // for as long as the context lives, or until it says otherwise
+  std::optional<TofZoneConfig> zone_config = {};
+};
+
 struct TofContextOptions {
   bool is_configuration_owner = false;
   bool third_party_app_usage = false;
@@ -53,6 +77,9 @@ class TofContext {
  public:
   virtual ~TofContext() = default;
   virtual std::shared_ptr<RangingResults> GetRangingResults() = 0;  // the latest; may be null
+
+  // ResourceExhausted while another context owns the configuration.
+  virtual Status SetTofConfig(const LdafParams& params) = 0;
 };
 
 // Power and initialisation are counted.
@@ -65,6 +92,13 @@ class TofController : public Controller {
   virtual StatusOr<std::shared_ptr<TofContext>> AcquireContext(TofContextOptions options) = 0;
   virtual Status Uninitialize() = 0;
   virtual Status PowerDown() = 0;
+
+  virtual TofSensorKind GetRangingCapability() const = 0;
+
+  // To save power, for all users.
+  virtual bool IsPowerThrottleApplicable() const = 0;
+  virtual Status SetRangingMode(TofRangingMode mode) = 0;
+  virtual Status SetRangingRateLimit(std::optional<int32_t> per_second) = 0;
 };
 
 }  // namespace rezaz

@@ -61,6 +61,7 @@ RangingResults Ranging(std::vector<RangingResults::SingleTarget::Zone> zones) {
 // Sees a finger on the lens.
 struct Tof : TofController {
   struct Context : TofContext {
+    Status SetTofConfig(const LdafParams&) override { return OkStatus(); }
     std::shared_ptr<RangingResults> GetRangingResults() override {
       return std::make_shared<RangingResults>(Ranging({{900, 100, 5}}));
     }
@@ -74,6 +75,10 @@ struct Tof : TofController {
   }
   Status Uninitialize() override { return Count(-1); }
   Status PowerDown() override { return Count(-1); }
+  TofSensorKind GetRangingCapability() const override { return {}; }
+  bool IsPowerThrottleApplicable() const override { return false; }
+  Status SetRangingMode(TofRangingMode) override { return OkStatus(); }
+  Status SetRangingRateLimit(std::optional<int32_t>) override { return OkStatus(); }
   Status Count(int step) {
     held += step;
     return OkStatus();

@@ -322,8 +322,7 @@ TEST(SensorCropTest, IsWhatTheModeReadsOfItsArray) {
 }
 
 TEST(XtcLensPositionTest, StaysWithinTheCalibratedRange) {
-  struct Actuator : ActuatorController {
-    std::string GetName() const override { return "Actuator"; }
+  struct Actuator : FocusConverter {
     StatusOr<RawFocusTarget> ConvertFocusRequest(const FocusRequest& request) override {
       if (request.position < 0) return OutOfRangeError("behind the lens");
       return RawFocusTarget{.code = static_cast<int32_t>(1000 * (1 - request.position))};

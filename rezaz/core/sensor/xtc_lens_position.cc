@@ -16,7 +16,7 @@ constexpr Property<int32_t> kLensPositionOverride{"vendor.camera.debug.overwrite
 }  // namespace
 
 XtcLensPosition::XtcLensPosition(std::string name, const CameraId& camera, const CalibrationDataController& calibration,
-                                 std::shared_ptr<ActuatorController> actuator, bool verbose)
+                                 std::shared_ptr<FocusConverter> actuator, bool verbose)
     : name_(std::move(name)),
       camera_number_(camera.GetVorivuCameraHalIdDeprecated()),
       actuator_controller_(std::move(actuator)),

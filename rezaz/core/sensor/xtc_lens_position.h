@@ -12,14 +12,14 @@
 
 namespace rezaz {
 
-class ActuatorController;
+class FocusConverter;
 class CalibrationDataController;
 
 class XtcLensPosition {
  public:
   // `name` begins the messages. The actuator may be null.
   XtcLensPosition(std::string name, const CameraId& camera, const CalibrationDataController& calibration,
-                  std::shared_ptr<ActuatorController> actuator, bool verbose);
+                  std::shared_ptr<FocusConverter> actuator, bool verbose);
 
   // Within the calibrated range. Nothing, and a warning, when it cannot be told.
   std::optional<rezaz_api::SensorLensPosition> Convert(const ActuatorPosition& position, int64_t frame_number) const;
@@ -29,7 +29,7 @@ class XtcLensPosition {
 
   const std::string name_;
   const uint32_t camera_number_;
-  const std::shared_ptr<ActuatorController> actuator_controller_;
+  const std::shared_ptr<FocusConverter> actuator_controller_;
   const bool verbose_;
   const std::optional<int32_t> xtc_lens_position_override_;
   int32_t xtc_macro_position_ = 0;

@@ -10,6 +10,19 @@ namespace {
 
 using Configs = std::map<ModuleSpec, CalibrationDataConfig>;
 
+FocusCalibrationLayout FocusLayout() {
+  FocusCalibrationLayout layout;
+  layout.infinity_up_offset = 0x1000;
+  layout.macro_up_offset = 0x1002;
+  layout.infinity_forward_offset = 0x1004;
+  layout.macro_forward_offset = 0x1006;
+  layout.infinity_down_offset = 0x1008;
+  layout.macro_down_offset = 0x100A;
+  layout.af_sensitivity_offset = 0x100C;
+  layout.checksum_offset = 0x100E;
+  return layout;
+}
+
 Configs MakeConfigs() {
   Configs configs;
   const auto add = [&](const ModuleSpec& module, std::string_view name, FatpTag serial_number_tag) {
@@ -20,6 +33,9 @@ Configs MakeConfigs() {
   add(kUltraWide, "bench-ultrawide", FatpTag::kRearWideSerialNumber);
   add(kTele, "bench-tele", FatpTag::kRearTeleSerialNumber);
   add(kTwin, "bench-wide-twin", FatpTag::kRearSerialNumber);
+  for (const ModuleSpec& module : {kWide, kUltraWide, kTele, kTwin}) configs.at(module).auto_focus = FocusLayout();
+  configs.at(kWide).amberlyn_calibration =
+      AmberlynCalibrationLayout{{{1.7f, 0x1010, 0x1012}, {2.8f, 0x1014, 0x1016}, {4.0f, 0x1018, 0x101A}}};
   return configs;
 }
 

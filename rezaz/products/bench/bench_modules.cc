@@ -5,9 +5,18 @@
 #include <algorithm>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
 
 namespace rezaz::bench {
+namespace {
+
+constexpr Property<bool> kFixedUltraWide{"vendor.camera.bench.fixed_focus_ultrawide", false,
+                                         "the bench's ultra-wide camera has no actuator"};
+
+}  // namespace
+
+bool Module::can_focus() const { return spec != kFront && !(spec == kUltraWide && kFixedUltraWide.Get()); }
 
 std::string Module::Node(std::string_view kind) const { return fmt::format("/dev/qmis-{}-bench-{}", kind, name); }
 
@@ -25,9 +34,9 @@ SensorModuleInfo Describe(const Module& module) {
   info.noise_profiles = {GorlanNoiseProfile()};
   info.lens = {.focal_length = module.focal_length_mm,
                .aperture = 2,
-               .near_focus_distance = 0.4,
+               .near_focus_distance = module.can_focus() ? 0.1 : 0.4,
                .far_focus_distance = 1.5,
-               .fixed_focus = true};
+               .fixed_focus = !module.can_focus()};
   info.color_filter_arrangement = ColorFilterArrangement::kBggr;
   info.csi_port = module.csi_port;
   info.pairing_id = module.pairing_id;

@@ -32,6 +32,8 @@ struct Module {
   float most_zoom;
 
   bool is_virtual() const { return spec.instance == SensorInstance::kVirtual; }
+  bool can_focus() const;
+  bool has_ois() const { return spec != kFront && spec != kUltraWide; }
   // Of one of its parts: "sensor" gives "/dev/qmis-sensor-bench-wide".
   std::string Node(std::string_view kind) const;
 };

@@ -1,12 +1,46 @@
 #include "rezaz/products/bench/bench_traits.h"
 
+#include "rezaz/products/bench/flash/bench_flash_driver.h"
+
 namespace rezaz::bench {
+namespace {
+
+RangeDescription DescribeFlash() {
+  const rezaz_api::FlashDeviceSpec& flash = kFlashSpec;
+  const int32_t steps = flash.max_flash_level - 1;
+  return {.count = flash.num_leds,
+          .minimum1 = flash.min_torch_current,
+          .maximum1 = flash.max_torch_current,
+          .minimum2 = flash.min_strobe_current,
+          .step1 = (flash.max_torch_current - flash.min_torch_current) / steps,
+          .step2 = (flash.max_strobe_current - flash.min_strobe_current) / steps,
+          .maximum2 = kDefaultTorchCurrent,
+          .maximum3 = flash.max_torch_current,
+          .maximum4 = flash.max_torch_current,
+          .maximum5 = kDefaultTorchCurrent,
+          .maximum6 = flash.max_strobe_current,
+          .maximum7 = kDefaultStrobeCurrent,
+          .valid = true};
+}
+
+}  // namespace
 
 CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticProperties& sensor) {
   CameraTraits traits = PlainCameraTraits(Describe(module), sensor);
   traits.SetZoomRange({1, module.most_zoom});
   traits.scaler.stream_configurations.raw_sizes = {kBinnedArray};
   traits.default_sensor_module_spec = kWide;
+  traits.lens.has_ois = module.has_ois();
+  if (module.can_focus()) {
+    traits.lens.minimum_focus_distance = 10;
+    traits.lens.hyperfocal_distance = 0.2f;
+  }
+  if (module.spec != kFront) {
+    traits.flash = DescribeFlash();
+    traits.control.flash_modes = true;
+    traits.request.AddFrameKeys(KeySwitch::kRanging);
+    traits.request.AddFrameKeys(KeySwitch::kRangingOptions);
+  }
   return traits;
 }
 
