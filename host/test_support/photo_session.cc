@@ -11,9 +11,10 @@
 namespace host {
 namespace {
 
-constexpr const char* kReportsOfAPause[] = {"(LATE_REQUEST)", "dropped sensor frame(s)",
-                                            "detected frequent frame drops", "skipped by sensor)",
-                                            "Skipping configuration of frames"};
+constexpr const char* kReportsOfAPause[] = {
+    "(LATE_REQUEST)",     "dropped sensor frame(s)",          "detected frequent frame drops",
+    "skipped by sensor)", "Skipping configuration of frames", "Saving output due to high drop rate",
+    "Frame Drop Dump"};
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "platform/algorithms/z3a/blank_telemeter.h"
 #include "platform/algorithms/z3a/focus_stats_configs.h"
@@ -17,6 +18,7 @@ constexpr double kSceneChange = 0.3;  // of the contrast
 constexpr int kSceneChangeFrames = 5;
 constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
 constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
+constexpr float kDepthOfField = 0.2F;          // dioptres to either side
 constexpr size_t kTelemetryLists = 30;
 
 std::optional<ThinLens> DescribeLens(const CameraCharacteristics* camera) {
@@ -70,7 +72,8 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
   const Size raw_size = config.isp_input_raw_image_size;
   session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
                            .lens = DescribeLens(config.camera_characteristics),
-                           .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1});
+                           .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1,
+                           .telemetry = config.telemetry_enabled});
   session_->subject = MiddleOf(session_->image_size);
   MoveLens(info.lens_position.value_or(kInfinityLensPosition));
   return OkStatus();
@@ -81,6 +84,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   Session& session = *session_;
   if (input.processing_mode != AfProcessingMode::kStandby) {
     if (session.frames_to_settle > 0) --session.frames_to_settle;
+    if (session.frames_moving > 0) --session.frames_moving;
     FollowRequest(input);
     if (session.frames_to_settle == 0) {
       const std::optional<double> contrast = MeasureContrast(input);
@@ -92,7 +96,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   WriteValue(metadata, ANDROID_CONTROL_AF_MODE, session.states.GetAfMode());
   WriteValue(metadata, ANDROID_CONTROL_AF_TRIGGER,
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
-  WriteValue(metadata, ANDROID_LENS_FOCUS_DISTANCE, session.lens ? session.lens->FocusDistanceOf(session.position) : 0);
+  WriteLens(metadata);
   EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
   return std::vector{MakeResult()};
 }
@@ -145,7 +149,7 @@ void AutoFocus::FollowSubject(const AfInput& input) {
 }
 
 void AutoFocus::MoveLens(float position) {
-  session_->position = position;
+  if (std::exchange(session_->position, position) != position) session_->frames_moving = session_->settling_frames;
   session_->frames_to_settle = session_->settling_frames;
 }
 
@@ -180,17 +184,33 @@ void AutoFocus::WatchScene(std::optional<double> contrast) {
 
 bool AutoFocus::SceneHasChanged() const { return session_->frames_changed >= kSceneChangeFrames; }
 
+void AutoFocus::WriteLens(ResultMetadata metadata) const {
+  const Session& session = *session_;
+  const float diopters = session.lens ? session.lens->FocusDistanceOf(session.position) : 0;
+  WriteValue(metadata, ANDROID_LENS_FOCUS_DISTANCE, diopters);
+  if (!session.lens) return;
+  const float sharp[] = {diopters + kDepthOfField, std::max(diopters - kDepthOfField, 0.0F)};
+  WriteValues(metadata, ANDROID_LENS_FOCUS_RANGE, CameraMetadata::Entry<float>(std::size(sharp), sharp));
+  WriteValue<uint8_t>(metadata, ANDROID_LENS_STATE,
+                      session.frames_moving > 0 ? ANDROID_LENS_STATE_MOVING : ANDROID_LENS_STATE_STATIONARY);
+}
+
 // Phase detection is not used for the search, but others read its results.
 AutoFocusResult AutoFocus::MakeResult() const {
   const Size image_size = session_->image_size;
   const auto pdaf = std::make_shared<rezaz_api::PdafStatsConfig>(MakeDefaultPdafConfig(image_size));
+  const auto cdaf = std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(session_->subject, image_size));
   return {.lens_position = session_->position,
           .target_position = session_->position,
-          .cdaf_settings = std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(session_->subject, image_size)),
+          .cdaf_settings = cdaf,
           .hw_pdaf_settings = pdaf,
           .sw_pdaf_settings = std::make_shared<rezaz_api::SwPdafSettings>(rezaz_api::SwPdafSettings{pdaf->rois}),
           .sparse_pdaf_settings =
-              std::make_shared<rezaz_api::SparsePdafSettings>(rezaz_api::SparsePdafSettings{pdaf->rois})};
+              std::make_shared<rezaz_api::SparsePdafSettings>(rezaz_api::SparsePdafSettings{pdaf->rois}),
+          .telemetry = session_->telemetry ? std::make_shared<TelemetryData>() : nullptr,
+          .metering_rois = {{RectF(cdaf->start_x, cdaf->start_y, cdaf->start_x + cdaf->grid_width * cdaf->cell_width,
+                                   cdaf->start_y + cdaf->grid_height * cdaf->cell_height),
+                             /*weight=*/1}}};
 }
 
 }  // namespace rezaz::z3a

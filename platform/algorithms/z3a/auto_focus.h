@@ -33,12 +33,14 @@ class AutoFocus final : public AfInterface {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
     int settling_frames = 0;       // from a move of the lens or the grid until the statistics show it
+    bool telemetry = false;
     float position = kInfinityLensPosition;
     PointF subject;  // the middle of the measured grid
 
     AfStateMachine states;
     std::optional<ContrastSearch> search;  // while the state is a scan
     int frames_to_settle = 0;
+    int frames_moving = 0;
     int frames_without_contrast = 0;
 
     // Since the last search.
@@ -54,6 +56,7 @@ class AutoFocus final : public AfInterface {
   void FinishScan(bool found_peak, double contrast);
   void WatchScene(std::optional<double> contrast);
   bool SceneHasChanged() const;
+  void WriteLens(ResultMetadata metadata) const;
   AutoFocusResult MakeResult() const;
 
   std::optional<Session> session_;

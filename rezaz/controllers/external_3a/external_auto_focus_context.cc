@@ -144,7 +144,8 @@ StatusOr<std::vector<AutoFocusResult>> ExternalAutoFocusContext::RunEarly(AfInpu
 StatusOr<std::vector<AutoFocusResult>> ExternalAutoFocusContext::RunBookkeeping(AfInput& input, ResultMetadata metadata,
                                                                                 MotionSensors sensors) {
   ++frames_missing_statistics_;
-  LOG_EVERY_N_SEC(WARNING, kLogPeriodSeconds)
+  // As for the first requests of every session, and after a flush or a standby.
+  LOG_EVERY_N_SEC(INFO, kLogPeriodSeconds)
       << "ExternalAutoFocusControllerProxy: camera_id = " << physical_camera_id_
       << "; The total number of frames missing CDAF, HW PDAF, SW PDAF and Sparse PDAF statistics is "
       << frames_missing_statistics_;
@@ -172,7 +173,7 @@ void ExternalAutoFocusContext::FillSensorMotionData(AfInput& input, MotionSensor
 void ExternalAutoFocusContext::UpdateMotionHistories(const AfInput& input, MotionSensors sensors) {
   const AfSynchronizedFrame& anchor = NewestBatch(input).front();
   if (anchor.input == nullptr || !anchor.input->soe_timestamp) {
-    LOG_EVERY_N_SEC(WARNING, kLogPeriodSeconds) << "Not able to get shutter notification timestamp";
+    LOG_EVERY_N_SEC(INFO, kLogPeriodSeconds) << "Not able to get shutter notification timestamp";
     return;
   }
   const int64_t start_ns = *anchor.input->soe_timestamp;

@@ -29,6 +29,7 @@ struct CameraSignals {
   // The front end.
   DeferredPort frontend_nodes_ready_to_process;
   DeferredPort injected_raw;  // by the debug GUI, in place of the sensor's
+  DeferredPort injected_pd_raw;
   DeferredPort raw_bayer_dma;
   DeferredPort raw_dual_pd_dma;
   DeferredPort raw_vertical_pd_dma;
@@ -90,6 +91,7 @@ struct CameraSignals {
   DeferredPort ae_telemetry;
   DeferredPort flicker_detection;
   DeferredPort flash_device_state;
+  DeferredPort synced_flash_state;
   DeferredPort torch_applied_result;
   DeferredPort ml_ae_result;
 
@@ -123,6 +125,7 @@ struct CameraSignals {
   DeferredPort lsc_tuning;
   DeferredPort factored_lsc_tuning;
   DeferredPort factored_lsc_residual;
+  DeferredPort unadjusted_ltm_data;  // only where the back-end exposure makes ltm_data of it
   DeferredPort ltm_data;
   DeferredPort ltm_post_processing_grid;
   DeferredPort sls_dehaze_results;

@@ -3,8 +3,10 @@
 #include <optional>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/controllers/actuator/actuator_controller.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
+#include "rezaz/controllers/ois/ois_controller.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
 
 namespace rezaz {
@@ -21,6 +23,12 @@ std::optional<CameraId> FindRealCamera(const CameraId& camera, const ModelSpecif
 Status Park(const CameraId& camera, const DeviceContext& device_context) {
   ASSIGN_OR_RETURN(const auto sensors, device_context.GetController<MultiSensorController>(camera));
   sensors->Close(camera);
+  if (const auto lens = device_context.GetController<ActuatorController>(camera); lens.ok()) {
+    RETURN_IF_ERROR((*lens)->PowerDownIfIdle());
+  }
+  if (const auto ois = device_context.GetController<OisController>(camera); ois.ok()) {
+    RETURN_IF_ERROR((*ois)->PowerDownIfIdle());
+  }
   return OkStatus();
 }
 
@@ -37,6 +45,9 @@ Status ParkUnusedCameras(const CameraId& opened, const std::set<CameraId>& confi
     if (const std::optional<CameraId> real = FindRealCamera(camera, *model_data)) used.insert(*real);
   }
   for (const CameraId& camera : *physical_cameras) {
+    if (const auto lens = device_context.GetController<ActuatorController>(camera); lens.ok()) {
+      (*lens)->SetSensorStreamOnDelay(camera, configured);
+    }
     const std::optional<CameraId> real = FindRealCamera(camera, *model_data);
     if (real.has_value() && !used.contains(*real)) RETURN_IF_ERROR(Park(camera, device_context));
   }

@@ -239,7 +239,7 @@ std::unique_ptr<CdafCommonRecord> AfInputParser::ParseContrast(const AfSynchroni
   PerfTrace trace(kTraceLevel, "AfInputParser::ParseCdafCommonROIStats");
   const auto& set = frame.cdaf_roi_stats;
   if (set == nullptr || set->size() == 0 || set->GetPrimaryExposure() == nullptr) {
-    LOG_EVERY_N_SEC(WARNING, 5) << "AfInputParser cdaf_stats_set is a nullptr or size is 0";
+    LOG_EVERY_N_SEC(INFO, 5) << "AfInputParser cdaf_stats_set is a nullptr or size is 0";
     return nullptr;
   }
   const rezaz_api::CdafCommonStatistics& stats = *set->GetPrimaryExposure();

@@ -1,0 +1,183 @@
+// Focus, optical stabilisation and ranging of the bench's wide camera, judged by results, pictures and devices.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+#include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/imaging_driver/lens_registers.h"
+#include "platform/imaging_driver/machine.h"
+
+namespace host {
+namespace {
+
+using imaging_driver::Machine;
+using testing::Each;
+
+constexpr uint32_t kWide = 2;
+constexpr uint32_t kSyncedDacSamples = 0x8300009a;
+constexpr uint32_t kDacSampleCodes = 0x8300009c;
+constexpr uint32_t kRangingDistances = 0x830000c7;
+constexpr uint32_t kLensTemperature = 0x830000ec;
+constexpr uint32_t kLtcOffset = 0x830000ed;
+constexpr char kRaw[] = "raw10:1280x960";
+
+uint8_t StateOf(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AF_STATE); }
+float DistanceOf(const Photo& photo) { return photo.Get<float>(ANDROID_LENS_FOCUS_DISTANCE); }
+auto HasState(uint8_t state) {
+  return [state](const Photo& photo) { return StateOf(photo) == state; };
+}
+float LensDiopters() { return *Machine::Get().module("sensor-bench-wide").lens().focus_diopters; }
+
+// One request with the trigger, and its state.
+uint8_t Trigger(PhotoSession& session, int trigger) {
+  session.Set({fmt::format("android.control.afTrigger={}", trigger)});
+  const uint8_t state = StateOf(session.Skip(1).front());
+  session.Set({"android.control.afTrigger=0"});
+  return state;
+}
+
+void FocusByHand(PhotoSession& session, float diopters) {
+  session.Set({"android.control.afMode=0", fmt::format("android.lens.focusDistance={}", diopters)});
+}
+
+TEST(FocusTest, ATriggerFocusesTheBlurredSceneAndACancelLetsGo) {
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  FocusByHand(*session, 10);
+  session->Skip(8);
+  const double blurred = MeasureSharpness(session->Take().image(), ChartPatchArea(kWhitePatch));
+
+  session->Set({"android.control.afMode=1"});
+  for (const Photo& photo : session->Skip(8)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_INACTIVE);
+  EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN);
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED), 90));
+
+  const Photo sharp = session->Take();
+  EXPECT_NEAR(DistanceOf(sharp), 2, 0.4);
+  EXPECT_NEAR(LensDiopters(), 2, 0.4);
+  EXPECT_EQ(sharp.Get<uint8_t>(ANDROID_LENS_STATE), ANDROID_LENS_STATE_STATIONARY);
+  EXPECT_GT(MeasureSharpness(sharp.image(), ChartPatchArea(kWhitePatch)), 3 * blurred);
+  EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_CANCEL), ANDROID_CONTROL_AF_STATE_INACTIVE);
+}
+
+TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  session->Set({"android.control.afMode=4"});
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 120));
+  EXPECT_NEAR(LensDiopters(), 2, 0.4);
+
+  bench.SetProperty("vendor.camera.sim.subject_diopters", "6");
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN), 20));
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 100));
+  EXPECT_NEAR(LensDiopters(), 6, 0.4);
+
+  EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  bench.SetProperty("vendor.camera.sim.subject_diopters", "1");
+  for (const Photo& photo : session->Skip(20)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  EXPECT_NEAR(LensDiopters(), 6, 0.4);
+}
+
+TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {
+  LoadedDevice bench(kBench,
+                     {"vendor.camera.debug.enable_ltc_vcm_offset_metadata=true",
+                      "vendor.camera.debug.enable_vcm_temperature=true", "vendor.camera.sim.sensor_celsius=50"});
+  const auto session = bench.Open(kWide, {kRaw});
+  FocusByHand(*session, 10);
+  session->Set({fmt::format("{:#x}=1", kSyncedDacSamples)});
+  session->Skip(12);
+  const Photo closest = session->Take();
+  EXPECT_EQ(closest.Get<int32_t>(kLtcOffset), 10);
+  EXPECT_EQ(closest.Get<float>(kLensTemperature), 35);
+  EXPECT_EQ(closest.Get<int32_t>(kDacSampleCodes), imaging_driver::actuator_registers::kMacroCode + 10);
+
+  FocusByHand(*session, 3.5);
+  const std::vector<Photo> photos = session->Skip(8);
+  EXPECT_EQ(photos.front().Get<uint8_t>(ANDROID_LENS_STATE), ANDROID_LENS_STATE_MOVING);
+  EXPECT_EQ(photos.back().Get<uint8_t>(ANDROID_LENS_STATE), ANDROID_LENS_STATE_STATIONARY);
+  EXPECT_NEAR(DistanceOf(photos.back()), 3.5, 0.05);
+  EXPECT_EQ(StateOf(photos.back()), ANDROID_CONTROL_AF_STATE_INACTIVE);
+}
+
+TEST(OisTest, SteadiesThePictureAndReportsEachSampleOnce) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0"});
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  Area edge = ChartPatchArea(kWhitePatch);  // its mean changes as the patch's left edge moves
+  edge.left -= edge.width / 2 + 0.01;
+  edge.width = 0.02;
+  const auto measure_motion = [&](uint8_t mode) {
+    session->Set({fmt::format("android.lens.opticalStabilizationMode={}", mode)});
+    session->Skip(4);
+    const std::vector<Photo> photos = session->TakeSeries(12);
+    const Image first = photos.front().image();
+    double sum = 0;
+    for (const Photo& photo : photos) {
+      EXPECT_EQ(photo.Get<uint8_t>(ANDROID_LENS_OPTICAL_STABILIZATION_MODE), mode);
+      sum += std::abs(MeasurePatch(photo.image(), edge).luma - MeasurePatch(first, edge).luma);
+    }
+    return sum;
+  };
+  const double shaking = measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_OFF);
+  EXPECT_LT(measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_ON), shaking / 2);
+
+  constexpr int kFrames = 40;
+  std::vector<int64_t> times;
+  float widest_shift = 0;
+  for (const Photo& photo : session->Skip(kFrames)) {
+    std::ranges::copy(photo.result->Get<int64_t>(ANDROID_STATISTICS_OIS_TIMESTAMPS), std::back_inserter(times));
+    for (const float x : photo.result->Get<float>(ANDROID_STATISTICS_OIS_X_SHIFTS))
+      widest_shift = std::max(widest_shift, x);
+  }
+  EXPECT_GE(times.size(), 3 * kFrames);
+  EXPECT_EQ(std::ranges::adjacent_find(times, std::greater_equal()), times.end());
+  EXPECT_NEAR(widest_shift, 8, 0.5);  // 4 mrad at a focal length of 2000 pixels
+}
+
+TEST(RangingTest, ReportsTheSubjectsDistanceInEveryZone) {
+  LoadedDevice bench(kBench, {"vendor.camera.debug.ranging_distance_enabled=true"});
+  const auto session = bench.Open(kWide, {kRaw});
+  const Photo photo = std::move(session->Skip(10).back());
+  const std::span<const float> distances = photo.result->Get<float>(kRangingDistances);
+  EXPECT_THAT(std::vector(distances.begin(), distances.end()), testing::AllOf(testing::SizeIs(16), Each(500)));
+}
+
+constexpr const char* kParts[] = {"actuator-bench-wide", "ois-bench-wide", "ranging-bench-rear"};
+
+TEST(LensPartsTest, AreOffAfterACloseWithRequestsInFlight) {
+  LoadedDevice bench(kBench);
+  bench.warnings().Tolerate("");  // the front end reports the frames that it loses
+  for (int round = 0; round < 2; ++round) {
+    const auto session = bench.Open(kWide, {kRaw});
+    session->Skip(5);
+    for (const char* part : kParts) EXPECT_TRUE(Machine::Get().node(part).IsPowered()) << part;
+    for (int i = 0; i < 4; ++i) session->watched().Submit();
+    if (round == 0) session->watched().Flush();
+    session->watched().Close();
+    imaging_driver::WaitUntilIdle();
+    for (const char* part : kParts) EXPECT_FALSE(Machine::Get().node(part).IsPowered()) << part;
+  }
+}
+
+TEST(LensPartsTest, OneThatStopsAnsweringCostsNoRequestAndTheScanEnds) {
+  LoadedDevice bench(kBench);
+  bench.warnings().Tolerate("");
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  session->Set({"android.control.afMode=1"});
+  session->Skip(5);
+  for (const char* part : kParts) Machine::Get().FailCommand(part, QMIS_CMD_ID_REGISTER_IO, -EIO, 1'000'000);
+  Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
+  EXPECT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED), 150));
+}
+
+}  // namespace
+}  // namespace host
