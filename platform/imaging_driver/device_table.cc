@@ -3,6 +3,7 @@
 #include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/gdc.h"
 #include "platform/imaging_driver/models/ipp.h"
 #include "platform/imaging_driver/models/itp.h"
 #include "platform/imaging_driver/models/pdp.h"
@@ -40,8 +41,8 @@ std::vector<DeviceRow> ChipRows() {
          "tnr_ssmt7", "tnr_ssmt8", "TNR_SYSREG"}}},
       {{"mcsc", 8, kBlock, {"mcsc", "mcsc_ssmt"}}, MakeModel<ScalerModel>},
       {{"scsc", 9, kBlock, {"scsc", "scsc_ssmt"}}, MakeModel<ScalerModel>},
-      {{"gdc0", 10, kBlock, {"gdc"}}},
-      {{"gdc1", 11, kBlock, {"gdc"}}},
+      {{"gdc0", 10, kBlock, {"gdc", "gdc_ssmt"}}, MakeModel<GdcModel>},
+      {{"gdc1", 11, kBlock, {"gdc", "gdc_ssmt"}}, MakeModel<GdcModel>},
       {{"votf", 12, kBlock, {"csis", "pdp", "dns", "tnr", "itsc", "mcsc", "gdc0", "gdc1", "scsc"}},
        MakeModel<VotfModel>},
       {{"slc", 13, kCache}},

@@ -4,11 +4,14 @@
 #include <vector>
 
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
+#include "rezaz/core/mesh_warp/generate_test_mesh_node.h"
+#include "rezaz/core/mesh_warp/mesh_warp_node.h"
 #include "rezaz/core/scaler/scaler_node.h"
 
 namespace rezaz {
 namespace {
 
+constexpr int32_t kImagesPerWarp = 10;
 constexpr int32_t kPostItscImages = 10;
 constexpr uint32_t kStabilizedCropHint = 2;
 
@@ -23,6 +26,7 @@ struct Chain {
   uint32_t index = 0;         // tells its links from those of the other chains
   bool synchronised = false;  // its scaler reads while the warp writes
   const char* scaler_error = "";
+  const char* warp_error = "";
 };
 
 std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan, const BackEndStage& back_end) {
@@ -36,7 +40,8 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .scaler_request = s.preview_scaler_request,
                       .batch_size = context.batch_size,
                       .synchronised = plan.preview_gdc_to_scaler_sync,
-                      .scaler_error = "Error making preview_scaler_node."});
+                      .scaler_error = "Error making preview_scaler_node.",
+                      .warp_error = "Error making a preview_mesh_warp_node"});
   }
   if (context.stages.bifurcate_streams) {
     chains.push_back({.name = "video_",
@@ -47,7 +52,8 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .batch_size = context.batch_size,
                       .index = plan.realtime_scaler_specs.empty() ? 0u : 1u,
                       .synchronised = plan.video_gdc_to_scaler_sync,
-                      .scaler_error = "Error making video_scaler_node."});
+                      .scaler_error = "Error making video_scaler_node.",
+                      .warp_error = "Error making a vedio_mesh_warp_node"});
   }
   if (context.stages.snapshot_exceeding_video) {
     chains.push_back({.name = "snapshot_exceeding_video_",
@@ -57,7 +63,8 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .scaler_request = s.snapshot_scaler_request,
                       .batch_size = 1,
                       .index = kSnapshotChainIndex,
-                      .scaler_error = "Error making scaler_node_for_snapshot_exceeding_video."});
+                      .scaler_error = "Error making scaler_node_for_snapshot_exceeding_video.",
+                      .warp_error = "Error making a mesh_warp_node_for_snapshot_exceeding_video"});
   }
   return chains;
 }
@@ -118,12 +125,79 @@ StatusOr<ScalerNode*> AddScaler(SubgraphBuildContext& context, const Chain& chai
   return node;
 }
 
-StatusOr<ScalerNode*> AddChain(SubgraphBuildContext& context, const IspPlan& plan, const Chain& chain,
-                               ResultCropMode result_crop_mode) {
+// The warps of all chains draw from one allocator, which this gives; and they get a mesh when no other node makes one.
+StatusOr<std::shared_ptr<Allocator>> PrepareMeshWarps(SubgraphBuildContext& context, const BackEndImage& trigger,
+                                                      int32_t num_warps) {
+  LOG(INFO) << "Including MeshWarpNode";
+  if (context.stages.standalone_mesh_warp) {
+    ASSIGN_OR_RETURN(auto* const node,
+                     context.Add(GenerateTestMeshNode::Make(context.device_context, context.Name("test_mesh_node"))),
+                     "Error making a test mesh warp node");
+    Connect(node->trigger_input(), trigger.output);
+    Produce(
+        {{context.signals.preview_warp_mesh, node->test_mesh()}, {context.signals.video_warp_mesh, node->test_mesh()}});
+  }
+  ASSIGN_OR_RETURN(auto allocator,
+                   context.MakeRecycler("mesh_warp", kImagesPerWarp * num_warps,
+                                        context.GetRecyclerOptions(ControllerId::kMeshWarp)),
+                   "Failed to make RecyclingAllocator for MeshWarpNode(s)");
+  return allocator;
+}
+
+StatusOr<MeshWarpNode*> AddMeshWarp(const IspSubgraphArgs& args, const IspPlan& plan, const Chain& chain,
+                                    const std::shared_ptr<Allocator>& allocator) {
+  SubgraphBuildContext& context = args.context;
+  const bool is_snapshot = chain.use_case == PipelineUseCase::kSnapshot;
+  const bool is_video = chain.use_case == PipelineUseCase::kVideo;
+  const IspLink& input_link = context.stages.tnr && !is_snapshot ? plan.ztnr_to_gdc : plan.itp_to_gdc;
+  MeshWarpNodeSpec spec = {
+      .camera = context.camera_id,
+      .input_connections = MakeLinkRecords(context, input_link, LinkRole::kConsumer, false, chain.index),
+      .output_connections =
+          MakeLinkRecords(context, plan.gdc_to_scaler, LinkRole::kProducer, chain.synchronised, chain.index),
+      .output_security = context.security(),
+      .dump_options = context.config.cam_data_dump,
+      .enable_two_stage_fence_output = plan.two_stage_fences,
+      .pipeline_infos = {MakePipelineInfo(PipelineInfo::IpType::kMeshWarp, chain.use_case)},
+      .realtime_priority = context.low_rate(),
+      .global_motion_vector_enabled = is_video && context.stages.tnr && context.stages.eis,
+  };
+  ASSIGN_OR_RETURN(const auto scalers, context.device_context.GetController<ScalerController>(),
+                   "Unable to get ScalerController from device context");
+  ASSIGN_OR_RETURN(spec.output_format,
+                   scalers->GetRequiredInputFormat(args.video_bokeh && !is_snapshot ? HalPixelFormat::YCBCR_420_888
+                                                                                    : chain.source.format));
+  ASSIGN_OR_RETURN(
+      auto* const node,
+      context.Add(MeshWarpNode::Make(context.Name(chain.name + "mesh_warp"), context.device_context, allocator, spec)),
+      chain.warp_error);
+  LOG(INFO) << node->GetInstanceName() << " is configured to output " << spec.output_format.ToString();
+  node->max_fps().Set(static_cast<int32_t>(context.fps_range.max));
+  node->input_size().Follow(chain.source.size);
+  CameraSignals& s = context.signals;
+  Connect(node->image_input(), chain.source.output);
+  Consume({
+      {node->request(), is_snapshot ? s.snapshot_request : s.request},
+      {node->dpm_mode(), s.conditional_dpm_mode},
+      {node->warp_mesh(), is_video ? s.video_warp_mesh : s.preview_warp_mesh},
+      {node->global_motion_vector(), s.align_stats},
+      {node->scaler_request(), chain.scaler_request},
+  });
+  return node;
+}
+
+// Without a `warp_allocator` the chain is its scaler alone.
+StatusOr<ScalerNode*> AddChain(const IspSubgraphArgs& args, const IspPlan& plan, const Chain& chain,
+                               const std::shared_ptr<Allocator>& warp_allocator, ResultCropMode result_crop_mode) {
+  SubgraphBuildContext& context = args.context;
+  MeshWarpNode* warp = nullptr;
+  if (warp_allocator != nullptr) {
+    ASSIGN_OR_RETURN(warp, AddMeshWarp(args, plan, chain, warp_allocator));
+  }
   const bool denoised = context.stages.tnr && chain.index != kSnapshotChainIndex;
-  const IspLink& link = denoised ? plan.ztnr_to_scaler : plan.itp_to_scaler;
+  const IspLink& link = warp != nullptr ? plan.gdc_to_scaler : denoised ? plan.ztnr_to_scaler : plan.itp_to_scaler;
   return AddScaler(context, chain,
-                   {.input = chain.source.output,
+                   {.input = warp != nullptr ? warp->image() : chain.source.output,
                     .input_links = MakeLinkRecords(context, link, LinkRole::kConsumer, chain.synchronised, chain.index),
                     .allocator = context.graph_allocator,
                     .result_crop_mode = result_crop_mode});
@@ -155,8 +229,13 @@ StatusOr<PostProcessingStage> AddPostProcessingStage(const IspSubgraphArgs& args
       throttle->GetExternalAppHints(context.camera_id).use_case_hint == kStabilizedCropHint
           ? ResultCropMode::kAsProcessedWhenStabilized
           : ResultCropMode::kAsRequested;
-  for (const Chain& chain : GetChains(context, plan, back_end)) {
-    ASSIGN_OR_RETURN(ScalerNode* const scaler, AddChain(context, plan, chain, result_crop_mode));
+  const std::vector<Chain> chains = GetChains(context, plan, back_end);
+  std::shared_ptr<Allocator> warp_allocator;
+  if (context.stages.mesh_warp && !chains.empty()) {
+    ASSIGN_OR_RETURN(warp_allocator, PrepareMeshWarps(context, *back_end.final, std::ssize(chains)));
+  }
+  for (const Chain& chain : chains) {
+    ASSIGN_OR_RETURN(ScalerNode* const scaler, AddChain(args, plan, chain, warp_allocator, result_crop_mode));
     scaler->post_warp_crop().Follow(post_warp_crop);
     if (chain.use_case == PipelineUseCase::kRealtime) stage.result_crop = scaler->scaler_crop();
   }

@@ -11,11 +11,14 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/chip_revision.h"
+#include "rezaz/controllers/esp/snapshot_esp_controller.h"
+#include "rezaz/controllers/esp/video_esp_controller.h"
 #include "rezaz/controllers/jpeg_compressor/sw_jpeg_compressor_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
 #include "rezaz/controllers/scaler/broker_scaler_controller.h"
 #include "rezaz/controllers/secure_operation/secure_operation_controller.h"
+#include "rezaz/controllers/ultrahdr/ultrahdr_encoder_controller.h"
 #include "rezaz/controllers/ziz_communication/ziz_communication_controller_impl.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_controller_impl.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
@@ -27,6 +30,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/mesh_warp/ruz_mesh_warp_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/multicam/ruz_pro_multicam_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
@@ -34,6 +38,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
@@ -219,6 +224,16 @@ Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
       std::make_shared<McscDriver>(ScalerKind::kMultiChannel, std::move(mcsc), dpm_controller_, *kChipRevision, secure);
   linkable_blocks_.push_back(MakeLinkableBlock<ScalerRequirement>(LinkableBlock::kMcsc, mcsc_driver_));
 
+  for (const LinkableBlock::Kind block : {LinkableBlock::kGdc0, LinkableBlock::kGdc1}) {
+    const auto index = static_cast<uint32_t>(gdc_drivers_.size());
+    const std::string number = std::to_string(index);
+    ASSIGN_OR_RETURN(auto gdc,
+                     OpenBlockWithEventThread(opener, "/dev/qmis-gdc" + number, BlockDevice::kBackEnd, "Gdc" + number));
+    gdc_drivers_.push_back(
+        std::make_shared<CommonGdcDriver>(std::move(gdc), dpm_controller_, *kChipRevision, index, secure));
+    linkable_blocks_.push_back(MakeLinkableBlock<GdcRequirement>(block, gdc_drivers_.back()));
+  }
+
   ASSIGN_OR_RETURN(auto itp, OpenBlockWithEventThread(opener, "/dev/qmis-itp", BlockDevice::kBackEnd, "Itp", "Itp"));
   itp_driver_ = std::make_shared<ItpDriver>(std::move(itp), dpm_controller_, *kChipRevision, secure);
   linkable_blocks_.push_back(MakeLinkableBlock<ItpRequirements>(LinkableBlock::kItp, itp_driver_));
@@ -307,6 +322,7 @@ void RuzDeviceContext::CreateBackEndControllers(
     const std::shared_ptr<PowerThrottleController>& power_throttle_controller) {
   Make<RawToYuvController, GenericRawToYuvController>(itp_driver_, stream_interface_controller, tuning_controller_,
                                                       power_throttle_controller);
+  Make<MeshWarpController, RuzMeshWarpController>(gdc_drivers_, stream_interface_controller, power_throttle_controller);
 
   const auto controller_of = [&](const std::shared_ptr<McscDriver>& driver) {
     return std::make_shared<RuzScalerController>(driver, stream_interface_controller, power_throttle_controller);
@@ -326,6 +342,10 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
   } else {
     Make<JpegCompressorController, SwJpegCompressorController>();
   }
+  ASSIGN_OR_RETURN(auto jpeg_compressor, GetController<JpegCompressorController>());
+  Make<UltraHdrEncoderController>(std::move(jpeg_compressor));
+  Make<SnapshotEspController>();
+  if (*kChipRevision >= ChipRevision::kRuzProA0) Make<VideoEspController>();
   return OkStatus();
 }
 

@@ -15,6 +15,7 @@
 
 namespace rezaz {
 
+class CommonGdcDriver;
 class CsiDriver;
 class DpmBandwidthControllerV1;
 class ItpDriver;
@@ -95,6 +96,7 @@ class RuzDeviceContext : public GenericDeviceContext {
   std::shared_ptr<CsiDriver> csi_driver_;
   std::shared_ptr<McscDriver> scsc_driver_;
   std::shared_ptr<McscDriver> mcsc_driver_;
+  std::vector<std::shared_ptr<CommonGdcDriver>> gdc_drivers_;
   std::shared_ptr<ItpDriver> itp_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
   std::vector<LinkableBlock> linkable_blocks_;  // each driver that a link can join adds itself
