@@ -233,7 +233,7 @@ int HwJpegEncoderForCamera::encode(int* capacity, HwJpegExif* exif, int, char** 
   const Layout* const layout = FindLayout(input_format_);
   const bool grey = output_format_ == kHwJpegOutputGrey;
   if (layout == nullptr || (layout->planes == 1 && !grey)) return -1;
-  if (platform::SimProperty("vendor.camera.sim.jpeg_encoder_fault", 0) != 0) return 0;
+  if (platform::SimProperty("jpeg_encoder_fault", 0) != 0) return 0;
 
   const std::string body = Compress(image, *layout, grey, image.quality);
   if (body.empty()) return -1;

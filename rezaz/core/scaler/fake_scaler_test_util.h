@@ -1,0 +1,50 @@
+// A scaler that notes what it is given and finishes at once.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "rezaz/core/scaler/scaler_node.h"
+
+namespace rezaz {
+
+class FakeScaler : public ScalerController {
+ public:
+  struct Call {
+    ScalerProcessRequest request;
+    ScalerBatchImages images;
+  };
+
+  std::string GetName() const override { return "fake scaler"; }
+  std::vector<ScalerSpec> GetScalerSpecs() const override { return {}; }
+  StatusOr<std::shared_ptr<ScalerContext>> AcquireContext(const ScalerRequirement&) override {
+    return std::make_shared<Context>(*this);
+  }
+
+  std::vector<Call> calls;
+  size_t failing_call = 0;  // counted from 1
+  Status power_result;
+  PowerMode power_mode = PowerMode::kStandby;
+
+ private:
+  struct Context : ScalerContext {
+    explicit Context(FakeScaler& owner) : scaler(owner) {}
+
+    Status Process(bool, int64_t, const ScalerProcessRequest& request, ScalerProcessOutputs& outputs) override {
+      scaler.calls.push_back({request, outputs.images});
+      if (scaler.calls.size() == scaler.failing_call) return InternalError("injected");
+      for (const ScalerImages& images : outputs.images) SignalScalerImages(images, OkStatus());
+      return OkStatus();
+    }
+    Status Flush() override { return OkStatus(); }
+    Status UpdatePowerMode(PowerMode mode) override {
+      if (scaler.power_result.ok()) scaler.power_mode = mode;
+      return scaler.power_result;
+    }
+    int32_t GetMaxOutputsForScalerContext() const override { return 3; }
+
+    FakeScaler& scaler;
+  };
+};
+
+}  // namespace rezaz
