@@ -1,0 +1,175 @@
+// What leaves the tablet's rear camera: pictures at every zoom, JPEG and UltraHDR files, and a video.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstdio>
+
+#include "host/test_support/camera_host_fixture.h"
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+#include "platform/android/utils.h"
+#include "platform/imaging_driver/machine.h"
+
+namespace host {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+double LumaPsnr(const Image& a, const Image& b) {
+  double sum = 0;
+  for (int y = 0; y < a.height; ++y) {
+    for (int x = 0; x < a.width; ++x) sum += std::pow(a.Luma(x, y) - b.Luma(x, y), 2);
+  }
+  return 10 * std::log10(255. * 255 * a.width * a.height / sum);
+}
+
+std::string Exiftool(const std::string& file, const std::string& arguments) {
+  const std::string in = testing::TempDir() + "photo.jpg", out = testing::TempDir() + "exiftool.out";
+  CHECK(android::base::WriteStringToFile(file, in));
+  EXPECT_EQ(std::system(fmt::format("exiftool {} '{}' > '{}'", arguments, in, out).c_str()), 0);
+  std::string text;
+  CHECK(android::base::ReadFileToString(out, &text));
+  return text;
+}
+
+class EitherCompressor : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(InHardware, EitherCompressor, testing::Values("true", "false"));
+
+TEST_P(EitherCompressor, AJpegShowsThePictureAndTellsOfItsRequest) {
+  LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam()});
+  const auto session = tablet.Open(0, {"yuv:720x480", "jpeg:720x480"});  // no multiple of a stride
+  session->SetExposure();
+  session->Set({"android.jpeg.quality=95", "android.jpeg.orientation=90", "android.jpeg.thumbnailSize=320,240",
+                "android.jpeg.gpsCoordinates=48.5,-11.25,520"});
+  const Photo photo = session->Take();
+  const std::string& file = photo.files.at(1);
+  EXPECT_TRUE(file.ends_with("\xFF\xD9"));
+  EXPECT_GT(LumaPsnr(photo.image(0), photo.image(1)), 30);
+  EXPECT_EQ(Exiftool(file, "-n -T -Orientation -GPSLatitude -GPSLongitude -GPSAltitude"), "6\t48.5\t-11.25\t520\n");
+  EXPECT_NEAR(std::stod(Exiftool(file, "-n -T -ExposureTime")), photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) / 1e9,
+              1e-7);
+  EXPECT_EQ(std::stoi(Exiftool(file, "-n -T -ISO")),
+            photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY) *
+                photo.Get<int32_t>(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST) / 100);
+  EXPECT_EQ(DecodeImage(Exiftool(file, "-b -ThumbnailImage")).width, 320);
+}
+
+TEST_P(EitherCompressor, AnUltraHdrFileIsAJpegWhoseGainMapLiftsTheWhite) {
+  LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam()});
+  const auto session = tablet.Open(0, {"jpeg_r:640x480"});
+  session->SetExposure();
+  for (const std::string thumbnail : {"320,240", "0,0"}) {
+    session->Set({"android.jpeg.thumbnailSize=" + thumbnail});
+    const Photo photo = session->Take();
+    const Patch red = MeasurePatch(photo.image(), ChartPatchArea(kRedPatch));
+    EXPECT_GT(red.red, 1.5 * red.blue);
+    EXPECT_EQ(Exiftool(photo.files.at(0), "-b -ThumbnailImage").empty(), thumbnail == "0,0");
+    const Image gainmap = DecodeImage(Exiftool(photo.files.at(0), "-b -MPImage2"));
+    EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma,
+              MeasurePatch(gainmap, ChartPatchArea(kMidGreyPatch)).luma + 20);
+  }
+}
+
+TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=spiral"});
+  const auto array = tablet.camera(0).characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
+  const int width = array[2], height = array[3];
+  const auto session = tablet.Open(0, {"yuv:640x480,preview", "yuv:320x240,video", "jpeg:640x480"});
+  session->SetExposure();
+  const auto take = [&](float ratio, const std::vector<int>& crop) {
+    session->Set({fmt::format("android.control.zoomRatio={}", ratio),
+                  fmt::format("android.scaler.cropRegion={},{},{},{}", crop[0], crop[1], crop[2], crop[3])});
+    Photo photo = session->Take();
+    const auto reported = photo.result->Get<int32_t>(ANDROID_SCALER_CROP_REGION);
+    EXPECT_THAT(std::vector(reported.begin(), reported.end()), testing::ElementsAreArray(crop));
+    return photo;
+  };
+  const Photo wide = take(1, {0, 0, width, height});
+  for (const Photo& close : {take(2, {0, 0, width, height}), take(1, {width / 4, height / 4, width / 2, height / 2})}) {
+    for (int stream = 0; stream < 3; ++stream) {
+      EXPECT_NEAR(MeasureZoom(close.image(stream)) / MeasureZoom(wide.image(stream)), 2, 0.06) << "stream " << stream;
+    }
+  }
+}
+
+TEST(Faults, CostTheBuffersConcernedAndNoLaterOnes) {
+  LoadedDevice tablet;
+  std::mutex mutex;
+  std::set<int32_t> failed;
+  const auto on_result = [&](const hal::CaptureResult& result, auto) {
+    const std::lock_guard lock(mutex);
+    for (const hal::StreamBuffer& buffer : result.output_buffers) {
+      if (buffer.status != hal::BufferStatus::kOk) failed.insert(buffer.stream_id);
+    }
+  };
+  const auto session = tablet.Open(0, {"yuv:640x480", "jpeg:640x480"}, {.on_result = on_result});
+  const auto failed_streams = [&] {
+    EXPECT_EQ(session->watched().Submit(), android::OK);
+    session->watched().WaitUntilAllEnded();
+    const std::lock_guard lock(mutex);
+    return std::exchange(failed, {});
+  };
+  session->Take();
+  {
+    const platform::ScopedProperty fault("vendor.camera.sim.jpeg_encoder_fault", "1");
+    EXPECT_THAT(failed_streams(), ElementsAre(1));
+    EXPECT_THAT(tablet.warnings().Take(), Contains(HasSubstr("Failed jpeg compression")));
+  }
+  session->Take();
+
+  for (const char* scaler : {"mcsc", "scsc"})
+    imaging_driver::Machine::Get().FailCommand(scaler, QMIS_CMD_ID_REGISTER_IO, -EIO);
+  EXPECT_THAT(failed_streams(), ElementsAre(0, 1));
+  for (const char* scaler : {"mcsc", "scsc"})
+    imaging_driver::Machine::Get().FailCommand(scaler, QMIS_CMD_ID_REGISTER_IO, -EIO, 0);
+  session->Take();
+  tablet.warnings().Take();
+}
+
+TEST(MixedRequests, KeepTheFrameworksRulesAcrossFlushes) {
+  LoadedDevice tablet;
+  for (const char* still : {"jpeg:640x480", "jpeg_r:640x480"}) {
+    const auto session = tablet.Open(0, {"yuv:640x480,preview", "yuv:320x240,video", still});
+    const auto choose_streams = [](int index, hal::CaptureRequest& request) {
+      const int subset = index % 7 + 1;
+      std::erase_if(request.output_buffers, [&](const auto& buffer) { return (subset >> buffer.stream_id & 1) == 0; });
+    };
+    session->TakeSeries(7, choose_streams);
+    EXPECT_THAT(tablet.warnings().Take(), testing::IsEmpty());
+    for (int index = 0; index < 9; ++index) {
+      EXPECT_EQ(session->watched().Submit([&](auto& request) { choose_streams(index, request); }), android::OK);
+      if (index % 4 == 0) session->watched().Flush();
+    }
+    EXPECT_EQ(session->Take().files.size(), 3u);
+    session->watched().Close();
+    tablet.warnings().Take();  // of the frames that were flushed
+  }
+}
+
+using OutputsHost = CameraHostTest;
+
+TEST_F(OutputsHost, RecordsAVideoAndTakesAPhotoOfItsLastFrame) {
+  ASSERT_EQ(Run("-c0 --stream=yuv:320x240,video --stream=jpeg:640x480 --skip=8 --frames=3"), 0) << errors_;
+  EXPECT_EQ(errors_, "");
+  EXPECT_THAT(Files(), ElementsAre("frame-0010-jpeg.jpg", "video-0.y4m"));
+  const std::string header = "YUV4MPEG2 W320 H240 F30:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n", mark = "FRAME\n";
+  const size_t luma_size = 320 * 240, frame_size = mark.size() + luma_size * 3 / 2;
+  const std::string video = Read("video-0.y4m");
+  ASSERT_EQ(video.size(), header.size() + 3 * frame_size);
+  EXPECT_TRUE(video.starts_with(header + mark));
+
+  const Area red = ChartPatchArea(kRedPatch);
+  const size_t cb = header.size() + 2 * frame_size + mark.size() + luma_size +
+                    static_cast<int>((red.top + red.height / 2) * 120) * 160 +
+                    static_cast<int>((red.left + red.width / 2) * 160);
+  EXPECT_LT(static_cast<uint8_t>(video[cb]), 128);
+  EXPECT_GT(static_cast<uint8_t>(video[cb + luma_size / 4]), 150);
+  EXPECT_EQ(DecodeImage(Read("frame-0010-jpeg.jpg")).width, 640);
+}
+
+}  // namespace
+}  // namespace host
