@@ -138,6 +138,7 @@ Status CsiDriver::ExtendContext(CsiContext& context, const CsiRequirements& requ
 }
 
 Status CsiDriver::SetUpContext(CsiContext& context, const CsiRequirements& requirements) {
+  if (hang_recovery_in_progress_) RETURN_IF_ERROR(PowerUpLocked());  // the reset has switched the block off
   if (requirements.power_up_only) return OkStatus();
   RETURN_IF_ERROR(ConfigureWdmaInput(device_->client(), context.routing()));
   if (context.routing().HasLink()) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "absl/cleanup/cleanup.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/format.h"
 #include "rezaz/api/trace/trace.h"
@@ -87,16 +88,22 @@ RuzIppDriver::~RuzIppDriver() {
 
 StatusOr<RuzIppProcessingContext*> RuzIppDriver::AcquireProcessingContext(const IppRequirements& requirements) {
   CHECK(!requirements.power_up_only);
-  const auto [width, height] = requirements.bayer_input_size;
-  if (requirements.max_fps == 0 || width <= 0 || height <= 0) {
-    return InvalidArgumentErrorBuilder() << "IPP invalid requirement, fps " << requirements.max_fps
-                                         << " bayer input width " << width << " bayer input height " << height;
-  }
   // A context that goes to standby, or is on its way out, may have what this one needs.
   for (const auto& context : processing_contexts_) context->WaitForStandby();
   const MutexLock lock(mutex_);
   while (std::ranges::any_of(bindings_, [](const auto& binding) { return binding && binding->ref_count == 0; }))
     context_released_.Wait(mutex_);
+
+  // EnableGp may have come first. After a refusal the context's next owner must not wait for a pyramid.
+  const absl::Cleanup forget_gp_if_free = [this, index = requirements.context_index] {
+    mutex_.AssertHeld();
+    if (index >= 0 && index < kMaxNumContexts && !bindings_[index]) processing_contexts_[index]->EnableGp(false);
+  };
+  const auto [width, height] = requirements.bayer_input_size;
+  if (requirements.max_fps == 0 || width <= 0 || height <= 0) {
+    return InvalidArgumentErrorBuilder() << "IPP invalid requirement, fps " << requirements.max_fps
+                                         << " bayer input width " << width << " bayer input height " << height;
+  }
 
   for (int32_t index = 0; index < kMaxNumContexts; ++index) {
     if (!bindings_[index] || bindings_[index]->source_id != requirements.binding_id) continue;

@@ -154,6 +154,7 @@ void IppPyramidQueue::HandleAnswer(const QmisEvent& event, const TransactionResp
       replaced = std::exchange(configured_[event.counter % 2], batch.data);
     } else {
       batch.outcome = InternalErrorBuilder() << "GP config failed: " << response.error_code;
+      block_ = IppBlockGp(index);  // it may have carried the fixed registers
     }
   }
 }

@@ -354,6 +354,9 @@ Status RuzPdpDriver::Reconfig() {
   LOG(INFO) << "[Hang Recovery] Reconfig PDP HW";
   const MutexLock lock(mutex_);
   if (powered_) return FailedPreconditionError("PDP is already powered up");
+  // When the last context has left since the reset, nobody would switch the block off again.
+  const bool is_core_used = std::ranges::any_of(cores_, [](const auto& core) { return core->use.has_value(); });
+  if (!is_core_used && power_up_processing_contexts_.empty()) return OkStatus();
   RETURN_IF_ERROR(PowerUp());
   for (const auto& core : cores_) {
     if (!core->use) continue;

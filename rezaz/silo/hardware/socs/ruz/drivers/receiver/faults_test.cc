@@ -219,6 +219,16 @@ TEST(ReleaseTest, AbortsFramesThatNeverCome) {
   }
 }
 
+TEST(ReleaseTest, ARecoveryThatItsLastCameraHasLeftPowersNothing) {
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  ASSERT_OK(rig.pdp.Reset());
+  ASSERT_OK(camera.Release());
+  EXPECT_OK(rig.pdp.Reconfig());
+  EXPECT_FALSE(rig.IsAnythingPowered());
+}
+
 TEST(ReleaseTest, RoundsLeaveNothingBehind) {
   const LogCapture warnings(android::base::WARNING);
   ReceiverRig rig;
@@ -300,6 +310,32 @@ TEST(AcquisitionTest, WhatCannotBeServedIsRefusedAndCostsNothing) {
   TestCamera second(rig, {.channel = 1, .link = 4}), third(rig, {.channel = 2, .link = 1});
   EXPECT_OK(second.Acquire());
   EXPECT_OK(third.Acquire());
+}
+
+TEST(AcquisitionTest, ThePyramidOfARefusedCameraIsNotAwaitedFromTheNext) {
+  ReceiverRig rig;
+  TestCamera refused(rig, {}), next(rig, {});
+  rig.ipp.EnableGp(refused.options.channel);
+  refused.ipp_requirements.bayer_input_size.width = 5000;
+  ASSERT_THAT(refused.Acquire(), StatusIs(kResourceExhausted));
+
+  ASSERT_OK(next.Acquire());
+  const TestCamera::Batch first = next.Program(1);
+  EXPECT_FALSE(next.IsBlocked(*rig.start_barrier));
+  next.Step();
+  EXPECT_OK(OutcomeOf(first));
+}
+
+TEST(AcquisitionTest, ALinkCanBeAcquiredWhileTheReceiverIsReset) {
+  ReceiverRig rig;
+  TestCamera hung(rig, {}), joining(rig, {.channel = 1, .link = 4});
+  ASSERT_OK(hung.Acquire());
+  ASSERT_OK(rig.csi.Reset());
+  ASSERT_OK(joining.Acquire());
+  ASSERT_OK(rig.csi.Reconfig(rig.recovery_barrier));
+  const TestCamera::Batch first = joining.Program(1);
+  joining.Step();
+  EXPECT_OK(OutcomeOf(first));
 }
 
 TEST(VoteTest, StandbyGivesUpTheBandwidthAndTheLimiterFollowsTheClock) {
