@@ -1,6 +1,8 @@
 #include "platform/imaging_driver/bench.h"
 
 #include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/models/flash.h"
+#include "platform/imaging_driver/models/lens.h"
 #include "platform/imaging_driver/models/sensor.h"
 
 namespace imaging_driver {
@@ -12,6 +14,7 @@ constexpr CameraModuleSpec WithBenchSensor(CameraModuleSpec module) {
   module.array_height = 1920;
   module.pixel_pitch_um = 2;
   module.magnification = module.focal_length_um / 4000;
+  module.has_actuator = module.faces_rear;
   return module;
 }
 
@@ -20,7 +23,8 @@ constexpr CameraModuleSpec kModules[] = {
                      .eeprom = "eeprom-bench-wide",
                      .link = 0,
                      .focal_length_um = 4000,
-                     .black_levels = {70, 66, 64, 60}}),
+                     .black_levels = {70, 66, 64, 60},
+                     .has_aperture = true}),
     WithBenchSensor(
         {.sensor = "sensor-bench-ultrawide", .eeprom = "eeprom-bench-ultrawide", .link = 1, .focal_length_um = 2000}),
     WithBenchSensor(
@@ -48,6 +52,14 @@ std::vector<DeviceRow> BenchDeviceRows() {
       {{"eeprom-bench-ultrawide", 51, kI2c, {"i2c"}}, MakeModel<EepromModel>},
       {{"eeprom-bench-tele", 52, kI2c, {"i2c"}}, MakeModel<EepromModel>},
       {{"eeprom-bench-front", 53, kI2c, {"i2c"}}, MakeModel<EepromModel>},
+      {{"flash-bench-rear", 64, kBlock, {"registers"}}, MakeModel<FlashModel>},
+      {{"actuator-bench-wide", 66, kBlock, {"registers"}}, MakeModel<ActuatorModel>},
+      {{"actuator-bench-ultrawide", 67, kBlock, {"registers"}}, MakeModel<ActuatorModel>},
+      {{"actuator-bench-tele", 68, kBlock, {"registers"}}, MakeModel<ActuatorModel>},
+      {{"ois-bench-wide", 69, kBlock, {"registers"}}, MakeModel<OisModel>},
+      {{"ois-bench-tele", 70, kBlock, {"registers"}}, MakeModel<OisModel>},
+      {{"aperture-bench-wide", 71, kBlock, {"registers"}}, MakeModel<ApertureModel>},
+      {{"ranging-bench-rear", 72, kBlock, {"registers"}}, MakeModel<RangingModel>},
   };
 }
 

@@ -1,9 +1,14 @@
 #include "platform/algorithms/z3a/communication_manager.h"
 
+#include "platform/algorithms/z3a/folder_gui.h"
+
 namespace z3a_coordinator {
 
-// The library is built without the server that a GUI connects to.
-CommunicationManager* CommunicationManager::GetSharedInstance() { return nullptr; }
+// The library is built without the server that a GUI connects to; a folder may stand in for it.
+CommunicationManager* CommunicationManager::GetSharedInstance() {
+  static FolderGui gui;
+  return gui.IsActive() ? &gui : nullptr;
+}
 
 void CommunicationManager::SendToNetworkImpl(rezaz::SourceLocation location, Property property, std::string_view name,
                                              uint64_t key_hash, size_t size, int64_t frame_number, DataType type,

@@ -6,11 +6,14 @@
 #include <numeric>
 #include <span>
 
+#include "platform/algorithms/z3a/flicker_data.h"
+
 namespace rezaz::z3a {
 namespace {
 
 constexpr int32_t kMainsFrequencies[] = {50, 60};
 constexpr size_t kFramesLookedAt = 2;
+constexpr size_t kSamplesLookedAt = 400;
 constexpr double kMinProminence = 4;  // over the neighbouring frequencies, which the picture itself fills
 constexpr double kMinDepth = 0.002;   // of the mean brightness; less cannot be seen
 
@@ -32,9 +35,9 @@ double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) 
   return 2 * std::abs(sum) / (rows.size() * mean);
 }
 
-void AddEvidence(const ParsedFlickerInput& frame, int32_t mains_hz, Evidence& evidence) {
-  const std::span<const uint32_t> rows = frame.samples;
-  const double cycles = 2 * mains_hz * frame.rolling_shutter_skew_ms / 1000.0;  // lamps light up twice in each cycle
+// `seconds` pass from the first row to the last.
+void AddEvidence(std::span<const uint32_t> rows, double seconds, int32_t mains_hz, Evidence& evidence) {
+  const double cycles = 2 * mains_hz * seconds;  // lamps light up twice in each cycle
   const double total = std::accumulate(rows.begin(), rows.end(), 0.0);
   if (total == 0 || !(cycles >= 1)) return;
 
@@ -50,20 +53,42 @@ void AddEvidence(const ParsedFlickerInput& frame, int32_t mains_hz, Evidence& ev
   evidence.surroundings += surroundings / neighbours;
 }
 
+// The sensor's latest samples stand in for the rows of a frame.
+void AddEvidence(const FlickerData& data, int32_t mains_hz, Evidence& evidence) {
+  const bool use_front = data.rear_samples.empty();
+  const std::span<const uint32_t> samples = use_front ? data.front_samples : data.rear_samples;
+  const double sampling_hz = (use_front ? data.front_info : data.rear_info).sampling_hz;
+  if (samples.size() < kSamplesLookedAt || !(sampling_hz > 0)) return;
+  AddEvidence(samples.last(kSamplesLookedAt), kSamplesLookedAt / sampling_hz, mains_hz, evidence);
+}
+
+// `gather(mains_hz, evidence)` adds what speaks for that frequency.
+std::optional<int32_t> FindMains(const auto& gather) {
+  std::optional<int32_t> found;
+  double deepest = kMinDepth;
+  for (const int32_t mains_hz : kMainsFrequencies) {
+    Evidence evidence;
+    gather(mains_hz, evidence);
+    if (evidence.depth <= deepest || evidence.depth < kMinProminence * evidence.surroundings) continue;
+    deepest = evidence.depth;
+    found = mains_hz;
+  }
+  return found;
+}
+
 }  // namespace
 
 StatusOr<std::shared_ptr<FlickerDetectionResult>> FlickerDetector::Process(const FlickerProcessingInput& input) {
   const auto frames = std::span(input.parsed_flicker).last(std::min(input.parsed_flicker.size(), kFramesLookedAt));
   auto result = std::make_shared<FlickerDetectionResult>();
-  double deepest = kMinDepth;
-  for (const int32_t mains_hz : kMainsFrequencies) {
-    Evidence evidence;
+  result->mains_hz = FindMains([&](int32_t mains_hz, Evidence& evidence) {
     for (const std::shared_ptr<ParsedFlickerInput>& frame : frames) {
-      if (frame != nullptr) AddEvidence(*frame, mains_hz, evidence);
+      if (frame != nullptr) AddEvidence(frame->samples, frame->rolling_shutter_skew_ms / 1000.0, mains_hz, evidence);
     }
-    if (evidence.depth <= deepest || evidence.depth < kMinProminence * evidence.surroundings) continue;
-    deepest = evidence.depth;
-    result->mains_hz = mains_hz;
+  });
+  if (!result->mains_hz && input.flicker_data != nullptr) {
+    result->mains_hz =
+        FindMains([&](int32_t mains_hz, Evidence& evidence) { AddEvidence(*input.flicker_data, mains_hz, evidence); });
   }
   return result;
 }

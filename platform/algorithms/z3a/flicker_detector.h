@@ -8,8 +8,9 @@
 
 namespace rezaz::z3a {
 
-// Finds the mains frequency in the bands that a lamp draws over the rows of the last two frames. It keeps nothing
-// between calls.
+// Finds the mains frequency in the bands that a lamp draws over the rows of the last two frames; where there are no
+// rows, or a long exposure washes the bands out, in the spectral sensor's samples.
+// It keeps nothing between calls.
 class FlickerDetector final : public FlickerInterface {
  public:
   std::string GetName() const override { return "Z3A Flicker"; }

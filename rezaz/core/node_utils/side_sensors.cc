@@ -26,13 +26,15 @@ SideSensors::SideSensors(const std::string& name, Controllers controllers)
     : name_(name), controllers_(std::move(controllers)) {}
 
 Status SideSensors::Acquire() {
-  MotionSensorController& motion = *controllers_.motion;
-  gravity_.Reset(OrNull(motion.GetGravityContext(), "Failed to get gravity context"));
-  gyro_.Reset(OrNull(motion.GetGyroContext(), "Failed to get gyro context"));
-  if (controllers_.use_accelerometer && motion.IsAccelerometerSupported()) {
-    accelerometer_.Reset(OrNull(motion.GetAccelerometerContext(), "Failed to get accelerometer context"));
+  if (controllers_.motion != nullptr) {
+    MotionSensorController& motion = *controllers_.motion;
+    gravity_.Reset(OrNull(motion.GetGravityContext(), "Failed to get gravity context"));
+    gyro_.Reset(OrNull(motion.GetGyroContext(), "Failed to get gyro context"));
+    if (controllers_.use_accelerometer && motion.IsAccelerometerSupported()) {
+      accelerometer_.Reset(OrNull(motion.GetAccelerometerContext(), "Failed to get accelerometer context"));
+    }
+    orientation_ = OrNull(motion.GetDeviceOrientationContext(), "Failed to get device orientation context");
   }
-  orientation_ = OrNull(motion.GetDeviceOrientationContext(), "Failed to get device orientation context");
 
   if (controllers_.ambient_light != nullptr) {
     ambient_light_ =

@@ -20,7 +20,7 @@ namespace rezaz {
 // Not thread-safe.
 class SideSensors {
  public:
-  // Null: the node does not read that sensor. Only `motion` is required.
+  // Null: the node does not read that sensor.
   struct Controllers {
     std::shared_ptr<MotionSensorController> motion;
     bool use_accelerometer = false;  // where the device has one

@@ -67,8 +67,7 @@ constexpr Property<bool> kDmaHwSync{"vendor.camera.debug.force_dma_hw_sync_on", 
                                     "blocks read while their producer writes; a logical camera has its own default"};
 constexpr Property<bool> kAutofocus{"vendor.camera.debug.force_af_on", true, "the autofocus nodes"};
 constexpr Property<bool> kFlash{"vendor.camera.debug.force_flash_on", true, "the flash node"};
-constexpr Property<bool> kFlickerProcessing{"vendor.camera.debug.enable_flicker_processing", false,
-                                            "flicker detection"};
+constexpr Property<bool> kFlickerProcessing{"vendor.camera.debug.enable_flicker_processing", true, "flicker detection"};
 constexpr Property<bool> kAutocal{"vendor.camera.debug.enable_autocal_node", false,
                                   "calibration between cameras; true by default for a logical camera"};
 constexpr Property<bool> kSegmentation{"vendor.camera.debug.force_segmentation_node_on", false,

@@ -57,6 +57,7 @@ StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build);
 Status AddSensor(CameraBuild& build);
 Status AddThreeA(CameraBuild& build);
 Status AddStatsParsing(CameraBuild& build);
+bool ParsesFlicker(const CameraBuild& build);
 
 // tuning_nodes.cc
 Status AddTuning(CameraBuild& build);
@@ -68,6 +69,16 @@ Status AddFocus(CameraBuild& build);
 Status AddOis(CameraBuild& build);
 Status AddRanging(CameraBuild& build);
 bool ExposureLimitsOisAngle(const CameraBuild& build);
+
+// exposure_nodes.cc
+Status AddFlash(CameraBuild& build);
+Status AddFlickerProcessing(CameraBuild& build);
+Status AddBackendAe(CameraBuild& build);
+bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjusted_ltm_data` instead of `ltm_data`
+
+// debug_gui_nodes.cc
+Status AddDebugGui(CameraBuild& build);
+bool IsRawInjected();
 
 // capture_nodes.cc
 Status AddRetiming(CameraBuild& build);

@@ -112,6 +112,7 @@ Status AddIsp(CameraBuild& build) {
                                   .dynamic_lsc = build.features.dynamic_lsc,
                                   .lens_af_capable = build.features.lens_af_capable,
                                   .video_bokeh = build.options.video_bokeh_mode,
+                                  .raw_injection = IsRawInjected(),
                               }));
   return OkStatus();
 }

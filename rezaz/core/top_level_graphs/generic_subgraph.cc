@@ -34,14 +34,22 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
 
     AddThreeA,
     AddStatsParsing,
+    AddFlash,
+    AddFlickerProcessing,
+    AddBackendAe,
+    AddFocus,
+    AddOis,
+    AddRanging,
     AddTuning,
     AddSnapshotTuning,
     AddDavad,
 
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddJpeg,
+    AddFormatConverter,
 
     // These need to know what the features have done.
+    AddDebugGui,
     AddTelemetry,
     AddMetadataAggregator,
     ConnectStreams,
@@ -53,7 +61,12 @@ CameraFeatures DecideCameraFeatures(const CameraBuild& build) {
   const auto camera_has = [&](ControllerId id) { return build.device_context.GetController(id, build.camera_id).ok(); };
   const bool positive_offsets = kPositiveOffsets.Get();
   LOG(INFO) << (positive_offsets ? "positive_offsets_enabled: ENABLED." : "positive_offsets_enabled: DISABLED");
+  const auto& lenses = build.characteristics().lens_infos;
   return {
+      .lens_af_capable = config.af_node_enabled && !lenses.empty() && !lenses.front().fixed_focus,
+      .ois = config.ois_node_enabled && camera_has(ControllerId::kOis),
+      .flash =
+          config.flash_node_enabled && build.characteristics().flash.info.available && camera_has(ControllerId::kFlash),
       .flicker_processing = config.flicker_processing_enabled && camera_has(ControllerId::kFlickerProcessing),
       .dynamic_lsc = config.tuning_enabled && config.tuning_node_enabled,
       .face_detection_consumer_connection = build.options.face_detection_enabled && kFaceConsumers.Get(),

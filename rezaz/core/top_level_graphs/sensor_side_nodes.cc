@@ -175,15 +175,21 @@ Status AddThreeA(CameraBuild& build) {
                  .flicker_detection = features.flicker_processing,
                  .lsc_tuning = features.dynamic_lsc,
                  .eis = stabilised,
+                 .zova_ae_result = options.large_ml_ae_model,
                  .isp_be_yuv_to_ae = build.streams.HasYuvOrJpegOutput() && kAeYuvInput.Get(),
                  .reduced_3a = options.rear_wide_portrait_mode,
                  .eis_crop = stabilised && kCropRoi.Get(),
+                 .ois_angle_limit = ExposureLimitsOisAngle(build),
                  .moon_best_effort = features.positive_offsets && kBestEffortMetadata.Get(),
                  .ae_telemetry = features.ae_telemetry,
                  .has_rawish_video = yuv.vuzivaz64_video_stream_output_spec.has_value(),
                  .ae_scheduling_option = options.is_first_party(),
                  .encoded_size = yuv.video_stream_output_spec ? yuv.video_stream_output_spec->size : Size(),
              });
+}
+
+bool ParsesFlicker(const CameraBuild& build) {
+  return build.features.flicker_processing && build.features.positive_offsets && kParseFlicker.Get();
 }
 
 Status AddStatsParsing(CameraBuild& build) {
@@ -201,7 +207,7 @@ Status AddStatsParsing(CameraBuild& build) {
       .enable_ae_exposure_stats = full,
       .enable_motion_stats = full,
       .enable_ae_shutter_notification = full,
-      .enable_flicker = build.features.flicker_processing && build.features.positive_offsets && kParseFlicker.Get(),
+      .enable_flicker = ParsesFlicker(build),
       .cap_ae_crop_window_at_high_zoom_level = kAeCropWindowCap.Get(),
   };
   ASSIGN_OR_RETURN(const auto allocator, build.MakeRecycler("stats_parsing_awb", 5, {.clear_proxy_option = true}),

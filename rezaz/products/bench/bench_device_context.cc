@@ -6,9 +6,12 @@
 #include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/products/bench/bench_calibration.h"
+#include "rezaz/products/bench/bench_lens_entries.h"
 #include "rezaz/products/bench/bench_model_data.h"
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/products/bench/bench_sensor.h"
+#include "rezaz/products/bench/flash/bench_flash_driver.h"
+#include "rezaz/products/bench/tone/bench_tone_adjustment.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {
@@ -42,6 +45,9 @@ ProductSetup BenchOptions() {
     if (!module.is_virtual()) options.eeprom_entries.push_back(EepromOf(module));
   }
 
+  bench::AddLensEntries(options);
+  options.flash_entries = {{bench::kFlashNode, bench::MakeFlashDriver}};
+
   options.dpm.kind = DpmOptions::kProKind;
   options.secure_operation = true;
   options.front_end_recovery_enabled = true;
@@ -56,6 +62,7 @@ bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return d
 StatusOr<std::unique_ptr<DeviceContext>> BenchDeviceContext::Create(const RealDeviceFactory& device_opener) {
   auto context = std::make_unique<BenchDeviceContext>();
   RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
+  context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
   return std::unique_ptr<DeviceContext>(std::move(context));
 }
 

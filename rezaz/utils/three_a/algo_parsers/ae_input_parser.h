@@ -51,6 +51,9 @@ class AeInputParser {
   // binning, and for a negative saturation level.
   StatusOr<std::shared_ptr<AeAlgoInput>> Parse(const AeParserInput& input, const AeParseContext& context);
 
+  // Null when the statistics have none. Needs no work record.
+  std::unique_ptr<ParsedRgbyHistogram> ParseRgbyHistograms(const rezaz_api::ExposureStatistics& stats) const;
+
  protected:
   // The targets have their sizes. InvalidArgument when the hardware's buffer cannot be read.
   virtual Status ParseMotionStats(const rezaz_api::MotionMeteringStats& stats,
@@ -72,7 +75,6 @@ class AeInputParser {
                                                      const AeParseContext& context) const;
   Status ParseExposures(const AeSynchronizedInputs& frame, uint32_t exposure_count, AeAlgoInput& parsed) const;
   Status ParseExposureStats(const rezaz_api::ExposureStatistics& stats, ParsedSpatialStats& record) const;
-  std::unique_ptr<ParsedRgbyHistogram> ParseRgbyHistograms(const rezaz_api::ExposureStatistics& stats) const;
   Status ParseRoi(const AeParserInput& input, const AeSynchronizedInputs& frame, const AeParseContext& context,
                   AeAlgoInput& parsed) const;
   std::optional<float> GetCappedRoiScale(const CameraMetadata* settings, float cap) const;

@@ -1,0 +1,124 @@
+#include "rezaz/core/flash/flash_decider.h"
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+
+namespace rezaz {
+namespace {
+
+using enum FlashControlMode;
+
+// A vendor's flash mode: a torch whose current is chosen by automatic exposure.
+constexpr uint8_t kFlashModeAutoTorch = 128;
+
+// Values of AeFlashResult::preflash_state.
+constexpr uint32_t kPreflashOn = 1;
+constexpr uint32_t kPreflashDone = 2;
+constexpr uint32_t kPreflashCancelled = 3;
+
+bool LeavesFlashToRequest(const FlashRequest& request) {
+  return request.ae_mode == ANDROID_CONTROL_AE_MODE_OFF || request.ae_mode == ANDROID_CONTROL_AE_MODE_ON;
+}
+
+bool MayEndInFlash(const FlashRequest& request) {
+  return request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH ||
+         request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH ||
+         (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON && request.flash_mode == ANDROID_FLASH_MODE_SINGLE);
+}
+
+std::vector<float> MainFlashCurrents(const FlashRequest& request) {
+  return request.ae_result != nullptr ? request.ae_result->main_flash_currents : std::vector<float>();
+}
+
+}  // namespace
+
+FlashRequest FlashRequest::Read(const CameraMetadata& settings) {
+  const bool has_vendor_level = settings.GetFirst<uint8_t>(rezaz_vendor_tags::kVendorFlashLevelEnabled).value_or(0);
+  return {
+      .ae_mode = settings.GetFirst<uint8_t>(ANDROID_CONTROL_AE_MODE),
+      .flash_mode = settings.GetFirst<uint8_t>(ANDROID_FLASH_MODE),
+      .precapture_trigger = settings.GetFirst<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER),
+      .is_still_capture =
+          settings.GetFirst<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT) == ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE,
+      .strength_level = settings.GetFirst<int32_t>(ANDROID_FLASH_STRENGTH_LEVEL),
+      .vendor_level =
+          has_vendor_level ? settings.GetFirst<int32_t>(rezaz_vendor_tags::kVendorFlashLevel) : std::nullopt,
+  };
+}
+
+void FlashDecider::OnDeviceReady() {
+  if (setting_.mode == kFlash) setting_ = {};
+}
+
+bool FlashDecider::Decide(const FlashRequest& request) {
+  skip_apply_ = false;
+  if (request.ae_mode && *request.ae_mode != last_ae_mode_) {
+    last_ae_mode_ = *request.ae_mode;
+    SwitchOffAfterFlash();
+  }
+  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && MayEndInFlash(request)) {
+    precapture_flash_pending_ = true;
+  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
+    precapture_flash_pending_ = false;
+    setting_ = {};
+  }
+
+  if (precapture_flash_pending_) {
+    FollowExposure(request);
+  } else if (LeavesFlashToRequest(request) && request.flash_mode) {
+    FollowFlashMode(request, *request.flash_mode);
+  }
+  return !skip_apply_;
+}
+
+void FlashDecider::FollowExposure(const FlashRequest& request) {
+  const AeFlashResult* const ae = request.ae_result;
+  if (ae != nullptr) {
+    // A lit preflash also goes off in other states: a flush may have taken the one result that ended it.
+    if (ae->preflash_state == kPreflashOn) {
+      setting_ = {kTorch, ae->preflash_currents};
+    } else if (ae->preflash_state == kPreflashDone || ae->preflash_state == kPreflashCancelled ||
+               setting_.mode == kTorch) {
+      setting_ = {};
+    }
+  }
+  if (!request.is_still_capture) return;
+
+  precapture_flash_pending_ = false;
+  if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) {
+    setting_ = {kFlash};
+    if (request.strength_level) setting_.currents = device_.StrobeCurrentsFromFlashLevel(*request.strength_level);
+  } else if (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH || request.is_long_exposure ||
+             (ae != nullptr && ae->main_flash_required)) {
+    setting_ = {kFlash, MainFlashCurrents(request)};
+  } else {
+    setting_ = {setting_.mode == kTorch ? kOff : setting_.mode};
+  }
+}
+
+void FlashDecider::FollowFlashMode(const FlashRequest& request, uint8_t flash_mode) {
+  if (flash_mode == ANDROID_FLASH_MODE_SINGLE) {
+    setting_ = {kFlash, request.strength_level ? device_.StrobeCurrentsFromFlashLevel(*request.strength_level)
+                                               : MainFlashCurrents(request)};
+  } else if (flash_mode == ANDROID_FLASH_MODE_TORCH || flash_mode == kFlashModeAutoTorch) {
+    setting_ = {kTorch, GetTorchCurrents(request)};
+  } else {
+    if (flash_mode != ANDROID_FLASH_MODE_OFF) LOG_EVERY_N_SEC(ERROR, 1) << "Unrecognized flash mode " << +flash_mode;
+    SwitchOffAfterFlash();
+  }
+}
+
+std::vector<float> FlashDecider::GetTorchCurrents(const FlashRequest& request) const {
+  if (request.ae_mode != ANDROID_CONTROL_AE_MODE_ON || request.flash_mode != kFlashModeAutoTorch) {
+    if (request.vendor_level) return device_.TorchCurrentsFromVendorFlashLevel(*request.vendor_level);
+    if (request.strength_level) return device_.TorchCurrentsFromFlashLevel(*request.strength_level);
+  }
+  return request.ae_result != nullptr ? request.ae_result->torch_currents : std::vector<float>();
+}
+
+void FlashDecider::SwitchOffAfterFlash() {
+  skip_apply_ = skip_apply_ || setting_.mode == kFlash;
+  setting_ = {};
+}
+
+}  // namespace rezaz

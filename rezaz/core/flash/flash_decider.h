@@ -1,0 +1,56 @@
+// Works out, request by request, what the flash is to do: from the request's own flash mode while exposure leaves the
+// flash to the application, and from the exposure's decision between a precapture trigger and its still capture.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "rezaz/api/algo/data_types/three_a_types.h"
+#include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/controllers/flash/flash_controller.h"
+
+namespace rezaz {
+
+// What a request and its exposure say about the flash.
+struct FlashRequest {
+  static FlashRequest Read(const CameraMetadata& settings);
+
+  std::optional<uint8_t> ae_mode;
+  std::optional<uint8_t> flash_mode;
+  std::optional<uint8_t> precapture_trigger;
+  bool is_still_capture = false;
+  std::optional<int32_t> strength_level;
+  std::optional<int32_t> vendor_level;  // of the torch; only when the request says that it counts
+
+  const AeFlashResult* ae_result = nullptr;  // null with an exposure algorithm that knows no flash
+  bool is_long_exposure = false;             // with such a one, this asks for the flash
+};
+
+// Not thread-safe.
+class FlashDecider {
+ public:
+  explicit FlashDecider(const rezaz_api::FlashDeviceSpec& device) : device_(device) {}
+
+  // False when setting() is not to be applied for this request, since that would cut a flash short.
+  bool Decide(const FlashRequest& request);
+
+  // The device is ready again, so a single flash is over.
+  void OnDeviceReady();
+
+  const FlashSetting& setting() const { return setting_; }
+
+ private:
+  void FollowExposure(const FlashRequest& request);
+  void FollowFlashMode(const FlashRequest& request, uint8_t flash_mode);
+  std::vector<float> GetTorchCurrents(const FlashRequest& request) const;
+  void SwitchOffAfterFlash();
+
+  rezaz_api::FlashDeviceSpec device_;
+  FlashSetting setting_;
+  bool precapture_flash_pending_ = false;
+  uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
+  bool skip_apply_ = false;
+};
+
+}  // namespace rezaz

@@ -1,0 +1,227 @@
+#include "rezaz/core/flash/flash_node.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/property.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+
+namespace rezaz {
+namespace {
+
+namespace tags = rezaz_vendor_tags;
+
+constexpr Property<bool> kForceStrobe{"vendor.camera.debug.force_flash_control_by_strobe", false,
+                                      "whether the sensor fires the flash; unset: where it can"};
+constexpr Property<float> kMaxFlashCurrent{"vendor.camera.max_flash_current", 0,
+                                           "mA that exposure may ask of the flash; unset: what it can take"};
+constexpr Property<float> kMaxTorchCurrent{"vendor.camera.max_torch_current", 0,
+                                           "mA that exposure may ask of the torch; unset: what it can take"};
+
+constexpr std::string_view kStateGroup = "flash_state_group";
+constexpr std::string_view kControlGroup = "flash_control_group";
+constexpr std::string_view kTorchGroup = "torch_group";
+constexpr Duration kLongExposure = Milliseconds(30);
+constexpr Duration kCapRefreshPeriod = Seconds(1);
+
+WindowParams Batch(int32_t size, int32_t offset = 0) { return {.size = size, .skip = size, .offset = offset}; }
+
+MetadataAccessList ControlTags() {
+  return MetadataAccessList({tags::kVendorFlashLevel, tags::kVendorFlashLevelEnabled, ANDROID_CONTROL_AE_MODE,
+                             ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_FLASH_MODE,
+                             ANDROID_FLASH_STATE, ANDROID_FLASH_STRENGTH_LEVEL, tags::kMulticamState});
+}
+
+// The cameras of a logical camera share one flash, which the lead drives.
+bool IsLedByAnotherCamera(const CameraMetadata& settings, const CameraId& camera) {
+  const StatusOr<MulticamState> state = GetMulticamState(settings);
+  return state.ok() && state->lead_camera_id != camera.GetVorivuCameraHalIdDeprecated();
+}
+
+Status AddVendorLevel(const FlashController& flash, CameraMetadata& result) {
+  constexpr int64_t kLatest = std::numeric_limits<int64_t>::max();
+  ASSIGN_OR_RETURN(const TorchAppliedResult torch, flash.GetTorchAppliedResult(kLatest, kLatest),
+                   "Failed to get current torch current");
+  const float current = torch.torch_current.value_or(0);
+  if (current == 0) return InternalError("Unexpected to get zero torch current when torch is on");
+  ASSIGN_OR_RETURN(const int32_t level, flash.GetDeviceSpec().VendorFlashLevelFromTorchCurrent(current),
+                   "Failed to convert torch current to vendor flash level");
+  return UpdateMetadata(tags::kVendorFlashLevel, level, &result);
+}
+
+Status AddStrengthLevel(const rezaz_api::FlashDeviceSpec& device, const FlashSetting& setting, CameraMetadata& result) {
+  if (setting.currents.empty()) return OkStatus();
+  const float current = std::reduce(setting.currents.begin(), setting.currents.end());
+  ASSIGN_OR_RETURN(const int32_t level, setting.mode == FlashControlMode::kFlash
+                                            ? device.FlashLevelFromStrobeCurrent(current)
+                                            : device.FlashLevelFromTorchCurrent(current));
+  return level != 0 ? UpdateMetadata(ANDROID_FLASH_STRENGTH_LEVEL, level, &result) : OkStatus();
+}
+
+}  // namespace
+
+StatusOr<std::shared_ptr<FlashNode>> FlashNode::Make(std::string_view name, const DeviceContext& device_context,
+                                                     FlashNodeSpec spec) {
+  const PerfTrace trace(0, "FlashNode::Make");
+  ASSIGN_OR_RETURN(auto controller, device_context.GetController<FlashController>(), "Failed to get FlashController!");
+  spec.strobe_controlled_flash_enabled = kForceStrobe.Find().value_or(spec.strobe_controlled_flash_enabled);
+  return std::make_shared<FlashNode>(name, std::move(controller), spec);
+}
+
+FlashNode::FlashNode(std::string_view name, std::shared_ptr<FlashController> controller, const FlashNodeSpec& spec)
+    : Node(name),
+      spec_(spec),
+      controller_(std::move(controller)),
+      state_request_("flash_state_query_request_input", MetadataAccessList(), Batch(spec.batch_size)),
+      control_request_("flash_control_request_input", ControlTags(), Batch(spec.batch_size)),
+      exposure_config_("exposure_config", Batch(spec.batch_size)),
+      ae_frame_data_("ae_frame_data", Batch(spec.batch_size)),
+      previous_shutter_("shutter_notification", Batch(spec.batch_size, -spec.batch_size)),
+      torch_shutter_("torch_query_shutter_notification", Batch(spec.batch_size)),
+      torch_exposure_stats_("torch_query_exposure_stats", Batch(spec.batch_size)),
+      decider_(controller_->GetDeviceSpec()),
+      max_flash_current_(controller_->GetDeviceSpec().max_strobe_current),
+      max_torch_current_(controller_->GetDeviceSpec().max_torch_current) {
+  CHECK(spec.enable_exposure_config_input != spec.enable_ae_frame_data_input)
+      << "One, and only one input port must be enabled for the flash control input group";
+  const ThreadConfig threads = {Priority::kHigh, CpuAffinity::kAuto};
+  AddNamedInputGroup(kStateGroup, {&state_request_}, {&device_state_},
+                     {.thread_config = threads, .push_mode = PushToQueueMode::kWakeThread});
+  AddNamedInputGroup(kControlGroup,
+                     EnabledInputs({{&exposure_config_, spec.enable_exposure_config_input},
+                                    {&ae_frame_data_, spec.enable_ae_frame_data_input},
+                                    {&previous_shutter_},
+                                    {&control_request_}}),
+                     {&response_metadata_, &synced_flash_state_}, {threads});
+  if (spec.enable_torch_query) {
+    AddNamedInputGroup(kTorchGroup, {&torch_shutter_, &torch_exposure_stats_}, {&torch_applied_result_}, {threads});
+  }
+}
+
+Status FlashNode::StartImpl() {
+  CHECK(sensor_mode_.HasValue()) << *this << " missing sensor mode.";
+  RETURN_IF_ERROR(controller_->PowerUp());
+  powered_ = true;
+  if (!spec_.strobe_controlled_flash_enabled) return OkStatus();
+  LOG(INFO) << GetInstanceName() << " Strobe controlled mode is enabled, will ignore per frame control.";
+  const Status status = controller_->Apply({FlashControlMode::kStrobeControlled});
+  if (!status.ok()) StopImpl().IgnoreError();
+  return status;
+}
+
+Status FlashNode::StopImpl() {
+  const rezaz_api::FlashDeviceSpec& device = controller_->GetDeviceSpec();
+  decider_ = FlashDecider(device);
+  max_flash_current_ = device.max_strobe_current;
+  max_torch_current_ = device.max_torch_current;
+  caps_read_at_ns_.reset();
+  if (!std::exchange(powered_, false)) return OkStatus();
+
+  // Without power the LED is off too.
+  if (const Status status = controller_->Apply({}); !status.ok()) {
+    LOG(ERROR) << GetInstanceName() << " failed to switch the flash off: " << status;
+  }
+  return controller_->PowerDown();
+}
+
+Status FlashNode::ProcessInput(const InputFrameMap& inputs) {
+  const auto process = [&](const InputPort& numbering, void (FlashNode::*work)(NodeRun&)) {
+    NodeRun run(*this, inputs, numbering);
+    (this->*work)(run);
+    return run.Finish();
+  };
+  if (inputs.input_group_name == kStateGroup) return process(state_request_, &FlashNode::ReportDeviceState);
+  if (inputs.input_group_name == kControlGroup) return process(control_request_, &FlashNode::ControlFlash);
+  return process(torch_shutter_, &FlashNode::ReportTorch);
+}
+
+uint32_t FlashNode::ReadState() {
+  const StatusOr<uint32_t> state = controller_->GetState();
+  if (state.ok()) return *state;
+  LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to get the flash state: " << state.status();
+  return ANDROID_FLASH_STATE_UNAVAILABLE;
+}
+
+void FlashNode::ReportDeviceState(NodeRun& run) {
+  RefreshCaps();
+  const RealTimeFlashDeviceState state = {ReadState(), max_flash_current_, max_torch_current_};
+  for (int32_t index = 0; index < run.batch_size(); ++index) {
+    if (run.Get(state_request_, index) != nullptr) run.Send(device_state_, state, index);
+  }
+}
+
+void FlashNode::RefreshCaps() {
+  const int64_t now = GetCurrentBootTimeNanos();
+  if (caps_read_at_ns_ && Nanoseconds(now - *caps_read_at_ns_) <= kCapRefreshPeriod) return;
+  caps_read_at_ns_ = now;
+  const rezaz_api::FlashDeviceSpec& device = controller_->GetDeviceSpec();
+  max_flash_current_ = std::clamp(kMaxFlashCurrent.Find().value_or(max_flash_current_), device.min_strobe_current,
+                                  device.max_strobe_current);
+  max_torch_current_ = std::clamp(kMaxTorchCurrent.Find().value_or(max_torch_current_), device.min_torch_current,
+                                  device.max_torch_current);
+}
+
+// The first frame decides for its batch.
+void FlashNode::ControlFlash(NodeRun& run) {
+  if (decider_.setting().mode == FlashControlMode::kFlash && ReadState() == ANDROID_FLASH_STATE_READY) {
+    decider_.OnDeviceReady();
+  }
+  const RequestPayload* const payload = run.Get(control_request_);
+  const ExposureConfig* const exposure = run.Get(exposure_config_);
+  const AeFrameData* const ae_data = run.Get(ae_frame_data_);
+  if (payload == nullptr || (exposure == nullptr && ae_data == nullptr)) return;
+
+  const CameraMetadata* const settings = payload->request_metadata().get();
+  if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) {
+    FlashRequest request = FlashRequest::Read(*settings);
+    request.ae_result = ae_data != nullptr ? ae_data->flash_result.get() : nullptr;
+    request.is_long_exposure = exposure != nullptr && Nanoseconds(exposure->exposure_time_ns) >= kLongExposure;
+    if (decider_.Decide(request) && !IsLedByAnotherCamera(*settings, spec_.camera_id)) {
+      if (const Status status = controller_->Apply(decider_.setting()); !status.ok()) {
+        LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;
+      }
+    }
+  }
+
+  const auto state = static_cast<uint8_t>(ReadState());
+  const auto result = std::make_shared<CameraMetadataImplementation>();
+  UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();
+  AddLevels(*result);
+  for (int32_t index = 0; index < run.batch_size(); ++index) {
+    run.Send(synced_flash_state_, FlashState{state}, index);
+    run.Send(response_metadata_, SharedMetadataSource(spec_.camera_id, result), index);
+  }
+}
+
+void FlashNode::AddLevels(CameraMetadata& result) const {
+  if (decider_.setting().mode == FlashControlMode::kTorch) {
+    if (const Status status = AddVendorLevel(*controller_, result); !status.ok()) LOG_EVERY_N_SEC(ERROR, 1) << status;
+  }
+  if (const Status status = AddStrengthLevel(controller_->GetDeviceSpec(), decider_.setting(), result); !status.ok()) {
+    LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " has no strength level for its current: " << status;
+  }
+}
+
+// A frame from before all that the controller remembers gets a drop.
+void FlashNode::ReportTorch(NodeRun& run) {
+  const ShutterNotification* const shutter = run.Get(torch_shutter_);
+  if (shutter == nullptr) return;
+  const StatusOr<int64_t> first_row_start = shutter->GetStartOfExposureTimestamp();
+  const StatusOr<int64_t> first_row_end = shutter->GetTimestamp();
+  if (!first_row_start.ok() || !first_row_end.ok()) return;
+  const int64_t last_row_end = *first_row_end + ToInt64Nanoseconds(sensor_mode_.Get().rolling_shutter_skew);
+  if (const auto torch = controller_->GetTorchAppliedResult(*first_row_start, last_row_end); torch.ok()) {
+    run.Send(torch_applied_result_, *torch);
+  }
+}
+
+}  // namespace rezaz

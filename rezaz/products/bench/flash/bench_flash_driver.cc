@@ -1,0 +1,106 @@
+#include "rezaz/products/bench/flash/bench_flash_driver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/imaging_driver/flash_registers.h"
+#include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
+#include "rezaz/api/time/time.h"
+#include "rezaz/qmis/qmis_client.h"
+
+namespace rezaz::bench {
+namespace {
+
+namespace registers = imaging_driver::flash_registers;
+
+struct Output {
+  uint32_t mode = registers::kOff;
+  float milliamps = 0;
+
+  friend bool operator==(const Output&, const Output&) = default;
+};
+
+Output ToOutput(const FlashSetting& setting) {
+  const auto current = [&](float otherwise, float min, float max) {
+    const bool is_given = !setting.currents.empty() && std::isfinite(setting.currents.front());
+    return is_given ? std::clamp(setting.currents.front(), min, max) : otherwise;
+  };
+  const float strobe = current(kDefaultStrobeCurrent, kFlashSpec.min_strobe_current, kFlashSpec.max_strobe_current);
+  switch (setting.mode) {
+    case FlashControlMode::kOff: break;
+    case FlashControlMode::kFlash: return {registers::kPulse, strobe};
+    case FlashControlMode::kStrobeControlled: return {registers::kStrobe, strobe};
+    case FlashControlMode::kTorch:
+      return {registers::kTorch,
+              current(kDefaultTorchCurrent, kFlashSpec.min_torch_current, kFlashSpec.max_torch_current)};
+  }
+  return {};
+}
+
+class BenchFlashDriver : public FlashDriver {
+ public:
+  explicit BenchFlashDriver(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
+
+  std::string GetName() const override { return client_->GetDeviceName(); }
+  const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return kFlashSpec; }
+
+  Status PowerUp() override {
+    MutexLock lock(mutex_);
+    return client_->DeviceEnable();
+  }
+
+  Status PowerDown() override {
+    MutexLock lock(mutex_);
+    client_->DeviceDisable();
+    output_ = {};
+    return OkStatus();
+  }
+
+  StatusOr<ApplyDetail> Apply(const FlashSetting& setting) override {
+    const Output wanted = ToOutput(setting);
+    MutexLock lock(mutex_);
+    RETURN_IF_ERROR(NoticeEndOfPulse());
+    if (wanted == output_ || (wanted.mode == registers::kPulse && output_.mode == registers::kPulse)) {
+      return ApplyDetail();
+    }
+    const int64_t begin = GetCurrentBootTimeNanos();
+    RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMicroamps, std::lround(wanted.milliamps * 1000)));
+    RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMode, wanted.mode));
+    const Output previous = std::exchange(output_, wanted);
+
+    const std::pair interval(begin, GetCurrentBootTimeNanos());
+    if (wanted.mode == registers::kTorch) return ApplyDetail{ApplyDetail::Event::kTorchOn, interval, wanted.milliamps};
+    if (wanted.mode == registers::kPulse) return ApplyDetail{ApplyDetail::Event::kFlash, interval};
+    return previous.mode == registers::kTorch ? ApplyDetail{ApplyDetail::Event::kTorchOff, interval} : ApplyDetail();
+  }
+
+  StatusOr<uint32_t> GetState() override {
+    MutexLock lock(mutex_);
+    RETURN_IF_ERROR(NoticeEndOfPulse());
+    const bool lit = output_.mode == registers::kPulse || output_.mode == registers::kTorch;
+    return uint32_t{lit ? ANDROID_FLASH_STATE_FIRED : ANDROID_FLASH_STATE_READY};
+  }
+
+ private:
+  Status NoticeEndOfPulse() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    if (output_.mode != registers::kPulse) return OkStatus();
+    ASSIGN_OR_RETURN(const uint64_t mode, client_->RegisterRead(0, registers::kMode));
+    if (mode != registers::kPulse) output_ = {};
+    return OkStatus();
+  }
+
+  const std::unique_ptr<QmisClient> client_;
+  Mutex mutex_;
+  Output output_ ABSL_GUARDED_BY(mutex_);
+};
+
+}  // namespace
+
+StatusOr<std::unique_ptr<FlashDriver>> MakeFlashDriver(std::unique_ptr<QmisClient> client) {
+  return std::unique_ptr<FlashDriver>(std::make_unique<BenchFlashDriver>(std::move(client)));
+}
+
+}  // namespace rezaz::bench
