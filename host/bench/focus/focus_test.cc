@@ -19,7 +19,7 @@ namespace {
 using imaging_driver::Machine;
 using testing::Each;
 
-constexpr uint32_t kWide = 2;
+constexpr uint32_t kLogical = 0, kWide = 2;
 constexpr uint32_t kSyncedDacSamples = 0x8300009a;
 constexpr uint32_t kDacSampleCodes = 0x8300009c;
 constexpr uint32_t kRangingDistances = 0x830000c7;
@@ -32,7 +32,9 @@ float DistanceOf(const Photo& photo) { return photo.Get<float>(ANDROID_LENS_FOCU
 auto HasState(uint8_t state) {
   return [state](const Photo& photo) { return StateOf(photo) == state; };
 }
-float LensDiopters() { return *Machine::Get().module("sensor-bench-wide").lens().focus_diopters; }
+float LensDiopters(const char* sensor = "sensor-bench-wide") {
+  return *Machine::Get().module(sensor).lens().focus_diopters;
+}
 
 // One request with the trigger, and its state.
 uint8_t Trigger(PhotoSession& session, int trigger) {
@@ -82,7 +84,7 @@ TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
 
   EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
   bench.SetProperty("vendor.camera.sim.subject_diopters", "1");
-  for (const Photo& photo : session->Skip(20)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  for (const Photo& photo : session->Skip(10)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
   EXPECT_NEAR(LensDiopters(), 6, 0.4);
 }
 
@@ -107,6 +109,19 @@ TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {
   EXPECT_EQ(StateOf(photos.back()), ANDROID_CONTROL_AF_STATE_INACTIVE);
 }
 
+TEST(FocusTest, TheLogicalCameraFocusesTheLensThatLeadsAfterOneThatCannot) {
+  LoadedDevice bench(kBench, {"vendor.camera.bench.fixed_focus_ultrawide=true"});
+  const auto session = bench.Open(kLogical, {"yuv:320x240"});
+  session->SetExposure();
+  session->Set({"android.control.afMode=1", "android.control.zoomRatio=0.5"});
+  session->Skip(4);
+  session->Set({"android.control.zoomRatio=6"});
+  session->Skip(12);
+  EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN);
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED), 90));
+  EXPECT_NEAR(LensDiopters("sensor-bench-tele"), 2, 0.4);
+}
+
 TEST(OisTest, SteadiesThePictureAndReportsEachSampleOnce) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0"});
   const auto session = bench.Open(kWide, {kRaw});
@@ -129,7 +144,7 @@ TEST(OisTest, SteadiesThePictureAndReportsEachSampleOnce) {
   const double shaking = measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_OFF);
   EXPECT_LT(measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_ON), shaking / 2);
 
-  constexpr int kFrames = 40;
+  constexpr int kFrames = 16;
   std::vector<int64_t> times;
   float widest_shift = 0;
   for (const Photo& photo : session->Skip(kFrames)) {

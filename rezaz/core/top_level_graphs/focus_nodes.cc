@@ -8,6 +8,7 @@
 #include "rezaz/core/actuator/actuator_node.h"
 #include "rezaz/core/af/auto_focus_node.h"
 #include "rezaz/core/af_meta/auto_focus_meta_node.h"
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/ois/ois_node.h"
 #include "rezaz/core/tof/tof_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
@@ -31,6 +32,8 @@ constexpr Property<bool> kDynamicAngleLimit{"vendor.camera.debug.enable_ois_dyna
                                             "exposure decides how far the stabiliser swings in a video"};
 constexpr Property<bool> kRangingDistances{"vendor.camera.debug.ranging_distance_enabled", false,
                                            "when set: whether results carry the ranging sensor's distances"};
+constexpr Property<int32_t> kFollowerTimeout{"vendor.camera.debug.af_follower_to_lead_routing_timeout_ms", 200,
+                                             "how long the lead's autofocus waits for the follower's"};
 
 // Before the first position is converted.
 Status DescribeLensToActuator(const CameraBuild& build) {
@@ -54,7 +57,7 @@ Status DescribeLensToActuator(const CameraBuild& build) {
 
 AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
   const auto& video = build.streams.yuv.video_stream_output_spec;
-  return {
+  AutoFocusInputSpec spec = {
       .sensor_pipeline_delay = build.sensor->pipeline_delay,
       .batch_size = build.batch_size,
       .realtime_scheduling = build.low_rate(),
@@ -69,6 +72,23 @@ AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
       .isp_input_raw_image_size = build.binned_sensor_size(),
       .eco_input_size = video ? video->size : Size(),
   };
+  spec.multicam_enabled = build.multicam_routing != nullptr;
+  return spec;
+}
+
+// The cameras of a logical camera focus in turns: the lead first, and after the request before.
+void RouteTurns(const CameraBuild& build, AutoFocusNode& af) {
+  using enum MulticamInputPortGroupId;
+  using enum MulticamRole;
+  MulticamSubgraphConnections& routing = *build.multicam_routing;
+  routing.ConfigureFeedbackGroup(kAfLeadToFollower, {kLeader, kFollower});
+  routing.ConfigureFeedbackGroup(kAfFollowerToLead, {kFollower, kLeader, build.batch_size});
+  routing.ConfigureFeedbackGroup(kAfLeadToLead, {kLeader, kLeader, build.batch_size});
+  routing.SetFollowerTimeout(kAfFollowerToLead, Milliseconds(kFollowerTimeout.Get()));
+  const CameraId& camera = build.camera_id;
+  routing.Route(kAfLeadToFollower, camera, af.af_input_from_lead_to_follower(), af.af_output_from_lead_to_follower());
+  routing.Route(kAfFollowerToLead, camera, af.af_input_from_follower_to_lead(), af.af_output_from_follower_to_lead());
+  routing.Route(kAfLeadToLead, camera, af.af_input_from_lead_to_lead(), af.af_output_from_lead_to_lead());
 }
 
 StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
@@ -183,6 +203,7 @@ Status AddFocus(CameraBuild& build) {
   if (!build.features.lens_af_capable) return OkStatus();
   RETURN_IF_ERROR(DescribeLensToActuator(build));
   ASSIGN_OR_RETURN(AutoFocusNode* const af, AddAfNode(build));
+  if (build.multicam_routing != nullptr) RouteTurns(build, *af);
   ASSIGN_OR_RETURN(ActuatorNode* const actuator, AddActuatorNode(build, *af));
   return AddAfMetadataNode(build, *af, *actuator);
 }
