@@ -243,15 +243,11 @@ StatusOr<ScalerProcessingContext*> McscDriver::AcquireProcessingContext(const Sc
   if (!requirement.power_up_only) {
     ASSIGN_OR_RETURN(context->streaming, streaming_.Hold());
   }
-  RETURN_IF_ERROR(Admit(context));
   if (secure && !requirement.power_up_only) {
-    auto session = secure_operation_->RequestSecureSession(SecureMode::kSecure, sub_ip_, requirement.camera_id);
-    if (!session.ok()) {
-      ReleaseProcessingContext(acquired).IgnoreError();
-      return session.status();
-    }
-    acquired->secure_session = *std::move(session);
+    ASSIGN_OR_RETURN(context->secure_session,
+                     secure_operation_->RequestSecureSession(SecureMode::kSecure, sub_ip_, requirement.camera_id));
   }
+  RETURN_IF_ERROR(Admit(context));
   return acquired;
 }
 
@@ -283,14 +279,20 @@ std::unique_ptr<ScalerProcessingContext> McscDriver::Remove(ScalerProcessingCont
   return removed;
 }
 
-// All contexts read through the largest partition that any of them has brought.
+// All contexts read through the largest partition that any of them has brought. One that cannot be set is not kept.
 Status McscDriver::UseSlcPartition(const std::shared_ptr<CachePartition>& partition) {
-  if (slc_partition_ != nullptr && slc_partition_->GetSize() < partition->GetSize()) {
-    RETURN_IF_ERROR(slc_ssmt_.Config(io_.get(), false, slc_partition_->GetPartitionId()));
-    slc_partition_ = nullptr;
+  if (slc_partition_ != nullptr) {
+    const bool stays = slc_partition_->GetSize() >= partition->GetSize();
+    RETURN_IF_ERROR(slc_ssmt_.Config(io_.get(), /*enable=*/stays, slc_partition_->GetPartitionId()));
+    if (stays) return OkStatus();
   }
-  if (slc_partition_ == nullptr) slc_partition_ = partition;
-  return slc_ssmt_.Config(io_.get(), true, slc_partition_->GetPartitionId());
+  const Status status = slc_ssmt_.Config(io_.get(), true, partition->GetPartitionId());
+  if (status.ok()) {
+    slc_partition_ = partition;
+  } else if (slc_partition_ != nullptr) {
+    slc_ssmt_.Config(io_.get(), true, slc_partition_->GetPartitionId()).IgnoreError();
+  }
+  return status;
 }
 
 Status McscDriver::ReleaseProcessingContext(ScalerProcessingContext* context) {

@@ -331,6 +331,11 @@ TEST_F(McscDriverTest, ContextsAreLimitedAndVoteWhileActive) {
 
 TEST_F(McscDriverTest, TheInputIsReadThroughTheLargestPartition) {
   ScalerRequirement cached = Stream();
+  Acquire();
+  cached.slc_partition = *cache_->AllocateBuffer(32768);  // of a context that is refused, so it does not count
+  machine().FailCommand(kDevice, QMIS_CMD_ID_REGISTER_IO, -EIO);
+  ASSERT_FALSE(driver_->AcquireProcessingContext(cached).ok());
+
   int32_t largest = 0;
   for (const uint64_t size : {4096, 16384, 8192}) {
     cached.slc_partition = *cache_->AllocateBuffer(size);
