@@ -122,18 +122,14 @@ struct Z3aaWbgBdsMotion {
       RETURN_IF_ERROR(SetGrid(group.motion_metering, *settings, job.bayer_size()));
       RETURN_IF_ERROR(SetFilter(group.motion_metering, settings->filter_coefficients));
       SetLuma(group.motion_metering, settings->luma_coefficients);
+      // Unlike the other tapouts, also in a batch.
+      group.motion_metering.SetSwMotionTapoutAddrBase(
+          GetTapoutAddress(job.buffers().motion_metering, /*enabled=*/true));
     }
 
     const ScalerChainRequest request = GetScalerChainRequest(frame);
     RETURN_IF_ERROR(ValidateBdsConfig(request, job.bayer_size(), /*crop_before_dds=*/false));
     group.bds.SetSwBdsParamDownscale(ComputeBdsDownsampleRatio(request, job.bayer_size(), /*crop_before_dds=*/false));
-    return OkStatus();
-  }
-
-  static Status SetTapouts(WbgBdsMotionConfigsValue& group, Z3aaBlockJob& job) {
-    MotionMeteringConfigValue& motion = group.motion_metering;
-    motion.SetSwMotionTapoutAddrBase(
-        GetTapoutAddress(job.buffers().motion_metering, motion.GetSwMotionMeteringEnable()));
     return OkStatus();
   }
 };

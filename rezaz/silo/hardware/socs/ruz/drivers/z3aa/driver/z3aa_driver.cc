@@ -373,7 +373,10 @@ Status Z3aaDriver::ResetHw() {
     for (const Z3aaPipeline* pipeline : context->GetPipelinesInUse())
       LOG(WARNING) << "[Hang Recovery] Resetting " << pipeline->GetId() << " pipeline";
     RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, /*no_wait=*/true));  // the sensors are paused
-    RETURN_IF_ERROR(context->ReleasePipelines(/*forget_frames=*/false));
+    // A sensor that waits for its first frame's configuration goes on waiting, for the defaults.
+    for (Z3aaPipeline* pipeline : context->pipelines) {
+      if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Release(/*graph_stopped=*/false));
+    }
   }
   if (engine_->IsPowered()) RETURN_IF_ERROR(qmis_z3aa_->DeviceReset().status());
   RETURN_IF_ERROR(PowerDown());
@@ -403,6 +406,8 @@ Status Z3aaDriver::ConfigureContextDefaults(Z3aaContext& context) {
     ASSIGN_OR_RETURN(const Z3aaBufferDescriptor descriptor, pipeline->MakeDefaultBufferDescriptor());
     bytes_per_frame += GetWrittenBytes(descriptor);
   }
+  RETURN_IF_ERROR(engine_->AddLoad(context.requirements));  // anew: the frames before the reset no longer count
+  RETURN_IF_ERROR(engine_->SetStandby(context.index, context.power_mode == PowerMode::kStandby));
   RETURN_IF_ERROR(engine_->RaiseBytesPerFrame(context.index, bytes_per_frame));
   for (const int64_t frame : {1, 1 + context.requirements.batch_size}) {
     for (Z3aaPipeline* pipeline : context.GetPipelinesInUse())

@@ -273,6 +273,7 @@ TEST_F(Z3aaDriverTest, AHangIsReportedAndRecoveryBringsStatisticsAndTablesBack) 
   stream.frame_.tuning.lsc = MakeLensShadingTuning(size());
   stream.Run(3);
   EXPECT_FALSE(hang->IsSignaled());
+  const auto running = machine().votes().VotedBandwidth(kDeviceId);
   {
     const ScopedProperty scale("vendor.camera.sim.timeout_scale", "1");
     stream.Run(1);
@@ -284,6 +285,7 @@ TEST_F(Z3aaDriverTest, AHangIsReportedAndRecoveryBringsStatisticsAndTablesBack) 
   }
   EXPECT_THAT(log_.text(), HasSubstr("Pending Queue Dump"));
   EXPECT_FALSE(IsPowered("z3aa"));
+  EXPECT_FALSE(IsSensorFree(1));  // whose first frame is not configured yet
   for (const auto& [target, outputs] : stream.outputs_) EXPECT_TRUE(IsAllSignalled(outputs));
   for (const Status& refused : {stream.Submit(9), driver().Flush(stream.context_), driver().ResetHw(),
                                 driver().UpdatePowerMode(stream.context_, PowerMode::kStandby, 0, false)}) {
@@ -291,12 +293,14 @@ TEST_F(Z3aaDriverTest, AHangIsReportedAndRecoveryBringsStatisticsAndTablesBack) 
   }
 
   ASSERT_OK(driver().ReconfigHw());
+  EXPECT_LT(machine().votes().VotedBandwidth(kDeviceId).write, running.write);  // default frames write less
   for (const int target : {3, 4}) ASSERT_OK(stream.Submit(target));
   for (int n = 1; n <= 4; ++n) Step(FlatFrame(LevelOf(n)), {0, 1});
   for (const int target : {3, 4}) {
     ASSERT_OK(WaitForStatisticsOutputs(stream.outputs_[target], kTestTimeout));
     EXPECT_NEAR(AeMean(*stream.outputs_[target].ae_stats, 0) / SampleOf(target), 1.95, 0.05);
   }
+  EXPECT_TRUE(IsSensorFree(1));
 }
 
 TEST_F(Z3aaDriverTest, RequirementsBeyondTheHardwareAreRefused) {
