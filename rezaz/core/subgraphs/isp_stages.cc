@@ -14,7 +14,7 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kMeshWarp{"vendor.camera.debug.force_mesh_warp_on", false, "the warp engine"};
+constexpr Property<bool> kMeshWarp{"vendor.camera.debug.force_mesh_warp_on", true, "the warp engine"};
 constexpr Property<bool> kMeshWarpOnReprocessing{"vendor.camera.debug.force_mesh_warp_on_reprocessing", true,
                                                  "the warp engine for reprocessed frames"};
 constexpr Property<bool> kLookaheadEis{"vendor.camera.debug.force_lookahead_eis", false,

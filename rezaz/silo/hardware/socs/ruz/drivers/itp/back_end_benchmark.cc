@@ -1,4 +1,4 @@
-// Frames of 8 megapixels through the image pipe and the scaler, as fast as they go.
+// Frames of 8 megapixels through the image pipe, the warp engine and the scaler, as fast as they go.
 
 #include <benchmark/benchmark.h>
 
@@ -8,6 +8,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/test_support/benchmark_references.h"
 #include "rezaz/api/tuning/local_tone_mapping_data_v1.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
@@ -34,6 +35,9 @@ void RawToVideo(benchmark::State& state) {
   ItpDriver pipe(rig.OpenClientWithEventThread("itp"), rig.dpm(), ChipRevision::kRuzProA0);
   McscDriver scaler(ScalerKind::kMultiChannel, rig.OpenClientWithEventThread("mcsc"), rig.dpm(),
                     ChipRevision::kRuzProA0);
+  CommonGdcDriver warp(rig.OpenClientWithEventThread("gdc0"), rig.dpm(), ChipRevision::kRuzProA0, 0);
+  GdcProcessingContext* const warping =
+      *warp.AcquireProcessingContext({.dpm_mode = PowerMode::kNormal, .fps = 30, .input_size = kRaw});
   ItpProcessingContext* const developing = *pipe.AcquireProcessingContext(
       {.dpm_mode = PowerMode::kNormal, .bayer_input_size = kRaw, .output_size = kRaw, .fps = 30});
   ScalerProcessingContext* const scaling =
@@ -48,10 +52,13 @@ void RawToVideo(benchmark::State& state) {
       .in_images = {raw},
       .crop = {0, 0, kRaw.width, kRaw.height},
       .tuning = {.bundle = MakeSampleTuningBundle(), .tone_mapping = tone_mapping.get(), .force_iq_update = true}};
-  // The scaler reads one frame while the pipe writes the next.
+  // Each block reads one frame while the one before it writes the next.
   std::shared_ptr<Image> developed[] = {rig.NewYuv(kRaw), rig.NewYuv(kRaw)};
+  std::shared_ptr<Image> warped[] = {rig.NewYuv(kRaw), rig.NewYuv(kRaw)};
+  const auto mesh = std::make_shared<WarpMesh>(
+      kGdcMeshSize, std::vector<float>(WarpMesh::ExpectedMeshVectorSize(kGdcMeshSize), 10.3f));
   const auto video = rig.NewYuv(kVideo);
-  developed[1]->Signal(OkStatus());
+  for (const auto& image : {developed[1], warped[1]}) image->Signal(OkStatus());
 
   const double copy = kRawFrameInImages * SecondsToCopyImage();
   const double calls_before = ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID);
@@ -60,17 +67,21 @@ void RawToVideo(benchmark::State& state) {
     ItpResult result;
     frame.out_images = {developed[0]};
     CHECK_EQ(pipe.Process(developing, /*async=*/true, frame, result), OkStatus());
-    CHECK_EQ(scaler.Process(scaling, /*async=*/true, {{developed[1]}, {{video}}, frame.crop}), OkStatus());
-    CHECK_EQ(WaitFor(developed[0]), OkStatus());
-    CHECK_EQ(WaitFor(video), OkStatus());
+    CHECK_EQ(warp.Process(warping, /*async=*/true, /*hw_dma_sync=*/false,
+                          {{developed[1]}, mesh, frame.crop, frame.crop}, {warped, 1}),
+             OkStatus());
+    CHECK_EQ(scaler.Process(scaling, /*async=*/true, {{warped[1]}, {{video}}, frame.crop}), OkStatus());
+    for (const auto& image : {developed[0], warped[0], video}) CHECK_EQ(WaitFor(image), OkStatus());
+    std::swap(warped[0], warped[1]);
     std::swap(developed[0], developed[1]);
-    for (const auto& image : {developed[0], video}) image->ResetFence();
+    for (const auto& image : {developed[0], warped[0], video}) image->ResetFence();
   }
   state.counters["call_copies"] =
       (ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID) - calls_before) / state.iterations() / copy;
   state.counters["all_copies"] = (ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID) - all_before) / state.iterations() / copy;
   state.counters["frames"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
   CHECK_EQ(scaler.ReleaseProcessingContext(scaling), OkStatus());
+  CHECK_EQ(warp.ReleaseProcessingContext(warping), OkStatus());
   CHECK_EQ(pipe.ReleaseProcessingContext(developing), OkStatus());
 }
 BENCHMARK(RawToVideo)->Unit(benchmark::kMillisecond)->Iterations(300)->UseRealTime()->MeasureProcessCPUTime();
