@@ -296,6 +296,7 @@ Status ItpDriver::Enqueue(const ItpFrame& frame, const std::shared_ptr<FrameConf
     builder_.ForgetBanks();
     return status;
   }
+  builder_.OnQueued();
   for (StringDumpEntry& entry : dumps) frame.dump->string_dumps.push_back(std::move(entry));
   result.applied = {frame.settings.edge_mode, frame.settings.noise_reduction_mode, builder_.applied_tonemap()};
   if (profiler_ != nullptr) profiler_->TickFrameRate("ITP driver");

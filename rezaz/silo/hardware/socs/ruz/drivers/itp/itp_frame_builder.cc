@@ -72,7 +72,6 @@ Status ItpFrameBuilder::Build(const ItpFrame& frame, FrameConfiguration& config)
   RETURN_IF_ERROR(BuildCopyShadowTransaction(config)) << "Building copy shadow transaction failed.";
   RETURN_IF_ERROR(BuildOneShotTransaction(frame, config)) << "Building one shot transaction failed.";
   in_banks_ = std::move(wanted);
-  ltm_uses_set_b_ = !ltm_uses_set_b_;
   if (update_iq_blocks) clut_version_ = (clut_version_ + 1) % kClutVersions;
   return OkStatus();
 }

@@ -26,6 +26,8 @@ class ItpFrameBuilder {
   // For a configuration that has its context and images, and takes the rest from `frame`. What is built must be queued,
   // or else be followed by ForgetBanks.
   Status Build(const ItpFrame& frame, FrameConfiguration& config);
+  // The frame that was built will run: the next one gets the other set of tone-mapping grids.
+  void OnQueued() { ltm_uses_set_b_ = !ltm_uses_set_b_; }
 
   // After a reset, and whenever the banks may not hold the last batch's values.
   void ForgetBanks() { in_banks_.reset(); }
