@@ -19,6 +19,9 @@ constexpr double kConvergedError = 0.15;  // wider, so that noise does not make 
 constexpr double kHighlightProtection = 0.5;
 constexpr double kFlashShortfall = 2;
 
+// In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
+constexpr double kDarkestWithoutFlash = 1100;
+
 // Protection sets in at this share of saturated pixels, and is complete at twice as many.
 constexpr double kToleratedHighlights = 0.05;
 
@@ -108,12 +111,15 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
+  // A camera that joins others goes by theirs until it has measured, so that their frames are equally long.
+  if (const double total = latest_total; total > 0 && input.multicam_state != nullptr && input.parsed_ae == nullptr) {
+    session_->total = total;
+  }
   Meter(input, request);
   AdvancePrecapture(request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
-  constexpr double kDarkTotal = 400;  // ms times gain
-  scene_is_dark = session_->total > kDarkTotal;
+  latest_total = session_->total;
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   EchoControls(request, input.settings_view, metadata);
@@ -213,7 +219,8 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
   if (session_->flash.is_active()) return true;  // by its own light the scene is bright enough
   const std::optional<double>& needed = session_->scene_total;
-  return needed && std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall;
+  return needed && (*needed > kDarkestWithoutFlash ||
+                    std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
 }
 
 void AutoExposure::AdvancePrecapture(const Request& request) {

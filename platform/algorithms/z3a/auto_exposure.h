@@ -22,8 +22,8 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
-  // By the latest result of any instance.
-  static inline std::atomic<bool> scene_is_dark = false;
+  // In ms times gain, of the latest result of any instance; 0: there is none.
+  static inline std::atomic<double> latest_total = 0;
 
   Status ConfigureForSession(const AeRequirements& config) override;
   StatusOr<std::vector<AeControllerResult>> Process(const AeControllerInput& input, ResultMetadata metadata) override;

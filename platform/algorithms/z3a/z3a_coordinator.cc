@@ -58,7 +58,8 @@ class Saliency final : public SaliencyInterface {
 
 // In the dark a crop of the wide camera's picture is better than the tele's own.
 MulticamVotes ChooseCamera() {
-  return {.overwrite = AutoExposure::scene_is_dark ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
+  constexpr double kDarkTotal = 400;  // ms times gain
+  return {.overwrite = AutoExposure::latest_total > kDarkTotal ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
 }
 
 // Each camera meters and focuses on its own, so there is nothing to share.
@@ -85,7 +86,9 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
 
   AeCharacteristics GetAeCharacteristics(const ModuleSpec&) override {
     return {.physical_camera = AeCharacteristics::PhysicalCamera{.base_iso = AutoExposure::kBaseIso},
-            .antibanding_modes = ModesUpTo(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO),
+            // The first is the default of every template.
+            .antibanding_modes = {ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO, ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF,
+                                  ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ, ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ},
             .modes = ModesUpTo(ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH),
             .target_fps_ranges = {{15, 30}, {30, 30}},
             .compensation_range = std::pair(-AutoExposure::kMaxCompensation, AutoExposure::kMaxCompensation),
@@ -109,7 +112,7 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
 
   // The instances learn all that they need when a session is configured.
   void NotifyCaptureSessionOpen(ModuleSpec, uint64_t) override {}
-  void NotifyCaptureSessionClose(ModuleSpec) override { AutoExposure::scene_is_dark = false; }
+  void NotifyCaptureSessionClose(ModuleSpec) override { AutoExposure::latest_total = 0; }
   void NotifyAfSessionOpen(ModuleSpec) override {}
   void NotifyAfSessionClose(ModuleSpec) override {}
 

@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include <cerrno>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+#include "platform/imaging_driver/machine.h"
+
+namespace host {
+namespace {
+
+constexpr uint32_t kWide = 2;
+constexpr char kFlash[] = "flash-bench-rear";
+constexpr char kRaw[] = "raw16:1280x960";
+constexpr char kAutoFlash[] = "android.control.aeMode=2";
+constexpr double kGreenBlackLevel = 65;
+
+std::vector<std::string> GreyWall(const std::string& lux, std::vector<std::string> more = {}) {
+  more.insert(more.end(),
+              {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0", "vendor.camera.sim.lux=" + lux});
+  return more;
+}
+
+float Milliamps() { return imaging_driver::Machine::Get().flash_milliamps(); }
+double Level(const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).green - kGreenBlackLevel; }
+uint8_t FlashState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_FLASH_STATE); }
+
+auto HasAeState(uint8_t state) {
+  return [=](const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE) == state; };
+}
+
+PhotoSession::EditRequest With(uint32_t tag, uint8_t value) {
+  return [=](int index, hal::CaptureRequest& request) {
+    if (index == 0) request.settings->Set(tag, value);
+  };
+}
+const auto kTrigger = With(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
+const auto kCancel = With(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL);
+
+// The last of a few requests, since the sensor runs on between calls and a flash is for the frame after the one before.
+Photo TakeStill(PhotoSession& session) {
+  constexpr int kRequests = 6;
+  return std::move(session
+                       .TakeSeries(kRequests,
+                                   [](int index, hal::CaptureRequest& request) {
+                                     const uint8_t intent = ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE;
+                                     if (index == kRequests - 1)
+                                       request.settings->Set(ANDROID_CONTROL_CAPTURE_INTENT, intent);
+                                   })
+                       .back());
+}
+
+TEST(FlashTest, InTheDarkAStillIsLit) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  EXPECT_EQ(Milliamps(), 0);
+  EXPECT_EQ(FlashState(session->Skip(1, kTrigger)[0]), ANDROID_FLASH_STATE_FIRED);
+  EXPECT_EQ(Milliamps(), 200);
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  EXPECT_EQ(Milliamps(), 0);
+
+  const Photo still = TakeStill(*session);
+  EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
+  EXPECT_LT(Level(still), 500);
+  ASSERT_TRUE(session->SkipUntil([](const Photo& photo) { return FlashState(photo) == ANDROID_FLASH_STATE_READY; }));
+  session->SetExposure(still.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME),
+                       still.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY));
+  EXPECT_GT(Level(still), 4 * Level(session->Take()));
+}
+
+TEST(FlashTest, InBrightLightItDoesNotFire) {
+  LoadedDevice bench(kBench, GreyWall("1600"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->Settle());
+  for (const Photo& photo : session->Skip(5, kTrigger)) EXPECT_EQ(FlashState(photo), ANDROID_FLASH_STATE_READY);
+  EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
+}
+
+TEST(FlashTest, ACancelOrACloseAnywhereInTheSequenceLeavesItOff) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({"android.control.aeMode=3"});
+  for (const int frames : {1, 6, 20}) {
+    SCOPED_TRACE(frames);
+    session->Skip(frames, kTrigger);
+    if (frames == 1) EXPECT_GT(Milliamps(), 0);
+    session->Skip(1, kCancel);
+    EXPECT_EQ(Milliamps(), 0);
+
+    session->Skip(frames, kTrigger);
+    if (frames == 20) TakeStill(*session);
+    session->watched().Reopen();
+    EXPECT_EQ(Milliamps(), 0);
+  }
+}
+
+TEST(FlashTest, TheTorchHasTheStrengthOfItsRequest) {
+  for (const std::string simple : {"false", "true"}) {
+    LoadedDevice bench(kBench, GreyWall("100", {"vendor.camera.debug.force_simple_ae=" + simple}));
+    const auto session = bench.Open(kWide, {kRaw});
+    session->SetExposure();
+    const double unlit = Level(session->Take());
+    session->Set({"android.flash.mode=2", "android.flash.strengthLevel=5"});
+    const Photo lit = session->Take();
+    EXPECT_EQ(FlashState(lit), ANDROID_FLASH_STATE_FIRED);
+    EXPECT_EQ(lit.Get<int32_t>(ANDROID_FLASH_STRENGTH_LEVEL), 5);
+    EXPECT_NEAR(Milliamps(), 50, 0.01);
+    EXPECT_NEAR(Level(lit) / unlit, 2, 0.2);
+    session->Set({"android.flash.mode=200"});
+    EXPECT_EQ(FlashState(session->Take()), ANDROID_FLASH_STATE_READY);
+    bench.warnings().Take();
+  }
+}
+
+TEST(FlashTest, AFlashThatRefusesCostsNoRequestAndIsOffAfterTheClose) {
+  LoadedDevice bench(kBench, GreyWall("100"));
+  const auto refuse = [](int times) {
+    imaging_driver::Machine::Get().FailCommand(kFlash, QMIS_CMD_ID_REGISTER_IO, -EIO, times);
+  };
+  auto session = bench.Open(kWide, {kRaw});
+  for (const auto& [mode, lit] : {std::pair("2", true), {"0", false}, {"1", true}, {"0", false}, {"2", true}}) {
+    refuse(2);
+    session->Set({std::string("android.flash.mode=") + mode});
+    EXPECT_EQ(FlashState(session->Skip(6).back()) == ANDROID_FLASH_STATE_FIRED, lit) << mode;
+  }
+  refuse(100);
+  session.reset();
+  EXPECT_EQ(Milliamps(), 0);
+  EXPECT_FALSE(bench.warnings().Take().empty());
+}
+
+}  // namespace
+}  // namespace host

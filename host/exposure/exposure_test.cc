@@ -1,0 +1,223 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include <fmt/format.h>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+using Texts = std::vector<std::string>;
+using Photos = std::vector<Photo>;
+
+constexpr char kLux[] = "vendor.camera.sim.lux";
+constexpr char kKelvin[] = "vendor.camera.sim.color_temperature";
+constexpr char kRaw[] = "raw16";
+constexpr char kYuv[] = "yuv:640x480";
+constexpr uint32_t kFirstPartyCamera = 0x83000081;
+constexpr Area kCentre = {0.4, 0.4, 0.2, 0.2};
+constexpr double kBlackLevel = 64;
+
+Texts GreyWall(Texts more = {}) {
+  more.insert(more.end(), {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});
+  return more;
+}
+
+double Level(const Photo& photo) { return MeasurePatch(photo.image(), kCentre).green - kBlackLevel; }
+uint8_t AeState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE); }
+uint8_t AwbState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AWB_STATE); }
+int64_t ExposureTime(const Photo& photo) { return photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME); }
+int32_t Iso(const Photo& photo) { return photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY); }
+std::vector<float> Gains(const Photo& photo) {
+  const auto gains = photo.result->Get<float>(ANDROID_COLOR_CORRECTION_GAINS);
+  return {gains.begin(), gains.end()};
+}
+
+template <typename T>
+void Put(hal::CaptureRequest& request, uint32_t tag, std::vector<T> values) {
+  request.settings->Set(tag, std::span<const T>(values));
+}
+
+PhotoSession::EditRequest Trigger(uint8_t trigger) {
+  return [=](int index, hal::CaptureRequest& request) {
+    if (index == 0) Put<uint8_t>(request, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, {trigger});
+  };
+}
+
+// Whether the state goes through `searching` to `converged` within that many frames.
+bool SearchesAndConverges(PhotoSession& session, uint8_t (*state)(const Photo&), uint8_t searching, uint8_t converged,
+                          int limit) {
+  bool searched = false;
+  return session.SkipUntil(
+      [&](const Photo& photo) {
+        searched = searched || state(photo) == searching;
+        return searched && state(photo) == converged;
+      },
+      limit);
+}
+
+class FollowsTheLightTest : public testing::TestWithParam<std::pair<uint32_t, const char*>> {};
+
+TEST_P(FollowsTheLightTest, ExposureAndWhiteBalanceSettleAfterAStep) {
+  const auto [camera, property] = GetParam();
+  LoadedDevice device(kTablet,
+                      GreyWall({property, "vendor.camera.sim.lux=1600", "vendor.camera.sim.color_temperature=3000"}));
+  const auto session = device.Open(camera, {kRaw, kYuv});
+  ASSERT_TRUE(session->Settle());
+  session->Skip(5);
+  const double level = Level(session->Take());
+  for (const char* const lux : {"100", "1600"}) {
+    device.SetProperty(kLux, lux);
+    ASSERT_TRUE(SearchesAndConverges(*session, AeState, ANDROID_CONTROL_AE_STATE_SEARCHING,
+                                     ANDROID_CONTROL_AE_STATE_CONVERGED, 60))
+        << lux;
+    EXPECT_NEAR(Level(session->Take()) / level, 1, 0.1) << lux;
+  }
+  device.SetProperty(kKelvin, "6500");
+  ASSERT_TRUE(SearchesAndConverges(*session, AwbState, ANDROID_CONTROL_AWB_STATE_SEARCHING,
+                                   ANDROID_CONTROL_AWB_STATE_CONVERGED, 90));
+  const Patch grey = MeasurePatch(session->Take().image(1), kCentre);
+  EXPECT_NEAR(grey.red / grey.green, 1, 0.05);
+  EXPECT_NEAR(grey.blue / grey.green, 1, 0.05);
+}
+
+INSTANTIATE_TEST_SUITE_P(Graphs, FollowsTheLightTest,
+                         testing::Values(std::pair(0, "vendor.camera.debug.enable_ae_decider_node=false"),
+                                         std::pair(1, "vendor.camera.debug.enable_ae_decider_node=true")));
+
+TEST(LearnedExposureTest, TheLoopSettlesBesideIt) {
+  LoadedDevice device(kTablet, GreyWall({"vendor.camera.debug.enable_large_ml_ae_model=true"}));
+  EXPECT_TRUE(device.Open(0, {kYuv})->Settle());
+}
+
+TEST(ManualControlsTest, EachRequestGetsItsOwnExposureAndGains) {
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kRaw});
+  session->SetExposure(10'000'000, 400);
+  session->Set(
+      {"android.control.awbMode=0", "android.colorCorrection.mode=0", "android.colorCorrection.gains=2,1,1,1.5"});
+  const auto time_of = [](int index) -> int64_t { return index % 2 == 0 ? 5'000'000 : 10'000'000; };
+  const Photos photos = session->TakeSeries(8, [&](int index, hal::CaptureRequest& request) {
+    Put<int64_t>(request, ANDROID_SENSOR_EXPOSURE_TIME, {time_of(index)});
+  });
+  for (int index = 0; const Photo& photo : photos) {
+    SCOPED_TRACE(index);
+    EXPECT_NEAR(1.0 * ExposureTime(photo) / time_of(index), 1, 0.01);
+    EXPECT_NEAR(Iso(photo), 400, 4);
+    EXPECT_EQ(AeState(photo), ANDROID_CONTROL_AE_STATE_INACTIVE);
+    EXPECT_THAT(Gains(photo), testing::Pointwise(testing::FloatNear(0.01), {2.0F, 1.0F, 1.0F, 1.5F}));
+    if (index % 2 == 1) EXPECT_NEAR(Level(photo) / Level(photos[index - 1]), 2, 0.1);
+    ++index;
+  }
+}
+
+TEST(ManualControlsTest, OneStopOfCompensationDoublesTheLevel) {
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kRaw});
+  ASSERT_TRUE(session->Settle());
+  session->Skip(5);
+  const double level = Level(session->Take());
+  session->Set({"android.control.aeExposureCompensation=6"});
+  ASSERT_TRUE(SearchesAndConverges(*session, AeState, ANDROID_CONTROL_AE_STATE_SEARCHING,
+                                   ANDROID_CONTROL_AE_STATE_CONVERGED, 60));
+  EXPECT_NEAR(Level(session->Take()) / level, 2, 0.3);
+}
+
+TEST(TransitionsTest, LocksHoldThroughAChangeOfLight) {
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kYuv});
+  ASSERT_TRUE(session->Settle());
+  session->Set({"android.control.aeLock=1", "android.control.awbLock=1"});
+  const Photos first = session->Skip(1);
+  EXPECT_EQ(AeState(first[0]), ANDROID_CONTROL_AE_STATE_LOCKED);
+  EXPECT_EQ(AwbState(first[0]), ANDROID_CONTROL_AWB_STATE_LOCKED);
+  device.SetProperty(kLux, "100");
+  device.SetProperty(kKelvin, "3000");
+  for (const Photo& photo : session->Skip(15)) {
+    EXPECT_EQ(ExposureTime(photo), ExposureTime(first[0]));
+    EXPECT_EQ(Iso(photo), Iso(first[0]));
+    EXPECT_EQ(Gains(photo), Gains(first[0]));
+  }
+  session->Set({"android.control.aeLock=0", "android.control.awbLock=0"});
+  EXPECT_EQ(AeState(session->Skip(1)[0]), ANDROID_CONTROL_AE_STATE_SEARCHING);
+}
+
+TEST(TransitionsTest, PrecaptureBeginsInItsOwnResultAndEndsByItselfOrByACancel) {
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kYuv});
+  const Photos cancelled = session->Skip(3, [](int index, hal::CaptureRequest& request) {
+    constexpr uint8_t kTriggers[] = {ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START,
+                                     ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_IDLE,
+                                     ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL};
+    Put<uint8_t>(request, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, {kTriggers[index]});
+  });
+  EXPECT_EQ(AeState(cancelled[1]), ANDROID_CONTROL_AE_STATE_PRECAPTURE);
+  EXPECT_NE(AeState(cancelled[2]), ANDROID_CONTROL_AE_STATE_PRECAPTURE);
+
+  EXPECT_EQ(AeState(session->Skip(1, Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START))[0]),
+            ANDROID_CONTROL_AE_STATE_PRECAPTURE);
+  EXPECT_TRUE(
+      session->SkipUntil([](const Photo& photo) { return AeState(photo) == ANDROID_CONTROL_AE_STATE_CONVERGED; }, 60));
+}
+
+// For the first-party application flicker detection also gets the frames' rows, for others only the spectral sensor.
+TEST(AntibandingTest, AutoArrivesAtAMultipleOfTheLampsPeriod) {
+  for (const auto& [mains_hz, first_party] : {std::pair(50, 0), {60, 1}}) {
+    SCOPED_TRACE(fmt::format("{} Hz, first party {}", mains_hz, first_party));
+    LoadedDevice device(
+        kTablet, GreyWall({"vendor.camera.sim.lux=100", fmt::format("vendor.camera.sim.mains_hz={}", mains_hz)}));
+    // At that rate the longest exposure is no multiple by chance.
+    const auto session = device.Open(0, {kYuv},
+                                     {.settings = {fmt::format("{:#x}={}", kFirstPartyCamera, first_party),
+                                                   "android.control.aeTargetFpsRange=27,27"}});
+    const auto is_multiple = [&](const Photo& photo) {
+      const double periods = ExposureTime(photo) * 2e-9 * mains_hz;
+      return periods > 0.5 && std::abs(periods - std::round(periods)) < 0.02;
+    };
+    session->Set({"android.control.aeAntibandingMode=0"});
+    ASSERT_TRUE(session->Settle());
+    EXPECT_FALSE(is_multiple(session->Skip(1)[0]));
+    session->Set({"android.control.aeAntibandingMode=3"});
+    EXPECT_TRUE(session->SkipUntil(is_multiple, 60));
+    for (const Photo& photo : session->Skip(5)) EXPECT_TRUE(is_multiple(photo)) << ExposureTime(photo);
+  }
+}
+
+TEST(AntibandingTest, AutoIsTheDefault) {
+  LoadedDevice device;
+  EXPECT_EQ(device.Open(0, {kYuv})->Skip(1)[0].Get<uint8_t>(ANDROID_CONTROL_AE_ANTIBANDING_MODE),
+            ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
+}
+
+TEST(HostileSettingsTest, EveryRequestEndsAndTheNextGoodOnesConverge) {
+  constexpr int32_t kMin = std::numeric_limits<int32_t>::min();
+  constexpr int32_t kMax = std::numeric_limits<int32_t>::max();
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kYuv});
+  const auto spoil = [&]<typename T>(uint32_t tag, std::vector<T> values) {
+    for (int repeat = 0; repeat < 2; ++repeat) {
+      session->watched().Submit([&](hal::CaptureRequest& request) { Put(request, tag, values); });
+    }
+  };
+  for (const uint32_t tag : {ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AWB_MODE, ANDROID_FLASH_MODE}) {
+    spoil(tag, std::vector<uint8_t>{200});
+  }
+  for (const uint32_t tag : {ANDROID_CONTROL_AE_REGIONS, ANDROID_CONTROL_AWB_REGIONS}) {
+    spoil(tag, std::vector{900, 900, 100, 100, 1});
+    spoil(tag, std::vector{kMin, kMin, kMax, kMax, kMax});
+  }
+  spoil(ANDROID_SCALER_CROP_REGION, std::vector{0, 0, 640});
+  spoil(ANDROID_SCALER_CROP_REGION, std::vector{kMax, kMax, kMax, kMax});
+  session->watched().WaitUntilAllEnded();
+  EXPECT_EQ(session->watched().counts().ended, session->watched().counts().accepted);
+  EXPECT_TRUE(session->Settle());
+  device.warnings().Take();
+}
+
+}  // namespace
+}  // namespace host
