@@ -63,8 +63,12 @@ function(rezaz_folder)
     _rezaz_program(${name}.test precompiled_test "${REZAZ_TEST_USES_${name}}" ${test_sources} ${test_util_sources})
     target_link_libraries(${name}.test PRIVATE test_main gmock gtest)
     add_test(NAME ${folder} COMMAND ${name}.test --gtest_brief=1)
-    set_tests_properties(${folder} PROPERTIES TIMEOUT 600 ENVIRONMENT
+    set_tests_properties(${folder} PROPERTIES TIMEOUT 1200 ENVIRONMENT
       "TSAN_OPTIONS=halt_on_error=1:second_deadlock_stack=1;UBSAN_OPTIONS=print_stacktrace=1")
+    # These run the whole simulated device, which takes several processors and, under a sanitizer, many minutes.
+    if(arg_LOADS_LIBRARY)
+      set_tests_properties(${folder} PROPERTIES TIMEOUT 2400 PROCESSORS 2)
+    endif()
   endif()
 
   if(benchmark_sources AND NOT REZAZ_SANITIZE)
