@@ -8,11 +8,14 @@
 #include <thread>
 
 #include "platform/imaging_driver/device_node.h"
+#include "platform/imaging_driver/held_time.h"
+#include "platform/imaging_driver/models/sensor.h"
 
 namespace imaging_driver {
 namespace {
 
 constexpr std::chrono::microseconds kPollInterval(50);
+constexpr std::chrono::milliseconds kShortestHeldWait(2);
 constexpr uint64_t kLongestDelay = 1'000'000'000;  // in either unit; more would overflow the clock
 
 // The by-speed forms differ on a real bus only.
@@ -112,7 +115,16 @@ class EntryRunner {
   }
 
   int Wait(const qmis_io_entry& entry) {
-    Sleep(std::chrono::microseconds(std::min(WaitMicroseconds(entry), kLongestDelay)));
+    const Nanoseconds time = std::chrono::microseconds(std::min(WaitMicroseconds(entry), kLongestDelay));
+    const Nanoseconds start = BootTime();
+    Sleep(time);
+    // A sensor that waits to start in step with another is held as long as that one.
+    const auto* const sensor = dynamic_cast<const SensorModel*>(&node_.model());
+    while (sensor != nullptr && !sensor->streaming()) {
+      const Nanoseconds left = start + time + Nanoseconds(TimeHeldSince(start.count())) - BootTime();
+      if (left < kShortestHeldWait) break;
+      Sleep(left);
+    }
     return 0;
   }
 

@@ -14,6 +14,7 @@
 
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/descriptor.h"
+#include "platform/imaging_driver/held_time.h"
 
 namespace imaging_driver {
 namespace {
@@ -141,11 +142,15 @@ bool Pacer::IsPatient() const {
 }
 
 void Pacer::HoldUntilIdle() {
-  if (const std::lock_guard lock(mutex_); holds_++ == 0) held_since_ = BootTime();
+  if (const std::lock_guard lock(mutex_); holds_++ == 0) {
+    held_since_ = BootTime();
+    NoteHoldBegins();
+  }
   IdleWaiter(IdleWaiter::Kind::kHold).Wait(kLongestHold);
   decltype(overtaken_jobs_) jobs;
   if (const std::lock_guard lock(mutex_); --holds_ == 0) {
     held_ += BootTime() - held_since_;
+    NoteHoldEnds();
     jobs.swap(overtaken_jobs_);
   }
   for (auto& [paced_time, job] : jobs) RunAt(paced_time, std::move(job));

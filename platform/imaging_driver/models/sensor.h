@@ -4,6 +4,7 @@
 // N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <optional>
@@ -50,6 +51,8 @@ class SensorModel : public DeviceModel {
   uint32_t ReadRegister(int block, uint32_t offset) override;
   void WriteRegister(int block, uint32_t offset, uint32_t value) override;
 
+  bool streaming() const { return streaming_; }
+
  private:
   void Apply(uint32_t offset, uint32_t value);
   void StartStreaming();
@@ -67,7 +70,7 @@ class SensorModel : public DeviceModel {
   // Guarded by the host's lock.
   bool holding_ = false;
   std::vector<std::pair<uint32_t, uint32_t>> held_writes_;
-  bool streaming_ = false;
+  std::atomic<bool> streaming_ = false;
   uint64_t stream_ = 0;  // tells the jobs of an ended stream from those of the next
   uint32_t frame_count_ = 0;
   std::optional<uint32_t> last_allowed_frame_;

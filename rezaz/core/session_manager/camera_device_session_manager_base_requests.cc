@@ -179,7 +179,9 @@ Status CameraDeviceSessionManagerBase::OnImageFrameDone(std::vector<int32_t> fds
     const auto [last, is_first] = last_frame_numbers_.try_emplace(stream_id, frame_number);
     if (!is_first) previous = std::exchange(last->second, frame_number);
   }
-  if (previous >= frame_number) {
+  // Around a change of lead, two cameras fill one stream and either may finish first.
+  const bool is_logical = graph_configuration_ != nullptr && graph_configuration_->configured_for_logical_camera;
+  if (previous >= frame_number && !is_logical) {
     LOG(WARNING) << "Current request ID: " << frame_number << ", is not greater than previous: " << *previous
                  << " for stream ID: " << stream_id;
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "rezaz/drivers/sensors/held_since.h"
+
 namespace rezaz {
 
 Duration FrameTimeline::GetFrameTime(int64_t frame_count) const {
@@ -12,7 +14,8 @@ Time FrameTimeline::PredictStartOfFrame(int64_t frame_count, Time now) const {
   const int64_t frames = std::max<int64_t>(frame_count - current_frame_count, 0);
   const int64_t as_before =
       std::clamp<int64_t>(last_exposure_trigger_frame_count + frame_delay - current_frame_count, 0, frames);
-  return last_sof_time.value_or(now) + previous_frame_time * as_before + current_frame_time * (frames - as_before);
+  const Time running_since = last_sof_time ? *last_sof_time + HeldSince(*last_sof_time) : now;
+  return running_since + previous_frame_time * as_before + current_frame_time * (frames - as_before);
 }
 
 SettingsApplyTiming FrameTimeline::EstimateSettingsApplyTiming(int32_t period, Time now) const {

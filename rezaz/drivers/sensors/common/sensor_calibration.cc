@@ -80,7 +80,7 @@ void SensorCalibration::AppendStaticDpc(SensorProgram& program) const {
 
 Status SensorCalibration::LoadCalibrationData(bool wait_for_completion) {
   if (calibration_loaded_) {
-    LOG(WARNING) << setup_.name << " Calibration data has been set already";
+    LOG(INFO) << setup_.name << " Calibration data has been set already";  // by its twin
     return OkStatus();
   }
   const PerfTrace trace = setup_.Step("Sensor: Load calibration data ");

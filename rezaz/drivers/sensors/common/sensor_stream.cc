@@ -5,6 +5,7 @@
 
 #include "rezaz/api/properties/fatp_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/drivers/sensors/held_since.h"
 
 namespace rezaz {
 namespace {
@@ -75,7 +76,8 @@ void SensorStream::AppendStartDelay(Time power_up_time, SensorProgram& program) 
   const SensorSyncAdjustment sync =
       context_.timeline.Update([](FrameTimeline& t) { return std::exchange(t.sync, {}); });
   const Time now = SensorNow();
-  Duration elapsed = now - sync.reference_time.value_or(now);
+  Duration elapsed =
+      sync.reference_time ? now - *sync.reference_time - HeldSince(*sync.reference_time) : ZeroDuration();
   if (sync.joint_stream_on)
     elapsed = std::min(elapsed, sync.peer_remaining_init_time);  // beyond that the peer waits too
   const Duration wait = std::min(

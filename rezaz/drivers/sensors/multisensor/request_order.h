@@ -26,6 +26,7 @@ class RequestOrder {
     CameraId camera;
     std::optional<Time> frame_time_reference;
     Duration frame_duration;
+    Time noted;
   };
 
   mutable Mutex mutex_;

@@ -1,0 +1,45 @@
+#include "platform/imaging_driver/held_time.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+
+#include "platform/imaging_driver/job_thread.h"
+
+namespace imaging_driver {
+namespace {
+
+struct Hold {
+  int64_t begin = 0;
+  int64_t end = 0;
+};
+
+// Without destructors that matter: sensors may run while the process ends.
+constinit std::mutex mutex;  // guards the two below
+constinit std::array<Hold, 64> recent_holds;
+constinit size_t latest = 0;
+
+}  // namespace
+
+int64_t TimeHeldSince(int64_t boot_time_ns) {
+  const std::lock_guard lock(mutex);
+  const int64_t now = BootTime().count();
+  int64_t held = 0;
+  for (const auto [begin, end] : recent_holds) {
+    held += std::max<int64_t>(std::min(end, now) - std::max(begin, boot_time_ns), 0);
+  }
+  return held;
+}
+
+void NoteHoldBegins() {
+  const std::lock_guard lock(mutex);
+  latest = (latest + 1) % recent_holds.size();
+  recent_holds[latest] = {BootTime().count(), INT64_MAX};
+}
+
+void NoteHoldEnds() {
+  const std::lock_guard lock(mutex);
+  recent_holds[latest].end = BootTime().count();
+}
+
+}  // namespace imaging_driver
