@@ -83,6 +83,7 @@ void RoutedPort::OnLeadRequest(const State& state, Time now) {
   for (const MulticamRole role : kRoles) {
     if (!IsRouted(role) || !sources_.contains(CameraIn(role, state))) made_[request].frames[IndexOf(role)] = nullptr;
   }
+  if (made_.contains(request)) EraseIfSpent(request);
 
   const auto has_output = [&](MulticamRole role) {
     return CameraIn(role, state) != State::kNoCamera && streams_.contains({CameraIn(role, state), kLeader});
