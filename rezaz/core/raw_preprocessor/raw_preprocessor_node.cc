@@ -231,6 +231,13 @@ auto RawPreprocessorNode::GetControllerInputsRaw(const NodeRun& run, const RawIm
   }
   common.lsc_tuning = run.GetShared(lsc_tuning_);
   common.factored_lsc_tuning = run.GetShared(factored_lsc_tuning_);
+  if (config_.lsc_tuning_enabled) {
+    const int64_t whole = run.GetFrame(lsc_tuning_)->GetAbsoluteFrameNumber();
+    const int64_t factored = run.GetFrame(factored_lsc_tuning_)->GetAbsoluteFrameNumber();
+    if (whole != factored) {
+      LOG(ERROR) << "Frame number mismatch. lsc_tuning frame=" << whole << " factored_lsc_tuning frame=" << factored;
+    }
+  }
 
   Inputs inputs(GetExposureCount(config_.exposure_mode), common);
   const TuningPointSet* const tuning_points = run.Get(tuning_point_set_);

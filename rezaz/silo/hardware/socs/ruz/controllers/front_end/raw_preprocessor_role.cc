@@ -35,7 +35,7 @@ StatusOr<IppRawConfig> RawPreprocessorRole::MakeIppConfig(const RawPreprocessorI
   IppRawConfig config{.sensor_bit_depth = sensor_bit_depth_,
                       .digital_gain = input.isp_gain,
                       .white_balance_gains = &input.white_balance_config,
-                      .lsc_override = input.lsc_tuning,
+                      .lsc_override = input.factored_lsc_tuning,  // the residual is left to tone mapping
                       .hold_offsets = input.settings.black_level_lock,
                       .shading_mode = EnumToValue(input.settings.shading_mode),
                       .hot_pixel_mode = EnumToValue(input.settings.hot_pixel_mode),
