@@ -122,6 +122,13 @@ StatusOr<std::shared_ptr<Image>> MakeOnTheFlyImage(const Image& sensor_image, bo
   return Image::Make(sensor_image.format(), sensor_image.GetSideband(), {buffer});
 }
 
+// For a window that is lost after the sensor has taken its request. The shutter and the other roles wait for that
+// frame's start, which only a link that has been programmed reports.
+void CountFrameOnly(CameraInterfaceContext& context, int64_t frame_number, const SensorProperties& properties) {
+  const CameraInterfaceOutput nothing;
+  context.Process({&frame_number, 1}, {.target = GetSensorTarget(properties)}, {&nothing, 1}).IgnoreError();
+}
+
 }  // namespace
 
 struct CameraInterfaceNode::Window {
@@ -293,8 +300,13 @@ Status CameraInterfaceNode::ProcessInput(const InputFrameMap& inputs) {
   last_process_ = std::exchange(current_process_, current_process_.Next(request_id));
 
   Window window;
-  const Status finished = role_.RunWindow(run, dpm_mode_, /*incomplete=*/run.Get(request_) == nullptr,
-                                          [&] { return Capture(run, window); });
+  const Status finished = role_.RunWindow(run, dpm_mode_, /*incomplete=*/run.Get(request_) == nullptr, [&] {
+    const Status captured = Capture(run, window);
+    if (const SensorProperties* const properties = run.Get(sensor_properties_); properties && !window.programmed) {
+      CountFrameOnly(*camera_interface_context_, run.frame_number(), *properties);
+    }
+    return captured;
+  });
 
   // Nobody else ends the buffers of a frame that is not written.
   for (int32_t index = 0; index < run.batch_size(); ++index) {

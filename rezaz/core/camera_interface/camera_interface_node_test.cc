@@ -60,13 +60,14 @@ TEST_F(CameraInterfaceNodeTest, AFirstWindowThatIsLostFreesTheSensor) {
     std::function<std::shared_ptr<Image>()> send;
     const char* calls;  // with the next window
   } kLosses[] = {
-      {[&] { return Send(PowerMode::kNormal, Properties(), /*with_request=*/false); }, "Normal(incomplete) process "},
+      {[&] { return Send(PowerMode::kNormal, Properties(), /*with_request=*/false); },
+       "Normal(incomplete) process process "},
       {[&] { return Send(PowerMode::kNormal, nullptr); }, "Normal Normal(incomplete) process "},
       {[&] {
          front_end->process_error = InternalError("refused");
          return Send(PowerMode::kNormal);
        },
-       "Normal process Normal(incomplete) process "},
+       "Normal process process Normal(incomplete) process "},
       {[&] {
          front_end->power_mode_error = DeadlineExceededError("no room");
          return Send(PowerMode::kNormal);
@@ -80,6 +81,16 @@ TEST_F(CameraInterfaceNodeTest, AFirstWindowThatIsLostFreesTheSensor) {
     EXPECT_EQ(front_end->TakeCalls(), calls);
     EXPECT_EQ(fed_->Pattern(node_->raw_bayer_dma()), "-x");
   }
+}
+
+TEST_F(CameraInterfaceNodeTest, TheLinkCountsAFrameThatIsFlushedAfterTheSensorHasTakenIt) {
+  Start(BayerConfig());
+  const auto domain = node_->request().port()->GetTimeDomain();
+  node_->Flush({{domain, FlushMark{domain, 0, 0}}});
+  EXPECT_THAT(Outcome(Send(PowerMode::kNormal)), StatusIs(StatusCode::kAborted));
+  EXPECT_EQ(front_end->TakeCalls(), "flush Normal process Normal(incomplete) ");
+  ASSERT_EQ(front_end->captured.size(), 1);
+  EXPECT_TRUE(front_end->captured[0].bayer.empty());
 }
 
 TEST_F(CameraInterfaceNodeTest, AStandbyEndsTheBuffersAndEmptiesTheAllocator) {

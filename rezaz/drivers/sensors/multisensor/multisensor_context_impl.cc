@@ -160,7 +160,14 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
               << frame_number;
   }
 
-  RETURN_IF_ERROR(shared_.recovery.WaitUntilRecoveryDone(state_, mode, frame_number));
+  if (const Status recovered = shared_.recovery.WaitUntilRecoveryDone(state_, mode, frame_number); !recovered.ok()) {
+    // As after any start that fails: no frame will come for the shutters that wait.
+    if (!drivers_.physical_driver->IsStreaming()) {
+      drivers_.physical_driver->FailPendingShutters(recovered);
+      requests_->AbandonFrames();
+    }
+    return recovered;
+  }
   if (IsActive(mode)) return Activate(transition_info);
   RETURN_IF_ERROR(StandBy(frame_number, transition_info, standby_request));
   return no_fence;
