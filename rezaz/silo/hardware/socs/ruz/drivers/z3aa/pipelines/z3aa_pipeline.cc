@@ -263,9 +263,11 @@ Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_poi
   LOG(INFO) << fmt::format(
       "[{}] Waiting for pipeline to drain. There are {} pending transactions for frames: {}, {} dropped frames: {}",
       id_, pending.size(), PendingText(), sync_.dropped_frames().size(), FormatFrameNumbers(sync_.dropped_frames()));
-  // Nothing is lost with a default frame, and it never comes if a flush kept the sensor from starting.
-  const bool only_defaults = std::ranges::all_of(pending, [](const auto& frame) { return frame->is_dummy; });
-  if (WaitForPending(only_defaults ? start + ToChronoNanoseconds(timeout) : Deadline(start, timeout))) {
+  // A flush may have stopped the sensor before its first frame, or kept it from starting: the wait is not stretched.
+  const bool may_never_come =
+      (!IsFromMemory(requirements_) && state.last_hw_frame_num < state.session_first_frame_number) ||
+      std::ranges::all_of(pending, [](const auto& frame) { return frame->is_dummy; });
+  if (WaitForPending(may_never_come ? start + ToChronoNanoseconds(timeout) : Deadline(start, timeout))) {
     LOG(INFO) << fmt::format("[{}] Pipeline drained.", id_);
   } else {
     LOG(WARNING) << fmt::format(

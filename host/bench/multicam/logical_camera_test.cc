@@ -1,0 +1,164 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+using testing::Each;
+using testing::ResultOf;
+
+constexpr uint32_t kLogical = 0, kFront = 1, kWide = 2, kUltraWide = 3, kTele = 4, kTwin = 5;
+
+uint32_t LeadOf(const Photo& photo) {
+  return photo.Get<uint8_t>(ANDROID_LOGICAL_MULTI_CAMERA_ACTIVE_PHYSICAL_ID) - '0';
+}
+
+void SetZoom(hal::CaptureRequest& request, float zoom) {
+  request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, zoom);
+}
+
+std::vector<Photo> TakeAt(PhotoSession& session, const std::vector<float>& zooms) {
+  return session.TakeSeries(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
+}
+
+std::vector<float> Sweep(float from, float to, int count) {
+  std::vector<float> zooms;
+  for (int i = 0; i < count; ++i) zooms.push_back(from * std::pow(to / from, i / (count - 1.f)));
+  return zooms;
+}
+
+class LogicalCamera : public testing::Test {
+ protected:
+  // Without the override every picture has the zoom of its own request.
+  explicit LogicalCamera(std::vector<std::string> properties = {})
+      : bench_(kBench, [&] {
+          properties.insert(properties.end(), {"vendor.camera.sim.scene=spiral", "vendor.camera.sim.texture=0",
+                                               "vendor.camera.debug.enable_request_override=false"});
+          return properties;
+        }()) {
+    // A sensor that joins loses its second frame, and the other one then waits for it.
+    for (const char* report : {"late configured: SENSOR", "dropped sensor frame(s)", "detected frequent frame drops",
+                               "skipped by sensor)", "Skipping configuration of frames", "due to high drop rate"}) {
+      bench_.warnings().Tolerate(report);
+    }
+  }
+
+  std::unique_ptr<PhotoSession> OpenManual(const std::vector<std::string>& streams) {
+    auto session = bench_.Open(kLogical, streams);
+    session->SetExposure();
+    return session;
+  }
+
+  LoadedDevice bench_;
+};
+
+TEST_F(LogicalCamera, ZoomsAcrossItsLensesAndBack) {
+  bench_.SetProperty("vendor.camera.debug.multicam.enable_metadata_validation", "true");
+  std::vector<float> zooms = Sweep(0.5, 16, 18);
+  for (const float zoom : Sweep(14, 0.5, 16)) zooms.push_back(zoom);
+  const std::vector<Photo> photos = TakeAt(*OpenManual({"yuv:640x480"}), zooms);
+  for (size_t i = 0; i < zooms.size(); ++i) {
+    SCOPED_TRACE(fmt::format("request {}, zoom {}", i, zooms[i]));
+    EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 0.998 ? kUltraWide : zooms[i] < 4.84 ? kWide : kTele);
+    EXPECT_FLOAT_EQ(photos[i].Get<float>(ANDROID_CONTROL_ZOOM_RATIO), zooms[i]);
+    const auto [rising, falling] = MeasureSpiral(photos[i].image());
+    EXPECT_NEAR(rising / zooms[i], 1, 0.05);
+    EXPECT_NEAR(falling / zooms[i], 1, 0.05);
+    if (i > 0) EXPECT_GT(photos[i].shutter_ns, photos[i - 1].shutter_ns);
+  }
+}
+
+TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
+  const std::vector<float> zooms = {1.5, 1.8, 2.2, 2.5, 3, 4, 5.5, 6, 4, 3, 1.8};
+  const auto session = OpenManual({"yuv:1280x960"});
+  const std::vector<Photo> photos = TakeAt(*session, zooms);
+  for (size_t i = 0; i < zooms.size(); ++i) {
+    SCOPED_TRACE(fmt::format("request {}, zoom {}", i, zooms[i]));
+    EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 2 ? kWide : zooms[i] < 4.84 ? kTwin : kTele);
+    EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05);
+  }
+}
+
+TEST_F(LogicalCamera, EveryLeadTakesJpegs) {
+  const auto session = OpenManual({"yuv:320x240", "jpeg:640x480"});
+  for (const auto& [zoom, lead] : {std::pair(1.f, kWide), {0.6f, kUltraWide}, {6.f, kTele}}) {
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    const Photo photo = session->Take();
+    EXPECT_EQ(LeadOf(photo), lead);
+    EXPECT_NEAR(MeasureZoom(photo.image(1)) / zoom, 1, 0.05);
+  }
+}
+
+TEST_F(LogicalCamera, APhysicalStreamShowsItsOwnCamerasViewAndHasItsOwnResult) {
+  const std::vector<Photo> photos = TakeAt(*OpenManual({"yuv:640x480", "yuv:640x480@4"}), std::vector(2, 1.f));
+  const Photo& photo = photos.back();
+  EXPECT_EQ(LeadOf(photo), kWide);
+  EXPECT_NEAR(MeasureZoom(photo.image(0)), 1, 0.05);
+  EXPECT_NEAR(MeasureZoom(photo.image(1)), 4, 0.2);
+  ASSERT_TRUE(photo.physical_results.contains(kTele));
+  EXPECT_GT(photo.physical_results.at(kTele)->Get<float>(ANDROID_LENS_FOCAL_LENGTH)[0],
+            photo.Get<float>(ANDROID_LENS_FOCAL_LENGTH));
+}
+
+TEST_F(LogicalCamera, RegionsComeBackInTheCoordinatesOfTheRequest) {
+  const auto session = bench_.Open(kLogical, {"yuv:640x480"});
+  const std::vector<int32_t> region = {600, 400, 1400, 1200, 1};
+  const std::string values = fmt::format("{},{},{},{},1", region[0], region[1], region[2], region[3]);
+  for (const float zoom : {0.6f, 6.f}) {
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom), "android.control.aeRegions=" + values,
+                  "android.control.afRegions=" + values});
+    const Photo photo = std::move(session->Skip(3).back());
+    for (const uint32_t tag : {ANDROID_CONTROL_AE_REGIONS, ANDROID_CONTROL_AF_REGIONS}) {
+      const auto result = photo.result->Get<int32_t>(tag);
+      ASSERT_EQ(result.size(), region.size());
+      for (int i = 0; i < 4; ++i) EXPECT_NEAR(result[i], region[i], 25) << "zoom " << zoom << ", tag " << tag;
+    }
+  }
+}
+
+TEST_F(LogicalCamera, AtLongExposuresTheWideLeadsUntilTheZoomIsVeryLong) {
+  const auto session = bench_.Open(kLogical, {"yuv:640x480"});
+  session->SetExposure(30'000'000, 1600);
+  session->Skip(1);
+  EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), kWide);
+  EXPECT_EQ(LeadOf(TakeAt(*session, {9}).front()), kTele);
+}
+
+TEST_F(LogicalCamera, TheTeleRestsWhileTheFrontCameraHasItsChannel) {
+  const auto front = bench_.Open(kFront, {"yuv:320x240"});
+  front->Skip(2);
+  EXPECT_THAT(TakeAt(*OpenManual({"yuv:640x480"}), std::vector(2, 6.f)), Each(ResultOf(LeadOf, kWide)));
+}
+
+class LogicalCameraStages : public LogicalCamera, public testing::WithParamInterface<bool> {
+ protected:
+  LogicalCameraStages()
+      : LogicalCamera({fmt::format("vendor.camera.debug.multicam.enable_two_stage_processing={}", GetParam())}) {}
+};
+INSTANTIATE_TEST_SUITE_P(OneAndTwo, LogicalCameraStages, testing::Bool());
+
+TEST_P(LogicalCameraStages, EveryRequestEndsThroughLeapsFlushesAndReopenings) {
+  const auto session = OpenManual({"yuv:640x480"});
+  bench_.warnings().Tolerate("");  // the drivers report the frames that are cut off
+  std::mt19937 random(GetParam());
+  WatchedSession& watched = session->watched();
+  for (int round = 0; round < 3; ++round) {
+    for (int i = 1 + random() % 6; i > 0; --i) {
+      const float zoom = 0.5 * std::exp2(random() % 50 / 10.);
+      ASSERT_EQ(watched.Submit([&](hal::CaptureRequest& request) { SetZoom(request, zoom); }), android::OK);
+    }
+    round % 3 == 2 ? watched.Reopen() : watched.Flush();
+  }
+  EXPECT_EQ(watched.counts().ended, watched.counts().accepted);
+  EXPECT_NEAR(MeasureZoom(TakeAt(*session, {6, 6, 6}).back().image()), 6, 0.3);
+}
+
+}  // namespace
+}  // namespace host
