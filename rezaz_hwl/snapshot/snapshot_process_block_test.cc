@@ -198,7 +198,8 @@ TEST_P(SnapshotProcessBlockTest, FillsEveryOutputAlsoFromAFrameThatMustBeLocked)
     EXPECT_GE(PsnrAgainstChart(JpegIn(outputs[0]), GetParam() ? kSmallSize : kInputSize), 35);
     EXPECT_LE(LargestErrorAgainstChart(outputs[1]), 4);
     EXPECT_GE(PsnrAgainstChart(JpegIn(outputs[2]), kInputSize), 40);
-    const int smoothing = GetParam() ? 1 : 0;  // of the input, which the library enhances in place for a full-size JPEG
+    // For a full-size JPEG the library enhances the input in place, unless that is compressed.
+    const int smoothing = GetParam() && &request == &requests.front() ? 1 : 0;
     EXPECT_EQ(LargestErrorAgainstChart(outputs[3]), smoothing);
     EXPECT_GE(PsnrAgainstChart(JpegIn(outputs[4]), kInputSize), 40);
     EXPECT_EQ(LargestErrorAgainstChart(request.input_buffers[1]), smoothing);

@@ -24,8 +24,15 @@ void SetZoom(hal::CaptureRequest& request, float zoom) {
   request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, zoom);
 }
 
+// One at a time. With more in flight a camera that wakes to lead can overtake the old lead, and the request whose
+// shutter is then out of order ends as an error; the tests of leaps below cover that.
 std::vector<Photo> TakeAt(PhotoSession& session, const std::vector<float>& zooms) {
-  return session.TakeSeries(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
+  std::vector<Photo> photos;
+  for (const float zoom : zooms) {
+    photos.push_back(
+        std::move(session.TakeSeries(1, [&](int, hal::CaptureRequest& request) { SetZoom(request, zoom); }).at(0)));
+  }
+  return photos;
 }
 
 std::vector<float> Sweep(float from, float to, int count) {
@@ -76,14 +83,17 @@ TEST_F(LogicalCamera, ZoomsAcrossItsLensesAndBack) {
 }
 
 TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
-  const std::vector<float> zooms = {1.5, 1.8, 2.2, 2.5, 3, 4, 5.5, 6, 4, 3, 1.8};
+  const std::vector<float> zooms = {1.5, 1.8, 2.2, 2.5, 3, 4, 3, 2.2, 1.8};
   const auto session = OpenManual({"yuv:1280x960"});
-  const std::vector<Photo> photos = TakeAt(*session, zooms);
+  // Without a pause: the sensor switches at a frame start that the old lead must still be there to see.
+  const std::vector<Photo> photos =
+      session->TakeSeries(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
   for (size_t i = 0; i < zooms.size(); ++i) {
     SCOPED_TRACE(fmt::format("request {}, zoom {}", i, zooms[i]));
-    EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 2 ? kWide : zooms[i] < 4.84 ? kTwin : kTele);
+    EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 2 ? kWide : kTwin);
     EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05);
   }
+  EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), kTele);
 }
 
 TEST_F(LogicalCamera, EveryLeadTakesJpegs) {
