@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/core/retiming/retiming_node.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/testing/graphs/test_sensor_nodes.h"
@@ -57,7 +58,9 @@ StatusOr<TestSensorGraph::Maker> TestSensorGraph::Make(std::string graph_name, S
 }
 
 TestSensorGraph::TestSensorGraph(std::string_view name, std::shared_ptr<Allocator> graph_allocator)
-    : ProcessingGraph(std::move(graph_allocator), nullptr, {}, name, nullptr, /*force_async_start=*/false) {}
+    : ProcessingGraph(std::move(graph_allocator), nullptr, {}, name, nullptr, /*force_async_start=*/false) {
+  set_timeouts(TimeoutsForThisDevice());
+}
 
 FrameworkEntryPoint* TestSensorGraph::GetRequestInjector() { return retiming_node_.get(); }
 
