@@ -5,6 +5,7 @@
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/pacer.h"
 
 namespace host {
 namespace {
@@ -70,6 +71,7 @@ TEST(Warp, AFaultOfTheEngineCostsOneRequest) {
   session->SetExposure();
   session->Skip(6);
   const int good = session->watched().counts().good;
+  ASSERT_TRUE(imaging_driver::WaitUntilIdle());  // the last batch closes its clock gate after its picture has left
   Machine::Get().FailCommand("gdc0", QMIS_CMD_ID_REGISTER_IO, -EIO);
   ASSERT_EQ(session->watched().Submit(), android::OK);
   session->watched().WaitUntilAllEnded();
