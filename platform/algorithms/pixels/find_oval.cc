@@ -1,0 +1,71 @@
+#include "platform/algorithms/pixels/find_oval.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <vector>
+
+namespace platform {
+namespace {
+
+constexpr int kCellSide = 8;                              // pixels
+constexpr int kPairsPerCell = kCellSide * kCellSide / 4;  // one for each 2 x 2 pixels
+constexpr int kLeastColor = 12 * kPairsPerCell;
+
+// An ellipse fills pi / 4 of its box.
+constexpr float kLeastFilled = 0.65f;
+constexpr float kMostFilled = 0.9f;
+
+// The first component less the second, summed over a cell. Without the thread sanitizer, which would slow it.
+__attribute__((no_sanitize("thread"))) int ColorOfCell(const uint8_t* chroma, int stride) {
+  int sum = 0;
+  for (int y = 0; y < kCellSide / 2; ++y) {
+    const uint8_t* const row = chroma + ptrdiff_t{y} * stride;
+    for (int x = 0; x < kCellSide; x += 2) sum += row[x] - row[x + 1];
+  }
+  return sum;
+}
+
+}  // namespace
+
+bool Oval::Contains(int x, int y) const {
+  const float across = (x + 0.5f - left) / width * 2 - 1;
+  const float down = (y + 0.5f - top) / height * 2 - 1;
+  return across * across + down * down <= 1;
+}
+
+std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int height) {
+  const int columns = width / kCellSide;
+  const int rows = height / kCellSide;
+  if (columns <= 0 || rows <= 0) return std::nullopt;
+  std::vector<int> cells;
+  cells.reserve(size_t{1} * columns * rows);
+  for (int y = 0; y < rows; ++y) {
+    const uint8_t* const row = chroma + ptrdiff_t{y} * (kCellSide / 2) * stride;
+    for (int x = 0; x < columns; ++x) cells.push_back(ColorOfCell(row + x * kCellSide, stride));
+  }
+  // Against the median, so that a cast of the whole picture does not count.
+  std::vector<int> sorted = cells;
+  const auto middle = sorted.begin() + sorted.size() / 2;
+  std::ranges::nth_element(sorted, middle);
+
+  int left = columns, top = rows, right = 0, bottom = 0, marked = 0;
+  for (int y = 0; y < rows; ++y) {
+    for (int x = 0; x < columns; ++x) {
+      if (std::abs(cells[y * columns + x] - *middle) < kLeastColor) continue;
+      left = std::min(left, x);
+      right = std::max(right, x + 1);
+      top = std::min(top, y);
+      bottom = std::max(bottom, y + 1);
+      ++marked;
+    }
+  }
+  const int box_width = right - left;
+  const int box_height = bottom - top;
+  if (marked == 0 || box_height <= box_width) return std::nullopt;
+  const float filled = static_cast<float>(marked) / (box_width * box_height);
+  if (filled < kLeastFilled || filled > kMostFilled) return std::nullopt;
+  return Oval{left * kCellSide, top * kCellSide, box_width * kCellSide, box_height * kCellSide};
+}
+
+}  // namespace platform

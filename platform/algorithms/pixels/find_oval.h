@@ -1,0 +1,23 @@
+// Finds the oval of the scene "portrait", the simulated world's face.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace platform {
+
+// The box around it, in pixels of the image.
+struct Oval {
+  int left = 0;
+  int top = 0;
+  int width = 0;
+  int height = 0;
+
+  bool Contains(int x, int y) const;
+};
+
+// `chroma` is the second plane of a semi-planar image of that size, in either order. Nothing stands for a picture
+// without a single coloured oval that is higher than wide. Good to about four pixels.
+std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int height);
+
+}  // namespace platform
