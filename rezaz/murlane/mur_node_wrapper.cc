@@ -1,12 +1,12 @@
 #include "rezaz/murlane/mur_node_wrapper.h"
 
 #include <string_view>
+#include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/time/time.h"
-#include "rezaz/murlane/mur_metadata_info.h"
 
 namespace rezaz {
 namespace {
@@ -48,31 +48,49 @@ Status ApplySystemProperty(const std::string& name, MetadataType type, Setter se
   return InternalError("Unsupported system property type");
 }
 
+struct SystemPropertyInfo {
+  std::string name;
+  MurPropertyInfo value;
+};
+
+// `get` is one of the library's two functions that describe a system property; `kind` is "static " or nothing.
+template <typename Getter>
+StatusOr<SystemPropertyInfo> ReadSystemPropertyInfo(Getter get, std::string_view kind) {
+  char letters[kMurMaxPropertyNameLength + 1] = {};
+  uint32_t length = 0;
+  auto type = static_cast<uint8_t>(MetadataType::String);
+  uint32_t count = 0;
+  if (!get(letters, &length, &type, &count)) {
+    return InternalErrorBuilder() << "Failed to get " << kind << "system property information";
+  }
+  if (length == 0 || length > kMurMaxPropertyNameLength) {
+    return InternalErrorBuilder() << "Failed to get " << kind << "system property name";
+  }
+  if (count > 1) return InternalError("Properties with >1 data value not supported");
+  return SystemPropertyInfo{std::string(letters, length), {static_cast<MetadataType>(type), count}};
+}
+
+StatusOr<SystemPropertyInfo> GetSystemPropertyInfo(void* node, int32_t index) {
+  return ReadSystemPropertyInfo([&](auto... outputs) { return MurNodeGetSystemPropertyInfo(node, index, outputs...); },
+                                "");
+}
+
 }  // namespace
 
 Status MurNodeWrapper::UpdateStaticSystemProperties(MurNodeType type) {
   for (int32_t index = 0; index < MurNodeGetNumOfStaticSystemProperty(type); ++index) {
-    char letters[kMurMaxPropertyNameLength + 1] = {};
-    uint32_t length = 0;
-    auto type_number = static_cast<uint8_t>(MetadataType::String);
-    uint32_t count = 0;
-    if (!MurNodeGetStaticSystemPropertyInfo(type, index, letters, &length, &type_number, &count)) {
-      return InternalError("Failed to get static system property information");
-    }
-    if (length == 0 || length > kMurMaxPropertyNameLength) {
-      return InternalError("Failed to get static system property name");
-    }
-    if (count > 1) return InternalError("Properties with >1 data value not supported");
-
-    const std::string name(letters, length);
-    if (!MayRead(name)) {
-      LOG(INFO) << "Not reading property outside allowed namespaces: " << name;
+    ASSIGN_OR_RETURN(
+        const SystemPropertyInfo property,
+        ReadSystemPropertyInfo(
+            [&](auto... outputs) { return MurNodeGetStaticSystemPropertyInfo(type, index, outputs...); }, "static "));
+    if (!MayRead(property.name)) {
+      LOG(INFO) << "Not reading property outside allowed namespaces: " << property.name;
       continue;
     }
-    const auto value_type = static_cast<MetadataType>(type_number);
-    RETURN_IF_ERROR(ApplySystemProperty(name, value_type, [&](uint32_t value_count, const void* value) {
-      return SetStaticProperty(type, name, value_type, value_count, value);
-    }));
+    RETURN_IF_ERROR(
+        ApplySystemProperty(property.name, property.value.type, [&](uint32_t value_count, const void* value) {
+          return SetStaticProperty(type, property.name, property.value.type, value_count, value);
+        }));
   }
   return OkStatus();
 }
@@ -95,6 +113,14 @@ Status MurNodeWrapper::SetStaticProperty(MurNodeType type, const std::string& na
 
 MurNodeWrapper::MurNodeWrapper(MurNodeType type) : type_(type), mur_node_(MurNodeCreate(type)) {
   CHECK(mur_node_ != nullptr);
+  for (int32_t index = 0; index < MurNodeGetNumOfSystemProperty(mur_node_); ++index) {
+    StatusOr<SystemPropertyInfo> property = GetSystemPropertyInfo(mur_node_, index);
+    if (!property.ok()) {
+      LOG(ERROR) << "Failed to set system property info.";
+      break;
+    }
+    system_properties_.insert_or_assign(std::move(property->name), property->value);
+  }
 }
 
 MurNodeWrapper::~MurNodeWrapper() {
@@ -104,6 +130,47 @@ MurNodeWrapper::~MurNodeWrapper() {
     LOG(WARNING) << "MurNodeWrapper: Node " << static_cast<int>(type_) << " release duration "
                  << ToDoubleSeconds(duration);
   }
+}
+
+Status MurNodeWrapper::GetProperty(const std::string& name, MetadataType value_type, uint32_t count, void* value) {
+  if (MurNodeGetProperty(mur_node_, name.c_str(), value_type, count, 0, value)) return OkStatus();
+  return InternalError("Failed to get property " + name);
+}
+
+Status MurNodeWrapper::SetProperty(const std::string& name, MetadataType value_type, uint32_t count,
+                                   const void* value) {
+  if (MurNodeSetProperty(mur_node_, name.c_str(), value_type, count, 0, value)) return OkStatus();
+  return InternalError("Failed to set property " + name);
+}
+
+Status MurNodeWrapper::UpdateSystemProperties() {
+  for (int32_t index = 0; index < MurNodeGetNumOfSystemProperty(mur_node_); ++index) {
+    ASSIGN_OR_RETURN(const SystemPropertyInfo property, GetSystemPropertyInfo(mur_node_, index));
+    RETURN_IF_ERROR(ApplyProperty(property.name, property.value.type, nullptr));
+  }
+  return OkStatus();
+}
+
+Status MurNodeWrapper::UpdateSystemProperty(const std::string& name, const MurPropertyValue& default_value) {
+  const auto found = system_properties_.find(name);
+  if (found == system_properties_.end()) return InternalError("System property " + name + " does not exist!");
+  return ApplyProperty(name, found->second.type, &default_value);
+}
+
+Status MurNodeWrapper::ApplyProperty(const std::string& name, MetadataType type,
+                                     const MurPropertyValue* default_value) {
+  bool is_set = false;
+  RETURN_IF_ERROR(ApplySystemProperty(name, type, [&](uint32_t count, const void* value) {
+    is_set = true;
+    return SetProperty(name, type, count, value);
+  }));
+  if (is_set || default_value == nullptr) return OkStatus();
+  return std::visit(
+      [&]<typename T>(T value) -> Status {
+        if (MurTypeOf<T>() != type) return InternalError("The default of property " + name + " has another type");
+        return SetProperty(name, type, 1, &value);
+      },
+      *default_value);
 }
 
 Status MurNodeWrapper::SendData(std::span<const MurMetadataItem> items, int64_t frame) {
@@ -120,9 +187,23 @@ Status MurNodeWrapper::SendData(std::span<const MurMetadataItem> items, int64_t 
   return OkStatus();
 }
 
+Status MurNodeWrapper::ReceiveData(CameraMetadataTagId tag, uint32_t count, int64_t frame, void* values) {
+  const MurMetadataInfo& info = GetMurMetadataInfo(tag);
+  if (ReceiveDataFromMurNode(mur_node_, tag, info.type, count, 0, frame, values)) return OkStatus();
+  return InternalErrorBuilder() << "Could not receive metadata [" << info.name << "] at frame " << frame;
+}
+
+void MurNodeWrapper::SetupFrameDimension(std::span<const MurPortDimension> ports) {
+  MurNodeHALSetupFrameDimension(mur_node_, ports.data(), static_cast<uint32_t>(ports.size()));
+}
+
 Status MurNodeWrapper::BindFrame(const std::string& port, int64_t frame, const MurFrame* description) {
   if (MurNodeBindFrame(mur_node_, port.c_str(), frame, description)) return OkStatus();
   return InternalErrorBuilder() << "Failed to bind frame " << frame << "on port " << port;
+}
+
+Status MurNodeWrapper::DetachFrame(const MurFrame* description) {
+  return MurNodeDetachFrame(mur_node_, description) ? OkStatus() : InternalError("Failed to detach frame ");
 }
 
 }  // namespace rezaz

@@ -37,7 +37,12 @@ SemiPlanarView ViewOf(const MappedFrame& frame) {
           .cr_first = description.format == kMurFormatNv21};
 }
 
-void Process(const FrameInputs& inputs) {
+class Enhancer : public NodeAlgorithm {
+ public:
+  void Process(const FrameInputs& inputs, TaggedValues& answers) override;
+};
+
+void Enhancer::Process(const FrameInputs& inputs, TaggedValues&) {
   const auto input = inputs.ports.find(kInput);
   if (input == inputs.ports.end()) return;
   for (const auto& [port, frame] : inputs.ports) {
@@ -53,7 +58,7 @@ void Process(const FrameInputs& inputs) {
 
 }  // namespace
 
-const NodeKind kSnapshotEsp = {.accepts = Accepts, .process = Process};
-const NodeKind kVideoEsp = {.accepts = AcceptsVideo, .process = Process};
+const NodeKind kSnapshotEsp = {.accepts = Accepts, .make = MakeAlgorithm<Enhancer>};
+const NodeKind kVideoEsp = {.accepts = AcceptsVideo, .make = MakeAlgorithm<Enhancer>};
 
 }  // namespace rezaz::murlane

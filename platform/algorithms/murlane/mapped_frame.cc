@@ -13,15 +13,16 @@ std::optional<MappedFrame> MappedFrame::Map(const MurFrame& description) {
   MappedFrame frame;
   frame.description_ = description;
   if (description.num_planes == 0 || description.num_planes > frame.planes_.size()) return std::nullopt;
+  if (description.memory_kind != kMurMemoryAddresses && description.memory_kind != kMurMemoryDescriptors) {
+    return std::nullopt;
+  }
   const std::span<const uint32_t> sizes(description.plane_size, description.num_planes);
 
   for (size_t i = 0; i < sizes.size(); ++i) {
     if (uint64_t{description.stride[i]} * description.height[i] > sizes[i]) return std::nullopt;
     uint8_t*& plane = frame.planes_[i];
-    if (description.memory_kind == kMurMemoryAddresses) {
+    if (description.memory_kind == kMurMemoryAddresses || description.plane_address[i] != 0) {
       plane = reinterpret_cast<uint8_t*>(description.plane_address[i]);
-    } else if (description.memory_kind != kMurMemoryDescriptors) {
-      return std::nullopt;
     } else if (description.num_fds == 1) {
       plane = i > 0 ? frame.planes_[i - 1] + sizes[i - 1]
                     : frame.MapDescriptor(description.fd[0], std::reduce(sizes.begin(), sizes.end(), uint64_t{0}));
@@ -34,10 +35,9 @@ std::optional<MappedFrame> MappedFrame::Map(const MurFrame& description) {
 }
 
 bool MappedFrame::IsAliasOf(const MappedFrame& other) const {
-  const bool same_descriptor = description_.memory_kind == kMurMemoryDescriptors &&
-                               other.description_.memory_kind == kMurMemoryDescriptors &&
-                               description_.fd[0] == other.description_.fd[0];
-  return same_descriptor || planes_[0] == other.planes_[0];
+  // Each mapping of a descriptor has its own address.
+  const bool both_mapped = !mappings_.empty() && !other.mappings_.empty();
+  return planes_[0] == other.planes_[0] || (both_mapped && description_.fd[0] == other.description_.fd[0]);
 }
 
 uint8_t* MappedFrame::MapDescriptor(int fd, uint64_t size) {

@@ -10,7 +10,8 @@
 
 namespace rezaz::murlane {
 
-// A frame that is bound to a port, with its planes at addresses whatever its kind of memory.
+// A frame that is bound to a port, with its planes at addresses whatever its kind of memory. Addresses that come with a
+// descriptor win: the descriptor need not hold the planes without a gap.
 class MappedFrame {
  public:
   // Nothing when the description contradicts itself or a descriptor cannot be mapped.

@@ -1,6 +1,7 @@
 #include "platform/algorithms/murlane/murlane.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -9,35 +10,56 @@
 #include <utility>
 
 #include "platform/algorithms/murlane/node_kind.h"
+#include "platform/android/properties.h"
 
 namespace rezaz {
 namespace {
 
 using murlane::FrameInputs;
 using murlane::NodeKind;
-using murlane::Value;
+using murlane::Properties;
+using murlane::PropertyValue;
+using murlane::TaggedValues;
 
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},
 };
 
+// For this frame of a node no answer can be received. Tests set it to see a failure of the library.
+constexpr char kFaultProperty[] = "vendor.camera.sim.library_fault_frame";
+
 // Frames that were begun but never processed, because their user met an error, give way to newer ones.
 constexpr size_t kMaxOpenFrames = 8;
 
 struct Node {
+  explicit Node(const NodeKind& node_kind) : kind(node_kind), algorithm(kind.make(properties)) {}
+
   FrameInputs& InputsOf(int64_t frame) {
-    if (!frames.contains(frame) && frames.size() >= kMaxOpenFrames) frames.erase(frames.begin());
-    return frames[frame];
+    FrameInputs& inputs = Find(frames, frame, kMaxOpenFrames);
+    inputs.frame = frame;
+    return inputs;
+  }
+  TaggedValues& AnswersOf(int64_t frame) { return Find(answers, frame, kind.kept_answers); }
+
+  // Forgets the oldest for a new one.
+  template <typename T>
+  static T& Find(std::map<int64_t, T>& map, int64_t frame, size_t limit) {
+    if (!map.contains(frame) && map.size() >= limit) map.erase(map.begin());
+    return map[frame];
   }
 
   const NodeKind& kind;
+  const int64_t fault_frame = property_get_int64(kFaultProperty, -1);
+  Properties properties;
+  std::unique_ptr<murlane::NodeAlgorithm> algorithm;
   std::map<int64_t, FrameInputs> frames;
+  std::map<int64_t, TaggedValues> answers;
 };
 
 struct StaticProperties {
-  std::mutex mutex;  // guards the values
-  std::map<std::pair<MurNodeType, std::string>, Value> values;
+  std::mutex mutex;  // guards the types
+  std::map<MurNodeType, Properties> types;
 };
 
 StaticProperties& GetStaticProperties() {
@@ -71,17 +93,30 @@ size_t SizeOf(MetadataType type) {
   return 0;
 }
 
-std::optional<Value> CopyValue(MetadataType type, uint32_t count, const void* data) {
+std::optional<std::span<const uint8_t>> BytesOf(MetadataType type, uint32_t count, const void* data) {
   if (SizeOf(type) == 0 || (data == nullptr && count > 0)) return std::nullopt;
-  const auto* bytes = static_cast<const uint8_t*>(data);
-  return Value{type, {bytes, bytes + count * SizeOf(type)}};
+  return std::span(static_cast<const uint8_t*>(data), count * SizeOf(type));
+}
+
+bool SetProperty(Properties& properties, const char* name, MetadataType type, uint32_t count, const void* value) {
+  const auto bytes = BytesOf(type, count, value);
+  if (bytes) properties.values.insert_or_assign(name, PropertyValue{type, {bytes->begin(), bytes->end()}});
+  return bytes.has_value();
+}
+
+bool GetProperty(const Properties& properties, const char* name, MetadataType type, uint32_t count, void* value) {
+  const auto found = properties.values.find(name);
+  if (found == properties.values.end() || found->second.type != type) return false;
+  const std::vector<uint8_t>& bytes = found->second.bytes;
+  std::copy_n(bytes.begin(), std::min(bytes.size(), count * SizeOf(type)), static_cast<uint8_t*>(value));
+  return true;
 }
 
 }  // namespace
 
 void* MurNodeCreate(MurNodeType type) {
   const NodeKind* kind = KindOf(type);
-  return kind != nullptr ? std::make_unique<Node>(Node{*kind}).release() : nullptr;
+  return kind != nullptr ? std::make_unique<Node>(*kind).release() : nullptr;
 }
 
 void MurNodeDestroy(void* node) { const std::unique_ptr<Node> owner(static_cast<Node*>(node)); }
@@ -92,21 +127,14 @@ bool MurNodeGetStaticProperty(MurNodeType type, const char* name, MetadataType v
                               void* value) {
   StaticProperties& properties = GetStaticProperties();
   const std::lock_guard lock(properties.mutex);
-  const auto found = properties.values.find({type, name});
-  if (found == properties.values.end() || found->second.type != value_type) return false;
-  const std::vector<uint8_t>& bytes = found->second.bytes;
-  std::copy_n(bytes.begin(), std::min(bytes.size(), count * SizeOf(value_type)), static_cast<uint8_t*>(value));
-  return true;
+  return GetProperty(properties.types[type], name, value_type, count, value);
 }
 
 bool MurNodeSetStaticProperty(MurNodeType type, const char* name, MetadataType value_type, uint32_t count, uint32_t,
                               const void* value) {
-  std::optional<Value> copy = CopyValue(value_type, count, value);
-  if (!copy) return false;
   StaticProperties& properties = GetStaticProperties();
   const std::lock_guard lock(properties.mutex);
-  properties.values.insert_or_assign({type, name}, *std::move(copy));
-  return true;
+  return SetProperty(properties.types[type], name, value_type, count, value);
 }
 
 // No algorithm here has a switch that holds for all of its nodes.
@@ -114,13 +142,63 @@ int32_t MurNodeGetNumOfStaticSystemProperty(MurNodeType) { return 0; }
 
 bool MurNodeGetStaticSystemPropertyInfo(MurNodeType, int32_t, char*, uint32_t*, uint8_t*, uint32_t*) { return false; }
 
-bool SendDataToMurNode(void* node, CameraMetadataTagId tag, MetadataType type, uint32_t count, uint32_t, int64_t frame,
-                       const void* data) {
-  std::optional<Value> copy = CopyValue(type, count, data);
-  if (node == nullptr || !copy) return false;
-  static_cast<Node*>(node)->InputsOf(frame).data.insert_or_assign(tag, *std::move(copy));
+bool MurNodeGetProperty(void* handle, const char* name, MetadataType value_type, uint32_t count, uint32_t,
+                        void* value) {
+  if (handle == nullptr) return false;
+  const Node& node = *static_cast<Node*>(handle);
+  if (GetProperty(node.properties, name, value_type, count, value)) return true;
+  const std::optional<uint32_t> own = node.algorithm->GetOwnProperty(name);
+  if (!own || value_type != MetadataType::Uint32 || count != 1) return false;
+  *static_cast<uint32_t*>(value) = *own;
   return true;
 }
+
+bool MurNodeSetProperty(void* node, const char* name, MetadataType value_type, uint32_t count, uint32_t,
+                        const void* value) {
+  return node != nullptr && SetProperty(static_cast<Node*>(node)->properties, name, value_type, count, value);
+}
+
+int32_t MurNodeGetNumOfSystemProperty(void* node) {
+  return node != nullptr ? static_cast<int32_t>(static_cast<Node*>(node)->kind.system_properties.size()) : 0;
+}
+
+bool MurNodeGetSystemPropertyInfo(void* node, int32_t index, char name[kMurMaxPropertyNameLength + 1], uint32_t* length,
+                                  uint8_t* value_type, uint32_t* count) {
+  if (index < 0 || index >= MurNodeGetNumOfSystemProperty(node)) return false;
+  const murlane::SystemProperty& property = static_cast<Node*>(node)->kind.system_properties[index];
+  property.name.copy(name, kMurMaxPropertyNameLength);
+  *length = static_cast<uint32_t>(property.name.size());
+  *value_type = static_cast<uint8_t>(property.type);
+  *count = 1;
+  return true;
+}
+
+bool SendDataToMurNode(void* node, CameraMetadataTagId tag, MetadataType type, uint32_t count, uint32_t, int64_t frame,
+                       const void* data) {
+  const auto bytes = BytesOf(type, count, data);
+  if (node == nullptr || !bytes) return false;
+  static_cast<Node*>(node)->InputsOf(frame).data.SetBytes(tag, *bytes);
+  return true;
+}
+
+bool ReceiveDataFromMurNode(void* handle, CameraMetadataTagId tag, MetadataType type, uint32_t count, uint32_t,
+                            int64_t frame, void* data) {
+  if (handle == nullptr || data == nullptr) return false;
+  const Node& node = *static_cast<Node*>(handle);
+  if (node.fault_frame == frame && frame >= 0) return false;
+  const size_t size = count * SizeOf(type);
+  const auto copy = [&](const TaggedValues& values) {
+    const std::span<const uint8_t> bytes = values.GetBytes(tag);
+    if (bytes.empty() || bytes.size() < size) return false;
+    std::copy_n(bytes.begin(), size, static_cast<uint8_t*>(data));
+    return true;
+  };
+  const auto found = node.answers.find(frame);
+  return (found != node.answers.end() && copy(found->second)) || copy(node.algorithm->GetGeneralAnswers());
+}
+
+// Every algorithm here goes by the images that it gets.
+void MurNodeHALSetupFrameDimension(void*, const MurPortDimension*, uint32_t) {}
 
 bool MurNodeBindFrame(void* handle, const char* port, int64_t frame, const MurFrame* description) {
   if (handle == nullptr || description == nullptr) return false;
@@ -137,11 +215,20 @@ bool MurNodeBindFrame(void* handle, const char* port, int64_t frame, const MurFr
   return mapped.has_value();
 }
 
+// A frame is mapped anew whenever it is bound.
+bool MurNodeDetachFrame(void* node, const MurFrame* description) { return node != nullptr && description != nullptr; }
+
 void MurNodeHALCallProcessFrame(void* handle, int64_t frame) {
   if (handle == nullptr) return;
   Node& node = *static_cast<Node*>(handle);
-  node.kind.process(node.InputsOf(frame));
+  node.algorithm->Process(node.InputsOf(frame), node.AnswersOf(frame));
   node.frames.erase(frame);
+}
+
+void MurNodeHALCallProcessData(void* handle, CameraMetadataTagId, int64_t frame) {
+  if (handle == nullptr) return;
+  Node& node = *static_cast<Node*>(handle);
+  node.algorithm->ProcessData(node.InputsOf(frame), node.AnswersOf(frame));
 }
 
 }  // namespace rezaz

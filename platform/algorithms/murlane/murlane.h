@@ -1,10 +1,12 @@
 // The C interface of the capture-pipeline library. A node is an image algorithm with named ports: its user sends the
-// data of a frame, binds the frame's images and calls the node, which has written its outputs when the call returns.
-// One thread uses a node at a time. The program reaches the library through MurNodeWrapper.
+// data of a frame, binds the frame's images and calls the node. When the call returns, the node has written its output
+// images, and its answers can be received. One thread uses a node at a time. The program reaches the library through
+// MurNodeWrapper.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace rezaz {
 
@@ -44,8 +46,12 @@ enum class MetadataType : uint8_t {
 using CameraMetadataTagId = uint32_t;
 
 enum MurFrameFormat : uint32_t {
+  kMurFormatMap = 0,        // planes of entries: motion vectors and matching errors, or merge weights
+  kMurFormatPackedMap = 1,  // one plane of AlignmentMapEntry
   kMurFormatNv21 = 17,
-  kMurFormatNv12 = 265,
+  kMurFormatNv12 = 265,  // images of the pipeline come under this one in either order of chroma
+  kMurFormatGray8 = 269,
+  kMurFormatP010 = 287,
 };
 
 enum MurMemoryKind : uint32_t {
@@ -75,7 +81,16 @@ struct MurFrame {
 };
 static_assert(sizeof(MurFrame) == 168 && offsetof(MurFrame, plane_address) == 96);
 
+struct MurPortDimension {
+  std::string_view port;
+  uint32_t width = 0;
+  uint32_t height = 0;
+};
+
 inline constexpr size_t kMurMaxPropertyNameLength = 128;
+
+// The one tag that MurNodeHALCallProcessData takes.
+inline constexpr CameraMetadataTagId kMurEndOfInputMetadata = 114;
 
 // A bool says whether the call succeeded. `reserved` is 0.
 extern "C" {
@@ -97,15 +112,37 @@ int32_t MurNodeGetNumOfStaticSystemProperty(MurNodeType type);
 bool MurNodeGetStaticSystemPropertyInfo(MurNodeType type, int32_t index, char name[kMurMaxPropertyNameLength + 1],
                                         uint32_t* length, uint8_t* value_type, uint32_t* count);
 
+// The same for one node.
+bool MurNodeGetProperty(void* node, const char* name, MetadataType value_type, uint32_t count, uint32_t reserved,
+                        void* value);
+bool MurNodeSetProperty(void* node, const char* name, MetadataType value_type, uint32_t count, uint32_t reserved,
+                        const void* value);
+int32_t MurNodeGetNumOfSystemProperty(void* node);
+bool MurNodeGetSystemPropertyInfo(void* node, int32_t index, char name[kMurMaxPropertyNameLength + 1], uint32_t* length,
+                                  uint8_t* value_type, uint32_t* count);
+
 // The data is copied.
 bool SendDataToMurNode(void* node, CameraMetadataTagId tag, MetadataType type, uint32_t count, uint32_t reserved,
                        int64_t frame, const void* data);
+
+// Fails when the node has fewer values than that for the frame.
+bool ReceiveDataFromMurNode(void* node, CameraMetadataTagId tag, MetadataType type, uint32_t count, uint32_t reserved,
+                            int64_t frame, void* data);
+
+// How large the images at its ports will be.
+void MurNodeHALSetupFrameDimension(void* node, const MurPortDimension* ports, uint32_t count);
 
 // The memory must last until the frame is processed. A description without memory leaves the port unbound. Fails for
 // a port that the node does not have, and for memory that it cannot use.
 bool MurNodeBindFrame(void* node, const char* port, int64_t frame, const MurFrame* description);
 
+// Before the memory behind a descriptor goes, whose number may come back for other memory.
+bool MurNodeDetachFrame(void* node, const MurFrame* description);
+
+// Ends the frame.
 void MurNodeHALCallProcessFrame(void* node, int64_t frame);
+// Runs on what was sent so far. What was sent and bound remains for a further call.
+void MurNodeHALCallProcessData(void* node, CameraMetadataTagId tag, int64_t frame);
 }
 
 }  // namespace rezaz

@@ -1,11 +1,21 @@
-// What tells the types of node apart. A new type is one of these and a row in murlane.cc.
+// What tells the types of node apart. A new type is a NodeKind in a file of its own, and a row in murlane.cc:
+//
+//   class Segmenter : public NodeAlgorithm {
+//     void Process(const FrameInputs& inputs, TaggedValues& answers) override;
+//   };
+//   const NodeKind kSegmentation = {.accepts = Accepts, .make = MakeAlgorithm<Segmenter>};
 #pragma once
 
+#include <concepts>
 #include <cstdint>
-#include <functional>
+#include <cstring>
 #include <map>
+#include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "platform/algorithms/murlane/mapped_frame.h"
@@ -13,22 +23,114 @@
 
 namespace rezaz::murlane {
 
-struct Value {
-  MetadataType type;
-  std::vector<uint8_t> bytes;
+// The data of a frame. T is always the tag's own type.
+class TaggedValues {
+ public:
+  // Empty without the tag.
+  template <typename T>
+  std::span<const T> Get(CameraMetadataTagId tag) const {
+    const std::span<const uint8_t> bytes = GetBytes(tag);
+    return {reinterpret_cast<const T*>(bytes.data()), bytes.size() / sizeof(T)};
+  }
+  template <typename T>
+  std::optional<T> GetFirst(CameraMetadataTagId tag) const {
+    const std::span<const T> values = Get<T>(tag);
+    return values.empty() ? std::nullopt : std::optional(values.front());
+  }
+
+  template <typename T>
+  void Set(CameraMetadataTagId tag, std::type_identity_t<std::span<const T>> values) {
+    SetBytes(tag, {reinterpret_cast<const uint8_t*>(values.data()), values.size_bytes()});
+  }
+  template <typename T>
+  void Set(CameraMetadataTagId tag, std::type_identity_t<T> value) {
+    Set<T>(tag, std::span<const T>(&value, 1));
+  }
+
+  std::span<const uint8_t> GetBytes(CameraMetadataTagId tag) const {
+    const auto found = bytes_.find(tag);
+    return found != bytes_.end() ? std::span<const uint8_t>(found->second) : std::span<const uint8_t>();
+  }
+  void SetBytes(CameraMetadataTagId tag, std::span<const uint8_t> bytes) {
+    bytes_[tag].assign(bytes.begin(), bytes.end());
+  }
+
+ private:
+  std::map<CameraMetadataTagId, std::vector<uint8_t>> bytes_;
 };
 
 // What was sent and bound for one frame.
 struct FrameInputs {
-  std::map<CameraMetadataTagId, Value> data;
+  // Null when nothing is bound.
+  const MappedFrame* GetPort(std::string_view port) const {
+    const auto found = ports.find(port);
+    return found != ports.end() ? &found->second : nullptr;
+  }
+
+  int64_t frame = 0;
+  TaggedValues data;
+  // Good for the one call: what was bound for an earlier call of the frame may have gone since.
   std::map<std::string, MappedFrame, std::less<>> ports;
+};
+
+struct PropertyValue {
+  MetadataType type{};
+  std::vector<uint8_t> bytes;
+};
+
+// What the program has set.
+class Properties {
+ public:
+  template <typename T>
+  T Get(std::string_view name, T otherwise = {}) const {
+    const auto found = values.find(name);
+    if (found == values.end() || found->second.bytes.size() < sizeof(T)) return otherwise;
+    std::memcpy(&otherwise, found->second.bytes.data(), sizeof(T));
+    return otherwise;
+  }
+
+  std::map<std::string, PropertyValue, std::less<>> values;
+};
+
+// The algorithm of one node, with what it remembers from frame to frame. One thread uses it at a time.
+class NodeAlgorithm {
+ public:
+  virtual ~NodeAlgorithm() = default;
+
+  // Writes the images at the output ports, and answers. `answers` still holds those of earlier calls of the frame.
+  virtual void Process(const FrameInputs& inputs, TaggedValues& answers) = 0;
+
+  // The call without images. An algorithm may do its work here, and little or nothing in Process.
+  virtual void ProcessData(const FrameInputs& inputs, TaggedValues& answers) { Process(inputs, answers); }
+
+  // What it answers without any frame.
+  virtual TaggedValues GetGeneralAnswers() const { return {}; }
+  // Of properties that nobody has set.
+  virtual std::optional<uint32_t> GetOwnProperty(std::string_view /*name*/) const { return std::nullopt; }
+};
+
+struct SystemProperty {
+  std::string_view name;
+  MetadataType type;
 };
 
 struct NodeKind {
   // Whether the node has such a port; and, unless it is null, whether it can use the frame there.
   bool (*accepts)(std::string_view port, const MurFrame* frame);
-  void (*process)(const FrameInputs& inputs);
+  // The properties are the node's: they live as long as it does, and change.
+  std::unique_ptr<NodeAlgorithm> (*make)(const Properties& properties);
+  std::span<const SystemProperty> system_properties = {};
+  size_t kept_answers = 8;  // frames whose answers can be received; older ones are forgotten
 };
+
+template <std::derived_from<NodeAlgorithm> T>
+std::unique_ptr<NodeAlgorithm> MakeAlgorithm(const Properties& properties) {
+  if constexpr (std::is_constructible_v<T, const Properties&>) {
+    return std::make_unique<T>(properties);
+  } else {
+    return std::make_unique<T>();
+  }
+}
 
 // Writes scaled and smoothed copies of "frame_in" to "frame_out_0" to "frame_out_3".
 extern const NodeKind kSnapshotEsp;
