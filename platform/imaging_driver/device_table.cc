@@ -12,6 +12,7 @@
 #include "platform/imaging_driver/models/test_source.h"
 #include "platform/imaging_driver/models/votf.h"
 #include "platform/imaging_driver/models/z3aa/z3aa.h"
+#include "platform/imaging_driver/models/ztnr_align.h"
 
 namespace imaging_driver {
 namespace {
@@ -33,7 +34,7 @@ std::vector<DeviceRow> ChipRows() {
       {{"ipp", 3, kBlock, {"ipp_core0", "ipp_core1", "ipp_core2"}}, MakeModel<IppModel>},
       {{"z3aa", 4, kBlock, {"z3aa", "z3aa_system", "z3aa_line_buffers"}}, MakeModel<Z3aaModel>},
       {{"itp", 5, kBlock, {"itp", "dns", "itsc", "dns_glue", "itp_ssmt"}}, MakeModel<ItpModel>},
-      {{"ztnr-align", 6, kBlock, {"ztnr_align"}}},
+      {{"ztnr-align", 6, kBlock, {"ztnr_align"}}, MakeModel<ZtnrAlignModel>},
       {{"ztnr-merge",
         7,
         kBlock,
