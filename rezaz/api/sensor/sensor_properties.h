@@ -33,6 +33,21 @@ struct SensorModeSupport {
   std::vector<rezaz::Size> sizes;  // in which the sensor offers it
 };
 
+// How the sensor packs its phase detection. The views of the two halves of the lens come interleaved in one image; a
+// sparse sensor sends a record for each window instead.
+struct SensorPdFormat {
+  rezaz::Size interleave_factor{2, 1};  // samples of the image for one of a view
+  rezaz::Size binning_factor{1, 1};     // pixels of the picture for one of a view
+
+  // These are for the records.
+  int32_t records_offset = 0;  // bytes before the first
+  int32_t disparity_bits = 10;
+  int32_t confidence_bits = 10;
+  int32_t full_confidence = 1;
+  int32_t disparity_offset = 0;
+  int32_t defocus_gain = 1;
+};
+
 struct SensorStaticProperties {
   rezaz::Size pixel_array_size;  // default active array
   rezaz::Size active_array_size;
@@ -51,6 +66,7 @@ struct SensorStaticProperties {
   std::array<double, 4> black_levels{};
   int64_t bits_per_pixel = 10;
   std::optional<int32_t> pd_pipeline_kind;  // absent: no phase-detection pipeline
+  SensorPdFormat pd_format;
   std::string name;
   bool is_sync_master = false;
   bool supports_hw_sync = false;

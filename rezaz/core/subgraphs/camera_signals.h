@@ -118,6 +118,11 @@ struct CameraSignals {
   DeferredPort ois_samples;
   DeferredPort af_shared_info;
   DeferredPort af_telemetry;
+  DeferredPort hardware_pd_data;
+  DeferredPort pd_dump_data;
+  DeferredPort swfv_config;
+  DeferredPort swfv_data;
+  DeferredPort actuator_target_position;
 
   // Tuning and tone.
   DeferredPort tuning_point_set;
