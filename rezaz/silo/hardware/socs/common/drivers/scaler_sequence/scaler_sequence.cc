@@ -218,12 +218,12 @@ void PublishScalerSetting(const ScalerSequence& sequence, std::string_view key, 
   for (const ScalerChain& chain : sequence.chains()) {
     setting->crops.push_back(chain.crop_and_scaler.crop);
     setting->output_sizes.push_back(chain.down_scaler.output_size);
-    setting->formats.push_back(chain.output.yuv_data_format);
+    setting->formats.push_back(static_cast<int32_t>(chain.output.yuv_data_format));
   }
   setting->up_scaler_crop = sequence.crop_and_up_scaler().crop;
   setting->up_scaler_output_size = sequence.crop_and_up_scaler().output_size;
-  setting->input_format = sequence.input().dma_addresses.empty() ? ScalerYuvDataFormat::kNone  // on the fly
-                                                                 : sequence.input().yuv_data_format;
+  const ScalerIoBuffer& input = sequence.input();
+  if (!input.dma_addresses.empty()) setting->input_format = static_cast<int32_t>(input.yuv_data_format);
   setting->roi = sequence.roi();
   dump.tuning_records.push_back({std::string(key), std::move(setting)});
 }

@@ -12,8 +12,8 @@
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/api/memory/image.h"
-#include "rezaz/api/metadata/opaque_metadata.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/core/data_types/scaler_dump_metadata.h"
 #include "rezaz/silo/hardware/socs/common/drivers/scaler_sequence/scaler_io_buffer.h"
 #include "rezaz/silo/hardware/socs/common/drivers/scaler_sequence/scaler_stage_specs.h"
 
@@ -97,21 +97,7 @@ class ScalerSequence {
   std::vector<float> global_scaling_ratios_;
 };
 
-// What the data dump keeps of a plan. The lists have an entry for each chain.
-struct ScalerSettingMetadata : OpaqueMetadata {
-  static constexpr std::string_view kFinalName = "FinalScalerSetting";
-  static constexpr std::string_view kRawToYuvName = "RawToYuvScalerSetting";
-
-  std::vector<Rect> crops;
-  std::vector<Size> output_sizes;
-  Rect up_scaler_crop;  // empty while that stage is bypassed, like its output
-  Size up_scaler_output_size;
-  std::vector<ScalerYuvDataFormat> formats;
-  ScalerYuvDataFormat input_format = ScalerYuvDataFormat::kNone;
-  std::string name;  // of the block, where a chip has several kinds
-  Rect roi;
-};
-
+// Adds a ScalerSettingMetadata to the dump.
 void PublishScalerSetting(const ScalerSequence& sequence, std::string_view key, CamDataDump& dump);
 
 }  // namespace rezaz
