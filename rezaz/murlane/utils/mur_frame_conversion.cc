@@ -1,5 +1,7 @@
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -60,7 +62,122 @@ StatusOr<ImageFormat> MakeImageFormatFromMurFrame(const MurFrame& frame, int buf
                            plane_sizes);
 }
 
+StatusOr<HeldMurFrame> Convert(const Image& image, uint32_t num_planes, uint32_t format, BufferAccessMode mode) {
+  CHECK_GE(image.buffers().size(), 1u);
+  ASSIGN_OR_RETURN(auto mapping, Image::MappedImage::Make(image, mode));
+  std::vector<uint8_t*> addresses;
+  for (uint32_t i = 0; i < num_planes; ++i) addresses.push_back(mapping->GetPointer(static_cast<int>(i)));
+  return HeldMurFrame{
+      FillMurFrame(format, num_planes, image.buffers().front()->GetFd(), image.format().components(), addresses),
+      std::move(mapping)};
+}
+
+struct MapPlane {
+  Size size;
+  uint32_t stride;
+  BufferMapping& mapping;
+};
+
+void AddPlane(const MapPlane& plane, MurFrame& frame) {
+  const uint32_t i = frame.num_planes++;
+  frame.width[i] = plane.size.width;
+  frame.height[i] = frame.rows[i] = plane.size.height;
+  frame.stride[i] = plane.stride;
+  frame.plane_size[i] = static_cast<uint32_t>(plane.mapping.GetSize());
+  frame.plane_address[i] = reinterpret_cast<uintptr_t>(plane.mapping.GetData());
+  frame.base_address = frame.plane_address[0];
+}
+
+void SetDescriptor(int fd, MurFrame& frame) {
+  frame.memory_kind = fd == -1 ? kMurMemoryAddresses : kMurMemoryDescriptors;
+  if (fd == -1) return;
+  frame.num_fds = 1;
+  frame.fd[0] = fd;
+}
+
+// A map that is one plane of its buffer.
+StatusOr<HeldMurFrame> ConvertMap(Buffer& buffer, Size size, uint32_t stride, uint32_t format) {
+  ASSIGN_OR_RETURN(std::shared_ptr<BufferMapping> mapping,
+                   buffer.Map(0, buffer.GetSize(), BufferAccessMode::kReadWrite));
+  HeldMurFrame held = {{.format = format}, mapping};
+  SetDescriptor(mapping->GetBuffer().GetFd(), held.frame);
+  AddPlane({size, stride, *mapping}, held.frame);
+  return held;
+}
+
 }  // namespace
+
+MurFrame FillMurFrame(uint32_t format, uint32_t num_planes, int fd, Span<const ImageFormat::Component> components,
+                      Span<uint8_t* const> addresses) {
+  MurFrame frame = {.format = format, .num_planes = num_planes};
+  CHECK(num_planes >= 1 && num_planes <= std::size(frame.width)) << "num_planes: " << num_planes;
+  CHECK_LE(num_planes, components.size());
+  SetDescriptor(fd, frame);
+  for (uint32_t i = 0; i < num_planes; ++i) {
+    const ImageFormat::Component& component = components[i];
+    frame.width[i] = component.size.width;
+    frame.height[i] = frame.rows[i] = component.size.height;
+    frame.stride[i] = component.row_stride_bytes;
+    frame.plane_size[i] = frame.height[i] * frame.stride[i];
+    if (addresses.size() >= num_planes) frame.plane_address[i] = reinterpret_cast<uintptr_t>(addresses[i]);
+  }
+  frame.base_address = frame.plane_address[0];
+  return frame;
+}
+
+StatusOr<HeldMurFrame> ConvertImageToMurFrame(const Image& image, uint32_t num_planes, uint32_t format) {
+  return Convert(image, num_planes, format, BufferAccessMode::kReadWrite);
+}
+
+StatusOr<HeldMurFrame> ConvertConstImageToMurFrame(const Image& image, uint32_t num_planes, uint32_t format) {
+  return Convert(image, num_planes, format, BufferAccessMode::kRead);
+}
+
+StatusOr<HeldMurFrame> ConvertYuvImageToMurFrame(const Image& image) {
+  const auto num_planes = static_cast<uint32_t>(std::min(image.format().GetNumComponents(), 2));
+  const bool is_10_bit = image.GetHalPixelFormat() == HalPixelFormat::YCBCR_P010;
+  return ConvertConstImageToMurFrame(image, num_planes, is_10_bit ? kMurFormatP010 : kMurFormatNv12);
+}
+
+StatusOr<HeldMurFrame> ConvertGray8ImageToMurFrame(const Image& image) {
+  CHECK_EQ(BitsPerPixel(image.GetHalPixelFormat()), 8);
+  return ConvertImageToMurFrame(image, 1, kMurFormatGray8);
+}
+
+MurFrame ConvertBufferToMurFrame(const Buffer& buffer, const ImageFormat& image_format, uint32_t num_planes,
+                                 uint32_t format) {
+  const int fd = buffer.GetFd();
+  CHECK_NE(fd, -1);
+  return FillMurFrame(format, num_planes, fd, image_format.components(), {});
+}
+
+StatusOr<HeldMurFrame> ConvertAlignmentMapToMurFrame(const AlignmentMap& map, Allocator& allocator) {
+  struct Unpacked {
+    std::shared_ptr<Buffer> vector_buffer;
+    std::shared_ptr<Buffer> error_buffer;
+    std::unique_ptr<BufferMapping> vectors;
+    std::unique_ptr<BufferMapping> errors;
+  };
+  const auto unpacked = std::make_shared<Unpacked>();
+  ASSIGN_OR_RETURN(unpacked->vectors, map.UnpackMotionVectors(allocator, &unpacked->vector_buffer));
+  ASSIGN_OR_RETURN(unpacked->errors, map.UnpackMatchingErrors(allocator, &unpacked->error_buffer));
+  HeldMurFrame held = {{.format = kMurFormatMap, .memory_kind = kMurMemoryAddresses}, unpacked};
+  const Size size = {map.GetWidth(), map.GetHeight()};
+  const auto entries_per_row = static_cast<uint32_t>(map.GetRowStride());
+  AddPlane({size, entries_per_row * uint32_t{2 * sizeof(int32_t)}, *unpacked->vectors}, held.frame);
+  AddPlane({size, entries_per_row, *unpacked->errors}, held.frame);
+  return held;
+}
+
+StatusOr<HeldMurFrame> ConvertPackedAlignmentMapToMurFrame(const AlignmentMap& map) {
+  return ConvertMap(*map.GetBuffer(), {map.GetWidth(), map.GetHeight()}, map.GetBytesPerEntry() * map.GetRowStride(),
+                    kMurFormatPackedMap);
+}
+
+StatusOr<HeldMurFrame> ConvertWeightMapToMurFrame(const HdrWeightMap& map) {
+  CHECK(map.GetBuffer() != nullptr);
+  return ConvertMap(*map.GetBuffer(), map.GetSize(), map.GetStride(), kMurFormatMap);
+}
 
 StatusOr<std::shared_ptr<Image>> MurFrameToImage(const MurFrame& frame) {
   if (frame.memory_kind == kMurMemoryNone) return InvalidArgumentError("Cannot adapt unknown buffer types");
