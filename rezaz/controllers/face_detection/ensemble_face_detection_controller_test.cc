@@ -1,0 +1,141 @@
+#include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
+
+#include <atomic>
+#include <latch>
+
+#include "gmock/gmock.h"
+#include "gtest/gtest.h"
+#include "platform/android/properties.h"
+#include "platform/test_support/rounds.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/external_task/external_task_controller_impl.h"
+#include "rezaz/controllers/face_detection/face_detection_engine.h"
+#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Size kImageSize = {640, 480};
+constexpr platform::Oval kFace = {240, 120, 152, 208};
+
+FaceDetectionContextOptions SessionOf(CameraPosition position = CameraPosition::kRear) {
+  return {.specification = {.image_size = {4000, 3000},
+                            .position = position,
+                            .focal_length = 4,
+                            .sensor_size = {6.4f, 4.8f}},
+          .frame_rate = {30, 30}};
+}
+
+// The ways in which a detection can be run.
+struct Way {
+  const char* name;
+  bool use_thread_pool;
+  bool external_tasks;
+  const char* worker_thread;
+};
+constexpr Way kWays[] = {{"pool on external tasks", true, true, "true"},
+                         {"pool with threads", true, false, "true"},
+                         {"worker thread", false, true, "true"},
+                         {"inline", false, true, "false"}};
+
+EnsembleFaceDetectionController::Options OptionsOf(const Way& way) {
+  return {.external_tasks = way.external_tasks ? std::make_shared<ExternalTaskControllerImpl>(2) : nullptr,
+          .use_thread_pool = way.use_thread_pool};
+}
+
+TEST(EnsembleFaceDetectionControllerTest, FindsTheFaceInEveryWay) {
+  for (const Way& way : kWays) {
+    SCOPED_TRACE(way.name);
+    const platform::ScopedProperty worker("vendor.camera.debug.enable_face_detection_worker_thread", way.worker_thread);
+    EnsembleFaceDetectionController controller(OptionsOf(way));
+    const auto context = *controller.AcquireContext(SessionOf());
+    for (int64_t frame = 0; frame < 3; ++frame) {
+      const bool has_face = frame != 1;
+      const auto image = MakeOvalImage(kImageSize, has_face ? std::optional(kFace) : std::nullopt);
+      const auto found = *context->Process({.frame_number = frame, .image = image});
+      EXPECT_FALSE(found->reused);
+      ASSERT_EQ(found->faces.size(), has_face);
+      if (!has_face) continue;
+      const rezaz_api::DetectedFace& face = found->faces[0];
+      EXPECT_EQ(face.id, 1);
+      EXPECT_EQ(face.score, 90);
+      EXPECT_NEAR(face.rectangle.left(), kFace.left, 8);
+      EXPECT_NEAR(face.rectangle.bottom(), kFace.top + kFace.height, 8);
+      EXPECT_EQ(face.uncovered_rectangle, face.rectangle);
+      EXPECT_EQ(face.landmarks.size(), 6u);
+    }
+  }
+}
+
+// Reports one face for each image, whose id is the frame's number, once the gate is open.
+class GatedEngine final : public FaceDetectionEngine {
+ public:
+  explicit GatedEngine(SoftwareFence& gate) : gate_(gate) {}
+  StatusOr<FaceDetections> Process(const FaceDetectionContextInput& input) override {
+    RETURN_IF_ERROR(Fence::WaitWithTimeout(&gate_, InfiniteDuration()));
+    return FaceDetections{.faces = {{.id = static_cast<int32_t>(input.frame_number)}}};
+  }
+
+ private:
+  SoftwareFence& gate_;
+};
+
+TEST(EnsembleFaceDetectionControllerTest, ALateFrameGetsTheLastFacesAndTheEndWaitsForTheDetector) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  for (const Way& way : kWays) {
+    if (way.worker_thread == std::string_view("false")) continue;  // never late
+    SCOPED_TRACE(way.name);
+    SoftwareFence gate;
+    auto options = OptionsOf(way);
+    options.engine_factory = [&] { return std::make_unique<GatedEngine>(gate); };
+    EnsembleFaceDetectionController controller(options);
+    auto context = *controller.AcquireContext(SessionOf());
+    const auto image = MakeOvalImage(kImageSize, kFace);
+    const auto detect = [&](int64_t frame) { return *context->Process({.frame_number = frame, .image = image}); };
+
+    const auto none = detect(1);  // nothing was found before
+    EXPECT_TRUE(none->reused);
+    EXPECT_TRUE(none->faces.empty());
+    gate.Signal(OkStatus());
+    std::shared_ptr<const FaceDetections> found;
+    for (int64_t frame = 2; found == nullptr || found->reused; ++frame) found = detect(frame);
+    const int32_t last_id = found->faces.at(0).id;
+
+    gate.ResetFence();
+    const auto reused = detect(1000);
+    EXPECT_TRUE(reused->reused);
+    EXPECT_EQ(reused->faces.at(0).id, last_id);
+    EXPECT_FALSE(found->reused) << "a result that was handed out has changed";
+
+    std::thread opener([&] {
+      SleepFor(Milliseconds(5));  // the end is most likely waiting by then; either order must be clean
+      gate.Signal(OkStatus());
+    });
+    context.reset();
+    opener.join();
+  }
+}
+
+TEST(EnsembleFaceDetectionControllerTest, EveryDetectorComesBack) {
+  EnsembleFaceDetectionController controller({.detector_count = 1});
+  for (int i = 0; i < 50; ++i) {
+    auto context = controller.AcquireContext(SessionOf());
+    ASSERT_THAT(context, IsOk());
+    EXPECT_EQ(controller.AcquireContext(SessionOf()).status().code(), StatusCode::kResourceExhausted);
+    context->reset();
+    EXPECT_EQ(controller.AcquireContext(SessionOf(CameraPosition::kRemote)).status().code(),
+              StatusCode::kInvalidArgument);
+  }
+  const platform::ScopedProperty own("vendor.camera.debug.session_bound_face_detection_detector", "true");
+  const auto first = controller.AcquireContext(SessionOf());
+  EXPECT_THAT(controller.AcquireContext(SessionOf()), IsOk());
+}
+
+TEST(EnsembleFaceDetectionControllerTest, WantsImagesOfTheNearerShape) {
+  const EnsembleFaceDetectionController controller({});
+  EXPECT_EQ(controller.GetExpectedScaledImageSize({4000, 3000}), Size(640, 480));
+  EXPECT_EQ(controller.GetExpectedScaledImageSize({1920, 1080}), Size(640, 360));
+}
+
+}  // namespace
+}  // namespace rezaz
