@@ -9,6 +9,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz/core/data_types/distortion_coefficients.h"
 
 namespace rezaz {
 namespace {
@@ -61,12 +62,8 @@ std::ostream& operator<<(std::ostream& os, const SensorExposureSet& set) {
 
 void SensorProperties::SetCalibration(const LensDistortionCalibration& record) {
   if (!calibration) calibration.emplace();
-  const auto& radial = record.radial_distortion;
-  const auto& denominator = record.radial_den_distortion;
-  calibration->coefficients = {radial[0], radial[1], radial[2], denominator[0], denominator[1], denominator[2]};
-  for (const auto& pair : {record.tangential_distortion, record.prism_x, record.prism_y}) {
-    calibration->coefficients.insert(calibration->coefficients.end(), pair.begin(), pair.end());
-  }
+  const auto coefficients = GetDistortionCoefficients(record);
+  calibration->coefficients.assign(coefficients.begin(), coefficients.end());
   const auto corners = [](const Rect& r) { return std::vector<int32_t>{r.left(), r.top(), r.right(), r.bottom()}; };
   calibration->optical_center = {record.optical_center.x, record.optical_center.y};
   calibration->normalization = {record.normalization.x, record.normalization.y};
