@@ -2,6 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 
@@ -31,6 +35,10 @@ constexpr Clock kClocks[] = {
     {"17000030.devfreq_intcam", "664000"}, {"17000060.devfreq_tnr", "664000"},
 };
 
+std::filesystem::path PanelFolder(const std::string& root, const Panel& panel) {
+  return fmt::format("{}/sys/class/drm/{}/panel", root, panel.connector);
+}
+
 bool CreateNode(const std::filesystem::path& path, const std::string& value) {
   std::error_code error;
   if (std::filesystem::exists(path, error)) return true;
@@ -50,7 +58,7 @@ bool CreateSysfsNodes(const std::string& root) {
     return false;
   }
   for (const Panel& panel : kPanels) {
-    const std::filesystem::path folder = fmt::format("{}/sys/class/drm/{}/panel", root, panel.connector);
+    const std::filesystem::path folder = PanelFolder(root, panel);
     const std::filesystem::path backlight = folder / "backlight" / panel.backlight;
     if (!CreateNode(folder / "power_state", panel.state) || !CreateNode(backlight / "state", panel.state) ||
         !CreateNode(backlight / "brightness", panel.brightness) ||
@@ -63,6 +71,17 @@ bool CreateSysfsNodes(const std::string& root) {
     if (!CreateNode(path, clock.kilohertz)) return false;
   }
   return true;
+}
+
+bool SetDisplayState(const std::string& root, std::string_view state) {
+  const std::filesystem::path path = PanelFolder(root, kPanels[0]) / "power_state";
+  const int fd = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+  if (fd < 0) return false;
+  // Written over the old text at one go: without the moment in which a truncated file is empty.
+  std::string text = std::string(state) + "\n";
+  text.resize(std::max<size_t>(text.size(), lseek(fd, 0, SEEK_END)), '\n');
+  const bool written = pwrite(fd, text.data(), text.size(), 0) == static_cast<ssize_t>(text.size());
+  return close(fd) == 0 && written;
 }
 
 }  // namespace platform

@@ -6,15 +6,18 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string_view>
 #include <utility>
 
 #include "platform/android/simulated_world.h"
 #include "platform/imaging_driver/fence.h"
+#include "platform/imaging_driver/file_watches.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/node_client.h"
 
@@ -76,11 +79,21 @@ int Open(const char* path, int flags) {
   return client == nullptr ? -1 : OpenNodes::Get().Add(std::move(client));
 }
 
-int Close(int fd) { return OpenNodes::Get().Take(fd) != nullptr ? 0 : close(fd); }
+int Close(int fd) {
+  if (OpenNodes::Get().Take(fd) != nullptr) return 0;
+  FileWatches::Get().Forget(fd);
+  return close(fd);
+}
 
 ssize_t Read(int fd, void* buffer, size_t count) {
   const std::shared_ptr<NodeClient> client = OpenNodes::Get().Find(fd);
   return client != nullptr ? client->ReadFeatures(buffer, count) : read(fd, buffer, count);
+}
+
+int Poll(pollfd* fds, nfds_t count, int timeout_ms) {
+  const std::span polled(fds, count);
+  return std::ranges::any_of(polled, FileWatches::IsWanted) ? FileWatches::Get().Poll(polled, timeout_ms)
+                                                            : poll(fds, count, timeout_ms);
 }
 
 int Ioctl(int fd, unsigned long request, void* argument) {

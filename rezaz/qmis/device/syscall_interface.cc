@@ -24,7 +24,7 @@ ssize_t SystemSyscalls::Read(int fd, void* data, size_t size) { return imaging_d
 ssize_t SystemSyscalls::PRead(int fd, void* data, size_t size, off_t offset) { return pread(fd, data, size, offset); }
 
 int SystemSyscalls::Poll(pollfd* fds, nfds_t count, Duration timeout) {
-  return poll(fds, count, ToUnixPollTimeout(timeout));
+  return imaging_driver::Poll(fds, count, ToUnixPollTimeout(timeout));
 }
 
 int SystemSyscalls::Pipe(int fds[2]) { return pipe2(fds, O_CLOEXEC); }

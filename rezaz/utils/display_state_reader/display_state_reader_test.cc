@@ -1,10 +1,10 @@
 #include "rezaz/utils/display_state_reader/display_state_reader.h"
 
-#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <future>
 
+#include "platform/android/sysfs.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz/qmis/device/poll_interrupt.h"
@@ -21,18 +21,6 @@ void Write(const std::string& file, const std::string& text) {
   std::filesystem::create_directories(path.parent_path());
   std::ofstream(path) << text << "\n";
 }
-
-// Plain files never report a change, so each poll makes the next one here and reports it.
-struct ChangingPanel : SystemSyscalls {
-  int Poll(pollfd* fds, nfds_t count, Duration timeout) override {
-    if (states.empty()) return SystemSyscalls::Poll(fds, count, timeout);
-    rezaz::Write("1/panel/power_state", states.front());
-    states.pop_front();
-    fds[1].revents = POLLPRI;
-    return 1;
-  }
-  std::deque<std::string> states;
-};
 
 class DisplayStateReaderTest : public testing::Test {
  protected:
@@ -72,10 +60,10 @@ TEST_F(DisplayStateReaderTest, ReportsFilesThatAreGarbledOrMissing) {
 }
 
 TEST_F(DisplayStateReaderTest, WaitsForAnotherStateAndCanBeAbortedAgainAndAgain) {
-  auto panel = std::make_unique<ChangingPanel>();
-  panel->states = {"Off", "Off", "LP"};
-  ASSERT_OK_AND_ASSIGN(const auto reader, Create(kDisplayTypePrimary, std::move(panel)));
-  EXPECT_THAT(reader->WaitForDisplayStateChange(kDisplayStateUnknown), IsOkAndHolds(kDisplayStateLp));
+  ASSERT_OK_AND_ASSIGN(const auto reader, Create(kDisplayTypePrimary));
+  auto change = std::async(std::launch::async, [&] { return reader->WaitForDisplayStateChange(kDisplayStateOff); });
+  for (const char* const state : {"Off", "LP"}) ASSERT_TRUE(platform::SetDisplayState(DevicePath("/"), state));
+  EXPECT_THAT(change.get(), IsOkAndHolds(kDisplayStateLp));
   for (int round = 0; round < 2; ++round) {
     auto wait = std::async(std::launch::async, [&] { return reader->WaitForDisplayStateChange(kDisplayStateLp); });
     EXPECT_OK(reader->AbortWait());
@@ -86,9 +74,10 @@ TEST_F(DisplayStateReaderTest, WaitsForAnotherStateAndCanBeAbortedAgainAndAgain)
 TEST_F(DisplayStateReaderTest, DestroyingTheReaderEndsAWait) {
   struct AnnouncedPoll : SystemSyscalls {
     int Poll(pollfd* fds, nfds_t count, Duration timeout) override {
-      entered.set_value();
+      if (++polls == 2) entered.set_value();  // the first one answers at once
       return SystemSyscalls::Poll(fds, count, timeout);
     }
+    int polls = 0;
     std::promise<void> entered;
   };
   auto syscalls = std::make_unique<AnnouncedPoll>();

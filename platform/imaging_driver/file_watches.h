@@ -1,0 +1,37 @@
+// Lets programs poll plain files for changes, as they poll the files of sysfs.
+#pragma once
+
+#include <poll.h>
+
+#include <map>
+#include <mutex>
+#include <span>
+
+#include "platform/imaging_driver/descriptor.h"
+
+namespace imaging_driver {
+
+// Thread-safe.
+class FileWatches {
+ public:
+  static FileWatches& Get();
+
+  // Who polls a file of sysfs asks for nothing else.
+  static bool IsWanted(const pollfd& polled) { return polled.events == POLLPRI; }
+
+  // A file has changed when a writer closes it. The change is kept until no other descriptor is ready, since whoever
+  // is interrupted does not look at the files.
+  int Poll(std::span<pollfd> fds, int timeout_ms);
+  void Forget(int fd);  // before it is closed
+
+ private:
+  struct Watch {
+    Descriptor descriptor;
+    bool was_reported = false;
+  };
+
+  std::mutex mutex_;  // guards watches_
+  std::map<int, Watch> watches_;
+};
+
+}  // namespace imaging_driver
