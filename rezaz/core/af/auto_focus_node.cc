@@ -178,6 +178,7 @@ AutoFocusNode::AutoFocusNode(std::string_view name, Controllers controllers, con
       saliency_data_("saliency_data", LaggingFixed(window, window.delay + 1, window.period)),
       af_roi_tracking_data_("af_roi_tracking_data", LaggingFixed(window, window.delay + 1, window.period)),
       zir_roi_tracking_data_("zir_roi_tracking_data", LaggingFixed(window, window.delay + 1, window.period)),
+      swfv_data_("swfv_data", LaggingFixed(window, 1)),
       aligned_input_("aligned_detection_and_segmentation", Lagging(window, window.delay + 1, window.period)),
       exchange_("af", camera_id.GetVorivuCameraHalIdDeprecated(), window.period, request_) {
   CHECK_LE(cdaf_roi_stats_set_.window_params().size, controllers_.focus->GetMaxMotionSensorWindowSize());
@@ -213,6 +214,7 @@ std::vector<InputPort*> AutoFocusNode::GetEnabledInputs() {
       {&moon_detection_result_, spec.enable_exposure_inputs},
       {&awb_telemetry_, spec.enable_awb_telemetry},
       {&saliency_data_, spec.enable_saliency},
+      {&swfv_data_, spec.enable_swfv},
       {&af_roi_tracking_data_, spec.enable_af_roi_tracking},
       {&zir_roi_tracking_data_, spec.enable_zir_roi_tracking},
       {&aligned_input_, spec.enable_aligned_detection_and_segmentation},
@@ -238,6 +240,7 @@ std::vector<OutputPort*> AutoFocusNode::GetEnabledOutputs() {
       {&elp_summary_},
       {&saliency_config_},
       {&roi_tracking_config_},
+      {&swfv_config_},
       {&aux_camera_signal_},
       {&af_shared_info_},
       {&debug_metadata_},
@@ -496,6 +499,7 @@ std::vector<AfSynchronizedFrame> AutoFocusNode::GetSynchronizedInputs(const Node
       From(crop_roi_, AddCrop),
       From(saliency_data_, &Record::saliency_data),
       From(saliency_data_, AddSaliencyNumber),
+      From(swfv_data_, &Record::swfv_data),
       From(zir_roi_tracking_data_, &Record::roi_tracking_data),
       From(af_roi_tracking_data_, &Record::roi_tracking_data)).frames;
   // clang-format on
@@ -551,6 +555,7 @@ void AutoFocusNode::ProduceRemainingOutputs(NodeRun& run, int32_t index, const A
   if (result.aux_camera_signal) run.Send(aux_camera_signal_, AuxCameraSignal{*result.aux_camera_signal}, index);
   run.Send(elp_summary_, result.elp_summary, index);
   run.Send(roi_tracking_config_, result.roi_tracking_config, index);
+  run.Send(swfv_config_, result.swfv_config, index);
   run.Send(telemetry_, result.telemetry, index);
   run.Send(af_shared_info_, result.af_shared_info, index);
   run.Send(aligned_output_, run.GetShared(aligned_input_, std::min(index, aligned_input_.window_params().size - 1)),

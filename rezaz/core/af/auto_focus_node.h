@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "rezaz/api/algo/data_types/aligned_detection_and_segmentation.h"
+#include "rezaz/api/algo/data_types/software_focus_value.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/actuator_statistics.h"
@@ -54,6 +55,7 @@ struct AutoFocusInputSpec {
   bool enable_awb_telemetry = true;
   bool enable_aligned_detection_and_segmentation = false;
   bool enable_saliency = false;
+  bool enable_swfv = false;
   bool enable_af_roi_tracking = false;
   bool enable_zir_roi_tracking = false;
 
@@ -115,6 +117,7 @@ class AutoFocusNode : public Node {
   InputProxy saliency_data() { return ProxyOf(this, saliency_data_); }
   InputProxy af_roi_tracking_data() { return ProxyOf(this, af_roi_tracking_data_); }
   InputProxy zir_roi_tracking_data() { return ProxyOf(this, zir_roi_tracking_data_); }
+  InputProxy swfv_data() { return ProxyOf(this, swfv_data_); }
   InputProxy aligned_detection_and_segmentation_input() { return ProxyOf(this, aligned_input_); }
   InputProxy af_input_from_follower_to_lead() { return ProxyOf(this, exchange_.input_from_follower_to_lead); }
   InputProxy af_input_from_lead_to_follower() { return ProxyOf(this, exchange_.input_from_lead_to_follower); }
@@ -138,6 +141,7 @@ class AutoFocusNode : public Node {
   OutputProxy elp_summary() { return ProxyOf(this, elp_summary_); }
   OutputProxy saliency_config() { return ProxyOf(this, saliency_config_); }
   OutputProxy roi_tracking_config() { return ProxyOf(this, roi_tracking_config_); }
+  OutputProxy swfv_config() { return ProxyOf(this, swfv_config_); }
   OutputProxy aux_camera_signal() { return ProxyOf(this, aux_camera_signal_); }
   OutputProxy aligned_detection_and_segmentation() { return ProxyOf(this, aligned_output_); }
   OutputProxy telemetry() { return ProxyOf(this, telemetry_); }
@@ -202,6 +206,7 @@ class AutoFocusNode : public Node {
   TypedInputPort<SaliencyData> saliency_data_;
   TypedInputPort<FencedPayload<RoiTrackingOutputs>> af_roi_tracking_data_;
   TypedInputPort<FencedPayload<RoiTrackingOutputs>> zir_roi_tracking_data_;
+  TypedInputPort<SwfvData> swfv_data_;
   TypedInputPort<AlignedDetectionAndSegmentation> aligned_input_;
 
   TypedOutputPort<ActuatorPosition> lens_position_{"lens_position", request_};
@@ -222,6 +227,7 @@ class AutoFocusNode : public Node {
   TypedOutputPort<ElpSummary> elp_summary_{"elp_summary", request_};
   TypedOutputPort<SaliencyConfig> saliency_config_{"saliency_config", request_};
   TypedOutputPort<RoiTrackingConfigList> roi_tracking_config_{"roi_tracking_config", request_};
+  TypedOutputPort<SwfvConfig> swfv_config_{"swfv_config", request_};
   TypedOutputPort<AuxCameraSignal> aux_camera_signal_{"aux_camera_signal", request_};
   TypedOutputPort<AlignedDetectionAndSegmentation> aligned_output_{"aligned_detection_and_segmentation", request_};
   TypedOutputPort<TelemetryData> telemetry_{"telemetry", request_};
