@@ -10,6 +10,7 @@
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/core/data_types/distortion_coefficients.h"
 #include "rezaz/murlane/utils/proto/murlane_metadata.pb.h"
+#include "rezaz/utils/crop_exposure.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_utils.h"
 
 namespace rezaz {
@@ -86,12 +87,13 @@ StatusOr<ReadoutTimes> GetReadoutTimes(const FrameTiming& timing, const StaticPr
     return InvalidArgumentError("Invalid zero value of active_array_size[1]");
   }
   const int64_t start = timing.start_of_exposure.value_or(0);
-  const int64_t exposure = ToInt64Nanoseconds(timing.exposure_time.value_or(ZeroDuration()));
-  const int64_t skew = ToInt64Nanoseconds(timing.rolling_shutter_skew.value_or(ZeroDuration()));
-  const int64_t crop_skew = skew * data.crop[3] * data.binning_factor[1] / array_height;
-  const int64_t middle = start + exposure / 2 + (skew - crop_skew) / 2;
-  const int64_t end = std::max(middle + crop_skew, start + exposure + skew / 2);
-  return ReadoutTimes{middle, end + ToInt64Nanoseconds(margin.value_or(ZeroDuration()))};
+  const Duration exposure = timing.exposure_time.value_or(ZeroDuration());
+  const Duration skew = timing.rolling_shutter_skew.value_or(ZeroDuration());
+  const CropExposure crop =
+      GetCropExposure(start, exposure, skew, int64_t{data.crop[3]} * data.binning_factor[1], array_height);
+  const int64_t end =
+      std::max(crop.middle + crop.skew, start + ToInt64Nanoseconds(exposure) + ToInt64Nanoseconds(skew) / 2);
+  return ReadoutTimes{crop.middle, end + ToInt64Nanoseconds(margin.value_or(ZeroDuration()))};
 }
 
 std::array<int32_t, 5> ToMurRegion(const SaliencyRegion& region) {

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "rezaz/core/data_types/af_frame_data.h"
+
+namespace rezaz {
+
+// What stabilisation and rectification want to know of focus.
+struct AfFields {
+  float focus_distance = 0;          // dioptres
+  std::optional<uint32_t> af_state;  // an ANDROID_CONTROL_AF_STATE
+  // Of the lens's movement; the last two are published with the result of stabilisation.
+  std::optional<std::array<float, 3>> lens_movement;
+};
+
+AfFields ReadAfFields(const AfFrameData& data);
+
+}  // namespace rezaz
