@@ -22,6 +22,7 @@ using murlane::PropertyValue;
 using murlane::TaggedValues;
 
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
+    {MurNodeType::kEisNode, &murlane::kEis},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},
 };

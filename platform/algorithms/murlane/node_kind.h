@@ -136,5 +136,7 @@ std::unique_ptr<NodeAlgorithm> MakeAlgorithm(const Properties& properties) {
 extern const NodeKind kSnapshotEsp;
 // The same to "frame_out", which is usually the input itself.
 extern const NodeKind kVideoEsp;
+// Steadies the picture by the gyroscope.
+extern const NodeKind kEis;
 
 }  // namespace rezaz::murlane
