@@ -1,0 +1,393 @@
+#include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_driver.h"
+
+#include <cerrno>
+#include <functional>
+#include <thread>
+
+#include "gmock/gmock.h"
+#include "gtest/gtest.h"
+#include "platform/android/properties.h"
+#include "platform/test_support/rounds.h"
+#include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
+#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
+#include "rezaz_iq/z3_shared/ztnr/motion_vector_buffer.h"
+
+namespace rezaz {
+namespace {
+
+using ::testing::AllOf;
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+constexpr char kDevice[] = "ztnr-align";
+constexpr uint32_t kFroDone = 2;
+constexpr Size kSize{640, 480};
+constexpr uint16_t kNoise = 64;
+
+Status Ended(const FencedObject& object) {
+  return object.WaitForDone(kTestTimeout).value_or(UnknownError("still pending"));
+}
+
+struct Batch {
+  ZtnrAlignControllerInput input;
+  std::vector<ZtnrAlignTuningInputs> tuning;
+  ZtnrAlignControllerOutput output;
+};
+
+class ZtnrAlignDriverTest : public testing::Test, public BackEndRig {
+ protected:
+  ZtnrAlignDriverTest() { Open(); }
+
+  void Open() {
+    driver_.reset();
+    driver_.emplace(OpenClientWithEventThread(kDevice), dpm(), ChipRevision::kRuzProA0);
+  }
+
+  std::unique_ptr<RuzZtnrAlignDriverContext> Acquire(Size size = kSize) {
+    return *driver_->AcquireProcessingContext({.dpm_mode = PowerMode::kNormal, .max_input_size = size, .fps = 30});
+  }
+
+  std::shared_ptr<Buffer> NewBuffer(uint64_t size) const {
+    auto buffer = *AllocateBuffer(*memory_, size, kAllocDefault, GetSoftwareFenceFactory(), {"test"});
+    std::ranges::fill_n((*buffer->Map(0, size, BufferAccessMode::kWrite))->GetData(), size, kUntouched);
+    return buffer;
+  }
+
+  // Of a texture that has moved by so many pixels, which are multiples of 4.
+  GaussianPyramidSet NewPyramid(Point moved, Size size = kSize, int first_level = 2, int last_level = 5) const {
+    uint64_t bytes = 0;
+    for (int level = first_level; level <= last_level; ++level)
+      bytes += image_pyramid_utils::GetBufferSizeForFrameInterleavedLevel(size, level, 32, 8, 1);
+    auto pyramid = *ImagePyramid::MakeFromSpans(first_level, last_level, size, NewBuffer(bytes),
+                                                HalImageFormat(HalPixelFormat::Y8, 32, 1));
+    if (first_level == 2) {
+      const auto level = *pyramid->GetImageForLevel(2);
+      const auto mapped = *Image::MappedImage::Make(*level, BufferAccessMode::kWrite);
+      const int stride = level->format().components().front().row_stride_bytes;
+      for (int y = 0; y < level->GetHeight(); ++y) {
+        for (int x = 0; x < level->GetWidth(); ++x) {
+          const uint32_t hash = (x - moved.x / 4 + 1000) * 2654435761u ^ (y - moved.y / 4 + 1000) * 40503u * 65537u;
+          mapped->GetPointer(0)[y * stride + x] = hash >> 13;
+        }
+      }
+    }
+    ExposureSetBase<std::shared_ptr<ImagePyramid>> set(rezaz_api::ExposureMode::kSingleExposure);
+    set.GetFirstExposure() = std::move(pyramid);
+    return GaussianPyramidSet(std::move(set));
+  }
+
+  static ZtnrAlignTuningInputs NewTuning(Size size = kSize) {
+    static const std::shared_ptr<const TuningBundle> bundle = MakeSampleTuningBundle();
+    const Rect whole(0, 0, size.width, size.height);
+    return {.tuning_bundle = bundle,
+            .align = {.gp_input_resolution = size, .pre_scaler_crop = whole, .pre_scaler_output_size = size},
+            .noise_map = {
+                .ccm = ColorMatrixArray{1, 0, 0, 0, 1, 0, 0, 0, 1},
+                .gamma = bundle->GetBlock("GammaTuning"),
+                .lsc_tables = {bundle->GetBlock("LscTuning"),
+                               &static_cast<const LscTuningBlock&>(*bundle->GetBlock("LscTuning")).GetLscTables()},
+                .wb = WhiteBalanceGainArray{2, 1, 1, 2},
+                .rgb2yuv = bundle->GetBlock("RgbYuvConversionTuning"),
+                .gtm_gain = std::vector<float>(kZtnrNoiseLutSize, 1),
+                .pre_scaler_crop = whole,
+                .pre_scaler_output_size = size,
+                .gp_input_resolution = size,
+                .noise_model = {1e-3, 1e-5}}};
+  }
+
+  // Each frame's content has moved by so much since the one before it.
+  Batch NewBatch(Point motion = {}, size_t frames = 1, Size size = kSize) const {
+    Batch batch{.tuning = {NewTuning(size)}};
+    batch.input.gp_input_resolution = size;
+    for (size_t k = 0; k < frames; ++k) {
+      batch.input.current_pyramid_sets.push_back(NewPyramid(motion, size));
+      batch.input.previous_pyramid_sets.push_back(NewPyramid({}, size));
+      batch.input.alias_maps.push_back(NewBuffer(64));
+      batch.output.alignment_maps.push_back(
+          AlignmentMap::Make(size, NewBuffer(MotionVectorLayout{GetMotionVectorGridSize(size)}.GetBufferSize()),
+                             AlignmentMap::EntryType::kPacked, 2, 16));
+      batch.output.noise_maps.push_back(
+          NewBuffer(image_pyramid_utils::GetBufferSizeForFrameInterleavedLevel(size, 4, 32, 16, 1)));
+    }
+    return batch;
+  }
+
+  Status Process(RuzZtnrAlignDriverContext& context, Batch& batch) const {
+    return context.Process(batch.input, batch.tuning, batch.output, *memory_);
+  }
+
+  // Of all blocks.
+  static std::vector<Point> MotionOf(const AlignmentMap& map) {
+    EXPECT_OK(Ended(map));
+    const auto mapped = *map.GetBuffer()->Map(0, map.GetBuffer()->GetSize(), BufferAccessMode::kRead);
+    const auto* const entries = reinterpret_cast<const AlignmentMapEntry*>(mapped->GetData());
+    std::vector<Point> motion;
+    for (int y = 0; y < map.GetHeight(); ++y) {
+      for (int x = 0; x < map.GetWidth(); ++x) {
+        const AlignmentMapEntry& entry = entries[y * map.GetRowStride() + x];
+        EXPECT_EQ(entry.matching_error(), 0);
+        motion.emplace_back(entry.x(), entry.y());
+      }
+    }
+    return motion;
+  }
+  static int FirstNoise(const Buffer& map) {
+    EXPECT_OK(Ended(map));
+    return *reinterpret_cast<const uint16_t*>((*map.Map(0, 2, BufferAccessMode::kRead))->GetData());
+  }
+  static bool IsPending(const Batch& batch) {
+    return !batch.output.alignment_maps.front()->IsSignaled() && !batch.output.noise_maps.front()->IsSignaled();
+  }
+
+  const platform::ScopedProperty patience_{"vendor.camera.sim.timeout_scale", "500"};
+  const std::unique_ptr<QmisClient> memory_ = OpenClient("top");
+  std::optional<RuzZtnrAlignDriver> driver_;
+};
+
+TEST_F(ZtnrAlignDriverTest, MapsSayWhereTheContentWas) {
+  for (const char* const filters : {"true", "false"}) {
+    const platform::ScopedProperty filter("vendor.camera.debug.enable_ztnr_align_mvlpf", filters);
+    Open();
+    const LogCapture warnings(android::base::WARNING);
+    const auto context = Acquire(), other = Acquire();
+    Batch moving = NewBatch({8, -4}), still = NewBatch(), back = NewBatch({-16, 12});
+    moving.input.msa_motion_vector_variant = AlignmentMapEntry{0xFFE00200};
+    moving.output.dump_data = std::make_shared<CamDataDump>();
+    ASSERT_OK(Process(*context, moving));
+    ASSERT_OK(Process(*other, still));
+    ASSERT_OK(Process(*context, back));
+    EXPECT_THAT(MotionOf(*moving.output.alignment_maps[0]), AllOf(testing::SizeIs(80), Each(Point(-8, 4))));
+    EXPECT_THAT(MotionOf(*still.output.alignment_maps[0]), Each(Point(0, 0)));
+    EXPECT_THAT(MotionOf(*back.output.alignment_maps[0]), Each(Point(16, -12)));
+    EXPECT_EQ(FirstNoise(*moving.output.noise_maps[0]), kNoise);
+    EXPECT_EQ(Register(kDevice, 0, 0x104), 480u << 16 | 640u);
+    const auto& records = moving.output.dump_data->tuning_records;
+    ASSERT_EQ(records.size(), 2);
+    EXPECT_EQ(records[0].name + records[1].name, "ZtnrAlignZtnrNmap");
+    EXPECT_THAT(warnings.text(), IsEmpty());
+  }
+}
+
+TEST_F(ZtnrAlignDriverTest, WritesTheRegistersOfOneFrame) {
+  const auto context = Acquire({4032, 3024});
+  Batch batch = NewBatch({}, 1, {4032, 3024});
+  batch.input.msa_motion_vector_variant = AlignmentMapEntry{0xFFE00200};  // (-2, 2)
+  batch.input.inpainting_bypassed = true;
+  ASSERT_OK(Process(*context, batch));
+  ASSERT_OK(Ended(*batch.output.alignment_maps[0]));
+  const std::pair<uint32_t, uint32_t> kExpected[] = {
+      {0x000, 1},          {0x034, 0}, {0x100, 0}, {0x104, 0x0BD00FC0},
+      {0x10C, 0x00FF00FF}, {0x110, 5}, {0x114, 2}, {0x118, 0x03060606},
+      {0x124, 0x000200FE}, {0x134, 1}, {0x154, 0}, {0x158, 17 | 13 << 16},
+      {0x15C, 17},         {0x160, 4},
+  };
+  for (const auto& [offset, value] : kExpected) EXPECT_EQ(Register(kDevice, 0, offset), value) << std::hex << offset;
+}
+
+TEST_F(ZtnrAlignDriverTest, FramesWithoutAPyramidAreLeftOut) {
+  const auto context = Acquire();
+  Batch batch = NewBatch({4, 0}, 3);
+  batch.input.current_pyramid_sets[1] = GaussianPyramidSet(rezaz_api::ExposureMode::kSingleExposure);
+  ASSERT_OK(Process(*context, batch));
+  for (const int frame : {0, 2}) {
+    EXPECT_THAT(MotionOf(*batch.output.alignment_maps[frame]), Each(Point(-4, 0)));
+    EXPECT_EQ(FirstNoise(*batch.output.noise_maps[frame]), kNoise);
+  }
+  EXPECT_FALSE(batch.output.alignment_maps[1]->IsSignaled());
+  EXPECT_FALSE(batch.output.noise_maps[1]->IsSignaled());
+  EXPECT_EQ(Register(kDevice, 0, 0x34), 1);
+}
+
+TEST_F(ZtnrAlignDriverTest, TwoExposuresShareTheFirstOnesNoiseMap) {
+  const auto context = Acquire();
+  Batch batch = NewBatch();
+  const auto pyramid = batch.input.current_pyramid_sets[0].GetFirstExposure();
+  const GaussianPyramidSet two(
+      ExposureSetBase<std::shared_ptr<ImagePyramid>>(rezaz_api::ExposureMode::kDualExposure, {pyramid, pyramid}));
+  batch.input.alignment_bypassed = true;
+  batch.input.current_pyramid_sets = {two};
+  batch.tuning.push_back(NewTuning());
+  Batch next = NewBatch({4, 4});
+  ASSERT_OK(Process(*context, batch));
+  ASSERT_OK(Process(*context, next));
+  EXPECT_EQ(FirstNoise(*batch.output.noise_maps[0]), kNoise);
+  for (const BufferList& maps : batch.output.exposure_noise_maps) EXPECT_EQ(FirstNoise(*maps[0]), kNoise);
+  EXPECT_EQ(batch.output.exposure_noise_maps.size(), 2);
+  EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-4, -4)));
+
+  batch.tuning[0].tuning_bundle = nullptr;
+  EXPECT_THAT(Process(*context, batch), StatusIs(StatusCode::kInvalidArgument, HasSubstr("zavav")));
+}
+
+TEST_F(ZtnrAlignDriverTest, WrongBatchesAreRefused) {
+  const struct {
+    std::function<void(Batch&)> spoil;
+    const char* message;
+  } kCases[] = {
+      {[](Batch& b) { b.tuning.clear(); }, "Tuning param size is not expected."},
+      {[](Batch& b) { b.tuning.push_back(b.tuning[0]); }, "Current pyramid set size should be: 2"},
+      {[](Batch& b) { b.input.current_pyramid_sets.clear(); }, "Batch size is not expected."},
+      {[](Batch& b) { b.input.previous_pyramid_sets.clear(); }, "Previous pyramid batch size"},
+      {[](Batch& b) { b.input.alias_maps.clear(); }, "Alias map batch size"},
+      {[](Batch& b) { b.output.alignment_maps.clear(); }, "Alignment map batch size"},
+      {[](Batch& b) { b.output.noise_maps.clear(); }, "Noise map batch size"},
+      {[](Batch& b) { b.output.noise_maps[0] = nullptr; }, "Failed on NM requirements."},
+      {[](Batch& b) { b.input.alias_maps[0] = nullptr; }, "Failed on MSA requirements."},
+      {[](Batch& b) { b.input.current_pyramid_sets[0] = GaussianPyramidSet(rezaz_api::ExposureMode::kSingleExposure); },
+       "cannot find any valid buffer"},
+      {[this](Batch& b) { b = NewBatch({}, 17); }, "16 frames at most, not 17"},
+      {[this](Batch& b) { b.input.previous_pyramid_sets[0] = NewPyramid({}, kSize, 6, 7); },
+       "no valid levels in previous pyramid"},
+      {[](Batch& b) { b.tuning[0] = NewTuning({320, 240}); }, "tuning parameters with image size"},
+      {[](Batch& b) { b.input.msa_motion_vector_variant = static_cast<const MotionVectorField*>(nullptr); },
+       "only support global motion vector"},
+  };
+  const auto context = Acquire();
+  for (const auto& [spoil, message] : kCases) {
+    Batch batch = NewBatch();
+    spoil(batch);
+    EXPECT_THAT(Process(*context, batch), StatusIs(StatusCode::kInvalidArgument, HasSubstr(message)));
+    for (const auto& map : batch.output.noise_maps) EXPECT_TRUE(map == nullptr || !map->IsSignaled());
+
+    // What was refused is not what the next frame's tuning is compared with.
+    Batch next = NewBatch({8, 8});
+    next.tuning[0].tuning_unchanged = next.tuning[0].geometry_and_tuning_unchanged = true;
+    ASSERT_OK(Process(*context, next)) << message;
+    EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, -8)));
+  }
+  EXPECT_THAT(driver_->AcquireProcessingContext({.max_input_size = kSize}),
+              StatusIs(StatusCode::kInvalidArgument, HasSubstr("invalid requirement, fps: 0")));
+}
+
+TEST_F(ZtnrAlignDriverTest, BypassedMapsAreDoneAtOnceAndTuningIsKept) {
+  const auto context = Acquire();
+  Batch bypassed = NewBatch();
+  bypassed.input.alignment_bypassed = bypassed.input.noise_map_bypassed = true;
+  ASSERT_OK(Process(*context, bypassed));
+  EXPECT_TRUE(bypassed.output.alignment_maps[0]->IsSignaled());
+  EXPECT_TRUE(bypassed.output.noise_maps[0]->IsSignaled());
+
+  Batch tuned = NewBatch();
+  tuned.tuning[0].noise_map.wb = WhiteBalanceGainArray{3, 1, 1, 1};
+  ASSERT_OK(Process(*context, tuned));
+  ASSERT_OK(Ended(*tuned.output.noise_maps[0]));
+  const uint32_t gains = Register(kDevice, 0, 0x16C);
+  Batch broken = NewBatch();  // noise model without white balance
+  broken.tuning[0].noise_map.wb.reset();
+  ASSERT_OK(Process(*context, broken));
+  ASSERT_OK(Ended(*broken.output.noise_maps[0]));
+  EXPECT_EQ(Register(kDevice, 0, 0x16C), gains);
+}
+
+// Every lost frame gets one error, the others go on in order, and the next frame is right.
+TEST_F(ZtnrAlignDriverTest, FaultsCostTheFramesInTheBlock) {
+  const struct {
+    const char* name;
+    std::function<void()> inject;
+    int refused = -1;            // which of three batches of one context, by the call
+    std::vector<int> lost = {};  // by their fences
+    bool needs_flush = false;
+  } kCases[] = {
+      {"submission", [&] { machine().FailCommand(kDevice, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO); }, 0},
+      {"vote", [&] { machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO); }, 0},
+      {"buffer", [&] { machine().FailCommand(kDevice, QMIS_CMD_ID_BUFFER_ENROLL, -ENOMEM); }, 0},
+      {"interrupt", [&] { machine().HoldEvent(kDevice, kFroDone); }, -1, {0, 1, 2}, true},
+  };
+  for (const char* const in_flight : {"false", "true"}) {
+    const platform::ScopedProperty flush_in_flight("vendor.camera.tnr_align.flush_in_flight", in_flight);
+    Open();
+    for (const auto& fault : kCases) {
+      SCOPED_TRACE(fault.name);
+      const auto context = Acquire();
+      const auto other = Acquire();
+      fault.inject();
+      std::vector<Batch> batches;
+      for (int k = 0; k < 3; ++k) {
+        batches.push_back(NewBatch());
+        EXPECT_EQ(Process(*context, batches.back()).ok(), k != fault.refused);
+      }
+      Batch of_other = NewBatch({4, 0});
+      ASSERT_OK(Process(*other, of_other));
+      if (fault.needs_flush) {
+        EXPECT_TRUE(IsPending(of_other));
+        const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "0.1");
+        ASSERT_OK(context->Flush());
+      }
+      for (int k = 0; k < 3; ++k) {
+        if (k == fault.refused) {
+          EXPECT_TRUE(IsPending(batches[k]));
+        } else {
+          const bool is_lost = std::ranges::find(fault.lost, k) != fault.lost.end();
+          EXPECT_EQ(Ended(*batches[k].output.alignment_maps[0]).ok(), !is_lost) << k;
+          EXPECT_EQ(Ended(*batches[k].output.noise_maps[0]).ok(), !is_lost) << k;
+        }
+      }
+      EXPECT_THAT(MotionOf(*of_other.output.alignment_maps[0]), Each(Point(-4, 0)));
+      Batch next = NewBatch({0, 8});
+      ASSERT_OK(Process(*context, next));
+      EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(0, -8)));
+    }
+  }
+}
+
+TEST_F(ZtnrAlignDriverTest, AStartThatFailsInTheBlockLosesOneFrame) {
+  const auto context = Acquire();
+  Batch first = NewBatch();
+  machine().HoldEvent(kDevice, kFroDone);
+  ASSERT_OK(Process(*context, first));
+  Batch refused = NewBatch(), next = NewBatch({8, 0});
+  ASSERT_OK(Process(*context, refused));
+  ASSERT_OK(Process(*context, next));
+  machine().FailCommand(kDevice, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO);
+  RaiseInterrupt(kDevice, kFroDone);
+  EXPECT_OK(Ended(*first.output.noise_maps[0]));
+  EXPECT_FALSE(Ended(*refused.output.noise_maps[0]).ok());
+  EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, 0)));
+}
+
+TEST_F(ZtnrAlignDriverTest, TheBlockIsPoweredAndVotedForWhileItHasUsers) {
+  const auto clock = [&] { return machine().votes().VotedFrequency(static_cast<int32_t>(ClockFamily::kTnr)); };
+  EXPECT_FALSE(IsPowered(kDevice));
+  auto first = Acquire({4000, 3000}), second = Acquire({4000, 3000});
+  EXPECT_EQ(clock(), 180'000'000);
+  Batch batch = NewBatch();
+  ASSERT_OK(Process(*second, batch));
+  ASSERT_OK(second->UpdatePowerMode(PowerMode::kStandby, 1));  // waits
+  EXPECT_TRUE(batch.output.noise_maps[0]->IsSignaled());
+  EXPECT_EQ(clock(), 90'000'000);
+  EXPECT_THAT(Process(*second, batch), StatusIs(StatusCode::kFailedPrecondition));
+  first.reset();
+  EXPECT_TRUE(IsPowered(kDevice));
+  second.reset();
+  EXPECT_FALSE(IsPowered(kDevice));
+
+  machine().FailCommand(kDevice, QMIS_CMD_ID_DEVICE_ENABLE, -EIO);
+  EXPECT_FALSE(driver_->AcquireProcessingContext({.max_input_size = kSize, .fps = 30}).ok());
+  Acquire();
+}
+
+TEST_F(ZtnrAlignDriverTest, ContextsComeAndGoOnTwoThreads) {
+  const auto run = [&](Point motion) {
+    for (int round = 0; round < platform::Rounds(100); ++round) {
+      const auto context = Acquire();
+      Batch batches[] = {NewBatch(motion), NewBatch(motion)};
+      for (Batch& batch : batches) ASSERT_OK(Process(*context, batch));
+      if (round % 2 == 0) ASSERT_OK(context->Flush());
+      if (round % 3 == 0) continue;
+      Batch last = NewBatch(motion);
+      ASSERT_OK(Process(*context, last));
+      EXPECT_THAT(MotionOf(*last.output.alignment_maps[0]), Each(Point(-motion.x, -motion.y)));
+    }
+  };
+  std::thread other(run, Point(4, 8));
+  run({-8, 4});
+  other.join();
+}
+
+}  // namespace
+}  // namespace rezaz
