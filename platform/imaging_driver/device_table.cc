@@ -13,6 +13,7 @@
 #include "platform/imaging_driver/models/votf.h"
 #include "platform/imaging_driver/models/z3aa/z3aa.h"
 #include "platform/imaging_driver/models/ztnr_align.h"
+#include "platform/imaging_driver/models/ztnr_merge.h"
 
 namespace imaging_driver {
 namespace {
@@ -39,7 +40,8 @@ std::vector<DeviceRow> ChipRows() {
         7,
         kBlock,
         {"ztnr_merge", "tnr_ssmt0", "tnr_ssmt1", "tnr_ssmt2", "tnr_ssmt3", "tnr_ssmt4", "tnr_ssmt5", "tnr_ssmt6",
-         "tnr_ssmt7", "tnr_ssmt8", "TNR_SYSREG"}}},
+         "tnr_ssmt7", "tnr_ssmt8", "TNR_SYSREG"}},
+       MakeModel<ZtnrMergeModel>},
       {{"mcsc", 8, kBlock, {"mcsc", "mcsc_ssmt"}}, MakeModel<ScalerModel>},
       {{"scsc", 9, kBlock, {"scsc", "scsc_ssmt"}}, MakeModel<ScalerModel>},
       {{"gdc0", 10, kBlock, {"gdc", "gdc_ssmt"}}, MakeModel<GdcModel>},

@@ -23,7 +23,7 @@ struct ZtnrMergeInputs {
   std::shared_ptr<const TuningBundle> tuning = nullptr;  // null: as the frame before
   ZtnrMergeFrameInputs merge_input = {};
   bool reuse_tuning = false;  // "ZtnrTuning" and `merge_input` are those of the latest frame that the driver accepted
-  std::vector<float> gtm_gain_lut = {};  // kZtnrSharpenerGtmGainCount values, or none
+  std::vector<float> gtm_gain_lut = {};  // of the global tone mapping, if there is one: kZtnrSharpenerGtmGainCount
 };
 
 struct ZtnrMergeOutputs {
