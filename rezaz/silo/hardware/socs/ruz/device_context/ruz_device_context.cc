@@ -44,6 +44,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
 #include "rezaz_iq/ruz/controllers/davad_controller_impl.h"
@@ -234,8 +235,14 @@ Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
     linkable_blocks_.push_back(MakeLinkableBlock<GdcRequirement>(block, gdc_drivers_.back()));
   }
 
+  ASSIGN_OR_RETURN(auto merge,
+                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-merge", BlockDevice::kBackEnd, "ZtnrMerge"));
+  ztnr_merge_driver_ = std::make_shared<ZtnrMergeDriver>(std::move(merge), dpm_controller_, *kChipRevision);
+  linkable_blocks_.push_back(MakeLinkableBlock<ZtnrMergeRequirement>(LinkableBlock::kZtnrMerge, ztnr_merge_driver_));
+
   ASSIGN_OR_RETURN(auto itp, OpenBlockWithEventThread(opener, "/dev/qmis-itp", BlockDevice::kBackEnd, "Itp", "Itp"));
-  itp_driver_ = std::make_shared<ItpDriver>(std::move(itp), dpm_controller_, *kChipRevision, secure);
+  itp_driver_ = std::make_shared<ItpDriver>(std::move(itp), dpm_controller_, *kChipRevision, secure,
+                                            ztnr_merge_driver_->GetDeviceId());
   linkable_blocks_.push_back(MakeLinkableBlock<ItpRequirements>(LinkableBlock::kItp, itp_driver_));
   return OkStatus();
 }

@@ -28,6 +28,7 @@ class SlcDriver;
 class StreamInterfaceController;
 class VotfDriver;
 class Z3aaDriver;
+class ZtnrMergeDriver;
 struct LinkableBlock;
 
 struct DpmOptions {
@@ -97,6 +98,7 @@ class RuzDeviceContext : public GenericDeviceContext {
   std::shared_ptr<McscDriver> scsc_driver_;
   std::shared_ptr<McscDriver> mcsc_driver_;
   std::vector<std::shared_ptr<CommonGdcDriver>> gdc_drivers_;
+  std::shared_ptr<ZtnrMergeDriver> ztnr_merge_driver_;
   std::shared_ptr<ItpDriver> itp_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
   std::vector<LinkableBlock> linkable_blocks_;  // each driver that a link can join adds itself
