@@ -60,6 +60,12 @@ class MurTag {
   CameraMetadataTagId id_;
 };
 
+// How many values one item of the tag takes.
+template <typename T>
+consteval size_t GetMurTagLimit(MurTag<T> tag) {
+  return mur_tags::kTable[tag.id()].max_count;
+}
+
 // What SendData takes. The values must live until the node has been called.
 struct MurMetadataItem {
   CameraMetadataTagId tag;

@@ -56,12 +56,6 @@ void AppendItems(AmurControllerUtils::Tags requested, std::initializer_list<Row>
   }
 }
 
-// How many samples an item of the tag takes.
-template <typename T>
-consteval size_t LimitOf(MurTag<T> tag) {
-  return mur_tags::kTable[tag.id()].max_count;
-}
-
 template <typename T>
 std::span<const T> LastOf(const std::vector<T>& values, size_t count) {
   return std::span(values).last(std::min(values.size(), count));
@@ -226,7 +220,7 @@ void AmurControllerUtils::ConvertExposureMetadata(Tags requested, const MurExpos
 }
 
 void AmurControllerUtils::ConvertAfMetadata(Tags requested, const MurAfMetadata& data, Items& items) {
-  constexpr size_t kRegionSize = LimitOf(tags::kControlAfRegions);
+  constexpr size_t kRegionSize = GetMurTagLimit(tags::kControlAfRegions);
   const std::span<const uint32_t> region =
       data.regions.size() >= kRegionSize ? std::span(data.regions).first(kRegionSize) : std::span<const uint32_t>();
   const std::span<const int32_t> roi = data.roi ? std::span<const int32_t>(*data.roi) : std::span<const int32_t>();
@@ -253,7 +247,7 @@ void AmurControllerUtils::ConvertOisData(Tags requested, const std::vector<OisSa
       shift = nullptr;
     }
     lists = {};
-    for (const OisSample& sample : LastOf(*samples, LimitOf(tags::kOisTimestamp))) {
+    for (const OisSample& sample : LastOf(*samples, GetMurTagLimit(tags::kOisTimestamp))) {
       lists.x_dac.push_back(sample.dac.x);
       lists.y_dac.push_back(sample.dac.y);
       lists.timestamps.push_back(GetVsyncAlignedTimestamp(sample));
@@ -281,7 +275,7 @@ void AmurControllerUtils::ConvertLensPositions(Tags requested, Span<const RawFoc
                                                Items& items) {
   LensLists& lists = lens_[static_cast<size_t>(role)];
   lists = {};
-  const size_t count = std::min(positions.size(), LimitOf(tags::kLensVcmRaw));
+  const size_t count = std::min(positions.size(), GetMurTagLimit(tags::kLensVcmRaw));
   CHECK(timestamps.empty() || timestamps.size() >= count) << "lens_position_timestamps.size(): " << timestamps.size();
   for (const RawFocusTarget& position : positions.first(count)) {
     lists.raw.push_back(position.code);
@@ -298,7 +292,7 @@ void AmurControllerUtils::ConvertLensPositions(Tags requested, Span<const RawFoc
 }
 
 void AmurControllerUtils::ConvertGyroData(Tags requested, const GyroSamplePacket& packet, Items& items) {
-  constexpr size_t kLimit = LimitOf(tags::kGyroTimestamp);
+  constexpr size_t kLimit = GetMurTagLimit(tags::kGyroTimestamp);
   Unpack(packet, &gyro_.arrival_timestamps, gyro_, last_gyro_timestamp_);
   AppendItems(requested,
               {{tags::kGyroAzimuth, LastOf(gyro_.x, kLimit)},
@@ -311,7 +305,7 @@ void AmurControllerUtils::ConvertGyroData(Tags requested, const GyroSamplePacket
 
 void AmurControllerUtils::ConvertAccelerometerData(Tags requested, const AccelerometerSamplePacket& packet,
                                                    Items& items) {
-  constexpr size_t kLimit = LimitOf(tags::kAccelTimestamp);
+  constexpr size_t kLimit = GetMurTagLimit(tags::kAccelTimestamp);
   Unpack(packet, nullptr, accelerometer_, last_accelerometer_timestamp_);
   AppendItems(requested,
               {{tags::kAccelX, LastOf(accelerometer_.x, kLimit)},
@@ -345,8 +339,8 @@ StatusOr<SampleQueryWindow> AmurControllerUtils::GetAccelerometerQueryWindow(con
 
 void AmurControllerUtils::ConvertFaces(Tags requested, Span<const rezaz_api::DetectedFace> faces, bool keep_previous,
                                        Items& items) {
-  constexpr size_t kMaxFaces = LimitOf(tags::kFaceIds);
-  constexpr size_t kMaxLandmarks = LimitOf(tags::kFaceLandmarksZ);
+  constexpr size_t kMaxFaces = GetMurTagLimit(tags::kFaceIds);
+  constexpr size_t kMaxLandmarks = GetMurTagLimit(tags::kFaceLandmarksZ);
   if (!keep_previous) faces_ = {};
   if (!keep_previous && faces.size() > kMaxFaces) {
     LOG_EVERY_N_SEC(INFO, 1) << "Face count exceeds: " << faces.size() << " faces found, but "
