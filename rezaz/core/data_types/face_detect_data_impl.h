@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "rezaz/api/algo/data_types/face_detect_data.h"
-#include "rezaz/api/metadata/opaque_metadata.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 
 namespace rezaz {
@@ -63,16 +62,6 @@ class FaceDetectDataImpl final : public rezaz_api::FaceDetectData {
   const bool pet_results_enabled_;
   FaceDetections detections_;  // written until the fence is signalled
   SoftwareFence fence_;
-};
-
-// The entry of the data dump under that name.
-struct FaceDetectionNodeOutputs final : OpaqueMetadata {
-  static constexpr char kName[] = "FaceDetectionNodeOutputs";
-
-  explicit FaceDetectionNodeOutputs(std::shared_ptr<const rezaz_api::FaceDetectData> result)
-      : data(std::move(result)) {}
-
-  std::shared_ptr<const rezaz_api::FaceDetectData> data;  // may be pending
 };
 
 }  // namespace rezaz
