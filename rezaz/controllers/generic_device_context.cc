@@ -14,6 +14,7 @@
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
+#include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
@@ -40,6 +41,10 @@ constexpr Property<bool> kSharedAuxChannel{
     "false: each stabiliser has a channel of its own to the motion sensor"};
 constexpr Property<bool> kEnableDisplayBrightness{"vendor.camera.debug.enable_display_brightness", false,
                                                   "when set: whether exposure and white balance know of the displays"};
+constexpr Property<bool> kEnableFaceDetection{"vendor.camera.debug.enable_face_detection", true,
+                                              "false: no camera finds faces"};
+constexpr Property<bool> kFaceDetectionThreadPool{"vendor.camera.debug.enable_face_detection_thread_pool", true,
+                                                  "false: each session detects faces on a thread of its own"};
 constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
 
 }  // namespace
@@ -150,7 +155,14 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   LOG(INFO) << "Start to create common software controllers";
   Make<EcoController, MurlaneEcoController>();
   Make<HlgToSdrController, SwHlgToSdrController>();
-  RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
+  ASSIGN_OR_RETURN(const auto external_tasks, GetController<ExternalTaskController>());
+  if (kEnableFaceDetection.Get()) {
+    Make<FaceDetectionController, EnsembleFaceDetectionController>(EnsembleFaceDetectionController::Options{
+        .detector_count = static_cast<int32_t>(sensor_static_info_.size()),
+        .external_tasks = external_tasks,
+        .use_thread_pool = kFaceDetectionThreadPool.Get(),
+    });
+  }
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
   }
