@@ -12,6 +12,7 @@
 namespace rezaz {
 
 class RetimingNode;
+enum class PhaseDetectionInputType : uint32_t;
 
 // Which of the optional producers are in the graph. Decided before any node is made, since consumers switch their
 // inputs on by it.
@@ -33,6 +34,13 @@ struct PictureSizes {
   Size isp_output;                 // what the image pipe is asked for
   Size aspect_reference = {0, 1};  // has the aspect ratio of that
   float stabilization_margin = 0;  // of the video, on every side, as a fraction
+};
+
+// How phase detection reaches autofocus.
+struct PhaseDetectionPlan {
+  PhaseDetectionInputType input_type{};  // kInvalid: not at all
+  bool in_software = false;              // too
+  HalPixelFormat raw_format = HalPixelFormat::RAW10;
 };
 
 struct CameraBuild : SubgraphBuildContext {
@@ -66,6 +74,8 @@ Status AddDavad(CameraBuild& build);
 
 // focus_nodes.cc
 Status AddFocus(CameraBuild& build);
+Status AddSoftwareFocusValue(CameraBuild& build);
+PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build);  // once the sensor's mode is known
 Status AddOis(CameraBuild& build);
 Status AddRanging(CameraBuild& build);
 bool ExposureLimitsOisAngle(const CameraBuild& build);
@@ -75,6 +85,9 @@ Status AddFlash(CameraBuild& build);
 Status AddFlickerProcessing(CameraBuild& build);
 Status AddBackendAe(CameraBuild& build);
 bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjusted_ltm_data` instead of `ltm_data`
+
+// subject_nodes.cc
+Status AddFaceDetection(CameraBuild& build);
 
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);
@@ -90,6 +103,9 @@ Status ConnectStreams(CameraBuild& build);         // when all that change a str
 
 // still_capture_nodes.cc
 Status AddJpeg(CameraBuild& build);
+
+// data_dump_nodes.cc
+Status AddDataDump(CameraBuild& build);  // when all that offer a dump are there
 
 // format_converter_nodes.cc
 Status AddFormatConverter(CameraBuild& build);

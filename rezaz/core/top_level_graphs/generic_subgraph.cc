@@ -38,8 +38,10 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFlickerProcessing,
     AddBackendAe,
     AddFocus,
+    AddSoftwareFocusValue,
     AddOis,
     AddRanging,
+    AddFaceDetection,
     AddTuning,
     AddSnapshotTuning,
     AddDavad,
@@ -51,6 +53,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     // These need to know what the features have done.
     AddDebugGui,
     AddTelemetry,
+    AddDataDump,
     AddMetadataAggregator,
     ConnectStreams,
     LimitInflightRequests,
