@@ -38,7 +38,6 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFlickerProcessing,
     AddBackendAe,
     AddFocus,
-    AddSoftwareFocusValue,
     AddOis,
     AddRanging,
     AddFaceDetection,
@@ -53,7 +52,6 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     // These need to know what the features have done.
     AddDebugGui,
     AddTelemetry,
-    AddDataDump,
     AddMetadataAggregator,
     ConnectStreams,
     LimitInflightRequests,
