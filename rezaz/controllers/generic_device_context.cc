@@ -12,21 +12,26 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
+#include "rezaz/controllers/display_state_transition/display_state_transition_controller_impl.h"
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
+#include "rezaz/controllers/face_authentication/face_authentication_controller.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
+#include "rezaz/controllers/page_release/page_release_controller.h"
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
 #include "rezaz/controllers/spectral/spectral_controller.h"
 #include "rezaz/controllers/system_imu_aux_channel/shared_aux_channel_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/drivers/spectral/spectral_driver.h"
+#include "rezaz/qmis/device/poll_interrupt.h"
 #include "rezaz/qmis/device/real_device.h"
 #include "rezaz/qmis/qmis_client.h"
 #include "rezaz_iq/controller/ruz_tuning_factory.h"
@@ -102,7 +107,21 @@ Status GenericDeviceContext::CreatePerCameraControllers(
 
   RETURN_IF_ERROR(RegisterCalibration(*options.model_data_controller));
   CreateTuningController(options.tuning_device_code);
+  if (options.display_reader_config != 0) RETURN_IF_ERROR(CreateDisplayObservers(options.display_reader_config));
   Make<GraphCachedDataController>();
+  return OkStatus();
+}
+
+Status GenericDeviceContext::CreateDisplayObservers(uint32_t displays_mask) {
+  ASSIGN_OR_RETURN(auto interrupt, PollInterrupt::Create(MakeSyscallInterface()));
+  auto reader = DisplayStateReader::Create(displays_mask, std::move(interrupt), MakeSyscallInterface());
+  if (!reader.ok()) {
+    LOG(ERROR) << "DisplayStateTransition controller was not created: " << reader.status();
+    return OkStatus();
+  }
+  const auto transitions =
+      Make<DisplayStateTransitionController, DisplayStateTransitionControllerImpl>(*std::move(reader));
+  Make<FaceAuthenticationController>(transitions, Find<BufferManagementController>());
   return OkStatus();
 }
 
@@ -166,6 +185,8 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
   }
+  Make<SmartReadAheadController>(options.model_data_controller->GetReadAheadFiles());
+  Make<PageReleaseController>(Find<ExternalTaskController>());
   if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
   const auto power_hal = Make<PowerHalController, GenericPowerHalController>(
       std::make_shared<CameraPowerHalImpl>(),

@@ -107,6 +107,7 @@ class GenericDeviceContext : public DeviceContext {
                                    MultiSensorController* sensor_controller);
   Status CreateAmberlynControllers(const GenericDeviceContextOptions& options);
   void CreateSpectralController(const SpectralDriverConfig& config);
+  Status CreateDisplayObservers(uint32_t displays_mask);  // none, with the reason logged, when a display does not open
   Status RegisterCalibration(const ModelSpecificDataController& model_data);
   void CreateTuningController(uint32_t device_code);
 };

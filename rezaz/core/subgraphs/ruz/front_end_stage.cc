@@ -5,6 +5,7 @@
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/chip_revision.h"
+#include "rezaz/controllers/face_authentication/face_authentication_controller.h"
 #include "rezaz/controllers/secure_operation/secure_operation_utils.h"
 #include "rezaz/core/camera_interface/camera_interface_node.h"
 #include "rezaz/core/frontend_request/frontend_request_node.h"
@@ -29,6 +30,8 @@ constexpr Property<bool> kAllowBypass{"vendor.camera.debug.allow_bypassing_rawpp
                                       "a request for raw streams alone is not pre-processed"};
 constexpr Property<bool> kPreallocateSecure{"vendor.camera.debug.preallocate_secure_buffers", true,
                                             "protected raw buffers are allocated before streaming"};
+constexpr Property<bool> kPreallocateOnSuspend{"vendor.camera.debug.preallocate_secure_buffers_on_suspend", true,
+                                               "and anew whenever the display goes off"};
 
 constexpr int32_t kRawBuffersPerFrame = 10;
 
@@ -208,14 +211,22 @@ StatusOr<std::shared_ptr<Allocator>> MakeSecureRawAllocator(const SubgraphBuildC
                                     ? HalImageFormat(HalPixelFormat::RAW16, 2 * size.width)
                                     : ToCompressedFormat(HalPixelFormat::RAW16, plan.csi_to_itp.compression);
   ASSIGN_OR_RETURN(const ImageFormat image, ImageFormat::Make(size, format));
+  const AllocationSpec spec(image, kAllocSecure);
   const Time start = Now();
-  ASSIGN_OR_RETURN(std::shared_ptr<Allocator> pool,
-                   PoolAllocator::Create(context.Name("raw_preprocessor"), context.graph_allocator,
-                                         {GetFaceAuthMaxInflightBuffers(), AllocationSpec(image, kAllocSecure)},
-                                         {"RuzIspFrontEndSubgraph::Make"}),
-                   "Failed to create secure mode PoolAllocator for RawPreprocessorNode");
+  std::shared_ptr<Allocator> allocator;
+  const auto face_authentication = context.device_context.GetController<FaceAuthenticationController>();
+  if (face_authentication.ok() && kPreallocateOnSuspend.Get()) {
+    ASSIGN_OR_RETURN(allocator, (*face_authentication)->InitializePreAllocator(spec),
+                     "Failed to initialize rawpp_allocator");
+    RETURN_IF_ERROR((*face_authentication)->PreAllocateBuffers());
+  } else {
+    ASSIGN_OR_RETURN(allocator,
+                     PoolAllocator::Create(context.Name("raw_preprocessor"), context.graph_allocator,
+                                           {GetFaceAuthMaxInflightBuffers(), spec}, {"RuzIspFrontEndSubgraph::Make"}),
+                     "Failed to create secure mode PoolAllocator for RawPreprocessorNode");
+  }
   LOG(INFO) << "RawPreprocessorNode allocator took " << Now() - start << " to initialize";
-  return pool;
+  return allocator;
 }
 
 StatusOr<std::shared_ptr<Allocator>> MakeRawAllocator(const SubgraphBuildContext& context, const IspPlan& plan) {
