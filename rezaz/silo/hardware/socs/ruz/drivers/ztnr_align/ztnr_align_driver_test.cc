@@ -11,9 +11,8 @@
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/test_support/align_rig.h"
 #include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
-#include "rezaz_iq/z3_shared/ztnr/motion_vector_buffer.h"
 
 namespace rezaz {
 namespace {
@@ -26,21 +25,16 @@ using ::testing::IsEmpty;
 
 constexpr char kDevice[] = "ztnr-align";
 constexpr uint32_t kFroDone = 2;
-constexpr Size kSize{640, 480};
 constexpr uint16_t kNoise = 64;
 
-Status Ended(const FencedObject& object) {
-  return object.WaitForDone(kTestTimeout).value_or(UnknownError("still pending"));
-}
-
-struct Batch {
-  ZtnrAlignControllerInput input;
+struct TunedBatch : AlignRig::Batch {
   std::vector<ZtnrAlignTuningInputs> tuning;
-  ZtnrAlignControllerOutput output;
 };
 
-class ZtnrAlignDriverTest : public testing::Test, public BackEndRig {
+class ZtnrAlignDriverTest : public testing::Test, public AlignRig {
  protected:
+  using Batch = TunedBatch;
+
   ZtnrAlignDriverTest() { Open(); }
 
   void Open() {
@@ -50,35 +44,6 @@ class ZtnrAlignDriverTest : public testing::Test, public BackEndRig {
 
   std::unique_ptr<RuzZtnrAlignDriverContext> Acquire(Size size = kSize) {
     return *driver_->AcquireProcessingContext({.dpm_mode = PowerMode::kNormal, .max_input_size = size, .fps = 30});
-  }
-
-  std::shared_ptr<Buffer> NewBuffer(uint64_t size) const {
-    auto buffer = *AllocateBuffer(*memory_, size, kAllocDefault, GetSoftwareFenceFactory(), {"test"});
-    std::ranges::fill_n((*buffer->Map(0, size, BufferAccessMode::kWrite))->GetData(), size, kUntouched);
-    return buffer;
-  }
-
-  // Of a texture that has moved by so many pixels, which are multiples of 4.
-  GaussianPyramidSet NewPyramid(Point moved, Size size = kSize, int first_level = 2, int last_level = 5) const {
-    uint64_t bytes = 0;
-    for (int level = first_level; level <= last_level; ++level)
-      bytes += image_pyramid_utils::GetBufferSizeForFrameInterleavedLevel(size, level, 32, 8, 1);
-    auto pyramid = *ImagePyramid::MakeFromSpans(first_level, last_level, size, NewBuffer(bytes),
-                                                HalImageFormat(HalPixelFormat::Y8, 32, 1));
-    if (first_level == 2) {
-      const auto level = *pyramid->GetImageForLevel(2);
-      const auto mapped = *Image::MappedImage::Make(*level, BufferAccessMode::kWrite);
-      const int stride = level->format().components().front().row_stride_bytes;
-      for (int y = 0; y < level->GetHeight(); ++y) {
-        for (int x = 0; x < level->GetWidth(); ++x) {
-          const uint32_t hash = (x - moved.x / 4 + 1000) * 2654435761u ^ (y - moved.y / 4 + 1000) * 40503u * 65537u;
-          mapped->GetPointer(0)[y * stride + x] = hash >> 13;
-        }
-      }
-    }
-    ExposureSetBase<std::shared_ptr<ImagePyramid>> set(rezaz_api::ExposureMode::kSingleExposure);
-    set.GetFirstExposure() = std::move(pyramid);
-    return GaussianPyramidSet(std::move(set));
   }
 
   static ZtnrAlignTuningInputs NewTuning(Size size = kSize) {
@@ -100,52 +65,19 @@ class ZtnrAlignDriverTest : public testing::Test, public BackEndRig {
                 .noise_model = {1e-3, 1e-5}}};
   }
 
-  // Each frame's content has moved by so much since the one before it.
   Batch NewBatch(Point motion = {}, size_t frames = 1, Size size = kSize) const {
-    Batch batch{.tuning = {NewTuning(size)}};
-    batch.input.gp_input_resolution = size;
-    for (size_t k = 0; k < frames; ++k) {
-      batch.input.current_pyramid_sets.push_back(NewPyramid(motion, size));
-      batch.input.previous_pyramid_sets.push_back(NewPyramid({}, size));
-      batch.input.alias_maps.push_back(NewBuffer(64));
-      batch.output.alignment_maps.push_back(
-          AlignmentMap::Make(size, NewBuffer(MotionVectorLayout{GetMotionVectorGridSize(size)}.GetBufferSize()),
-                             AlignmentMap::EntryType::kPacked, 2, 16));
-      batch.output.noise_maps.push_back(
-          NewBuffer(image_pyramid_utils::GetBufferSizeForFrameInterleavedLevel(size, 4, 32, 16, 1)));
-    }
-    return batch;
+    return {AlignRig::NewBatch(motion, frames, size), {NewTuning(size)}};
   }
 
   Status Process(RuzZtnrAlignDriverContext& context, Batch& batch) const {
-    return context.Process(batch.input, batch.tuning, batch.output, *memory_);
+    return context.Process(batch.input, batch.tuning, batch.output, memory());
   }
 
-  // Of all blocks.
-  static std::vector<Point> MotionOf(const AlignmentMap& map) {
-    EXPECT_OK(Ended(map));
-    const auto mapped = *map.GetBuffer()->Map(0, map.GetBuffer()->GetSize(), BufferAccessMode::kRead);
-    const auto* const entries = reinterpret_cast<const AlignmentMapEntry*>(mapped->GetData());
-    std::vector<Point> motion;
-    for (int y = 0; y < map.GetHeight(); ++y) {
-      for (int x = 0; x < map.GetWidth(); ++x) {
-        const AlignmentMapEntry& entry = entries[y * map.GetRowStride() + x];
-        EXPECT_EQ(entry.matching_error(), 0);
-        motion.emplace_back(entry.x(), entry.y());
-      }
-    }
-    return motion;
-  }
-  static int FirstNoise(const Buffer& map) {
-    EXPECT_OK(Ended(map));
-    return *reinterpret_cast<const uint16_t*>((*map.Map(0, 2, BufferAccessMode::kRead))->GetData());
-  }
   static bool IsPending(const Batch& batch) {
     return !batch.output.alignment_maps.front()->IsSignaled() && !batch.output.noise_maps.front()->IsSignaled();
   }
 
   const platform::ScopedProperty patience_{"vendor.camera.sim.timeout_scale", "500"};
-  const std::unique_ptr<QmisClient> memory_ = OpenClient("top");
   std::optional<RuzZtnrAlignDriver> driver_;
 };
 
@@ -179,7 +111,7 @@ TEST_F(ZtnrAlignDriverTest, WritesTheRegistersOfOneFrame) {
   batch.input.msa_motion_vector_variant = AlignmentMapEntry{0xFFE00200};  // (-2, 2)
   batch.input.inpainting_bypassed = true;
   ASSERT_OK(Process(*context, batch));
-  ASSERT_OK(Ended(*batch.output.alignment_maps[0]));
+  ASSERT_OK(WaitForMap(*batch.output.alignment_maps[0]));
   const std::pair<uint32_t, uint32_t> kExpected[] = {
       {0x000, 1},          {0x034, 0}, {0x100, 0}, {0x104, 0x0BD00FC0},
       {0x10C, 0x00FF00FF}, {0x110, 5}, {0x114, 2}, {0x118, 0x03060606},
@@ -275,12 +207,12 @@ TEST_F(ZtnrAlignDriverTest, BypassedMapsAreDoneAtOnceAndTuningIsKept) {
   Batch tuned = NewBatch();
   tuned.tuning[0].noise_map.wb = WhiteBalanceGainArray{3, 1, 1, 1};
   ASSERT_OK(Process(*context, tuned));
-  ASSERT_OK(Ended(*tuned.output.noise_maps[0]));
+  ASSERT_OK(WaitForMap(*tuned.output.noise_maps[0]));
   const uint32_t gains = Register(kDevice, 0, 0x16C);
   Batch broken = NewBatch();  // noise model without white balance
   broken.tuning[0].noise_map.wb.reset();
   ASSERT_OK(Process(*context, broken));
-  ASSERT_OK(Ended(*broken.output.noise_maps[0]));
+  ASSERT_OK(WaitForMap(*broken.output.noise_maps[0]));
   EXPECT_EQ(Register(kDevice, 0, 0x16C), gains);
 }
 
@@ -323,8 +255,8 @@ TEST_F(ZtnrAlignDriverTest, FaultsCostTheFramesInTheBlock) {
           EXPECT_TRUE(IsPending(batches[k]));
         } else {
           const bool is_lost = std::ranges::find(fault.lost, k) != fault.lost.end();
-          EXPECT_EQ(Ended(*batches[k].output.alignment_maps[0]).ok(), !is_lost) << k;
-          EXPECT_EQ(Ended(*batches[k].output.noise_maps[0]).ok(), !is_lost) << k;
+          EXPECT_EQ(WaitForMap(*batches[k].output.alignment_maps[0]).ok(), !is_lost) << k;
+          EXPECT_EQ(WaitForMap(*batches[k].output.noise_maps[0]).ok(), !is_lost) << k;
         }
       }
       EXPECT_THAT(MotionOf(*of_other.output.alignment_maps[0]), Each(Point(-4, 0)));
@@ -345,8 +277,8 @@ TEST_F(ZtnrAlignDriverTest, AStartThatFailsInTheBlockLosesOneFrame) {
   ASSERT_OK(Process(*context, next));
   machine().FailCommand(kDevice, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO);
   RaiseInterrupt(kDevice, kFroDone);
-  EXPECT_OK(Ended(*first.output.noise_maps[0]));
-  EXPECT_FALSE(Ended(*refused.output.noise_maps[0]).ok());
+  EXPECT_OK(WaitForMap(*first.output.noise_maps[0]));
+  EXPECT_FALSE(WaitForMap(*refused.output.noise_maps[0]).ok());
   EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, 0)));
 }
 
