@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/android/binder.h"
+#include "platform/android/services/simulated_radio_ext.h"
 
 namespace platform {
 namespace {
@@ -14,10 +15,19 @@ struct Subscription {
   HidlNotification callback;
 };
 
+std::vector<std::string> RadioInterfaces() {
+  return {vendor::vorivu::radioext::V1_3::IRadioExt::descriptor, vendor::vorivu::radioext::V1_5::IRadioExt::descriptor};
+}
+
 struct Registry {
   static Registry& Get() {
     static auto& registry = *new Registry;  // notifications are held until the process ends
     return registry;
+  }
+
+  Registry() {
+    const HidlObject radio = android::sp<SimulatedRadioExt>::make();
+    for (const std::string& interface : RadioInterfaces()) services[{interface, "default"}] = radio;
   }
 
   std::mutex mutex;                                                    // guards everything below
@@ -65,6 +75,12 @@ bool RegisterHidlNotification(const std::string& interface, const std::string& i
     NotifyIfWanted(registry.subscriptions.back(), name.first, name.second, /*preexisting=*/true);
   }
   return true;
+}
+
+android::sp<SimulatedRadioExt> RegisterSimulatedRadioExt() {
+  const auto radio = android::sp<SimulatedRadioExt>::make();
+  RegisterHidlService(RadioInterfaces(), "default", radio);
+  return radio;
 }
 
 }  // namespace platform

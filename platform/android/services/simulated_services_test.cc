@@ -137,6 +137,7 @@ TEST_F(SimulatedServices, RadioClientsHearOfPresentAndLaterServices) {
     std::vector<std::pair<std::string, bool>> seen;
   };
   const auto listener = android::sp<Listener>::make();
+  RegisterHidlService({radio::V1_5::IRadioExt::descriptor}, "default", nullptr);
   RegisterHidlService({OldRadio::descriptor}, "default", android::sp<OldRadio>::make());
   radio::V1_3::IRadioExt::registerForNotifications("", listener);
   radio::V1_5::IRadioExt::registerForNotifications("", listener);
