@@ -14,6 +14,10 @@ void MetadataSources::AddFinal(const OutputProxy& output) {
   if (output.enabled()) final.push_back(output);
 }
 
+void DumpSources::Add(DumpInput input, const OutputProxy& output) {
+  if (output.enabled()) outputs.emplace_back(input, output);
+}
+
 StatusOr<std::shared_ptr<Allocator>> SubgraphBuildContext::MakeRecycler(std::string_view suffix, int32_t items,
                                                                         const RecyclerOptions& options) const {
   ASSIGN_OR_RETURN(std::shared_ptr<Allocator> recycler,

@@ -9,11 +9,13 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/scheduling/scheduling_configuration.h"
+#include "rezaz/core/data_types/dump_input.h"
 #include "rezaz/core/sensor/sensor_node_view.h"
 #include "rezaz/core/subgraphs/camera_signals.h"
 #include "rezaz/core/subgraphs/isp_stages.h"
@@ -40,6 +42,16 @@ struct MetadataSources {
   std::vector<OutputProxy> early;
   std::vector<OutputProxy> final;
   std::vector<BestEffort> best_effort;
+};
+
+// The outputs on which nodes tell the data dump of a frame:
+//
+//   build.dumps.Add(DumpInput::kFaceDetection, node->dump_data());
+struct DumpSources {
+  // A disabled output is left out.
+  void Add(DumpInput input, const OutputProxy& output);
+
+  std::vector<std::pair<DumpInput, OutputProxy>> outputs;
 };
 
 struct RecyclerOptions {
@@ -97,6 +109,7 @@ struct SubgraphBuildContext {
 
   CameraSignals signals = CameraSignals();
   MetadataSources metadata = {};
+  DumpSources dumps = {};
 
   // What delivers each stream so far. A node that changes a stream's picture takes the entry as its input, and puts its
   // own output in its place.

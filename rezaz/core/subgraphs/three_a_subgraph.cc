@@ -144,6 +144,7 @@ StatusOr<AutoWhiteBalanceNode*> AddAwbNode(SubgraphBuildContext& context, const 
   });
   context.metadata.AddEarly(node->response());
   context.metadata.AddFinal(node->final_metadata());
+  context.dumps.Add(DumpInput::kAwb, node->dump_data());
   return node;
 }
 
@@ -208,6 +209,7 @@ void PublishExposure(SubgraphBuildContext& context, ExposureSource& node) {
   });
   context.metadata.AddEarly(node.ae_data());
   context.metadata.AddFinal(node.final_metadata());
+  context.dumps.Add(DumpInput::kAe, node.cam_data_dump_output());
 }
 
 Status AddDeciderNode(SubgraphBuildContext& context, const AutoExposureNode::InputSpec& ae_spec, AutoExposureNode& ae) {

@@ -131,6 +131,7 @@ Status AddBackendAe(CameraBuild& build) {
   });
   if (AdjustsTone(build)) s.ltm_data.SetOutput(node->ltm_data_output());
   s.ml_ae_result.SetOutput(node->ml_ae_result_output());
+  build.dumps.Add(DumpInput::kBackendAe, node->ltm_tone_adjustment_dump_data());
   return OkStatus();
 }
 

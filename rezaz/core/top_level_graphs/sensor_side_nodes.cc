@@ -157,6 +157,7 @@ Status AddSensor(CameraBuild& build) {
   build.metadata.AddFinal(node->properties());
   build.metadata.AddFinal(node->shutter_notification());
   if (config.metadata_output_enabled) build.metadata.AddFinal(node->metadata());
+  build.dumps.Add(DumpInput::kSensor, node->dump_data());
   return OkStatus();
 }
 

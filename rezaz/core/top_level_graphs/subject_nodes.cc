@@ -54,6 +54,7 @@ Status AddFaceDetection(CameraBuild& build) {
   Connect(node->image(), build.isp->GetAnalysisImage(YuvOutputUse::kFaceDetection));
   s.face_detect_data.SetOutput(node->face_detect_data());
   build.metadata.AddFinal(node->face_detect_data());
+  build.dumps.Add(DumpInput::kFaceDetection, node->dump_data());
   return OkStatus();
 }
 

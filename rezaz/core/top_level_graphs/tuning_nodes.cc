@@ -92,6 +92,7 @@ Status AddTuning(CameraBuild& build) {
   });
   s.tuning_point_set.SetOutput(node->tuning_point_set());
   build.metadata.AddFinal(node->response_metadata());
+  build.dumps.Add(DumpInput::kTuning, node->cam_data_dump());
   return OkStatus();
 }
 
@@ -131,6 +132,7 @@ Status AddDavad(CameraBuild& build) {
       {s.factored_lsc_tuning, node->factored_lsc_tuning()},
       {s.factored_lsc_residual, node->factored_lsc_residual()},
   });
+  build.dumps.Add(DumpInput::kDavad, node->davad_node_dump_data());
   return OkStatus();
 }
 

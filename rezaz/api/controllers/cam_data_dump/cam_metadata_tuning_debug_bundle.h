@@ -5,9 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include <absl/container/flat_hash_map.h>
-
 #include "rezaz/api/controllers/cam_data_dump/cam_metadata_bundle.h"
+#include "rezaz/api/util/containers.h"
 
 namespace rezaz {
 
@@ -33,7 +32,7 @@ class TuningDebugBundleFiller : public CamMetadataBundle {
 
  private:
   TuningMetadata* CreateTuningMetadata(std::string_view name);
-  absl::flat_hash_map<std::string, std::shared_ptr<TuningMetadata>> tuning_metadata_;
+  StringMap<std::shared_ptr<TuningMetadata>> tuning_metadata_;
 };
 
 }  // namespace rezaz

@@ -179,6 +179,7 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
   WireRawToYuv(context, *node, s.request, s.tuning_point_set);
   s.raw_to_yuv_crop.SetOutput(node->crop());
   context.metadata.AddFinal(node->metadata());
+  context.dumps.Add(DumpInput::kRawToYuv, node->dump_data());
   if (plan.raw_to_yuv_stream_id) {
     node->yuv_image().port()->SetFrameworkStreamId(*plan.raw_to_yuv_stream_id);
     context.stream_outputs.emplace(*plan.raw_to_yuv_stream_id, node->yuv_image());

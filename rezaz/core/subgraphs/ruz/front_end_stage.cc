@@ -69,6 +69,7 @@ StatusOr<StatisticsNode*> AddStatistics(const IspSubgraphArgs& args) {
   node->color_filter_arrangement().Set(context.sensor->color_filter_arrangement);
   node->bypass_stream_ids().Set(context.streams.GetRawStreamIds());
   context.metadata.AddFinal(node->exposure_stats());
+  context.dumps.Add(DumpInput::kStatistics, node->dump_data());
   if (framework_yuv)
     context.stream_outputs.emplace(framework_yuv->stream_id, node->scaled_yuv(YuvOutputUse::kFramework));
   return node;
@@ -194,6 +195,7 @@ StatusOr<CameraInterfaceNode*> AddCameraInterface(const IspSubgraphArgs& args) {
       {s.raw_vertical_pd_dma, node->raw_vertical_pd_dma()},
       {s.raw_sparse_pd_dma, node->raw_sparse_pd_dma()},
   });
+  context.dumps.Add(DumpInput::kCameraInterface, node->dump_data());
   if (!raw.raw_streams.empty())
     context.stream_outputs.emplace(raw.raw_streams.front().stream_id, node->raw_bayer_dma());
   if (raw.pd_raw_stream_id) {
@@ -274,6 +276,7 @@ Status AddRawPreprocessor(const IspSubgraphArgs& args, const IspPlan& plan, Came
   });
   Produce({{s.processed_image_set, node->processed_image_set()}, {s.applied_gain_set, node->applied_gain_set()}});
   context.metadata.AddFinal(node->metadata());
+  context.dumps.Add(DumpInput::kRawPreprocessor, node->dump_data());
   return OkStatus();
 }
 

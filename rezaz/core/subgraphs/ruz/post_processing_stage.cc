@@ -25,6 +25,8 @@ struct Chain {
   int32_t batch_size;
   uint32_t index = 0;         // tells its links from those of the other chains
   bool synchronised = false;  // its scaler reads while the warp writes
+  std::optional<DumpInput> scaler_dump = {};
+  std::optional<DumpInput> warp_dump = {};
   const char* scaler_error = "";
   const char* warp_error = "";
 };
@@ -40,6 +42,8 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .scaler_request = s.preview_scaler_request,
                       .batch_size = context.batch_size,
                       .synchronised = plan.preview_gdc_to_scaler_sync,
+                      .scaler_dump = DumpInput::kPreviewScaler,
+                      .warp_dump = DumpInput::kPreviewMeshWarp,
                       .scaler_error = "Error making preview_scaler_node.",
                       .warp_error = "Error making a preview_mesh_warp_node"});
   }
@@ -52,6 +56,8 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .batch_size = context.batch_size,
                       .index = plan.realtime_scaler_specs.empty() ? 0u : 1u,
                       .synchronised = plan.video_gdc_to_scaler_sync,
+                      .scaler_dump = DumpInput::kVideoScaler,
+                      .warp_dump = DumpInput::kVideoMeshWarp,
                       .scaler_error = "Error making video_scaler_node.",
                       .warp_error = "Error making a vedio_mesh_warp_node"});
   }
@@ -63,6 +69,7 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .scaler_request = s.snapshot_scaler_request,
                       .batch_size = 1,
                       .index = kSnapshotChainIndex,
+                      .scaler_dump = DumpInput::kScalerForSnapshotExceedingVideo,
                       .scaler_error = "Error making scaler_node_for_snapshot_exceeding_video.",
                       .warp_error = "Error making a mesh_warp_node_for_snapshot_exceeding_video"});
   }
@@ -122,6 +129,7 @@ StatusOr<ScalerNode*> AddScaler(SubgraphBuildContext& context, const Chain& chai
       {node->scaler_crop_input(), s.scaler_crop},
   });
   PublishScalerOutputs(context, chain, *node);
+  if (chain.scaler_dump) context.dumps.Add(*chain.scaler_dump, node->dump_data());
   return node;
 }
 
@@ -183,6 +191,7 @@ StatusOr<MeshWarpNode*> AddMeshWarp(const IspSubgraphArgs& args, const IspPlan& 
       {node->global_motion_vector(), s.align_stats},
       {node->scaler_request(), chain.scaler_request},
   });
+  if (chain.warp_dump) context.dumps.Add(*chain.warp_dump, node->dump_data());
   return node;
 }
 

@@ -144,6 +144,7 @@ struct LtmItpOutputMetadata : OpaqueMetadata {
   static constexpr std::string_view kName = "LtmItpOutputName";
   LtmRegisters registers;
   LtmToneColorRegisters tone_color;
+  bool uses_second_grid = false;  // the block has two, which take turns
 };
 
 // ---- Tone mapping and temporal noise reduction

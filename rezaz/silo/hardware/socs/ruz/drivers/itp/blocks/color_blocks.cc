@@ -50,6 +50,7 @@ Status ConfigureLtm(const ItpBlockInputs& frame, bool use_set_b, IoEntryBuilder&
     LtmItpOutputMetadata output;
     output.registers = r;
     output.tone_color = f;
+    output.uses_second_grid = use_set_b;
     frame.dump->tuning_records.push_back(MakeTuningRecord(std::move(output)));
   }
 
