@@ -68,6 +68,7 @@ JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<Jp
       thumbnail_("thumbnail", MakeSourcePattern()),
       gainmap_("gainmap", FrameTypePattern::ForImage(Formats{Y8})),
       jpeg_("jpeg", image_, FrameTypePattern::ForImage(Formats{BLOB})) {
+  const SchedulingParams scheduling = {.thread_config = {.cpu_affinity = CpuAffinity::kBigCore}};
   AddInputGroup(EnabledInputs({{&request_},
                                {&metadata_},
                                {&image_},
@@ -75,11 +76,12 @@ JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<Jp
                                {&early_metadata_, options.use_early_metadata},
                                {&gainmap_, options.enable_gainmap},
                                {&gainmap_metadata_, options.enable_gainmap}}),
-                EnabledOutputs({{&jpeg_}, {&cam_data_dump_, options.enable_cam_data_dump}}),
-                {.thread_config = {.cpu_affinity = CpuAffinity::kBigCore}});
+                {&jpeg_}, scheduling);
+  if (options.enable_cam_data_dump) AddInputGroup({&dump_request_}, {&cam_data_dump_}, scheduling);
 }
 
 Status JpegCompressorNode::ProcessInput(const InputFrameMap& inputs) {
+  if (inputs.frames.contains(&dump_request_)) return ProcessDumpRequest(inputs);
   NodeRun run(*this, inputs, request_);
   if (!HasRequiredInputs(run)) return run.Finish();
   const StatusOr<std::shared_ptr<Image>> jpeg = AllocateJpeg(run);
@@ -88,12 +90,20 @@ Status JpegCompressorNode::ProcessInput(const InputFrameMap& inputs) {
   (*jpeg)->SignalFences(status);
   if (!status.ok()) return run.Finish(status);
   run.Send(jpeg_, *jpeg);
-  if (options_.enable_cam_data_dump) run.Send(cam_data_dump_, MakeJpegDump(*run.Get(request_)->request_metadata()));
+  return run.Finish();
+}
+
+Status JpegCompressorNode::ProcessDumpRequest(const InputFrameMap& inputs) {
+  NodeRun run(*this, inputs, dump_request_);
+  const RequestPayload* const request = run.Get(dump_request_);
+  if (request != nullptr && request->requested_output_streams().contains(static_cast<int32_t>(stream_id_))) {
+    run.Send(cam_data_dump_, MakeJpegDump(*request->request_metadata()));
+  }
   return run.Finish();
 }
 
 bool JpegCompressorNode::HasRequiredInputs(const NodeRun& run) const {
-  for (const InputPort* port : input_ports()) {
+  for (const auto& [port, window] : run.inputs().frames) {
     if (port != &thumbnail_ && !run.GetFrame(*port)->IsUsable()) return false;
   }
   return true;

@@ -38,6 +38,7 @@ class JpegCompressorNode : public Node {
                      uint32_t stream_id, const JpegCompressorNodeOptions& options);
 
   InputProxy request() { return ProxyOf(this, request_); }
+  InputProxy dump_request() { return ProxyOf(this, dump_request_); }
   InputProxy early_metadata() { return ProxyOf(this, early_metadata_); }
   InputProxy metadata() { return ProxyOf(this, metadata_); }
   InputProxy image() { return ProxyOf(this, image_); }
@@ -52,9 +53,10 @@ class JpegCompressorNode : public Node {
   Status ProcessInput(const InputFrameMap& inputs) override;
 
  private:
+  Status ProcessDumpRequest(const InputFrameMap& inputs);
   bool HasRequiredInputs(const NodeRun& run) const;
   StatusOr<std::shared_ptr<Image>> AllocateJpeg(const NodeRun& run);
-  Status WriteJpeg(const NodeRun& run, Image& jpeg);
+  Status WriteJpeg(const NodeRun& run, const Image& jpeg);
   StatusOr<std::shared_ptr<Image>> GetThumbnail(const NodeRun& run);
   StatusOr<size_t> Compress(const NodeRun& run, Buffer& output);
 
@@ -71,7 +73,10 @@ class JpegCompressorNode : public Node {
   TypedInputPort<Image> gainmap_;
   TypedInputPort<GainmapMetadata> gainmap_metadata_{"gainmap_metadata"};
   TypedOutputPort<Image> jpeg_;
-  TypedOutputPort<CamDataDump> cam_data_dump_{"cam_data_dump", image_};
+
+  // A group of its own: the dump may end up in the result that the JPEG waits for.
+  RequestInputPort dump_request_{"dump_request", MetadataAccessList({ANDROID_JPEG_ORIENTATION})};
+  TypedOutputPort<CamDataDump> cam_data_dump_{"cam_data_dump", dump_request_};
 };
 
 }  // namespace rezaz

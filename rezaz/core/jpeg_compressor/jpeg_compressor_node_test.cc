@@ -97,6 +97,7 @@ TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureAThumbnailOfTheOtherChroma
 TEST_F(JpegCompressorNodeTest, AnswersEveryFrame) {
   Make({.use_early_metadata = true, .enable_cam_data_dump = true});
   ExpectAnswersEveryFrame(node_, {Feed(node_->request(), [](int64_t) { return Request(); }),
+                                  Feed(node_->dump_request(), [](int64_t) { return Request(); }),
                                   Feed(node_->metadata(), [](int64_t) { return Result(); }),
                                   Feed(node_->early_metadata(), [](int64_t) { return Result(); }),
                                   Feed(node_->image(), [&](int64_t) { return image_; })});

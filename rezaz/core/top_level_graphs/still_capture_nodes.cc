@@ -50,10 +50,12 @@ Status AddJpeg(CameraBuild& build) {
   CameraSignals& s = build.signals;
   Consume({
       {node->request(), s.request},
+      {node->dump_request(), s.request},
       {node->early_metadata(), s.early_metadata},
       {node->metadata(), s.final_metadata},
   });
   build.stream_outputs.emplace(*stream_id, node->jpeg());
+  build.dumps.Add(DumpInput::kJpeg, node->cam_data_dump());
   if (options.enable_gainmap) return AddUltraHdrSources(build, *node);
   Consume({{node->image(), s.jpeg_image}, {node->thumbnail(), s.jpeg_thumbnail}});
   return OkStatus();
