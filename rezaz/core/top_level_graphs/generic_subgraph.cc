@@ -52,6 +52,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     // These need to know what the features have done.
     AddDebugGui,
     AddTelemetry,
+    AddDataDump,
     AddMetadataAggregator,
     ConnectStreams,
     LimitInflightRequests,

@@ -47,6 +47,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
+#include "rezaz_iq/cam_data_dump/ruz_cam_data_dump_controller.h"
 #include "rezaz_iq/ruz/controllers/davad_controller_impl.h"
 
 namespace rezaz {
@@ -344,6 +345,8 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
   Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
+  Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
+  AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {
     Make<JpegCompressorController, RuzJpegCompressorController>();
   } else {
