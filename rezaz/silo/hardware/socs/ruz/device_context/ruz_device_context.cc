@@ -345,7 +345,6 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
   Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
-  Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
   AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {
     Make<JpegCompressorController, RuzJpegCompressorController>();
