@@ -12,7 +12,6 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_driver.h"
 #include "rezaz_iq/controller/test_support/test_frame.h"
 #include "rezaz_iq/controller/test_support/tuning_files.h"
-#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
 #include "rezaz_iq/z3_shared/ruz/translators/translator_debug_records.h"
 
 namespace rezaz {
@@ -21,15 +20,6 @@ namespace {
 using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
-
-class Daylight : public AwbFrameData {
- public:
-  float GetCct() const override { return 5000; }
-  const rezaz_api::ColorCorrectionTransformParams& GetColorCorrectionTransform() const override { return transform_; }
-
- private:
-  rezaz_api::ColorCorrectionTransformParams transform_;
-};
 
 class ZtnrAlignControllerTest : public testing::Test, public AlignRig {
  protected:
@@ -44,16 +34,8 @@ class ZtnrAlignControllerTest : public testing::Test, public AlignRig {
     return std::make_shared<TuningPointSet>(std::move(set));
   }
 
-  // With all that the noise map depends on, and a place for the dump.
-  Batch NewFullBatch(Point motion = {}) const {
+  Batch NewDumpedBatch(Point motion = {}) const {
     Batch batch = NewBatch(motion);
-    const auto sensor = std::make_shared<SensorProperties>();
-    sensor->noise_profile = {1, 2, 1, 2, 1, 2, 1, 2};
-    batch.input.sensor_properties = sensor;
-    const auto shading = SampleBlock("LscTuning");
-    batch.input.lsc_tables = {shading, &static_cast<const LscTuningBlock&>(*shading).GetLscTables()};
-    batch.input.awb_data = std::make_shared<Daylight>();
-    batch.input.white_balance_config = std::make_shared<WhiteBalanceConfig>();
     batch.output.dump_data = std::make_shared<CamDataDump>();
     return batch;
   }
@@ -82,7 +64,7 @@ TEST_F(ZtnrAlignControllerTest, TuningIsTranslatedWhenItChanges) {
 
   const auto process = [&](ZtnrAlignContext& user, float gain, const std::function<void(Batch&)>& change = nullptr) {
     EXPECT_OK(user.UpdateTuning(NewPoint(gain)));
-    Batch batch = NewFullBatch({8, -4});
+    Batch batch = NewDumpedBatch({8, -4});
     if (change) change(batch);
     EXPECT_OK(user.Process(batch.input, batch.output, memory()));
     EXPECT_THAT(MotionOf(*batch.output.alignment_maps[0]), Each(Point(-8, 4)));
@@ -113,7 +95,7 @@ TEST_F(ZtnrAlignControllerTest, SmallChangesAddUpToANewTuning) {
   int translations = 0;
   for (float gain = 1; gain < 4; gain *= 1.005f) {
     ASSERT_OK(context->UpdateTuning(NewPoint(gain)));
-    Batch batch = NewFullBatch();
+    Batch batch = NewDumpedBatch();
     ASSERT_OK(context->Process(batch.input, batch.output, memory()));
     ASSERT_OK(WaitForMap(*batch.output.noise_maps[0]));
     translations += Translated(batch).size() == 2;
@@ -127,7 +109,7 @@ TEST_F(ZtnrAlignControllerTest, TheNoiseModelIsThatOfTheLuma) {
   using enum ColorFilterArrangement;
   const std::pair<ColorFilterArrangement, size_t> kRedPlaces[] = {{kRggb, 0}, {kGrbg, 1}, {kGbrg, 2}, {kBggr, 3}};
   for (const auto& [arrangement, place] : kRedPlaces) {
-    Batch batch = NewFullBatch();
+    Batch batch = NewDumpedBatch();
     const auto sensor = std::make_shared<SensorProperties>();
     sensor->noise_profile.resize(8);
     sensor->noise_profile[2 * place] = 10;  // only red is noisy
@@ -159,7 +141,7 @@ TEST_F(ZtnrAlignControllerTest, WhatIsMissingIsNamed) {
   const auto context = NewContext();
   ASSERT_OK(context->UpdateTuning(NewPoint()));
   for (const auto& [remove, message] : kCases) {
-    Batch batch = NewFullBatch();
+    Batch batch = NewDumpedBatch();
     remove(batch.input);
     const Status status = context->Process(batch.input, batch.output, memory());
     EXPECT_THAT(status.message(), HasSubstr(message));
@@ -169,7 +151,7 @@ TEST_F(ZtnrAlignControllerTest, WhatIsMissingIsNamed) {
   EXPECT_FALSE(context->UpdateTuning(std::make_shared<TuningPointSet>(rezaz_api::ExposureMode::kDualExposure)).ok());
   EXPECT_FALSE(controller_.CreateContext({}).ok());
 
-  Batch next = NewFullBatch();
+  Batch next = NewDumpedBatch();
   EXPECT_OK(context->Process(next.input, next.output, memory()));
 }
 

@@ -3,9 +3,32 @@
 #include <algorithm>
 
 #include "gtest/gtest.h"
+#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
 #include "rezaz_iq/z3_shared/ztnr/motion_vector_buffer.h"
 
 namespace rezaz {
+namespace {
+
+class Daylight : public AwbFrameData {
+ public:
+  float GetCct() const override { return 5000; }
+  const rezaz_api::ColorCorrectionTransformParams& GetColorCorrectionTransform() const override { return transform_; }
+
+ private:
+  rezaz_api::ColorCorrectionTransformParams transform_;
+};
+
+void AddNoiseInputs(ZtnrAlignControllerInput& input) {
+  const auto sensor = std::make_shared<SensorProperties>();
+  sensor->noise_profile = {1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5};
+  input.sensor_properties = sensor;
+  const auto shading = SampleBlock("LscTuning");
+  input.lsc_tables = {shading, &static_cast<const LscTuningBlock&>(*shading).GetLscTables()};
+  input.awb_data = std::make_shared<Daylight>();
+  input.white_balance_config = std::make_shared<WhiteBalanceConfig>();
+}
+
+}  // namespace
 
 std::shared_ptr<Buffer> AlignRig::NewBuffer(uint64_t size) const {
   auto buffer = *AllocateBuffer(*memory_, size, kAllocDefault, GetSoftwareFenceFactory(), {"test"});
@@ -40,6 +63,7 @@ AlignRig::Batch AlignRig::NewBatch(Point motion, size_t frames, Size size) const
   Batch batch;
   batch.input.gp_input_resolution = batch.input.pre_scaler_output_size = size;
   batch.input.pre_scaler_crop = Rect(0, 0, size.width, size.height);
+  AddNoiseInputs(batch.input);
   const uint64_t alignment_bytes = MotionVectorLayout{GetMotionVectorGridSize(size)}.GetBufferSize();
   for (size_t k = 0; k < frames; ++k) {
     batch.input.current_pyramid_sets.push_back(NewPyramid(motion, size));

@@ -29,7 +29,7 @@ class AlignRig : public BackEndRig {
   // Of one exposure. The texture has moved by so many pixels, which are multiples of 4.
   GaussianPyramidSet NewPyramid(Point moved, Size size = kSize, int first_level = 2, int last_level = 5) const;
 
-  // Without what the noise map depends on. In each frame the texture has moved so far since the one before it.
+  // With all that the align controller needs. In each frame the texture has moved so far since the one before it.
   Batch NewBatch(Point motion = {}, size_t frames = 1, Size size = kSize) const;
 
  private:
