@@ -77,6 +77,8 @@ class ZtnrMergeControllerTest : public testing::Test, public AlignRig {
     const Batch maps = NewBatch({}, frames);
     frame.input.alignment_maps = maps.output.alignment_maps;
     frame.input.noise_maps = maps.output.noise_maps;
+    for (const auto& map : maps.output.noise_maps)  // no noise: what differs has changed
+      std::fill_n((*map->Map(0, map->GetSize(), BufferAccessMode::kWrite))->GetData(), map->GetSize(), 0);
     for (size_t k = 0; k < frames; ++k) {
       frame.input.current_images.push_back(flat_);
       frame.output.sharpened_outputs_dma.push_back(NewYuv(kSize));
