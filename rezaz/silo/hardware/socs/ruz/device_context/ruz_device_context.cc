@@ -37,6 +37,8 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_align/ruz_ztnr_align_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_merge/ruz_ztnr_merge_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
@@ -44,6 +46,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_driver.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/dpm/ruz_pro_dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz_pro/controllers/z3a_parser/ruz_pro_z3a_parser_controller.h"
@@ -236,6 +239,10 @@ Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
     linkable_blocks_.push_back(MakeLinkableBlock<GdcRequirement>(block, gdc_drivers_.back()));
   }
 
+  ASSIGN_OR_RETURN(auto align,
+                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-align", BlockDevice::kBackEnd, "ZtnrAlign"));
+  ztnr_align_driver_ = std::make_unique<RuzZtnrAlignDriver>(std::move(align), dpm_controller_, *kChipRevision);
+
   ASSIGN_OR_RETURN(auto merge,
                    OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-merge", BlockDevice::kBackEnd, "ZtnrMerge"));
   ztnr_merge_driver_ = std::make_shared<ZtnrMergeDriver>(std::move(merge), dpm_controller_, *kChipRevision);
@@ -330,6 +337,10 @@ void RuzDeviceContext::CreateBackEndControllers(
     const std::shared_ptr<PowerThrottleController>& power_throttle_controller) {
   Make<RawToYuvController, GenericRawToYuvController>(itp_driver_, stream_interface_controller, tuning_controller_,
                                                       power_throttle_controller);
+  Make<ZtnrAlignController, RuzZtnrAlignController>(std::move(ztnr_align_driver_), tuning_controller_,
+                                                    Find<DebugInterceptController>());
+  Make<ZtnrMergeController, RuzZtnrMergeController>(ztnr_merge_driver_, slc_driver_, stream_interface_controller,
+                                                    tuning_controller_, power_throttle_controller);
   Make<MeshWarpController, RuzMeshWarpController>(gdc_drivers_, stream_interface_controller, power_throttle_controller);
 
   const auto controller_of = [&](const std::shared_ptr<McscDriver>& driver) {

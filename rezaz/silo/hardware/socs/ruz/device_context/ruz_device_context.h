@@ -23,6 +23,7 @@ class McscDriver;
 class PowerThrottleController;
 class RuzIppDriver;
 class RuzPdpDriver;
+class RuzZtnrAlignDriver;
 class SecureOperationController;
 class SlcDriver;
 class StreamInterfaceController;
@@ -98,6 +99,7 @@ class RuzDeviceContext : public GenericDeviceContext {
   std::shared_ptr<McscDriver> scsc_driver_;
   std::shared_ptr<McscDriver> mcsc_driver_;
   std::vector<std::shared_ptr<CommonGdcDriver>> gdc_drivers_;
+  std::unique_ptr<RuzZtnrAlignDriver> ztnr_align_driver_;
   std::shared_ptr<ZtnrMergeDriver> ztnr_merge_driver_;
   std::shared_ptr<ItpDriver> itp_driver_;
   std::unique_ptr<VotfDriver> votf_driver_;
