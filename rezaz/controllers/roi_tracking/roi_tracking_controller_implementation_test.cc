@@ -1,0 +1,116 @@
+#include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
+
+#include "gtest/gtest.h"
+#include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+
+namespace rezaz {
+namespace {
+
+using Request = rezaz_api::RoiTrackingRequest;
+using Initiator = rezaz_api::RoiTrackingInitiator;
+
+constexpr Size kArray = {1280, 960};
+constexpr Size kImageSize = {320, 240};  // of an image that shows the middle of the array
+const NormalizedCrop kMiddle = {0.25f, 0.25f, 0.5f, 0.5f};
+
+class RoiTrackingControllerTest : public testing::Test {
+ protected:
+  RoiTrackingContextOptions OptionsOf(uint32_t camera) const {
+    return {.camera = CameraId(&record_, camera, camera), .active_array_size = kArray};
+  }
+
+  // An image whose subject has its centre there, in active-array pixels.
+  static std::shared_ptr<Image> MakeImage(int x, int y) {
+    return MakeOvalImage(kImageSize, platform::Oval{(x - 320) / 2 - 30, (y - 240) / 2 - 40, 60, 80},
+                         {.crop_region = kMiddle});
+  }
+
+  Status Run(RoiTrackingContext& context, Request request, Initiator initiator, std::shared_ptr<Image> image,
+             std::optional<RectF> roi = std::nullopt) {
+    RoiTrackingConfig config = {.tracking_request = request};
+    if (roi) config.tracking_roi = {{.id = 7, .roi = roi}};
+    outputs_.clear();
+    return context.Process({.config = &config, .initiator = initiator, .image = std::move(image)}, outputs_);
+  }
+
+  static RectF BoxAt(int x, int y) { return RectF(x - 60, y - 80, x + 60, y + 80); }
+
+  const CameraCharacteristics record_;
+  RoiTrackingControllerImplementation controller_;
+  RoiTrackingOutputs outputs_;
+};
+
+TEST_F(RoiTrackingControllerTest, FollowsARegionOfTheActiveArray) {
+  const auto context = controller_.ConfigureForSession(OptionsOf(0));
+  EXPECT_EQ(Run(*context, Request::kUpdate, Initiator::kAf, MakeImage(600, 480)).code(), StatusCode::kInternal);
+  ASSERT_THAT(Run(*context, Request::kStart, Initiator::kAf, MakeImage(600, 480), BoxAt(600, 480)), IsOk());
+  ASSERT_THAT(Run(*context, Request::kUpdate, Initiator::kAf, MakeImage(640, 500)), IsOk());
+  ASSERT_EQ(outputs_.size(), 1u);
+  const RoiTrackingResult result = outputs_[0]->results.at(0);
+  EXPECT_EQ(result.id, 7u);
+  ASSERT_TRUE(result.roi);
+  EXPECT_NEAR(result.roi->left(), 580, 6);
+  EXPECT_NEAR(result.roi->bottom(), 580, 6);
+  EXPECT_EQ(outputs_[0]->previous_results.at(0).request, Request::kStart);
+
+  ASSERT_THAT(Run(*context, Request::kHold, Initiator::kAf, MakeImage(0, 0)), IsOk());
+  EXPECT_EQ(outputs_.at(0)->results.at(0).roi, result.roi);
+  ASSERT_THAT(Run(*context, Request::kUpdate, Initiator::kAf, MakeImage(-900, 0)), IsOk());
+  EXPECT_FALSE(outputs_.at(0)->results.at(0).roi) << "nothing is left to follow";
+
+  ASSERT_THAT(Run(*context, Request::kStop, Initiator::kAf, MakeImage(0, 0)), IsOk());
+  EXPECT_EQ(Run(*context, Request::kHold, Initiator::kAf, MakeImage(0, 0)).code(), StatusCode::kInternal);
+}
+
+TEST_F(RoiTrackingControllerTest, TheApplicationGoesFirst) {
+  const auto image = MakeImage(600, 480);
+  const auto context = controller_.ConfigureForSession(OptionsOf(0));
+  const auto other_camera = controller_.ConfigureForSession(OptionsOf(1));
+  const struct {
+    RoiTrackingContext& context;
+    Request request;
+    Initiator initiator;
+    bool may;
+  } kSteps[] = {
+      {*context, Request::kStart, Initiator::kAf, true},
+      {*context, Request::kStart, Initiator::kAe, false},
+      {*other_camera, Request::kUpdate, Initiator::kAf, false},
+      {*other_camera, Request::kStart, Initiator::kAe, true},
+      {*context, Request::kStart, Initiator::kZirAf, true},
+      {*other_camera, Request::kStart, Initiator::kAe, false},
+      {*other_camera, Request::kUpdate, Initiator::kZirAf, true},  // the zoom has switched cameras
+      {*context, Request::kStart, Initiator::kAf, false},
+      {*other_camera, Request::kStop, Initiator::kZirAf, true},
+      {*context, Request::kStart, Initiator::kAf, true},
+  };
+  for (int step = 0; const auto& [who, request, initiator, may] : kSteps) {
+    EXPECT_EQ(Run(who, request, initiator, image, BoxAt(600, 480)).ok(), may) << "step " << step;
+    ++step;
+  }
+}
+
+TEST_F(RoiTrackingControllerTest, ATrackerThatNobodyUsesBecomesFree) {
+  const auto image = MakeImage(600, 480);
+  const auto start = [&](RoiTrackingContext& context, Initiator initiator) {
+    return Run(context, Request::kStart, initiator, image, BoxAt(600, 480)).ok();
+  };
+  const auto context = controller_.ConfigureForSession(OptionsOf(0));
+  ASSERT_TRUE(start(*context, Initiator::kAf));
+  for (int drop = 0; drop < 4; ++drop) {
+    EXPECT_FALSE(start(*context, Initiator::kAe)) << drop;
+    controller_.NotifyFrameDrop(OptionsOf(0).camera, Initiator::kAf, RoiTrackingDrop::kNoRequest, drop);
+    controller_.NotifyFrameDrop(OptionsOf(1).camera, Initiator::kAf, RoiTrackingDrop::kNoRequest, drop);
+  }
+  EXPECT_TRUE(start(*context, Initiator::kAe));
+
+  auto application = controller_.ConfigureForSession(OptionsOf(1));
+  ASSERT_TRUE(start(*application, Initiator::kZirAf));
+  EXPECT_FALSE(start(*context, Initiator::kAe));
+  application.reset();
+  EXPECT_TRUE(start(*context, Initiator::kAe));
+}
+
+}  // namespace
+}  // namespace rezaz

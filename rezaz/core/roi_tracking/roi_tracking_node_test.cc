@@ -1,0 +1,132 @@
+#include "rezaz/core/roi_tracking/roi_tracking_node.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
+#include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/three_a/test_support/three_a_device.h"
+#include "rezaz/fabric/test_support/node_contract.h"
+
+namespace rezaz {
+namespace {
+
+namespace tags = rezaz_vendor_tags;
+using Initiator = rezaz_api::RoiTrackingInitiator;
+using Request = rezaz_api::RoiTrackingRequest;
+using TrackingData = FencedPayload<RoiTrackingOutputs>;
+
+constexpr Size kImageSize = ThreeADevice::kImageSize;  // the array's, too
+
+struct Device : ThreeADevice {
+  Device() { AddController<RoiTrackingController>(std::make_shared<RoiTrackingControllerImplementation>()); }
+};
+
+// The subject moves three pixels a frame.
+platform::Oval SubjectIn(int64_t frame) { return {100 + static_cast<int>(3 * frame), 120, 80, 112}; }
+
+std::shared_ptr<Image> MakePicture(int64_t frame) {
+  return MakeOvalImage(kImageSize, SubjectIn(frame), {.crop_region = NormalizedCrop()});
+}
+
+RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request) {
+  auto settings = std::make_shared<CameraMetadataImplementation>();
+  if (request) {
+    const std::array<int32_t, 1> value = {static_cast<int32_t>(*request)};
+    settings->InsertOrUpdateRaw(tags::kAfRoiTrackingRequest, RawValues::Of(value));
+  }
+  const platform::Oval subject = SubjectIn(0);
+  const std::array<int32_t, 5> region = {subject.left, subject.top, subject.left + subject.width,
+                                         subject.top + subject.height, 1};
+  settings->InsertOrUpdateRaw(ANDROID_CONTROL_AF_REGIONS, RawValues::Of(region));
+  return MakeRequest(id, std::move(settings));
+}
+
+class RoiTrackingNodeTest : public testing::Test {
+ protected:
+  std::shared_ptr<RoiTrackingNode> MakeNode(Initiator initiator, int32_t batch_size = 1) {
+    const auto node = *RoiTrackingNode::Make("tracking", device_,
+                                             {.camera_id = device_.camera,
+                                              .initiator = initiator,
+                                              .batch_size = batch_size,
+                                              .number_of_frame_inputs = 4,
+                                              .takes_requests = true});
+    node->sensor_mode().Set(device_.mode);
+    return node;
+  }
+
+  Device device_;
+};
+
+TEST_F(RoiTrackingNodeTest, AnswersEveryFrame) {
+  for (const int32_t batch_size : {1, 4}) {
+    for (const Initiator initiator : {Initiator::kAf, Initiator::kZirAf}) {
+      const auto node = MakeNode(initiator, batch_size);
+      std::vector<InputFeed> feeds = {
+          Feed(node->roi_tracking_request(), [](int64_t id) { return MakeTrackingRequest(id, Request::kStart); }),
+          Feed(node->yuv_image(), MakePicture)};
+      if (initiator == Initiator::kAf) {
+        feeds.push_back(Feed(node->roi_tracking_config(), [](int64_t) {
+          return RoiTrackingConfigList{std::make_shared<RoiTrackingConfig>(
+              RoiTrackingConfig{.tracking_request = Request::kStart, .tracking_roi = {{.roi = RectF(0, 0, 9, 9)}}})};
+        }));
+      } else {
+        feeds.push_back(Feed(node->metadata_result_request(), [](int64_t id) { return MakeTrackingRequest(id, {}); }));
+      }
+      ExpectAnswersEveryFrame(node, feeds);
+    }
+  }
+}
+
+TEST_F(RoiTrackingNodeTest, TheApplicationsSubjectIsFollowedFromWhereItWasTouched) {
+  const auto node = MakeNode(Initiator::kZirAf);
+  FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
+  const auto told = [&]() -> std::vector<int32_t> {
+    const auto* const result = fed.Last<SharedMetadataSource>(node->metadata_result_response_metadata());
+    if (result == nullptr) return {};
+    const auto region = result->GetMetadata()->GetEntryData<int32_t>(tags::kTrackedRegion);
+    return {region.begin(), region.end()};
+  };
+  for (int64_t frame = 0; frame < 12; ++frame) {
+    // It was touched in the picture of frame 0, which the application has seen by now.
+    const std::optional<Request> request = frame == 3 ? Request::kStart : frame > 3 ? Request::kUpdate : Request{};
+    fed.Put(node->roi_tracking_request(), MakeTrackingRequest(frame, request))
+        .Put(node->metadata_result_request(), MakeTrackingRequest(frame, request))
+        .Put(node->yuv_image(), MakePicture(frame))
+        .Advance(1, PowerMode::kNormal);
+    if (frame < 3) {
+      EXPECT_TRUE(told().empty());
+      continue;
+    }
+    ASSERT_EQ(told().size(), 4u) << frame;
+    EXPECT_NEAR(told()[0], SubjectIn(frame).left, 4) << frame;
+    EXPECT_NEAR(told()[3], SubjectIn(frame).top + SubjectIn(frame).height, 4) << frame;
+    EXPECT_TRUE(fed.Last<TrackerProcessedFlag>(node->tracker_processed_flag_out())->value);
+  }
+  fed.Put(node->roi_tracking_request(), MakeTrackingRequest(12, Request::kStop))
+      .Put(node->metadata_result_request(), MakeTrackingRequest(12, Request::kStop))
+      .Put(node->yuv_image(), MakePicture(12))
+      .Advance();
+  EXPECT_TRUE(told().empty());
+}
+
+TEST_F(RoiTrackingNodeTest, OnlyOneTracksInAFrame) {
+  const auto node = MakeNode(Initiator::kAe);
+  FedNode fed(node);
+  for (const bool processed : {true, false}) {
+    fed.Put(node->roi_tracking_request(), MakeTrackingRequest(0, {}))
+        .Put(node->yuv_image(), MakePicture(0))
+        .Put(node->roi_tracking_config(),
+             RoiTrackingConfigList{std::make_shared<RoiTrackingConfig>(
+                 RoiTrackingConfig{.tracking_request = Request::kStart, .tracking_roi = {{.roi = RectF(0, 0, 9, 9)}}})})
+        .Put(node->tracker_processed_flag_in(), TrackerProcessedFlag{processed})
+        .Advance(1, PowerMode::kNormal);
+    EXPECT_EQ(fed.Last<TrackingData>(node->roi_tracking_data()) == nullptr, processed);
+    EXPECT_TRUE(fed.Last<TrackerProcessedFlag>(node->tracker_processed_flag_out())->value);
+  }
+}
+
+}  // namespace
+}  // namespace rezaz
