@@ -117,6 +117,7 @@ struct CameraSignals {
   DeferredPort elp_summary;
   DeferredPort ois_samples;
   DeferredPort af_shared_info;
+  DeferredPort af_roi_tracking_config;
   DeferredPort af_telemetry;
   DeferredPort hardware_pd_data;
   DeferredPort pd_dump_data;
@@ -146,6 +147,8 @@ struct CameraSignals {
   DeferredPort ae_roi_tracking_data;
   DeferredPort af_roi_tracking_data;
   DeferredPort zir_roi_tracking_data;
+  DeferredPort aizoom_roi_tracking_data;
+  DeferredPort aizoom_roi_tracking_config;
 
   // Stabilisation and warp.
   DeferredPort stabilisation_result;

@@ -25,6 +25,8 @@ struct CameraFeatures {
   bool face_detection_consumer_connection = false;  // nodes besides 3A get the faces
   bool ae_telemetry = false;
   bool positive_offsets = false;  // some nodes may look at later frames
+  bool roi_tracking = false;
+  bool aizoom_roi_tracking = false;  // the tele camera's zoom follows a subject
 };
 
 // How large the pictures must be on their way, with the margins that stabilisation needs.
@@ -88,6 +90,9 @@ bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjus
 
 // subject_nodes.cc
 Status AddFaceDetection(CameraBuild& build);
+Status AddRoiTracking(CameraBuild& build);
+bool TracksRegions(const CameraBuild& build);        // once the stages are known, as the next
+bool TracksRegionsForZoom(const CameraBuild& build);
 
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);

@@ -63,6 +63,8 @@ AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
       .realtime_scheduling = build.low_rate(),
       .wake_thread = build.scheduling_flags.require_push_to_queue_mode_wake_thread_af_node,
       .enable_aligned_detection_and_segmentation = build.features.face_detection_consumer_connection,
+      .enable_af_roi_tracking = build.features.roi_tracking,
+      .enable_zir_roi_tracking = build.features.roi_tracking,
       .enable_final_metadata = build.metadata.partial_results_enabled,
       .telemetry_enabled = true,
       .dodud_pdaf_select_enabled = true,  // the sensor node takes these two in the modes that need them
@@ -127,6 +129,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
       {s.focus_type, node->focus_type()},
       {s.elp_summary, node->elp_summary()},
       {s.af_shared_info, node->af_shared_info()},
+      {s.af_roi_tracking_config, node->roi_tracking_config()},
       {s.af_telemetry, node->telemetry()},
   });
   build.metadata.AddFinal(node->final_metadata());

@@ -41,6 +41,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddOis,
     AddRanging,
     AddFaceDetection,
+    AddRoiTracking,
     AddTuning,
     AddSnapshotTuning,
     AddDavad,
@@ -74,6 +75,8 @@ CameraFeatures DecideCameraFeatures(const CameraBuild& build) {
       .face_detection_consumer_connection = build.options.face_detection_enabled && kFaceConsumers.Get(),
       .ae_telemetry = kAeTelemetry.Get(),
       .positive_offsets = positive_offsets && build.options.app_info == AppType::kFirstPartyCamera,
+      .roi_tracking = TracksRegions(build),
+      .aizoom_roi_tracking = TracksRegionsForZoom(build),
   };
 }
 
