@@ -1,8 +1,14 @@
 // The nodes that find and follow the subjects of a picture: faces and tracked regions.
+#include <algorithm>
+
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
+#include "rezaz/core/aizoom_roi_config/aizoom_roi_config_node.h"
 #include "rezaz/core/face_detection/face_detection_node.h"
+#include "rezaz/core/roi_tracking/roi_tracking_node.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/node_bypass_settings.h"
 
@@ -11,6 +17,122 @@ namespace {
 
 constexpr Property<uint32_t> kEngineCacheSize{"vendor.camera.debug.face_detection_engine_cache_size", 0,
                                               "elements that the face detector caches"};
+
+constexpr Property<int32_t> kTrackingMode{"vendor.camera.debug.roi_tracking_operation_mode", 0,
+                                          "self tests of region tracking"};
+constexpr Property<int32_t> kTrackingPictures{"vendor.camera.debug.roi_tracking_number_of_frame_inputs", 10,
+                                              "pictures among which a touched subject is looked for"};
+constexpr Property<bool> kZoomTracking{"vendor.camera.debug.enable_aizoom_roi_tracking", true,
+                                       "the tele camera's zoom follows a subject"};
+constexpr Property<bool> kStabilisedRegions{"vendor.camera.debug.enable_3a_crop_roi", true,
+                                            "3A meters the stabilised crop"};
+
+constexpr int32_t kIspDelay = 5;  // frames, from a picture to its warp
+
+using rezaz_api::RoiTrackingInitiator;
+
+// In the order in which they may take the tracker.
+struct Tracker {
+  const char* suffix;
+  RoiTrackingInitiator initiator;
+  DeferredPort CameraSignals::* config;  // null: the request's metadata
+  DeferredPort CameraSignals::* data;
+};
+constexpr Tracker kTrackers[] = {
+    {"zir_roi_tracking", RoiTrackingInitiator::kZirAf, nullptr, &CameraSignals::zir_roi_tracking_data},
+    {"autofocus_roi_tracking", RoiTrackingInitiator::kAf, &CameraSignals::af_roi_tracking_config,
+     &CameraSignals::af_roi_tracking_data},
+    {"autoexposure_roi_tracking", RoiTrackingInitiator::kAe, &CameraSignals::ae_roi_tracking_config,
+     &CameraSignals::ae_roi_tracking_data},
+    {"aizoom_roi_tracking", RoiTrackingInitiator::kAiZoom, &CameraSignals::aizoom_roi_tracking_config,
+     &CameraSignals::aizoom_roi_tracking_data},
+};
+
+bool HasTracker(const CameraBuild& build, RoiTrackingInitiator initiator) {
+  if (initiator == RoiTrackingInitiator::kAf) return build.features.lens_af_capable;
+  if (initiator == RoiTrackingInitiator::kAiZoom) return build.features.aizoom_roi_tracking;
+  return true;
+}
+
+RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitiator initiator) {
+  const bool for_zoom = initiator == RoiTrackingInitiator::kAiZoom;
+  const bool stabilised = build.stages.eis || build.stages.facestab || build.stages.rectiface;
+  const bool has_back_end = build.streams.HasYuvOrJpegOutput();
+  return {
+      .camera_id = build.camera_id,
+      .logical_camera_id = build.logical_camera_id,
+      .initiator = initiator,
+      .batch_size = build.batch_size,
+      .number_of_frame_inputs = for_zoom ? 1 : std::max(kTrackingPictures.Get(), kIspDelay),
+      .operation_mode = for_zoom ? RoiTrackingOperationMode::kNormalOperation
+                                 : static_cast<RoiTrackingOperationMode>(std::clamp(kTrackingMode.Get(), 0, 6)),
+      .use_scaler_crop = has_back_end,
+      .focal_length = static_cast<float>(build.characteristics().lens_infos.front().focal_length),
+      .sensor_width = build.sensor->static_properties->physical_size_mm[0],
+      .takes_requests = build.options.app_info == AppType::kFirstPartyCamera &&
+                        build.characteristics().vendor.hal_touch_roi_tracking.value_or(false),
+      .use_eis_crop_roi = stabilised && kStabilisedRegions.Get(),
+      .apply_eis_crop_conversion = build.stages.eis,
+      .use_preview_warp_mesh = stabilised && build.stages.mesh_warp,
+      .use_raw_to_yuv_crop = stabilised && has_back_end,
+      .isp_pipeline_delay = kIspDelay,
+  };
+}
+
+StatusOr<RoiTrackingNode*> AddTracker(CameraBuild& build, const Tracker& tracker) {
+  const RoiTrackingNodeSpec spec = MakeTrackingSpec(build, tracker.initiator);
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(RoiTrackingNode::Make(build.Name(tracker.suffix), build.device_context, spec)));
+  node->sensor_mode().Set(build.sensor_mode());
+  if (spec.use_preview_warp_mesh) node->pre_warp_image_size().Follow(build.isp->final_image_size());
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->roi_tracking_request(), s.request},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->scaler_crop(), s.scaler_crop},
+  });
+  Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kSceneAnalysis));
+  if (tracker.config != nullptr) (s.*tracker.config).AddInput(node->roi_tracking_config());
+  (s.*tracker.data).SetOutput(node->roi_tracking_data());
+  return node;
+}
+
+void WireApplicationTracker(CameraBuild& build, RoiTrackingNode& node) {
+  CameraSignals& s = build.signals;
+  Consume({
+      {node.saliency_data(), s.saliency_data},
+      {node.sensor_frame_properties(), s.sensor_properties},
+      {node.shutter_notification(), s.shutter_notification},
+      {node.eis_crop_roi(), s.stabilisation_result},
+      {node.current_frame_eis_crop_roi(), s.stabilisation_result},
+      {node.roi_tracking_warp_mesh(), s.preview_warp_mesh},
+      {node.preview_warp_mesh(), s.preview_warp_mesh},
+      {node.raw_to_yuv_crop(), s.raw_to_yuv_crop},
+      {node.current_frame_raw_to_yuv_crop(), s.raw_to_yuv_crop},
+      {node.metadata_result_request(), s.request},
+      {node.touch_roi_tracking_data(), s.zir_roi_tracking_data},
+  });
+  build.metadata.AddFinal(node.metadata_result_response_metadata());
+}
+
+Status AddZoomConfig(CameraBuild& build) {
+  const AiZoomRoiConfigNodeSpec spec = {.use_face_detect_data = build.features.face_detection_consumer_connection,
+                                        .batch_size = build.batch_size};
+  ASSIGN_OR_RETURN(auto* const node, build.Add(AiZoomRoiConfigNode::Make(build.Name("aizoom_roi_config"),
+                                                                         build.device_context, spec, build.camera_id)));
+  node->active_array_size().Set(build.sensor_mode().active_array_size);
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->face_detect_data(), s.face_detect_data},
+      {node->saliency_data(), s.saliency_data},
+      {node->aizoom_roi_tracking_data(), s.aizoom_roi_tracking_data},
+      {node->zir_roi_tracking_data(), s.zir_roi_tracking_data},
+  });
+  s.aizoom_roi_tracking_config.SetOutput(node->roi_tracking_config());
+  return OkStatus();
+}
 
 std::vector<StreamInfo> GetStreams(const CameraBuild& build) {
   std::vector<StreamInfo> streams;
@@ -56,6 +178,31 @@ Status AddFaceDetection(CameraBuild& build) {
   build.metadata.AddFinal(node->face_detect_data());
   build.dumps.Add(DumpInput::kFaceDetection, node->dump_data());
   return OkStatus();
+}
+
+bool TracksRegions(const CameraBuild& build) {
+  constexpr int32_t kFrontRevision = 11;  // of the first chip that tracks on front cameras
+  return build.config.roi_tracking_node_enabled &&
+         build.device_context.GetController(ControllerId::kRoiTracking).ok() &&
+         (IsRear(build.camera_id) || GetFeatureRevision(build.device_context) >= kFrontRevision);
+}
+
+bool TracksRegionsForZoom(const CameraBuild& build) {
+  return TracksRegions(build) && build.stages.rectiface && HasLens(build.camera_id, LensType::kTele) &&
+         build.device_context.GetController(ControllerId::kAiZoom).ok() && kZoomTracking.Get();
+}
+
+Status AddRoiTracking(CameraBuild& build) {
+  if (!build.features.roi_tracking) return OkStatus();
+  RoiTrackingNode* previous = nullptr;
+  for (const Tracker& tracker : kTrackers) {
+    if (!HasTracker(build, tracker.initiator)) continue;
+    ASSIGN_OR_RETURN(RoiTrackingNode* const node, AddTracker(build, tracker));
+    if (previous == nullptr) WireApplicationTracker(build, *node);
+    if (previous != nullptr) Connect(node->tracker_processed_flag_in(), previous->tracker_processed_flag_out());
+    previous = node;
+  }
+  return build.features.aizoom_roi_tracking ? AddZoomConfig(build) : OkStatus();
 }
 
 }  // namespace rezaz
