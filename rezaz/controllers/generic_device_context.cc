@@ -24,6 +24,7 @@
 #include "rezaz/controllers/page_release/page_release_controller.h"
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
+#include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
 #include "rezaz/controllers/spectral/spectral_controller.h"
@@ -182,6 +183,7 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
         .use_thread_pool = kFaceDetectionThreadPool.Get(),
     });
   }
+  if (options.has_roi_tracking) Make<RoiTrackingController, RoiTrackingControllerImplementation>();
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
   }
