@@ -92,6 +92,29 @@ double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   return sum / count;
 }
 
+// Only the oval is much redder than blue. An ellipse is four standard deviations of its pixels wide.
+Area MeasureOval(const Image& image) {
+  constexpr double kLeastShare = 0.005;
+  const int least_red = image.maximum / 10;
+  double count = 0, x_sum = 0, y_sum = 0, x_squares = 0, y_squares = 0;
+  const double pixels = ForEachPixel(image, {}, [&](int x, int y) {
+    if (image.At(x, y, 0) - image.At(x, y, 2) < least_red) return;
+    ++count;
+    x_sum += x;
+    y_sum += y;
+    x_squares += double{1} * x * x;
+    y_squares += double{1} * y * y;
+  });
+  if (count < kLeastShare * pixels) return {.width = 0, .height = 0};
+  const auto side = [&](double sum, double squares) {
+    return 4 * std::sqrt(squares / count - sum / count * (sum / count));
+  };
+  const double width = side(x_sum, x_squares);
+  const double height = side(y_sum, y_squares);
+  return {(x_sum / count + 0.5 - width / 2) / image.width, (y_sum / count + 0.5 - height / 2) / image.height,
+          width / image.width, height / image.height};
+}
+
 SpiralZoom MeasureSpiral(const Image& image) {
   constexpr int kSteps = 7200;
   constexpr double kFactorOfATurn = 64;
