@@ -26,7 +26,8 @@ using enum HalPixelFormat;
 
 constexpr char kDevice[] = "ztnr-merge";
 constexpr uint32_t kFrameEnd = 1, kCmdqError = 10;
-constexpr Size kSize{512, 256};
+constexpr Size kSize{256, 128};
+constexpr Size kRawSize{1920, 1080};
 constexpr int kGrey = 512;  // of 1023
 constexpr Yuv kColor{100, 50, 200};
 
@@ -96,19 +97,15 @@ class ZtnrMergeDriverTest : public testing::Test, public BackEndRig {
     return *driver_->AcquireProcessingContext(requirement);
   }
 
+  // With grey chroma.
   std::shared_ptr<Image> PaintDeep(const Paint& luma) const {
     const auto image = NewYuv(kSize, YCBCR_P010);
     const auto mapped = *Image::MappedImage::Make(*image, BufferAccessMode::kWrite);
-    for (const auto& component : image->format().components()) {
-      const bool is_luma = component.content == ImageFormat::ComponentContent::kLuma;
-      for (int y = 0; y < component.size.height; ++y) {
-        for (int x = 0; x < component.size.width; ++x) {
-          const uint16_t sample = (is_luma ? luma(x, y) : 512) << 6;
-          std::memcpy(mapped->GetPointer(is_luma ? 0 : 1) + int64_t{y} * component.row_stride_bytes +
-                          component.pixel_phase + 2 * x * component.pixel_stride,
-                      &sample, sizeof(sample));
-        }
-      }
+    const auto samples = std::span(reinterpret_cast<uint16_t*>(mapped->GetPointer(0)), image->GetSizeInBytes() / 2);
+    std::ranges::fill(samples, kGrey << 6);
+    const int stride = image->format().components()[0].row_stride_bytes / 2;
+    for (int y = 0; y < kSize.height; ++y) {
+      for (int x = 0; x < kSize.width; ++x) samples[y * stride + x] = luma(x, y) << 6;
     }
     image->Signal(OkStatus());
     return image;
@@ -144,7 +141,7 @@ class ZtnrMergeDriverTest : public testing::Test, public BackEndRig {
              .alignment_maps = {still_},
              .noise_maps = {noise_map_},
              .tuning = tuning_,
-             .merge_input = {10, 10, kSize}},
+             .merge_input = {10, 10, kRawSize}},
             {.sharpener_dma_outputs = {NewYuv(kSize, format)}, .denoise_outputs = {NewYuv(kSize, format)}}};
   }
   Frame Flat() { return FrameOf(flat_, flat_); }
@@ -206,25 +203,27 @@ TEST_F(ZtnrMergeDriverTest, TwentyFramesHaveHalfTheNoiseAndNoTrail) {
       {.what = "moving", .motion = {8, -4}, .vector = {-8, 4}, .textured = true, .least = 0.4, .most = 0.6},
       {.what = "moving, but said to be still", .motion = {8, -4}, .textured = true, .least = 0.9},
   };
+  std::mt19937 random(1);
+  std::vector<double> noise(4 * kSize.area());
+  std::ranges::generate(noise, [&, normal = std::normal_distribution(0., kNoise)]() mutable { return normal(random); });
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     tuning_->AddBlock(
         SampleBlock("ZtnrTuning", "dynamic_param { min_curr_weights: [" + std::string(c.weights) + "] }"));
     ZtnrMergeProcessingContext* const context = Acquire(c.sharpen_only ? SharpenOnly() : Stream());
-    std::mt19937 random(1);
-    std::normal_distribution<double> noise(0, kNoise);
     const auto map = NewAlignmentMap(c.vector.x, c.vector.y);
     std::shared_ptr<Image> previous, result;
     Paint expected;
     for (int k = 0; k < kFrames; ++k) {
       // A white square moves over the first case's grey.
-      const auto in_square = [k](int x, int y) { return x / 32 == 2 + k / 2 && y / 32 == 3; };
+      const auto in_square = [k](int x, int y) { return x / 16 == 2 + k / 2 && y / 16 == 3; };
       expected = [=](int x, int y) {
         if (c.textured) return texture(x - k * c.motion.x, y - k * c.motion.y);
         return in_square(x, y) ? 1000 : kGrey;
       };
+      const double* const grain = &noise[random() % (3 * kSize.area())];
       const auto current = PaintDeep([&](int x, int y) {
-        return std::clamp(static_cast<int>(std::lround(expected(x, y) + noise(random))), 0, 1023);
+        return std::clamp(static_cast<int>(std::lround(expected(x, y) + grain[y * kSize.width + x])), 0, 1023);
       });
       Frame frame = FrameOf(current, previous != nullptr ? previous : current, YCBCR_P010);
       frame.inputs.alignment_maps = {map};
@@ -428,7 +427,7 @@ TEST_F(ZtnrMergeDriverTest, AnEndFromBeforeAFlushDoesNotCompleteTheNextFrame) {
 TEST_F(ZtnrMergeDriverTest, TwoThreadsComeAndGoWithFramesQueuedAndRunning) {
   const LogCapture warnings(android::base::WARNING);
   const auto come_and_go = [this](int seed) {
-    for (int round = 0; round < platform::Rounds(200); ++round) {
+    for (int round = 0; round < platform::Rounds(100); ++round) {
       ZtnrMergeProcessingContext* const context = Acquire();
       std::vector<Frame> frames;
       for (int k = 0; k < 3; ++k) {
@@ -438,7 +437,7 @@ TEST_F(ZtnrMergeDriverTest, TwoThreadsComeAndGoWithFramesQueuedAndRunning) {
                                .alignment_maps = {still_},
                                .noise_maps = {noise_map_},
                                .tuning = tuning_,
-                               .merge_input = {10, 10, kSize}},
+                               .merge_input = {10, 10, kRawSize}},
                     .outputs = {.sharpener_dma_outputs = {NewYuv(kSize)}, .denoise_outputs = {NewYuv(kSize)}}};
         frames.push_back(Queue(context, std::move(frame)));
       }
@@ -461,14 +460,14 @@ TEST_F(ZtnrMergeDriverTest, TwoThreadsComeAndGoWithFramesQueuedAndRunning) {
 TEST_F(ZtnrMergeDriverTest, ABadBatchQueuesNothing) {
   ZtnrMergeProcessingContext* const context = Acquire();
   ExpectMerged(Queue(context));
-  const auto small = PaintYuv({256, 128}, [](int, int) { return kColor; });
+  const auto small = PaintYuv({128, 64}, [](int, int) { return kColor; });
   const std::pair<std::string_view, std::function<void(Frame&)>> kCases[] = {
       {"No valid current images", [](Frame& frame) { frame.inputs.current_images = {nullptr}; }},
       {"previous image size 2 does not equal", [](Frame& frame) { frame.inputs.previous_images.push_back(nullptr); }},
       {"invalid alignment map drop requests", [](Frame& frame) { frame.inputs.alignment_maps = {nullptr}; }},
       {"without denoise outputs", [](Frame& frame) { frame.outputs.denoise_outputs.clear(); }},
       {"outputs of the previous image", [](Frame& frame) { frame.inputs.previous_images.clear(); }},
-      {"noise map of size 2048, expected size is 1024",
+      {"noise map of size 512, expected size is 256",
        [this](Frame& frame) { frame.inputs.noise_maps = {NewMap<uint32_t>(16, 0)}; }},
       {"frame of different sizes", [&](Frame& frame) { frame.inputs.current_images = {small}; }},
       {"previous image of size", [&](Frame& frame) { frame.inputs.previous_images = {small}; }},

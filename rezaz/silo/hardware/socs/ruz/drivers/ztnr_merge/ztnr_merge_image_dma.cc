@@ -63,9 +63,10 @@ StatusOr<uint32_t> ZtnrMergeImageDma::Configure(std::span<const std::shared_ptr<
       return InvalidArgumentErrorBuilder() << "The images of a TNR merge batch differ: " << first.format().DebugStr()
                                            << " vs. " << image->format().DebugStr();
     }
-    // What is written now is read as the previous image of the next frame, and a buffer can be enrolled only once.
+    // A buffer can be enrolled only once, and may come back in another role: what is written now is read with the next
+    // frame.
     for (const auto& plane : image->buffers()) {
-      if (IsOutput()) RETURN_IF_ERROR(client.BufferEnroll(plane, /*dma_read=*/true, /*dma_write=*/true).status());
+      RETURN_IF_ERROR(client.BufferEnroll(plane, /*dma_read=*/true, /*dma_write=*/true).status());
     }
     RETURN_IF_ERROR(AppendDmaAddresses(*image, client, /*check_buffer_size=*/true, /*read_only=*/!IsOutput(), buffer));
   }
