@@ -180,7 +180,8 @@ CamDataDumpNode::CamDataDumpNode(std::string_view name, std::shared_ptr<CamDataD
                                    tags::kNibbeType, tags::kNibbeCaps, tags::kNibbeAura})),
       schedule_(config_.schedule) {
   CHECK(controller_ != nullptr) << "CamDataDumpController cannot be null";
-  AddInputGroup({&request_}, EnabledOutputs({{&metadata_, sends_results_}, {&register_metadata_, sends_results_}}));
+  AddInputGroup({&request_}, {});
+  if (sends_results_) AddInputGroup({}, {&metadata_, &register_metadata_});  // no run's: they answer in order
   for (const DumpInput input : config_.inputs) {
     const std::string_view input_name = kInputNames[static_cast<size_t>(input)];
     if (logs_details_) LOG(INFO) << "Enable input " << input_name;
