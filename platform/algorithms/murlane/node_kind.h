@@ -138,5 +138,7 @@ extern const NodeKind kSnapshotEsp;
 extern const NodeKind kVideoEsp;
 // Steadies the picture by the gyroscope.
 extern const NodeKind kEis;
+// Maps how the picture has moved since the frame before.
+extern const NodeKind kIlk;
 
 }  // namespace rezaz::murlane

@@ -14,6 +14,7 @@
 #include "rezaz/memory/recycling_allocator.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_events.h"
 #include "rezaz_iq/z3_shared/ruz/translators/translator_debug_records.h"
+#include "rezaz_iq/z3_shared/ruz/translators/ztnr_motion_filter.h"
 
 namespace rezaz {
 namespace {
@@ -352,21 +353,12 @@ Status ZtnrAlignBatchBuilder::CheckAlignment(const ImagePyramid& pyramid, int fi
 
 Status ZtnrAlignBatchBuilder::PrepareFilter(ZtnrAlignBatch& batch, Allocator& allocator) const {
   if (!filters_motion_ || !mvlpf_.enable_mvlpf) return OkStatus();
-  constexpr RegisterField kMargin{0, 7};
-  MvFilterOptions filter{
-      .enforce_hardware_limit = true,
-      .lowpass_filter_strength = static_cast<int32_t>(mvlpf_.mvlpf_strength),
-      .filter_size = mvlpf_.mvlpf_larger_filter_size ? 5 : 3,
-      .apply_inpainting_margin = align_tuning_params_.msa_inpainting_bypass == 0,
-      .inpainting_margin = static_cast<int32_t>(kMargin.Get(align_tuning_params_.msa_inpainting_boundary_margin))};
-  std::ranges::copy(mvlpf_.mvlpf_diff_thresholds, filter.lowpass_filter_thresholds.begin());
-  RETURN_IF_ERROR(ValidateMvFilterOptions(filter));
   for (const auto& map : batch.alignment_maps) {
     ASSIGN_OR_RETURN(batch.unfiltered_alignment_maps.emplace_back(),
                      AllocateBuffer(allocator, map->GetBuffer()->GetSize(), kAllocDefault, GetDoneFenceFactory(),
                                     {"RuzZtnrAlignDriver::ConfigMvlpf"}));
   }
-  batch.motion_filter = filter;
+  batch.motion_filter = MakeMvFilterOptions(mvlpf_, align_tuning_params_);
   return OkStatus();
 }
 
