@@ -19,6 +19,7 @@
 #include "rezaz/controllers/face_authentication/face_authentication_controller.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
+#include "rezaz/controllers/ilk/ilk_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
 #include "rezaz/controllers/page_release/page_release_controller.h"
@@ -175,6 +176,7 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   LOG(INFO) << "Start to create common software controllers";
   Make<EcoController, MurlaneEcoController>();
   Make<HlgToSdrController, SwHlgToSdrController>();
+  if (options.ilk_enabled) Make<IlkController>(tuning_controller_);
   ASSIGN_OR_RETURN(const auto external_tasks, GetController<ExternalTaskController>());
   if (kEnableFaceDetection.Get()) {
     Make<FaceDetectionController, EnsembleFaceDetectionController>(EnsembleFaceDetectionController::Options{
