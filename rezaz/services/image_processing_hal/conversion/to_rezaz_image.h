@@ -1,0 +1,16 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/android/hardware_buffer.h"
+#include "rezaz/api/memory/image.h"
+
+namespace rezaz {
+
+// An image over the client's memory, which keeps descriptors of its own. The client can go on writing to the buffer and
+// to its description, so the latter is read once and the image relies on nothing else. InvalidArgument for what is no
+// graphics buffer, or smaller than it says.
+StatusOr<std::shared_ptr<Image>> ToRezazImage(const aidl::android::hardware::HardwareBuffer& hardware_buffer,
+                                              const FenceFactory& fence_factory);
+
+}  // namespace rezaz

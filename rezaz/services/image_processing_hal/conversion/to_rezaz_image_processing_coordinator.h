@@ -1,0 +1,17 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/android/services/image_processing.h"
+#include "rezaz/api/status/status.h"
+#include "rezaz/services/image_processing_coordinator/single_frame_processing.h"
+
+namespace rezaz {
+
+// The first buffer or crop that is wrong fails the call. Inputs are complete; the fences of outputs are pending.
+StatusOr<std::vector<SingleFrameRequest>> ToRezazSingleFrameRequests(
+    const std::vector<aidl::com::vorivu::android::imageprocessing::hal::SingleFrameRequest>& requests);
+StatusOr<std::vector<SingleFrameResponse>> ToRezazSingleFrameResponses(
+    const std::vector<aidl::com::vorivu::android::imageprocessing::hal::SingleFrameResponse>& responses);
+
+}  // namespace rezaz
