@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/murlane/mur_metadata_info.h"
 
@@ -45,6 +46,29 @@ TEST(MurNodeWrapperTest, AFrameThatTheNodeCouldNotWriteIsRefusedWhenItIsBound) {
     EXPECT_FALSE(node.BindFrame("frame_out_0", 0, &bad).ok());
   }
   close(fd);
+}
+
+TEST(MurNodeWrapperTest, ThePhonesSettingWinsOverTheDefault) {
+  const std::string name = "persist.vendor.camera.eis.vcmdelay";
+  MurNodeWrapper node(MurNodeType::kEisNode);
+  const auto read = [&] {
+    int32_t value = -1;
+    EXPECT_OK(node.GetProperty(name, MetadataType::Int32, 1, &value));
+    return value;
+  };
+  ASSERT_OK(node.UpdateSystemProperties());
+  EXPECT_FALSE(node.GetProperty(name, MetadataType::Int32, 1, nullptr).ok());  // nobody has set it
+  ASSERT_OK(node.UpdateSystemProperty(name, 5));
+  EXPECT_EQ(read(), 5);
+
+  const platform::ScopedProperty setting(name, "-3");
+  ASSERT_OK(node.UpdateSystemProperty(name, 5));
+  EXPECT_EQ(read(), -3);
+  const platform::ScopedProperty nonsense(name, "fast");
+  EXPECT_THAT(node.UpdateSystemProperties(),
+              StatusIs(StatusCode::kInternal, "Property value fast is not convertible to int"));
+  EXPECT_THAT(node.UpdateSystemProperty("delay", 5),
+              StatusIs(StatusCode::kInternal, "System property delay does not exist!"));
 }
 
 TEST(MurNodeWrapperTest, AStaticPropertyBelongsToItsType) {
