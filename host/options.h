@@ -44,6 +44,7 @@ struct Options {
   std::string library;                // likewise
   bool verbose = false;
   bool help = false;
+  bool remote = false;
 };
 
 extern const char kUsage[];

@@ -15,6 +15,7 @@
 #include "host/video_file.h"
 #include "host/zsl_snapshot.h"
 
+#include "platform/android/services/remote_camera/remote_camera.h"
 namespace host {
 namespace {
 
@@ -23,6 +24,7 @@ using android::OK;
 constexpr std::chrono::seconds kPatience(40);
 constexpr size_t kZslFrames = 3;
 
+constexpr uint32_t kRemoteCameraTag = 0x830000f3;  // names the camera that takes this one's place
 struct Output {
   const StreamFormat* format;
   std::string name;  // "yuv", for the second stream of that format "yuv2", for one of camera 3 "yuv-cam3"
@@ -311,3 +313,4 @@ int TakePictures(const CameraService& service, const Options& options) {
 }
 
 }  // namespace host
+  if (options.remote) settings->Set(kRemoteCameraTag, static_cast<int32_t>(platform::RemoteCamera::kId));

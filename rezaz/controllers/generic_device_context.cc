@@ -25,6 +25,8 @@
 #include "rezaz/controllers/page_release/page_release_controller.h"
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
+#include "rezaz/controllers/proxy_camera/make_proxy_camera_controller.h"
+#include "rezaz/controllers/proxy_camera/proxy_model_data_controller.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
@@ -82,7 +84,13 @@ void GenericDeviceContext::RegisterSensorStaticInfo(Span<const SensorModuleDescr
 Status GenericDeviceContext::CreatePerCameraControllers(
     const GenericDeviceContextOptions& options, std::shared_ptr<MultiSensorController> multi_sensor_controller) {
   RETURN_IF_ERROR(GetController<ExternalTaskController>().status());
-  AddController<ModelSpecificDataController>(options.model_data_controller);
+  ASSIGN_OR_RETURN(const auto proxy_cameras, MakeProxyCameraController(*options.model_data_controller));
+  if (proxy_cameras != nullptr) {
+    AddController<ProxyCameraController>(proxy_cameras);
+    Make<ModelSpecificDataController, ProxyModelDataController>(options.model_data_controller, proxy_cameras);
+  } else {
+    AddController<ModelSpecificDataController>(options.model_data_controller);
+  }
 
   if (options.system_imu_present && kSharedAuxChannel.Get()) {
     Make<AuxChannelController, SharedAuxChannelController>();

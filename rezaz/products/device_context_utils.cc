@@ -284,6 +284,13 @@ void BuildLensCharacteristics(const LensOptions& options, CameraCharacteristics*
                                                             ANDROID_DISTORTION_CORRECTION_MODE_FAST};
 }
 
+std::vector<Size> GetThumbnailSizes() {
+  return {
+      {0, 0},     {176, 144}, {240, 144}, {256, 144}, {240, 160}, {256, 154}, {246, 184},
+      {240, 240}, {320, 216}, {320, 228}, {320, 232}, {320, 240}, {408, 308},
+  };
+}
+
 std::vector<uint8_t> BuildAvailableCapabilities(const CapabilityOptions& options) {
   std::vector<uint8_t> capabilities = {ANDROID_REQUEST_AVAILABLE_CAPABILITIES_BACKWARD_COMPATIBLE,
                                        ANDROID_REQUEST_AVAILABLE_CAPABILITIES_MANUAL_SENSOR,

@@ -60,6 +60,9 @@ struct LensOptions {
 // Also writes the distortion-correction modes.
 void BuildLensCharacteristics(const LensOptions& options, CameraCharacteristics* characteristics);
 
+// Of the thumbnails in a JPEG; 0 x 0 stands for none.
+std::vector<Size> GetThumbnailSizes();
+
 struct CapabilityOptions {
   bool raw = false;
   bool high_speed = false;

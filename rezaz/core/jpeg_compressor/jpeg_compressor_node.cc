@@ -1,9 +1,7 @@
 #include "rezaz/core/jpeg_compressor/jpeg_compressor_node.h"
 
-#include <cstring>
 #include <utility>
 
-#include "rezaz/api/memory/proxy_buffer.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/api/status/status_builder.h"
@@ -11,7 +9,7 @@
 #include "rezaz/core/jpeg_compressor/jpeg_dump.h"
 #include "rezaz/memory/request_stream_allocation.h"
 #include "rezaz/memory/semi_planar/mapped_semi_planar.h"
-#include "rezaz/utils/jpeg_trailer.h"
+#include "rezaz/utils/jpeg_blob.h"
 
 namespace rezaz {
 namespace {
@@ -122,21 +120,13 @@ StatusOr<std::shared_ptr<Image>> JpegCompressorNode::AllocateJpeg(const NodeRun&
   return image;
 }
 
-// The compressor never sees the trailer's place.
-Status JpegCompressorNode::WriteJpeg(const NodeRun& run, Image& jpeg) {
-  if (jpeg.GetSizeInBytes() <= sizeof(JpegTrailer)) return InvalidArgumentError("The JPEG buffer has no room");
-  const uint64_t capacity = jpeg.GetSizeInBytes() - sizeof(JpegTrailer);
-  const std::shared_ptr<Buffer>& buffer = jpeg.buffers().front();
-  ASSIGN_OR_RETURN(const auto room, SpanBuffer::Make(buffer, 0, capacity));
-  const StatusOr<size_t> length = Compress(run, *room);
-  if (!length.ok()) {
+Status JpegCompressorNode::WriteJpeg(const NodeRun& run, const Image& jpeg) {
+  return FillJpegBlob(jpeg, [&](Buffer& room) -> StatusOr<size_t> {
+    StatusOr<size_t> length = Compress(run, room);
+    if (length.ok()) return length;
     return InternalErrorBuilder() << "Failed jpeg compression: " << length.status()
                                   << " !! PLEASE FILE A BUG !! as this may be hard to reproduce";
-  }
-  const JpegTrailer trailer = {.jpeg_size = static_cast<uint32_t>(*length)};
-  ASSIGN_OR_RETURN(const auto mapping, buffer->Map(capacity, sizeof(trailer), BufferAccessMode::kWrite));
-  std::memcpy(mapping->GetData(), &trailer, sizeof(trailer));
-  return OkStatus();
+  });
 }
 
 // Null: none. The hardware takes a thumbnail only in the chroma order of its picture.

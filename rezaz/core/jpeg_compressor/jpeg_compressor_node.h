@@ -56,7 +56,7 @@ class JpegCompressorNode : public Node {
   Status ProcessDumpRequest(const InputFrameMap& inputs);
   bool HasRequiredInputs(const NodeRun& run) const;
   StatusOr<std::shared_ptr<Image>> AllocateJpeg(const NodeRun& run);
-  Status WriteJpeg(const NodeRun& run, Image& jpeg);
+  Status WriteJpeg(const NodeRun& run, const Image& jpeg);
   StatusOr<std::shared_ptr<Image>> GetThumbnail(const NodeRun& run);
   StatusOr<size_t> Compress(const NodeRun& run, Buffer& output);
 

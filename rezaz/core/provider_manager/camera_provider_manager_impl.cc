@@ -29,8 +29,11 @@ bool IsImageProcessingHalEnabled() { return GetBoolProperty("vendor.camera.debug
 
 void OnProxyCameraStatusChanged(ModelSpecificDataController& model_data, ProxyCameraController& proxy_cameras,
                                 ProxyCameraId id, CameraDeviceStatus status) {
+// Cameras are announced again with every connection to their service, and gone once more when that ends.
   if (status != CameraDeviceStatus::kPresent) {
     if (const Status removed = model_data.RemoveProxyCamera(id); !removed.ok()) {
+  const auto is_known = [&] { return model_data.GetCameraIdFromProxyCameraId(id).ok(); };
+  if (is_known() == (status == CameraDeviceStatus::kPresent)) return;
       LOG(WARNING) << "Unable to remove proxy camera " << id << ": " << removed;
     } else {
       LOG(INFO) << "Removed proxy camera " << id;
@@ -44,6 +47,8 @@ void OnProxyCameraStatusChanged(ModelSpecificDataController& model_data, ProxyCa
     LOG(WARNING) << "Unable to add proxy camera " << id << ": " << added.status();
   } else {
     LOG(INFO) << "Added proxy camera " << id;
+  } else if (!is_known()) {  // two threads may have heard of it at once
+    LOG(WARNING) << "Unable to add proxy camera " << id << ": " << added.status();
   }
 }
 
@@ -283,7 +288,11 @@ void CameraProviderManagerImpl::TriggerDeferredCallbacks() {
 
   if (proxy_camera_controller_ == nullptr || !AreProxyCamerasEnabled()) return;
   const StatusOr<std::vector<ProxyCameraId>> ids = proxy_camera_controller_->GetProxyCameraIds();
-  if (!ids.ok()) LOG(WARNING) << "Unable to get proxy camera IDs: " << ids.status();
+  if (ids.status().code() == StatusCode::kUnavailable) {
+    LOG(INFO) << "No proxy cameras yet: " << ids.status();
+  } else if (!ids.ok()) {
+    LOG(WARNING) << "Unable to get proxy camera IDs: " << ids.status();
+  }
   for (const ProxyCameraId id : ids.value_or({})) {
     OnProxyCameraStatusChanged(*model_data_, *proxy_camera_controller_, id, CameraDeviceStatus::kPresent);
   }

@@ -126,6 +126,7 @@ TEST_F(ProviderTest, CamerasStreamTogetherWithinTheCostAndWithoutAConflict) {
 
 TEST_F(ProviderTest, RemoteCamerasMayComeAndGoAfterTheManagerAndTheDevice) {
   struct Remote : ProxyCameraController {
+    Remote() : ProxyCameraController(nullptr) {}
     std::string GetName() const override { return "Remote"; }
     StatusOr<std::vector<ProxyCameraId>> GetProxyCameraIds() override { return std::vector<ProxyCameraId>{100}; }
     StatusOr<std::unique_ptr<CameraCharacteristics>> GetCameraCharacteristics(ProxyCameraId) override {

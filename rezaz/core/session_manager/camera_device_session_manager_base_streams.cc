@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/session_manager/camera_device_session_manager_base.h"
@@ -116,6 +117,8 @@ void CameraDeviceSessionManagerBase::UpdateHalMaxBuffers(
     const CameraId& camera_id, const absl::flat_hash_map<int32_t, int32_t>& stream_max_buffer_map) {
   for (HalStreamInfo& stream : GetHalStreamInfos(camera_id)) {
     const auto itr = stream_max_buffer_map.find(stream.id);
+    const bool is_input = (stream.consumer_usage & kUsageCameraInput) != 0;
+    if (is_input && itr == stream_max_buffer_map.end()) continue;  // a graph with a remote camera has none
     CHECK(itr != stream_max_buffer_map.end()) << "UpdateHalMaxBuffers failed for stream " << stream.id;
     stream.max_buffers = itr->second;
   }

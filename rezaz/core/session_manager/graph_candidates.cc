@@ -3,6 +3,8 @@
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/top_level_graphs/generic_graph.h"
 #include "rezaz/core/top_level_graphs/multicam/multicam_graph.h"
+#include "rezaz/core/top_level_graphs/proxy/proxy_graph.h"
+#include "rezaz/core/top_level_graphs/proxy/remapping_black_frame_graph.h"
 #include "rezaz/testing/graphs/test_pattern_graph.h"
 #include "rezaz/testing/graphs/test_sensor_graph.h"
 
@@ -20,6 +22,8 @@ constexpr Row kGraphs[] = {
     {Use::kOnRequest, {"TestPatternGraph", &TestPatternGraph::Make}},
     {Use::kLocalCamera, {"GenericGraph", &GenericGraph::Make}},
     {Use::kLocalCamera, {"MulticamGraph", &MulticamGraph::Make}},
+    {Use::kProxyCamera, {"ProxyGraph", &ProxyGraph::MakeFactory}},
+    {Use::kProxyCamera, {"RemappingBlackFrameGraph", &RemappingBlackFrameGraph::MakeFactory}},
 };
 
 }  // namespace

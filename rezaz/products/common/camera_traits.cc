@@ -17,11 +17,6 @@ constexpr uint8_t kPipelineMaxDepth = 7;
 constexpr int32_t kMaxFaceCount = 10;
 constexpr int32_t kMaxCurvePoints = 64;
 
-constexpr Size kThumbnailSizes[] = {
-    {0, 0},     {176, 144}, {240, 144}, {256, 144}, {240, 160}, {256, 154}, {246, 184},
-    {240, 240}, {320, 216}, {320, 228}, {320, 232}, {320, 240}, {408, 308},
-};
-
 constexpr uint32_t kSessionKeys[] = {
     ANDROID_CONTROL_AE_TARGET_FPS_RANGE,
     ANDROID_CONTROL_SCENE_MODE,
@@ -176,7 +171,7 @@ std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTr
   camera->lens_infos = {traits.module.lens};
   BuildLensCharacteristics(traits.lens, camera.get());
   BuildScalerCharacteristics(traits.scaler, camera.get());
-  camera->jpeg.available_thumbnail_sizes.assign(std::begin(kThumbnailSizes), std::end(kThumbnailSizes));
+  camera->jpeg.available_thumbnail_sizes = GetThumbnailSizes();
   camera->jpeg.max_size = static_cast<int32_t>(GetYuv420BufferSize(traits.sensor.pixel_array_size));
   DescribeProcessing(*camera);
   BuildControlCharacteristics(traits.control, camera.get());

@@ -1,0 +1,51 @@
+// A session with one camera of the driver.
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "absl/container/flat_hash_map.h"
+#include "absl/container/flat_hash_set.h"
+#include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
+#include "rezaz/drivers/proxy_camera/proxy_camera_driver.h"
+
+namespace rezaz {
+
+class ProxyCameraContextImpl : public ProxyCameraContext, public std::enable_shared_from_this<ProxyCameraContextImpl> {
+ public:
+  ProxyCameraContextImpl(ProxyCameraId camera, const ProxyStreamConfig& config,
+                         std::shared_ptr<ProxyCameraDriver> driver, std::shared_ptr<Allocator> allocator);
+  // Closes the camera.
+  ~ProxyCameraContextImpl() override;
+
+  // Once, when a shared pointer owns this.
+  Status Open();
+
+  StatusOr<std::shared_ptr<ProxyCaptureResult>> AllocateImage(Duration timeout,
+                                                              const CameraMetadata& settings) override;
+  Status HandleCaptureResult(uint32_t frame_number, StatusOr<std::shared_ptr<const CameraMetadata>> metadata,
+                             int32_t num_buffers) override;
+  Status HandleError(uint32_t frame_number, std::string_view message) override;
+  Status Flush() override;
+
+ private:
+  Status Capture(uint32_t frame_number, const ProxyCaptureResult& result, Duration timeout,
+                 const CameraMetadata& settings);
+  // The frame that has now been answered. Null for one that was flushed.
+  StatusOr<std::shared_ptr<ProxyCaptureResult>> TakePending(uint32_t frame_number);
+
+  const ProxyCameraId camera_id_;
+  const ProxyStreamConfig config_;
+  const std::shared_ptr<ProxyCameraDriver> driver_;
+  const std::shared_ptr<Allocator> allocator_;
+  bool opened_ = false;
+  std::atomic<uint32_t> next_frame_number_ = 0;
+
+  // Never held while the driver is called or a frame is waited for.
+  Mutex mutex_;
+  absl::flat_hash_map<uint32_t, std::shared_ptr<ProxyCaptureResult>> pending_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_set<uint32_t> flushed_ ABSL_GUARDED_BY(mutex_);  // frames that may still be answered
+};
+
+}  // namespace rezaz
