@@ -12,8 +12,8 @@
 #include "host/picture_taker.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
-#include "platform/android/trace.h"
 #include "platform/android/services/remote_camera/remote_camera.h"
+#include "platform/android/trace.h"
 #include "platform/imaging_driver/picture_file.h"
 #include "platform/imaging_driver/scene.h"
 
@@ -69,16 +69,12 @@ int Main(int argc, char** argv) {
   const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");
   if (!trace_file.empty() && !platform::StartTrace(trace_file)) return Fail(fmt::format("cannot write {}", trace_file));
   const std::string library(options->library.empty() ? CurrentDevice().library : options->library);
-  const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   std::optional<platform::RemoteCamera> remote;
   if (options->remote) remote.emplace();
-  DeclareCameraService(options->service);
+  const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   if (service == nullptr) return Fail(error);
   if (remote && !remote->WaitUntilConnected()) return Fail("the library does not connect to the remote camera");
-  const int status = options->camera ? TakePictures(*service, *options) : ListCameras(*service);
-  if (options->power) PrintPowerHints();
-  RemoveCameraService(options->service);  // before the library that offers it
-  return status;
+  return options->camera ? TakePictures(*service, *options) : ListCameras(*service);
 }
 
 }  // namespace

@@ -23,16 +23,9 @@ List the cameras, or take pictures with one of them.
       --zoom=FROM[:TO]     zoom ratio; with TO, in equal factors from the first picture to the last
       --scene=NAME|FILE    what the cameras look at: chart (default), grey, spiral, portrait,
                            or a JPEG or PPM picture
+      --remote             take the pictures of another device's camera in place of this one's
       --results            also write each frame's result, as frame-NNNN.txt in the form of --set
       --zsl                afterwards make one more JPEG from the frames just taken;
-      --remote             take the pictures of another device's camera in place of this one's
-      --thermal=LEVEL[@FRAME]
-                           how hot the phone is from that frame on: none, light, moderate, severe,
-                           critical, emergency or shutdown; may be repeated
-      --power              at the end, print what the camera asked of the power service
-      --service=NAME       as another process would, use a service of the camera: scale, which halves
-                           the last yuv picture, or intelligent, which prints what the camera sees
-                           (bench only)
                            needs a yuv stream
   -o, --output=DIR         write the images to DIR (default: the current directory)
       --set=TAG=VALUE[,VALUE]...
@@ -105,6 +98,7 @@ constexpr OptionRule kRules[] = {
     {"zoom", 0, "a ratio above 0, or two as FROM:TO", true,
      [](auto v, Options& o) { return ParseZoom(v, o.zoom.emplace()); }},
     {"scene", 0, "a name or a file", true, [](auto v, Options& o) { return ParsePath(v, o.scene); }},
+    {"remote", 0, "", true, [](auto, Options& o) { return o.remote = true; }},
     {"results", 0, "", true, [](auto, Options& o) { return o.results = true; }},
     {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
     {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},
@@ -120,11 +114,6 @@ struct Argument {
   std::optional<std::string_view> value = std::nullopt;
 };
 
-    {"remote", 0, "", true, [](auto, Options& o) { return o.remote = true; }},
-    {"thermal", 0, "a level, perhaps with @FRAME", true,
-     [](auto v, Options& o) { return ParseThermal(v, o.thermal.emplace_back()); }},
-    {"power", 0, "", true, [](auto, Options& o) { return o.power = true; }},
-    {"service", 0, "scale or intelligent", true, [](auto v, Options& o) { return ParseService(v, o.service); }},
 // "--name", "--name=value", "-l" or "-lvalue".
 Argument Recognise(std::string_view text) {
   for (const OptionRule& rule : kRules) {

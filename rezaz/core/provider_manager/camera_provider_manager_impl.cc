@@ -27,13 +27,13 @@ uint32_t FrameworkId(const CameraId& camera) { return camera.GetVorivuCameraHalI
 
 bool IsImageProcessingHalEnabled() { return GetBoolProperty("vendor.camera.debug.enable_image_processing_hal", true); }
 
+// Cameras are announced again with every connection to their service, and gone once more when that ends.
 void OnProxyCameraStatusChanged(ModelSpecificDataController& model_data, ProxyCameraController& proxy_cameras,
                                 ProxyCameraId id, CameraDeviceStatus status) {
-// Cameras are announced again with every connection to their service, and gone once more when that ends.
-  if (status != CameraDeviceStatus::kPresent) {
-    if (const Status removed = model_data.RemoveProxyCamera(id); !removed.ok()) {
   const auto is_known = [&] { return model_data.GetCameraIdFromProxyCameraId(id).ok(); };
   if (is_known() == (status == CameraDeviceStatus::kPresent)) return;
+  if (status != CameraDeviceStatus::kPresent) {
+    if (const Status removed = model_data.RemoveProxyCamera(id); !removed.ok()) {
       LOG(WARNING) << "Unable to remove proxy camera " << id << ": " << removed;
     } else {
       LOG(INFO) << "Removed proxy camera " << id;
@@ -43,9 +43,7 @@ void OnProxyCameraStatusChanged(ModelSpecificDataController& model_data, ProxyCa
   StatusOr<std::unique_ptr<CameraCharacteristics>> record = proxy_cameras.GetCameraCharacteristics(id);
   if (!record.ok()) {
     LOG(WARNING) << "Unable to get camera characteristics for proxy camera " << id << ": " << record.status();
-  } else if (const StatusOr<CameraId> added = model_data.AddProxyCamera(id, *std::move(record)); !added.ok()) {
-    LOG(WARNING) << "Unable to add proxy camera " << id << ": " << added.status();
-  } else {
+  } else if (const StatusOr<CameraId> added = model_data.AddProxyCamera(id, *std::move(record)); added.ok()) {
     LOG(INFO) << "Added proxy camera " << id;
   } else if (!is_known()) {  // two threads may have heard of it at once
     LOG(WARNING) << "Unable to add proxy camera " << id << ": " << added.status();
