@@ -58,7 +58,7 @@ struct PerFrameInfo {
   float second_ae_value = -1;
   float scale_factor = 1;  // the total gain
   Duration frame_time;     // for which it was exposed
-  ActuatorPosition lens_position;
+  ActuatorPosition lens_position = ActuatorPosition();
   std::shared_ptr<SegmentationMaskView> person_probability_mask;
   std::shared_ptr<SegmentationMaskView> class_mask;
   std::shared_ptr<SegmentationMaskView> class_probability_mask;
