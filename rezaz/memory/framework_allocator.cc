@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/format.h"
 #include "rezaz/api/strings/strings.h"
@@ -93,7 +94,7 @@ void FrameworkAllocator::WaitUntilFree(int32_t fd) {
     const auto is_free = [&] { return fd_in_use_counts_[fd] == 0; };
     if (is_free()) return;
     LOG(INFO) << "Attempting to register fd " << fd << " which is still in use. Waiting until it is freed.";
-    if (fd_freed_cv_.wait_for(lock, kInUseTimeout, is_free)) return;
+    if (fd_freed_cv_.wait_for(lock, kInUseTimeout * imaging_driver::TimeoutScale(), is_free)) return;
     stale = Uncache(fd);
   }
   LOG(WARNING) << "Timed out waiting for in use fd " << fd

@@ -80,8 +80,7 @@ Status WriteBuffers(const std::string& path, std::span<const std::shared_ptr<Buf
 }
 
 void WriteBuffer(const std::string& path, const std::shared_ptr<Buffer>& buffer) {
-  if (!Fence::WaitWithTimeout(buffer.get(), InfiniteDuration()).ok() || !HasMemory(buffer.get())) return;
-  Report(path, WriteBuffers(path, {&buffer, 1}));
+  if (HasMemory(buffer.get())) Report(path, WriteBuffers(path, {&buffer, 1}));
 }
 
 // The rows of the buffer that holds the luma, with what an allocator or a block has put below them.
@@ -110,6 +109,27 @@ std::string GetImagePath(const DumpTarget& target, const ImageDumpEntry& entry) 
 
 }  // namespace
 
+DumpFileWriter::~DumpFileWriter() {
+  MutexLock lock(mutex_);
+  while (incomplete_count_ > 0) completed_.Wait(mutex_);
+}
+
+// `write` keeps the object alive.
+void DumpFileWriter::WriteWhenDone(FencedObject& object, std::function<void()> write) {
+  {
+    MutexLock lock(mutex_);
+    ++incomplete_count_;
+  }
+  const auto on_done = [this, write = std::move(write)](const Status& status) {
+    if (status.ok()) thread_.Schedule(write);
+    MutexLock lock(mutex_);
+    --incomplete_count_;
+    completed_.SignalAll();
+  };
+  if (object.AddListener(on_done).ok()) return;
+  thread_.Schedule([&object, on_done] { on_done(Fence::WaitWithTimeout(&object, InfiniteDuration())); });
+}
+
 void DumpFileWriter::WriteFrameFile(const DumpTarget& target, int64_t frame_number, std::string_view name,
                                     std::string content) {
   thread_.Schedule([path = fmt::format("{}{}_frame_{}_{}", target.folder, target.prefix, frame_number, name),
@@ -119,14 +139,12 @@ void DumpFileWriter::WriteFrameFile(const DumpTarget& target, int64_t frame_numb
 void DumpFileWriter::WriteImages(const DumpTarget& target, const CamDataDump& dump) {
   for (const ImageDumpEntry& entry : dump.image_dumps) {
     if (entry.image == nullptr) continue;
-    thread_.Schedule([this, path = GetImagePath(target, entry), image = entry.image, length = target.sequence_length] {
-      WriteImage(path, *image, length);
-    });
+    WriteWhenDone(*entry.image, [this, path = GetImagePath(target, entry), image = entry.image,
+                                 length = target.sequence_length] { WriteImage(path, *image, length); });
   }
 }
 
 void DumpFileWriter::WriteImage(const std::string& path, const Image& image, int32_t sequence_length) {
-  if (!Fence::WaitWithTimeout(&image, InfiniteDuration()).ok()) return;
   const std::vector<std::shared_ptr<Buffer>>& buffers = image.buffers();
   if (absl::c_none_of(buffers, [](const auto& buffer) { return HasMemory(buffer.get()); })) return;
   const uint64_t size = buffers.front()->GetSize();
@@ -151,7 +169,7 @@ void DumpFileWriter::WriteBuffersAndTexts(const DumpTarget& target, const CamDat
   const std::string start = StrCat(target.folder, target.prefix, "_");
   const auto schedule = [&](const BufferDumpEntry& entry) {
     if (entry.buffer == nullptr) return;
-    thread_.Schedule([path = start + entry.name, buffer = entry.buffer] { WriteBuffer(path, buffer); });
+    WriteWhenDone(*entry.buffer, [path = start + entry.name, buffer = entry.buffer] { WriteBuffer(path, buffer); });
   };
   absl::c_for_each(dump.buffer_dumps, schedule);
   absl::c_for_each(dump.buffer_holder_dumps, schedule);
@@ -164,8 +182,8 @@ void DumpFileWriter::WriteBuffersAndTexts(const DumpTarget& target, const CamDat
   }
   for (const StringDumpEntry& entry : dump.string_dumps) {
     if (entry.text == nullptr) continue;
-    thread_.Schedule([path = StrCat(start, entry.name, entry.suffix), text = entry.text] {
-      if (Fence::WaitWithTimeout(&text->fence, InfiniteDuration()).ok()) WriteContent(path, text->text);
+    WriteWhenDone(entry.text->fence, [path = StrCat(start, entry.name, entry.suffix), text = entry.text] {
+      WriteContent(path, text->text);
     });
   }
 }

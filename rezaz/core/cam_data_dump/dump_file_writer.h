@@ -3,11 +3,12 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/core/cam_data_dump/dump_schedule.h"
 
@@ -18,6 +19,7 @@ namespace rezaz {
 class DumpFileWriter {
  public:
   DumpFileWriter() : thread_(1, "CamDataDump") {}
+  ~DumpFileWriter();
 
   // "<prefix>_frame_<number>_<name>"
   void WriteFrameFile(const DumpTarget& target, int64_t frame_number, std::string_view name, std::string content);
@@ -26,7 +28,12 @@ class DumpFileWriter {
   void WriteBuffersAndTexts(const DumpTarget& target, const CamDataDump& dump);
 
  private:
+  void WriteWhenDone(FencedObject& object, std::function<void()> write);
   void WriteImage(const std::string& path, const Image& image, int32_t sequence_length);
+
+  Mutex mutex_;
+  CondVar completed_;
+  int incomplete_count_ ABSL_GUARDED_BY(mutex_) = 0;  // objects that are still in work
 
   ThreadPool thread_;
 };
