@@ -26,6 +26,25 @@ __attribute__((no_sanitize("thread"))) int ColorOfCell(const uint8_t* chroma, in
   return sum;
 }
 
+// Along one axis, in pixels. An ellipse is four standard deviations long.
+struct Spread {
+  void Add(int cell) {
+    ++count;
+    sum += cell;
+    squares += cell * cell;
+  }
+  float mean() const { return sum / count; }
+  float length() const {
+    const float variance = squares / count - mean() * mean() + 1.f / 12;  // the last for the extent of a cell
+    return 4 * std::sqrt(variance) * kCellSide;
+  }
+  float start() const { return (mean() + 0.5f) * kCellSide - length() / 2; }
+
+  float count = 0;
+  float sum = 0;
+  float squares = 0;
+};
+
 }  // namespace
 
 bool Oval::Contains(int x, int y) const {
@@ -44,28 +63,37 @@ std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int h
     const uint8_t* const row = chroma + ptrdiff_t{y} * (kCellSide / 2) * stride;
     for (int x = 0; x < columns; ++x) cells.push_back(ColorOfCell(row + x * kCellSide, stride));
   }
-  // Against the median, so that a cast of the whole picture does not count.
+  // Against the median, so that a cast of the whole picture does not count. The oval has one colour, and a cell belongs
+  // to it that has half of that; edges elsewhere have fringes of less.
   std::vector<int> sorted = cells;
   const auto middle = sorted.begin() + sorted.size() / 2;
   std::ranges::nth_element(sorted, middle);
+  const auto [least, most] = std::ranges::minmax(cells);
+  const int color = most - *middle > *middle - least ? most - *middle : least - *middle;
+  if (std::abs(color) < kLeastColor) return std::nullopt;
 
-  int left = columns, top = rows, right = 0, bottom = 0, marked = 0;
+  int left = columns, top = rows, right = 0, bottom = 0;
+  Spread across, down;
   for (int y = 0; y < rows; ++y) {
     for (int x = 0; x < columns; ++x) {
-      if (std::abs(cells[y * columns + x] - *middle) < kLeastColor) continue;
+      const int difference = cells[y * columns + x] - *middle;
+      if (2 * (color > 0 ? difference : -difference) < std::abs(color)) continue;
       left = std::min(left, x);
       right = std::max(right, x + 1);
       top = std::min(top, y);
       bottom = std::max(bottom, y + 1);
-      ++marked;
+      across.Add(x);
+      down.Add(y);
     }
   }
   const int box_width = right - left;
   const int box_height = bottom - top;
-  if (marked == 0 || box_height <= box_width) return std::nullopt;
-  const float filled = static_cast<float>(marked) / (box_width * box_height);
+  if (across.count == 0 || box_height <= box_width) return std::nullopt;
+  const float filled = across.count / (box_width * box_height);
   if (filled < kLeastFilled || filled > kMostFilled) return std::nullopt;
-  return Oval{left * kCellSide, top * kCellSide, box_width * kCellSide, box_height * kCellSide};
+  // All marks together say more precisely where it lies than the outermost.
+  return Oval{static_cast<int>(std::lround(across.start())), static_cast<int>(std::lround(down.start())),
+              static_cast<int>(std::lround(across.length())), static_cast<int>(std::lround(down.length()))};
 }
 
 }  // namespace platform

@@ -17,7 +17,7 @@ struct Oval {
 };
 
 // `chroma` is the second plane of a semi-planar image of that size, in either order. Nothing stands for a picture
-// without a single coloured oval that is higher than wide. Good to about four pixels.
+// without a single coloured oval that is higher than wide. Good to about two pixels.
 std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int height);
 
 }  // namespace platform

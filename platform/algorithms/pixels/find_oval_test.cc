@@ -52,10 +52,10 @@ TEST(FindOvalTest, FindsOnlyAnUprightOval) {
       const std::optional<Oval> result = FindOval(chroma.data(), kStride, kWidth, kHeight);
       ASSERT_EQ(result.has_value(), found);
       if (!found) continue;
-      EXPECT_NEAR(result->left + result->width / 2, kFace.left + kFace.width / 2, 4);
-      EXPECT_NEAR(result->top + result->height / 2, kFace.top + kFace.height / 2, 4);
-      EXPECT_NEAR(result->width, kFace.width, 8);
-      EXPECT_NEAR(result->height, kFace.height, 8);
+      EXPECT_NEAR(result->left + result->width / 2, kFace.left + kFace.width / 2, 2);
+      EXPECT_NEAR(result->top + result->height / 2, kFace.top + kFace.height / 2, 2);
+      EXPECT_NEAR(result->width, kFace.width, 4);
+      EXPECT_NEAR(result->height, kFace.height, 4);
     }
   }
 }
