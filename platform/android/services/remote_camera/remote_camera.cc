@@ -334,6 +334,7 @@ class Service : public services::BnServiceBinder {
                      const std::shared_ptr<services::IServiceConnection>& connection) override {
     std::lock_guard lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (state_->connection == connection) return ScopedAStatus::ok();  // answered, or about to be
     state_->connection = connection;
     ++state_->num_binds;
     RunOnBinderThread([state = state_, connection, is_null = state_->null_binding] {

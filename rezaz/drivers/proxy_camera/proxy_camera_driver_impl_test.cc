@@ -1,0 +1,131 @@
+#include "rezaz/drivers/proxy_camera/proxy_camera_driver_impl.h"
+
+#include <condition_variable>
+#include <thread>
+
+#include "platform/android/services/remote_camera/remote_camera.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
+
+namespace rezaz {
+namespace {
+
+using platform::RemoteCamera;
+using rezaz_api::CameraDeviceStatus;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+constexpr RebindDelays kShort = {.initial = Milliseconds(5), .maximum = Milliseconds(20)};
+
+// What the driver has announced.
+class Announcements {
+ public:
+  DeviceStatusCallback callback() {
+    return [this](ProxyCameraId id, CameraDeviceStatus status) {
+      std::lock_guard lock(mutex_);
+      events_.push_back(StrCat(id, status == CameraDeviceStatus::kPresent ? " comes" : " goes"));
+      changed_.notify_all();
+    };
+  }
+
+  std::vector<std::string> Take(size_t count) {
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::seconds(20), [&] { return events_.size() >= count; });
+    return std::exchange(events_, {});
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::string> events_;
+};
+
+TEST(ProxyCameraDriver, AnnouncesCamerasAsTheyComeAndGo) {
+  Announcements announcements;  // outlives the driver, which takes leave of its cameras
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  EXPECT_THAT(driver->GetProxyCameraIds(), StatusIs(StatusCode::kUnavailable));
+  ASSERT_OK(driver->SetOnDeviceStatusChangeCallback(announcements.callback()));
+
+  auto remote = std::make_unique<RemoteCamera>(platform::RemoteCameraDescription{.ids = {"3", "3", "7"}});
+  EXPECT_THAT(announcements.Take(3), ElementsAre("3 comes", "3 comes", "7 comes"));
+  EXPECT_THAT(driver->GetProxyCameraIds(), IsOkAndHolds(ElementsAre(3, 3, 7)));
+  remote->SetPlugged(false);
+  EXPECT_THAT(announcements.Take(1), ElementsAre("3 goes"));
+  remote->Describe({.ids = {"9"}});
+  remote->SetPlugged(true);
+  EXPECT_THAT(announcements.Take(1), ElementsAre("9 comes"));
+
+  // It also forgets cameras that it was told of and never listed.
+  remote->Disconnect();
+  EXPECT_THAT(announcements.Take(4), UnorderedElementsAre("3 goes", "7 goes", "9 goes", "9 comes"));
+  EXPECT_EQ(remote->num_binds(), 2);
+
+  const LogCapture log;
+  remote->Describe({.ids = {"9", "x"}});
+  EXPECT_THAT(driver->GetProxyCameraIds().status().ToString(),
+              HasSubstr("Unable to convert camera ID x to ProxyCameraId"));
+  remote.reset();
+  EXPECT_THAT(announcements.Take(1), ElementsAre("9 goes"));
+}
+
+TEST(ProxyCameraDriver, BindsAgainAfterANullBinding) {
+  RemoteCamera remote;
+  remote.SetNullBinding(true);
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  while (remote.num_binds() < 3) std::this_thread::yield();
+  remote.SetNullBinding(false);
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  EXPECT_THAT(driver->GetProxyCameraIds(), IsOkAndHolds(ElementsAre(7)));
+}
+
+TEST(ProxyCameraDriver, ACameraIsOpenedOnceAndConfiguredFirst) {
+  RemoteCamera remote;
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  const ProxyStreamConfig stream = {1, *ImageFormat::Make({640, 480}, HalPixelFormat::YCBCR_420_888), {15, 30}};
+  EXPECT_THAT(driver->ConfigureStreams(7, stream), StatusIs(StatusCode::kInvalidArgument, HasSubstr("is not opened")));
+  ASSERT_OK(driver->Open(7, {}));
+  EXPECT_THAT(driver->Open(7, {}), StatusIs(StatusCode::kFailedPrecondition, HasSubstr("is already opened")));
+  EXPECT_THAT(driver->NotifyFailureReason(7, ProxyFailureReason::kNoSuitableStream),
+              StatusIs(StatusCode::kFailedPrecondition, HasSubstr("to notify failure reason")));
+  const Image image(Buffer::Sigil(), stream.image_format, {}, {});
+  EXPECT_THAT(driver->ProcessCaptureRequest(7, 0, image, CameraMetadataImplementation()),
+              StatusIs(StatusCode::kInvalidArgument, HasSubstr("does not have streams configured")));
+  ASSERT_OK(driver->ConfigureStreams(7, stream));
+  EXPECT_EQ(remote.configured_stream().max_fps, 30);
+  EXPECT_THAT(driver->Open(8, {}), StatusIs(StatusCode::kInternal, HasSubstr("Unable to get ICameraDevice")));
+
+  remote.SetConfigureFails(true);
+  EXPECT_THAT(driver->ConfigureStreams(7, stream),
+              StatusIs(StatusCode::kInternal, HasSubstr("camera 7: unable to configure streams, ")));
+  ASSERT_OK(driver->Close(7));
+  EXPECT_EQ(remote.num_sessions(), 0);
+  ASSERT_OK(driver->Open(7, {}));
+}
+
+// Lower bounds hold on a busy machine too; the one upper bound is far from what it tells apart.
+TEST(RebindBackoff, WaitsLongerAfterEachFailureUntilASuccess) {
+  const auto wait = [](RebindBackoff& backoff) {
+    const int64_t start = GetCurrentBootTimeNanos();
+    EXPECT_FALSE(backoff.Wait().ok());
+    return Nanoseconds(GetCurrentBootTimeNanos() - start);
+  };
+  RebindBackoff doubling({.initial = Milliseconds(10), .maximum = Milliseconds(40)});
+  for (const int milliseconds : {10, 20, 40, 40}) EXPECT_GE(wait(doubling), Milliseconds(milliseconds));
+
+  RebindBackoff reset({.initial = Milliseconds(5), .maximum = Minutes(10), .multiplier = 20'000});
+  wait(reset);
+  reset.Signal(OkStatus());
+  EXPECT_OK(reset.Wait());
+  EXPECT_LT(wait(reset), Seconds(60));
+
+  // The next delay is 100 seconds.
+  std::jthread waiting([&] { EXPECT_THAT(reset.Wait(), StatusIs(StatusCode::kAborted)); });
+  reset.Stop();
+}
+
+}  // namespace
+}  // namespace rezaz
