@@ -14,9 +14,10 @@
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
 #include "rezaz/controllers/display_state_transition/display_state_transition_controller_impl.h"
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
+#include "rezaz/controllers/eis/murlane_eis_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
-#include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 #include "rezaz/controllers/face_authentication/face_authentication_controller.h"
+#include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
 #include "rezaz/controllers/ilk/ilk_controller.h"
@@ -24,9 +25,9 @@
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
 #include "rezaz/controllers/page_release/page_release_controller.h"
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
-#include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/proxy_camera/make_proxy_camera_controller.h"
 #include "rezaz/controllers/proxy_camera/proxy_model_data_controller.h"
+#include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
@@ -183,6 +184,11 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     std::function<void(std::shared_ptr<PowerHalController>)> power_hal_receiver) {
   LOG(INFO) << "Start to create common software controllers";
   Make<EcoController, MurlaneEcoController>();
+  if (options.has_eis) {
+    const auto [reduced_lookahead, crop_window_sample_interval, camera_data_enabled] = options.eis_settings;
+    Make<EisController, MurlaneEisController>(
+        MurlaneEisController::Settings{reduced_lookahead, crop_window_sample_interval, camera_data_enabled});
+  }
   Make<HlgToSdrController, SwHlgToSdrController>();
   if (options.ilk_enabled) Make<IlkController>(tuning_controller_);
   ASSIGN_OR_RETURN(const auto external_tasks, GetController<ExternalTaskController>());
