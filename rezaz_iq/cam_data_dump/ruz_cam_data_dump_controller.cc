@@ -4,16 +4,12 @@
 
 #include "absl/algorithm/container.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz_iq/cam_data_dump/cam_data_dump_utils.h"
 #include "rezaz_iq/cam_data_dump/translator_inputs.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kDebug{"vendor.camera.debug.enable_cam_data_dump_debug", false,
-                                "the log tells what the data dump does"};
 
 // Files of their own.
 constexpr std::string_view kFileRecords[] = {"AutoWhiteBalanceDebugBlob", "AutoWhiteBalanceBgStats"};
@@ -71,7 +67,7 @@ Status FillTranslatorRecord(const NamedTuningRecord& record, TuningDebugBundleFi
 
 }  // namespace
 
-RuzCamDataDumpController::RuzCamDataDumpController() : logs_records_(kDebug.Get()) {}
+RuzCamDataDumpController::RuzCamDataDumpController() : logs_records_(kCamDataDumpDebug.Get()) {}
 
 Status RuzCamDataDumpController::DeprecatedGenerateSerializedTuningData(Span<const NamedTuningRecord> records,
                                                                         TuningDebugBundleFiller* bundle,

@@ -9,7 +9,6 @@
 #include "rezaz/api/memory/exposure_set_base.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -23,9 +22,6 @@ namespace rezaz {
 namespace {
 
 namespace tags = rezaz_vendor_tags;
-
-constexpr Property<bool> kDebug{"vendor.camera.debug.enable_cam_data_dump_debug", false,
-                                "the log tells what the data dump does"};
 
 constexpr std::string_view kSerialFile = "/data/vendor/camera/serial.txt";
 constexpr std::string_view kSerialHint =
@@ -172,7 +168,7 @@ CamDataDumpNode::CamDataDumpNode(std::string_view name, std::shared_ptr<CamDataD
       writes_files_(config_.schedule.mode == DumpMode::kFiles || config_.schedule.mode == DumpMode::kFilesAndResults),
       sends_results_(config_.schedule.mode == DumpMode::kResults ||
                      config_.schedule.mode == DumpMode::kFilesAndResults),
-      logs_details_(kDebug.Get()),
+      logs_details_(kCamDataDumpDebug.Get()),
       device_info_(ReadDeviceInfo()),
       controller_(std::move(controller)),
       request_("request",
@@ -230,17 +226,21 @@ Status CamDataDumpNode::ProcessRequest(const InputFrameMap& inputs) {
   ASSIGN_OR_RETURN(const std::shared_ptr<Frame> frame, GetSingleFrame(request_, inputs));
   const int64_t frame_number = frame->GetAbsoluteFrameNumber();
   std::optional<PendingDump> dump = MakePendingDump(*frame);
+  const bool is_dumped = dump.has_value();
   std::vector<EarlyInput> early_inputs;
   {
     MutexLock lock(mutex_);
     last_request_ = frame_number;
     if (auto early = early_inputs_.extract(frame_number)) early_inputs = std::move(early.mapped());
     if (sends_results_) {
-      Answer& answer = answers_.emplace_back(Answer{.frame_number = frame_number, .ready = !dump.has_value()});
+      Answer& answer = answers_.emplace_back(Answer{.frame_number = frame_number, .ready = !is_dumped});
       if (const auto state = frame->GetMulticamState(); state.ok()) answer.multicam_state = **state;
     }
-    if (dump.has_value()) pending_.emplace(frame_number, *std::move(dump));
+    if (is_dumped) pending_.emplace(frame_number, *std::move(dump));
     SendReadyAnswers();
+  }
+  if (logs_details_ && is_dumped) {
+    LOG(INFO) << "ProcessRequest frm: " << frame_number << " cnt: " << dump_ports_.size();
   }
   for (const EarlyInput& input : early_inputs) ProcessDump(*input.port, input.frame);
   return OkStatus();
@@ -267,12 +267,17 @@ void CamDataDumpNode::ProcessDump(const DumpPort& port, const std::shared_ptr<Fr
   {
     MutexLock lock(mutex_);
     if (frame_number > last_request_) {
+      if (logs_details_) LOG(INFO) << "ProcessDump frm:" << frame_number << " caching OOO input from " << port.name();
       early_inputs_[frame_number].push_back({&port, frame});
       return;
     }
     const auto dump = pending_.find(frame_number);
     if (dump == pending_.end()) return;
     target = dump->second.target;
+    if (logs_details_) {
+      LOG(INFO) << "ProcessDump frm: " << frame_number << " cnt: " << dump->second.remaining_inputs << " "
+                << port.name();
+    }
   }
   Deliver(port, *frame, target);
 }

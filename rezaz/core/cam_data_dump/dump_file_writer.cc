@@ -110,8 +110,12 @@ std::string GetImagePath(const DumpTarget& target, const ImageDumpEntry& entry) 
 }  // namespace
 
 DumpFileWriter::~DumpFileWriter() {
-  MutexLock lock(mutex_);
-  while (incomplete_count_ > 0) completed_.Wait(mutex_);
+  {
+    MutexLock lock(mutex_);
+    while (incomplete_count_ > 0) completed_.Wait(mutex_);
+  }
+  thread_.Schedule([] {}).wait();  // the ends of large images are queued now
+  thread_.Schedule([] { LOG(INFO) << "CamDataDumpNode: asynchronous dump is complete."; });
 }
 
 // `write` keeps the object alive.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fmt/format.h"
+#include "rezaz/api/controllers/cam_data_dump/cam_data_dump_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
@@ -61,8 +62,14 @@ DumpSchedule::DumpSchedule(DumpScheduleConfig config)
       frame_interval_(std::max(kFrameInterval.GetWithPersistFallback(), 1)),
       decimation_factor_(kDecimationFactor.GetWithPersistFallback()),
       mode_(config_.mode) {
-  const bool writes_files = mode_ == DumpMode::kFiles || mode_ == DumpMode::kFilesAndResults;
-  if (writes_files && static_frames_ > 0 && kDynamicFrames.Get() > 0) {
+  if (mode_ != DumpMode::kFiles && mode_ != DumpMode::kFilesAndResults) return;
+  const int32_t dynamic_frames = kDynamicFrames.Get();
+  if (kCamDataDumpDebug.Get()) {
+    LOG(INFO) << fmt::format(
+        "Dump to File enabled, Static Record Frames: {:d}, Dynamic Frames: {:d}, Continuous Record Dump: {}",
+        static_frames_, dynamic_frames, records_always_);
+  }
+  if (static_frames_ > 0 && dynamic_frames > 0) {
     LOG(ERROR) << "Can not enable static and dynamic dump concurrently, please disable one";
   }
 }

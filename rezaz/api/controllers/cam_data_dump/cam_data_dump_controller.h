@@ -5,10 +5,14 @@
 #include "rezaz/api/controllers/cam_data_dump/cam_metadata_tuning_debug_bundle.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/util/containers.h"
 
 namespace rezaz {
+
+inline constexpr Property<bool> kCamDataDumpDebug{"vendor.camera.debug.enable_cam_data_dump_debug", false,
+                                                  "the log tells what the data dump does"};
 
 // Translates the tuning records of a frame into the messages of its dump.
 class CamDataDumpController : public Controller {
