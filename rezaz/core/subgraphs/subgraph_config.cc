@@ -16,7 +16,7 @@ struct Switch {
 constexpr Switch kSwitches[] = {
     {&SubgraphConfig::tuning_enabled, {"vendor.camera.debug.force_tuning_on", true, "the tuning node"}},
     {&SubgraphConfig::ois_node_enabled, {"vendor.camera.debug.force_ois_on", true, "the optical stabiliser's node"}},
-    {&SubgraphConfig::face_detection_enabled, {"vendor.camera.debug.enable_face_detection", false, "face detection"}},
+    {&SubgraphConfig::face_detection_enabled, {"vendor.camera.debug.enable_face_detection", true, "face detection"}},
     {&SubgraphConfig::software_focus_value_node_enabled,
      {"vendor.camera.debug.enable_software_focus_value_node", true, "focus values computed from the picture"}},
 };
