@@ -116,6 +116,15 @@ void ProgramFocus(Programmer& eeprom) {
   eeprom.EndBlockWithChecksum();
 }
 
+// The defocus, in sixteenths of the actuator's codes, for a disparity of one pixel: everywhere the same.
+void ProgramPhaseDetection(Programmer& eeprom) {
+  constexpr int kColumns = 8, kRows = 6, kFractions = 16;
+  eeprom.StartBlock(0x1100);
+  for (int i = 0; i < kColumns * kRows; ++i)
+    eeprom.Words({std::lround(actuator_registers::kCodesPerDiopter * kFractions)});
+  eeprom.EndBlockWithChecksum();
+}
+
 void ProgramAperture(Programmer& eeprom) {
   eeprom.StartBlock(0x1010);
   for (const auto& stop : aperture_registers::kStops) eeprom.Words({stop.opening_code, stop.closing_code});
@@ -143,6 +152,7 @@ bool ProgramEeproms(const std::string& eeprom_dir, std::span<const CameraModuleS
     ProgramLensDistortion(module, eeprom);
     ProgramLensShading(module, eeprom);
     if (module.has_actuator) ProgramFocus(eeprom);
+    if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(eeprom);
     if (module.has_aperture) ProgramAperture(eeprom);
     if (!ReplaceIfDifferent(fmt::format("{}/{}.bin", eeprom_dir, module.eeprom), eeprom.content())) return false;
   }

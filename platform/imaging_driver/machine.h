@@ -36,6 +36,7 @@ struct RawFrame {
   Nanoseconds end{};
   std::vector<uint16_t> pixels;     // 10 bits, the module's black levels included
   std::optional<int> pd_disparity;  // of a module with phase detection: by how many pixels its right image is shifted
+  bool has_pd_records = false;      // the sensor sends what it has measured in place of the two images
 };
 
 struct YuvFrame {  // 10 bits, 4:2:0

@@ -331,6 +331,7 @@ RawFramePtr Scene::Capture(const SensorWindow& window, const Exposure& exposure,
   if (optics.lens.focus_diopters && content_ != Content::kSpiral)
     shot.texture = options_.texture / (1 + std::abs(defocus));
   if (optics.has_phase_detection) frame->pd_disparity = std::lround(std::clamp(defocus, -kMaxDisparity, kMaxDisparity));
+  frame->has_pd_records = optics.measures_phase;
   const ImageShift shift = ShiftAt(shot.first_row_middle, optics);
   shot.shift_x = Axis::X(window).EvenOutputPixels(shift.x);
   shot.shift_y = Axis::Y(window).EvenOutputPixels(shift.y);

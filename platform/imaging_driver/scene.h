@@ -62,6 +62,7 @@ struct Optics {
   float focal_length_pixels = CameraModuleSpec().FocalLengthInPixels();
   std::array<int, 4> black_levels = CameraModuleSpec().black_levels;
   bool has_phase_detection = false;
+  bool measures_phase = false;  // in the sensor itself
   LensState lens;
   float flash_milliamps = 0;
 };

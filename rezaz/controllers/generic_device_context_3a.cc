@@ -18,6 +18,7 @@
 #include "rezaz/controllers/simple_3a/simple_auto_focus_controller.h"
 #include "rezaz/controllers/simple_3a/simple_auto_scene_detection_controller.h"
 #include "rezaz/controllers/simple_3a/simple_auto_white_balance_controller.h"
+#include "rezaz/controllers/software_focus_value/prebuilt_software_focus_value_controller.h"
 #include "rezaz_iq/z3agui/debug_intercept_controller_impl.h"
 
 namespace rezaz {
@@ -118,6 +119,11 @@ void GenericDeviceContext::CreateOptional3aControllers(const Algorithms& algorit
       algorithms.flicker != nullptr) {
     Announce("Using external flicker processing controller: ",
              Make<FlickerProcessingController, ExternalFlickerProcessingControllerProxy>(algorithms.flicker));
+  }
+  if (options.prebuilt_swfv_enabled) {
+    Announce(
+        "Using prebuilt SoftwareFocusValue controller: ",
+        Make<SoftwareFocusValueController, PrebuiltSoftwareFocusValueController>(Find<DebugInterceptController>()));
   }
   if (GetBoolProperty("vendor.camera.debug.enable_ae_decider_node", false)) {
     Make<ExposureDecisionController, GenericExposureDecisionController>();

@@ -8,6 +8,7 @@
 #include "platform/algorithms/z3a/blank_telemeter.h"
 #include "platform/algorithms/z3a/focus_stats_configs.h"
 #include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/algo/data_types/software_focus_value.h"
 #include "rezaz/api/memory/exposure_set.h"
 
 namespace rezaz::z3a {
@@ -19,6 +20,9 @@ constexpr int kSceneChangeFrames = 5;
 constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
 constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
 constexpr float kDepthOfField = 0.2F;          // dioptres to either side
+constexpr int kMostJumps = 3;                  // phase detection sees only so far
+constexpr float kNearby = 0.06F;               // lens positions; less than phase detection can tell
+constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
 
 std::optional<ThinLens> DescribeLens(const CameraCharacteristics* camera) {
@@ -49,6 +53,22 @@ std::optional<double> MeasureContrast(const AfInput& input) {
   return exposure > 0 ? contrast / exposure : contrast;
 }
 
+// In the actuator's codes; above 0 the lens is focused too close. Of the newest frame, at the subject.
+std::optional<float> MeasureDefocus(const AfInput& input) {
+  constexpr float kConfident = 0.5F;
+  if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
+  const AfSynchronizedInput* const frame = input.synchronized_input.back().input.get();
+  if (frame == nullptr) return std::nullopt;
+  for (const auto& results : {frame->hw_pdaf_stats, frame->sw_pdaf_stats, frame->sparse_pdaf_stats}) {
+    if (results == nullptr) continue;
+    const std::vector<rezaz_api::PdafDefocusValue>& values = results->primary_results->GetDefocusValues();
+    const rezaz_api::PdafDefocusValue* value = values.empty() ? nullptr : &values.front();
+    if (!results->window_results.empty()) value = &results->window_results.front().value;
+    if (value != nullptr && value->confidence >= kConfident) return value->defocus;
+  }
+  return std::nullopt;
+}
+
 bool IsContinuous(uint8_t mode) {
   return mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO || mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE;
 }
@@ -58,6 +78,18 @@ bool IsScan(uint8_t state) {
 }
 
 PointF MiddleOf(Size image_size) { return {image_size.width / 2.0F, image_size.height / 2.0F}; }
+
+// In software the same region is measured, in a small image.
+std::shared_ptr<SwfvConfig> MakeSwfvConfig(const CdafStatsConfigV1& cdaf, Size image_size) {
+  const auto share = [](int32_t position, int32_t length) { return static_cast<float>(position) / length; };
+  return std::make_shared<SwfvConfig>(
+      SwfvConfig{.enabled = true,
+                 .pyramid_level = 1,
+                 .iir_pre_pixels = 16,
+                 .focus_region = {share(cdaf.start_x, image_size.width), share(cdaf.start_y, image_size.height),
+                                  share(cdaf.start_x + cdaf.grid_width * cdaf.cell_width, image_size.width),
+                                  share(cdaf.start_y + cdaf.grid_height * cdaf.cell_height, image_size.height)}});
+}
 
 PointF FindSubject(const AfAlgoInput& regions, Size image_size) {
   if (!regions.touch_region) return MiddleOf(image_size);
@@ -75,6 +107,10 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
                            .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1,
                            .telemetry = config.telemetry_enabled});
   session_->subject = MiddleOf(session_->image_size);
+  if (config.calibration) {
+    session_->codes_of_travel =
+        static_cast<float>(config.calibration->macro_select_dac - config.calibration->infinity_select_dac);
+  }
   MoveLens(info.lens_position.value_or(kInfinityLensPosition));
   return OkStatus();
 }
@@ -88,7 +124,12 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
     FollowRequest(input);
     if (session.frames_to_settle == 0) {
       const std::optional<double> contrast = MeasureContrast(input);
-      session.search ? Scan(contrast) : WatchScene(contrast);
+      if (!session.search) {
+        WatchScene(contrast);
+      } else if (!GoWherePhaseSays(input)) {
+        Scan(contrast);
+      }
+      if (session.frames_to_settle == 0) session.phase_is_stale = false;
     }
   }
 
@@ -128,6 +169,7 @@ void AutoFocus::FollowRequest(const AfInput& input) {
     session.search.emplace(session.position);
     session.found_peak = false;
     session.frames_without_contrast = 0;
+    session.jumps_left = (input.stats_sources & kPhaseSources) != 0 && session.codes_of_travel != 0 ? kMostJumps : 0;
   }
 
   if (mode != ANDROID_CONTROL_AF_MODE_OFF || !session.lens) return;
@@ -151,6 +193,26 @@ void AutoFocus::FollowSubject(const AfInput& input) {
 void AutoFocus::MoveLens(float position) {
   if (std::exchange(session_->position, position) != position) session_->frames_moving = session_->settling_frames;
   session_->frames_to_settle = session_->settling_frames;
+  session_->phase_is_stale = true;
+}
+
+// False when there is no more to learn from it: the contrast decides from here.
+bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
+  Session& session = *session_;
+  if (session.jumps_left == 0) return false;
+  if (session.phase_is_stale) return true;
+  const std::optional<float> defocus = MeasureDefocus(input);
+  if (!defocus) {
+    session.jumps_left = 0;
+    return false;
+  }
+  const float error = *defocus / session.codes_of_travel;
+  const float target = std::clamp(session.position + error, 0.0F, 1.0F);
+  session.search.emplace(target, ContrastSearch::kFineStep);
+  const bool is_near = std::abs(target - session.position) < kNearby;
+  session.jumps_left = is_near ? 0 : session.jumps_left - 1;
+  if (!is_near) MoveLens(target);
+  return !is_near;
 }
 
 void AutoFocus::Scan(std::optional<double> contrast) {
@@ -195,18 +257,20 @@ void AutoFocus::WriteLens(ResultMetadata metadata) const {
                       session.frames_moving > 0 ? ANDROID_LENS_STATE_MOVING : ANDROID_LENS_STATE_STATIONARY);
 }
 
-// Phase detection is not used for the search, but others read its results.
 AutoFocusResult AutoFocus::MakeResult() const {
   const Size image_size = session_->image_size;
+  const std::vector phase_window = {MakePhaseWindowAround(session_->subject, image_size)};
   const auto pdaf = std::make_shared<rezaz_api::PdafStatsConfig>(MakeDefaultPdafConfig(image_size));
+  pdaf->rois = {pdaf->rois.front(), phase_window.front()};
   const auto cdaf = std::make_shared<CdafStatsConfigV1>(MakeCdafConfigAround(session_->subject, image_size));
   return {.lens_position = session_->position,
           .target_position = session_->position,
           .cdaf_settings = cdaf,
           .hw_pdaf_settings = pdaf,
-          .sw_pdaf_settings = std::make_shared<rezaz_api::SwPdafSettings>(rezaz_api::SwPdafSettings{pdaf->rois}),
-          .sparse_pdaf_settings =
-              std::make_shared<rezaz_api::SparsePdafSettings>(rezaz_api::SparsePdafSettings{pdaf->rois}),
+          .sw_pdaf_settings = std::make_shared<rezaz_api::SwPdafSettings>(rezaz_api::SwPdafSettings{phase_window}),
+          .sparse_pdaf_settings = std::make_shared<rezaz_api::SparsePdafSettings>(
+              rezaz_api::SparsePdafSettings{phase_window, rezaz_api::SparsePdafSettings::Setting()}),
+          .swfv_config = MakeSwfvConfig(*cdaf, image_size),
           .telemetry = session_->telemetry ? std::make_shared<TelemetryData>() : nullptr,
           .metering_rois = {{RectF(cdaf->start_x, cdaf->start_y, cdaf->start_x + cdaf->grid_width * cdaf->cell_width,
                                    cdaf->start_y + cdaf->grid_height * cdaf->cell_height),

@@ -13,7 +13,8 @@
 
 namespace rezaz::z3a {
 
-// The focus of one camera, by contrast around the touched point or the middle of the image. The continuous modes search
+// The focus of one camera, by contrast around the touched point or the middle of the image. Where phase detection tells
+// how far off the lens is, it goes there first and searches only nearby. The continuous modes search
 // again when that point moves or the contrast has changed for some frames. A trigger that the state does not allow has
 // no effect.
 class AutoFocus final : public AfInterface {
@@ -33,6 +34,7 @@ class AutoFocus final : public AfInterface {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
     int settling_frames = 0;       // from a move of the lens or the grid until the statistics show it
+    float codes_of_travel = 0;     // of the actuator, from infinity to the closest focus; 0: not known
     bool telemetry = false;
     float position = kInfinityLensPosition;
     PointF subject;  // the middle of the measured grid
@@ -42,6 +44,8 @@ class AutoFocus final : public AfInterface {
     int frames_to_settle = 0;
     int frames_moving = 0;
     int frames_without_contrast = 0;
+    int jumps_left = 0;           // that a scan may make by phase detection
+    bool phase_is_stale = false;  // its results come a frame later than the contrast
 
     // Since the last search.
     bool found_peak = false;
@@ -52,6 +56,7 @@ class AutoFocus final : public AfInterface {
   void FollowRequest(const AfInput& input);
   void FollowSubject(const AfInput& input);
   void MoveLens(float position);
+  bool GoWherePhaseSays(const AfInput& input);
   void Scan(std::optional<double> contrast);
   void FinishScan(bool found_peak, double contrast);
   void WatchScene(std::optional<double> contrast);

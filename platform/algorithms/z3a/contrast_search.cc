@@ -6,7 +6,6 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr float kFirstStep = 0.1F;
 constexpr float kLastStep = 0.01F;
 constexpr float kAtEnd = 0.001F;
 constexpr int kMaxSteps = 60;
@@ -17,8 +16,8 @@ constexpr double kPeakRatio = 1.05;
 
 }  // namespace
 
-ContrastSearch::ContrastSearch(float start)
-    : start_(start), position_(start), step_(start > 0.5F ? -kFirstStep : kFirstStep), best_position_(start) {}
+ContrastSearch::ContrastSearch(float start, float first_step)
+    : start_(start), position_(start), step_(start > 0.5F ? -first_step : first_step), best_position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
   if (contrast > best_) {

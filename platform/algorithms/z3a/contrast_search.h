@@ -4,14 +4,17 @@
 
 namespace rezaz::z3a {
 
-// Climbs to the lens position, from 0 to 1, with the most contrast: steps of 0.1, turning back with half the step
+// Climbs to the lens position, from 0 to 1, with the most contrast: in even steps, turning back with half the step
 // whenever the contrast drops or the lens reaches an end, until the step is below 0.01.
 //
 //   ContrastSearch search(lens_position);
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 class ContrastSearch {
  public:
-  explicit ContrastSearch(float start);
+  static constexpr float kCoarseStep = 0.1F;
+  static constexpr float kFineStep = 0.03F;  // from a place that is known to be near
+
+  explicit ContrastSearch(float start, float first_step = kCoarseStep);
 
   // Where to measure next; once done, the result.
   float position() const { return position_; }

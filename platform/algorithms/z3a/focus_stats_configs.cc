@@ -64,7 +64,16 @@ rezaz_api::PdafStatsConfig MakeDefaultPdafConfig(Size image_size) {
   rezaz_api::PdafRoi window = MakeMiddleWindow(
       {static_cast<int32_t>(kThird * image_size.width), static_cast<int32_t>(kThird * image_size.height)});
   window.sub_grids = {{1, 1}};
-  return {.rois = {grid, window}};
+  return {.rois = {grid, window}, .setting = {.disparity_range_base = -6, .disparity_range_extent = 12}};
+}
+
+rezaz_api::PdafRoi MakePhaseWindowAround(PointF centre, Size image_size) {
+  constexpr double kShare = 0.4;
+  rezaz_api::PdafRoi window = MakeMiddleWindow(
+      {static_cast<int32_t>(kShare * image_size.width), static_cast<int32_t>(kShare * image_size.height)});
+  PlaceAxis(centre.x, image_size.width, 1, window.cell_width, window.start_x);
+  PlaceAxis(centre.y, image_size.height, 1, window.cell_height, window.start_y);
+  return window;
 }
 
 rezaz_api::PdafStatsConfig MakeDefaultPdafWindowConfig() { return {.rois = {MakeMiddleWindow({1344, 1008})}}; }

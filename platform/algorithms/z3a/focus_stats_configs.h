@@ -16,7 +16,11 @@ CdafStatsConfigV1 MakeCdafConfigAround(PointF centre, Size image_size);
 // A coarse grid, and a window over the middle third of the image.
 rezaz_api::PdafStatsConfig MakeDefaultPdafConfig(Size image_size);
 
-// That window alone, for 12 megapixels.
+// A single cell around a point, moved as far as it takes to lie inside the image. It stays clear of the last row and
+// column of a sparse sensor's calibration.
+rezaz_api::PdafRoi MakePhaseWindowAround(PointF centre, Size image_size);
+
+// The window over the middle third alone, for 12 megapixels.
 rezaz_api::PdafStatsConfig MakeDefaultPdafWindowConfig();
 
 }  // namespace rezaz::z3a

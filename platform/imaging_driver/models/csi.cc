@@ -61,6 +61,22 @@ RawFramePtr MakePdImage(const RawFrame& frame, int width, int height) {
   return image;
 }
 
+// What a sparse sensor sends: a header, and for every window a record of five bytes, as many as four packed pixels.
+RawFramePtr MakePdRecords(const RawFrame& frame, int width, int height) {
+  constexpr std::array<uint8_t, 4> kHeader = {0, 2 << 6, 0, 0};  // the mode of the windows
+  constexpr int kFractions = 16;
+  constexpr int kConfidence = 1023;
+  const int disparity = frame.pd_disparity.value_or(0) * kFractions & 0x3FF;
+  const std::array<uint8_t, 4> record = {kConfidence >> 2,
+                                         static_cast<uint8_t>((kConfidence & 3) << 6 | disparity >> 4),
+                                         static_cast<uint8_t>(disparity << 4), 0};
+  auto image = std::make_shared<RawFrame>(RawFrame{.width = width, .height = height, .number = frame.number});
+  image->pixels.reserve(static_cast<size_t>(width) * height);
+  for (size_t i = 0; i < image->pixels.capacity(); ++i)
+    image->pixels.push_back((i < kHeader.size() ? kHeader : record)[i % record.size()] << 2);
+  return image;
+}
+
 }  // namespace
 
 CsiModel::CsiModel(DeviceHost& host) : DeviceModel(host) {
@@ -170,7 +186,8 @@ void CsiModel::Store(const Transfer& transfer, const LazyFrame& source) {
   } else if (transfer.channel == kEmbeddedChannel || transfer.height == 0) {  // statistics have no size
     target.Fill(host(), transfer.height, frame->number);
   } else {
-    target.Store(host(), MakePdImage(*frame, target.width, transfer.height), kSensorBits);
+    const auto make = frame->has_pd_records ? MakePdRecords : MakePdImage;
+    target.Store(host(), make(*frame, target.width, transfer.height), kSensorBits);
   }
 }
 

@@ -235,6 +235,7 @@ SensorModel::FrameSettings SensorModel::TakeNextFrame() {
   frame.optics = {.focal_length_pixels = spec.FocalLengthInPixels() * frame.window.magnification / spec.magnification,
                   .black_levels = spec.black_levels,
                   .has_phase_detection = spec.phase_detection != PhaseDetection::kNone,
+                  .measures_phase = spec.phase_detection == PhaseDetection::kSparse,
                   .lens = module_.lens(),
                   .flash_milliamps = spec.faces_rear ? host().machine().flash_milliamps() : 0};
   return frame;

@@ -158,8 +158,10 @@ void AutoFocusMetadataNode::AddPdDebugBlob(const NodeRun& run, const CameraMetad
   }
   if (tag == kInvalidMetadataTag) return;
   for (const PdafStatsPayload* const stats : {run.Get(sw_pdaf_), run.Get(hw_pdaf_)}) {
-    if (stats == nullptr || stats->payload == nullptr || stats->payload->debug_text.empty()) continue;
-    const std::string& blob = stats->payload->debug_text;
+    if (stats == nullptr || stats->payload == nullptr) continue;
+    const auto& [text, words] = std::tie(stats->payload->debug_text, stats->payload->debug_data);
+    const auto blob = text.empty() ? std::as_bytes(std::span(words)) : std::as_bytes(std::span(text));
+    if (blob.empty()) continue;
     return UpdateMetadataOrDie(tag, std::span(reinterpret_cast<const uint8_t*>(blob.data()), blob.size()), &response);
   }
 }

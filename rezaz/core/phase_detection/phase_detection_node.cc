@@ -72,8 +72,13 @@ StatusOr<PdStreamCalibration> DescribeStream(const std::optional<rezaz_api::Sens
 int32_t BitsOf(HalPixelFormat format) { return format == HalPixelFormat::RAW10 ? 10 : 16; }
 
 void Complete(PdResultsOr results, PdafStatsPayload& payload) {
-  if (results.ok()) payload.payload = *std::move(results);
-  payload.fence.Signal(results.status());
+  const Status status = results.status();
+  if (status.ok()) {
+    payload.payload = *std::move(results);
+  } else {
+    LOG_EVERY_N_SEC(WARNING, 1) << "Phase detection failed: " << status;
+  }
+  payload.fence.Signal(status);
 }
 
 std::shared_ptr<PdafStatsPayload> SendPending(NodeRun& run, TypedOutputPort<PdafStatsPayload>& port, int32_t index) {

@@ -120,7 +120,6 @@ struct CameraSignals {
   DeferredPort af_roi_tracking_config;
   DeferredPort af_telemetry;
   DeferredPort hardware_pd_data;
-  DeferredPort pd_dump_data;
   DeferredPort swfv_config;
   DeferredPort swfv_data;
   DeferredPort actuator_target_position;

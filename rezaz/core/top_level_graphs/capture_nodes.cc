@@ -8,6 +8,7 @@
 #include "rezaz/core/conditional/conditional_dpm_node.h"
 #include "rezaz/core/conditional/conditional_node.h"
 #include "rezaz/core/metadata_aggregator/metadata_aggregator_node.h"
+#include "rezaz/core/phase_detection/phase_detection_node.h"
 #include "rezaz/core/retiming/retiming_node.h"
 #include "rezaz/core/telemetry/telemetry_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
@@ -102,18 +103,25 @@ Status AddRetiming(CameraBuild& build) {
 }
 
 Status AddIsp(CameraBuild& build) {
+  const PhaseDetectionPlan phase = PlanPhaseDetection(build);
   ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<SubgraphController>());
-  ASSIGN_OR_RETURN(build.isp, controller->MakeIspSubgraph({
-                                  .context = build,
-                                  .first_party_app = build.options.is_first_party(),
-                                  .requested_output_size = build.sizes.isp_output,
-                                  .requested_aspect = build.sizes.aspect_reference,
-                                  .mesh_margin = build.options.mesh_margin,
-                                  .dynamic_lsc = build.features.dynamic_lsc,
-                                  .lens_af_capable = build.features.lens_af_capable,
-                                  .video_bokeh = build.options.video_bokeh_mode,
-                                  .raw_injection = IsRawInjected(),
-                              }));
+  ASSIGN_OR_RETURN(build.isp,
+                   controller->MakeIspSubgraph({
+                       .context = build,
+                       .first_party_app = build.options.is_first_party(),
+                       .requested_output_size = build.sizes.isp_output,
+                       .requested_aspect = build.sizes.aspect_reference,
+                       .mesh_margin = build.options.mesh_margin,
+                       .dynamic_lsc = build.features.dynamic_lsc,
+                       .lens_af_capable = build.features.lens_af_capable,
+                       .pd_node = phase.input_type != PhaseDetectionInputType::kInvalid,
+                       .sparse_pd_dma = phase.input_type == PhaseDetectionInputType::kSparse,
+                       .dual_pd_dma = phase.in_software,
+                       .vertical_pd_dma = phase.in_software && phase.input_type == PhaseDetectionInputType::kQuad,
+                       .pd_output_format = phase.raw_format,
+                       .video_bokeh = build.options.video_bokeh_mode,
+                       .raw_injection = IsRawInjected(),
+                   }));
   return OkStatus();
 }
 

@@ -1,4 +1,4 @@
-// The lens: the loop that focuses it, its stabiliser, and the ranging sensor.
+// The lens: the loop that focuses it and what that measures by, its stabiliser, and the ranging sensor.
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/metadata/vendor_tags.h"
@@ -10,6 +10,8 @@
 #include "rezaz/core/af_meta/auto_focus_meta_node.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/ois/ois_node.h"
+#include "rezaz/core/phase_detection/phase_detection_node.h"
+#include "rezaz/core/software_focus_value/software_focus_value_node.h"
 #include "rezaz/core/tof/tof_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
@@ -28,6 +30,18 @@ constexpr Property<bool> kLtcOffset{"vendor.camera.debug.enable_ltc_vcm_offset_m
                                     "results carry the lens's temperature compensation"};
 constexpr Property<bool> kPdDebugBlob{"persist.vendor.camera.debug.enable_pd_debug_blob", true,
                                       "requests may ask for the debug data of phase detection"};
+constexpr Property<bool> kSoftwarePd{"vendor.camera.debug.force_software_pd_on", true,
+                                     "phase detection also looks at the images of the two views"};
+constexpr Property<bool> kSoftwarePdAtHighSpeed{"vendor.camera.debug.force_hfr_software_pd_on", false,
+                                                "the same while frames come in batches"};
+constexpr Property<bool> kSparsePd{"vendor.camera.debug.pdaf_sparse_consumer_enabled", true,
+                                   "focus uses sensors that measure the phase themselves"};
+constexpr Property<bool> kHardwarePdRaw{"persist.vendor.camera.debug.enable_hwpd_raw", false,
+                                        "the statistics' phase detection gets the images too"};
+constexpr Property<bool> kPdInSteps{"vendor.camera.enable_pd_node_zarez_pipeline", false,
+                                    "phase detection runs in steps, for engines that can"};
+constexpr Property<int32_t> kPdCapability{"vendor.camera.debug.pdaf_thessa_capability", 1,
+                                          "the least that the results of phase detection are used for"};
 constexpr Property<bool> kDynamicAngleLimit{"vendor.camera.debug.enable_ois_dynamic_movie_angle_limit", true,
                                             "exposure decides how far the stabiliser swings in a video"};
 constexpr Property<bool> kRangingDistances{"vendor.camera.debug.ranging_distance_enabled", false,
@@ -55,14 +69,28 @@ Status DescribeLensToActuator(const CameraBuild& build) {
   return OkStatus();
 }
 
+bool HasTwoViews(PhaseDetectionInputType type) {
+  return type == PhaseDetectionInputType::kDual || type == PhaseDetectionInputType::kQuad;
+}
+
+bool MeasuresSoftwareFocusValue(const CameraBuild& build) {
+  return build.config.software_focus_value_node_enabled && build.features.lens_af_capable &&
+         build.device_context.GetController(ControllerId::kSoftwareFocusValue).ok();
+}
+
 AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
+  const PhaseDetectionPlan phase = PlanPhaseDetection(build);
   const auto& video = build.streams.yuv.video_stream_output_spec;
   AutoFocusInputSpec spec = {
       .sensor_pipeline_delay = build.sensor->pipeline_delay,
       .batch_size = build.batch_size,
       .realtime_scheduling = build.low_rate(),
       .wake_thread = build.scheduling_flags.require_push_to_queue_mode_wake_thread_af_node,
+      .enable_hw_pdaf = HasTwoViews(phase.input_type),
+      .enable_sw_pdaf = phase.in_software,
+      .enable_sparse_pdaf = phase.input_type == PhaseDetectionInputType::kSparse,
       .enable_aligned_detection_and_segmentation = build.features.face_detection_consumer_connection,
+      .enable_swfv = MeasuresSoftwareFocusValue(build),
       .enable_af_roi_tracking = build.features.roi_tracking,
       .enable_zir_roi_tracking = build.features.roi_tracking,
       .enable_final_metadata = build.metadata.partial_results_enabled,
@@ -116,6 +144,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
       {node->awb_telemetry(), s.awb_telemetry},
       {node->aligned_detection_and_segmentation_input(), s.aligned_detection_and_segmentation},
       {node->saliency_data(), s.saliency_data},
+      {node->swfv_data(), s.swfv_data},
       {node->af_roi_tracking_data(), s.af_roi_tracking_data},
       {node->zir_roi_tracking_data(), s.zir_roi_tracking_data},
   });
@@ -126,6 +155,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
       {s.sparse_pd_config, node->sparse_pdaf_settings()},
       {s.dodud_pd_config, node->dodud_pdaf_select()},
       {s.vavuzad_pd_config, node->vavuzad_pdaf_select()},
+      {s.swfv_config, node->swfv_config()},
       {s.focus_type, node->focus_type()},
       {s.elp_summary, node->elp_summary()},
       {s.af_shared_info, node->af_shared_info()},
@@ -161,16 +191,97 @@ StatusOr<ActuatorNode*> AddActuatorNode(CameraBuild& build, AutoFocusNode& af) {
   });
   Connect(node->actuator_bracket_input(), af.lens_bracket_position());
   Connect(node->af_algorithm_metadata_af_data(), af.af_data());
-  Produce({{s.actuator_statistics, node->actuator_statistics()}});
+  Produce({{s.actuator_statistics, node->actuator_statistics()},
+           {s.actuator_target_position, node->actuator_target_position()}});
   build.metadata.AddFinal(node->metadata());
   return node;
 }
 
-Status AddAfMetadataNode(CameraBuild& build, AutoFocusNode& af, ActuatorNode& actuator) {
+uint32_t GetPdCapability(const CameraBuild& build, const PhaseDetectionController& controller) {
+  const uint32_t capability =
+      controller.GetThessaCapability(build.camera_id.GetModuleSpec().position, build.fps_range.max);
+  const auto wanted = static_cast<uint32_t>(std::max(kPdCapability.Get(), 1));
+  if (wanted <= capability) return capability;
+  LOG(WARNING) << "Start pd with Thessa experiment capability: " << wanted;
+  return wanted;
+}
+
+// Null without phase detection.
+StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNode& af) {
+  const PhaseDetectionPlan plan = PlanPhaseDetection(build);
+  if (plan.input_type == PhaseDetectionInputType::kInvalid) return nullptr;
+  ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<PhaseDetectionController>());
+  const bool with_faces = build.features.face_detection_consumer_connection;
+  const PhaseDetectionNodeSpec spec = {.camera_id = build.camera_id,
+                                       .input_type = plan.input_type,
+                                       .sensor_mode = build.sensor_mode(),
+                                       .sensor = *build.sensor->static_properties,
+                                       .raw_format = plan.raw_format,
+                                       .batch_size = build.batch_size,
+                                       .sensor_pipeline_delay = build.sensor->pipeline_delay,
+                                       .thessa_capability = GetPdCapability(build, *controller),
+                                       .dump_options = build.config.cam_data_dump,
+                                       .enable_software_pd = plan.in_software,
+                                       .use_face_detection = with_faces,
+                                       .use_aligned_detection_and_segmentation = with_faces,
+                                       .use_hardware_raw_input = plan.in_software && kHardwarePdRaw.Get(),
+                                       .enable_zarez_pipeline = kPdInSteps.Get(),
+                                       .force_hfr_software_pd_on = kSoftwarePdAtHighSpeed.Get()};
+  ASSIGN_OR_RETURN(auto* const node, build.Add(PhaseDetectionNode::Make(build.Name("pd"), build.device_context, spec)));
+  CameraSignals& s = build.signals;
+  DeferredPort& raw = plan.input_type == PhaseDetectionInputType::kSparse ? s.raw_sparse_pd_dma : s.raw_dual_pd_dma;
+  Consume({
+      {node->phase_detection_dpm_mode(), s.dpm_mode},
+      {node->hardware_pd_request(), s.request},
+      {node->hardware_pd_ae_data(), s.ae_data},
+      {node->hardware_pd_exposure_config(), s.exposure_config},
+      {node->hardware_pd_shutter(), s.shutter_notification},
+      {node->hardware_pd_stats(), s.pdaf_full_frame},
+      {node->hardware_pd_raw_buf(), s.raw_dual_pd_dma},
+      {node->software_pd_request(), s.request},
+      {node->software_pd_ae_data(), s.ae_data},
+      {node->software_pd_exposure_config(), s.exposure_config},
+      {node->software_pd_shutter(), s.shutter_notification},
+      {node->software_pd_stats(), s.pdaf_full_frame},
+      {node->software_pd_af_request(), s.af_request},
+      {node->software_pd_horizontal_raw_buf(), s.raw_dual_pd_dma},
+      {node->software_pd_vertical_raw_buf(), s.raw_vertical_pd_dma},
+      {node->software_pd_face_detect_data(), s.face_detect_data},
+      {node->sparse_pd_request(), s.request},
+      {node->sparse_pd_ae_data(), s.ae_data},
+      {node->sparse_pd_ae_exposure_config(), s.exposure_config},
+      {node->sparse_pd_shutter(), s.shutter_notification},
+      {node->sparse_pd_raw_buffer(), s.raw_sparse_pd_dma},
+      {node->pd_dump_raw_buffer(), raw},
+      {node->pd_dump_raw_shutter(), s.shutter_notification},
+      {node->pd_dump_raw_ae_data(), s.ae_data},
+  });
+  Connect(node->hardware_pd_config(), af.hw_pdaf_settings());
+  Connect(node->software_pd_config(), af.sw_pdaf_settings());
+  Connect(node->software_pd_af_data(), af.af_data());
+  Connect(node->software_pd_af_aligned_detection_and_segmentation(), af.aligned_detection_and_segmentation());
+  Connect(node->sparse_pd_config(), af.sparse_pdaf_settings());
+  Connect(node->pd_dump_raw_swpd_config(), af.sw_pdaf_settings());
+
+  Connect(af.hw_pdaf_stats(), node->hardware_pd_data());
+  Connect(af.sw_pdaf_stats(), node->software_pd_data());
+  Connect(af.sparse_pdaf_stats(), node->sparse_pd_data());
+  Connect(node->dpm_hardware_fullframe_pd_readiness(), node->hardware_pd_data());
+  Connect(node->dpm_software_fullframe_pd_readiness(), node->software_pd_data());
+  Connect(node->dpm_sparse_pd_readiness(), node->sparse_pd_data());
+  if (HasTwoViews(plan.input_type)) Produce({{s.hardware_pd_data, node->hardware_pd_data()}});
+  build.dumps.Add(DumpInput::kPd, node->phase_detection_node_pd_raw_dump_data());
+  return node;
+}
+
+// `pd` may be null.
+Status AddAfMetadataNode(CameraBuild& build, AutoFocusNode& af, ActuatorNode& actuator, PhaseDetectionNode* pd) {
   const AutoFocusMetadataNode::Spec spec = {.batch_size = build.batch_size,
                                             .sensor_pipeline_delay = build.sensor->pipeline_delay,
                                             .enable_lens_performance_analyzer = kLensAnalyzer.Get(),
-                                            .enable_pd_debug_blob = kPdDebugBlob.Get()};
+                                            .enable_pd_debug_blob = kPdDebugBlob.Get(),
+                                            .enable_hw_pdaf = pd != nullptr && pd->hardware_pd_data().enabled(),
+                                            .enable_sw_pdaf = pd != nullptr && pd->software_pd_data().enabled()};
   ASSIGN_OR_RETURN(auto* const node, build.Add(AutoFocusMetadataNode::Make(build.Name("af_meta"), build.device_context,
                                                                            spec, build.camera_id)));
   CameraSignals& s = build.signals;
@@ -185,6 +296,10 @@ Status AddAfMetadataNode(CameraBuild& build, AutoFocusNode& af, ActuatorNode& ac
   Connect(node->debug_metadata(), af.debug_metadata());
   Connect(node->debug_ui(), af.debug_metadata());
   Connect(node->synced_generic_af_actuator_dac_samples(), actuator.actuator_dac_samples());
+  if (pd != nullptr) {
+    Connect(node->hw_pdaf(), pd->hardware_pd_data());
+    Connect(node->sw_pdaf(), pd->software_pd_data());
+  }
   Produce({{s.af_data, node->response_metadata()}});
   build.metadata.AddEarly(node->response_metadata());
   return OkStatus();
@@ -208,7 +323,53 @@ Status AddFocus(CameraBuild& build) {
   ASSIGN_OR_RETURN(AutoFocusNode* const af, AddAfNode(build));
   if (build.multicam_routing != nullptr) RouteTurns(build, *af);
   ASSIGN_OR_RETURN(ActuatorNode* const actuator, AddActuatorNode(build, *af));
-  return AddAfMetadataNode(build, *af, *actuator);
+  ASSIGN_OR_RETURN(PhaseDetectionNode* const pd, AddPhaseDetection(build, *af));
+  return AddAfMetadataNode(build, *af, *actuator, pd);
+}
+
+PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build) {
+  const rezaz_api::SensorOutput& output = build.sensor_mode().output;
+  const auto& raw = build.streams.raw;
+  PhaseDetectionPlan plan;
+  if (!build.features.lens_af_capable || !build.config.pd_node_enabled || !output.HasPd() ||
+      !build.sensor->static_properties->pd_pipeline_kind ||
+      !build.device_context.GetController(ControllerId::kPhaseDetection).ok()) {
+    return plan;
+  }
+  // One write DMA stores the picture and these images, all alike.
+  if (!raw.raw_streams.empty()) plan.raw_format = raw.raw_streams.front().format;
+  if (raw.pd_raw_stream_id) plan.raw_format = build.graph_configuration.FindStream(*raw.pd_raw_stream_id)->format;
+  const bool is_packed = plan.raw_format == HalPixelFormat::RAW10;
+  const bool is_readable = !build.config.secure && (is_packed || plan.raw_format == HalPixelFormat::RAW16);
+  if (output.pd) {
+    plan.input_type = output.vertical_pd ? PhaseDetectionInputType::kQuad : PhaseDetectionInputType::kDual;
+    plan.in_software = is_readable && kSoftwarePd.Get() && (build.batch_size == 1 || kSoftwarePdAtHighSpeed.Get());
+  } else if (output.sparse_pd && is_readable && is_packed && build.batch_size == 1 && kSparsePd.Get()) {
+    plan.input_type = PhaseDetectionInputType::kSparse;
+  }
+  return plan;
+}
+
+Status AddSoftwareFocusValue(CameraBuild& build) {
+  if (!MeasuresSoftwareFocusValue(build)) return OkStatus();
+  const SoftwareFocusValueNodeSpec spec = {.gaussian_pyramid_unavailable = !build.stages.tnr,
+                                           .pipeline_delay = build.sensor->pipeline_delay,
+                                           .batch_size = build.batch_size};
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(SoftwareFocusValueNode::Make(build.Name("software_focus_value"), build.device_context,
+                                                          spec, build.camera_id)));
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->swfv_config(), s.swfv_config},
+      {node->gaussian_pyramid_set(), s.gaussian_pyramid_set},
+      {node->current_actuator_position(), s.actuator_target_position},
+      {node->software_focus_value_shutter(), s.shutter_notification},
+  });
+  Connect(node->last_frame_swfv_ready(), node->swfv_ready());
+  Produce({{s.swfv_data, node->swfv_data()}});
+  return OkStatus();
 }
 
 bool ExposureLimitsOisAngle(const CameraBuild& build) {

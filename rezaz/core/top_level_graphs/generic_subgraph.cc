@@ -38,6 +38,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFlickerProcessing,
     AddBackendAe,
     AddFocus,
+    AddSoftwareFocusValue,
     AddOis,
     AddRanging,
     AddFaceDetection,

@@ -23,6 +23,20 @@ FocusCalibrationLayout FocusLayout() {
   return layout;
 }
 
+// The dual views of the wide, the four of the tele, and what the ultra-wide's sensor measures itself all turn into a
+// defocus alike.
+PdafCalibrationLayouts PhaseDetectionLayouts(std::initializer_list<PdDataType> types) {
+  PdafCalibrationLayouts layouts;
+  for (const PdDataType type : types) {
+    layouts.layouts.push_back({.pd_data_type = type,
+                               .dcc_map_width = 8,
+                               .dcc_map_height = 6,
+                               .dcc_offsets = {{.distance = PdafDccDistance::kNormal, .slope_map_offset = 0x1100}},
+                               .dcc_divisor = 16});
+  }
+  return layouts;
+}
+
 Configs MakeConfigs() {
   Configs configs;
   const auto add = [&](const ModuleSpec& module, std::string_view name, FatpTag serial_number_tag) {
@@ -34,6 +48,9 @@ Configs MakeConfigs() {
   add(kTele, "bench-tele", FatpTag::kRearTeleSerialNumber);
   add(kTwin, "bench-wide-twin", FatpTag::kRearSerialNumber);
   for (const ModuleSpec& module : {kWide, kUltraWide, kTele, kTwin}) configs.at(module).auto_focus = FocusLayout();
+  configs.at(kWide).pdaf = configs.at(kTwin).pdaf = PhaseDetectionLayouts({PdDataType::kVbin});
+  configs.at(kTele).pdaf = PhaseDetectionLayouts({PdDataType::kVbin, PdDataType::kHbin});
+  configs.at(kUltraWide).pdaf = PhaseDetectionLayouts({PdDataType::kPartialPd});
   configs.at(kWide).amberlyn_calibration =
       AmberlynCalibrationLayout{{{1.7f, 0x1010, 0x1012}, {2.8f, 0x1014, 0x1016}, {4.0f, 0x1018, 0x101A}}};
   return configs;

@@ -20,6 +20,29 @@ constexpr GorlanVariant::Mode kModes[] = {
     {{1280, 720}, 2, 60, {75, 2000}, {78, 2080}},  {{1280, 720}, 2, 120, {75, 1000}, {78, 1040}},
 };
 
+// In the modes for pictures: the wide sends two views and the tele four, while the ultra-wide measures their difference
+// itself. An image of them is as wide as the picture and a quarter as high.
+void AddPhaseDetection(const ModuleSpec& module, SensorTables& tables) {
+  using rezaz_api::CsiDataType;
+  constexpr size_t kPictureModes = 4;
+  constexpr uint32_t kVirtualChannel = 1;
+  constexpr int32_t kSparseKind = 1;
+  const bool is_sparse = module == kUltraWide;
+  tables.properties.pd_pipeline_kind = is_sparse ? kSparseKind : 0;
+  tables.properties.pd_format = {.binning_factor = {2, 4}, .records_offset = 5, .full_confidence = 1023};
+  for (size_t i = 0; i < kPictureModes; ++i) {
+    rezaz_api::SensorOutput& output = tables.modes[i].output;
+    const Size size = {output.image.size.width, output.image.size.height / 4};
+    if (is_sparse) {
+      output.sparse_pd = {size, CsiDataType::kUserDefined7, kVirtualChannel};
+      tables.modes[i].uses_pdaf_calibration_type_3 = true;
+      continue;
+    }
+    output.pd = {size, CsiDataType::kRaw10, kVirtualChannel};
+    if (module == kTele) output.vertical_pd = {size, CsiDataType::kUserDefined7, kVirtualChannel};
+  }
+}
+
 // In any mode, and without a gap in the stream.
 void AddTransitionToTwin(rezaz_api::SensorMode& mode) {
   mode.settings.push_back({kDoubleDensityRegister, 0});
@@ -48,6 +71,7 @@ SensorTables MakeSensorTables(const SensorModuleInfo& module) {
     tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};
     tables.properties.supports_dynamic_mipi_rate = true;
   }
+  if (ModuleOf(module.module_spec).can_focus()) AddPhaseDetection(module.module_spec.RealCounterpart(), tables);
   for (rezaz_api::SensorMode& mode : tables.modes) {
     if (!is_wide_sensor) mode.alternative_mipi.reset();
     if (module.module_spec == kWide) AddTransitionToTwin(mode);

@@ -32,6 +32,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/mesh_warp/ruz_mesh_warp_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/multicam/ruz_pro_multicam_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/phase_detection/phase_detection_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
@@ -356,6 +357,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
   Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
+  Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
   AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {
     Make<JpegCompressorController, RuzJpegCompressorController>();

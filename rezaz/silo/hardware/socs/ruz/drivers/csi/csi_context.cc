@@ -169,7 +169,7 @@ StatusOr<std::vector<CsiDmaBatch>> CsiContext::MakeBatches(const CsiOutputImages
     int32_t channel;  // -1: the sensor does not send that stream
     std::string_view error;
   };
-  const bool pd_on_channel_3 = routing_.pd_stream && routing_.pd_stream->channel == 3;
+  const bool pd_on_channel_3 = routing_.FindPdStreamOnChannel(3) != nullptr;
   absl::InlinedVector<Output, 6> rows = {
       {&outputs.images, kImageStream, 0, "Error processing DMA bayer image vector"},
       {&outputs.embedded_data_images, kEmbeddedStream, routing_.sensor_output.embedded_data ? 2 : -1,
@@ -178,9 +178,9 @@ StatusOr<std::vector<CsiDmaBatch>> CsiContext::MakeBatches(const CsiOutputImages
        "Error processing DMA image stats data vector"},
       {&outputs.secondary_images, kImageStream, -1, ""}};
   for (const auto& [type, images] : outputs.pd_images) {
-    const bool is_routed = routing_.pd_stream && routing_.pd_stream->type == type;
-    rows.push_back({&images, kPdStream, is_routed ? routing_.pd_stream->channel : -1,
-                    "Error processing DMA Sparse PD image vector"});
+    const CsiRouting::PdStream* const stream = routing_.FindPdStream(type);
+    rows.push_back(
+        {&images, kPdStream, stream != nullptr ? stream->channel : -1, "Error processing DMA Sparse PD image vector"});
   }
 
   std::vector<CsiDmaBatch> batches;

@@ -68,13 +68,21 @@ constexpr Output kOutputs[] = {
      "Acquire zsl dma output but required usage didn't contain zsl wdma"},
 };
 
-std::optional<CsiRouting::PdStream> ChoosePdStream(const CsiRequirements& requirements) {
+// RAW10 travels on channel 1, any other type on channel 3.
+absl::InlinedVector<CsiRouting::PdStream, 2> ChoosePdStreams(const CsiRequirements& requirements) {
   const rezaz_api::SensorOutput& output = requirements.sensor_mode.output;
-  const bool wants_dual = std::ranges::count(requirements.pd_types, PdType::kDual) != 0;
-  if (output.pd && (wants_dual || !output.sparse_pd)) return CsiRouting::PdStream{PdType::kDual, 1, *output.pd};
-  if (!output.sparse_pd) return std::nullopt;
-  const int32_t channel = output.sparse_pd->data_type == rezaz_api::CsiDataType::kRaw10 ? 1 : 3;
-  return CsiRouting::PdStream{PdType::kSparse, channel, *output.sparse_pd};
+  const auto wants = [&](PdType type) { return std::ranges::count(requirements.pd_types, type) != 0; };
+  const auto channel_of = [](const rezaz_api::SensorImage& image) {
+    return image.data_type == rezaz_api::CsiDataType::kRaw10 ? 1 : 3;
+  };
+  if (output.pd && (wants(PdType::kDual) || !output.sparse_pd)) {
+    absl::InlinedVector<CsiRouting::PdStream, 2> streams = {{PdType::kDual, 1, *output.pd}};
+    if (output.vertical_pd && wants(PdType::kVertical) && channel_of(*output.vertical_pd) != 1)
+      streams.push_back({PdType::kVertical, channel_of(*output.vertical_pd), *output.vertical_pd});
+    return streams;
+  }
+  if (!output.sparse_pd) return {};
+  return {{PdType::kSparse, channel_of(*output.sparse_pd), *output.sparse_pd}};
 }
 
 // Serves the usage bits of one requirement.
@@ -151,7 +159,7 @@ class RoutingPlanner {
     routing_.sensor_stop_barrier = requirements_.sensor_stop_barrier;
     routing_.csi_info = requirements_.csi_info;
     routing_.sensor_output = mode.output;
-    routing_.pd_stream = ChoosePdStream(requirements_);
+    routing_.pd_streams = ChoosePdStreams(requirements_);
     routing_.mipi_rate = static_cast<uint64_t>(std::max(mode.mipi_rate, 0.0));
     routing_.min_fps = mode.frame_rate_range.min;
     if (mode.line_time > ZeroDuration() && mode.line_length_pixels > 0) {
@@ -190,9 +198,10 @@ class RoutingPlanner {
     if (!wdma) return FailedPreconditionError(output.without_wdma);
 
     RETURN_IF_ERROR(SetFormat(*wdma, output.stream, *format));
-    if (output.request == &CsiRequirements::raw_output && routing_.pd_stream)
+    if (output.request == &CsiRequirements::raw_output && !routing_.pd_streams.empty())
       wdma->data_formats[kPdStream] = wdma->data_formats[kImageStream];
-    const auto bytes = static_cast<int64_t>(format->GetSizeInBytes());
+    const bool has_two_images = output.request == &CsiRequirements::pd_output && routing_.pd_streams.size() > 1;
+    const auto bytes = static_cast<int64_t>(format->GetSizeInBytes()) * (has_two_images ? 2 : 1);
     routing_.required_bytes += bytes;
     wdma->bandwidth += bytes * routing_.max_fps;
     wdma->sizes[output.stream] = format->GetSize();
@@ -221,9 +230,19 @@ int64_t CsiWdmaRoute::GetWdmaPixelBytes() const {
   return static_cast<int64_t>(bytes);
 }
 
+const CsiRouting::PdStream* CsiRouting::FindPdStream(PdType type) const {
+  const auto found = std::ranges::find(pd_streams, type, &PdStream::type);
+  return found != pd_streams.end() ? &*found : nullptr;
+}
+
+const CsiRouting::PdStream* CsiRouting::FindPdStreamOnChannel(int32_t channel) const {
+  const auto found = std::ranges::find(pd_streams, channel, &PdStream::channel);
+  return found != pd_streams.end() ? &*found : nullptr;
+}
+
 const rezaz_api::SensorImage* CsiRouting::GetChannelStream(int32_t channel) const {
   if (channel == 0) return &sensor_output.image;
-  if (pd_stream && pd_stream->channel == channel) return &pd_stream->image;
+  if (const PdStream* const pd = FindPdStreamOnChannel(channel)) return &pd->image;
   if (channel == 2 && sensor_output.embedded_data) return &*sensor_output.embedded_data;
   if (channel == 3 && csi_info.image_stats) return &*csi_info.image_stats;
   return nullptr;

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_events.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_requirements.h"
 
@@ -39,6 +40,9 @@ struct CsiRouting {
   bool HasLink() const { return csis_link >= 0; }
   bool IsImmediate() const { return (usage & UsageMask::kImmediate) != 0; }
 
+  const PdStream* FindPdStream(PdType type) const;  // null: it is not routed
+  const PdStream* FindPdStreamOnChannel(int32_t channel) const;
+
   // What a channel of the link carries; null for nothing.
   const rezaz_api::SensorImage* GetChannelStream(int32_t channel) const;
 
@@ -60,7 +64,7 @@ struct CsiRouting {
   std::shared_ptr<PerCameraBarrier> sensor_stop_barrier;
   CsiInfo csi_info;
   rezaz_api::SensorOutput sensor_output;
-  std::optional<PdStream> pd_stream;
+  absl::InlinedVector<PdStream, 2> pd_streams;
   uint64_t mipi_rate = 0;
   float min_fps = 0;
   int64_t pixel_rate = 0;       // per second, while a line is read out

@@ -66,9 +66,10 @@ Status CsiWdmaRegisters::InitializeDma(const CsiWdmaRoute& route, const CsiRouti
   Select(io).Write(kDmaBlock, kDmaDataCtrl, 0).Write(kDmaBlock, kDmaCtrl, kDmaEnable(1));
   io.Write(kDmaBlock, kDmaFormat, id_ < CsisWdmaId::kStrp0 ? kRaw14In16Bits : kPackedRaw10);
   io.Write(kDmaBlock, kDmaCtrl, 0);
-  if (routing.pd_stream && route.data_formats[kPdStream]) {
-    Select(io, routing.pd_stream->channel).Write(kDmaBlock, kDmaFormat, *route.data_formats[kPdStream]);
-    io.Write(kDmaBlock, kDmaResolution, kResolutionWidth(routing.pd_stream->image.size.width));
+  for (const CsiRouting::PdStream& stream : routing.pd_streams) {
+    if (!route.data_formats[kPdStream]) continue;
+    Select(io, stream.channel).Write(kDmaBlock, kDmaFormat, *route.data_formats[kPdStream]);
+    io.Write(kDmaBlock, kDmaResolution, kResolutionWidth(stream.image.size.width));
   }
   for (uint32_t slot = 0; slot < kNumDmaSlots; ++slot) Select(io).Write(kDmaBlock, kDmaAddress[slot], kInvalidAddress);
   return io.Submit().status();
