@@ -9,6 +9,7 @@
 #include "host/console.h"
 #include "host/device_root.h"
 #include "host/options.h"
+#include "host/phone_services.h"
 #include "host/picture_taker.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
@@ -71,10 +72,14 @@ int Main(int argc, char** argv) {
   const std::string library(options->library.empty() ? CurrentDevice().library : options->library);
   std::optional<platform::RemoteCamera> remote;
   if (options->remote) remote.emplace();
+  DeclareCameraService(options->service);
   const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   if (service == nullptr) return Fail(error);
   if (remote && !remote->WaitUntilConnected()) return Fail("the library does not connect to the remote camera");
-  return options->camera ? TakePictures(*service, *options) : ListCameras(*service);
+  const int status = options->camera ? TakePictures(*service, *options) : ListCameras(*service);
+  if (options->power) PrintPowerHints();
+  RemoveCameraService(options->service);  // before the library that offers it
+  return status;
 }
 
 }  // namespace

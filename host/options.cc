@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <iterator>
 
 namespace host {
 
@@ -24,6 +26,13 @@ List the cameras, or take pictures with one of them.
       --scene=NAME|FILE    what the cameras look at: chart (default), grey, spiral, portrait,
                            or a JPEG or PPM picture
       --remote             take the pictures of another device's camera in place of this one's
+      --thermal=LEVEL[@FRAME]
+                           how hot the phone is from that frame on: none, light, moderate, severe,
+                           critical, emergency or shutdown; may be repeated
+      --power              at the end, print what the camera asked of the power service
+      --service=NAME       as another process would, use a service of the camera: scale, which halves
+                           the last yuv picture, or intelligent, which prints what the camera sees
+                           (bench only)
       --results            also write each frame's result, as frame-NNNN.txt in the form of --set
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
@@ -75,6 +84,19 @@ bool ParseZoom(std::string_view text, ZoomOption& zoom) {
          ParseRatio(colon == text.npos ? text : text.substr(colon + 1), zoom.to);
 }
 
+bool ParseThermal(std::string_view text, ThermalOption& thermal) {
+  constexpr std::string_view kLevels[] = {"none", "light", "moderate", "severe", "critical", "emergency", "shutdown"};
+  const size_t at = text.find('@');
+  const auto* const level = std::ranges::find(kLevels, text.substr(0, at));
+  thermal.level = static_cast<int>(level - std::begin(kLevels));
+  return level != std::end(kLevels) && (at == text.npos || ParseNumber(text.substr(at + 1), 0, thermal.frame));
+}
+
+bool ParseService(std::string_view text, ServiceOption& service) {
+  service = text == "scale" ? ServiceOption::kScale : ServiceOption::kIntelligent;
+  return text == "scale" || text == "intelligent";
+}
+
 bool ParsePath(std::string_view text, std::string& path) { return !(path = text).empty(); }
 
 struct OptionRule {
@@ -99,6 +121,10 @@ constexpr OptionRule kRules[] = {
      [](auto v, Options& o) { return ParseZoom(v, o.zoom.emplace()); }},
     {"scene", 0, "a name or a file", true, [](auto v, Options& o) { return ParsePath(v, o.scene); }},
     {"remote", 0, "", true, [](auto, Options& o) { return o.remote = true; }},
+    {"thermal", 0, "a level, perhaps with @FRAME", true,
+     [](auto v, Options& o) { return ParseThermal(v, o.thermal.emplace_back()); }},
+    {"power", 0, "", true, [](auto, Options& o) { return o.power = true; }},
+    {"service", 0, "scale or intelligent", true, [](auto v, Options& o) { return ParseService(v, o.service); }},
     {"results", 0, "", true, [](auto, Options& o) { return o.results = true; }},
     {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
     {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},
@@ -164,6 +190,10 @@ std::optional<Options> ParseOptions(std::span<const std::string> arguments, std:
   if (options.streams.empty()) options.streams.push_back({kJpeg});
   if (options.zsl && std::ranges::count(options.streams, kYuv, &StreamOption::format) == 0) {
     return refuse("--zsl needs a yuv stream");
+  }
+  const auto is_picture = [](const StreamOption& stream) { return stream.format == kYuv && !stream.is_video(); };
+  if (options.service == ServiceOption::kScale && std::ranges::none_of(options.streams, is_picture)) {
+    return refuse("--service=scale needs a yuv stream that is no video");
   }
   return options;
 }

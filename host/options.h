@@ -21,11 +21,20 @@ struct StreamOption {
   std::optional<Size> size = std::nullopt;  // nothing: the largest
   std::optional<uint32_t> physical_camera = std::nullopt;
   StreamRole role = StreamRole::kNone;
+
+  bool is_video() const { return role == StreamRole::kVideo; }
 };
 
 struct ZoomOption {
   float from = 1;
   float to = 1;
+};
+
+enum class ServiceOption { kNone, kScale, kIntelligent };
+
+struct ThermalOption {
+  int level = 0;  // as ThrottlingSeverity counts them
+  uint32_t frame = 0;
 };
 
 struct Options {
@@ -36,6 +45,9 @@ struct Options {
   uint32_t skip = 0;
   bool zsl = false;
   bool results = false;
+  std::vector<ThermalOption> thermal;
+  bool power = false;
+  ServiceOption service = ServiceOption::kNone;
   std::optional<ZoomOption> zoom;
   std::string scene;  // empty: not given
   std::string output = ".";

@@ -45,6 +45,10 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"-c0 --zoom=1:inf", "not '1:inf'"},
            {"--device=phone", "--device needs vistelpro or bench, not 'phone'"},
            {"-c0 --zsl", "--zsl needs a yuv stream"},
+           {"-c0 --thermal=hot", "--thermal needs a level"},
+           {"-c0 --thermal=light@", "not 'light@'"},
+           {"-c0 --service=print", "--service needs scale or intelligent"},
+           {"-c0 --service=scale", "--service=scale needs a yuv stream"},
            {"--verbose=1", "--verbose takes no value"},
            {"--frames=2", "--frames needs --camera"},
        }) {

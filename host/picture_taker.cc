@@ -11,6 +11,7 @@
 #include "host/console.h"
 #include "host/frame_collector.h"
 #include "host/image_file.h"
+#include "host/phone_services.h"
 #include "host/request_settings.h"
 #include "host/video_file.h"
 #include "host/zsl_snapshot.h"
@@ -50,6 +51,10 @@ class PictureTaker {
     std::string error;
     if (!CheckZoom(&error) || !ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error))
       return Fail(error);
+
+    const std::unique_ptr<SceneSubscription> subscription =
+        options_.service == ServiceOption::kIntelligent ? SceneSubscription::Start(&error) : nullptr;
+    if (options_.service == ServiceOption::kIntelligent && subscription == nullptr) return Fail(error);
 
     const InterruptHandler on_interrupt([this] { collector_.Stop("interrupted"); });
     std::jthread submitter([this] { SubmitRequests(); });
@@ -183,6 +188,9 @@ class PictureTaker {
 
   void SubmitRequests() {
     for (uint32_t number = 0; number < num_frames_; ++number) {
+      for (const ThermalOption& thermal : options_.thermal) {
+        if (thermal.frame == number) SetThermalLevel(thermal.level);
+      }
       hal::CaptureRequest request = {.frame_number = number, .settings = SettingsOf(number)};
       for (const Output& output : outputs_) {
         if (!output.last_frame_only || IsLast(number))
@@ -258,9 +266,29 @@ class PictureTaker {
       lost_picture_ |= *bytes == 0;
       parts.push_back(*bytes == 0 ? output.name + " lost" : fmt::format("{} ({} bytes)", file, *bytes));
     }
+    if (options_.service == ServiceOption::kScale && IsLast(frame.number) && !WriteScaledPicture(frame)) return false;
     if (options_.results && !WriteResult(frame)) return false;
     Print(fmt::format("frame {}: {}\n", frame.number, fmt::join(parts, ", ")));
     return true;
+  }
+
+  // Of the first YUV stream, at half its size.
+  bool WriteScaledPicture(const Frame& frame) {
+    const Output& source = *std::ranges::find_if(
+        outputs_, [](const Output& output) { return output.format == kYuv && output.video == nullptr; });
+    const hal::StreamBuffer& buffer = frame.buffers.at(source.stream.id);
+    if (buffer.status != hal::BufferStatus::kOk) return true;  // reported as lost
+    Output half = {source.format, source.name + "-scaled", source.stream, source.hal_stream};
+    half.stream.width = source.stream.width / 4 * 2;
+    half.stream.height = source.stream.height / 4 * 2;
+    std::string error;
+    const auto scaled = ScaleThroughService(source.stream, buffer.buffer, half.stream, &error);
+    if (scaled.get() == nullptr) {
+      collector_.Stop(error);
+      return false;
+    }
+    const std::string file = fmt::format("frame-{:04}-{}.{}", frame.number, half.name, half.format->extension);
+    return WriteFile(file, half, {.buffer = AHardwareBuffer_getNativeHandle(scaled.get())}).has_value();
   }
 
   bool WriteResult(const Frame& frame) {
@@ -308,9 +336,9 @@ int TakePictures(const CameraService& service, const Options& options) {
   std::string error;
   const std::unique_ptr<hal::HalCameraMetadata> settings = ParseSettings(options.settings, &error);
   if (settings == nullptr) return FailUsage(error);
+  if (options.remote) settings->Set(kRemoteCameraTag, static_cast<int32_t>(platform::RemoteCamera::kId));
   const std::unique_ptr<Camera> camera = service.GetCamera(*options.camera, &error);
   return camera == nullptr ? Fail(error) : PictureTaker(service, *camera, options, *settings).Run();
 }
 
 }  // namespace host
-  if (options.remote) settings->Set(kRemoteCameraTag, static_cast<int32_t>(platform::RemoteCamera::kId));

@@ -6,19 +6,27 @@
 #include <string>
 
 namespace platform {
+namespace {
 
-bool InstallCameraPackage(const std::filesystem::path& root, std::string_view product) {
-  namespace fs = std::filesystem;
-  const fs::path link = root / "apex/com.vorivu.orlex.camera.hal/etc/lib64/camera";
-  std::error_code error;
-  if (fs::is_directory(fs::symlink_status(link, error))) return true;
+namespace fs = std::filesystem;
 
-  // Through a rename, for programs that share the root.
-  const fs::path tuning = fs::read_symlink("/proc/self/exe", error).parent_path() / "tuning" / product;
+// Through a rename, for programs that share the root.
+void Link(const fs::path& link, const fs::path& target, std::error_code& error) {
+  if (fs::is_directory(fs::symlink_status(link, error))) return;
   const fs::path draft = link.string() + "." + std::to_string(getpid());
-  if (!error) fs::create_directories(link.parent_path(), error);
-  if (!error) fs::create_directory_symlink(tuning, draft, error);
+  fs::create_directories(link.parent_path(), error);
+  if (!error) fs::create_directory_symlink(target, draft, error);
   if (!error) fs::rename(draft, link, error);
+}
+
+}  // namespace
+
+bool InstallCameraPackage(const fs::path& root, std::string_view product) {
+  const fs::path package = root / "apex/com.vorivu.orlex.camera.hal";
+  std::error_code error;
+  const fs::path programs = fs::read_symlink("/proc/self/exe", error).parent_path();
+  if (!error) Link(package / "lib64", programs, error);
+  if (!error) Link(package / "etc/lib64/camera", programs / "tuning" / product, error);
   errno = error.value();
   return !error;
 }

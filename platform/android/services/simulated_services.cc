@@ -79,9 +79,11 @@ class PowerExtension : public BnPowerExt, public SimulatedPower {
   }
 
   std::vector<BoostCall> TakeBoosts() override { return boosts_.Take(); }
+  std::vector<PowerHint> TakeHints() override { return hints_.Take(); }
 
   ScopedAStatus setMode(const std::string& mode, bool enabled) override {
     if (!Supports(mode)) return ScopedAStatus::fromExceptionCode(EX_UNSUPPORTED_OPERATION);
+    hints_.Add({mode, enabled});
     std::lock_guard lock(mutex_);
     modes_[mode] = enabled;
     return ScopedAStatus::ok();
@@ -90,6 +92,7 @@ class PowerExtension : public BnPowerExt, public SimulatedPower {
   ScopedAStatus setBoost(const std::string& boost, int32_t durationMs) override {
     if (!Supports(boost)) return ScopedAStatus::fromExceptionCode(EX_UNSUPPORTED_OPERATION);
     boosts_.Add({boost, durationMs});
+    hints_.Add({boost, durationMs});
     return ScopedAStatus::ok();
   }
 
@@ -109,6 +112,7 @@ class PowerExtension : public BnPowerExt, public SimulatedPower {
   }
 
   RecentCalls<BoostCall> boosts_;
+  RecentCalls<PowerHint> hints_;
   mutable std::mutex mutex_;  // guards everything below
   std::set<std::string> unsupported_;
   std::map<std::string, bool> modes_;

@@ -9,6 +9,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "platform/android/services/power.h"
@@ -42,6 +43,11 @@ struct BoostCall {
   int32_t duration_ms;
 };
 
+struct PowerHint {
+  std::string name;                           // of a mode or a boost
+  std::variant<bool, int32_t> mode_or_boost;  // on or off, or milliseconds
+};
+
 class SimulatedPower {  // behind an IPower with an IPowerExt
  public:
   virtual ~SimulatedPower() = default;
@@ -49,6 +55,7 @@ class SimulatedPower {  // behind an IPower with an IPowerExt
   virtual void SetUnsupported(std::set<std::string> modes_and_boosts) = 0;
   virtual std::map<std::string, bool> Modes() const = 0;  // the latest setMode of every mode
   virtual std::vector<BoostCall> TakeBoosts() = 0;
+  virtual std::vector<PowerHint> TakeHints() = 0;  // the modes and boosts in their order
 };
 
 std::shared_ptr<SimulatedSensors> GetSimulatedSensors();

@@ -12,7 +12,9 @@
 #include "rezaz/core/device_manager/camera_device_manager_impl.h"
 #include "rezaz/core/provider_manager/fd_track_handler.h"
 #include "rezaz/core/subgraphs/ruz/ruz_subgraph_controller.h"
+#include "rezaz/drivers/sensors/multisensor_controller.h"
 #include "rezaz/products/factory/device_context_factory.h"
+#include "rezaz/services/camera_interference_avoidance/camera_interference_avoidance_manager.h"
 #include "rezaz/utils/fd_stream_buf.h"
 
 namespace rezaz {
@@ -105,6 +107,7 @@ Status CameraProviderManagerImpl::Initialize(const std::string& device_name) {
   RETURN_IF_ERROR(ProbeCameras());
   ListenToProxyCameras();
   StartServices();
+  AvoidRadioInterference();
   return OkStatus();
 }
 
@@ -196,6 +199,17 @@ void CameraProviderManagerImpl::StartServices() {
   }
 }
 
+void CameraProviderManagerImpl::AvoidRadioInterference() {
+  const auto sensors = device_context_->GetController<MultiSensorController>().value_or(nullptr);
+  if (sensors == nullptr) return;
+  CameraInterferenceAvoidanceManager::LinkPhys link_phys;
+  for (const auto& [camera, type] : sensors->GetPhyTypes()) {
+    link_phys[camera] = type == SensorPhyType::kCphy ? LinkPhy::kCphy : LinkPhy::kDphy;
+  }
+  interference_avoidance_manager_ = CameraInterferenceAvoidanceManager::Create(std::move(link_phys), model_data_);
+  sensors->SetPreferredClockProvider(interference_avoidance_manager_);
+}
+
 std::vector<uint32_t> CameraProviderManagerImpl::GetVisibleCameraIds() const {
   std::vector<uint32_t> ids;
   std::ranges::transform(model_data_->GetCameraIds(), std::back_inserter(ids), FrameworkId);
@@ -241,7 +255,7 @@ bool CameraProviderManagerImpl::IsSetTorchModeSupported() const {
 }
 
 std::unique_ptr<CameraDeviceManager> CameraProviderManagerImpl::CreateCameraDeviceManager(uint32_t camera_id) {
-  auto manager = CameraDeviceManagerImpl::Create(camera_id, device_context_, /*preferred_frequency_provider=*/nullptr);
+  auto manager = CameraDeviceManagerImpl::Create(camera_id, device_context_, interference_avoidance_manager_);
   if (!manager.ok()) LOG(WARNING) << manager.status();
   return std::move(manager).value_or(nullptr);
 }

@@ -11,6 +11,7 @@
 #include "rezaz/controllers/spectral/ambient_light_controller.h"
 #include "rezaz/core/camera_provider_manager.h"
 #include "rezaz/core/provider_manager/camera_probe.h"
+#include "rezaz/services/camera_interference_avoidance/preferred_frequency_provider.h"
 #include "rezaz/services/image_processing_hal/manager/image_processing_hal_manager.h"
 #include "rezaz/services/intelligent_camera_hal/intelligent_camera_hal_manager.h"
 
@@ -51,6 +52,7 @@ class CameraProviderManagerImpl : public CameraProviderManager {
   Status ProbeCameras();
   void ListenToProxyCameras();
   void StartServices();
+  void AvoidRadioInterference();
 
   bool MayStreamTogether(const CameraId& front, const CameraId& rear) const;
   Span<const CameraId> GetPhysicalCameras(const CameraId& logical) const;
@@ -63,6 +65,7 @@ class CameraProviderManagerImpl : public CameraProviderManager {
   std::shared_ptr<DeviceContext> device_context_;
   std::shared_ptr<ModelSpecificDataController> model_data_;
   std::shared_ptr<ProxyCameraController> proxy_camera_controller_;  // may be null
+  std::shared_ptr<PreferredFrequencyProvider> interference_avoidance_manager_;
   std::unique_ptr<AmbientLightContext> ambient_light_context_;      // used by the display's monitor thread alone
   std::unique_ptr<StateTransitionOperationHandle> start_sampling_registration_;
   std::unique_ptr<StateTransitionOperationHandle> stop_sampling_registration_;

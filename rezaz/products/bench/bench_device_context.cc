@@ -11,6 +11,7 @@
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/products/bench/bench_sensor.h"
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
+#include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
 #include "rezaz/products/bench/tone/bench_tone_adjustment.h"
 #include "rezaz/qmis/qmis_client.h"
 
@@ -59,10 +60,13 @@ ProductSetup BenchOptions() {
 
 bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return device_name == kDeviceName; }
 
-StatusOr<std::unique_ptr<DeviceContext>> BenchDeviceContext::Create(const RealDeviceFactory& device_opener) {
+// In the section that is kept in memory for the launch.
+[[gnu::section(".text_pinned")]] StatusOr<std::unique_ptr<DeviceContext>> BenchDeviceContext::Create(
+    const RealDeviceFactory& device_opener) {
   auto context = std::make_unique<BenchDeviceContext>();
   RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
   context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
+  context->AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
   return std::unique_ptr<DeviceContext>(std::move(context));
 }
 

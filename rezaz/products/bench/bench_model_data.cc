@@ -11,6 +11,10 @@ constexpr uint32_t kResourceCost = 50;  // of 100: two cameras may be open at on
 constexpr uint32_t kLogicalNumber = 0;
 constexpr uint32_t kWideNumber = 2;
 
+constexpr uint32_t kWideLinkRates[] = {460'800, 479'232};  // kbit/s
+
+constexpr char kLibrary[] = "/apex/com.vorivu.orlex.camera.hal/lib64/librezaz_hwl_bench.so";
+
 }  // namespace
 
 BenchModelData::BenchModelData(const ModelDataSources& sources) {
@@ -38,6 +42,14 @@ BenchModelData::BenchModelData(const ModelDataSources& sources) {
       {{logical, {wide, cameras[bench::kUltraWide], cameras[bench::kTele], twin}}, {front, {}}, {wide, {}}});
   exclusions_ = {{wide, {twin}}, {twin, {wide}}};
   graph_recycling_ids_ = {kLogicalNumber};
+}
+
+Span<const uint32_t> BenchModelData::GetSupportedMipiFrequencies(const CameraId& camera) const {
+  return camera.GetModuleSpec().RealCounterpart() == bench::kWide ? kWideLinkRates : Span<const uint32_t>();
+}
+
+std::vector<ReadAheadFile> BenchModelData::GetReadAheadFiles() const {
+  return {{.default_pin = true, .path = kLibrary}};
 }
 
 }  // namespace rezaz

@@ -2,6 +2,8 @@
 // alone. Behind 0 stand the wide, the ultra-wide 3, the tele 4 and the wide's virtual twin 5.
 #pragma once
 
+#include <vector>
+
 #include "rezaz/products/common/product_model_data.h"
 
 namespace rezaz {
@@ -10,6 +12,10 @@ class BenchModelData : public ProductModelData {
  public:
   // Keeps nothing of its argument.
   explicit BenchModelData(const ModelDataSources& sources);
+
+  Span<const uint32_t> GetSupportedMipiFrequencies(const CameraId& camera) const override;
+  std::vector<ReadAheadFile> GetReadAheadFiles() const override;
+  bool IsRadioExtDisabled() const override { return true; }  // another process chooses the link rates
 };
 
 }  // namespace rezaz

@@ -1,6 +1,7 @@
 #include "rezaz/drivers/sensors/multisensor/sensor_mode_setting.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -13,12 +14,20 @@ namespace {
 
 constexpr Duration kSiblingModeTimeout = Seconds(1);
 
+void LogMissingRates(std::string_view clock, const CameraId& camera, const Status& status) {
+  if (status.code() == StatusCode::kNotFound) {  // nobody has chosen any
+    LOG(INFO) << "No preferred " << clock << " clock rates for camera " << CameraIdToString(camera);
+  } else {
+    LOG(WARNING) << "Failed to get preferred " << clock << " clock rates for camera " << CameraIdToString(camera)
+                 << ": " << status;
+  }
+}
+
 std::vector<uint32_t> GetPreferredMipiRates(const CameraSensorDrivers& drivers, PreferredFrequencyProvider& provider) {
   const CameraId& camera = drivers.physical_camera;
   StatusOr<PreferredFrequencies> preferred = provider.GetPreferredFrequencies(camera, ClockType::kMipi);
   if (!preferred.ok()) {
-    LOG(WARNING) << "Failed to get preferred MIPI clock rates for camera " << CameraIdToString(camera) << ": "
-                 << preferred.status();
+    LogMissingRates("MIPI", camera, preferred.status());
     return {};
   }
   if (preferred->unit == PreferredFrequencyUnit::kUnknown) {
@@ -34,8 +43,7 @@ std::vector<uint32_t> GetPreferredMipiRates(const CameraSensorDrivers& drivers, 
 std::vector<uint32_t> GetPreferredDbrRates(const CameraId& camera, PreferredFrequencyProvider& provider) {
   StatusOr<PreferredFrequencies> preferred = provider.GetPreferredFrequencies(camera, ClockType::kDbr);
   if (preferred.ok()) return std::move(preferred->frequencies);
-  LOG(WARNING) << "Failed to get preferred DBR clock rates for camera " << CameraIdToString(camera) << ": "
-               << preferred.status();
+  LogMissingRates("DBR", camera, preferred.status());
   return {};
 }
 
