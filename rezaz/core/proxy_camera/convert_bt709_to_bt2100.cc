@@ -29,10 +29,10 @@ float ConvertTone(float value) {
                                                 {0.965181f, 0.105382f, -0.0145382f, 0.00296888f}};
   value = std::clamp(value, 0.0f, 1.0f);
   if (value < kBreakPoint) return std::sqrt(0.6666667f * value);
-  const float position = 3.84579f * value - 0.5f;
-  const float segment = std::nearbyint(position);
-  const auto& c = kSegments[static_cast<int>(segment)];
-  const float t = position - segment;
+  const float position = 3.84579f * value;
+  const int segment = static_cast<int>(position);
+  const auto& c = kSegments[segment];
+  const float t = position - 0.5f - segment;
   return ((c[3] * t + c[2]) * t + c[1]) * t + c[0];
 }
 

@@ -59,7 +59,7 @@ TEST(ConvertBT709ToBT2100, FollowsTheStandards) {
         }
       }
     }
-    EXPECT_LT(largest_error, 2);
+    EXPECT_LT(largest_error, 1.5);
   }
 }
 
