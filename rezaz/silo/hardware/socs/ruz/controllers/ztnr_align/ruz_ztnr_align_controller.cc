@@ -23,9 +23,6 @@ namespace {
 
 using z3a_coordinator::CommunicationManager;
 
-constexpr Property<bool> kBypassTuning{"vendor.camera.debug.bypass_tnr_align_tuning", false,
-                                       "true: the align block keeps its default settings"};
-
 constexpr std::string_view kTunedBlocks[] = {"RgbYuvConversionTuning", "GammaTuning", "ZtnrTuning"};
 
 // Values that the debug GUI may watch and replace.
@@ -48,7 +45,7 @@ std::vector<T> Exchange(CommunicationManager* gui, const GuiItem& item, std::spa
                            values.size_bytes(), frame, item.type, values.data());
   }
   std::vector<T> replacement(received.size() / sizeof(T));
-  std::memcpy(replacement.data(), received.data(), replacement.size() * sizeof(T));
+  if (!replacement.empty()) std::memcpy(replacement.data(), received.data(), replacement.size() * sizeof(T));
   return replacement;
 }
 
@@ -91,7 +88,9 @@ bool operator==(const ZtnrAlignFrameInputs& a, const ZtnrAlignFrameInputs& b) {
 class RuzZtnrAlignContext : public ZtnrAlignContext {
  public:
   RuzZtnrAlignContext(RuzZtnrAlignController& controller, std::unique_ptr<RuzZtnrAlignDriverContext> driver_context)
-      : controller_(controller), tnr_driver_context_(std::move(driver_context)), bypass_tuning_(kBypassTuning.Get()) {}
+      : controller_(controller),
+        tnr_driver_context_(std::move(driver_context)),
+        bypass_tuning_(kBypassZtnrAlignTuning.Get()) {}
 
   ~RuzZtnrAlignContext() override { controller_.Forget(this); }
 

@@ -9,6 +9,7 @@
 #include "rezaz/api/image/alignment_map.h"
 #include "rezaz/api/image/image_pyramid.h"
 #include "rezaz/api/memory/exposure_set_base.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/tuning/tuning_bundle.h"
 #include "rezaz/qmis/transaction_builder.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/translator_output_buffer.h"
@@ -17,6 +18,10 @@
 #include "rezaz_iq/z3_shared/ztnr/filter_motion_vectors.h"
 
 namespace rezaz {
+
+// Then the controller asks for nothing that tuning needs.
+inline constexpr Property<bool> kBypassZtnrAlignTuning{"vendor.camera.debug.bypass_tnr_align_tuning", false,
+                                                       "true: the align block keeps its default settings"};
 
 // Of one exposure.
 struct ZtnrAlignTuningInputs {

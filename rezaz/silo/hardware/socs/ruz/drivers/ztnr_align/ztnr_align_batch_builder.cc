@@ -21,8 +21,6 @@ namespace {
 
 using namespace ztnr_align;
 
-constexpr Property<bool> kBypassTuning{"vendor.camera.debug.bypass_tnr_align_tuning", false,
-                                       "true: the align block keeps its default settings"};
 constexpr Property<bool> kFilterMotion{"vendor.camera.debug.enable_ztnr_align_mvlpf", true,
                                        "false: the align block's motion vectors are not filtered"};
 
@@ -177,7 +175,7 @@ struct ZtnrAlignBatchBuilder::Exposure {
 ZtnrAlignBatchBuilder::ZtnrAlignBatchBuilder(QmisClient& client, ChipRevision chip_revision)
     : client_(client),
       is_pro_(chip_revision == ChipRevision::kRuzProA0),
-      bypass_tuning_(kBypassTuning.Get()),
+      bypass_tuning_(kBypassZtnrAlignTuning.Get()),
       filters_motion_(kFilterMotion.Get()),
       noise_registers_allocator_(MakeNoiseRegistersAllocator(client)) {
   if (chip_revision < ChipRevision::kRuzB0 || chip_revision > ChipRevision::kRuzProA0)
