@@ -153,8 +153,8 @@ struct GenericDeviceContextOptions {
   std::array<bool, 3> eis_settings{};
   rezaz_api::Range<float> fusion_zoom_range;
   bool tele_always_on = false;
-  std::optional<bool> blur_refinement_setting;         // supports 10-bit HDR; required
-  uint32_t phase_detection_capability_mode = 0;        // 3: phase detection is used for more at low frame rates
+  std::optional<bool> blur_refinement_setting;   // supports 10-bit HDR; required
+  uint32_t phase_detection_capability_mode = 0;  // 3: phase detection is used for more at low frame rates
   std::optional<VideoBokehSettings> video_bokeh;
   std::optional<PortraitBlurSettings> portrait_blur;
   bool power_hal_option = false;

@@ -290,6 +290,28 @@ TEST(SideStreamTest, PhaseDetectionEmbeddedDataAndStatisticsTakeTheirChannels) {
   }
 }
 
+TEST(SideStreamTest, TheVerticalViewsComeBesideTheHorizontalOnes) {
+  using rezaz_api::CsiDataType;
+  constexpr Size kPdSize{128, 32};
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  CsiRequirements& requirements = camera.link_requirements;
+  requirements.sensor_mode.output.pd = {kPdSize, CsiDataType::kRaw10, 1};
+  requirements.sensor_mode.output.vertical_pd = {kPdSize, CsiDataType::kUserDefined7, 1};
+  requirements.pd_types = {PdType::kDual, PdType::kVertical};
+  ASSERT_OK(camera.Acquire());
+  TestCamera::Batch batch = camera.NewBatch(1);
+  std::vector<std::shared_ptr<Image>> views;
+  for (const PdType type : requirements.pd_types)
+    views.push_back(batch.raw.pd_images[type].emplace_back(rig.NewImage(kPdSize, HalPixelFormat::RAW10)));
+  ASSERT_OK(camera.Program(batch));
+  camera.Step(1);
+  for (const auto& image : views) {
+    ASSERT_OK(Outcome(*image));
+    EXPECT_GT(ReadPixels(*image).at(64, 9), 64);
+  }
+}
+
 TEST(ScalerTest, TheProcessorCropsOrHalves) {
   struct Case {
     PdpBayerScalerType type;
