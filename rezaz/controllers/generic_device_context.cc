@@ -27,6 +27,8 @@
 #include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/controllers/proxy_camera/make_proxy_camera_controller.h"
 #include "rezaz/controllers/proxy_camera/proxy_model_data_controller.h"
+#include "rezaz/controllers/rectiface/identity_rectiface_controller.h"
+#include "rezaz/controllers/rectiface/murlane_rectiface_controller.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
@@ -55,6 +57,8 @@ constexpr Property<bool> kEnableFaceDetection{"vendor.camera.debug.enable_face_d
                                               "false: no camera finds faces"};
 constexpr Property<bool> kFaceDetectionThreadPool{"vendor.camera.debug.enable_face_detection_thread_pool", true,
                                                   "false: each session detects faces on a thread of its own"};
+constexpr Property<int32_t> kRectifaceMode{"vendor.camera.debug.rectiface_controller.mode", 1,
+                                           "0: faces are left as they are, and nothing is steadied"};
 constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
 
 }  // namespace
@@ -188,6 +192,13 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     const auto [reduced_lookahead, crop_window_sample_interval, camera_data_enabled] = options.eis_settings;
     Make<EisController, MurlaneEisController>(
         MurlaneEisController::Settings{reduced_lookahead, crop_window_sample_interval, camera_data_enabled});
+  }
+  if (options.has_rectiface && kRectifaceMode.Get() == 0) {
+    Make<RectifaceController, IdentityRectifaceController>();
+  } else if (options.has_rectiface) {
+    const auto [query_interval_option, camera_data_enabled] = options.rectiface_settings;
+    Make<RectifaceController, MurlaneRectifaceController>(
+        MurlaneRectifaceController::Settings{query_interval_option, camera_data_enabled});
   }
   Make<HlgToSdrController, SwHlgToSdrController>();
   if (options.ilk_enabled) Make<IlkController>(tuning_controller_);

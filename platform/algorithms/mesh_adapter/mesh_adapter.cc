@@ -42,4 +42,21 @@ bool ResizeMesh(const std::vector<float>& source, Size source_size, Size target_
   return true;
 }
 
+bool ConvertDeltaMeshToCamera2(const std::vector<float>& mesh, Size mesh_size, float space_width, float space_height,
+                               float left, float top, float width, float height, float* output, bool is_delta) {
+  if (output == nullptr || !IsMesh(mesh, mesh_size) || space_width <= 0 || space_height <= 0) return false;
+  const size_t count = mesh.size() / 2;
+  for (size_t i = 0; i < count; ++i) {
+    float x = mesh[i] / space_width;
+    float y = mesh[count + i] / space_height;
+    if (!is_delta) {
+      x += static_cast<float>(i % mesh_size.width) / static_cast<float>(mesh_size.width - 1);
+      y += static_cast<float>(i / mesh_size.width) / static_cast<float>(mesh_size.height - 1);
+    }
+    *output++ = x * width + (is_delta ? 0 : left);
+    *output++ = y * height + (is_delta ? 0 : top);
+  }
+  return true;
+}
+
 }  // namespace rezaz

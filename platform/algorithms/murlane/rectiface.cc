@@ -1,0 +1,107 @@
+// The rectifying node. Near each face it moves the picture together sideways, so that a face which a wide lens has
+// drawn out comes out a tenth narrower, and as high as before.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "platform/algorithms/murlane/node_kind.h"
+
+namespace rezaz::murlane {
+namespace {
+
+constexpr CameraMetadataTagId kSensorCrop = 1;
+constexpr CameraMetadataTagId kMesh = 14;
+constexpr CameraMetadataTagId kFaceRectangles = 66;
+
+constexpr std::string_view kBlendingMask = "fluxscope_blending_mask";
+constexpr std::string_view kPorts[] = {"frame_in", "frame_in_follower", "external_subject_mask",
+                                       "ztnr_motion_vector_map", kBlendingMask};
+
+// Positions of the last vertex, whatever the frame's size.
+constexpr float kMeshWidth = 8191;
+constexpr float kMeshHeight = 6143;
+
+constexpr float kStretch = 0.1f;
+constexpr float kFullyWithin = 0.6f;  // these two in widths of the face, from its middle
+constexpr float kNoneBeyond = 1.2f;
+constexpr uint8_t kHalf = 128;
+
+// In fractions of the frame, but for the aspect ratio.
+struct Face {
+  float GetShift(float frame_x, float frame_y) const {
+    const float dx = frame_x - x;
+    const float distance = std::hypot(dx, (frame_y - y) / aspect_ratio) / width;
+    const float weight = std::clamp((kNoneBeyond - distance) / (kNoneBeyond - kFullyWithin), 0.0f, 1.0f);
+    return kStretch * weight * dx;
+  }
+
+  float x;
+  float y;
+  float width;
+  float aspect_ratio;  // of the frame
+};
+
+std::vector<Face> GetFaces(const TaggedValues& data) {
+  const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
+  if (crop.size() != 4 || crop[2] <= 0 || crop[3] <= 0) return {};
+  const auto left = static_cast<float>(crop[0]);
+  const auto top = static_cast<float>(crop[1]);
+  const auto width = static_cast<float>(crop[2]);
+  const auto height = static_cast<float>(crop[3]);
+  const std::span<const float> corners = data.Get<float>(kFaceRectangles);
+  std::vector<Face> faces;
+  for (size_t i = 0; i + 4 <= corners.size(); i += 4) {
+    const float face_width = corners[i + 2] - corners[i];
+    if (face_width <= 0) continue;
+    faces.push_back({.x = ((corners[i] + corners[i + 2]) / 2 - left) / width,
+                     .y = ((corners[i + 1] + corners[i + 3]) / 2 - top) / height,
+                     .width = face_width / width,
+                     .aspect_ratio = width / height});
+  }
+  return faces;
+}
+
+class Rectifier : public NodeAlgorithm {
+ public:
+  explicit Rectifier(const Properties& properties) : properties_(properties) {}
+
+  // The mesh holds positions, all x and then all y.
+  void Process(const FrameInputs& inputs, TaggedValues& answers) override {
+    const auto [columns, rows] = properties_.Get<std::array<int32_t, 2>>("mesh_size", {33, 33});
+    if (columns < 2 || rows < 2) return;
+    const std::vector<Face> faces = GetFaces(inputs.data);
+    const size_t count = size_t{1} * columns * rows;
+    std::vector<float> mesh(2 * count);
+    for (size_t i = 0; i < count; ++i) {
+      const float x = static_cast<float>(i % columns) / static_cast<float>(columns - 1);
+      const float y = static_cast<float>(i / columns) / static_cast<float>(rows - 1);
+      float shift = 0;
+      for (const Face& face : faces) shift += face.GetShift(x, y);
+      mesh[i] = (x + shift) * kMeshWidth;
+      mesh[count + i] = y * kMeshHeight;
+    }
+    answers.Set<float>(kMesh, mesh);
+    if (const MappedFrame* const mask = inputs.GetPort(kBlendingMask)) Fill(*mask);
+  }
+
+ private:
+  static void Fill(const MappedFrame& image) {
+    const MurFrame& description = image.description();
+    for (uint32_t plane = 0; plane < description.num_planes; ++plane) {
+      for (uint32_t y = 0; y < description.height[plane]; ++y) {
+        std::fill_n(image.plane(plane) + y * description.stride[plane], description.stride[plane], kHalf);
+      }
+    }
+  }
+
+  const Properties& properties_;
+};
+
+bool Accepts(std::string_view port, const MurFrame*) { return std::ranges::find(kPorts, port) != std::end(kPorts); }
+
+}  // namespace
+
+const NodeKind kRectiface = {.accepts = Accepts, .make = MakeAlgorithm<Rectifier>};
+
+}  // namespace rezaz::murlane
