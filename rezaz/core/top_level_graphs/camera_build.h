@@ -55,6 +55,7 @@ struct CameraBuild : SubgraphBuildContext {
   PictureSizes sizes = {};
   NormalizedCrop output_crop = {};  // what stabilisation leaves of the picture
   int32_t stabilisation_delay = 0;  // frames for which it holds the video back
+  int32_t lens_position_scale = 1;  // of logical lens positions in metadata
 
   RetimingNode* retiming = nullptr;
   std::shared_ptr<IspSubgraph> isp = {};
@@ -93,6 +94,11 @@ Status AddFaceDetection(CameraBuild& build);
 Status AddRoiTracking(CameraBuild& build);
 bool TracksRegions(const CameraBuild& build);        // once the stages are known, as the next
 bool TracksRegionsForZoom(const CameraBuild& build);
+
+// stabilisation_nodes.cc
+Status AddRectiface(CameraBuild& build);
+float GetStabilisationMargin(const CameraBuild& build, Size stream_size);  // that the picture needs on each side
+std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build);  // for IspSubgraphArgs
 
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);

@@ -112,6 +112,7 @@ Status AddIsp(CameraBuild& build) {
                        .requested_output_size = build.sizes.isp_output,
                        .requested_aspect = build.sizes.aspect_reference,
                        .mesh_margin = build.options.mesh_margin,
+                       .crop_ratio_limit = GetCropRatioLimit(build),
                        .dynamic_lsc = build.features.dynamic_lsc,
                        .lens_af_capable = build.features.lens_af_capable,
                        .pd_node = phase.input_type != PhaseDetectionInputType::kInvalid,

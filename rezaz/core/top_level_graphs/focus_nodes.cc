@@ -50,7 +50,7 @@ constexpr Property<int32_t> kFollowerTimeout{"vendor.camera.debug.af_follower_to
                                              "how long the lead's autofocus waits for the follower's"};
 
 // Before the first position is converted.
-Status DescribeLensToActuator(const CameraBuild& build) {
+Status DescribeLensToActuator(CameraBuild& build) {
   ASSIGN_OR_RETURN(const auto actuator, build.device_context.GetController<ActuatorController>(build.camera_id));
   ASSIGN_OR_RETURN(const auto calibration,
                    build.device_context.GetController<CalibrationDataController>(build.camera_id));
@@ -66,6 +66,7 @@ Status DescribeLensToActuator(const CameraBuild& build) {
   LOG(INFO) << "camera_id = " << configuration.camera_id << ", actuator_name = " << configuration.actuator_name
             << "; actuator_sensitivity: " << info.actuator_sensitivity
             << ", actuator_max_position_logical: " << info.actuator_max_position_logical;
+  build.lens_position_scale = info.actuator_max_position_logical;
   return OkStatus();
 }
 

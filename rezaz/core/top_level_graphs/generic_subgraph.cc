@@ -47,6 +47,9 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddSnapshotTuning,
     AddDavad,
 
+    // What warps the pictures.
+    AddRectiface,
+
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddJpeg,
     AddFormatConverter,

@@ -32,13 +32,21 @@ Size CommonAspect(Size reference, Size size) {
 StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build) {
   const ParsedStreamInfo& streams = build.streams;
   PictureSizes sizes = {.required_input = streams.max_stream_size};
-  const auto serve = [&](Size size) {
+  // Gives what the picture must be for a stream, before the warp takes its part.
+  const auto serve = [&](Size stream_size) {
+    const float shown = 1 - 2 * GetStabilisationMargin(build, stream_size);
+    const Size size(static_cast<int32_t>(stream_size.width / shown), static_cast<int32_t>(stream_size.height / shown));
     const Size padded = Pad(size, build.options.mesh_margin);
     sizes.isp_output = Enclosing(sizes.isp_output, padded);
     sizes.aspect_reference = CommonAspect(sizes.aspect_reference, padded);
+    return size;
   };
 
-  if (build.stages.bifurcate_streams) serve(streams.yuv.video_stream_output_spec->size);
+  if (build.stages.bifurcate_streams) {
+    const Size video = streams.yuv.video_stream_output_spec->size;
+    sizes.stabilization_margin = GetStabilisationMargin(build, video);
+    sizes.required_input = Enclosing(sizes.required_input, serve(video));
+  }
   for (const ScalerOutputSpec& spec : streams.GetAllYuvOutputSpecs()) {
     if (build.options.is_first_party() && kExcludeStillCapture.Get()) {
       ASSIGN_OR_RETURN(const auto use_case, build.graph_configuration.GetStreamUseCase(spec.stream_id));

@@ -1,0 +1,146 @@
+// The nodes that make the meshes by which pictures are warped.
+#include <algorithm>
+
+#include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/front_end/front_end_stats_controller.h"
+#include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
+#include "rezaz/core/rectiface/rectiface_crops.h"
+#include "rezaz/core/rectiface/rectiface_node.h"
+#include "rezaz/core/top_level_graphs/camera_build.h"
+#include "rezaz/utils/normalized_rect.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Property<bool> kMotionData{"vendor.camera.debug.enable_rectiface_node_motion_data", true,
+                                     "rectification gets the motion vectors of the temporal denoise"};
+
+constexpr int32_t kMotionMaps = 10;
+constexpr Duration kFollowerTimeout = Milliseconds(66);
+
+// None for a session that wants its whole view.
+RectifaceCropMargin GetMargin(const CameraBuild& build, Size stream_size) {
+  if (!build.stages.rectiface || build.options.video_telephony) return {};
+  const auto size_class = std::min(build.characteristics().device.rectiface_size_class, uint8_t{2});
+  return GetRectifaceCropMargin(stream_size, RectifaceSizeClass{size_class}, build.device_context,
+                                build.options.app_info == AppType::kFirstPartyCamera, build.fps_range);
+}
+
+RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
+  const CameraFeatures& features = build.features;
+  const Size array = build.sensor_mode().active_array_size;
+  const rezaz_api::BinningFactor& binning = build.sensor_mode().binning_factor;
+  return {
+      .camera_id = build.camera_id,
+      .logical_camera_id = build.node_camera(),
+      .active_array_size = array,
+      .sensor_mode_crop = NormalizedRect::ToPixelRect(build.sensor->sensor_crop, array),
+      .binning_factor = {static_cast<uint32_t>(binning.x), static_cast<uint32_t>(binning.y)},
+      .focal_length_mm = build.characteristics().lens_infos.front().focal_length,
+      .sensor_width_mm = build.sensor->static_properties->physical_size_mm[0],
+      .ois_unit = build.characteristics().device.ois_unit,
+      .graph_configuration = build.graph_configuration,
+      .is_secure = build.config.secure,
+      .is_first_party = build.options.app_info == AppType::kFirstPartyCamera,
+      .is_rectiface_only = build.options.video_telephony,
+      .lens_position_scale = build.lens_position_scale,
+      .num_cameras = std::max(1, static_cast<int32_t>(build.options.session_camera_ids.size())),
+      .has_face_detection_input = features.face_detection_consumer_connection,
+      .has_ois_input = features.ois,
+      .has_af_input = features.lens_af_capable,
+      .has_segmentation_input = build.options.segmentation_consumer_connection,
+      .has_alignment_map_input = build.stages.tnr && kMotionData.Get(),
+      .zir_roi_tracking_data_enabled = features.roi_tracking,
+      .aizoom_roi_tracking_data_enabled = features.aizoom_roi_tracking,
+      .multicam_routing_enabled = build.multicam_routing != nullptr,
+  };
+}
+
+// The lead's node works with the frames of both cameras, and waits for the request before.
+void RouteRectiface(CameraBuild& build, RectifaceNode& node) {
+  using enum MulticamInputPortGroupId;
+  MulticamSubgraphConnections& routing = *build.multicam_routing;
+  const CameraId& camera = build.camera_id;
+  CameraSignals& s = build.signals;
+  routing.SetFollowerTimeout(kRectiface, kFollowerTimeout);
+  routing.Route(kRectiface, camera, node.yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  routing.Route(kRectiface, camera, node.raw_to_yuv_crop_input(), s.raw_to_yuv_crop);
+  routing.Route(kRectiface, camera, node.multicam_data_input(), node.multicam_data_output());
+  if (build.features.lens_af_capable) {
+    routing.Route(kRectiface, camera, node.af_data(), s.af_data);
+  } else {
+    routing.MarkPortDisabled(kRectiface, camera, node.af_data());
+  }
+  routing.Route(kRectiface, camera, node.actuator_readout_packet_input(), node.actuator_readout_packet_output());
+  routing.Route(kRectiface, camera, node.ois_sample_packet_input(), node.ois_sample_packet_output());
+  routing.ConfigureFeedbackGroup(kRectifaceLeadToLead,
+                                 {MulticamRole::kLeader, MulticamRole::kLeader, build.batch_size});
+  routing.Route(kRectifaceLeadToLead, camera, node.rectiface_input_from_lead_to_lead(),
+                node.rectiface_output_from_lead_to_lead());
+}
+
+void ConnectOwnCamera(CameraBuild& build, RectifaceNode& node) {
+  CameraSignals& s = build.signals;
+  Connect(node.yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  Consume({{node.raw_to_yuv_crop_input(), s.raw_to_yuv_crop}, {node.af_data(), s.af_data}});
+  Connect(node.actuator_readout_packet_input(), node.actuator_readout_packet_output());
+  Connect(node.ois_sample_packet_input(), node.ois_sample_packet_output());
+}
+
+}  // namespace
+
+float GetStabilisationMargin(const CameraBuild& build, Size stream_size) { return GetMargin(build, stream_size).input; }
+
+std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build) {
+  if (!build.stages.rectiface) return std::nullopt;
+  const auto range = GetRectifaceCropRange(build.camera_id, build.device_context, /*enable=*/true);
+  return range ? std::optional(rezaz_api::Range<float>{range->first, range->second}) : std::nullopt;
+}
+
+Status AddRectiface(CameraBuild& build) {
+  if (!build.stages.rectiface) return OkStatus();
+  const RectifaceNodeSpec spec = MakeRectifaceSpec(build);
+  std::shared_ptr<Allocator> allocator;
+  if (spec.has_alignment_map_input) {
+    ASSIGN_OR_RETURN(allocator, build.MakeRecycler("rectiface_allocator", kMotionMaps),
+                     "Failed to make RecyclingAllocator for RectifaceNode");
+  }
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(RectifaceNode::Make(build.Name("rectiface"), build.device_context, spec, allocator)),
+                   "Error making RectifaceNode");
+  build.isp->AssignAnalysisImageSize(YuvOutputUse::kMesh, node->frame_size());
+  node->pre_warp_image_size().Follow(build.isp->final_image_size());
+
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->query_request(), s.request},
+      {node->dpm_mode_query(), s.dpm_mode},
+      {node->sensor_properties_query(), s.sensor_properties},
+      {node->shutter_notification_query(), s.shutter_notification},
+      {node->process_request(), s.request},
+      {node->dpm_mode_process(), s.dpm_mode},
+      {node->sensor_properties_process(), s.sensor_properties},
+      {node->shutter_notification_process(), s.shutter_notification},
+      {node->face_detection(), s.face_detect_data},
+      {node->segmentation_mask(), s.segmentation_mask},
+      {node->saliency_data(), s.saliency_data},
+      {node->alignment_map(), s.align_map},
+      {node->zir_roi_tracking_data(), s.zir_roi_tracking_data},
+      {node->aizoom_roi_tracking_data(), s.aizoom_roi_tracking_data},
+  });
+  Connect(node->gyro_query_feedback_input(), node->gyro_query_feedback_output());
+  Connect(node->last_gyro_sample_timestamp_input(), node->last_gyro_sample_timestamp_output());
+  build.multicam_routing != nullptr ? RouteRectiface(build, *node) : ConnectOwnCamera(build, *node);
+  Produce({
+      {s.preview_warp_mesh, node->warp_mesh()},
+      {s.video_warp_mesh, node->warp_mesh()},
+      {s.stabilisation_result, node->eis_result()},
+  });
+  build.metadata.AddFinal(node->warp_mesh_metadata());
+  const float margin = GetMargin(build, build.streams.max_output_stream_size).output;
+  build.output_crop = NormalizedCrop(margin, margin, 1 - 2 * margin, 1 - 2 * margin);
+  return OkStatus();
+}
+
+}  // namespace rezaz
