@@ -1,0 +1,140 @@
+// The services that the bench's camera offers or uses, and what it asks of the power service when much changes.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "host/phone_services.h"
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/power_log.h"
+#include "platform/android/services/intelligent_camera.h"
+#include "platform/android/services/interference_avoidance.h"
+#include "platform/imaging_driver/machine.h"
+#include "platform/test_support/rounds.h"
+
+namespace host {
+namespace {
+
+namespace intelligent = aidl::com::vorivu::android::rezaz::intelligentcamerahal;
+using aidl::vendor::vorivu::camera_ext::ICameraInterferenceAvoidance;
+using intelligent::ErrorCode;
+
+template <typename Service>
+std::shared_ptr<Service> Find() {
+  const std::string instance = std::string(Service::descriptor) + "/default";
+  return Service::fromBinder(ndk::SpAIBinder(AServiceManager_checkService(instance.c_str())));
+}
+
+class Subscriber : public intelligent::BnIntelligentCameraCallback {
+ public:
+  ndk::ScopedAStatus onCameraData(const std::vector<intelligent::CameraData>& data) override {
+    const std::lock_guard lock(mutex_);
+    for (const auto& record : data) sequence_.push_back(record.sequence);
+    changed_.notify_all();
+    return ndk::ScopedAStatus::ok();
+  }
+  ndk::ScopedAStatus onError(ErrorCode code, const std::string&) override {
+    const std::lock_guard lock(mutex_);
+    error_ = code;
+    changed_.notify_all();
+    return ndk::ScopedAStatus::ok();
+  }
+
+  std::vector<int64_t> AwaitRecords(size_t count) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return sequence_.size() >= count; });
+    return sequence_;
+  }
+  ErrorCode AwaitError() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return error_.has_value(); });
+    return *error_;
+  }
+
+ private:
+  std::mutex mutex_;  // guards everything below
+  std::condition_variable changed_;
+  std::vector<int64_t> sequence_;
+  std::optional<ErrorCode> error_;
+};
+
+TEST(BenchServices, ClientsSeeWhatTheOneOpenCameraSees) {
+  LoadedDevice bench(kBench, {"vendor.camera.debug.enable_intelligent_camera_hal=true"},
+                     [] { DeclareCameraService(ServiceOption::kIntelligent); });
+  auto service = Find<intelligent::IIntelligentCameraHal>();
+  ASSERT_NE(service, nullptr);
+  const auto subscribe = [&] {
+    auto subscriber = ndk::SharedRefBase::make<Subscriber>();
+    const auto status =
+        service->createSession({.deliveryStrategy = intelligent::DeliveryStrategy::kOnEvent}, subscriber);
+    return std::pair(static_cast<ErrorCode>(status.getServiceSpecificError()), subscriber);
+  };
+  EXPECT_EQ(subscribe().first, ErrorCode::NO_ACTIVE_CAMERA);
+  auto wide = bench.Open(2, {"yuv:640x480"});
+  const auto [refused, first] = subscribe();
+  EXPECT_EQ(refused, ErrorCode{});
+  const std::vector<int64_t> sequence = first->AwaitRecords(3);
+  for (size_t i = 1; i < sequence.size(); ++i) EXPECT_EQ(sequence[i], sequence[0] + static_cast<int64_t>(i));
+
+  auto front = bench.Open(1, {"yuv:640x480"});
+  EXPECT_EQ(first->AwaitError(), ErrorCode::MULTIPLE_ACTIVE_SESSIONS);
+  EXPECT_EQ(subscribe().first, ErrorCode::MULTIPLE_ACTIVE_SESSIONS);
+  front.reset();
+  const auto second = subscribe().second;
+  wide.reset();
+  EXPECT_EQ(second->AwaitError(), ErrorCode::NO_ACTIVE_CAMERA);
+  service.reset();
+  RemoveCameraService(ServiceOption::kIntelligent);
+}
+
+TEST(BenchServices, TheSensorTakesTheLinkRateThatSparesTheRadio) {
+  const std::string instance = std::string(ICameraInterferenceAvoidance::descriptor) + "/default";
+  LoadedDevice bench(kBench, {}, [&] { platform::DeclareService(instance); });
+  // The multiplier of the sensor's clock, from which the rate follows.
+  const auto take_picture = [&] {
+    constexpr uint32_t kMultiplier = 0x0307;
+    const auto session = bench.Open(2, {"yuv:640x480"});
+    session->Take();
+    return imaging_driver::Machine::Get().node("sensor-bench-wide").bank(0).Get(kMultiplier);
+  };
+  EXPECT_EQ(take_picture(), 75);
+  using aidl::vendor::vorivu::camera_ext::CameraSelector;
+  using aidl::vendor::vorivu::camera_ext::ClockType;
+  Find<ICameraInterferenceAvoidance>()->setPreferredFrequencies(CameraSelector::REAR, ClockType::MIPI, {479'232});
+  EXPECT_EQ(take_picture(), 78);
+  Find<ICameraInterferenceAvoidance>()->setPreferredFrequencies(CameraSelector::REAR, ClockType::MIPI, {});
+  EXPECT_EQ(take_picture(), 75);
+  bench.SetProperty("vendor.camera.debug.force_preferred_mipi_frequency", "1");
+  EXPECT_EQ(take_picture(), 78);
+  platform::RemoveService(instance);
+}
+
+TEST(BenchServices, NoMixOfSessionsLeavesAPowerHintOn) {
+  LoadedDevice bench(kBench);
+  bench.warnings().Tolerate("No valid AF stats");  // of a lens that joins while the test pauses between its steps
+  PowerLog power;
+  std::mt19937 random(1);
+  std::set<std::string> seen;
+  for (int round = 0; round < platform::Rounds(10); ++round) {
+    const uint32_t camera = random() % 2 == 0 ? 0 : 2;
+    std::vector<std::string> streams = {"yuv:640x480,preview"};
+    if (random() % 2 == 0) streams.push_back("yuv:1280x720,video");
+    const auto session = bench.Open(camera, streams);
+    for (int step = 0; step < 3; ++step) {
+      SetThermalLevel(random() % 7);
+      const float zoom = camera == 0 ? 0.5f + random() % 10 : 1 + random() % 10;
+      session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+      session->Skip(4);
+    }
+    session->watched().Close();
+    for (const std::string& hint : power.TakeHints()) seen.insert(hint.substr(0, hint.find(' ')));
+    EXPECT_THAT(power.StillOn(), testing::IsEmpty()) << "round " << round;
+  }
+  EXPECT_THAT(seen, testing::IsSupersetOf({"CAMERA_MULTICAM_BOOST", "CAMERA_VIDEO_RECORDING"}));
+  SetThermalLevel(0);
+}
+
+}  // namespace
+}  // namespace host
