@@ -151,10 +151,11 @@ bool ItpModel::Develop(const Frame& frame) {
 
   const auto lock = queues_[kDns].LockUnlessReset(frame);
   if (!lock || output == nullptr) return false;
-  if (registers_[kItsc].Get(kWriteToLink) == 0) {
-    return WriteYuv(host(), ReadSurface(registers_[kItsc], ScalerChain::DmaBase(0), frame.index), std::move(output));
+  // What goes over a link also reaches memory.
+  if (!WriteYuv(host(), ReadSurface(registers_[kItsc], ScalerChain::DmaBase(0), frame.index), output)) return false;
+  if (registers_[kItsc].Get(kWriteToLink) != 0) {
+    host().machine().model<VotfModel>("votf").Send(kLinkIp, std::move(output));
   }
-  host().machine().model<VotfModel>("votf").Send(kLinkIp, std::move(output));
   return true;
 }
 

@@ -11,6 +11,7 @@
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/core/subgraphs/ruz/temporal_denoise_stage.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/utils/scaler/crop_calculator.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
@@ -37,6 +38,7 @@ StatusOr<HalImageFormat> SelectRawToYuvOutputFormat(const DeviceContext& device,
     return RawToYuvNode::IsOutputFormatSupported(device, format) ? format : YCBCR_422_I;
   };
   if (consumer == YuvConsumer::kVideoBokeh) return HalImageFormat(YCBCR_420_888, kBokehStrideAlignment);
+  if (consumer == YuvConsumer::kTemporalDenoise) return GetTemporalDenoiseInputFormat(device);
   if (consumer != YuvConsumer::kScaler) return HalImageFormat(if_supported(YCBCR_420_888));
   ASSIGN_OR_RETURN(const auto scalers, device.GetController<ScalerController>(),
                    "Unable to get ScalerController from device context");
@@ -230,7 +232,13 @@ StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPla
                                         context.GetRecyclerOptions(ControllerId::kRawToYuv)),
                    "Failed to create RecyclingAllocator for RawToYuvNode");
   RETURN_IF_ERROR(AddMainImagePipe(args, plan, allocator, statistics, stage));
-  stage.final.emplace(*stage.intermediate);
+  if (stages.tnr) {
+    ASSIGN_OR_RETURN(const BackEndImage denoised,
+                     AddTemporalDenoiseStage(args, plan, *stage.intermediate, statistics));
+    stage.final.emplace(denoised);
+  } else {
+    stage.final.emplace(*stage.intermediate);
+  }
   context.signals.final_yuv_image.SetOutput(stage.final->output);
   if (stages.snapshot_exceeding_video) {
     ASSIGN_OR_RETURN(const BackEndImage snapshot, AddSnapshotImagePipe(context, plan, allocator));

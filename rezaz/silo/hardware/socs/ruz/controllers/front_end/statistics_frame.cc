@@ -110,14 +110,15 @@ StatusOr<TnrAlignData> AllocateTnrAlignData(Allocator& allocator, Size pyramid_s
     pyramid_bytes += image_pyramid_utils::GetBufferSizeForFrameInterleavedLevel(pyramid_size, level, kRowAlignment,
                                                                                 /*bits_per_pixel=*/8, /*num_frames=*/1);
   }
-  const auto allocate = [&](uint64_t bytes) {
-    return AllocateBuffer(allocator, bytes, flags, GetSoftwareFenceFactory(), {"RuzFrontEndController::Process"});
+  const auto allocate = [&](uint64_t bytes, FenceFactory fence_factory) {
+    return AllocateBuffer(allocator, bytes, flags, std::move(fence_factory), {"RuzFrontEndController::Process"});
   };
   TnrAlignData data{.align_stats = std::make_shared<TnrAlignStats>()};
   for (int32_t frame = 0; frame < batch_size; ++frame) {
-    ASSIGN_OR_RETURN(data.alias_maps.emplace_back(), allocate(GetAliasMapSize(pyramid_size)),
+    ASSIGN_OR_RETURN(data.alias_maps.emplace_back(), allocate(GetAliasMapSize(pyramid_size), GetSoftwareFenceFactory()),
                      "RuzFrontEndController failed to allocate alias map buffer");
-    ASSIGN_OR_RETURN(std::shared_ptr<Buffer> buffer, allocate(pyramid_bytes),
+    // Each level has a fence of its own.
+    ASSIGN_OR_RETURN(std::shared_ptr<Buffer> buffer, allocate(pyramid_bytes, GetDoneFenceFactory()),
                      "RuzFrontEndController failed to allocate gaussian pyramid buffer");
     ASSIGN_OR_RETURN(data.gaussian_pyramids.emplace_back(),
                      ImagePyramid::MakeFromSpans(kFirstPyramidLevel, kLastPyramidLevel, pyramid_size, std::move(buffer),
