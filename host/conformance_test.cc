@@ -7,6 +7,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -14,6 +15,7 @@
 #include "host/test_support/watched_session.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
+#include "platform/android/services/remote_camera/remote_camera.h"
 
 namespace host {
 namespace {
@@ -22,12 +24,15 @@ using android::OK;
 
 struct Graph {
   const char* name;
-  const char* format;  // of its one stream
+  const char* format;      // of its one stream
+  bool is_remote = false;  // with another device's camera in place of camera 0
 };
 constexpr Graph kGraphs[] = {
     {"TestPatternGraph", "raw10"},
     {"TestSensorGraph", "yuv"},
     {"GenericGraph", "yuv"},
+    {"ProxyGraph", "yuv", true},
+    {"RemappingBlackFrameGraph", "raw10", true},
 };
 
 void PrintTo(const Graph& graph, std::ostream* out) { *out << graph.name; }
@@ -53,24 +58,32 @@ class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
     android::base::SetMinimumLogSeverity(android::base::WARNING);
     std::string error;
     ASSERT_TRUE(SetUpDeviceRoot("", &error)) << error;
+    if (graph().is_remote) remote_.emplace();
     service_ = CameraService::Start("librezaz_hwl.so", &error);
     ASSERT_NE(service_, nullptr) << error;
+    ASSERT_TRUE(!remote_ || remote_->WaitUntilConnected());
     for (const uint32_t id : service_->camera_ids()) {
       ASSERT_NE(cameras_.emplace_back(service_->GetCamera(id, &error)), nullptr) << error;
     }
     ASSERT_EQ(cameras_.size(), 2);
   }
 
+  static const Graph& graph() { return std::get<Graph>(GetParam()); }
+
   // At the smallest size, or the one after it.
   std::vector<hal::Stream> Streams(int camera = 0, int32_t stream_id = 0, bool larger = false) const {
-    const StreamFormat* const format = FindStreamFormat(std::get<Graph>(GetParam()).format);
+    const StreamFormat* const format = FindStreamFormat(graph().format);
     const std::vector<Size> sizes = cameras_[camera]->OutputSizes(*format);
     std::string error;
     const Size size = sizes.at(sizes.size() - (larger && sizes.size() > 1 ? 2 : 1));
     return {cameras_[camera]->MakeStream(stream_id, {format, size}, &error).value()};
   }
 
-  WatchedSession Open(int camera = 0) const { return {*cameras_[camera], Streams(camera)}; }
+  WatchedSession Open(int camera = 0) const {
+    std::vector<std::string> settings;
+    if (graph().is_remote && camera == 0) settings = {"com.vorivu.rezaz.GlimwickCameraId=7"};
+    return {*cameras_[camera], Streams(camera), {.settings = settings}};
+  }
 
   static void ExpectGoodFrames(WatchedSession& session, int count) {
     session.WaitUntilAllEnded();
@@ -88,10 +101,12 @@ class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
     }
   }
 
+  // A session's own settings have its pictures taken by a remote camera.
   const platform::ScopedProperty graph_{"persist.vendor.camera.request_specific_graph",
-                                        std::get<Graph>(GetParam()).name};
+                                        graph().is_remote ? "" : graph().name};
   const platform::ScopedProperty recycling_{"vendor.camera.debug.force_graph_recycling",
                                             std::get<bool>(GetParam()) ? "true" : "false"};
+  std::optional<platform::RemoteCamera> remote_;
   std::unique_ptr<CameraService> service_;
   std::vector<std::unique_ptr<Camera>> cameras_;
 };
