@@ -5,6 +5,7 @@
 #include <cmath>
 #include <filesystem>
 
+#include "host/image_file.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/android/binder.h"
@@ -190,6 +191,30 @@ TEST(RemoteCamera, WhatItCannotServeIsBlackAndItLearnsWhy) {
   expect_black({"raw10", "yuv:640x480", "jpeg:640x480"}, 1);
   rig.remote->Describe({.yuv_sizes = {{0, 0}, {-1, 480}, {100'000, 100'000}}});
   expect_black({"yuv:640x480"}, 2);
+}
+
+constexpr android::ui::Dataspace kBt2020Hlg{0x12060000};  // of limited range
+
+TEST(RemoteCamera, AStreamOfHighDynamicRangeGetsHlgPictures) {
+  Rig rig;
+  auto streams = rig.tablet.MakeStreams(0, {"yuv:640x480,preview"});
+  streams[0].format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+  streams[0].dynamic_profile = 2;
+  std::string file;
+  const auto keep = [&](const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
+    if (result.output_buffers.empty()) return;
+    EXPECT_EQ(hal_streams[0].override_data_space, kBt2020Hlg);
+    hal::Stream stream = streams[0];
+    stream.format = hal_streams[0].override_format;
+    file = EncodeImageFile(stream, hal_streams[0], result.output_buffers[0].buffer, 0);
+  };
+  WatchedSession session(rig.tablet.camera(0), streams, {.settings = {kInPlaceOfTheLocalCamera}, .on_result = keep});
+  EXPECT_EQ(session.Submit(), android::OK);
+  session.WaitUntilAllEnded();
+  const Image image = DecodeImage(file);
+  EXPECT_EQ(image.maximum, 1023);
+  EXPECT_GT(MeasurePatch(image, {0.7, 0.7, 0.2, 0.2}).luma, 1000);
+  EXPECT_LT(MeasurePatch(image, {0.1, 0.49, 0.2, 0.02}).luma, 10);
 }
 
 TEST(RemoteCamera, AFaultCostsAtMostItsOwnFrame) {
