@@ -83,13 +83,15 @@ void PublishMesh(const EisControllerInput& input, std::vector<float> mesh, const
 void PublishResult(const EisControllerInput& input, const Rect& region, float margin, PointF tracked_point,
                    PointF window_center, EisResult& result) {
   const RectF window = Shrink(region, margin, window_center);
+  const RectF tracked_window = Shrink(region, margin, tracked_point);
+  LOG(VERBOSE) << "cam " << input.physical_camera_id
+               << "\n scaler_crop_region_warped_by_tracked_point: " << tracked_window
+               << "\n scaler_crop_region_warped_by_crop_window: " << window;
   const Rect& sensor = input.raw_to_yuv_crop;
   result.result_values = {tracked_point.x, tracked_point.y,
                           window.width() / static_cast<float>(std::max(sensor.width(), 1)),
                           window.height() / static_cast<float>(std::max(sensor.height(), 1))};
-  result.SetCropRoi({.crop_window = window,
-                     .tracked_point = Shrink(region, margin, tracked_point),
-                     .margin = ToOrderedRectF(region)});
+  result.SetCropRoi({.crop_window = window, .tracked_point = tracked_window, .margin = ToOrderedRectF(region)});
   result.result_fence.Signal(OkStatus());
 }
 
@@ -180,6 +182,12 @@ Status MurlaneEisContext::Process(Allocator& allocator, const EisControllerInput
   if (input.request_metadata == nullptr) return InvalidArgumentError("Invalid input metadata.");
   Frame frame = {.input = input, .is_stabilized = IsStabilizationOn(*input.request_metadata)};
   if (const StatusOr<MulticamState> state = GetMulticamState(*input.request_metadata); state.ok()) frame.state = *state;
+  if (frame.state) {
+    LOG(VERBOSE) << "[multicam sync] eis PROCESS req " << input.request_id
+                 << " lead camera: " << frame.state->lead_camera_id
+                 << " current camera: " << frame.state->current_camera_id
+                 << " num camera: " << frame.state->num_active_cameras;
+  }
   ASSIGN_OR_RETURN(frame.follower, FindFollower(frame));
 
   const float margin = frame.is_stabilized ? session_->crop_margin : 0;
@@ -253,7 +261,10 @@ Status MurlaneEisContext::ProcessVideo(const Frame& frame, const EisControllerOu
     ASSIGN_OR_RETURN(mask, ConvertForegroundMask(*output.foreground_mask));
     RETURN_IF_ERROR(node.BindFrame("fg_mask", frame.index, &mask.frame));
   }
-  MurNodeHALCallProcessFrame(node.node(), frame.index);
+  {
+    const PerfTrace library_trace(0, "MurlaneEisController::ProcessFrame");
+    MurNodeHALCallProcessFrame(node.node(), frame.index);
+  }
 
   std::vector<float> mesh(WarpMesh::ExpectedMeshVectorSize(mesh_size_));
   std::vector<float> deblur_kernel(2);
