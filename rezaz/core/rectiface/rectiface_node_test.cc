@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -17,8 +17,6 @@
 
 namespace rezaz {
 namespace {
-
-namespace tags = rezaz_vendor_tags;
 
 constexpr Size kArray = {4000, 3000};
 
