@@ -54,22 +54,22 @@ Status RemappingRequestProcessor::InjectRequest(std::vector<GraphRequestParam> p
 
 // All of the batch, or none.
 Status RemappingRequestProcessor::NotePhysicalCameras(const std::vector<GraphRequestParam>& params) {
-  std::vector<CameraSet> cameras;
+  std::vector<absl::flat_hash_set<CameraId>> cameras;
   for (const GraphRequestParam& request : params) {
     ASSIGN_OR_RETURN(cameras.emplace_back(), GetPhysicalCameras(request));
   }
   const MutexLock lock(mutex_);
   for (size_t i = 0; i < params.size(); ++i) {
     const uint32_t frame_number = params[i].frame_number;
-    const bool inserted = pending_physical_cameras_.try_emplace(frame_number, std::move(cameras[i])).second;
+    const bool inserted = pending_.try_emplace(frame_number, PendingResult{std::move(cameras[i])}).second;
     CHECK(inserted) << "Attempting to inject frame " << frame_number << " twice";
   }
   return OkStatus();
 }
 
-StatusOr<RemappingRequestProcessor::CameraSet> RemappingRequestProcessor::GetPhysicalCameras(
+StatusOr<absl::flat_hash_set<CameraId>> RemappingRequestProcessor::GetPhysicalCameras(
     const GraphRequestParam& request) const {
-  CameraSet cameras;
+  absl::flat_hash_set<CameraId> cameras;
   for (const int32_t id : request.requested_output_streams) {
     const StreamInfo* const stream = graph_configuration_.FindStream(id);
     if (stream == nullptr || !stream->is_framework_physical_stream) continue;
@@ -81,7 +81,7 @@ StatusOr<RemappingRequestProcessor::CameraSet> RemappingRequestProcessor::GetPhy
 
 void RemappingRequestProcessor::Forget(const std::vector<uint32_t>& frame_numbers) {
   const MutexLock lock(mutex_);
-  for (const uint32_t frame_number : frame_numbers) pending_physical_cameras_.erase(frame_number);
+  for (const uint32_t frame_number : frame_numbers) pending_.erase(frame_number);
 }
 
 Status RemappingRequestProcessor::InjectFreeImageBuffer(uint32_t frame_number, FreeImageBuffer buffer) {
@@ -142,17 +142,41 @@ Status RemappingRequestProcessor::OnMetadataFrameDone(std::shared_ptr<const Came
   }
   PhysicalMetadata completed = physical_metadata;
   if (metadata != nullptr && metadata->IsEmpty()) metadata = nullptr;
-  if (partial_result == target()->GetPartialResultCount(camera_id)) {
+  const bool is_final = partial_result == target()->GetPartialResultCount(camera_id);
+  RETURN_IF_ERROR(CompletePhysicalMetadata(metadata, frame_number, is_final, completed));
+  return target()->OnMetadataFrameDone(metadata, frame_number, GetCameraId(), partial_result, completed);
+}
+
+// The framework takes the parts of a result from the session's camera only; those of the others come whole.
+Status RemappingRequestProcessor::CompletePhysicalMetadata(const std::shared_ptr<const CameraMetadata>& metadata,
+                                                           uint32_t frame_number, bool is_final,
+                                                           PhysicalMetadata& physical_metadata) {
+  PendingResult pending;
+  {
     const MutexLock lock(mutex_);
-    const auto pending = pending_physical_cameras_.extract(frame_number);
-    if (metadata != nullptr && pending.empty()) {
+    const auto found = pending_.find(frame_number);
+    if (found == pending_.end()) {
+      if (metadata == nullptr || !is_final) return OkStatus();
       return InvalidArgumentErrorBuilder() << "FrameworkRequestId " << frame_number << " not found";
     }
-    if (metadata != nullptr) {
-      for (const CameraId& camera : pending.mapped()) completed.try_emplace(camera, metadata);
+    if (!is_final) {
+      if (!found->second.physical_cameras.empty()) found->second.early = metadata;
+      return OkStatus();
     }
+    pending = std::move(found->second);
+    pending_.erase(found);
   }
-  return target()->OnMetadataFrameDone(metadata, frame_number, GetCameraId(), partial_result, completed);
+  if (metadata == nullptr || pending.physical_cameras.empty()) return OkStatus();
+  std::shared_ptr<const CameraMetadata> whole = metadata;
+  if (pending.early != nullptr) {
+    const auto merged =
+        std::make_shared<CameraMetadataImplementation>(pending.early->GetEntryCount() + metadata->GetEntryCount());
+    RETURN_IF_ERROR(CopyAllMetadata(*pending.early, merged.get()));
+    RETURN_IF_ERROR(CopyAllMetadata(*metadata, merged.get()));
+    whole = merged;
+  }
+  for (const CameraId& camera : pending.physical_cameras) physical_metadata.try_emplace(camera, whole);
+  return OkStatus();
 }
 
 void RemappingRequestProcessor::UpdateHalMaxBuffers(const CameraId&,

@@ -52,20 +52,25 @@ class RemappingRequestProcessor : public ForwardingSessionContext, public Framew
   void UpdateHalPixelFormat(const CameraId&, int32_t stream_id, HalPixelFormat format) override;
 
  private:
-  using CameraSet = absl::flat_hash_set<CameraId>;
+  struct PendingResult {
+    absl::flat_hash_set<CameraId> physical_cameras;
+    std::shared_ptr<const CameraMetadata> early;  // what came of it so far, if anybody else wants it
+  };
 
   bool is_remapping() const { return graph_configuration_.proxy_camera.has_value(); }
   Status CheckEntryPoint() const;
-  StatusOr<CameraSet> GetPhysicalCameras(const GraphRequestParam& request) const;
+  StatusOr<absl::flat_hash_set<CameraId>> GetPhysicalCameras(const GraphRequestParam& request) const;
   Status NotePhysicalCameras(const std::vector<GraphRequestParam>& params);
   void Forget(const std::vector<uint32_t>& frame_numbers);
+  Status CompletePhysicalMetadata(const std::shared_ptr<const CameraMetadata>& metadata, uint32_t frame_number,
+                                  bool is_final, PhysicalMetadata& physical_metadata);
 
   mutable GraphConfiguration graph_configuration_;
   FrameworkEntryPoint* entry_point_ = nullptr;
 
   Mutex mutex_;
   // By the number of a request whose final result is still to come.
-  absl::flat_hash_map<uint32_t, CameraSet> pending_physical_cameras_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<uint32_t, PendingResult> pending_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

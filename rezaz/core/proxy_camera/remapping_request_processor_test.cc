@@ -72,9 +72,9 @@ class RemappingRequestProcessorTest : public testing::Test {
   Status Answer(uint32_t frame_number, uint32_t part, std::shared_ptr<const CameraMetadata> result) {
     return processor_->OnMetadataFrameDone(result, frame_number, kRemote, part, {});
   }
-  static std::shared_ptr<const CameraMetadata> Result() {
+  static std::shared_ptr<const CameraMetadata> Result(uint32_t tag = ANDROID_CONTROL_AE_LOCK) {
     const auto result = std::make_shared<CameraMetadataImplementation>();
-    UpdateMetadataOrDie(ANDROID_CONTROL_AE_LOCK, uint8_t{1}, result.get());
+    UpdateMetadataOrDie(tag, uint8_t{1}, result.get());
     return result;
   }
 
@@ -95,10 +95,11 @@ TEST_F(RemappingRequestProcessorTest, EachPhysicalStreamGetsItsResult) {
   ASSERT_OK(processor_->InjectRequest(Request(3, {kPhysicalStream})));
   ASSERT_OK(Answer(1, 2, Result()));
   EXPECT_THAT(session_.physical_results, IsEmpty());
-  ASSERT_OK(Answer(2, 1, Result()));
+  ASSERT_OK(Answer(2, 1, Result(ANDROID_CONTROL_AWB_LOCK)));
   EXPECT_THAT(session_.physical_results, IsEmpty());
   ASSERT_OK(Answer(2, 2, Result()));
-  EXPECT_THAT(session_.physical_results, ElementsAre(Key(kPhysical)));
+  ASSERT_THAT(session_.physical_results, ElementsAre(Key(kPhysical)));
+  EXPECT_EQ(session_.physical_results.at(kPhysical)->GetEntryCount(), 2);  // both parts
   ASSERT_OK(Answer(3, 2, std::make_shared<CameraMetadataImplementation>()));
   EXPECT_TRUE(session_.is_lost);
   EXPECT_THAT(session_.physical_results, IsEmpty());
