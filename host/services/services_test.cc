@@ -184,5 +184,15 @@ TEST(PhoneServices, TwoCamerasGoThroughAllThermalLevelsAndBack) {
   }
 }
 
+// Any application may ask for a protected stream. The tablet's sensors have no mode for it.
+TEST(PhoneServices, AProtectedStreamThatTheSensorCannotServeIsRefused) {
+  LoadedDevice tablet;
+  std::vector<hal::Stream> streams = tablet.MakeStreams(1, {"yuv:640x480,preview"});
+  WatchedSession session(tablet.camera(1), streams);
+  streams[0].usage |= static_cast<uint64_t>(aidl::android::hardware::graphics::common::BufferUsage::PROTECTED);
+  EXPECT_NE(session.Configure(streams), android::OK);
+  EXPECT_THAT(tablet.warnings().Take(), testing::Contains(testing::HasSubstr("Can't find sensor mode for faceauth")));
+}
+
 }  // namespace
 }  // namespace host

@@ -9,8 +9,11 @@
 #include "host/phone_services.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/power_log.h"
+#include "platform/android/graphics.h"
+#include "platform/android/properties.h"
 #include "platform/android/services/intelligent_camera.h"
 #include "platform/android/services/interference_avoidance.h"
+#include "platform/android/sysfs.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/test_support/rounds.h"
 
@@ -109,6 +112,21 @@ TEST(BenchServices, TheSensorTakesTheLinkRateThatSparesTheRadio) {
   bench.SetProperty("vendor.camera.debug.force_preferred_mipi_frequency", "1");
   EXPECT_EQ(take_picture(), 78);
   platform::RemoveService(instance);
+}
+
+TEST(BenchServices, ProtectedSessionsFindTheirBuffersReadyAfterTheDisplayWasOff) {
+  LoadedDevice bench(kBench);
+  std::vector<hal::Stream> streams = bench.MakeStreams(1, {"yuv:640x480,preview"});
+  streams[0].usage |= static_cast<uint64_t>(aidl::android::hardware::graphics::common::BufferUsage::PROTECTED);
+  const std::string root = android::base::GetProperty("ro.vendor.camera.root", "");
+  for (int round = 0; round < 2; ++round) {
+    WatchedSession session(bench.camera(1), streams);
+    for (int frame = 0; frame < 5; ++frame) EXPECT_EQ(session.Submit(), android::OK);
+    session.WaitUntilAllEnded();
+    EXPECT_EQ(session.counts().good, 5);
+    session.Close();
+    for (const char* state : {"Off", "On"}) EXPECT_TRUE(platform::SetDisplayState(root, state));
+  }
 }
 
 TEST(BenchServices, NoMixOfSessionsLeavesAPowerHintOn) {

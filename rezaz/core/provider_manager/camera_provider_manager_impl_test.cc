@@ -152,6 +152,7 @@ TEST_F(ProviderTest, RemoteCamerasMayComeAndGoAfterTheManagerAndTheDevice) {
 
   const std::weak_ptr<TestModel> model = device_->model;
   device_.reset();
+  sensors_.reset();
   EXPECT_TRUE(model.expired());
   remote->callback(102, CameraDeviceStatus::kPresent);
 }

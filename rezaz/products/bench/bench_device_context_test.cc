@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/android/camera_package.h"
+#include "platform/android/sysfs.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
@@ -29,7 +30,7 @@ struct OpenerWithout : RealDeviceFactory {
 class BenchDeviceContextTest : public testing::Test, public SimulatedMachine {
  protected:
   BenchDeviceContextTest() : SimulatedMachine(BenchMachine()) {
-    CHECK(platform::InstallCameraPackage(DevicePath("/"), "bench"));
+    CHECK(platform::InstallCameraPackage(DevicePath("/"), "bench") && platform::CreateSysfsNodes(DevicePath("/")));
   }
 
   LogCapture log_{android::base::WARNING};

@@ -71,6 +71,7 @@ SensorTables MakeSensorTables(const SensorModuleInfo& module) {
     tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};
     tables.properties.supports_dynamic_mipi_rate = true;
   }
+  if (module.module_spec == kFront) tables.modes.emplace_back(tables.modes[0]).is_face_auth = true;
   if (ModuleOf(module.module_spec).can_focus()) AddPhaseDetection(module.module_spec.RealCounterpart(), tables);
   for (rezaz_api::SensorMode& mode : tables.modes) {
     if (!is_wide_sensor) mode.alternative_mipi.reset();

@@ -43,8 +43,10 @@ class ModeChoice {
     if (wanted_.is_high_resolution_mode && (!wanted_.is_multi_cam_usecase || wanted_.is_sibling_camera_participating)) {
       return GetModeIndexForHighResMode();
     }
-    const bool is_faceauth_mode_exist = std::ranges::any_of(modes_, &SensorMode::is_face_auth);
-    if (wanted_.is_face_auth) CHECK(is_faceauth_mode_exist) << name_ << " Can't find sensor mode for faceauth session";
+    if (wanted_.is_face_auth && std::ranges::none_of(modes_, &SensorMode::is_face_auth)) {
+      LOG(ERROR) << name_ << " Can't find sensor mode for faceauth session";  // any application may ask for one
+      return std::nullopt;
+    }
     return WalkCandidates();
   }
 
