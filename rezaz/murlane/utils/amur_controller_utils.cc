@@ -61,10 +61,22 @@ std::span<const T> LastOf(const std::vector<T>& values, size_t count) {
   return std::span(values).last(std::min(values.size(), count));
 }
 
+// Leaves that many, evenly from the first to the last.
+template <typename T>
+void ThinOut(size_t count, std::vector<T>& values) {
+  if (values.size() <= count) return;
+  for (size_t i = 0; i < count; ++i) values[i] = values[i * (values.size() - 1) / (count - 1)];
+  values.resize(count);
+}
+
+// A long frame has more samples than the library takes. It must follow the movement all the way, so none of the time is
+// left out.
 template <typename Packet, typename Lists>
-void Unpack(const Packet& packet, std::vector<int64_t>* arrival_timestamps, Lists& lists,
-            std::atomic<int64_t>& last_timestamp) {
-  packet.Unpack(&lists.timestamps, arrival_timestamps, &lists.x, &lists.y, &lists.z);
+void Unpack(const Packet& packet, size_t limit, Lists& lists, std::atomic<int64_t>& last_timestamp) {
+  packet.Unpack(&lists.timestamps, &lists.arrival_timestamps, &lists.x, &lists.y, &lists.z);
+  ThinOut(limit, lists.timestamps);
+  ThinOut(limit, lists.arrival_timestamps);
+  for (std::vector<float>* const axis : {&lists.x, &lists.y, &lists.z}) ThinOut(limit, *axis);
   if (!lists.timestamps.empty()) last_timestamp = lists.timestamps.back();
 }
 
@@ -293,25 +305,25 @@ void AmurControllerUtils::ConvertLensPositions(Tags requested, Span<const RawFoc
 
 void AmurControllerUtils::ConvertGyroData(Tags requested, const GyroSamplePacket& packet, Items& items) {
   constexpr size_t kLimit = GetMurTagLimit(tags::kGyroTimestamp);
-  Unpack(packet, &gyro_.arrival_timestamps, gyro_, last_gyro_timestamp_);
+  Unpack(packet, kLimit, gyro_, last_gyro_timestamp_);
   AppendItems(requested,
-              {{tags::kGyroAzimuth, LastOf(gyro_.x, kLimit)},
-               {tags::kGyroPitch, LastOf(gyro_.y, kLimit)},
-               {tags::kGyroRoll, LastOf(gyro_.z, kLimit)},
-               {tags::kGyroTimestamp, LastOf(gyro_.timestamps, kLimit)},
-               {tags::kGyroArrivalTimestamp, LastOf(gyro_.arrival_timestamps, kLimit)}},
+              {{tags::kGyroAzimuth, gyro_.x},
+               {tags::kGyroPitch, gyro_.y},
+               {tags::kGyroRoll, gyro_.z},
+               {tags::kGyroTimestamp, gyro_.timestamps},
+               {tags::kGyroArrivalTimestamp, gyro_.arrival_timestamps}},
               items);
 }
 
 void AmurControllerUtils::ConvertAccelerometerData(Tags requested, const AccelerometerSamplePacket& packet,
                                                    Items& items) {
   constexpr size_t kLimit = GetMurTagLimit(tags::kAccelTimestamp);
-  Unpack(packet, nullptr, accelerometer_, last_accelerometer_timestamp_);
+  Unpack(packet, kLimit, accelerometer_, last_accelerometer_timestamp_);
   AppendItems(requested,
-              {{tags::kAccelX, LastOf(accelerometer_.x, kLimit)},
-               {tags::kAccelY, LastOf(accelerometer_.y, kLimit)},
-               {tags::kAccelZ, LastOf(accelerometer_.z, kLimit)},
-               {tags::kAccelTimestamp, LastOf(accelerometer_.timestamps, kLimit)}},
+              {{tags::kAccelX, accelerometer_.x},
+               {tags::kAccelY, accelerometer_.y},
+               {tags::kAccelZ, accelerometer_.z},
+               {tags::kAccelTimestamp, accelerometer_.timestamps}},
               items);
 }
 

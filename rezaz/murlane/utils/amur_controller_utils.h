@@ -165,7 +165,7 @@ class AmurControllerUtils {
   // The first 20. There are as many timestamps, or none.
   void ConvertLensPositions(Tags tags, Span<const RawFocusTarget> positions, Span<const int64_t> timestamps, Role role,
                             int32_t position_scale, Items& items);
-  // The last 20. Without tags the packet only moves the next query window on.
+  // At most 20, evenly over the packet's time. Without tags the packet only moves the next query window on.
   void ConvertGyroData(Tags tags, const GyroSamplePacket& packet, Items& items);
   void ConvertAccelerometerData(Tags tags, const AccelerometerSamplePacket& packet, Items& items);
 

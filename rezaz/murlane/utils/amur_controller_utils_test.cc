@@ -107,6 +107,16 @@ TEST_F(AmurControllerUtilsTest, AQueryWindowCoversTheRowsShownAndGoesOnWhereTheL
   EXPECT_THAT(utils_.GetGyroQueryWindow(timing, data, true, {}).status(), StatusIs(StatusCode::kInvalidArgument));
 }
 
+TEST_F(AmurControllerUtilsTest, ALongFramesMovementIsSentFromItsFirstSampleToItsLast) {
+  std::vector<BufferedMotionSample> samples(96);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i].timestamp_ns = samples[i].x = i;
+  utils_.ConvertGyroData({mur_tags::kGyroTimestamp, mur_tags::kGyroAzimuth}, GyroSamplePacket(samples), items_);
+  std::vector<int64_t> every_fifth(20);
+  for (size_t i = 0; i < every_fifth.size(); ++i) every_fifth[i] = 5 * i;
+  EXPECT_EQ(Get(mur_tags::kGyroTimestamp), every_fifth);
+  EXPECT_EQ(Get(mur_tags::kGyroAzimuth).back(), 95);
+}
+
 TEST_F(AmurControllerUtilsTest, FacesAndLandmarksBeyondTheLibrarysLimitsAreLeftOut) {
   std::vector<rezaz_api::DetectedFace> faces(11);
   faces[0].landmarks.resize(50);
