@@ -153,6 +153,7 @@ struct CameraSignals {
   DeferredPort stabilisation_result;
   DeferredPort preview_warp_mesh;
   DeferredPort video_warp_mesh;
+  DeferredPort video_gmv;  // the alignment statistics of the frames that stabilisation holds back
 };
 
 }  // namespace rezaz

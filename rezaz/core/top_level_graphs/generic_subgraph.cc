@@ -48,6 +48,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddDavad,
 
     // What warps the pictures.
+    AddEis,
     AddRectiface,
 
     // Here belongs what changes the pictures, in the order in which they go through it.

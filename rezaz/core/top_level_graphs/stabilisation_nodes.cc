@@ -2,8 +2,11 @@
 #include <algorithm>
 
 #include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
+#include "rezaz/core/eis/eis_node.h"
+#include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/rectiface/rectiface_crops.h"
 #include "rezaz/core/rectiface/rectiface_node.h"
@@ -16,7 +19,11 @@ namespace {
 constexpr Property<bool> kMotionData{"vendor.camera.debug.enable_rectiface_node_motion_data", true,
                                      "rectification gets the motion vectors of the temporal denoise"};
 
+constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multicam_sync_on", true,
+                                          "stabilisation brings the cameras of a logical camera together"};
+
 constexpr int32_t kMotionMaps = 10;
+constexpr int32_t kForegroundMasks = 25;
 constexpr Duration kFollowerTimeout = Milliseconds(66);
 
 // None for a session that wants its whole view.
@@ -27,8 +34,9 @@ RectifaceCropMargin GetMargin(const CameraBuild& build, Size stream_size) {
                                 build.options.app_info == AppType::kFirstPartyCamera, build.fps_range);
 }
 
-RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
-  const CameraFeatures& features = build.features;
+// What both kinds of node must know of the camera.
+template <typename Spec>
+Spec DescribeCamera(const CameraBuild& build) {
   const Size array = build.sensor_mode().active_array_size;
   const rezaz_api::BinningFactor& binning = build.sensor_mode().binning_factor;
   return {
@@ -40,21 +48,81 @@ RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
       .focal_length_mm = build.characteristics().lens_infos.front().focal_length,
       .sensor_width_mm = build.sensor->static_properties->physical_size_mm[0],
       .ois_unit = build.characteristics().device.ois_unit,
-      .graph_configuration = build.graph_configuration,
-      .is_secure = build.config.secure,
-      .is_first_party = build.options.app_info == AppType::kFirstPartyCamera,
-      .is_rectiface_only = build.options.video_telephony,
       .lens_position_scale = build.lens_position_scale,
       .num_cameras = std::max(1, static_cast<int32_t>(build.options.session_camera_ids.size())),
-      .has_face_detection_input = features.face_detection_consumer_connection,
-      .has_ois_input = features.ois,
-      .has_af_input = features.lens_af_capable,
+      .has_ois_input = build.features.ois,
+      .has_af_input = build.features.lens_af_capable,
       .has_segmentation_input = build.options.segmentation_consumer_connection,
-      .has_alignment_map_input = build.stages.tnr && kMotionData.Get(),
-      .zir_roi_tracking_data_enabled = features.roi_tracking,
-      .aizoom_roi_tracking_data_enabled = features.aizoom_roi_tracking,
       .multicam_routing_enabled = build.multicam_routing != nullptr,
   };
+}
+
+RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
+  auto spec = DescribeCamera<RectifaceNodeSpec>(build);
+  spec.graph_configuration = build.graph_configuration;
+  spec.is_secure = build.config.secure;
+  spec.is_first_party = build.options.app_info == AppType::kFirstPartyCamera;
+  spec.is_rectiface_only = build.options.video_telephony;
+  spec.has_face_detection_input = build.features.face_detection_consumer_connection;
+  spec.has_alignment_map_input = build.stages.tnr && kMotionData.Get();
+  spec.zir_roi_tracking_data_enabled = build.features.roi_tracking;
+  spec.aizoom_roi_tracking_data_enabled = build.features.aizoom_roi_tracking;
+  return spec;
+}
+
+uint32_t GetEisMode(const CameraBuild& build) {
+  const CameraMetadata* const session = build.options.session_params();
+  return session != nullptr ? session->GetFirst<int32_t>(rezaz_vendor_tags::kEisMode).value_or(0) : 0;
+}
+
+EisStaticInfo GetEisInfo(const CameraBuild& build, Size stream_size) {
+  return GetEisStaticInfo(stream_size, build.device_context, GetEisMode(build), build.options.scene_mode,
+                          build.fps_range);
+}
+
+EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
+  const bool is_first_party = build.options.app_info == AppType::kFirstPartyCamera;
+  auto spec = DescribeCamera<EisNodeSpec>(build);
+  spec.eis_mode = GetEisMode(build);
+  spec.crop_margin = info.post_crop_margin;
+  spec.frame_rate = build.fps_range;
+  if (build.stages.bifurcate_streams) {
+    spec.video_stream_id = build.streams.yuv.video_stream_output_spec->stream_id;
+    spec.video_size = build.streams.yuv.video_stream_output_spec->size;
+  }
+  spec.result_metadata_enabled = is_first_party;
+  spec.af_result_metadata_enabled = is_first_party;
+  spec.data_dump_enabled = build.config.cam_data_dump.any();
+  spec.has_align_map_input = build.stages.tnr;
+  spec.has_align_stats_input = build.stages.tnr;
+  spec.multicam_sync_enabled = !build.options.video_bokeh_mode && kEisMulticamSync.Get();
+  return spec;
+}
+
+// The inputs that both kinds of node have, under the same names.
+template <typename Node>
+void RouteMotion(CameraBuild& build, Node& node, MulticamInputPortGroupId group) {
+  MulticamSubgraphConnections& routing = *build.multicam_routing;
+  const CameraId& camera = build.camera_id;
+  routing.Route(group, camera, node.multicam_data_input(), node.multicam_data_output());
+  if (build.features.lens_af_capable) {
+    routing.Route(group, camera, node.af_data(), build.signals.af_data);
+  } else {
+    routing.MarkPortDisabled(group, camera, node.af_data());
+  }
+  routing.Route(group, camera, node.actuator_readout_packet_input(), node.actuator_readout_packet_output());
+  routing.Route(group, camera, node.ois_sample_packet_input(), node.ois_sample_packet_output());
+}
+
+void RouteEis(CameraBuild& build, EisNode& node) {
+  using enum MulticamInputPortGroupId;
+  MulticamSubgraphConnections& routing = *build.multicam_routing;
+  const CameraId& camera = build.camera_id;
+  routing.Route(kEis, camera, node.scaled_yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  routing.Route(kEis, camera, node.raw_to_yuv_crop(), build.signals.raw_to_yuv_crop);
+  RouteMotion(build, node, kEis);
+  routing.ConfigureFeedbackGroup(kEisLeadToLead, {MulticamRole::kLeader, MulticamRole::kLeader, build.batch_size});
+  routing.Route(kEisLeadToLead, camera, node.input_from_lead_to_lead(), node.output_from_lead_to_lead());
 }
 
 // The lead's node works with the frames of both cameras, and waits for the request before.
@@ -66,14 +134,7 @@ void RouteRectiface(CameraBuild& build, RectifaceNode& node) {
   routing.SetFollowerTimeout(kRectiface, kFollowerTimeout);
   routing.Route(kRectiface, camera, node.yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
   routing.Route(kRectiface, camera, node.raw_to_yuv_crop_input(), s.raw_to_yuv_crop);
-  routing.Route(kRectiface, camera, node.multicam_data_input(), node.multicam_data_output());
-  if (build.features.lens_af_capable) {
-    routing.Route(kRectiface, camera, node.af_data(), s.af_data);
-  } else {
-    routing.MarkPortDisabled(kRectiface, camera, node.af_data());
-  }
-  routing.Route(kRectiface, camera, node.actuator_readout_packet_input(), node.actuator_readout_packet_output());
-  routing.Route(kRectiface, camera, node.ois_sample_packet_input(), node.ois_sample_packet_output());
+  RouteMotion(build, node, kRectiface);
   routing.ConfigureFeedbackGroup(kRectifaceLeadToLead,
                                  {MulticamRole::kLeader, MulticamRole::kLeader, build.batch_size});
   routing.Route(kRectifaceLeadToLead, camera, node.rectiface_input_from_lead_to_lead(),
@@ -90,12 +151,74 @@ void ConnectOwnCamera(CameraBuild& build, RectifaceNode& node) {
 
 }  // namespace
 
-float GetStabilisationMargin(const CameraBuild& build, Size stream_size) { return GetMargin(build, stream_size).input; }
+float GetStabilisationMargin(const CameraBuild& build, Size stream_size) {
+  return build.stages.eis ? GetEisInfo(build, stream_size).pre_crop_margin : GetMargin(build, stream_size).input;
+}
 
 std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build) {
   if (!build.stages.rectiface) return std::nullopt;
   const auto range = GetRectifaceCropRange(build.camera_id, build.device_context, /*enable=*/true);
   return range ? std::optional(rezaz_api::Range<float>{range->first, range->second}) : std::nullopt;
+}
+
+Status AddEis(CameraBuild& build) {
+  if (!build.stages.eis) return OkStatus();
+  const auto& video = build.streams.yuv.video_stream_output_spec;
+  const EisStaticInfo info =
+      GetEisInfo(build, build.stages.bifurcate_streams ? video->size : build.streams.max_output_stream_size);
+  ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("eis", kMotionMaps),
+                   "Failed to make RecyclingAllocator for EisNode");
+  ASSIGN_OR_RETURN(auto mask_allocator, build.MakeRecycler("foreground_mask", kForegroundMasks),
+                   "Failed to create RecyclingAllocator (foreground mask) for EisNode");
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(EisNode::Make(build.Name("eis"), build.device_context, MakeEisSpec(build, info),
+                                           std::move(allocator), std::move(mask_allocator))),
+                   "Error making EisNode");
+  build.isp->AssignAnalysisImageSize(YuvOutputUse::kMesh, node->frame_size());
+
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->sample_query_request(), s.request},
+      {node->dpm_mode_for_sample_query(), s.dpm_mode},
+      {node->sensor_properties_for_sample_query(), s.sensor_properties},
+      {node->shutter_notification_for_sample_query(), s.shutter_notification},
+      {node->preview_request(), s.request},
+      {node->dpm_mode_for_preview(), s.dpm_mode},
+      {node->sensor_properties_for_preview(), s.sensor_properties},
+      {node->shutter_notification_for_preview(), s.shutter_notification},
+      {node->elp_summary(), s.elp_summary},
+      {node->align_map(), s.align_map},
+      {node->segmentation_mask(), s.segmentation_mask},
+      {node->video_request(), s.request},
+      {node->align_stats(), s.align_stats},
+  });
+  Connect(node->last_sample_timestamp_ns_input(), node->last_sample_timestamp_ns_output());
+  Connect(node->gyro_query_result_input(), node->gyro_query_result_output());
+  Connect(node->accel_query_result_input(), node->accel_query_result_output());
+  Connect(node->gyro_query_result_lookahead_input(), node->gyro_query_result_lookahead_output());
+  Connect(node->eis_result_input(), node->eis_result());
+  Connect(node->foreground_mask_semifinished_input(), node->foreground_mask_semifinished_output());
+  if (build.multicam_routing != nullptr) {
+    RouteEis(build, *node);
+  } else {
+    Connect(node->scaled_yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+    Consume({{node->raw_to_yuv_crop(), s.raw_to_yuv_crop}, {node->af_data(), s.af_data}});
+    Connect(node->actuator_readout_packet_input(), node->actuator_readout_packet_output());
+    Connect(node->ois_sample_packet_input(), node->ois_sample_packet_output());
+  }
+  Produce({
+      {s.preview_warp_mesh, node->preview_warp_mesh()},
+      {s.video_warp_mesh, node->video_warp_mesh()},
+      {s.video_gmv, node->video_gmv()},
+      {s.stabilisation_result, node->eis_result()},
+  });
+  build.metadata.AddFinal(node->eis_result());
+  build.dumps.Add(DumpInput::kEisPreview, node->preview_dump_data());
+  build.dumps.Add(DumpInput::kEisVideo, node->video_dump_data());
+  const float margin = info.post_crop_margin;
+  build.output_crop = NormalizedCrop(margin, margin, 1 - 2 * margin, 1 - 2 * margin);
+  if (build.stages.bifurcate_streams) build.stabilisation_delay = info.num_lookahead_frames;
+  return OkStatus();
 }
 
 Status AddRectiface(CameraBuild& build) {

@@ -50,6 +50,7 @@ ProductSetup CommonProductSetup() {
   ProductSetup options;
   options.vqp_enabled_default = true;
   options.flicker_processing_default = true;
+  options.has_eis = true;
   options.has_rectiface = true;
   options.ilk_enabled = true;
   options.fusion_zoom_range = {2.5f, 4.7f};

@@ -188,7 +188,7 @@ StatusOr<MeshWarpNode*> AddMeshWarp(const IspSubgraphArgs& args, const IspPlan& 
       {node->request(), is_snapshot ? s.snapshot_request : s.request},
       {node->dpm_mode(), s.conditional_dpm_mode},
       {node->warp_mesh(), is_video ? s.video_warp_mesh : s.preview_warp_mesh},
-      {node->global_motion_vector(), s.align_stats},
+      {node->global_motion_vector(), s.video_gmv},
       {node->scaler_request(), chain.scaler_request},
   });
   if (chain.warp_dump) context.dumps.Add(*chain.warp_dump, node->dump_data());

@@ -45,7 +45,11 @@ class RestingSensor : public MotionSensorContext<Packet> {
     return std::make_shared<Packet>(std::vector<BufferedMotionSample>{{.timestamp_ns = end_ns}});
   }
   std::shared_ptr<Packet> GetLastSamplePacket(size_t) override { return nullptr; }
-  std::shared_ptr<FencedSamplePacket<Packet>> QuerySamplePacket(int64_t, int64_t) override { return nullptr; }
+  std::shared_ptr<FencedSamplePacket<Packet>> QuerySamplePacket(int64_t start_ns, int64_t end_ns) override {
+    auto result = std::make_shared<FencedSamplePacket<Packet>>();
+    result->SetPacketAndSignal(GetSamplePacket(start_ns, end_ns));
+    return result;
+  }
   void SetAsyncQueryTimeout(std::optional<Duration>) override {}
   StatusOr<Duration> GetSamplingPeriod() override { return Milliseconds(5); }
 
