@@ -6,6 +6,11 @@
 #include "rezaz/api/status/status_builder.h"
 
 namespace rezaz {
+namespace {
+
+constexpr uint32_t kLatestAnswer = 1000;  // in frames; what has none by then will never have one
+
+}  // namespace
 
 ProxyCameraContextImpl::ProxyCameraContextImpl(ProxyCameraId camera, const ProxyStreamConfig& config,
                                                std::shared_ptr<ProxyCameraDriver> driver,
@@ -89,7 +94,8 @@ Status ProxyCameraContextImpl::Flush() {
   {
     const MutexLock lock(mutex_);
     pending.swap(pending_);
-    flushed_.clear();  // what was not answered by now never will be
+    absl::erase_if(flushed_,
+                   [now = next_frame_number_.load()](uint32_t flushed) { return now - flushed > kLatestAnswer; });
     for (const auto& [frame_number, result] : pending) flushed_.insert(frame_number);
   }
   LOG(INFO) << "Flushing " << pending.size() << " pending results";
