@@ -10,6 +10,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
 #include "rezaz/controllers/display_state_transition/display_state_transition_controller_impl.h"
@@ -122,6 +123,7 @@ Status GenericDeviceContext::CreatePerCameraControllers(
 
   RETURN_IF_ERROR(RegisterCalibration(*options.model_data_controller));
   CreateTuningController(options.tuning_device_code);
+  if (options.ai_zoom_enabled) Make<AiZoomController, AiZoomControllerImpl>();
   if (options.display_reader_config != 0) RETURN_IF_ERROR(CreateDisplayObservers(options.display_reader_config));
   Make<GraphCachedDataController>();
   return OkStatus();

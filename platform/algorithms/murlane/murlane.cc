@@ -27,6 +27,7 @@ constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},
+    {MurNodeType::kAiZoomNode, &murlane::kAiZoom},
 };
 
 // For this frame of a node no answer can be received. Tests set it to see a failure of the library.

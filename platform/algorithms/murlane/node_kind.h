@@ -142,5 +142,7 @@ extern const NodeKind kEis;
 extern const NodeKind kRectiface;
 // Maps how the picture has moved since the frame before.
 extern const NodeKind kIlk;
+// Says what the tracker of a tele camera is to follow.
+extern const NodeKind kAiZoom;
 
 }  // namespace rezaz::murlane

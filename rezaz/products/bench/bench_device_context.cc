@@ -49,6 +49,8 @@ ProductSetup BenchOptions() {
   bench::AddLensEntries(options);
   options.flash_entries = {{bench::kFlashNode, bench::MakeFlashDriver}};
 
+  options.ai_zoom_enabled = true;
+
   options.dpm.kind = DpmOptions::kProKind;
   options.secure_operation = true;
   options.front_end_recovery_enabled = true;
