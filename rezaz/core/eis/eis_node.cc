@@ -59,10 +59,13 @@ std::optional<Duration> FindSamplingPeriod(const std::shared_ptr<MotionSensorCon
   return period.ok() ? std::optional(*period) : std::nullopt;
 }
 
-// Null without a query, as when the camera has just started or follows another.
+// Null without a query, as when the camera has just started or follows another. A sensor that is still waking has no
+// samples yet, which is no reason for a warning.
 template <typename Packet>
-std::shared_ptr<Packet> FindPacket(const MotionSensorQueryResult<Packet>* result) {
-  return result != nullptr ? GetSamplePacketFromQueryResult(result).value_or(nullptr) : nullptr;
+std::shared_ptr<Packet> FindPacket(const MotionSensorQueryResult<Packet>* result, bool& is_awake) {
+  if (result == nullptr || result->packet() == nullptr) return nullptr;
+  is_awake |= !result->packet()->empty();
+  return is_awake ? GetSamplePacketFromQueryResult(result).value_or(nullptr) : result->packet();
 }
 
 std::optional<AllocationSpec> FindForegroundMaskSpec(const EisController& controller, const EisNodeSpec& spec) {
@@ -239,6 +242,7 @@ Status EisNode::StopImpl() {
   ois_window_.Reset();
   query_power_mode_.Reset();
   preview_power_mode_.Reset();
+  is_gyro_awake_ = is_accelerometer_awake_ = false;
   const auto results = [this] {
     const MutexLock lock(mutex_);
     return std::exchange(eis_results_, {});
@@ -367,7 +371,7 @@ Status EisNode::ProcessPreview(NodeRun& run) {
   return status;
 }
 
-void EisNode::AddScene(const NodeRun& run, EisControllerInput& input) const {
+void EisNode::AddScene(const NodeRun& run, EisControllerInput& input) {
   if (const ShutterNotification* const shutter = run.Get(shutter_notification_for_preview_)) {
     const auto starts = shutter->GetStartOfExposureTimestamps();
     if (starts.ok()) input.start_of_exposure = starts->GetFirstExposure();
@@ -378,8 +382,8 @@ void EisNode::AddScene(const NodeRun& run, EisControllerInput& input) const {
     input.frame_duration = sensor->frame_duration;
     input.sync_lag = sensor->sync_difference;
   }
-  input.gyro_sample_packet = FindPacket(run.Get(gyro_input_));
-  input.accel_sample_packet = FindPacket(run.Get(accel_input_));
+  input.gyro_sample_packet = FindPacket(run.Get(gyro_input_), is_gyro_awake_);
+  input.accel_sample_packet = FindPacket(run.Get(accel_input_), is_accelerometer_awake_);
   input.align_map = run.GetShared(align_map_);
   input.segmentation_mask = run.GetShared(segmentation_mask_);
   input.hdr_weight_map = run.GetShared(hdr_weight_map_);

@@ -167,7 +167,7 @@ class EisNode : public Node {
   Status ProcessPreview(NodeRun& run);
   Status AddCamera(const NodeRun& run, MulticamRole role, const RoutedCamera& camera, EisControllerInput& input);
   void AddFollower(const NodeRun& run, EisControllerInput& input);
-  void AddScene(const NodeRun& run, EisControllerInput& input) const;
+  void AddScene(const NodeRun& run, EisControllerInput& input);
   Status AddElpSummary(const NodeRun& run, EisControllerInput& input) const;
   Status RunPreview(NodeRun& run, const EisControllerInput& input);
   std::shared_ptr<EisResult> MakeResult(const NodeRun& run, const EisControllerInput& input) const;
@@ -195,7 +195,9 @@ class EisNode : public Node {
 
   EffectivePowerMode query_power_mode_;  // these two: of the query
   SamplingWindow ois_window_;
-  EffectivePowerMode preview_power_mode_;  // these two: of the preview
+  EffectivePowerMode preview_power_mode_;  // these four: of the preview
+  bool is_gyro_awake_ = false;             // it has given samples, like the next
+  bool is_accelerometer_awake_ = false;
   std::map<uint32_t, CameraCrops> crops_;  // by camera
 
   // By frame, from its preview until its video, which also comes for frames that were dropped meanwhile.
