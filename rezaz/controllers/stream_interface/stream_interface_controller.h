@@ -77,4 +77,15 @@ class StreamInterfaceController : public Controller {
   virtual bool UsesTwoStageFences() const = 0;
 };
 
+// The same, but where a synchronised link is not to be had, since another camera has it for itself, one through memory.
+// The other side then gets the like, and `connection` says which it is.
+inline StatusOr<std::unique_ptr<StreamInterfaceContext>> AcquireLinkOrMemory(StreamInterfaceController& controller,
+                                                                             const std::string& driver_name,
+                                                                             IpConnection& connection) {
+  auto context = controller.AcquireProcessingContext({driver_name, connection});
+  if (context.ok() || !connection.hw_dma_sync_enabled) return context;
+  connection.hw_dma_sync_enabled = false;
+  return controller.AcquireProcessingContext({driver_name, connection});
+}
+
 }  // namespace rezaz

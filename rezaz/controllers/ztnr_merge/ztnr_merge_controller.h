@@ -59,6 +59,10 @@ class ZtnrMergeContext {
   // Standby waits for the queued batches, and none may follow until the next change. The frame number is for the log.
   virtual Status UpdatePowerMode(PowerMode mode, int64_t frame_number) = 0;
 
+  // Whether the current images are read while the image pipe writes them. Otherwise they must be done. As was required,
+  // unless another camera has the link.
+  virtual bool IsInputLinked() const = 0;
+
   // Of the sharpened outputs in memory.
   virtual BufferCompression GetOutputCompression() const = 0;
 };

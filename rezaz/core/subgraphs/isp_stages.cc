@@ -31,7 +31,7 @@ constexpr Property<bool> kRectifyRearPortrait{"vendor.camera.debug.enable_rectif
                                               "face rectification in the rear camera's portrait mode"};
 constexpr Property<bool> kBifurcateStreams{"vendor.camera.debug.enable_bifurcate_streams", true,
                                            "the video has a warp and a scaler of its own"};
-constexpr Property<bool> kTnr{"vendor.camera.debug.force_tnr_on", false, "temporal denoise"};
+constexpr Property<bool> kTnr{"vendor.camera.debug.force_tnr_on", true, "temporal denoise"};
 constexpr Property<bool> kDevozaTnr{"vendor.camera.debug.enable_devoza_tnr", true,
                                     "temporal denoise of a devoza video"};
 constexpr Property<bool> kNoTnrForPreviewOnly{"vendor.camera.debug.disable_tnr_for_preview_only", false,

@@ -124,19 +124,20 @@ Status TnrMergeNode::StartImpl() {
   if (!input_image_size_.HasValue()) return FailedPreconditionError("input_image_size is unset");
   if (!tnr_input_image_format_.HasValue()) return FailedPreconditionError("tnr_input_image_format is unset");
   const Size size = input_image_size_.Get();
-  ZtnrMergeRequirement requirement{.camera_id = camera_id_,
-                                   .pipeline_info = settings_.pipeline_info,
-                                   .bypass_sharpener = settings_.bypass_sharpen,
-                                   .bypass_luma_denoise = settings_.bypass_luma_denoise,
-                                   .bypass_chroma_denoise = settings_.bypass_chroma_denoise,
-                                   .async = settings_.async_process,
-                                   .votf_enabled = is_linked(),
-                                   .sharpened_output_otf = settings_.enable_scaler_otf,
-                                   .input_size = size,
-                                   .input_format = tnr_input_image_format_.Get(),
-                                   .max_frame_rate = max_frame_rate_.Get(),
-                                   .input_connections = settings_.input_connections,
-                                   .output_connections = settings_.output_connections};
+  ZtnrMergeRequirement requirement{
+      .camera_id = camera_id_,
+      .pipeline_info = settings_.pipeline_info,
+      .bypass_sharpener = settings_.bypass_sharpen,
+      .bypass_luma_denoise = settings_.bypass_luma_denoise,
+      .bypass_chroma_denoise = settings_.bypass_chroma_denoise,
+      .async = settings_.async_process,
+      .votf_enabled = !settings_.input_connections.empty() && settings_.input_connections.front().hw_dma_sync_enabled,
+      .sharpened_output_otf = settings_.enable_scaler_otf,
+      .input_size = size,
+      .input_format = tnr_input_image_format_.Get(),
+      .max_frame_rate = max_frame_rate_.Get(),
+      .input_connections = settings_.input_connections,
+      .output_connections = settings_.output_connections};
   RETURN_IF_ERROR(SetStreamSizes(requirement.input_connections, IspBlock::kZtnrMerge, LinkRole::kConsumer, size,
                                  "input size for TnrMerge node", GetClassName()));
   RETURN_IF_ERROR(SetStreamSizes(requirement.output_connections, IspBlock::kZtnrMerge, LinkRole::kProducer, size,

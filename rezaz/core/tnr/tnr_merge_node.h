@@ -94,9 +94,7 @@ class TnrMergeNode : public Node {
   FrameTypePattern MakeFinalPattern() const;
   // Of the first frame of the batch in the window of initial images, which also shows the batch before it.
   int32_t first_own_image() const { return bypass_all_denoise_ ? 0 : settings_.batch_size; }
-  bool is_linked() const {
-    return !settings_.input_connections.empty() && settings_.input_connections.front().hw_dma_sync_enabled;
-  }
+  bool is_linked() const { return context_->IsInputLinked(); }
 
   bool IsThrottled(const NodeRun& run) const;
   void LogPowerMode(const NodeRun& run, PowerMode mode);

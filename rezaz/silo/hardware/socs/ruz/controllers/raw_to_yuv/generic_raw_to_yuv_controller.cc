@@ -78,11 +78,11 @@ class GenericRawToYuvContext : public RawToYuvContext {
                               .security = requirements.security};
     const bool slc_enabled = !Throttle(ThrottleFeature::kSlc, PowerMode::kUndefined, -1, nullptr).IsBypassSlc();
     if (!requirements.input_connections.empty()) {
-      ASSIGN_OR_RETURN(input_link_,
-                       AcquireLink(requirements.input_connections.front(), slc_enabled, requirements.input_size));
+      IpConnection connection = requirements.input_connections.front();
+      ASSIGN_OR_RETURN(input_link_, AcquireLink(connection, slc_enabled, requirements.input_size));
     }
     if (!requirements.output_connections.empty()) {
-      const IpConnection& connection = requirements.output_connections.front();
+      IpConnection connection = requirements.output_connections.front();
       ASSIGN_OR_RETURN(output_link_, AcquireLink(connection, slc_enabled, requirements.output_size));
       of_driver.votf_output_enabled = connection.hw_dma_sync_enabled;
       if (slc_enabled && connection.hw_dma_sync_enabled) {
@@ -149,7 +149,7 @@ class GenericRawToYuvContext : public RawToYuvContext {
         {camera_, feature, thermal_status, frame_number, /*request_metadata=*/nullptr, exposure});
   }
 
-  StatusOr<std::unique_ptr<StreamInterfaceContext>> AcquireLink(IpConnection connection, bool slc_enabled,
+  StatusOr<std::unique_ptr<StreamInterfaceContext>> AcquireLink(IpConnection& connection, bool slc_enabled,
                                                                 Size size) const {
     if (controller_.stream_interface_controller_ == nullptr) {
       return FailedPreconditionError(
@@ -157,7 +157,7 @@ class GenericRawToYuvContext : public RawToYuvContext {
     }
     connection.slc_enabled = slc_enabled;
     connection.stream_size = size;
-    return controller_.stream_interface_controller_->AcquireProcessingContext({driver_.GetName(), connection});
+    return AcquireLinkOrMemory(*controller_.stream_interface_controller_, driver_.GetName(), connection);
   }
 
   Status SetUpOutputLink(const std::vector<std::shared_ptr<Image>>& images,

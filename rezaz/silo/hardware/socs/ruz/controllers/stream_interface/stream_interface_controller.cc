@@ -48,6 +48,11 @@ bool CanShare(const StreamConnectionKey& key, const StreamConnection::Terms& ter
          terms.stream_size.height == side.stream_size.height;
 }
 
+// Of that kind there is one link only. Whoever comes first gets both ends.
+bool IsRivalOf(const StreamConnectionKey& link, const StreamConnectionKey& other) {
+  return link.connected_ip_pair == kItpToZtnrMerge && other.connected_ip_pair == kItpToZtnrMerge && !(link == other);
+}
+
 }  // namespace
 
 class RuzStreamInterfaceController::Context final : public StreamInterfaceContext {
@@ -132,7 +137,7 @@ StatusOr<std::shared_ptr<StreamConnection>> RuzStreamInterfaceController::FindCo
     if (!side.hw_dma_sync_enabled || !terms.hw_dma_sync_enabled) continue;
     if (CanShare(key, terms, side)) {
       shared = link.connection;
-    } else if (terms.port(side.role) == port) {
+    } else if (terms.port(side.role) == port || IsRivalOf(key, side.key)) {
       return UnavailableErrorBuilder() << kStreamInterfacePrefix << driver_name
                                        << " is already acquired for other hw dma sync";
     }

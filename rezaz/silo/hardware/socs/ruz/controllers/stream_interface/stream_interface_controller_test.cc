@@ -105,13 +105,18 @@ TEST_F(StreamInterfaceControllerTest, APortServesOneLinkUnlessCamerasShareIt) {
   EXPECT_THAT(Acquire("unknown", second), StatusIs(StatusCode::kNotFound));
 
   second.key.shared_camera_id = first.key.shared_camera_id;
-  ASSERT_OK_AND_ASSIGN(const Context shared, Acquire("merge", second));
+  ASSERT_OK_AND_ASSIGN(Context shared, Acquire("merge", second));
   EXPECT_EQ(*shared->GetSlcBuffer(), *held->GetSlcBuffer());
   held.reset();
 
-  // The partition is still the shared link's.
-  EXPECT_THAT(Acquire("itp", Side(kItpToMerge, LinkRole::kProducer, 2)),
-              StatusIs(StatusCode::kInternal, HasSubstr("all slc partitions are already assigned")));
+  // Both ends are the shared link's. Another camera gets memory, also for the side that comes when the link is free.
+  IpConnection third = Side(kItpToMerge, LinkRole::kProducer, 2);
+  EXPECT_THAT(Acquire("itp", third), StatusIs(StatusCode::kUnavailable));
+  ASSERT_OK_AND_ASSIGN(const Context producer, AcquireLinkOrMemory(controller_, "itp", third));
+  shared.reset();
+  third = Side(kItpToMerge, LinkRole::kConsumer, 2);
+  ASSERT_OK_AND_ASSIGN(const Context consumer, AcquireLinkOrMemory(controller_, "merge", third));
+  EXPECT_FALSE(third.hw_dma_sync_enabled || producer->IsHwDmaSyncEnabled());
 }
 
 TEST_F(StreamInterfaceControllerTest, ScalersAndPartitionsComeBack) {

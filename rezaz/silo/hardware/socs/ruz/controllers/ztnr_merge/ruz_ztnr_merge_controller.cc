@@ -120,8 +120,9 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
       IpConnection connection = requirement.input_connections.front();
       connection.slc_enabled = slc_enabled;
       connection.stream_size = requirement.input_size;
-      ASSIGN_OR_RETURN(input_link_, links.AcquireProcessingContext({driver_.GetName(), connection}),
+      ASSIGN_OR_RETURN(input_link_, AcquireLinkOrMemory(links, driver_.GetName(), connection),
                        "Failed to acquire stream context for TNR merge input.");
+      main.votf_enabled = votf_enabled_ = requirement.votf_enabled && connection.hw_dma_sync_enabled;
       if (slc_enabled && connection.hw_dma_sync_enabled) {
         ASSIGN_OR_RETURN(main.cur_rdma_slc_buffer, input_link_->GetSlcBuffer(),
                          "Failed to get cache partition for TNR merge.");
@@ -195,6 +196,8 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
     if (!sharpen_only.ok()) LOG(ERROR) << "Failed to update power mode for sharpener only context: " << sharpen_only;
     return UpdatePowerMode(main_context_, mode, frame_number);
   }
+
+  bool IsInputLinked() const override { return votf_enabled_; }
 
   BufferCompression GetOutputCompression() const override {
     return output_link_ != nullptr ? output_link_->GetCompression() : BufferCompression::kNone;

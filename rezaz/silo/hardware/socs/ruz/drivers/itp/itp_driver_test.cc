@@ -357,7 +357,7 @@ TEST_F(ItpDriverTest, ALinkedFrameWaitsForTheMergeBlockAndIsLeftToIt) {
   EXPECT_NEAR(sent->y.front(), 4 * kWithDefaultMatrix.y, 4);
   EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
   EXPECT_FALSE(output->IsSignaled());
-  EXPECT_TRUE(YuvReader(*output).IsUntouched());
+  EXPECT_FALSE(YuvReader(*output).IsUntouched());  // the next frame may be merged with it
 }
 
 TEST_F(ItpDriverTest, ALostFrameEndFailsItsFrameAndHangsThePipeUntilAFlush) {

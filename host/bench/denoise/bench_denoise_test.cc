@@ -1,0 +1,23 @@
+#include <gtest/gtest.h>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+TEST(BenchDenoise, AStillSceneLosesItsNoise) {
+  constexpr uint32_t kFrontCamera = 1;
+  constexpr Area kCentre{0.47, 0.47, 0.06, 0.06};
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});
+  const auto session = bench.Open(kFrontCamera, {"yuv:640x480"});
+  session->SetExposure();
+  session->Set({"android.control.awbMode=5"});  // daylight
+  const std::vector<Photo> photos = session->TakeSeries(11);
+  const Patch first = MeasurePatch(photos[0].image(), kCentre), last = MeasurePatch(photos[10].image(), kCentre);
+  EXPECT_LT(last.noise, 0.7 * first.noise);
+  EXPECT_NEAR(last.luma, first.luma, 3);
+}
+
+}  // namespace
+}  // namespace host

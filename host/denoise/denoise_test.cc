@@ -1,0 +1,104 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "host/phone_services.h"
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+constexpr int kNone = 0;
+constexpr int kSevere = 3;
+
+// Of a flat patch of the chart.
+double Noise(const Photo& photo) { return MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).noise; }
+double Luma(const Photo& photo) { return MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).luma; }
+
+// With a dark picture's noise.
+std::unique_ptr<PhotoSession> OpenFixed(LoadedDevice& device, const std::vector<std::string>& streams) {
+  auto session = device.Open(0, streams);
+  session->SetExposure(2'500'000, 1600);
+  session->Set({"android.control.awbMode=5"});  // daylight
+  return session;
+}
+
+TEST(Denoise, AStillSceneLosesItsNoise) {
+  for (const std::string stream : {"yuv:640x480", "yuv:1920x1080", "jpeg:1280x960"}) {
+    LoadedDevice tablet;
+    const std::vector<Photo> photos = OpenFixed(tablet, {stream})->TakeSeries(11);
+    EXPECT_LT(Noise(photos[10]), 0.7 * Noise(photos[0])) << stream;
+    EXPECT_NEAR(Luma(photos[10]), Luma(photos[0]), 3) << stream;
+  }
+}
+
+// The steepest rise over two pixels at the left edge of the white patch, free of noise.
+double Steepness(const Photo& photo) {
+  const Image image = photo.image();
+  const Area white = ChartPatchArea(kWhitePatch);
+  const int top = std::lround(white.top * image.height), bottom = top + std::lround(white.height * image.height);
+  const auto green = [&](int x) {
+    double sum = 0;
+    for (int y = top; y < bottom; ++y) sum += image.At(x, y, 1);
+    return sum / (bottom - top);
+  };
+  double steepest = 0;
+  for (int x = std::lround((white.left - white.width) * image.width); x < white.left * image.width; ++x)
+    steepest = std::max(steepest, green(x + 2) - green(x));
+  return steepest;
+}
+
+// An edge is steeper where it falls between two pixels, so that single pictures differ.
+TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
+  constexpr int kFirst = 8, kEnd = 14;
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0"});
+  const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(kEnd);
+  double steepness = 0;
+  for (int photo = kFirst; photo < kEnd; ++photo) {
+    EXPECT_LT(Noise(photos[photo]), 0.7 * Noise(photos[0]));
+    steepness += Steepness(photos[photo]) / (kEnd - kFirst);
+  }
+  EXPECT_GT(steepness, 0.8 * Steepness(photos[0]));
+}
+
+// The white square runs to the right through this band, by a hundredth of the picture's width a frame.
+TEST(Denoise, TheMovingSquareLeavesNoTrail) {
+  constexpr double kTop = 0.855, kHeight = 0.01, kStep = 0.005;
+  LoadedDevice tablet;
+  const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(18);
+  const Image before = photos[6].image(), after = photos[16].image();
+  const auto luma = [&](const Image& image, double left) {
+    return MeasurePatch(image, {left, kTop, kStep, kHeight}).luma;
+  };
+  double square = 0.1;
+  while (square < 0.9 && luma(after, square) < luma(before, square) + 50) square += kStep;
+  ASSERT_LT(square, 0.9);
+  // Where it was in the frames before, compared with the same place when it had not come yet.
+  for (const double behind : {0.010, 0.015, 0.020, 0.025})
+    EXPECT_NEAR(luma(after, square - behind), luma(before, square - behind), 3) << behind;
+}
+
+TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
+  LoadedDevice tablet;
+  const auto session = OpenFixed(tablet, {"yuv:640x480"});
+  std::vector<Photo> photos = session->TakeSeries(11);
+  const double noisy = Noise(photos[0]), denoised = Noise(photos[10]);
+  const auto settles_at = [&](double noise) {
+    return session->SkipUntil([](const Photo&) { return false; }, 12) ||
+           std::abs(Noise(session->Take()) / noise - 1) < 0.2;
+  };
+  for (int turn = 0; turn < 2; ++turn) {
+    SetThermalLevel(kSevere);
+    EXPECT_TRUE(settles_at(noisy));
+    SetThermalLevel(kNone);
+    EXPECT_TRUE(settles_at(denoised));
+  }
+}
+
+}  // namespace
+}  // namespace host
