@@ -47,7 +47,6 @@ constexpr Listener kFirstListeners[] = {
     {SaliencyController::kControllerId, Absence::kLogged, "SaliencyController"},
     {ControllerId::kMotionSensor, Absence::kFails},
     {TuningController::kControllerId, Absence::kIgnored},
-    {ControllerId::kRoiTracking, Absence::kLogged, "RoiTrackingController"},
     {ControllerId::kTof, Absence::kIgnored},
     {ControllerId::kMulticam, Absence::kIgnored},
 };

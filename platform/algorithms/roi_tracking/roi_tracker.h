@@ -1,5 +1,5 @@
-// Follows a region from picture to picture. This one looks for where its luma is most like before; the kind of tracker,
-// the options and the timing change nothing.
+// Follows a region from picture to picture. This one looks for where the picture is most like it was there; the
+// kind of tracker, the options and the timing change nothing.
 #pragma once
 
 #include <cstdint>

@@ -79,13 +79,13 @@ RoiTrackingNode::RoiTrackingNode(std::string_view name, Controllers controllers,
       initiator_(spec.initiator),
       request_("roi_tracking_request", MakeRequestTags(), {.skip = spec.batch_size}),
       dpm_mode_("dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()), {.skip = spec.batch_size}),
-      config_("roi_tracking_config",
-              {.skip = spec.batch_size, .acceptable_slack = spec.batch_size * spec.config_delay}),
-      yuv_image_(
-          "yuv_image",
-          {.size = spec.number_of_frame_inputs, .skip = spec.batch_size, .offset = 1 - spec.number_of_frame_inputs}),
-      processed_flag_in_("tracker_processed_flag_in", {.skip = spec.batch_size}),
-      scaler_crop_("scaler_crop", config_.window_params()),
+      config_("roi_tracking_config", {.skip = spec.batch_size, .offset = -spec.batch_size * spec.config_delay}),
+      yuv_image_("yuv_image", {.size = spec.number_of_frame_inputs,
+                               .skip = spec.batch_size,
+                               .offset = 1 - spec.number_of_frame_inputs - spec.batch_size * spec.picture_delay}),
+      processed_flag_in_("tracker_processed_flag_in",
+                         {.skip = spec.batch_size, .offset = -spec.batch_size * spec.processed_flag_delay}),
+      scaler_crop_("scaler_crop", {.skip = spec.batch_size, .offset = -spec.batch_size * spec.picture_delay}),
       saliency_data_("saliency_data", {.skip = spec.batch_size,
                                        .offset = -spec.batch_size * spec.saliency_delay,
                                        .acceptable_slack = 2 * spec.batch_size}),
@@ -348,7 +348,7 @@ Status RoiTrackingNode::Track(NodeRun& run) {
   input.initiator = initiator_;
   input.image = picture.image;
   input.frame_number = picture.frame_number;
-  if (const ScalerCrop* const crop = run.Get(scaler_crop_)) input.scaler_crop = crop->region();
+  if (const PixelCropRect* const crop = run.Get(scaler_crop_)) input.scaler_crop = *crop;
   if (const StatusOr<MulticamState> state = GetMulticamState(settings); state.ok()) {
     input.lead_camera = state->lead_camera_id;
   }

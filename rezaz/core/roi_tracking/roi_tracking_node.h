@@ -38,7 +38,9 @@ struct RoiTrackingNodeSpec {
   int32_t batch_size = 1;
   int32_t number_of_frame_inputs = 10;  // pictures among which the application may choose
   RoiTrackingOperationMode operation_mode = RoiTrackingOperationMode::kNormalOperation;
-  int32_t config_delay = 0;  // batches by which a configuration comes late
+  int32_t config_delay = 0;          // batches since the configuration was made
+  int32_t picture_delay = 0;         // batches by which the pictures are older, so that 3A need not wait for them
+  int32_t processed_flag_delay = 0;  // batches from the frames of the node before that looked at the same pictures
   bool use_scaler_crop = false;
   float focal_length = 0;  // mm, as the next
   float sensor_width = 0;
@@ -149,7 +151,7 @@ class RoiTrackingNode : public Node {
   TypedInputPort<RoiTrackingConfigList> config_;
   TypedInputPort<Image> yuv_image_;
   TypedInputPort<TrackerProcessedFlag> processed_flag_in_;
-  TypedInputPort<ScalerCrop> scaler_crop_;
+  TypedInputPort<PixelCropRect> scaler_crop_;
   TypedInputPort<SaliencyData> saliency_data_;
   TypedInputPort<SensorProperties> sensor_frame_properties_;
   TypedInputPort<ShutterNotification> shutter_notification_;

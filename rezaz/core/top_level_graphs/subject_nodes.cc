@@ -8,6 +8,7 @@
 #include "rezaz/core/aizoom_roi_config/aizoom_roi_config_node.h"
 #include "rezaz/core/face_detection/face_detection_node.h"
 #include "rezaz/core/roi_tracking/roi_tracking_node.h"
+#include "rezaz/core/segmentation/segmentation_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/node_bypass_settings.h"
@@ -58,6 +59,11 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
   const bool for_zoom = initiator == RoiTrackingInitiator::kAiZoom;
   const bool stabilised = build.stages.eis || build.stages.facestab || build.stages.rectiface;
   const bool has_back_end = build.streams.HasYuvOrJpegOutput();
+  // Exposure waits for the trackers, and decides on frames that the sensor has yet to take.
+  const int32_t pipeline_delay = build.sensor->pipeline_delay;
+  const bool for_3a = initiator == RoiTrackingInitiator::kAf || initiator == RoiTrackingInitiator::kAe;
+  const bool follows_application =
+      initiator == (build.features.lens_af_capable ? RoiTrackingInitiator::kAf : RoiTrackingInitiator::kAe);
   return {
       .camera_id = build.camera_id,
       .logical_camera_id = build.logical_camera_id,
@@ -66,6 +72,9 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .number_of_frame_inputs = for_zoom ? 1 : std::max(kTrackingPictures.Get(), kIspDelay),
       .operation_mode = for_zoom ? RoiTrackingOperationMode::kNormalOperation
                                  : static_cast<RoiTrackingOperationMode>(std::clamp(kTrackingMode.Get(), 0, 6)),
+      .config_delay = for_3a ? pipeline_delay : 0,
+      .picture_delay = for_3a ? pipeline_delay : 0,
+      .processed_flag_delay = follows_application ? pipeline_delay : 0,
       .use_scaler_crop = has_back_end,
       .focal_length = static_cast<float>(build.characteristics().lens_infos.front().focal_length),
       .sensor_width = build.sensor->static_properties->physical_size_mm[0],
@@ -177,6 +186,36 @@ Status AddFaceDetection(CameraBuild& build) {
   s.face_detect_data.SetOutput(node->face_detect_data());
   build.metadata.AddFinal(node->face_detect_data());
   build.dumps.Add(DumpInput::kFaceDetection, node->dump_data());
+  return OkStatus();
+}
+
+Status AddSegmentation(CameraBuild& build) {
+  const GenericSubgraphOptions& options = build.options;
+  if (!options.segmentation_enabled) return OkStatus();
+  constexpr int32_t kMasks = 10;
+  ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("segmentation", kMasks, {.clear_proxy_option = true}),
+                   "Failed to create RecyclingAllocator for SegmentationNode");
+  const SegmentationNodeOptions node_options = {
+      .use_face_detection = build.features.face_detection_consumer_connection,
+      .bypass_follower = IsFirstPartyApp(options.app_info),
+      .skip_first_frame_on_quick_launch = IsFirstPartyApp(options.app_info),
+      .print_masks = build.config.segmentation_logging_enabled,
+      .window_skip = build.batch_size,
+      .cpu_affinity = build.stages.eis ? CpuAffinity::kAuto : CpuAffinity::kBigCore,
+  };
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(SegmentationNode::Make(build.Name("segmentation"), build.device_context,
+                                                    std::move(allocator), node_options, build.camera_id)),
+                   "error making SegmentationNode");
+  node->active_array_size().Set(build.sensor_mode().active_array_size);
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->face_detection_for_segmentation(), s.face_detect_data},
+      {node->dpm_mode(), s.dpm_mode},
+  });
+  Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  s.segmentation_mask.SetOutput(node->segmentation_mask());
   return OkStatus();
 }
 
