@@ -32,7 +32,7 @@ constexpr Switch kFeatureSwitches[] = {
      {"vendor.camera.debug.enable_scene_detection", false, "scene detection"}},
     {&SubgraphConfig::cpi_node_enabled, {"vendor.camera.debug.force_cpi_node_on", true, "the camera-parameter node"}},
     {&SubgraphConfig::rectiface_node_enabled,
-     {"vendor.camera.debug.force_rectiface_node_on", false, "face rectification"}},
+     {"vendor.camera.debug.force_rectiface_node_on", true, "face rectification"}},
     {&SubgraphConfig::adaptive_stream_node_enabled,
      {"vendor.camera.debug.force_adaptive_stream_node_on", true, "the adaptive-stream node"}},
     {&SubgraphConfig::segmentation_logging_enabled,
