@@ -1,0 +1,129 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+const std::string kDebug = "vendor.camera.debug.";
+constexpr char kPortrait[] = "vendor.camera.sim.scene=portrait";
+constexpr char kMargin[] = "vendor.camera.sim.preview_margin=0.0625";
+
+constexpr uint32_t kMesh = 0x8300002c;
+constexpr char kWantMesh[] = "0x83000029=1";
+
+std::vector<float> MeshOf(const Photo& photo) {
+  const auto mesh = photo.result->Get<float>(kMesh);
+  return {mesh.begin(), mesh.end()};
+}
+
+// The mean box of the oval over some frames.
+Area TakeOval(const std::vector<std::string>& properties) {
+  constexpr int kFrames = 8;
+  LoadedDevice device(kTablet, properties);
+  const auto session = device.Open(0, {"yuv:1280x960,preview"});
+  session->SetExposure();
+  session->Skip(10);
+  Area mean = {0, 0, 0, 0};
+  for (const Photo& photo : session->TakeSeries(kFrames)) {
+    const Area oval = MeasureOval(photo.image());
+    mean.width += oval.width / kFrames;
+    mean.height += oval.height / kFrames;
+  }
+  return mean;
+}
+
+TEST(RectificationTest, TheFaceIsNarrowerAndAsHighAsBefore) {
+  const Area drawn = TakeOval({kPortrait, kDebug + "rectiface_controller.mode=0"});
+  EXPECT_NEAR(drawn.width, 0.24, 0.01);
+  const Area rectified = TakeOval({kPortrait});
+  EXPECT_GT(rectified.width, 0.87 * drawn.width);
+  EXPECT_LT(rectified.width, 0.95 * drawn.width);
+  EXPECT_NEAR(rectified.height, drawn.height, 0.02 * drawn.height);
+  const Area bypassed = TakeOval({kPortrait, kDebug + "bypass_rectiface=true"});
+  EXPECT_NEAR(bypassed.width, drawn.width, 0.01 * drawn.width);
+}
+
+TEST(RectificationTest, WithoutAFaceTheMeshMovesNothing) {
+  LoadedDevice device;
+  const auto session = device.Open(0, {"yuv:640x480,preview"});
+  session->Set({kWantMesh});
+  for (const Photo& photo : session->TakeSeries(20)) {
+    const std::vector<float> mesh = MeshOf(photo);
+    ASSERT_EQ(mesh.size(), 2u * 33 * 33) << photo.number;
+    EXPECT_THAT(mesh, testing::Each(testing::FloatNear(0, 0.01f))) << photo.number;
+  }
+}
+
+// Where the chart's white patch begins, in fractions of the whole view's width.
+double FindWhiteEdge(const Image& image, double zoom) {
+  constexpr double kInside = 0.15;  // these three in the whole view
+  constexpr double kTop = 0.74, kBottom = 0.8;
+  const auto to_picture = [&](double whole, int size) { return (0.5 + (whole - 0.5) * zoom) * size; };
+  const auto mean_luma = [&](int x) {
+    double sum = 0;
+    int rows = 0;
+    for (int y = to_picture(kTop, image.height); y < to_picture(kBottom, image.height); ++y, ++rows) {
+      sum += image.Luma(x, y);
+    }
+    return sum / rows;
+  };
+  int x = to_picture(kInside, image.width);
+  const double edge = 0.8 * mean_luma(x);
+  double inside = mean_luma(x), outside = inside;
+  while (outside > edge && x > 0) {
+    inside = outside;
+    outside = mean_luma(--x);
+  }
+  const double column = x + 0.5 + (edge - outside) / std::max(inside - outside, 1e-9);
+  return 0.5 + (column / image.width - 0.5) / zoom;
+}
+
+// Of a shaking phone: where that edge is, and how much it wanders.
+struct Edge {
+  double mean = 0;
+  double deviation = 0;
+};
+Edge MeasureEdge(const std::string& stabilisation_mode, double zoom) {
+  constexpr int kFrames = 60;
+  constexpr int kStart = 5;  // until the first samples are there
+  LoadedDevice device(kTablet, {kMargin, "vendor.camera.sim.shake=20"});
+  const auto session = device.Open(0, {"yuv:640x480,preview"});
+  session->SetExposure();
+  session->Set({"android.control.videoStabilizationMode=" + stabilisation_mode});
+  const std::vector<Photo> photos = session->TakeSeries(kStart + kFrames);
+  double sum = 0, squares = 0;
+  for (const Photo& photo : std::span(photos).subspan(kStart)) {
+    const double edge = FindWhiteEdge(photo.image(), zoom);
+    sum += edge / kFrames;
+    squares += edge * edge / kFrames;
+  }
+  return {sum, std::sqrt(std::max(squares - sum * sum, 0.0))};
+}
+
+TEST(RectificationTest, AStabilisedPreviewStandsStillAndAnotherShowsTheWholeView) {
+  const Edge steady = MeasureEdge("1", 1 / 0.875);
+  const Edge shaking = MeasureEdge("0", 1);
+  EXPECT_GT(shaking.deviation, 0.005);
+  EXPECT_LT(steady.deviation, shaking.deviation / 4);
+  EXPECT_NEAR(shaking.mean, 0.09, 0.01);
+  EXPECT_NEAR(steady.mean, 0.09, 0.02);
+}
+
+TEST(RectificationTest, AFailureOfTheLibraryCostsOneFrame) {
+  LoadedDevice device(kTablet, {"vendor.camera.sim.library_fault_frame=5"});
+  const auto session = device.Open(0, {"yuv:640x480,preview"});
+  for (int i = 0; i < 12; ++i) ASSERT_EQ(session->watched().Submit(), android::OK);
+  session->watched().WaitUntilAllEnded();
+  EXPECT_EQ(session->watched().counts().good, 11);
+  EXPECT_THAT(device.warnings().Take(), testing::Not(testing::IsEmpty()));
+}
+
+}  // namespace
+}  // namespace host
