@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "absl/algorithm/container.h"
+#include "fmt/format.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -218,11 +219,12 @@ Status TnrMergeNode::ProcessInput(const InputFrameMap& inputs) {
   if (status.ok()) status = MergeBatch(run);
   if (!status.ok()) {
     const std::string text =
-        StrCat("TnrMergeNode producing frame drops starting at frame number: ", run.frame_number(), " due to error: ");
+        fmt::format("TnrMergeNode producing frame drops from context {} starting at frame number: {}",
+                    fmt::ptr(context_.get()), run.frame_number());
     if (IsFlush(status)) {
-      LOG_EVERY_N_SEC(INFO, 1) << text << status;
+      LOG_EVERY_N_SEC(INFO, 1) << text << " due to error: " << status;
     } else {
-      LOG_EVERY_N_SEC(WARNING, 1) << text << status;
+      LOG_EVERY_N_SEC(WARNING, 1) << text << " due to error: " << status;
     }
     ReleaseProducer(run, status);
   }

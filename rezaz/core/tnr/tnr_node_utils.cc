@@ -30,14 +30,16 @@ bool BrightnessStatusTracker::UpdateBrightnessStatus(const NodeRun& run) {
     const AeFrameData* const ae = run.Get(ae_port_, index);
     const char* missing = nullptr;
     if (ae == nullptr) {
-      missing = "AE data is a drop";  // whoever dropped it has said why
+      missing = "AE data";
     } else if (ae->zova == nullptr) {
-      missing = "AE zova data is missing";
+      missing = "AE zova data";
     } else if (ae->tone_mapping == nullptr) {
-      missing = "AE tone mapping data is missing";
+      missing = "AE tone mapping data";
     }
     if (missing != nullptr) {
-      LOG_EVERY_N_SEC(INFO, 1) << node_name_ << ": " << missing << " on frame " << frame->GetAbsoluteFrameNumber();
+      // Usual after a flush. Whoever dropped it has said why.
+      LOG_EVERY_N_SEC(INFO, 1) << missing << " in context " << node_name_ << " is supposed to exist! Frame "
+                               << frame->GetAbsoluteFrameNumber();
       continue;
     }
     Enter(frame->GetAbsoluteFrameNumber(), ae->zova->viewfinder_short_tet, ae->tone_mapping->exposure_ratio);
