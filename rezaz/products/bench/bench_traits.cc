@@ -30,6 +30,7 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   traits.SetZoomRange({1, module.most_zoom});
   traits.scaler.stream_configurations.raw_sizes = {kBinnedArray};
   traits.default_sensor_module_spec = kWide;
+  traits.vendor.hal_touch_roi_tracking = true;
   traits.lens.has_ois = module.has_ois();
   if (module.can_focus()) {
     traits.lens.minimum_focus_distance = 10;

@@ -1,0 +1,67 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+constexpr uint32_t kTrackedRegion = 0x8300010d;
+constexpr char kStart[] = "0x830000ee=1";
+constexpr char kUpdate[] = "0x830000ee=3";
+constexpr char kStop[] = "0x830000ee=2";
+
+struct Box {
+  double left = 0;
+  double top = 0;
+  double right = 0;
+  double bottom = 0;
+  double area() const { return std::max(0., right - left) * std::max(0., bottom - top); }
+};
+
+double SharedPart(const Box& a, const Box& b) {
+  const Box both = {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+                    std::min(a.bottom, b.bottom)};
+  return both.area() / (a.area() + b.area() - both.area());
+}
+
+// In pixels of the active array, which the 4:3 picture shows whole.
+Box OvalIn(const Photo& photo, double width, double height) {
+  const Area oval = MeasureOval(photo.image());
+  return {oval.left * width, oval.top * height, (oval.left + oval.width) * width, (oval.top + oval.height) * height};
+}
+
+TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
+  const auto array = bench.camera(2).characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
+  for (const char* const zoom : {"1", "1.5"}) {
+    SCOPED_TRACE(zoom);
+    const auto session = bench.Open(2, {"yuv:640x480,preview"}, {.settings = {"0x83000081=1"}});
+    session->SetExposure();
+    session->Set({std::string("android.control.zoomRatio=") + zoom});
+    session->Skip(12);
+    const Box touched = OvalIn(session->Take(), array[2], array[3]);
+    session->Set({fmt::format("android.control.afRegions={:.0f},{:.0f},{:.0f},{:.0f},1", touched.left, touched.top,
+                              touched.right, touched.bottom),
+                  kStart});
+    session->Take();
+    session->Set({kUpdate});
+    for (const Photo& photo : session->TakeSeries(30)) {
+      const auto tracked = photo.result->Get<int32_t>(kTrackedRegion);
+      ASSERT_EQ(tracked.size(), 4u) << photo.number;
+      const Box region = {double(tracked[0]), double(tracked[1]), double(tracked[2]), double(tracked[3])};
+      const Box oval = OvalIn(photo, array[2], array[3]);
+      EXPECT_GT(SharedPart(region, oval), 0.5) << photo.number;
+      EXPECT_NEAR((region.left + region.right) / 2, (oval.left + oval.right) / 2, 0.05 * array[2]) << photo.number;
+    }
+    session->Set({kStop});
+    session->Take();
+    EXPECT_TRUE(session->Take().result->Get<int32_t>(kTrackedRegion).empty());
+  }
+}
+
+}  // namespace
+}  // namespace host
