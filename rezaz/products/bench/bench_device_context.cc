@@ -51,6 +51,8 @@ ProductSetup BenchOptions() {
 
   options.ai_zoom_enabled = true;
 
+  options.has_roi_tracking = true;
+
   options.dpm.kind = DpmOptions::kProKind;
   options.secure_operation = true;
   options.front_end_recovery_enabled = true;
