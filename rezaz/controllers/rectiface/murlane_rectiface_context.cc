@@ -299,9 +299,9 @@ std::shared_ptr<const RectifaceControllerInput> MurlaneRectifaceContext::FindFol
   if (!ShouldSynchronise(state)) return nullptr;
   const bool lags = input.frame_duration && input.sync_lag && *input.sync_lag > *input.frame_duration * 3 / 4;
   if (lags) {
-    LOG_EVERY_N_SEC(WARNING, 1) << "[multicam sync] large sync lag observed: " << *input.sync_lag
-                                << " frame duration: " << *input.frame_duration << " req: " << input.request_id
-                                << " current camera: " << state->current_camera_id;
+    LOG_EVERY_N_SEC(INFO, 1) << "[multicam sync] large sync lag observed: " << *input.sync_lag
+                             << " frame duration: " << *input.frame_duration << " req: " << input.request_id
+                             << " current camera: " << state->current_camera_id;
   }
   const auto meeting =
       session_->rendezvous.Meet({.request_id = input.request_id,
@@ -552,7 +552,10 @@ std::optional<SampleQueryWindow> MurlaneRectifaceContext::GetGyroQueryInterval(c
   const MutexLock lock(session_->mutex);
   const StatusOr<SampleQueryWindow> window = session_->utils.GetGyroQueryWindow(
       timing, session_->cameras.at(camera_number_).properties, /*continue_after_last=*/true, gyro_period);
-  return window.ok() ? std::optional(*window) : std::nullopt;
+  // A camera that has just taken the lead may be a little behind the other, which has had the samples. The few that
+  // come until the end of this frame go with the next.
+  const int64_t shortest = ToInt64Nanoseconds(gyro_period.value_or(Nanoseconds(1)));
+  return window.ok() && window->end - window->start >= shortest ? std::optional(*window) : std::nullopt;
 }
 
 }  // namespace rezaz
