@@ -24,6 +24,7 @@ using murlane::TaggedValues;
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kEisNode, &murlane::kEis},
     {MurNodeType::kRectifaceNode, &murlane::kRectiface},
+    {MurNodeType::kSegmentationNode, &murlane::kSegmentation},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},

@@ -70,7 +70,7 @@ constexpr Property<bool> kFlash{"vendor.camera.debug.force_flash_on", true, "the
 constexpr Property<bool> kFlickerProcessing{"vendor.camera.debug.enable_flicker_processing", true, "flicker detection"};
 constexpr Property<bool> kAutocal{"vendor.camera.debug.enable_autocal_node", false,
                                   "calibration between cameras; true by default for a logical camera"};
-constexpr Property<bool> kSegmentation{"vendor.camera.debug.force_segmentation_node_on", false,
+constexpr Property<bool> kSegmentation{"vendor.camera.debug.force_segmentation_node_on", true,
                                        "segmentation below 60 frames a second"};
 constexpr Property<bool> kHighPowerSegmentation{"vendor.camera.debug.enable_high_power_segmentation", false,
                                                 "segmentation from 60 frames a second on"};

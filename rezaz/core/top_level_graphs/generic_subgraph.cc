@@ -42,6 +42,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddOis,
     AddRanging,
     AddFaceDetection,
+    AddSegmentation,
     AddRoiTracking,
     AddTuning,
     AddSnapshotTuning,

@@ -8,6 +8,7 @@
 #include "rezaz/core/aizoom_roi_config/aizoom_roi_config_node.h"
 #include "rezaz/core/face_detection/face_detection_node.h"
 #include "rezaz/core/roi_tracking/roi_tracking_node.h"
+#include "rezaz/core/segmentation/segmentation_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/node_bypass_settings.h"
@@ -185,6 +186,36 @@ Status AddFaceDetection(CameraBuild& build) {
   s.face_detect_data.SetOutput(node->face_detect_data());
   build.metadata.AddFinal(node->face_detect_data());
   build.dumps.Add(DumpInput::kFaceDetection, node->dump_data());
+  return OkStatus();
+}
+
+Status AddSegmentation(CameraBuild& build) {
+  const GenericSubgraphOptions& options = build.options;
+  if (!options.segmentation_enabled) return OkStatus();
+  constexpr int32_t kMasks = 10;
+  ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("segmentation", kMasks, {.clear_proxy_option = true}),
+                   "Failed to create RecyclingAllocator for SegmentationNode");
+  const SegmentationNodeOptions node_options = {
+      .use_face_detection = build.features.face_detection_consumer_connection,
+      .bypass_follower = IsFirstPartyApp(options.app_info),
+      .skip_first_frame_on_quick_launch = IsFirstPartyApp(options.app_info),
+      .print_masks = build.config.segmentation_logging_enabled,
+      .window_skip = build.batch_size,
+      .cpu_affinity = build.stages.eis ? CpuAffinity::kAuto : CpuAffinity::kBigCore,
+  };
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(SegmentationNode::Make(build.Name("segmentation"), build.device_context,
+                                                    std::move(allocator), node_options, build.camera_id)),
+                   "error making SegmentationNode");
+  node->active_array_size().Set(build.sensor_mode().active_array_size);
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->face_detection_for_segmentation(), s.face_detect_data},
+      {node->dpm_mode(), s.dpm_mode},
+  });
+  Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  s.segmentation_mask.SetOutput(node->segmentation_mask());
   return OkStatus();
 }
 

@@ -36,6 +36,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/scaler/ruz_scaler_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/segmentation/ruz_segmentation_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_align/ruz_ztnr_align_controller.h"
@@ -357,6 +358,8 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
   Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
+  ASSIGN_OR_RETURN(std::unique_ptr<SegmentationController> segmentation, RuzSegmentationController::Create());
+  AddController<SegmentationController>(std::move(segmentation));
   Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
   AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {
