@@ -9,6 +9,7 @@
 #include "host/phone_services.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace host {
 namespace {
@@ -97,6 +98,22 @@ TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
     EXPECT_TRUE(settles_at(noisy));
     SetThermalLevel(kNone);
     EXPECT_TRUE(settles_at(denoised));
+  }
+}
+
+// The lost frame end of a block costs some frames, and denoising starts anew.
+TEST(Denoise, GoesOnAfterAFaultOfABlock) {
+  constexpr uint32_t kMergeFrameEnd = 1, kAlignFrameEnd = 2;
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.timeout_scale=10"});
+  const auto session = OpenFixed(tablet, {"yuv:640x480"});
+  const double noisy = Noise(session->Take());
+  for (const auto& [block, frame_end] : {std::pair("ztnr-merge", kMergeFrameEnd), {"ztnr-align", kAlignFrameEnd}}) {
+    session->Skip(5);
+    imaging_driver::Machine::Get().HoldEvent(block, frame_end);
+    for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(session->watched().Submit(), android::OK);
+    session->watched().WaitUntilAllEnded();
+    EXPECT_THAT(tablet.warnings().Take(), testing::Not(testing::IsEmpty())) << block;
+    EXPECT_LT(Noise(session->Take()), 0.7 * noisy) << block;
   }
 }
 

@@ -8,11 +8,13 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
 
 constexpr int64_t kOldestReference = 5;  // requests
+constexpr Duration kBatchTimeout = Milliseconds(110);
 
 template <typename Maps>
 void SignalMaps(const Maps& maps, const Status& status) {
@@ -189,7 +191,18 @@ Status TnrAlignNode::AlignBatch(NodeRun& run) {
     if (!input.alignment_bypassed) run.Send(align_map_, output.alignment_maps[index], index);
     if (!input.noise_map_bypassed) run.Send(noise_map_, output.noise_maps[index], index);
   }
+  EndHang(output);
   return OkStatus();
+}
+
+// The next batch waits for these maps in any case. Those of a block that hangs would never be done.
+void TnrAlignNode::EndHang(const ZtnrAlignControllerOutput& output) const {
+  std::vector<const FencedObject*> maps;
+  for (const auto& map : output.alignment_maps) maps.push_back(map.get());
+  for (const auto& map : output.noise_maps) maps.push_back(map.get());
+  if (!IsDeadlineExceeded(Fence::WaitWithTimeout(maps, Stretched(kBatchTimeout)))) return;
+  LOG(ERROR) << *this << ": the align block has not finished its batch in " << kBatchTimeout;
+  if (const Status status = context_->Flush(); !status.ok()) LOG(ERROR) << *this << ": error during Flush: " << status;
 }
 
 StatusOr<ZtnrAlignAllocationConfig> TnrAlignNode::ApplyTuning(const NodeRun& run, const TnrAlignStats& stats) {

@@ -103,6 +103,7 @@ class TnrAlignNode : public Node {
   bool CollectPyramidSets(const NodeRun& run, ZtnrAlignControllerInput& input);
   Status AllocateMaps(const NodeRun& run, const ZtnrAlignControllerInput& input, int32_t noise_map_level,
                       ZtnrAlignControllerOutput& output) const;
+  void EndHang(const ZtnrAlignControllerOutput& output) const;
   void SendDumps(NodeRun& run, const ZtnrAlignControllerInput& input, const ZtnrAlignControllerOutput& output);
   void AddMapDumps(int64_t frame_number, size_t index, const ZtnrAlignControllerInput& input,
                    const ZtnrAlignControllerOutput& output, CamDataDump& dump) const;
