@@ -24,6 +24,8 @@ using murlane::TaggedValues;
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kEisNode, &murlane::kEis},
     {MurNodeType::kRectifaceNode, &murlane::kRectiface},
+    {MurNodeType::kLocalToneMappingNode, &murlane::kLocalToneMapping},
+    {MurNodeType::kAdaptiveLensShadingNode, &murlane::kAdaptiveLensShading},
     {MurNodeType::kSegmentationNode, &murlane::kSegmentation},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},

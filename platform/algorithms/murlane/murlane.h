@@ -52,6 +52,7 @@ enum MurFrameFormat : uint32_t {
   kMurFormatNv12 = 265,  // images of the pipeline come under this one in either order of chroma
   kMurFormatGray8 = 269,
   kMurFormatP010 = 287,
+  kMurFormatPlanarRgb16 = 0xF0000003,
 };
 
 enum MurMemoryKind : uint32_t {

@@ -146,5 +146,9 @@ extern const NodeKind kIlk;
 extern const NodeKind kSegmentation;
 // Says what the tracker of a tele camera is to follow.
 extern const NodeKind kAiZoom;
+// Brightens what is dark in the picture.
+extern const NodeKind kLocalToneMapping;
+// Works a lens-shading correction into that.
+extern const NodeKind kAdaptiveLensShading;
 
 }  // namespace rezaz::murlane

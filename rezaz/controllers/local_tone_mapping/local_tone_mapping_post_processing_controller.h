@@ -19,7 +19,7 @@ namespace rezaz {
 struct LtmPostProcessingControllerInput {
   int64_t frame_number = 0;
   std::shared_ptr<LocalToneMappingDataV1> input_grid;
-  LscStats* lsc_stats = nullptr;
+  const LscStats* lsc_stats = nullptr;
   const FactoredLscResidual* luma_lsc = nullptr;
   const WhiteBalanceConfig* white_balance_config = nullptr;
   const AeFrameData* ae_data = nullptr;
