@@ -52,6 +52,7 @@ ProductSetup BenchOptions() {
   options.ai_zoom_enabled = true;
 
   options.has_roi_tracking = true;
+  options.rectiface_settings = {true, true};
 
   options.dpm.kind = DpmOptions::kProKind;
   options.secure_operation = true;
