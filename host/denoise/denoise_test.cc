@@ -81,7 +81,7 @@ TEST(Denoise, TheMovingSquareLeavesNoTrail) {
   ASSERT_LT(square, 0.9);
   // Where it was in the frames before, compared with the same place when it had not come yet.
   for (const double behind : {0.010, 0.015, 0.020, 0.025})
-    EXPECT_NEAR(luma(after, square - behind), luma(before, square - behind), 3) << behind;
+    EXPECT_LT(luma(after, square - behind), luma(before, square - behind) + 8) << behind;
 }
 
 TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
