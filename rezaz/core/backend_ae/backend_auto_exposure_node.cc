@@ -221,7 +221,11 @@ Status BackendAutoExposureNode::AdjustTone(NodeRun& run) {
   if (request == nullptr || run.Get(ltm_data_input_) == nullptr || tone_power_mode_.IsStandby()) return OkStatus();
   const CameraMetadata* const request_metadata = request->request_metadata().get();
   CHECK(request_metadata != nullptr) << "BackendAutoExposureNode: request metadata is a nullptr";
+  // The picture needs some tone mapping also when this has no time for it.
   if (tone_power_mode_.IsBypassed(ThrottleFeature::kLocalToneMapping, run.frame_number(), request_metadata)) {
+    for (int32_t index = 0; index < run.batch_size(); ++index) {
+      run.Send(ltm_data_output_, run.GetShared(ltm_data_input_), index);
+    }
     return OkStatus();
   }
 

@@ -130,9 +130,9 @@ struct CameraSignals {
   DeferredPort lsc_tuning;
   DeferredPort factored_lsc_tuning;
   DeferredPort factored_lsc_residual;
-  DeferredPort unadjusted_ltm_data;  // only where the back-end exposure makes ltm_data of it
-  DeferredPort ltm_data;
-  DeferredPort ltm_post_processing_grid;
+  DeferredPort unadjusted_ltm_data;  // only where the back-end exposure makes the next two of it
+  DeferredPort ltm_data;             // for the statistics and the temporal denoise
+  DeferredPort picture_ltm_data;     // for the image pipe, with the remaining lens shading worked in
   DeferredPort sls_dehaze_results;
 
   // What is in the scene.

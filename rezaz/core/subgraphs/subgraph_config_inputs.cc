@@ -24,9 +24,9 @@ constexpr Property<bool> kForceComputerVision{"persist.vendor.camera.debug.force
                                               "every session gets the graph without features"};
 constexpr Property<bool> kStrobeConfig{"vendor.camera.debug.enable_flash_strobe_config", true,
                                        "a sensor that can fires the flash itself"};
-constexpr Property<bool> kLocalToneMapping{"vendor.camera.debug.force_local_tone_mapping_on", false,
+constexpr Property<bool> kLocalToneMapping{"vendor.camera.debug.force_local_tone_mapping_on", true,
                                            "local tone mapping"};
-constexpr Property<bool> kLtmPostProcessing{"vendor.camera.debug.force_local_tone_mapping_post_processing_on", false,
+constexpr Property<bool> kLtmPostProcessing{"vendor.camera.debug.force_local_tone_mapping_post_processing_on", true,
                                             "lens shading within local tone mapping"};
 constexpr Property<bool> kDodud{"vendor.camera.debug.enable_dodud", true, "the sensor's dodud mode may be used"};
 constexpr Property<bool> kPdNode{"vendor.camera.debug.force_pd_node_on", true, "phase detection"};
@@ -81,8 +81,8 @@ void DecideToneMapping(const DeviceContext& device_context, SubgraphConfigInputs
   inputs.ltm_post_processing_enabled =
       inputs.ltm_enabled && device_context.GetController(ControllerId::kLocalToneMappingPostProcessingV1).ok();
   if (!inputs.ltm_post_processing_enabled) {
-    LOG(WARNING) << "Force LTMPostProcessingNode to be disabled because is not supported by current device or LTM is "
-                    "disabled.";
+    LOG(INFO) << "Force LTMPostProcessingNode to be disabled because is not supported by current device or LTM is "
+                 "disabled.";
   }
 }
 

@@ -74,6 +74,10 @@ bool ParsesFlicker(const CameraBuild& build);
 Status AddTuning(CameraBuild& build);
 Status AddSnapshotTuning(CameraBuild& build);
 Status AddDavad(CameraBuild& build);
+StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build);  // what the frames show, in binned pixels
+
+// tone_mapping_nodes.cc
+Status AddLocalToneMapping(CameraBuild& build);
 
 // focus_nodes.cc
 Status AddFocus(CameraBuild& build);
@@ -87,7 +91,7 @@ bool ExposureLimitsOisAngle(const CameraBuild& build);
 Status AddFlash(CameraBuild& build);
 Status AddFlickerProcessing(CameraBuild& build);
 Status AddBackendAe(CameraBuild& build);
-bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjusted_ltm_data` instead of `ltm_data`
+bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjusted_ltm_data` alone
 
 // subject_nodes.cc
 Status AddFaceDetection(CameraBuild& build);

@@ -117,8 +117,7 @@ Status AddBackendAe(CameraBuild& build) {
       {node->exposure_stats(), s.exposure_stats},
       {node->ae_data_input(), s.ae_data},
       {node->tuning_point_set(), s.tuning_point_set},
-      {node->ltm_data_input(),
-       build.config.ltm_post_processing_enabled ? s.ltm_post_processing_grid : s.unadjusted_ltm_data},
+      {node->ltm_data_input(), s.unadjusted_ltm_data},
       {node->ml_request(), s.ae_request},
       {node->ml_dpm_mode(), s.dpm_mode},
       {node->ml_parsed_ae(), s.parsed_ae},
@@ -129,7 +128,8 @@ Status AddBackendAe(CameraBuild& build) {
       {node->white_balance_config_for_last_frame(), s.white_balance_config},
       {node->didoroviz_result(), s.didoroviz_result},
   });
-  if (AdjustsTone(build)) s.ltm_data.SetOutput(node->ltm_data_output());
+  if (AdjustsTone(build))
+    Produce({{s.ltm_data, node->ltm_data_output()}, {s.picture_ltm_data, node->ltm_data_output()}});
   s.ml_ae_result.SetOutput(node->ml_ae_result_output());
   build.dumps.Add(DumpInput::kBackendAe, node->ltm_tone_adjustment_dump_data());
   return OkStatus();

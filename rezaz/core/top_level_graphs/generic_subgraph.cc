@@ -47,6 +47,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddTuning,
     AddSnapshotTuning,
     AddDavad,
+    AddLocalToneMapping,
 
     // What warps the pictures.
     AddEis,

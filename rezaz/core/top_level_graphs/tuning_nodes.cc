@@ -47,23 +47,6 @@ StatusOr<TuningNode*> AddTuningNode(CameraBuild& build, std::string_view suffix,
   return node;
 }
 
-// What the frames show of the active array, in binned pixels.
-StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build) {
-  const rezaz_api::SensorModeInfo& mode = build.sensor_mode();
-  const auto [bin_x, bin_y] = mode.binning_factor;
-  const Size image = {mode.active_array_size.width / bin_x, mode.active_array_size.height / bin_y};
-  const Point start = {mode.crop_offset.x / bin_x, mode.crop_offset.y / bin_y};
-  const Size size = build.binned_sensor_size();
-  const Rect crop(start.x, start.y, start.x + size.width, start.y + size.height);
-  if (start.x < 0 || start.y < 0 || crop.right() > image.width || crop.bottom() > image.height) {
-    return InvalidArgumentErrorBuilder() << "The sensor's crop " << crop << " leaves its image " << image;
-  }
-  if (crop.left() != image.width - crop.right() || crop.top() != image.height - crop.bottom()) {
-    LOG(INFO) << "Sensor crop is not aligned to the image center.";
-  }
-  return RegionOfInterest(image, crop);
-}
-
 RegionOfInterest GetPixelArrayRoi(const rezaz_api::SensorModeInfo& mode) {
   const Size size = mode.post_process == rezaz_api::kPostProcessQuadBayer
                         ? mode.max_resolution_active_array_size.value_or(mode.active_array_size)
@@ -105,6 +88,22 @@ Status AddSnapshotTuning(CameraBuild& build) {
   Consume({{node->request(), s.snapshot_request}, {node->preview_scaler_request(), s.snapshot_scaler_request}});
   s.snapshot_tuning_point_set.SetOutput(node->tuning_point_set());
   return OkStatus();
+}
+
+StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build) {
+  const rezaz_api::SensorModeInfo& mode = build.sensor_mode();
+  const auto [bin_x, bin_y] = mode.binning_factor;
+  const Size image = {mode.active_array_size.width / bin_x, mode.active_array_size.height / bin_y};
+  const Point start = {mode.crop_offset.x / bin_x, mode.crop_offset.y / bin_y};
+  const Size size = build.binned_sensor_size();
+  const Rect crop(start.x, start.y, start.x + size.width, start.y + size.height);
+  if (start.x < 0 || start.y < 0 || crop.right() > image.width || crop.bottom() > image.height) {
+    return InvalidArgumentErrorBuilder() << "The sensor's crop " << crop << " leaves its image " << image;
+  }
+  if (crop.left() != image.width - crop.right() || crop.top() != image.height - crop.bottom()) {
+    LOG(INFO) << "Sensor crop is not aligned to the image center.";
+  }
+  return RegionOfInterest(image, crop);
 }
 
 Status AddDavad(CameraBuild& build) {

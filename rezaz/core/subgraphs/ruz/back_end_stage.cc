@@ -96,7 +96,7 @@ void WireRawToYuv(SubgraphBuildContext& context, RawToYuvNode& node, DeferredPor
       {node.awb_data(), s.awb_data},
       {node.exposure_config(), s.exposure_config},
       {node.ae_data(), s.ae_data},
-      {node.tone_mapping(), context.config.ltm_post_processing_enabled ? s.ltm_post_processing_grid : s.ltm_data},
+      {node.tone_mapping(), s.picture_ltm_data},
       {node.scaler_request(), s.back_end_scaler_request},
   });
 }

@@ -30,6 +30,9 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/identity_tone_mapping_controllers.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/ruz_adaptive_lens_shading_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/ruz_local_tone_mapping_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/mesh_warp/ruz_mesh_warp_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/multicam/ruz_pro_multicam_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/phase_detection/phase_detection_controller.h"
@@ -64,6 +67,11 @@ constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_
                                               "false: the configuration provider is not asked what applications want"};
 constexpr Property<bool> kScscController{"vendor.camera.debug.enable_scsc_controller", true,
                                          "false: no scaler node is given the single-channel scaler"};
+constexpr Property<int32_t> kToneMappingMode{"vendor.camera.debug.local_tone_mapping_controller_v1.mode", 1,
+                                             "0: local tone mapping changes nothing"};
+constexpr Property<int32_t> kToneMappingPostProcessingMode{
+    "vendor.camera.debug.local_tone_mapping_post_processing_controller_v1.mode", 1,
+    "0: no lens shading within local tone mapping"};
 
 constexpr int32_t kWidestOrdinarySensor = 4496;  // pixels
 
@@ -358,6 +366,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
                                                          std::shared_ptr<PowerThrottleController>) {
   RETURN_IF_ERROR(CreateCommonSoftwareControllers(options, tuning_controller_, std::move(multi_sensor_controller)));
   Make<DavadController, DavadControllerImpl>(tuning_controller_, Find<DebugInterceptController>());
+  RETURN_IF_ERROR(CreateToneMappingControllers());
   ASSIGN_OR_RETURN(std::unique_ptr<SegmentationController> segmentation, RuzSegmentationController::Create());
   AddController<SegmentationController>(std::move(segmentation));
   Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
@@ -371,6 +380,22 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
   Make<UltraHdrEncoderController>(std::move(jpeg_compressor));
   Make<SnapshotEspController>();
   if (*kChipRevision >= ChipRevision::kRuzProA0) Make<VideoEspController>();
+  return OkStatus();
+}
+
+Status RuzDeviceContext::CreateToneMappingControllers() {
+  if (kToneMappingMode.Get() == 0) {
+    Make<LocalToneMappingV1Controller, IdentityRuzLocalToneMappingController>();
+  } else {
+    ASSIGN_OR_RETURN(auto motion_sensors, GetController<MotionSensorController>());
+    Make<LocalToneMappingV1Controller, RuzLocalToneMappingController>(tuning_controller_, std::move(motion_sensors),
+                                                                      Find<DebugInterceptController>());
+  }
+  if (kToneMappingPostProcessingMode.Get() == 0) {
+    Make<LocalToneMappingPostProcessingV1Controller, IdentityRuzLocalToneMappingPostProcessingController>();
+  } else {
+    Make<LocalToneMappingPostProcessingV1Controller, RuzAdaptiveLensShadingController>();
+  }
   return OkStatus();
 }
 

@@ -83,6 +83,7 @@ class RuzDeviceContext : public GenericDeviceContext {
   void CreateBackEndControllers(const std::shared_ptr<StreamInterfaceController>& stream_interface_controller,
                                 const std::shared_ptr<PowerThrottleController>& power_throttle_controller);
   Status CreateSensors(const BlockDriverOptions& options);
+  Status CreateToneMappingControllers();
   StatusOr<std::shared_ptr<MultiSensorController>> CreateMultiSensorController(const RuzControllerOptions& options);
   void CreateFrontEndController(const RuzControllerOptions& options,
                                 const std::shared_ptr<MultiSensorController>& sensors,
