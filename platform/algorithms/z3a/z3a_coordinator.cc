@@ -1,7 +1,9 @@
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
+#include <algorithm>
 #include <mutex>
 #include <numeric>
+#include <optional>
 
 #include "platform/algorithms/z3a/actuator_converter.h"
 #include "platform/algorithms/z3a/auto_exposure.h"
@@ -14,7 +16,21 @@
 namespace rezaz::z3a {
 namespace {
 
-// The library has no model of scenes, and invents none: every frame is of no known kind.
+// Of the newest frame, from 0 to 1; nothing without a picture.
+std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
+  if (frame.yuv_image == nullptr) return std::nullopt;
+  const auto picture = Image::MappedImage::Make(*frame.yuv_image);
+  if (!picture.ok()) return std::nullopt;
+  const ImageFormat::Component& luma = frame.yuv_image->format().components().front();
+  uint64_t sum = 0;
+  for (int y = 0; y < luma.size.height; ++y) {
+    const uint8_t* const row = (*picture)->GetPointer(0) + ptrdiff_t{y} * luma.row_stride_bytes;
+    sum = std::accumulate(row, row + luma.size.width, sum);
+  }
+  return static_cast<float>(sum) / (255.0f * static_cast<float>(luma.size.area()));
+}
+
+// Tells three scenes: those with a face (1), bright ones (2), and those taken by a camera whose movement is known (3).
 class SceneDetection final : public AsdInterface {
  public:
   Status ConfigureForSession(const AsdConfigData& config) override {
@@ -23,9 +39,18 @@ class SceneDetection final : public AsdInterface {
     return OkStatus();
   }
 
-  StatusOr<std::vector<AsdResult>> Process(const AsdControllerInput&, ResultMetadata) override {
+  StatusOr<std::vector<AsdResult>> Process(const AsdControllerInput& input, ResultMetadata) override {
     if (!has_session_) return FailedPreconditionError("Scene detection has no session");
-    return std::vector{AsdResult{.scene_detect_data = std::make_shared<SceneDetectData>(),
+    auto scenes = std::make_shared<SceneDetectData>();
+    if (!input.synchronized_input.empty()) {
+      const AsdFrameInputs& frame = *input.synchronized_input.back().input;
+      const bool has_face = frame.face_detection != nullptr && !frame.face_detection->face_data().empty();
+      const bool knows_movement =
+          std::ranges::any_of(input.gyro_samples, [](const auto& result) { return result.samples != nullptr; });
+      scenes->scores = {{1, has_face ? 1.0f : 0.0f}, {3, knows_movement ? 1.0f : 0.0f}};
+      if (const std::optional<float> brightness = MeasureBrightness(frame)) scenes->scores[2] = *brightness;
+    }
+    return std::vector{AsdResult{.scene_detect_data = std::move(scenes),
                                  .stage_detection_result = std::make_shared<StageDetectionResult>()}};
   }
 

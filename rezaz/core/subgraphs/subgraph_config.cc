@@ -29,7 +29,7 @@ constexpr Switch kFeatureSwitches[] = {
     {&SubgraphConfig::blur_refinement_node_enabled,
      {"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"}},
     {&SubgraphConfig::scene_detection_enabled,
-     {"vendor.camera.debug.enable_scene_detection", false, "scene detection"}},
+     {"vendor.camera.debug.enable_scene_detection", true, "scene detection"}},
     {&SubgraphConfig::cpi_node_enabled, {"vendor.camera.debug.force_cpi_node_on", true, "the camera-parameter node"}},
     {&SubgraphConfig::rectiface_node_enabled,
      {"vendor.camera.debug.force_rectiface_node_on", true, "face rectification"}},

@@ -96,6 +96,7 @@ bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjus
 // subject_nodes.cc
 Status AddFaceDetection(CameraBuild& build);
 Status AddSegmentation(CameraBuild& build);
+Status AddSceneDetection(CameraBuild& build);
 Status AddRoiTracking(CameraBuild& build);
 bool TracksRegions(const CameraBuild& build);        // once the stages are known, as the next
 bool TracksRegionsForZoom(const CameraBuild& build);

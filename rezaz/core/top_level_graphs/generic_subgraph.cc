@@ -43,6 +43,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddRanging,
     AddFaceDetection,
     AddSegmentation,
+    AddSceneDetection,
     AddRoiTracking,
     AddTuning,
     AddSnapshotTuning,

@@ -6,6 +6,7 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
 #include "rezaz/core/aizoom_roi_config/aizoom_roi_config_node.h"
+#include "rezaz/core/asd/auto_scene_detection_node.h"
 #include "rezaz/core/face_detection/face_detection_node.h"
 #include "rezaz/core/roi_tracking/roi_tracking_node.h"
 #include "rezaz/core/segmentation/segmentation_node.h"
@@ -216,6 +217,47 @@ Status AddSegmentation(CameraBuild& build) {
   });
   Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
   s.segmentation_mask.SetOutput(node->segmentation_mask());
+  return OkStatus();
+}
+
+Status AddSceneDetection(CameraBuild& build) {
+  if (!build.config.scene_detection_enabled) return OkStatus();
+  const AutoSceneDetectionNodeSpec spec = {
+      .use_dpm_mode = true,
+      .use_sensor_properties = true,
+      .use_shutter_notification = true,
+      .use_stats = true,
+      .use_ae_data = true,
+      .use_face_detection = build.features.face_detection_consumer_connection,
+      .use_yuv_image = true,
+      .write_scene_scores_metadata = IsFirstPartyApp(build.options.app_info),
+      .bypass = GetNodeBypassSettings().bypass_asd,
+      .input_delay = build.sensor->pipeline_delay,
+  };
+  ASSIGN_OR_RETURN(
+      auto* const node,
+      build.Add(AutoSceneDetectionNode::Make(build.Name("asd"), build.device_context, spec, build.camera_id)),
+      "Error making AutoSceneDetectionNode");
+  node->sensor_mode().Set(build.sensor_mode());
+  build.isp->AssignAnalysisImageSize(YuvOutputUse::kFaceDetection, node->scaled_yuv_image_size());
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.asd_request},
+      {node->throttle_control(), s.throttle_control},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->sensor_properties(), s.sensor_properties},
+      {node->shutter_notification(), s.shutter_notification},
+      {node->stats(), s.exposure_stats},
+      {node->ae_data(), s.ae_data},
+      {node->face_detection(), s.face_detect_data},
+      {node->crop_roi(), s.crop_roi},
+  });
+  Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kFaceDetection));
+  Produce({
+      {s.scene_detect_data, node->scene_detect_data()},
+      {s.stage_detection_result, node->stage_detection_result()},
+  });
+  build.metadata.AddFinal(node->metadata());
   return OkStatus();
 }
 
