@@ -15,8 +15,9 @@
 #include "host/request_settings.h"
 #include "host/video_file.h"
 #include "host/zsl_snapshot.h"
-
 #include "platform/android/services/remote_camera/remote_camera.h"
+#include "platform/camera_framework/hal_utils.h"
+
 namespace host {
 namespace {
 
@@ -24,8 +25,8 @@ using android::OK;
 
 constexpr std::chrono::seconds kPatience(40);
 constexpr size_t kZslFrames = 3;
-
 constexpr uint32_t kRemoteCameraTag = 0x830000f3;  // names the camera that takes this one's place
+
 struct Output {
   const StreamFormat* format;
   std::string name;  // "yuv", for the second stream of that format "yuv2", for one of camera 3 "yuv-cam3"
@@ -154,6 +155,12 @@ class PictureTaker {
       output.hal_stream = *std::ranges::find(session_->hal_streams(), output.stream.id, &hal::HalStream::id);
       if (output.last_frame_only) continue;
       max_open_frames_ = std::max<size_t>(1, std::min<size_t>(max_open_frames_, output.hal_stream.max_buffers));
+    }
+    // A stabilised video comes long after the rest of its frame. The camera itself limits the other streams.
+    for (const Output& output : outputs_) {
+      if (hal::IsVideoStream(output.stream)) {
+        max_open_frames_ = std::max<size_t>(max_open_frames_, output.hal_stream.max_buffers);
+      }
     }
     return true;
   }

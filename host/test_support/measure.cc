@@ -85,6 +85,26 @@ double MeasureSharpness(const Image& image, const Area& area) {
   return sum > 0 ? std::sqrt(squares / count) / (sum / count) : 0;
 }
 
+double MeasureWhiteEdge(const Image& image, double zoom) {
+  constexpr double kInsidePatch = 0.17;
+  const Area patch = ChartPatchArea(kWhitePatch, zoom);
+  const int top = patch.top * image.height, bottom = (patch.top + patch.height) * image.height;
+  const auto get_luma = [&](int x) {
+    double sum = 0;
+    for (int y = top; y < bottom; ++y) sum += image.Luma(x, y);
+    return sum / (bottom - top);
+  };
+  int x = (0.5 + (kInsidePatch - 0.5) * zoom) * image.width;
+  const double edge = get_luma(x) / 2;
+  double inside = get_luma(x), outside = inside;
+  while (outside > edge && x + 2 < image.width) {
+    inside = outside;
+    outside = get_luma(++x);
+  }
+  const double column = x - (edge - outside) / std::max(inside - outside, 1e-9);
+  return 0.5 + ((column + 0.5) / image.width - 0.5) / zoom;
+}
+
 double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   CHECK(a.width == b.width && a.height == b.height);
   double sum = 0;

@@ -38,6 +38,10 @@ Patch MeasurePatch(const Image& image, const Area& area = {});
 // contrast and not with exposure.
 double MeasureSharpness(const Image& image, const Area& area = {});
 
+// Where the chart's white patch ends on its right, in fractions of the whole view's width; in a picture of 4:3 that
+// shows `zoom`, also while the phone shakes a little.
+double MeasureWhiteEdge(const Image& image, double zoom = 1);
+
 // The mean absolute difference between the lumas of two pictures of one size.
 double MeasureDifference(const Image& a, const Image& b, const Area& area = {});
 

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "host/request_settings.h"
 #include "platform/android/log.h"
+#include "platform/camera_framework/hal_utils.h"
 
 namespace host {
 
@@ -22,7 +25,7 @@ status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>&
   std::lock_guard submitting(submit_mutex_);
   std::shared_lock using_session(session_mutex_);
   if (session_ == nullptr) return -ENODEV;
-  WaitUntilFewerOpenThan(max_open_);
+  Wait([this] { return HasFreeBuffers(); });
 
   hal::CaptureRequest request = {next_frame_++, hal::HalCameraMetadata::Clone(settings_.get())};
   for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
@@ -46,16 +49,28 @@ status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>&
   }
   EXPECT_TRUE(open != open_.end() && !open->second.notified) << "frame " << frame << " was both refused and answered";
   open_.erase(frame);
-  request_ended_.notify_all();
+  request_changed_.notify_all();
   return status;
 }
 
-void WatchedSession::WaitUntilAllEnded() { WaitUntilFewerOpenThan(1); }
+void WatchedSession::WaitUntilAllEnded() {
+  Wait([this] { return open_.empty(); });
+}
 
-void WatchedSession::WaitUntilFewerOpenThan(size_t limit) {
+void WatchedSession::Wait(const std::function<bool()>& is_over) {
   std::unique_lock lock(mutex_);
-  CHECK(request_ended_.wait_for(lock, std::chrono::minutes(1), [&] { return open_.size() < limit; }))
+  CHECK(request_changed_.wait_for(lock, std::chrono::minutes(1), is_over))
       << "Frame " << open_.begin()->first << " does not end";
+}
+
+bool WatchedSession::HasFreeBuffers() const {
+  const auto awaits_more_than_video = [this](const auto& entry) {
+    const Request& request = entry.second;
+    return !request.notified || request.metadata_parts < partial_result_count_ || !video_stream_ ||
+           request.awaited_streams != std::set{*video_stream_};
+  };
+  return std::ranges::count_if(open_, awaits_more_than_video) < max_open_ &&
+         (!video_stream_ || open_.size() < max_open_videos_);
 }
 
 void WatchedSession::Flush() {
@@ -111,8 +126,16 @@ status_t WatchedSession::ConfigureLocked() {
                                   .session_params = hal::HalCameraMetadata::Clone(settings_.get())});
   ExpectEnded(frames, "the reconfiguration");
   max_open_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
-  for (const hal::HalStream& stream : session_->hal_streams())
-    max_open_ = std::min<size_t>(max_open_, stream.max_buffers);
+  video_stream_.reset();
+  for (const hal::HalStream& stream : session_->hal_streams()) {
+    const auto wanted = std::ranges::find(streams_, stream.id, &hal::Stream::id);
+    if (wanted != streams_.end() && hal::IsVideoStream(*wanted)) {
+      video_stream_ = stream.id;
+      max_open_videos_ = stream.max_buffers;
+    } else {
+      max_open_ = std::min<size_t>(max_open_, stream.max_buffers);
+    }
+  }
   return status;
 }
 
@@ -188,12 +211,12 @@ WatchedSession::Request* WatchedSession::Find(uint32_t frame, const char* what) 
 }
 
 void WatchedSession::EndIfComplete(uint32_t frame) {
+  request_changed_.notify_all();
   const Request& request = open_.at(frame);
   if (!request.notified || request.metadata_parts < partial_result_count_ || !request.awaited_streams.empty()) return;
   ++counts_.ended;
   counts_.good += !request.failed;
   open_.erase(frame);
-  request_ended_.notify_all();
 }
 
 }  // namespace host

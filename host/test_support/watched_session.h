@@ -13,6 +13,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <shared_mutex>
 #include <span>
@@ -68,7 +69,8 @@ class WatchedSession {
   void CloseLocked();
   std::vector<uint32_t> AcceptedFrames() const;
   void ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const;
-  void WaitUntilFewerOpenThan(size_t limit);
+  void Wait(const std::function<bool()>& is_over);
+  bool HasFreeBuffers() const;
 
   void OnResult(const hal::CaptureResult& result);
   void OnMessage(const hal::NotifyMessage& message);
@@ -82,14 +84,17 @@ class WatchedSession {
   std::mutex submit_mutex_;  // keeps frame numbers in order; taken first
   uint32_t next_frame_ = 0;
 
-  std::shared_mutex session_mutex_;  // exclusive to change the four members below; taken before mutex_
+  std::shared_mutex session_mutex_;  // exclusive to change the six members below; taken before mutex_
   std::unique_ptr<hal::CameraSession> session_;
   std::vector<hal::Stream> streams_;
   std::unique_ptr<hal::HalCameraMetadata> settings_;
-  size_t max_open_ = 1;
+  // A stabilised video comes long after the rest of its frame, and has buffers for that.
+  std::optional<int32_t> video_stream_;
+  size_t max_open_ = 1;  // frames that await more than their video
+  size_t max_open_videos_ = 1;
 
   mutable std::mutex mutex_;  // guards everything below
-  std::condition_variable request_ended_;
+  std::condition_variable request_changed_;
   hal::CameraSession* buffer_owner_ = nullptr;
   std::map<uint32_t, Request> open_;
   int64_t last_shutter_ = -1;

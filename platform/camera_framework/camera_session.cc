@@ -118,10 +118,22 @@ std::unique_ptr<CaptureSession> CameraSession::CreateCaptureSession(const Stream
 }
 
 status_t CameraSession::AllocateBuffers(const StreamConfiguration& config) {
+  // A stabilised video comes long after the rest of its frame. An application that gathers whole frames keeps the other
+  // streams' buffers until then.
+  uint32_t num_videos = 0;
+  for (const Stream& stream : config.streams) {
+    const auto video = std::ranges::find(hal_streams_, stream.id, &HalStream::id);
+    if (IsVideoStream(stream) && video != hal_streams_.end()) num_videos = std::max(num_videos, video->max_buffers);
+  }
   for (const Stream& stream : config.streams) {
     if (stream.stream_type != StreamType::kOutput) continue;  // inputs bring their own buffers
     const auto hal_stream = std::ranges::find(hal_streams_, stream.id, &HalStream::id);
-    const status_t status = hal_stream != hal_streams_.end() ? buffers_.AddStream(stream, *hal_stream) : -ENOENT;
+    status_t status = -ENOENT;
+    if (hal_stream != hal_streams_.end()) {
+      HalStream enough = *hal_stream;
+      enough.max_buffers = std::max(enough.max_buffers, num_videos);
+      status = buffers_.AddStream(stream, enough);
+    }
     if (status != OK) {
       LOG(ERROR) << "No buffers for stream " << stream.id << ": " << statusToString(status);
       return status;
