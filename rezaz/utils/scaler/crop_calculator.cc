@@ -83,7 +83,9 @@ StatusOr<CropLimits> CropCalculator::GetLimits(const Request& request) {
     ASSIGN_OR_RETURN(const Size smallest, crop_coordinator_->GetMaxSupportedCropSize(input_size),
                      "GetMaxSupportedCropSize failed, input_size: " << input_size);
     const float share = std::min(min.width / smallest.width, min.height / smallest.height);
-    if (share < 1) min = {min.width / share, min.height / share};
+    // The output's aspect ratio is rounded to whole pixels, which must not push the limit out of the input.
+    const float room = std::min(input_size.width / min.width, input_size.height / min.height);
+    if (share < 1) min = {min.width * std::min(1 / share, room), min.height * std::min(1 / share, room)};
   }
   if (min.width > limits.max_crop_size.width || min.height > limits.max_crop_size.height) {
     return InvalidArgumentErrorBuilder() << "Min crop size(" << min << ") is larger than max crop size("
