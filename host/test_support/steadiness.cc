@@ -20,10 +20,11 @@ std::unique_ptr<PhotoSession> OpenVideo(LoadedDevice& device, uint32_t camera, b
   return session;
 }
 
-Wander MeasureWander(LoadedDevice& device, uint32_t camera, bool stabilised) {
+Wander MeasureWander(LoadedDevice& device, uint32_t camera, bool stabilised, const std::vector<std::string>& settings) {
   constexpr int kFrames = 60;
   constexpr int kStart = 5;  // until the first samples are there
   const auto session = OpenVideo(device, camera, stabilised);
+  session->Set(settings);
   const std::vector<Photo> photos = session->TakeSeries(kStart + kFrames);
   const auto deviation = [&](int stream) {
     double sum = 0, squares = 0;

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "host/test_support/loaded_device.h"
 
@@ -22,6 +24,7 @@ struct Wander {
   double preview = 0;
   double video = 0;
 };
-Wander MeasureWander(LoadedDevice& device, uint32_t camera, bool stabilised);
+Wander MeasureWander(LoadedDevice& device, uint32_t camera, bool stabilised,
+                     const std::vector<std::string>& settings = {});
 
 }  // namespace host
