@@ -56,6 +56,16 @@ bool HasTracker(const CameraBuild& build, RoiTrackingInitiator initiator) {
   return true;
 }
 
+// The node that finds salient regions comes before the trackers.
+bool FindsSalientRegions(const CameraBuild& build) { return build.signals.saliency_data.HasOutput(); }
+
+RoiTrackingOperationMode GetTrackingMode(const CameraBuild& build) {
+  using enum RoiTrackingOperationMode;
+  const auto mode = static_cast<RoiTrackingOperationMode>(
+      std::clamp(kTrackingMode.Get(), 0, static_cast<int32_t>(kSelfTestDualInstances)));
+  return mode == kSelfTestSaliency && !FindsSalientRegions(build) ? kNormalOperation : mode;
+}
+
 RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitiator initiator) {
   const bool for_zoom = initiator == RoiTrackingInitiator::kAiZoom;
   const bool stabilised = build.stages.eis || build.stages.facestab || build.stages.rectiface;
@@ -71,8 +81,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .initiator = initiator,
       .batch_size = build.batch_size,
       .number_of_frame_inputs = for_zoom ? 1 : std::max(kTrackingPictures.Get(), kIspDelay),
-      .operation_mode = for_zoom ? RoiTrackingOperationMode::kNormalOperation
-                                 : static_cast<RoiTrackingOperationMode>(std::clamp(kTrackingMode.Get(), 0, 6)),
+      .operation_mode = for_zoom ? RoiTrackingOperationMode::kNormalOperation : GetTrackingMode(build),
       .config_delay = for_3a ? pipeline_delay : 0,
       .picture_delay = for_3a ? pipeline_delay : 0,
       .processed_flag_delay = follows_application ? pipeline_delay : 0,
@@ -86,6 +95,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .use_preview_warp_mesh = stabilised && build.stages.mesh_warp,
       .use_raw_to_yuv_crop = stabilised && has_back_end,
       .isp_pipeline_delay = kIspDelay,
+      .saliency_delay = pipeline_delay,
   };
 }
 
@@ -127,6 +137,7 @@ void WireApplicationTracker(CameraBuild& build, RoiTrackingNode& node) {
 
 Status AddZoomConfig(CameraBuild& build) {
   const AiZoomRoiConfigNodeSpec spec = {.use_face_detect_data = build.features.face_detection_consumer_connection,
+                                        .use_saliency_data = FindsSalientRegions(build),
                                         .batch_size = build.batch_size};
   ASSIGN_OR_RETURN(auto* const node, build.Add(AiZoomRoiConfigNode::Make(build.Name("aizoom_roi_config"),
                                                                          build.device_context, spec, build.camera_id)));
