@@ -199,8 +199,9 @@ void LocalToneMappingNode::AddExposure(const NodeRun& run, const AeFrameData& ae
     input.post_sensor_gain = gains->GetPrimaryExposure();
     return;
   }
-  LOG_EVERY_N_SEC(WARNING, 1) << "LocalToneMappingNode falling back to safe input tet due to a drop on "
-                              << (sensor == nullptr ? sensor_properties_.name() : post_sensor_gain_set_.name());
+  // Normal where only raw images are wanted.
+  LOG_EVERY_N_SEC(INFO, 1) << "LocalToneMappingNode falling back to safe input tet due to a drop on "
+                           << (sensor == nullptr ? sensor_properties_.name() : post_sensor_gain_set_.name());
   input.exposure_time = Milliseconds(1);
   input.sensor_total_gain = input.viewfinder_short_tet;
 }
