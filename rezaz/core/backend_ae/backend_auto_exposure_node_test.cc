@@ -64,6 +64,16 @@ TEST(BackendAutoExposureNodeTest, AdjustsACopyOfTheCurveAndDumpsTheOriginal) {
   }
 }
 
+TEST(BackendAutoExposureNodeTest, ThrottledItPassesTheToneMappingOn) {
+  Device device;
+  device.throttle[ThrottleFeature::kLocalToneMapping] = ThrottleDecision::Bypass();
+  const auto node = device.MakeNode({.tone_adjustment_mode = ToneAdjustmentMode::kAdjusted});
+  FedNode fed(node);
+  const auto original = Identity();
+  fed.Put(node->request(), MakeRequest(0)).Put(node->ltm_data_input(), original).Advance();
+  EXPECT_EQ(fed.Last<LocalToneMappingDataV1>(node->ltm_data_output()), original.get());
+}
+
 TEST(BackendAutoExposureNodeTest, AFollowerRunsNoLearnedExposure) {
   Device device;
   const auto node = device.MakeNode({.enable_ml_ae = true, .is_multicam = true});
