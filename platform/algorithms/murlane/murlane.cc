@@ -26,6 +26,7 @@ constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kRectifaceNode, &murlane::kRectiface},
     {MurNodeType::kLocalToneMappingNode, &murlane::kLocalToneMapping},
     {MurNodeType::kAdaptiveLensShadingNode, &murlane::kAdaptiveLensShading},
+    {MurNodeType::kFacestabNode, &murlane::kFacestab},
     {MurNodeType::kSegmentationNode, &murlane::kSegmentation},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},

@@ -142,6 +142,8 @@ extern const NodeKind kEis;
 extern const NodeKind kRectiface;
 // Maps how the picture has moved since the frame before.
 extern const NodeKind kIlk;
+// Holds the face of a video still.
+extern const NodeKind kFacestab;
 // Marks the people in a picture.
 extern const NodeKind kSegmentation;
 // Says what the tracker of a tele camera is to follow.

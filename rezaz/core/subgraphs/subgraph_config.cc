@@ -24,7 +24,7 @@ constexpr Switch kSwitches[] = {
 // Of full graphs that take their frames one at a time; off in batches.
 constexpr Switch kFeatureSwitches[] = {
     {&SubgraphConfig::eis_node_enabled, {"vendor.camera.debug.force_eis_on", true, "electronic stabilisation"}},
-    {&SubgraphConfig::facestab_node_enabled, {"vendor.camera.debug.force_facestab_on", false, "face stabilisation"}},
+    {&SubgraphConfig::facestab_node_enabled, {"vendor.camera.debug.force_facestab_on", true, "face stabilisation"}},
     {&SubgraphConfig::eaf_node_enabled, {"vendor.camera.debug.force_eaf_on", false, "the EAF node"}},
     {&SubgraphConfig::blur_refinement_node_enabled,
      {"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"}},

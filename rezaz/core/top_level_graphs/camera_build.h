@@ -103,6 +103,7 @@ bool TracksRegionsForZoom(const CameraBuild& build);
 
 // stabilisation_nodes.cc
 Status AddEis(CameraBuild& build);
+Status AddFacestab(CameraBuild& build);
 Status AddRectiface(CameraBuild& build);
 float GetStabilisationMargin(const CameraBuild& build, Size stream_size);  // that the picture needs on each side
 std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build);  // for IspSubgraphArgs

@@ -52,6 +52,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
 
     // What warps the pictures.
     AddEis,
+    AddFacestab,
     AddRectiface,
 
     // Here belongs what changes the pictures, in the order in which they go through it.

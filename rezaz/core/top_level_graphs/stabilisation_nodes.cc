@@ -4,9 +4,12 @@
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/blur_refinement/blur_refinement_controller.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
+#include "rezaz/controllers/multicam/camera_fov.h"
 #include "rezaz/core/eis/eis_node.h"
 #include "rezaz/core/eis/eis_static_info.h"
+#include "rezaz/core/facestab/facestab_node.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/rectiface/rectiface_crops.h"
 #include "rezaz/core/rectiface/rectiface_node.h"
@@ -19,6 +22,8 @@ namespace {
 constexpr Property<bool> kMotionData{"vendor.camera.debug.enable_rectiface_node_motion_data", true,
                                      "rectification gets the motion vectors of the temporal denoise"};
 
+constexpr Property<bool> kForegroundRefinement{"vendor.camera.blur_refine.fg_enable", true,
+                                               "blur refinement knows where people are"};
 constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multicam_sync_on", true,
                                           "stabilisation brings the cameras of a logical camera together"};
 
@@ -80,6 +85,17 @@ EisStaticInfo GetEisInfo(const CameraBuild& build, Size stream_size) {
                           build.fps_range);
 }
 
+// Whether blur refinement of the video treats people differently.
+bool RefinesForeground(const CameraBuild& build) {
+  if (!build.stages.blur_refinement || !IsFirstPartyApp(build.options.app_info) || !kForegroundRefinement.Get()) {
+    return false;
+  }
+  const auto controller = build.device_context.GetController<BlurRefinementController>();
+  return controller.ok() && (*controller)
+                                ->IsSupported(build.streams.yuv.video_stream_output_spec->size,
+                                              build.streams.dynamic_range_profiles, build.fps_range);
+}
+
 EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   const bool is_first_party = build.options.app_info == AppType::kFirstPartyCamera;
   auto spec = DescribeCamera<EisNodeSpec>(build);
@@ -93,6 +109,7 @@ EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   spec.result_metadata_enabled = is_first_party;
   spec.af_result_metadata_enabled = is_first_party;
   spec.data_dump_enabled = build.config.cam_data_dump.any();
+  spec.enable_foreground_mask = RefinesForeground(build);
   spec.has_align_map_input = build.stages.tnr;
   spec.has_align_stats_input = build.stages.tnr;
   spec.multicam_sync_enabled = !build.options.video_bokeh_mode && kEisMulticamSync.Get();
@@ -112,6 +129,25 @@ void RouteMotion(CameraBuild& build, Node& node, MulticamInputPortGroupId group)
   }
   routing.Route(group, camera, node.actuator_readout_packet_input(), node.actuator_readout_packet_output());
   routing.Route(group, camera, node.ois_sample_packet_input(), node.ois_sample_packet_output());
+}
+
+// What face stabilisation cuts off on each side, and how much larger its input is for that.
+RectifaceCropMargin GetFacestabCropMargin(const CameraBuild& build, Size stream_size) {
+  constexpr Size kLargestWithMargin = {1920, 1080};
+  constexpr float kHighFrameRate = 60;
+  const auto controller = build.device_context.GetController<FacestabController>();
+  if (!controller.ok()) {
+    LOG(ERROR) << "FacestabNode failed to get FacestabController";
+    return {0.1f, 0.1f};
+  }
+  const uint32_t camera = NumberOf(build.camera_id);
+  const SizeF sensor_size = build.characteristics().sensor.info.physical_size;
+  (*controller)
+      ->SetFov(camera, build.characteristics().lens_infos.front().focal_length, sensor_size.width, sensor_size.height);
+  const float ratio = (*controller)->GetCroppingRatio(camera);
+  const bool is_small =
+      stream_size.width <= kLargestWithMargin.width && stream_size.height <= kLargestWithMargin.height;
+  return {is_small && build.fps_range.max < kHighFrameRate ? ratio : 0, ratio};
 }
 
 void RouteEis(CameraBuild& build, EisNode& node) {
@@ -152,6 +188,7 @@ void ConnectOwnCamera(CameraBuild& build, RectifaceNode& node) {
 }  // namespace
 
 float GetStabilisationMargin(const CameraBuild& build, Size stream_size) {
+  if (build.stages.facestab) return GetFacestabCropMargin(build, stream_size).input;
   return build.stages.eis ? GetEisInfo(build, stream_size).pre_crop_margin : GetMargin(build, stream_size).input;
 }
 
@@ -212,12 +249,60 @@ Status AddEis(CameraBuild& build) {
       {s.video_gmv, node->video_gmv()},
       {s.stabilisation_result, node->eis_result()},
   });
+  if (const OutputProxy mask = node->foreground_mask_final_output(); mask.enabled()) s.foreground_mask.SetOutput(mask);
   build.metadata.AddFinal(node->eis_result());
   build.dumps.Add(DumpInput::kEisPreview, node->preview_dump_data());
   build.dumps.Add(DumpInput::kEisVideo, node->video_dump_data());
   const float margin = info.post_crop_margin;
   build.output_crop = NormalizedCrop(margin, margin, 1 - 2 * margin, 1 - 2 * margin);
   if (build.stages.bifurcate_streams) build.stabilisation_delay = info.num_lookahead_frames;
+  return OkStatus();
+}
+
+Status AddFacestab(CameraBuild& build) {
+  if (!build.stages.facestab) return OkStatus();
+  constexpr int32_t kStabilisationDelay = 26;  // frames
+  const Size array = build.sensor_mode().active_array_size;
+  const rezaz_api::BinningFactor& binning = build.sensor_mode().binning_factor;
+  const FacestabNodeSpec spec = {
+      .camera_id = build.camera_id,
+      .active_array_size = array,
+      .sensor_mode_crop = NormalizedRect::ToPixelRect(build.sensor->sensor_crop, array),
+      .binning_factor = {static_cast<uint32_t>(binning.x), static_cast<uint32_t>(binning.y)},
+      .focal_length_mm = build.characteristics().lens_infos.front().focal_length,
+      .sensor_width_mm = build.sensor->static_properties->physical_size_mm[0],
+      .video_stream_ids = {build.streams.yuv.video_stream_output_spec->stream_id},
+      .has_face_detection_input = build.features.face_detection_consumer_connection,
+  };
+  ASSIGN_OR_RETURN(auto* const node, build.Add(FacestabNode::Make(build.Name("facestab"), spec, build.device_context)),
+                   "Error making FacestabNode");
+  build.isp->AssignAnalysisImageSize(YuvOutputUse::kMesh, node->frame_size());
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->sample_query_request(), s.request},
+      {node->sensor_properties_for_sample_query(), s.sensor_properties},
+      {node->shutter_notification_for_sample_query(), s.shutter_notification},
+      {node->preview_request(), s.request},
+      {node->sensor_properties_for_preview(), s.sensor_properties},
+      {node->shutter_notification_for_preview(), s.shutter_notification},
+      {node->face_detection(), s.face_detect_data},
+      {node->raw_to_yuv_crop(), s.raw_to_yuv_crop},
+      {node->video_request(), s.request},
+  });
+  Connect(node->last_gyro_sample_timestamp_input(), node->last_gyro_sample_timestamp_output());
+  Connect(node->gyro_query_result_input(), node->gyro_query_result_output());
+  Connect(node->gyro_query_result_lookahead_input(), node->gyro_query_result_lookahead_output());
+  Connect(node->request_timestamp(), node->request_timestamp_output());
+  Connect(node->yuv_image_preview_input(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  Connect(node->yuv_image_video_input(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
+  Produce({
+      {s.preview_warp_mesh, node->preview_warp_mesh()},
+      {s.video_warp_mesh, node->video_warp_mesh()},
+      {s.stabilisation_result, node->eis_result()},
+  });
+  const float margin = GetFacestabCropMargin(build, build.streams.max_output_stream_size).output;
+  build.output_crop = NormalizedCrop(margin, margin, 1 - 2 * margin, 1 - 2 * margin);
+  build.stabilisation_delay = kStabilisationDelay;
   return OkStatus();
 }
 

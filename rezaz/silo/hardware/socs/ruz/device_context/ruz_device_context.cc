@@ -30,6 +30,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/dpm/dpm_bandwidth_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/ruz_jpeg_compressor_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/facestab/ruz_facestab_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/identity_tone_mapping_controllers.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/ruz_adaptive_lens_shading_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/local_tone_mapping/ruz_local_tone_mapping_controller.h"
@@ -67,6 +68,7 @@ constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_
                                               "false: the configuration provider is not asked what applications want"};
 constexpr Property<bool> kScscController{"vendor.camera.debug.enable_scsc_controller", true,
                                          "false: no scaler node is given the single-channel scaler"};
+constexpr Property<bool> kFacestab{"vendor.camera.debug.force_facestab_on", true, "face stabilisation"};
 constexpr Property<int32_t> kToneMappingMode{"vendor.camera.debug.local_tone_mapping_controller_v1.mode", 1,
                                              "0: local tone mapping changes nothing"};
 constexpr Property<int32_t> kToneMappingPostProcessingMode{
@@ -369,6 +371,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
   RETURN_IF_ERROR(CreateToneMappingControllers());
   ASSIGN_OR_RETURN(std::unique_ptr<SegmentationController> segmentation, RuzSegmentationController::Create());
   AddController<SegmentationController>(std::move(segmentation));
+  if (kFacestab.Get()) Make<FacestabController, RuzFacestabController>();
   Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
   AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {
