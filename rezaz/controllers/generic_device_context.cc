@@ -11,9 +11,11 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
+#include "rezaz/controllers/blur_refinement/murlane_blur_refinement_controller.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
 #include "rezaz/controllers/display_state_transition/display_state_transition_controller_impl.h"
+#include "rezaz/controllers/eaf/murlane_eaf_controller.h"
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
 #include "rezaz/controllers/eis/murlane_eis_controller.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
@@ -60,6 +62,8 @@ constexpr Property<bool> kFaceDetectionThreadPool{"vendor.camera.debug.enable_fa
                                                   "false: each session detects faces on a thread of its own"};
 constexpr Property<int32_t> kRectifaceMode{"vendor.camera.debug.rectiface_controller.mode", 1,
                                            "0: faces are left as they are, and nothing is steadied"};
+constexpr Property<bool> kBlurRefinement{"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"};
+constexpr Property<bool> kEaf{"vendor.camera.debug.force_eaf_on", true, "encoder-aware filtering"};
 constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
 
 }  // namespace
@@ -202,6 +206,10 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     Make<RectifaceController, MurlaneRectifaceController>(
         MurlaneRectifaceController::Settings{query_interval_option, camera_data_enabled});
   }
+  if (kBlurRefinement.Get()) {
+    Make<BlurRefinementController, MurlaneBlurRefinementController>(options.blur_refinement_setting.value_or(false));
+  }
+  if (kEaf.Get()) Make<EafController, MurlaneEafController>();
   Make<HlgToSdrController, SwHlgToSdrController>();
   if (options.ilk_enabled) Make<IlkController>(tuning_controller_);
   ASSIGN_OR_RETURN(const auto external_tasks, GetController<ExternalTaskController>());

@@ -22,12 +22,14 @@ using murlane::PropertyValue;
 using murlane::TaggedValues;
 
 constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
+    {MurNodeType::kEafNode, &murlane::kEaf},
     {MurNodeType::kEisNode, &murlane::kEis},
     {MurNodeType::kRectifaceNode, &murlane::kRectiface},
     {MurNodeType::kLocalToneMappingNode, &murlane::kLocalToneMapping},
     {MurNodeType::kAdaptiveLensShadingNode, &murlane::kAdaptiveLensShading},
     {MurNodeType::kFacestabNode, &murlane::kFacestab},
     {MurNodeType::kSegmentationNode, &murlane::kSegmentation},
+    {MurNodeType::kBlurRefinementNode, &murlane::kBlurRefinement},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},

@@ -146,6 +146,10 @@ extern const NodeKind kIlk;
 extern const NodeKind kFacestab;
 // Marks the people in a picture.
 extern const NodeKind kSegmentation;
+// Smooths a picture when the video encoder is short of bits.
+extern const NodeKind kEaf;
+// Sharpens a picture that the camera's motion has blurred.
+extern const NodeKind kBlurRefinement;
 // Says what the tracker of a tele camera is to follow.
 extern const NodeKind kAiZoom;
 // Brightens what is dark in the picture.

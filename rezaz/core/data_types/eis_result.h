@@ -49,6 +49,8 @@ class EisResult : public MetadataSource {
   bool result_metadata_enabled = false;     // without it only `result_values` are published
   bool af_result_metadata_enabled = false;  // `af_values` need this too
   std::optional<int32_t> lens_position;
+  bool is_sharp_frame = false;        // so little motion that others can be deblurred by it
+  bool trigger_deblur_frame = false;  // so much that it should be deblurred
   std::optional<std::vector<float>> af_values;
 
   // The controller's.

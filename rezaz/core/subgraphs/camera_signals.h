@@ -151,6 +151,7 @@ struct CameraSignals {
 
   // Stabilisation and warp.
   DeferredPort stabilisation_result;
+  DeferredPort foreground_mask;  // of the people in a video, for blur refinement
   DeferredPort preview_warp_mesh;
   DeferredPort video_warp_mesh;
   DeferredPort video_gmv;  // the alignment statistics of the frames that stabilisation holds back

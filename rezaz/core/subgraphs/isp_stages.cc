@@ -71,6 +71,7 @@ class StageRules {
     stages_.standalone_mesh_warp = stages_.mesh_warp && !config_.is_reprocessing() && !HasMeshNode();
     stages_.tnr = ShouldEnableTnr();
     stages_.refine_gmv = kRefineGmv.Get();
+    stages_.blur_refinement = ShouldEnableBlurRefinement();
     stages_.eaf = ShouldEnableEaf();
     stages_.adaptive_stream = ShouldEnableAdaptiveStream();
     stages_.snapshot_exceeding_video = IsSnapshotExceedingVideo();
@@ -137,6 +138,11 @@ class StageRules {
     return tnr;
   }
 
+  bool ShouldEnableBlurRefinement() const {
+    return streams_.feature.blur_refinement_stream_spec && stages_.eis && stages_.bifurcate_streams &&
+           !IsPortraitSceneMode(session_params_) && !config_.simplified_graph && config_.blur_refinement_node_enabled;
+  }
+
   bool ShouldEnableEaf() const {
     return !IsFirstPartyApp(app_) && streams_.feature.eaf_stream_spec.has_value() && fps_.min <= 30 &&
            !config_.simplified_graph && config_.eaf_node_enabled && stages_.tnr && config_.tuning_enabled;
@@ -170,6 +176,10 @@ class StageRules {
   std::optional<IspStages::StreamFormat> GetGpuProcessedVideoStream() const {
     const auto& eaf = streams_.feature.eaf_stream_spec;
     if (stages_.eaf && eaf->gpu_processed_video_format) return {{eaf->stream_id, *eaf->gpu_processed_video_format}};
+    if (stages_.blur_refinement) {
+      const BlurRefinementStreamSpec& refined = *streams_.feature.blur_refinement_stream_spec;
+      return {{refined.stream_id, refined.gpu_processed_video_format}};
+    }
     return std::nullopt;
   }
 

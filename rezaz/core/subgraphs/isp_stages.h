@@ -33,6 +33,7 @@ struct IspStages {
   bool bifurcate_streams = false;         // the video is warped and scaled apart from the other streams
   bool snapshot_exceeding_video = false;  // and so is the JPEG, from an image pipe of its own
 
+  bool blur_refinement = false;
   bool eaf = false;
   bool adaptive_stream = false;
   bool uncompressed_yuv_for_didoroviz = false;

@@ -11,6 +11,8 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/controllers/blur_refinement/blur_refinement_controller.h"
+#include "rezaz/controllers/device_context.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/subgraphs/isp_stages.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
@@ -250,6 +252,7 @@ class StreamParser {
 
   void ChooseFeatureStreams() {
     auto& feature = info_.feature;
+    feature.blur_refinement_stream_spec = ChooseBlurRefinementStream();
     feature.eaf_stream_spec = ChooseEafStream();
     if (!previews().empty()) feature.blending_stream_spec = FeatureStreamOf(previews().back());
     if (config_.video_software_denoise_allowed) {
@@ -261,6 +264,22 @@ class StreamParser {
     const auto& video =
         yuv.video_stream_output_spec ? yuv.video_stream_output_spec : yuv.vuzivaz64_video_stream_output_spec;
     if (video.has_value()) feature.primary_video_stream_id = video->stream_id;
+  }
+
+  std::optional<BlurRefinementStreamSpec> ChooseBlurRefinementStream() {
+    const auto controller = device_context_.GetController<BlurRefinementController>();
+    const auto& video = info_.yuv.video_stream_output_spec;
+    const float max_fps = GetAeTargetFpsRange(session_params_).max;
+    if (!controller.ok() || !video || max_fps < 24 || max_fps > 30) return std::nullopt;
+    const auto [width, height] = (*controller)->GetMaxInputSize();
+    const Size size = video->size;
+    const bool fits = (size.width <= width && size.height <= height) || (size.width <= height && size.height <= width);
+    if (!fits) return std::nullopt;
+    BlurRefinementStreamSpec spec = {FeatureStreamOf(*video), GetGpuProcessedFormat(*video)};
+    spec.is_10bit_hdr =
+        info_.dynamic_range_profiles.contains(video->stream_id) && (*controller)->Is10BitHdrSupported(size);
+    if (spec.is_10bit_hdr) LOG(INFO) << "10-bit HDR for Blur Refinement enabled.";
+    return spec;
   }
 
   std::optional<EafStreamSpec> ChooseEafStream() {

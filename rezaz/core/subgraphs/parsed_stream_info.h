@@ -44,6 +44,11 @@ struct EafStreamSpec : FeatureStream {
   std::optional<HalPixelFormat> gpu_processed_preview_format;
 };
 
+struct BlurRefinementStreamSpec : FeatureStream {
+  HalPixelFormat gpu_processed_video_format{};  // as above
+  bool is_10bit_hdr = false;
+};
+
 struct ParsedStreamInfo {
   using Spec = ScalerOutputSpec;
 
@@ -77,6 +82,7 @@ struct ParsedStreamInfo {
   } blob;
 
   struct {
+    std::optional<BlurRefinementStreamSpec> blur_refinement_stream_spec;
     std::optional<EafStreamSpec> eaf_stream_spec;
     std::optional<FeatureStream> blending_stream_spec;
     std::optional<FeatureStream> video_denoise_stream;

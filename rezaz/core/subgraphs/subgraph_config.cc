@@ -25,7 +25,7 @@ constexpr Switch kSwitches[] = {
 constexpr Switch kFeatureSwitches[] = {
     {&SubgraphConfig::eis_node_enabled, {"vendor.camera.debug.force_eis_on", true, "electronic stabilisation"}},
     {&SubgraphConfig::facestab_node_enabled, {"vendor.camera.debug.force_facestab_on", true, "face stabilisation"}},
-    {&SubgraphConfig::eaf_node_enabled, {"vendor.camera.debug.force_eaf_on", false, "the EAF node"}},
+    {&SubgraphConfig::eaf_node_enabled, {"vendor.camera.debug.force_eaf_on", true, "encoder-aware filtering"}},
     {&SubgraphConfig::blur_refinement_node_enabled,
      {"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"}},
     {&SubgraphConfig::scene_detection_enabled,

@@ -108,6 +108,10 @@ Status AddRectiface(CameraBuild& build);
 float GetStabilisationMargin(const CameraBuild& build, Size stream_size);  // that the picture needs on each side
 std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build);  // for IspSubgraphArgs
 
+// enhancement_nodes.cc
+Status AddBlurRefinement(CameraBuild& build);
+Status AddEaf(CameraBuild& build);
+
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);
 bool IsRawInjected();

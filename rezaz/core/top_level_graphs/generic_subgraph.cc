@@ -56,6 +56,8 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddRectiface,
 
     // Here belongs what changes the pictures, in the order in which they go through it.
+    AddBlurRefinement,
+    AddEaf,
     AddJpeg,
     AddFormatConverter,
 

@@ -72,6 +72,12 @@ StatusOr<HeldMurFrame> Convert(const Image& image, uint32_t num_planes, uint32_t
       std::move(mapping)};
 }
 
+StatusOr<HeldMurFrame> ConvertYuv(const Image& image, BufferAccessMode mode) {
+  const auto num_planes = static_cast<uint32_t>(std::min(image.format().GetNumComponents(), 2));
+  const bool is_10_bit = image.GetHalPixelFormat() == HalPixelFormat::YCBCR_P010;
+  return Convert(image, num_planes, is_10_bit ? kMurFormatP010 : kMurFormatNv12, mode);
+}
+
 struct MapPlane {
   Size size;
   uint32_t stride;
@@ -134,9 +140,11 @@ StatusOr<HeldMurFrame> ConvertConstImageToMurFrame(const Image& image, uint32_t 
 }
 
 StatusOr<HeldMurFrame> ConvertYuvImageToMurFrame(const Image& image) {
-  const auto num_planes = static_cast<uint32_t>(std::min(image.format().GetNumComponents(), 2));
-  const bool is_10_bit = image.GetHalPixelFormat() == HalPixelFormat::YCBCR_P010;
-  return ConvertConstImageToMurFrame(image, num_planes, is_10_bit ? kMurFormatP010 : kMurFormatNv12);
+  return ConvertYuv(image, BufferAccessMode::kRead);
+}
+
+StatusOr<HeldMurFrame> ConvertWritableYuvImageToMurFrame(const Image& image) {
+  return ConvertYuv(image, BufferAccessMode::kReadWrite);
 }
 
 StatusOr<HeldMurFrame> ConvertGray8ImageToMurFrame(const Image& image) {

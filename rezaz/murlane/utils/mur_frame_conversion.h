@@ -25,6 +25,8 @@ StatusOr<HeldMurFrame> ConvertImageToMurFrame(const Image& image, uint32_t num_p
 StatusOr<HeldMurFrame> ConvertConstImageToMurFrame(const Image& image, uint32_t num_planes, uint32_t format);
 // For input images with luma and interleaved chroma, 10-bit ones too.
 StatusOr<HeldMurFrame> ConvertYuvImageToMurFrame(const Image& image);
+// The same for those that the node changes.
+StatusOr<HeldMurFrame> ConvertWritableYuvImageToMurFrame(const Image& image);
 // Writable. Fatal unless the image has 8 bits a pixel.
 StatusOr<HeldMurFrame> ConvertGray8ImageToMurFrame(const Image& image);
 
