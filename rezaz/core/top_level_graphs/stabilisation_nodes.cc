@@ -5,7 +5,6 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/blur_refinement/blur_refinement_controller.h"
-#include "rezaz/controllers/blur_refinement/blur_refinement_controller.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
 #include "rezaz/controllers/multicam/camera_fov.h"
 #include "rezaz/core/eis/eis_node.h"
@@ -23,8 +22,6 @@ namespace {
 constexpr Property<bool> kMotionData{"vendor.camera.debug.enable_rectiface_node_motion_data", true,
                                      "rectification gets the motion vectors of the temporal denoise"};
 
-constexpr Property<bool> kForegroundRefinement{"vendor.camera.blur_refine.fg_enable", true,
-                                               "blur refinement knows where people are"};
 constexpr Property<bool> kForegroundRefinement{"vendor.camera.blur_refine.fg_enable", true,
                                                "blur refinement knows where people are"};
 constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multicam_sync_on", true,
@@ -99,17 +96,6 @@ bool RefinesForeground(const CameraBuild& build) {
                                               build.streams.dynamic_range_profiles, build.fps_range);
 }
 
-// Whether blur refinement of the video treats people differently.
-bool RefinesForeground(const CameraBuild& build) {
-  if (!build.stages.blur_refinement || !IsFirstPartyApp(build.options.app_info) || !kForegroundRefinement.Get()) {
-    return false;
-  }
-  const auto controller = build.device_context.GetController<BlurRefinementController>();
-  return controller.ok() && (*controller)
-                                ->IsSupported(build.streams.yuv.video_stream_output_spec->size,
-                                              build.streams.dynamic_range_profiles, build.fps_range);
-}
-
 EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   const bool is_first_party = build.options.app_info == AppType::kFirstPartyCamera;
   auto spec = DescribeCamera<EisNodeSpec>(build);
@@ -123,7 +109,6 @@ EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   spec.result_metadata_enabled = is_first_party;
   spec.af_result_metadata_enabled = is_first_party;
   spec.data_dump_enabled = build.config.cam_data_dump.any();
-  spec.enable_foreground_mask = RefinesForeground(build);
   spec.enable_foreground_mask = RefinesForeground(build);
   spec.has_align_map_input = build.stages.tnr;
   spec.has_align_stats_input = build.stages.tnr;
@@ -264,7 +249,6 @@ Status AddEis(CameraBuild& build) {
       {s.video_gmv, node->video_gmv()},
       {s.stabilisation_result, node->eis_result()},
   });
-  if (const OutputProxy mask = node->foreground_mask_final_output(); mask.enabled()) s.foreground_mask.SetOutput(mask);
   if (const OutputProxy mask = node->foreground_mask_final_output(); mask.enabled()) s.foreground_mask.SetOutput(mask);
   build.metadata.AddFinal(node->eis_result());
   build.dumps.Add(DumpInput::kEisPreview, node->preview_dump_data());
