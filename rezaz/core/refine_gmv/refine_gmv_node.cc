@@ -1,0 +1,173 @@
+#include "rezaz/core/refine_gmv/refine_gmv_node.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int64_t kForgottenAfter = 6;  // frames
+
+// A measurement compares brightnesses, and is worth nothing when these have changed by more.
+constexpr double kMaxBrightening = 1.5;
+constexpr double kMaxDarkening = 0.66;
+
+int8_t Saturate(int value) {
+  return static_cast<int8_t>(std::clamp<int>(value, std::numeric_limits<int8_t>::min(), INT8_MAX));
+}
+
+void Apply(const GlobalMotion& motion, bool exposure_changed, TnrAlignStats& stats) {
+  if (motion.motion_vector_field) {
+    stats.motion_vector_field = motion.motion_vector_field;
+    stats.projection_matrix = motion.projection_matrix;
+  } else {
+    stats.gmv_x = Saturate(motion.global_motion_vector.x);
+    stats.gmv_y = Saturate(motion.global_motion_vector.y);
+  }
+  if (exposure_changed) stats.gmv_x = stats.gmv_y = 0;
+  stats.gmv_refined = true;
+  stats.gmv_strength = motion.gmv_strength;
+}
+
+}  // namespace
+
+StatusOr<std::shared_ptr<RefineGmvNode>> RefineGmvNode::Make(std::string_view name, const DeviceContext& device_context,
+                                                             const Config& config) {
+  const PerfTrace trace(0, "RefineGmvNode::Make");
+  if (!(config.sensor_width_mm > 0 && config.focal_length_mm > 0)) {
+    return InvalidArgumentErrorBuilder() << name << ": a sensor of " << config.sensor_width_mm
+                                         << " mm behind a focal length of " << config.focal_length_mm << " mm";
+  }
+  ASSIGN_OR_RETURN(auto throttle, device_context.GetController<PowerThrottleController>(),
+                   "Failed to get power throttle controller, unable to make RefineGmvNode");
+  ASSIGN_OR_RETURN(auto motion_sensor, device_context.GetController<MotionSensorController>(),
+                   "Failed to get motion sensor controller, unable to make RefineGmvNode");
+  ASSIGN_OR_RETURN(auto controller, device_context.GetController<GlobalMotionController>(),
+                   "Failed to get global motion controller, unable to make RefineGmvNode");
+  return std::make_shared<RefineGmvNode>(name, std::move(controller), std::move(motion_sensor), std::move(throttle),
+                                         config);
+}
+
+RefineGmvNode::RefineGmvNode(std::string_view name, std::shared_ptr<GlobalMotionController> controller,
+                             std::shared_ptr<MotionSensorController> motion_sensor,
+                             std::shared_ptr<PowerThrottleController> throttle, const Config& config)
+    : Node(name, /*instance_parallelizable=*/false, nullptr, {.async_start = true}),
+      config_(config),
+      controller_(std::move(controller)),
+      motion_sensor_(std::move(motion_sensor)),
+      power_mode_(config.camera_id, std::move(throttle), std::string(name)) {
+  AddInputGroup(EnabledInputs({{&dpm_mode_},
+                               {&align_stats_input_},
+                               {&shutter_notification_},
+                               {&sensor_properties_},
+                               {&ois_, config.use_ois}}),
+                {&align_stats_output_},
+                {.thread_config = {.priority = config.realtime_priority ? Priority::kRealtime : Priority::kNormal}});
+}
+
+Status RefineGmvNode::StartImpl() {
+  gyro_ = motion_sensor_->GetGyroContext().value_or(nullptr);
+  return OkStatus();
+}
+
+Status RefineGmvNode::StopImpl() {
+  gyro_.reset();
+  history_ = {};
+  power_mode_.Reset();
+  return OkStatus();
+}
+
+// What cannot be refined goes on as it was measured.
+Status RefineGmvNode::ProcessInput(const InputFrameMap& inputs) {
+  NodeRun run(*this, inputs, align_stats_input_);
+  const PowerMode previous = power_mode_.Update(*run.GetFrame(dpm_mode_));
+  if (flushed_.exchange(false) || power_mode_.mode() == PowerMode::kStandby) history_ = {};
+  std::shared_ptr<TnrAlignStats> stats = run.GetShared(align_stats_input_);
+  if (power_mode_.mode() == PowerMode::kStandby || stats == nullptr) return run.Finish();
+
+  // The first frame after a pause has none to have moved from; the controller only notes it.
+  const bool is_first = previous == PowerMode::kStandby || previous == PowerMode::kUndefined;
+  StatusOr<TnrAlignStats> refined = Refine(run, *stats, is_first);
+  history_.measured_gmv = stats->GetGlobalMotionVector();
+  if (!refined.ok()) {
+    // So it is while the gyroscope wakes, and for frames that were lost.
+    LOG_EVERY_N_SEC(INFO, 1) << refined.status() << " Skip GMV refinement.";
+    history_.sensitivity = 0;
+    refined = *stats;
+    refined->gmv_strength = history_.motion.gmv_strength;
+  }
+  if (!is_first) stats = std::make_shared<TnrAlignStats>(*std::move(refined));
+  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(align_stats_output_, stats, index);
+  return run.Finish();
+}
+
+StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlignStats& measured, bool reset) {
+  const int64_t frame = run.frame_number();
+  if (history_.refined_frame != -1 && frame - history_.refined_frame >= kForgottenAfter) {
+    LOG(INFO) << "Disregard and reset cached GlobalMotion from frame " << history_.refined_frame
+              << " for the processing of frame " << frame;
+    history_.refined_frame = -1;
+    history_.motion = {};
+  }
+  const ShutterNotification* const shutter = run.Get(shutter_notification_);
+  const SensorProperties* const sensor = run.Get(sensor_properties_);
+  if (shutter == nullptr || sensor == nullptr)
+    return UnavailableErrorBuilder() << "Failed to get the exposure of frame " << frame;
+  ASSIGN_OR_RETURN(const int64_t start, shutter->GetStartOfExposureTimestamp(),
+                   "Failed to get SOE for frame " << frame);
+
+  const double sensitivity =
+      ToDoubleSeconds(sensor->exposure_time) * sensor->analog_gain * sensor->digital_gain * sensor->isp_gain;
+  const double change = history_.sensitivity > 0 ? sensitivity / history_.sensitivity : 1;
+  const bool exposure_changed = change > kMaxBrightening || change < kMaxDarkening;
+
+  const int64_t skew = ToInt64Nanoseconds(sensor->rolling_shutter_skew);
+  const int64_t end = start + ToInt64Nanoseconds(sensor->exposure_time) + skew;
+  const bool follows = history_.frame_number != -1 && frame == history_.frame_number + config_.batch_size;
+  const int64_t motion_start = follows ? history_.end_of_exposure : start;
+  history_.frame_number = frame;
+  history_.end_of_exposure = end;
+
+  const auto gyro = GetGyroSamples(motion_start, end);
+  if (gyro == nullptr || gyro->empty())
+    return UnavailableErrorBuilder() << "There are no gyro samples for frame " << frame;
+  GlobalMotionInput input = {.camera_id = config_.camera_id,
+                             .soe_timestamp_ns = start,
+                             .exposure_time_ns = end - start,
+                             .rolling_shutter_skew_duration_ns = skew,
+                             .motion_start_ns = motion_start,
+                             .normalized_sensor_crop = config_.normalized_sensor_crop,
+                             .sensor_size = config_.sensor_size,
+                             .sensor_width_mm = config_.sensor_width_mm,
+                             .focal_length_mm = config_.focal_length_mm,
+                             .gaussian_pyramid_level = measured.gaussian_pyramid_level,
+                             .previous = history_.motion,
+                             .reset = reset};
+  if (!exposure_changed) {
+    input.previous_hardware_gmv = history_.measured_gmv;
+    input.current_hardware_gmv = measured.GetGlobalMotionVector();
+  }
+  const OisSamplePacket* const ois = run.Get(ois_);
+  ASSIGN_OR_RETURN(history_.motion,
+                   controller_->ComputeGlobalMotion(
+                       input, gyro->samples(),
+                       ois != nullptr ? std::span<const OisSample>(ois->samples()) : std::span<const OisSample>()));
+  history_.refined_frame = frame;
+  history_.sensitivity = sensitivity;
+  TnrAlignStats refined = measured;
+  Apply(history_.motion, exposure_changed, refined);
+  return refined;
+}
+
+std::shared_ptr<GyroSamplePacket> RefineGmvNode::GetGyroSamples(int64_t from, int64_t to) {
+  if (gyro_ == nullptr) gyro_ = motion_sensor_->GetGyroContext().value_or(nullptr);
+  return gyro_ != nullptr ? gyro_->GetSamplePacket(from, to) : nullptr;
+}
+
+}  // namespace rezaz
