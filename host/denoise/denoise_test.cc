@@ -57,14 +57,18 @@ double Steepness(const Photo& photo) {
 // An edge is steeper where it falls between two pixels, so that single pictures differ.
 TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
   constexpr int kFirst = 8, kEnd = 14;
-  LoadedDevice tablet(kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0"});
-  const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(kEnd);
-  double steepness = 0;
-  for (int photo = kFirst; photo < kEnd; ++photo) {
-    EXPECT_LT(Noise(photos[photo]), 0.7 * Noise(photos[0]));
-    steepness += Steepness(photos[photo]) / (kEnd - kFirst);
+  for (const std::string ilk : {"false", "true"}) {
+    SCOPED_TRACE("ILK aligner: " + ilk);
+    LoadedDevice tablet(
+        kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0", "vendor.camera.debug.enable_ilk=" + ilk});
+    const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(kEnd);
+    double steepness = 0;
+    for (int photo = kFirst; photo < kEnd; ++photo) {
+      EXPECT_LT(Noise(photos[photo]), 0.7 * Noise(photos[0]));
+      steepness += Steepness(photos[photo]) / (kEnd - kFirst);
+    }
+    EXPECT_GT(steepness, 0.8 * Steepness(photos[0]));
   }
-  EXPECT_GT(steepness, 0.8 * Steepness(photos[0]));
 }
 
 // The white square runs to the right through this band, by a hundredth of the picture's width a frame.

@@ -18,6 +18,7 @@ enum class YuvOutputUse : uint32_t;
 struct IspSubgraphArgs {
   SubgraphBuildContext& context;
   bool first_party_app = false;
+  bool video_call_power_saving = false;
 
   // What the pictures must be.
   Size requested_output_size = {};  // of the image pipe
@@ -31,6 +32,7 @@ struct IspSubgraphArgs {
   // What else is in the graph.
   bool dynamic_lsc = false;
   bool lens_af_capable = false;
+  bool ois = false;
   bool pd_node = false;
   bool sparse_pd_dma = false;
   bool dual_pd_dma = false;

@@ -233,8 +233,7 @@ StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPla
                    "Failed to create RecyclingAllocator for RawToYuvNode");
   RETURN_IF_ERROR(AddMainImagePipe(args, plan, allocator, statistics, stage));
   if (stages.tnr) {
-    ASSIGN_OR_RETURN(const BackEndImage denoised, AddTemporalDenoiseStage(args, plan, *stage.intermediate, statistics));
-    stage.final.emplace(denoised);
+    RETURN_IF_ERROR(AddTemporalDenoiseStage(args, plan, statistics, stage));
   } else {
     stage.final.emplace(*stage.intermediate);
   }

@@ -9,6 +9,7 @@
 
 namespace rezaz {
 
+class IlkNode;
 class StatisticsNode;
 
 // A picture on its way to the warp and the scalers.
@@ -23,6 +24,7 @@ struct BackEndStage {
   std::optional<BackEndImage> intermediate;  // as it leaves the image pipe
   std::optional<BackEndImage> final;
   std::optional<BackEndImage> snapshot;
+  IlkNode* ilk = nullptr;  // wants a small copy of the intermediate picture
   std::shared_ptr<CropCalculator> crop_calculator;
 };
 

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/ml_aligner/ml_aligner_controller.h"
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
 
 namespace rezaz {
@@ -46,6 +47,25 @@ constexpr LinkRow kLinks[] = {
 
 constexpr float kHighestSpeedFps = 240;
 
+AlignerKind ChooseAligner(const IspSubgraphArgs& args) {
+  const SubgraphBuildContext& context = args.context;
+  const auto learned = context.device_context.GetController<MlAlignerController>();
+  const AlignerKind kind = DecideAligner({.tnr_enabled = context.stages.tnr,
+                                          .ilk_available = context.config.ilk_available,
+                                          .ml_aligner_supported = context.config.ml_aligner_available && learned.ok() &&
+                                                                  (*learned)->SupportsCamera(context.camera_id),
+                                          .video_bokeh_session = args.first_party_app && args.video_bokeh,
+                                          .first_party_app = args.first_party_app,
+                                          .max_resolution_photo_use_case = context.config.max_resolution_photo_use_case,
+                                          .video_call_power_saving = args.video_call_power_saving,
+                                          .camera = context.camera_id,
+                                          .max_fps = context.fps_range.max,
+                                          .chip_revision = GetFeatureRevision(context.device_context)},
+                                         context.streams);
+  LOG(INFO) << "The aligner on camera " << CameraIdToString(context.camera_id) << " is " << AlignerKindToString(kind);
+  return kind;
+}
+
 void RouteStreams(const SubgraphBuildContext& context, IspPlan& plan) {
   const auto& yuv = context.streams.yuv;
   const IspStages& stages = context.stages;
@@ -72,6 +92,9 @@ void RouteStreams(const SubgraphBuildContext& context, IspPlan& plan) {
   }
   plan.has_preview_scaler = !realtime.empty() && (stages.back_end || context.config.z3a_network_scaler_output);
   plan.has_preview_mesh_warp = plan.has_preview_scaler && stages.mesh_warp;
+  if (plan.aligner == AlignerKind::kIlk) {
+    plan.post_itsc_scaler_specs.push_back({.format = HalPixelFormat::YCBCR_420_888});  // the size follows later
+  }
   plan.has_post_itsc_scaler = !plan.post_itsc_scaler_specs.empty();
 }
 
@@ -114,6 +137,7 @@ void DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceControl
 StatusOr<IspPlan> MakeIspPlan(const IspSubgraphArgs& args) {
   ASSIGN_OR_RETURN(const auto links, args.context.device_context.GetController<StreamInterfaceController>());
   IspPlan plan;
+  plan.aligner = ChooseAligner(args);
   RouteStreams(args.context, plan);
   DecideSynchronisation(args.context, *links, plan);
   DecideCompression(args, *links, plan);

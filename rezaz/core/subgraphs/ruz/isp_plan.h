@@ -9,6 +9,7 @@
 #include "rezaz/core/data_types/ip_connection.h"
 #include "rezaz/core/data_types/pipeline_info.h"
 #include "rezaz/core/subgraphs/isp_subgraph.h"
+#include "rezaz/core/subgraphs/ruz/aligner_decider.h"
 
 namespace rezaz {
 
@@ -23,8 +24,11 @@ struct IspLink {
 struct IspPlan {
   // A stream is in one of these, or has a path of its own: the video when it is bifurcated, a JPEG that exceeds it.
   std::vector<ScalerOutputSpec> realtime_scaler_specs;
-  std::vector<ScalerOutputSpec> post_itsc_scaler_specs;  // scaled straight from the image pipe, without warp or crop
-  std::optional<int32_t> raw_to_yuv_stream_id;           // written by the image pipe itself
+  std::vector<ScalerOutputSpec>
+      post_itsc_scaler_specs;  // scaled straight from the image pipe, without warp or crop; the ILK aligner's last
+  std::optional<int32_t> raw_to_yuv_stream_id;  // written by the image pipe itself
+
+  AlignerKind aligner = AlignerKind::kNone;
 
   bool has_preview_scaler = false;
   bool has_preview_mesh_warp = false;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
+#include "rezaz/core/aligner/ilk/ilk_node.h"
 #include "rezaz/core/mesh_warp/generate_test_mesh_node.h"
 #include "rezaz/core/mesh_warp/mesh_warp_node.h"
 #include "rezaz/core/scaler/scaler_node.h"
@@ -212,7 +213,8 @@ StatusOr<ScalerNode*> AddChain(const IspSubgraphArgs& args, const IspPlan& plan,
                     .result_crop_mode = result_crop_mode});
 }
 
-Status AddPostItscScaler(SubgraphBuildContext& context, const IspPlan& plan, const BackEndImage& source) {
+Status AddPostItscScaler(SubgraphBuildContext& context, const IspPlan& plan, const BackEndImage& source,
+                         IlkNode* aligner) {
   const Chain chain = {.name = "post_itsc_",
                        .use_case = PipelineUseCase::kPostItsc,
                        .outputs = plan.post_itsc_scaler_specs,
@@ -220,9 +222,13 @@ Status AddPostItscScaler(SubgraphBuildContext& context, const IspPlan& plan, con
                        .scaler_request = context.signals.post_itsc_scaler_request,
                        .batch_size = context.batch_size,
                        .scaler_error = "Error making post_itsc_scaler_node."};
-  ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("post_itsc_scaler", kPostItscImages),
+  ASSIGN_OR_RETURN(const auto allocator,
+                   context.MakeRecycler("post_itsc_scaler", kPostItscImages * std::ssize(chain.outputs)),
                    "Failed to make RecyclingAllocator for post itsc scaler");
-  return AddScaler(context, chain, {.input = source.output, .allocator = allocator}).status();
+  ASSIGN_OR_RETURN(ScalerNode* const scaler,
+                   AddScaler(context, chain, {.input = source.output, .allocator = allocator}));
+  if (aligner != nullptr) Connect(aligner->yuv_image(), scaler->image(chain.outputs.size() - 1));
+  return OkStatus();
 }
 
 }  // namespace
@@ -248,7 +254,9 @@ StatusOr<PostProcessingStage> AddPostProcessingStage(const IspSubgraphArgs& args
     scaler->post_warp_crop().Follow(post_warp_crop);
     if (chain.use_case == PipelineUseCase::kRealtime) stage.result_crop = scaler->scaler_crop();
   }
-  if (plan.has_post_itsc_scaler) RETURN_IF_ERROR(AddPostItscScaler(context, plan, *back_end.intermediate));
+  if (plan.has_post_itsc_scaler) {
+    RETURN_IF_ERROR(AddPostItscScaler(context, plan, *back_end.intermediate, back_end.ilk));
+  }
   return stage;
 }
 

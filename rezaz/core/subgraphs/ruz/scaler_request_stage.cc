@@ -1,6 +1,7 @@
 #include "rezaz/core/subgraphs/ruz/scaler_request_stage.h"
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/core/aligner/ilk/ilk_node.h"
 #include "rezaz/core/scaler_request/scaler_request_node.h"
 
 namespace rezaz {
@@ -75,6 +76,10 @@ Status AddScalerRequestStage(const IspSubgraphArgs& args, const IspPlan& plan, c
   }
   ASSIGN_OR_RETURN(auto* const node, context.Add(ScalerRequestNode::Make(context.Name("scaler_request"), config)));
   if (context.stages.raw_to_yuv_scaler) node->output_size(0, 0).Follow(back_end.intermediate->size);
+  if (back_end.ilk != nullptr) {
+    node->output_size(signals.size() - 1, plan.post_itsc_scaler_specs.size() - 1)
+        .Follow(back_end.ilk->input_image_size());
+  }
 
   CameraSignals& s = context.signals;
   Consume({{node->request(), s.request}, {node->processing_signal_input(), s.sensor_properties}});

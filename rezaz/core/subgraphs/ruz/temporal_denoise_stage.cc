@@ -1,9 +1,13 @@
 #include "rezaz/core/subgraphs/ruz/temporal_denoise_stage.h"
 
+#include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/scaler/scaler_controller.h"
 #include "rezaz/controllers/ztnr_merge/ztnr_merge_controller.h"
+#include "rezaz/core/aligner/ilk/ilk_node.h"
+#include "rezaz/core/aligner/ml_aligner/ml_aligner_node.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
+#include "rezaz/core/refine_gmv/refine_gmv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/tnr/tnr_align_node.h"
 #include "rezaz/core/tnr/tnr_merge_node.h"
@@ -24,12 +28,13 @@ StatusOr<HalImageFormat> SelectOutputFormat(const IspSubgraphArgs& args, const H
   return scalers->GetRequiredInputFormat(input);
 }
 
-StatusOr<TnrAlignNode*> AddAlign(const IspSubgraphArgs& args, const BackEndImage& source) {
+StatusOr<TnrAlignNode*> AddAlign(const IspSubgraphArgs& args, const IspPlan& plan, const BackEndImage& source) {
   SubgraphBuildContext& context = args.context;
   const SubgraphConfig& config = context.config;
   ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("tnr_align", 2 * kItemsPerOutput),
                    "Failed to make tnr align allocator for TNR subgraph");
   const TnrAlignNodeSettings settings = {
+      .bypass_msa = plan.aligner != AlignerKind::kHwTnrAlign,
       .use_tuning = UsesTuning(args),
       .tone_mapping_available = config.tuning_enabled && config.ltm_enabled,
       .fps = static_cast<int32_t>(context.fps_range.max),
@@ -61,9 +66,84 @@ StatusOr<TnrAlignNode*> AddAlign(const IspSubgraphArgs& args, const BackEndImage
   });
   Connect(node->align_map_loopback(), node->align_map());
   Connect(node->noise_map_loopback(), node->noise_map());
-  s.align_map.SetOutput(node->align_map());
+  if (!settings.bypass_msa) s.align_map.SetOutput(node->align_map());
   context.dumps.Add(DumpInput::kTnrAlign, node->dump_data());
   return node;
+}
+
+// Refined by the gyroscope where that is wanted and the product can.
+Status AddAlignStats(const IspSubgraphArgs& args, StatisticsNode& statistics) {
+  SubgraphBuildContext& context = args.context;
+  CameraSignals& s = context.signals;
+  if (!context.stages.refine_gmv || !context.device_context.GetController<GlobalMotionController>().ok()) {
+    s.align_stats.SetOutput(statistics.align_stats());
+    return OkStatus();
+  }
+  const RefineGmvNodeConfig config = {
+      .camera_id = context.camera_id,
+      .batch_size = context.batch_size,
+      .sensor_width_mm = context.sensor->static_properties->physical_size_mm[0],
+      .focal_length_mm =
+          static_cast<float>(context.camera_id.GetCameraCharacteristics()->lens_infos.front().focal_length),
+      .normalized_sensor_crop = context.sensor->sensor_crop,
+      .sensor_size = context.sensor_mode().output.image.size,
+      .use_ois = args.ois,
+      .realtime_priority = context.low_rate(),
+  };
+  ASSIGN_OR_RETURN(auto* const node,
+                   context.Add(RefineGmvNode::Make(context.Name("refine_gmv"), context.device_context, config)));
+  Connect(node->align_stats_input(), statistics.align_stats());
+  Consume({
+      {node->dpm_mode(), s.conditional_dpm_mode},
+      {node->shutter_notification(), s.shutter_notification},
+      {node->sensor_properties(), s.sensor_properties},
+      {node->ois(), s.ois_samples},
+  });
+  s.align_stats.SetOutput(node->align_stats_output());
+  return OkStatus();
+}
+
+// Its images come from a scaler that is made later.
+StatusOr<IlkNode*> AddIlk(SubgraphBuildContext& context, const BackEndImage& source) {
+  ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("ilk", kItemsPerOutput),
+                   "Failed to make RecyclingAllocator for ilk node");
+  ASSIGN_OR_RETURN(auto* const node,
+                   context.Add(IlkNode::Make(context.Name("ilk"), context.device_context,
+                                             {.use_tuning = context.config.tuning_enabled,
+                                              .batch_size = context.batch_size,
+                                              .dump_options = context.config.cam_data_dump},
+                                             context.camera_id, allocator)),
+                   "Error making IlkNode");
+  node->source_image_size().Follow(source.size);
+  node->tnr_gp_input_size().Set(context.sensor_mode().output.image.size);
+  CameraSignals& s = context.signals;
+  Consume({{node->dpm_mode(), s.conditional_dpm_mode}, {node->tuning_point_set(), s.tuning_point_set}});
+  s.align_map.SetOutput(node->align_map());
+  context.dumps.Add(DumpInput::kIlk, node->dump_data());
+  return node;
+}
+
+Status AddMlAligner(SubgraphBuildContext& context, const BackEndImage& source) {
+  ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("ml_aligner", kItemsPerOutput),
+                   "Failed to make RecyclingAllocator for ML Aligner node");
+  ASSIGN_OR_RETURN(auto* const node,
+                   context.Add(MlAlignerNode::Make(
+                       context.Name("ml_aligner"), context.device_context,
+                       {.use_tuning = context.config.tuning_enabled, .dump_options = context.config.cam_data_dump},
+                       context.camera_id, allocator)),
+                   "Error making MlAlignerNode");
+  node->tnr_input_image_size().Follow(source.size);
+  node->gp_input_size().Set(context.sensor_mode().output.image.size);
+  CameraSignals& s = context.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->dpm_mode(), s.conditional_dpm_mode},
+      {node->gaussian_pyramid_set(), s.gaussian_pyramid_set},
+      {node->tuning_point_set(), s.tuning_point_set},
+  });
+  s.align_map.SetOutput(node->align_map());
+  context.dumps.Add(DumpInput::kMlAligner, node->dump_data());
+  return OkStatus();
 }
 
 StatusOr<TnrMergeNode*> AddMerge(const IspSubgraphArgs& args, const IspPlan& plan, const BackEndImage& source) {
@@ -123,15 +203,22 @@ HalImageFormat GetTemporalDenoiseInputFormat(const DeviceContext& device_context
   return supports(HalPixelFormat::YCBCR_420_888) ? HalPixelFormat::YCBCR_420_888 : HalPixelFormat::YCBCR_422_I;
 }
 
-StatusOr<BackEndImage> AddTemporalDenoiseStage(const IspSubgraphArgs& args, const IspPlan& plan,
-                                               const BackEndImage& source, StatisticsNode& statistics) {
+Status AddTemporalDenoiseStage(const IspSubgraphArgs& args, const IspPlan& plan, StatisticsNode& statistics,
+                               BackEndStage& stage) {
+  const BackEndImage& source = *stage.intermediate;
   LOG(INFO) << "Enable TNR nodes in graph";
   statistics.gp_input_size().Follow(source.size);
-  args.context.signals.align_stats.SetOutput(statistics.align_stats());
-  ASSIGN_OR_RETURN(TnrAlignNode* const align, AddAlign(args, source));
+  RETURN_IF_ERROR(AddAlignStats(args, statistics));
+  ASSIGN_OR_RETURN(TnrAlignNode* const align, AddAlign(args, plan, source));
+  if (plan.aligner == AlignerKind::kIlk) {
+    ASSIGN_OR_RETURN(stage.ilk, AddIlk(args.context, source));
+  } else if (plan.aligner == AlignerKind::kMlAligner) {
+    RETURN_IF_ERROR(AddMlAligner(args.context, source));
+  }
   ASSIGN_OR_RETURN(TnrMergeNode* const merge, AddMerge(args, plan, source));
   Connect(merge->noise_map(), align->noise_map());
-  return BackEndImage{merge->final_image(), merge->output_format(), source.size};
+  stage.final.emplace(BackEndImage{merge->final_image(), merge->output_format(), source.size});
+  return OkStatus();
 }
 
 }  // namespace rezaz

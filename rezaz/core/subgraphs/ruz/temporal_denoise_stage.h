@@ -8,8 +8,8 @@ namespace rezaz {
 // In which the image pipe hands its pictures to the merge block.
 HalImageFormat GetTemporalDenoiseInputFormat(const DeviceContext& device_context);
 
-// Gives the denoised pictures. Their size is that of the source.
-StatusOr<BackEndImage> AddTemporalDenoiseStage(const IspSubgraphArgs& args, const IspPlan& plan,
-                                               const BackEndImage& source, StatisticsNode& statistics);
+// Makes the stage's final pictures of the intermediate ones.
+Status AddTemporalDenoiseStage(const IspSubgraphArgs& args, const IspPlan& plan, StatisticsNode& statistics,
+                               BackEndStage& stage);
 
 }  // namespace rezaz
