@@ -19,5 +19,23 @@ TEST(BenchDenoise, AStillSceneLosesItsNoise) {
   EXPECT_NEAR(last.luma, first.luma, 3);
 }
 
+// The gyroscope refines what the align block has measured; the learned aligner finds the motion by itself.
+TEST(BenchDenoise, AShakingSceneLosesItsNoiseWithEachAligner) {
+  constexpr uint32_t kFrontCamera = 1;
+  for (const std::string aligner : {"refine_gmv", "force_enable_ml_aligner"}) {
+    SCOPED_TRACE(aligner);
+    LoadedDevice bench(kBench, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0",
+                                "vendor.camera.debug." + aligner + "=true"});
+    const auto session = bench.Open(kFrontCamera, {"yuv:1280x960"});
+    session->SetExposure(2'500'000, 1600);
+    session->Set({"android.control.awbMode=5"});  // daylight
+    const std::vector<Photo> photos = session->TakeSeries(11);
+    const auto noise = [](const Photo& photo) {
+      return MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).noise;
+    };
+    EXPECT_LT(noise(photos[10]), 0.7 * noise(photos[0]));
+  }
+}
+
 }  // namespace
 }  // namespace host

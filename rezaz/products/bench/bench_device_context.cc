@@ -5,6 +5,8 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/products/bench/aligner/bench_global_motion.h"
+#include "rezaz/products/bench/aligner/bench_ml_aligner.h"
 #include "rezaz/products/bench/bench_calibration.h"
 #include "rezaz/products/bench/bench_lens_entries.h"
 #include "rezaz/products/bench/bench_model_data.h"
@@ -72,6 +74,8 @@ bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return d
   auto context = std::make_unique<BenchDeviceContext>();
   RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
   context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
+  context->AddController<GlobalMotionController>(std::make_shared<bench::BenchGlobalMotion>());
+  context->AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
   context->AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
   return std::unique_ptr<DeviceContext>(std::move(context));
 }
