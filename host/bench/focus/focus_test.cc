@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
@@ -20,6 +21,8 @@ using imaging_driver::Machine;
 using testing::Each;
 
 constexpr uint32_t kLogical = 0, kWide = 2;
+constexpr uint32_t kPdDebugRequest = 0x83000011;
+constexpr uint32_t kPdDebugData = 0x83000126;
 constexpr uint32_t kSyncedDacSamples = 0x8300009a;
 constexpr uint32_t kDacSampleCodes = 0x8300009c;
 constexpr uint32_t kRangingDistances = 0x830000c7;
@@ -107,6 +110,50 @@ TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {
   EXPECT_EQ(photos.back().Get<uint8_t>(ANDROID_LENS_STATE), ANDROID_LENS_STATE_STATIONARY);
   EXPECT_NEAR(DistanceOf(photos.back()), 3.5, 0.05);
   EXPECT_EQ(StateOf(photos.back()), ANDROID_CONTROL_AF_STATE_INACTIVE);
+}
+
+// From the trigger to the lock, at a subject that the lens must travel to.
+int CountFramesToLock(uint32_t camera, const char* zoom, bool with_phase_detection) {
+  LoadedDevice bench(kBench, {fmt::format("vendor.camera.debug.force_pd_node_on={}", with_phase_detection)});
+  bench.warnings().TolerateLostFrames();  // a sensor that joins loses its second frame
+  const auto session = bench.Open(camera, {"yuv:320x240"});
+  session->SetExposure();
+  session->Set({"android.control.afMode=1", fmt::format("android.control.zoomRatio={}", zoom)});
+  session->Skip(8);
+  Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
+  int frames = 1;
+  while (frames < 90 && StateOf(session->Skip(1).front()) != ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED) ++frames;
+  return frames;
+}
+
+TEST(FocusTest, PhaseDetectionOfEachKindLocksInFewerFrames) {
+  struct Lens {
+    uint32_t camera;
+    const char* zoom;
+    const char* sensor;
+  };
+  for (const Lens& lens : {Lens{kWide, "1", "sensor-bench-wide"}, Lens{kLogical, "6", "sensor-bench-tele"},
+                           Lens{kLogical, "0.5", "sensor-bench-ultrawide"}}) {
+    SCOPED_TRACE(lens.sensor);
+    EXPECT_LT(CountFramesToLock(lens.camera, lens.zoom, true),
+              CountFramesToLock(lens.camera, lens.zoom, false) * 3 / 4);
+  }
+}
+
+TEST(FocusTest, TheViewsAreApartByTheErrorOfTheLensOnBothSidesOfFocus) {
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  session->Set({fmt::format("{:#x}=1", kPdDebugRequest)});
+  for (const float diopters : {0.5F, 2.F, 5.F}) {
+    FocusByHand(*session, diopters);
+    const Photo photo = std::move(session->Skip(10).back());
+    const std::span<const uint8_t> debug_data = photo.result->Get<uint8_t>(kPdDebugData);
+    ASSERT_GE(debug_data.size(), 2 * sizeof(int32_t));
+    int32_t disparity = 0;  // in sixteenths of a pixel, of which there is one for each dioptre
+    std::memcpy(&disparity, debug_data.data() + sizeof(disparity), sizeof(disparity));
+    EXPECT_NEAR(disparity / 16., diopters - 2, 0.6) << "at " << diopters;
+  }
 }
 
 TEST(FocusTest, TheLogicalCameraFocusesTheLensThatLeadsAfterOneThatCannot) {

@@ -208,8 +208,9 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   }
   const float error = *defocus / session.codes_of_travel;
   const float target = std::clamp(session.position + error, 0.0F, 1.0F);
-  session.search.emplace(target, ContrastSearch::kFineStep);
   const bool is_near = std::abs(target - session.position) < kNearby;
+  // A lens that does not get nearer is left to a search of the whole way.
+  session.search.emplace(target, is_near ? ContrastSearch::kFineStep : ContrastSearch::kCoarseStep);
   session.jumps_left = is_near ? 0 : session.jumps_left - 1;
   if (!is_near) MoveLens(target);
   return !is_near;
