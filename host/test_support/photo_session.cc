@@ -9,14 +9,6 @@
 #include "host/request_settings.h"
 
 namespace host {
-namespace {
-
-constexpr const char* kReportsOfAPause[] = {
-    "(LATE_REQUEST)",     "dropped sensor frame(s)",          "detected frequent frame drops",
-    "skipped by sensor)", "Skipping configuration of frames", "Saving output due to high drop rate",
-    "Frame Drop Dump"};
-
-}  // namespace
 
 PhotoSession::PhotoSession(const Camera& camera, std::vector<hal::Stream> streams, SessionOptions options,
                            WarningWatch& warnings)
@@ -90,9 +82,7 @@ bool PhotoSession::Settle(int limit) {
 }
 
 bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) {
-  if (index == 0 && session_->counts().accepted > 0) {
-    for (const char* report : kReportsOfAPause) warnings_.Tolerate(report);
-  }
+  if (index == 0 && session_->counts().accepted > 0) warnings_.TolerateLostFrames();
   const auto is_jpeg = [&](const hal::StreamBuffer& buffer) {
     return streams_.at(buffer.stream_id).format == android::ui::PixelFormat::BLOB;
   };

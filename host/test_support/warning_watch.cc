@@ -31,6 +31,14 @@ void WarningWatch::Tolerate(std::string text) {
   tolerated_.insert(std::move(text));
 }
 
+void WarningWatch::TolerateLostFrames() {
+  for (const char* report :
+       {"late configured: SENSOR", "dropped sensor frame(s)", "detected frequent frame drops", "skipped by sensor)",
+        "Skipping configuration of frames", "Saving output due to high drop rate", "Frame Drop Dump"}) {
+    Tolerate(report);
+  }
+}
+
 std::vector<std::string> WarningWatch::Take() {
   std::lock_guard lock(mutex_);
   return std::exchange(warnings_, {});

@@ -22,6 +22,10 @@ class WarningWatch {
   // From now on, warnings that hold this text do not count.
   void Tolerate(std::string text);
 
+  // The same for all that is said of frames that a sensor took without settings, as happens after a pause between
+  // requests and when a sensor joins.
+  void TolerateLostFrames();
+
   // Those since the last call.
   std::vector<std::string> Take();
 

@@ -51,10 +51,7 @@ class LogicalCamera : public testing::Test {
           return properties;
         }()) {
     // A sensor that joins loses its second frame, and the other one then waits for it.
-    for (const char* report : {"late configured: SENSOR", "dropped sensor frame(s)", "detected frequent frame drops",
-                               "skipped by sensor)", "Skipping configuration of frames", "due to high drop rate"}) {
-      bench_.warnings().Tolerate(report);
-    }
+    bench_.warnings().TolerateLostFrames();
   }
 
   std::unique_ptr<PhotoSession> OpenManual(const std::vector<std::string>& streams) {

@@ -131,7 +131,6 @@ TEST(BenchServices, ProtectedSessionsFindTheirBuffersReadyAfterTheDisplayWasOff)
 
 TEST(BenchServices, NoMixOfSessionsLeavesAPowerHintOn) {
   LoadedDevice bench(kBench);
-  bench.warnings().Tolerate("No valid AF stats");  // of a lens that joins while the test pauses between its steps
   PowerLog power;
   std::mt19937 random(1);
   std::set<std::string> seen;

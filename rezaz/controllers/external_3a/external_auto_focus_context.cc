@@ -126,7 +126,7 @@ StatusOr<std::vector<AutoFocusResult>> ExternalAutoFocusContext::RunEarly(AfInpu
     performance_.analyzer().RecordNodeWarning(performance_.key(), input.frame_number,
                                               "early_long_motion_sensor_call_warning", elapsed);
   }
-  WarnWithoutEnabledStatistics(input);
+  CountWithoutEnabledStatistics(input);
   input.processing_mode = AfProcessingMode::kEarly;
   RETURN_IF_ERROR(ParseRezazInputArguments(input));
 
@@ -192,13 +192,14 @@ void ExternalAutoFocusContext::UpdateMotionHistories(const AfInput& input, Motio
   }
 }
 
-void ExternalAutoFocusContext::WarnWithoutEnabledStatistics(const AfInput& input) {
+void ExternalAutoFocusContext::CountWithoutEnabledStatistics(const AfInput& input) {
   for (const AfSynchronizedFrame& frame : input.synchronized_input) {
     if (frame.input != nullptr && (MeasuredSources(*frame.input) & input.stats_sources) != 0) return;
   }
   ++frames_without_valid_statistics_;
   const auto state = [&](AfStatsSource source) { return input.stats_sources & source ? "enabled" : "disabled"; };
-  LOG_EVERY_N_SEC(WARNING, kLogPeriodSeconds)
+  // As for the first frames of a lens with sparse phase detection, which are always worth a run.
+  LOG_EVERY_N_SEC(INFO, kLogPeriodSeconds)
       << name_ << ": No valid AF stats for early processing: " << " CDAF: " << state(kAfStatsCdaf)
       << "; HWPD: " << state(kAfStatsHwPdaf) << "; SWPD: " << state(kAfStatsSwPdaf)
       << "; sparse PD: " << state(kAfStatsSparsePdaf) << "; Total frame number = " << frames_without_valid_statistics_;

@@ -47,7 +47,7 @@ class ExternalAutoFocusContext final : public AutoFocusContext {
   StatusOr<std::vector<AutoFocusResult>> RunBookkeeping(AfInput& input, ResultMetadata metadata, MotionSensors sensors);
   void FillSensorMotionData(AfInput& input, MotionSensors sensors);
   void UpdateMotionHistories(const AfInput& input, MotionSensors sensors);
-  void WarnWithoutEnabledStatistics(const AfInput& input);
+  void CountWithoutEnabledStatistics(const AfInput& input);
   Status ParseRezazInputArguments(AfInput& input) const;
 
   ExternalAutoFocusControllerProxy& controller_;
