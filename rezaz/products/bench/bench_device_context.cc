@@ -53,6 +53,7 @@ ProductSetup BenchOptions() {
 
   options.ai_zoom_enabled = true;
 
+  options.prebuilt_swfv_enabled = true;
   options.has_roi_tracking = true;
   options.eis_settings = {true, true, true};
   options.rectiface_settings = {true, true};
