@@ -32,6 +32,7 @@ constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kBlurRefinementNode, &murlane::kBlurRefinement},
     {MurNodeType::kSnapshotEspNode, &murlane::kSnapshotEsp},
     {MurNodeType::kIlkNode, &murlane::kIlk},
+    {MurNodeType::kVideoBokehNode, &murlane::kVideoBokeh},
     {MurNodeType::kVideoEspNode, &murlane::kVideoEsp},
     {MurNodeType::kAiZoomNode, &murlane::kAiZoom},
 };

@@ -146,6 +146,8 @@ extern const NodeKind kIlk;
 extern const NodeKind kFacestab;
 // Marks the people in a picture.
 extern const NodeKind kSegmentation;
+// Blurs what lies behind a person.
+extern const NodeKind kVideoBokeh;
 // Smooths a picture when the video encoder is short of bits.
 extern const NodeKind kEaf;
 // Sharpens a picture that the camera's motion has blurred.

@@ -1,0 +1,101 @@
+// Blurs what lies behind a person: here, all but the portrait scene's oval.
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "platform/algorithms/murlane/node_kind.h"
+#include "platform/algorithms/pixels/box_mean.h"
+#include "platform/algorithms/pixels/find_oval.h"
+
+namespace rezaz::murlane {
+namespace {
+
+constexpr std::string_view kInput = "yuv_primary";
+constexpr std::string_view kPhaseDetection = "pd_input";
+constexpr std::string_view kSecondInput = "yuv_secondary";
+constexpr std::string_view kOutput = "yuv_output";
+constexpr std::string_view kDepthMap = "depth_map_output";
+
+bool Accepts(std::string_view port, const MurFrame* frame) {
+  if (port == kDepthMap) return frame == nullptr || (frame->format == kMurFormatGray8 && frame->num_planes == 1);
+  if (port == kOutput) return frame == nullptr || (frame->format == kMurFormatNv12 && frame->num_planes == 2);
+  if (port == kInput || port == kSecondInput) return frame == nullptr || frame->num_planes == 2;
+  return port == kPhaseDetection;
+}
+
+// The nearest pixels, of which each has `channels` samples. Of samples with more than 8 bits the upper byte is taken.
+void CopyScaled(const MappedFrame& from, const MappedFrame& to, size_t plane, size_t channels) {
+  const MurFrame& source = from.description();
+  const MurFrame& target = to.description();
+  const size_t sample_bytes = source.format == kMurFormatP010 ? 2 : 1;
+  const size_t width = target.width[0] / channels;
+  const size_t height = target.height[0] / channels;
+  const size_t source_width = source.width[0] / channels;
+  const size_t source_height = source.height[0] / channels;
+  for (size_t y = 0; y < height; ++y) {
+    const uint8_t* const source_row = from.plane(plane) + y * source_height / height * source.stride[plane];
+    uint8_t* const row = to.plane(plane) + y * target.stride[plane];
+    for (size_t x = 0; x < width; ++x) {
+      const uint8_t* const pixel = source_row + x * source_width / width * channels * sample_bytes;
+      for (size_t c = 0; c < channels; ++c) row[x * channels + c] = pixel[(c + 1) * sample_bytes - 1];
+    }
+  }
+}
+
+std::optional<platform::Oval> FindSubject(const MappedFrame& image) {
+  const MurFrame& frame = image.description();
+  return platform::FindOval(image.plane(1), static_cast<int>(frame.stride[1]), static_cast<int>(frame.width[0]),
+                            static_cast<int>(frame.height[0]));
+}
+
+void BlurAround(const platform::Oval& subject, const MappedFrame& image) {
+  constexpr int kRadius = 4;
+  const MurFrame& frame = image.description();
+  const size_t stride = frame.stride[0];
+  const int width = static_cast<int>(frame.width[0]);
+  const int height = static_cast<int>(frame.height[0]);
+  uint8_t* const luma = image.plane(0);
+  std::vector<uint8_t> smooth(stride * frame.height[0]);
+  for (int y = 0; y < height; ++y) std::memcpy(&smooth[y * stride], luma + y * stride, frame.width[0]);
+  platform::BoxMean(smooth.data(), width, height, static_cast<int>(stride), kRadius);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      if (!subject.Contains(x, y)) luma[y * stride + x] = smooth[y * stride + x];
+    }
+  }
+}
+
+// A picture without a subject stays sharp.
+class BackgroundBlur : public NodeAlgorithm {
+ public:
+  void Process(const FrameInputs& inputs, TaggedValues&) override {
+    const MappedFrame* const input = inputs.GetPort(kInput);
+    const MappedFrame* const output = inputs.GetPort(kOutput);
+    if (input == nullptr || output == nullptr) return;
+    CopyScaled(*input, *output, /*plane=*/0, /*channels=*/1);
+    CopyScaled(*input, *output, /*plane=*/1, /*channels=*/2);
+    const std::optional<platform::Oval> subject = FindSubject(*output);
+    if (subject) BlurAround(*subject, *output);
+    if (const MappedFrame* const map = inputs.GetPort(kDepthMap)) DrawDepth(subject, output->description(), *map);
+  }
+
+ private:
+  // Near is bright.
+  static void DrawDepth(const std::optional<platform::Oval>& subject, const MurFrame& picture, const MappedFrame& map) {
+    const MurFrame& frame = map.description();
+    for (uint32_t y = 0; y < frame.height[0]; ++y) {
+      uint8_t* const row = map.plane(0) + size_t{y} * frame.stride[0];
+      const int picture_y = static_cast<int>(uint64_t{y} * picture.height[0] / frame.height[0]);
+      for (uint32_t x = 0; x < frame.width[0]; ++x) {
+        const int picture_x = static_cast<int>(uint64_t{x} * picture.width[0] / frame.width[0]);
+        row[x] = subject && subject->Contains(picture_x, picture_y) ? 255 : 0;
+      }
+    }
+  }
+};
+
+}  // namespace
+
+const NodeKind kVideoBokeh = {.accepts = Accepts, .make = MakeAlgorithm<BackgroundBlur>};
+
+}  // namespace rezaz::murlane
