@@ -10,6 +10,7 @@
 #include "platform/algorithms/z3a/auto_focus.h"
 #include "platform/algorithms/z3a/auto_white_balance.h"
 #include "platform/algorithms/z3a/flicker_detector.h"
+#include "platform/algorithms/z3a/saliency.h"
 #include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 
@@ -59,26 +60,6 @@ class SceneDetection final : public AsdInterface {
 
  private:
   bool has_session_ = false;
-};
-
-// Nor has it a model of attention. Data without an id tells its readers that nothing stands out.
-class Saliency final : public SaliencyInterface {
- public:
-  std::string GetName() const override { return "Z3A Saliency"; }
-  SaliencyParams GetSaliencyParams(const ModuleSpec&, int32_t) override { return {}; }
-
-  Status ConfigureForSession(const SaliencySessionConfig& config) override {
-    return config.sensor_mode != nullptr ? OkStatus() : InvalidArgumentError("Saliency needs a sensor mode");
-  }
-
-  std::shared_ptr<SaliencyData> GetAsyncOutputFrame(const SaliencyControllerInput&, Allocator&, Size) override {
-    return nullptr;
-  }
-  Status ProcessAsyncOutputFrame(const SaliencyControllerInput&, SaliencyData&) override { return OkStatus(); }
-  void NotifyCaptureSessionOpen(ModuleSpec) override {}
-  void NotifyCaptureSessionClose(ModuleSpec) override {}
-  void Flush(uint32_t) override {}
-  void EndSession(uint32_t) override {}
 };
 
 // In the dark a crop of the wide camera's picture is better than the tele's own.

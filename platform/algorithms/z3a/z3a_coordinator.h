@@ -216,7 +216,7 @@ struct SaliencyControllerInput {
   std::optional<SaliencyConfig> af_saliency_config;
   std::optional<SaliencyConfig> ae_saliency_config;
   std::optional<SaliencyConfig> aizoom_saliency_config;
-  std::shared_ptr<CameraMetadata> request_settings;  // of the autofocus request
+  std::shared_ptr<const CameraMetadata> request_settings;  // of the autofocus request
 };
 
 struct SaliencySessionConfig {

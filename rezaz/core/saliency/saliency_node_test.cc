@@ -1,0 +1,118 @@
+#include "rezaz/core/saliency/saliency_node.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/algorithms/pixels/find_oval.h"
+#include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/controllers/external_3a/external_saliency_controller_proxy.h"
+#include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/three_a/test_support/three_a_device.h"
+#include "rezaz/fabric/test_support/node_contract.h"
+#include "rezaz/memory/heap_allocator.h"
+#include "rezaz/memory/make_image.h"
+
+namespace rezaz {
+namespace {
+
+constexpr Size kImageSize = {320, 240};
+constexpr platform::Oval kOval = {120, 60, 80, 112};
+
+struct Device : ThreeADevice {
+  Device() {
+    AddController<SaliencyController>(std::make_shared<ExternalSaliencyControllerProxy>(
+        z3a_coordinator::CreateExternal3aAlgorithms({}, {}).saliency, /*enable_dsp=*/false));
+  }
+};
+
+// Shows the left half of the array, with a coloured oval.
+std::shared_ptr<Image> MakePortrait() {
+  auto buffer = std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), kImageSize.area() * 3 / 2,
+                                                      BufferCompression::kNone, GetDoneFenceFactory());
+  auto image = *MakeYuv420Image(kImageSize, {.crop_region = NormalizedCrop(0, 0, 0.5f, 1)}, std::move(buffer));
+  const auto mapped = *Image::MappedImage::Make(*image, BufferAccessMode::kReadWrite);
+  const int stride = image->format().components()[1].row_stride_bytes;
+  for (int y = 0; y < kImageSize.height; y += 2) {
+    for (int x = 0; x < kImageSize.width; ++x) {
+      mapped->GetPointer(1)[y / 2 * stride + x] = kOval.Contains(x, y) ? 170 : 128;
+    }
+  }
+  return image;
+}
+
+class SaliencyNodeTest : public testing::TestWithParam<int32_t> {
+ protected:
+  std::shared_ptr<SaliencyNode> MakeNode() {
+    const auto node = *SaliencyNode::Make("saliency", device_, std::make_shared<HeapAllocator>("saliency"),
+                                          {.batch_size = GetParam(),
+                                           .use_scaler_crop = true,
+                                           .use_auto_focus_request = true,
+                                           .use_ae_saliency_config = true,
+                                           .use_aizoom_saliency_config = true},
+                                          device_.camera);
+    node->sensor_mode().Set(device_.mode);
+    node->scaled_yuv_image_size().Set(kImageSize);
+    return node;
+  }
+
+  void RunBatch(SaliencyNode& node, FedNode& fed, PowerMode mode = PowerMode::kUndefined) {
+    for (int i = 0; i < GetParam(); ++i) fed.Put(node.yuv_image(), MakePortrait()).Advance(1, mode);
+  }
+
+  Device device_;
+};
+INSTANTIATE_TEST_SUITE_P(BatchSizes, SaliencyNodeTest, testing::Values(1, 4));
+
+TEST_P(SaliencyNodeTest, AnswersEveryFrame) {
+  const auto node = MakeNode();
+  ExpectAnswersEveryFrame(node, {Feed(node->yuv_image(), [](int64_t) { return MakePortrait(); }),
+                                 Feed(node->af_saliency_config(), [](int64_t) { return SaliencyConfig(); })});
+}
+
+TEST_P(SaliencyNodeTest, TellsReadersAndApplicationWhereTheEyeIsDrawnTo) {
+  const auto node = MakeNode();
+  FedNode fed(node);
+  RunBatch(*node, fed, PowerMode::kNormal);
+  RunBatch(*node, fed);
+  RunBatch(*node, fed, PowerMode::kStandby);
+  RunBatch(*node, fed);
+  RunBatch(*node, fed, PowerMode::kNormal);
+  const std::string skipped(GetParam(), '-');
+  const std::string answered = "x" + std::string(GetParam() - 1, '-');
+  EXPECT_EQ(fed.Pattern(node->saliency_data()), skipped + answered + skipped + skipped + answered);
+  EXPECT_EQ(fed.Pattern(node->saliency_metadata()), fed.Pattern(node->saliency_data()));
+
+  const auto& frame = fed.Sent(node->saliency_data())[GetParam()];
+  const std::shared_ptr<SaliencyData> data = *frame->GetSharedPayload<SaliencyData>();
+  EXPECT_EQ(Fence::GetStatus(*data), OkStatus());
+  ASSERT_EQ(data->GetRegionsOfInterest().size(), 3u);
+  const Size array = device_.mode.active_array_size;
+  const RectF box = data->GetRegionsOfInterest().front().rect;
+  EXPECT_NEAR((box.left() + box.right()) / 2 / array.width, 0.25, 0.01);  // the middle of the left half
+  EXPECT_NEAR((box.top() + box.bottom()) / 2 / array.height, 116. / 240, 0.01);
+
+  const auto metadata =
+      (*fed.Sent(node->saliency_metadata())[GetParam()]->GetPayload<SharedMetadataSource>())->GetMetadata();
+  const auto mask = metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kSaliencySegmentationMask);
+  ASSERT_EQ(mask.size(), 96u);
+  EXPECT_EQ(mask[12 * 4 + 2], 0x0F) << "of the middle row, columns 12 to 19 are on the oval";
+  EXPECT_EQ(metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kSaliencyHeatMap).size(), 384u);
+  EXPECT_THAT(metadata->GetEntryData<float>(rezaz_vendor_tags::kSaliencyFloats),
+              testing::ElementsAreArray(data->summary));
+}
+
+// The session is over, so the algorithm refuses.
+TEST_P(SaliencyNodeTest, AFailureReleasesTheReaders) {
+  const auto node = MakeNode();
+  FedNode fed(node);
+  RunBatch(*node, fed, PowerMode::kNormal);
+  (*device_.GetController<SaliencyController>())->EndSession(device_.camera.GetVorivuCameraHalIdDeprecated());
+  RunBatch(*node, fed);
+  const auto data = *fed.Sent(node->saliency_data())[GetParam()]->GetSharedPayload<SaliencyData>();
+  EXPECT_TRUE(data->IsSignaled());
+  EXPECT_FALSE(Fence::GetStatus(*data).ok());
+  EXPECT_EQ(fed.Pattern(node->saliency_metadata()), std::string(2 * GetParam(), '-'));
+}
+
+}  // namespace
+}  // namespace rezaz
