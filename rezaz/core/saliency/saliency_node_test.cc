@@ -34,7 +34,7 @@ std::shared_ptr<Image> MakePortrait() {
   const int stride = image->format().components()[1].row_stride_bytes;
   for (int y = 0; y < kImageSize.height; y += 2) {
     for (int x = 0; x < kImageSize.width; ++x) {
-      mapped->GetPointer(1)[y / 2 * stride + x] = kOval.Contains(x, y) ? 170 : 128;
+      mapped->GetPointer(1)[y / 2 * stride + x] = kOval.Contains(x, y) && x % 2 == 0 ? 170 : 128;
     }
   }
   return image;
