@@ -1,0 +1,33 @@
+// The work that portraits and videos share: one frame through the capture-pipeline library.
+#pragma once
+
+#include <memory>
+
+#include "rezaz/controllers/bokeh/bokeh_context.h"
+#include "rezaz/murlane/shared_mur_node.h"
+#include "rezaz/murlane/utils/amur_controller_utils.h"
+
+namespace rezaz {
+
+struct NoBokehState {};
+using SharedBokehNode = SharedMurNode<NoBokehState>;
+
+class MurlaneBokehContext : public BokehContext {
+ public:
+  // The node may be without a library node: then nothing is done, and every frame succeeds.
+  MurlaneBokehContext(std::shared_ptr<SharedBokehNode> node, const BokehCamera& camera);
+
+  Status Process(const BokehContextInput& input, const BokehContextOutput& output) override;
+
+ private:
+  const std::shared_ptr<SharedBokehNode> shared_;
+  const StaticPropertyData camera_;
+  AmurControllerUtils utils_;
+};
+
+// For the controllers' constructors. Fatal when the library does not have the node.
+void InitializeBokehLibrary();
+// For new contexts.
+void MakeBokehNode(SharedBokehNode& made);
+
+}  // namespace rezaz
