@@ -6,6 +6,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/core/node_utils/output_images.h"
 #include "rezaz/core/node_utils/thumbnail_size.h"
+#include "rezaz/core/node_utils/total_sensitivity.h"
 #include "rezaz/memory/request_stream_allocation.h"
 
 namespace rezaz {
@@ -13,13 +14,6 @@ namespace {
 
 constexpr int kStrideAlignment = 64;
 constexpr int32_t kNoStream = -1;
-
-float GetTotalSensitivity(const CameraMetadata* result) {
-  constexpr int32_t kNominal = 100;
-  if (result == nullptr) return kNominal;
-  return static_cast<float>(result->GetFirst<int32_t>(ANDROID_SENSOR_SENSITIVITY).value_or(kNominal)) *
-         result->GetFirst<int32_t>(ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST).value_or(kNominal) / kNominal;
-}
 
 StatusOr<std::shared_ptr<Image>> AllocateYuv(OutputImages& pending, uint32_t request_id, int32_t stream_id, Size size) {
   ASSIGN_OR_RETURN(const ImageFormat format,
