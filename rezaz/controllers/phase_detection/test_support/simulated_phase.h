@@ -2,6 +2,7 @@
 // chooses; and its calibration, by which a pixel stands for 60 codes of the lens.
 #pragma once
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -67,7 +68,7 @@ inline std::shared_ptr<Image> MakePdImage(const std::vector<uint8_t>& bytes) {
       *AllocateImage(allocator, GetDoneFenceFactory(), {},
                      AllocationSpec(*ImageFormat::Make(kSimulatedPdSize, HalPixelFormat::RAW10), kAllocHeap), {"test"});
   const auto mapping = *image->GetSingleBuffer().Map(0, bytes.size(), BufferAccessMode::kWrite);
-  std::memcpy(mapping->GetData(), bytes.data(), bytes.size());
+  std::ranges::copy(bytes, mapping->GetData());
   return image;
 }
 
