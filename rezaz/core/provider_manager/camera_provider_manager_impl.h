@@ -66,7 +66,7 @@ class CameraProviderManagerImpl : public CameraProviderManager {
   std::shared_ptr<ModelSpecificDataController> model_data_;
   std::shared_ptr<ProxyCameraController> proxy_camera_controller_;  // may be null
   std::shared_ptr<PreferredFrequencyProvider> interference_avoidance_manager_;
-  std::unique_ptr<AmbientLightContext> ambient_light_context_;      // used by the display's monitor thread alone
+  std::unique_ptr<AmbientLightContext> ambient_light_context_;  // used by the display's monitor thread alone
   std::unique_ptr<StateTransitionOperationHandle> start_sampling_registration_;
   std::unique_ptr<StateTransitionOperationHandle> stop_sampling_registration_;
   bool is_fatp_enable_ = false;

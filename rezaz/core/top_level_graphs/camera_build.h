@@ -98,7 +98,7 @@ Status AddFaceDetection(CameraBuild& build);
 Status AddSegmentation(CameraBuild& build);
 Status AddSceneDetection(CameraBuild& build);
 Status AddRoiTracking(CameraBuild& build);
-bool TracksRegions(const CameraBuild& build);        // once the stages are known, as the next
+bool TracksRegions(const CameraBuild& build);  // once the stages are known, as the next
 bool TracksRegionsForZoom(const CameraBuild& build);
 
 // stabilisation_nodes.cc
