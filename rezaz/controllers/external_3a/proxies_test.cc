@@ -16,6 +16,7 @@
 #include "rezaz/controllers/external_3a/external_saliency_controller_proxy.h"
 #include "rezaz/controllers/external_3a/library_controllers_test_util.h"
 #include "rezaz/memory/heap_allocator.h"
+#include "rezaz/memory/make_image.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/stats/test_support/stats_writer.h"
 #include "rezaz_iq/z3_shared/isp_tuning_block.h"
 #include "rezaz_iq/z3_shared/protos/hyper/noise_profile_param.pb.h"
@@ -410,12 +411,22 @@ TEST_F(ProxiesTest, SaliencyIsPendingUntilCompletedAndADropStands) {
   HeapAllocator allocator("saliency");
   ExternalSaliencyControllerProxy proxy(z3a_coordinator::CreateExternal3aAlgorithms({}, {}).saliency, false);
   EXPECT_THAT(proxy.CompleteSaliencyData({}, nullptr), StatusIs(StatusCode::kInvalidArgument));
+  const rezaz_api::SensorModeInfo mode;
+  EXPECT_OK(proxy.ConfigureForSession({.sensor_mode = &mode}));
+  constexpr Size kSize = {64, 48};
+  SaliencyControllerInput input;
+  input.synchronized_input.push_back({std::make_shared<SaliencySynchronizedInput>()});
+  ASSERT_OK_AND_ASSIGN(
+      input.synchronized_input[0].input->image,
+      MakeYuv420Image(kSize, {},
+                      std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), kSize.area() * 3 / 2,
+                                                            BufferCompression::kNone, GetDoneFenceFactory())));
   for (const Status& outcome : {OkStatus(), CancelledError("dropped")}) {
-    ASSERT_OK_AND_ASSIGN(const auto data, proxy.GetAsyncOutputFrame({}, allocator, {64, 48}));
-    EXPECT_EQ(data->heat_map_size(), Size(64, 48));
+    ASSERT_OK_AND_ASSIGN(const auto data, proxy.GetAsyncOutputFrame(input, allocator, kSize));
+    EXPECT_EQ(data->heat_map_size(), kSize);
     EXPECT_FALSE(data->IsSignaled());
     if (!outcome.ok()) data->Signal(outcome);
-    EXPECT_OK(proxy.CompleteSaliencyData({}, data));
+    EXPECT_OK(proxy.CompleteSaliencyData(input, data));
     EXPECT_EQ(Fence::GetStatus(*data), outcome);
   }
 }
