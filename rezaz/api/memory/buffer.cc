@@ -82,8 +82,13 @@ void Buffer::AddCleanup(std::function<void(Buffer&)> cleanup, bool) {
 }
 
 void Buffer::RunCleanups() {
-  std::lock_guard lock(cleanup_mutex_);
-  for (; !cleanups_.empty(); cleanups_.pop_back()) cleanups_.back()(*this);
+  // Without the lock, since a cleanup may take one under which others are added.
+  std::vector<std::function<void(Buffer&)>> cleanups;
+  {
+    std::lock_guard lock(cleanup_mutex_);
+    cleanups.swap(cleanups_);
+  }
+  for (; !cleanups.empty(); cleanups.pop_back()) cleanups.back()(*this);
 }
 
 Status Buffer::CheckRange(int64_t offset, uint64_t size) const {
