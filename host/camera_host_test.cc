@@ -88,7 +88,7 @@ TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
   EXPECT_EQ(errors_, "");
   const std::string report =
       Decode("rezaz.CameraPerformanceDataFile", "rezaz/api/profiling/camera_performance_data.proto",
-             "../root/data/vendor/camera/profiler/session-ended-*.cpa");
+             "../device/data/vendor/camera/profiler/session-ended-*.cpa");
 
   // The first frame's number, 0, is not printed.
   const std::regex frame_or_run(
@@ -128,7 +128,7 @@ TEST_F(CameraHost, TracesEachNodeOnTheWorkerThatRanIt) {
 TEST_F(CameraHost, WritesTheStateOfTheGraphWithItsPicture) {
   ASSERT_EQ(Run(fmt::format("{} {}.dump_graph_on_stop=true", kPattern, kDebug)), 0);
   const std::string picture =
-      Shell("sed -n '/^digraph/,/^}/p' ../root/data/vendor/camera/hal_graph_state_* | dot -Tsvg");
+      Shell("sed -n '/^digraph/,/^}/p' ../device/data/vendor/camera/hal_graph_state_* | dot -Tsvg");
   for (const char* node : kPatternNodes) EXPECT_THAT(picture, HasSubstr(fmt::format(">{}:", node)));
 }
 

@@ -18,7 +18,7 @@ CameraHostTest::CameraHostTest() {
 
 int CameraHostTest::Run(const std::string& options, const std::string& shell_setup, bool interrupt) {
   const std::string command =
-      fmt::format("cd '{}/out'; {} echo $$; exec '{}/camera_host' --root=../root {} 2>../errors", directory_.string(),
+      fmt::format("cd '{}/out'; {} echo $$; exec '{}/camera_host' --root=../device {} 2>../errors", directory_.string(),
                   shell_setup, ProgramDirectory().string(), options);
   FILE* const pipe = popen(command.c_str(), "r");
   char line[1024];
