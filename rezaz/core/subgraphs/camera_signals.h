@@ -18,6 +18,7 @@ struct CameraSignals {
   DeferredPort dpm_mode;
   DeferredPort conditional_dpm_mode;  // standby for requests that need no processed picture
   DeferredPort snapshot_request;      // those that ask for a JPEG which has a path of its own
+  DeferredPort rawish_request;        // those that ask for the video of `vuzivaz64_yuv`
   DeferredPort early_metadata;
   DeferredPort final_metadata;
 
@@ -52,6 +53,7 @@ struct CameraSignals {
   // The back end.
   DeferredPort raw_to_yuv_crop;
   DeferredPort final_yuv_image;  // before warp and scalers
+  DeferredPort blurred_yuv_image;  // in portraits and video bokeh, what warp and scalers get instead
   DeferredPort align_map;
   DeferredPort align_stats;
   DeferredPort scaler_crop;
@@ -118,15 +120,18 @@ struct CameraSignals {
   DeferredPort ois_samples;
   DeferredPort af_shared_info;
   DeferredPort af_roi_tracking_config;
+  DeferredPort af_saliency_config;
   DeferredPort af_telemetry;
   DeferredPort hardware_pd_data;
   DeferredPort swfv_config;
   DeferredPort swfv_data;
   DeferredPort actuator_target_position;
+  DeferredPort aperture_settling_duration;
 
   // Tuning and tone.
   DeferredPort tuning_point_set;
   DeferredPort snapshot_tuning_point_set;
+  DeferredPort rawish_tuning_point_set;
   DeferredPort lsc_tuning;
   DeferredPort factored_lsc_tuning;
   DeferredPort factored_lsc_residual;
@@ -143,6 +148,7 @@ struct CameraSignals {
   DeferredPort didoroviz_result;
   DeferredPort nerith_result;
   DeferredPort saliency_data;
+  DeferredPort aizoom_saliency_config;
   DeferredPort ae_roi_tracking_data;
   DeferredPort af_roi_tracking_data;
   DeferredPort zir_roi_tracking_data;
@@ -154,6 +160,8 @@ struct CameraSignals {
   DeferredPort foreground_mask;  // of the people in a video, for blur refinement
   DeferredPort preview_warp_mesh;
   DeferredPort video_warp_mesh;
+  DeferredPort blending_signal;
+  DeferredPort blending_mask;
   DeferredPort video_gmv;  // the alignment statistics of the frames that stabilisation holds back
 };
 
