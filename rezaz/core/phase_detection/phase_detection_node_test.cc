@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz/controllers/actuator/actuator_controller.h"
+#include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/controllers/phase_detection/test_support/simulated_phase.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
@@ -24,39 +24,10 @@ struct Calibration : SimulatedCalibrationDataController {
 };
 
 // A lens that rests half-way.
-struct RestingLens : ActuatorController {
-  std::string GetName() const override { return "RestingLens"; }
-  StatusOr<std::unique_ptr<ActuatorPowerHandle>> PowerUp(bool) override { return UnimplementedError(""); }
-  Status PowerDownIfIdle() override { return OkStatus(); }
-  Status UpdatePowerMode(PowerMode) override { return OkStatus(); }
-  StatusOr<ActuatorInfo> GetActuatorInfo(const ActuatorConfiguration&) override { return UnimplementedError(""); }
-  Status SetCalibration(const AutoFocusCalibration&) override { return OkStatus(); }
-  Status SetMargins(int32_t, int32_t) override { return OkStatus(); }
-  Status SetFocus(uint32_t, float) override { return OkStatus(); }
-  Status BracketLensPosition(std::span<const float>, Duration, int32_t, uint32_t, float) override { return OkStatus(); }
-  void EnableBracketLensPositionThread(bool) override {}
+struct RestingLens : FakeActuatorController {
   std::vector<TargetPositionRecord> GetRecentSetFocusRecords(int64_t, int32_t) override {
     return {{.target_position = 0.5F}};
   }
-  StatusOr<std::vector<TargetPositionRecord>> GetSetFocusRecords(int64_t, int64_t) override {
-    return UnimplementedError("");
-  }
-  std::optional<ActuatorSample> ReadPosition() override { return std::nullopt; }
-  StatusOr<std::shared_ptr<ActuatorReadoutPacket>> QueryPositionSamples(int64_t, int64_t) override {
-    return UnimplementedError("");
-  }
-  StatusOr<std::vector<ActuatorSample>> FetchPositionSamples(int64_t, int64_t) override {
-    return UnimplementedError("");
-  }
-  void CancelPendingPositionQueries() override {}
-  void AddTimestampPair(const TimestampPair&) override {}
-  Status UpdateTemperature(const CameraId&, float) override { return OkStatus(); }
-  StatusOr<float> GetTemperature() override { return UnimplementedError(""); }
-  std::optional<int32_t> GetAppliedLtcOffset() override { return std::nullopt; }
-  uint32_t GetDriverValue() override { return 0; }
-  void SetAfMode(std::optional<uint8_t>) override {}
-  void SetSensorStreamOnDelay(const CameraId&, const std::set<CameraId>&) override {}
-  StatusOr<RawFocusTarget> ConvertFocusRequest(const FocusRequest&) override { return UnimplementedError(""); }
 };
 
 class PhaseDetectionNodeTest : public testing::Test {
