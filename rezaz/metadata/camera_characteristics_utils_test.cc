@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
@@ -200,6 +201,16 @@ TEST(CharacteristicsQueriesTest, ReprocessingNeedsARawInputOrTheCapability) {
   EXPECT_TRUE(SupportsReprocessing(camera));
   EXPECT_TRUE(SupportsReprocessing(
       {.request = {.available_capabilities = {ANDROID_REQUEST_AVAILABLE_CAPABILITIES_PRIVATE_REPROCESSING}}}));
+}
+
+TEST(CharacteristicsQueriesTest, ResultsComeInOnePartOrTwo) {
+  const LogCapture log;
+  const std::pair<const char*, int32_t> cases[] = {{"1", 1}, {"2", 2}, {"0", 2}, {"3", 2}, {"-1", 2}};
+  for (const auto& [value, expected] : cases) {
+    const platform::ScopedProperty property("persist.vendor.camera.partial_result_count", value);
+    EXPECT_EQ(GetPartialResultCount(), expected) << value;
+  }
+  EXPECT_THAT(log.text(), HasSubstr("Ignoring a partial result count of 3"));
 }
 
 TEST(CharacteristicsQueriesTest, ARemoteCameraIsExactlyOneNumber) {

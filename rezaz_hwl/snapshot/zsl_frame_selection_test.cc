@@ -1,6 +1,7 @@
 #include "rezaz_hwl/snapshot/zsl_frame_selection.h"
 
 #include <functional>
+#include <limits>
 
 #include <gtest/gtest.h>
 
@@ -71,6 +72,10 @@ TEST(ZslFrameSelectionTest, TheFrameMustHaveBeenTakenAsTheRequestAsks) {
       {"short crop", With<int32_t>(ANDROID_SCALER_CROP_REGION, {0}), {}, kRefused},
       {"no lock", Without(ANDROID_CONTROL_AE_LOCK), {}, kRefused},
       {"frame without exposure", {}, Without(ANDROID_SENSOR_EXPOSURE_TIME), kOlder},
+      {"endless exposure",
+       {},
+       With<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, {std::numeric_limits<int64_t>::max()}),
+       kOlder},
       {"frame without flash state", {}, Without(ANDROID_FLASH_STATE), kOlder},
       {"flash ready", {}, With<uint8_t>(ANDROID_FLASH_STATE, {2}), kNewest},
       {"flash fired", {}, With<uint8_t>(ANDROID_FLASH_STATE, {3}), kOlder},

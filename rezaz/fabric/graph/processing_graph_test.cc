@@ -104,6 +104,7 @@ TEST(ProcessingGraphTest, StartsEachNodeOnceCameraByCamera) {
   EXPECT_THAT(GetStartOrder(true), ElementsAre("both", "async", "zero", "first", "one"));
   const platform::ScopedProperty critical("vendor.camera.debug.force_enable_node_start_critical_order", "true");
   EXPECT_THAT(GetStartOrder(true), ElementsAre("both", "first", "async", "zero", "one"));
+  EXPECT_THAT(GetStartOrder(false), ElementsAre("both", "zero", "first", "async", "one"));
 }
 
 TEST(ProcessingGraphTest, AfterAFailedStartStopWaitsForTheOthersAndReportsEveryFailure) {
