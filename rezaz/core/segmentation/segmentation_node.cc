@@ -10,9 +10,6 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
-#include "rezaz/controllers/multicam/camera_fov.h"
-#include "rezaz/core/data_types/multicam_state.h"
-#include "rezaz/core/motion_inputs/camera_role.h"
 #include "rezaz/core/node_utils/output_images.h"
 #include "rezaz/core/segmentation/segmentation_metadata.h"
 
@@ -95,7 +92,9 @@ Status SegmentationNode::Segment(NodeRun& run) {
   power_mode_.Update(*run.GetFrame(dpm_mode_));
   const RequestPayload* const request = run.Get(request_);
   const Image* const image = run.Get(yuv_image_);
-  if (request == nullptr || image == nullptr || IsLeftOut(run, *request)) return OkStatus();
+  if (request == nullptr || image == nullptr) return OkStatus();
+  if (power_mode_.IsBypassed(ThrottleFeature::kSegmentation, run.frame_number())) return OkStatus();
+  if (IsLeftOut(*request, camera_id_, options_.limits)) return OkStatus();
 
   OutputImages masks(*GetAllocator(), "SegmentationNode::AllocateSegmentationMask");
   ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(kMaskSize, HalPixelFormat::Y8));
@@ -110,20 +109,12 @@ Status SegmentationNode::Segment(NodeRun& run) {
                                    .yuv_image = image,
                                    .device_orientation = GetDeviceOrientation()};
   RETURN_IF_ERROR(masks.Complete(context_->Process(std::array{input}, std::array{mask})));
-  if (options_.print_masks) Print(*mask);
-  if (segmentation_metadata_.GetConsumerCount() > 0)
-    run.Send(segmentation_metadata_, SharedMetadataSource(camera_id_, MakePortraitMaskMetadata(*mask)));
+  if (options_.print_masks) PrintMask(mask.get(), "UltraliteSegmentor");
+  if (segmentation_metadata_.GetConsumerCount() > 0) {
+    run.Send(segmentation_metadata_,
+             BuildSegmentationMetadata({.write_portrait_mask = true, .mask = mask.get()}, camera_id_));
+  }
   return OkStatus();
-}
-
-bool SegmentationNode::IsLeftOut(const NodeRun& run, const RequestPayload& request) const {
-  if (power_mode_.IsBypassed(ThrottleFeature::kSegmentation, run.frame_number())) return true;
-  const CameraMetadata* const settings = request.request_metadata().get();
-  if (settings == nullptr) return false;
-  const StatusOr<MulticamState> state = GetMulticamState(*settings);
-  if (!state.ok()) return false;
-  if (options_.skip_first_frame_on_quick_launch && state->multicam_frame_number == 0) return true;
-  return options_.bypass_follower && IsFollower(*state, NumberOf(camera_id_));
 }
 
 std::optional<int32_t> SegmentationNode::GetDeviceOrientation() const {
@@ -132,20 +123,6 @@ std::optional<int32_t> SegmentationNode::GetDeviceOrientation() const {
   const auto samples = orientation_->GetDeviceOrientations(1);
   if (samples == nullptr || samples->empty()) return std::nullopt;
   return samples->back().orientation;
-}
-
-void SegmentationNode::Print(const Image& mask) const {
-  const auto pixels = Image::MappedImage::Make(mask);
-  if (!pixels.ok()) {
-    LOG(INFO) << "Print mask failed. Unable to get buffer handle.";
-    return;
-  }
-  const int stride = mask.format().components()[0].row_stride_bytes;
-  for (int y = 0; y < mask.GetHeight(); ++y) {
-    const uint8_t* const row = (*pixels)->GetPointer(0) + ptrdiff_t{y} * stride;
-    LOG(INFO) << fmt::format("UltraliteSegmentor: {:3d} ", fmt::join(row, row + mask.GetWidth(), " "));
-  }
-  LOG(INFO) << "UltraliteSegmentor: finished";
 }
 
 }  // namespace rezaz

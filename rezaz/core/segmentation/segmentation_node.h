@@ -10,6 +10,7 @@
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
 #include "rezaz/controllers/segmentation/segmentation_controller.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
+#include "rezaz/core/segmentation/segmentation_steps.h"
 #include "rezaz/fabric/graph/scheduling_params.h"
 #include "rezaz/fabric/node/node_run.h"
 #include "rezaz/fabric/ports/port_proxy.h"
@@ -23,8 +24,7 @@ class DeviceContext;
 
 struct SegmentationNodeOptions {
   bool use_face_detection = false;  // faces help to find people
-  bool bypass_follower = false;     // a camera that another one leads gets no masks
-  bool skip_first_frame_on_quick_launch = false;
+  SegmentationLimits limits;
   bool print_masks = false;
   int32_t window_skip = 1;  // frames that share one mask; the others have none
   CpuAffinity cpu_affinity = CpuAffinity::kBigCore;
@@ -69,9 +69,7 @@ class SegmentationNode : public Node {
 
  private:
   Status Segment(NodeRun& run);
-  bool IsLeftOut(const NodeRun& run, const RequestPayload& request) const;
   std::optional<int32_t> GetDeviceOrientation() const;
-  void Print(const Image& mask) const;
 
   const SegmentationNodeOptions options_;
   const CameraId camera_id_;

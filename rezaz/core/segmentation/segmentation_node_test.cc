@@ -73,7 +73,8 @@ TEST_P(SegmentationNodeTest, MarksThePerson) {
   ASSERT_NE(mask, nullptr);
   ASSERT_EQ(mask->GetSize(), SegmentationNode::kMaskSize);
   rezaz_api::PortraitSegmentationMask message;
-  const auto metadata = MakePortraitMaskMetadata(*mask);
+  const auto metadata =
+      BuildSegmentationMetadata({.write_portrait_mask = true, .mask = mask}, device_.camera).GetMetadata();
   const auto bytes = metadata->GetEntryData<uint8_t>(rezaz_vendor_tags::kPortraitSegmentationMask);
   ASSERT_TRUE(message.ParseFromArray(bytes.data(), static_cast<int>(bytes.size())));
   ASSERT_EQ(message.mask().size(), SegmentationNode::kMaskSize.area());

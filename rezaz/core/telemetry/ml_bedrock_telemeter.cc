@@ -72,7 +72,7 @@ size_t Tenths(float share) { return SaturatingCast<size_t>(share * 10); }
 
 const RectF* FindPart(const Subject& subject, Subject::Part part) {
   const auto found = subject.parts.find(part);
-  return found != subject.parts.end() ? &found->second : nullptr;
+  return found != subject.parts.end() ? &found->second.rect : nullptr;
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ TEST(MLBedrockTelemeterTest, MeasuresHowHeadsMoveAndCrowd) {
 TEST(MLBedrockTelemeterTest, CountsIdentifiedSubjectsByTheirParts) {
   using enum Subject::Part;
   constexpr auto kHuman = Subject::Class::kHuman;
-  const SubjectList list = {{{0, {1, kHuman, {{kFace, BoxAt(0)}, {kBody, {55, 0, 500, 500}}}}},
+  const SubjectList list = {{{0, {1, kHuman, {{kFace, BoxAt(0)}, {kBody, RectF(55, 0, 500, 500)}}}},
                              {1, {2, kHuman, {{kFace, BoxAt(50)}}}},
                              {2, {3, kHuman, {{kBody, BoxAt(0)}}}},
                              {3, {4, kHuman}},

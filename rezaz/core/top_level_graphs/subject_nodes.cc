@@ -209,8 +209,8 @@ Status AddSegmentation(CameraBuild& build) {
                    "Failed to create RecyclingAllocator for SegmentationNode");
   const SegmentationNodeOptions node_options = {
       .use_face_detection = build.features.face_detection_consumer_connection,
-      .bypass_follower = IsFirstPartyApp(options.app_info),
-      .skip_first_frame_on_quick_launch = IsFirstPartyApp(options.app_info),
+      .limits = {.bypass_follower = IsFirstPartyApp(options.app_info),
+                 .skip_first_frame_on_quick_launch = IsFirstPartyApp(options.app_info)},
       .print_masks = build.config.segmentation_logging_enabled,
       .window_skip = build.batch_size,
       .cpu_affinity = build.stages.eis ? CpuAffinity::kAuto : CpuAffinity::kBigCore,

@@ -55,6 +55,7 @@ class SaliencyData : public FencedObject {
   std::array<float, 4> summary{};    // published in a vendor tag
   std::optional<int64_t> timestamp;  // start of exposure, ns
   std::optional<int64_t> id;         // grows with every new result
+  NormalizedCrop valid_region;       // what the maps show of the active array
   SaliencyDataSource source() const { return source_; }
   Fence* GetFence() const override { return fence_.get(); }
 
