@@ -26,6 +26,7 @@ constexpr std::pair<MurNodeType, const NodeKind*> kNodeKinds[] = {
     {MurNodeType::kEisNode, &murlane::kEis},
     {MurNodeType::kRectifaceNode, &murlane::kRectiface},
     {MurNodeType::kLocalToneMappingNode, &murlane::kLocalToneMapping},
+    {MurNodeType::kAdaptiveStreamNode, &murlane::kAdaptiveStream},
     {MurNodeType::kAdaptiveLensShadingNode, &murlane::kAdaptiveLensShading},
     {MurNodeType::kFacestabNode, &murlane::kFacestab},
     {MurNodeType::kSegmentationNode, &murlane::kSegmentation},

@@ -146,6 +146,8 @@ extern const NodeKind kIlk;
 extern const NodeKind kFacestab;
 // Marks the people in a picture.
 extern const NodeKind kSegmentation;
+// Says whether a second camera should stream for the sake of a face.
+extern const NodeKind kAdaptiveStream;
 // Blurs what lies behind a person.
 extern const NodeKind kVideoBokeh;
 // Smooths a picture when the video encoder is short of bits.

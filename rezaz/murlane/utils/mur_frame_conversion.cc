@@ -177,6 +177,21 @@ StatusOr<HeldMurFrame> ConvertAlignmentMapToMurFrame(const AlignmentMap& map, Al
   return held;
 }
 
+StatusOr<HeldMurFrame> ConvertMotionVectorsToMurFrame(const AlignmentMap& map, Allocator& allocator) {
+  struct Unpacked {
+    std::shared_ptr<Buffer> buffer;
+    std::unique_ptr<BufferMapping> vectors;
+  };
+  const auto unpacked = std::make_shared<Unpacked>();
+  ASSIGN_OR_RETURN(unpacked->vectors, map.UnpackMotionVectors(allocator, &unpacked->buffer));
+  HeldMurFrame held = {{.format = kMurFormatMap, .memory_kind = kMurMemoryAddresses}, unpacked};
+  AddPlane({{map.GetWidth(), map.GetHeight()},
+            static_cast<uint32_t>(map.GetRowStride()) * uint32_t{2 * sizeof(int32_t)},
+            *unpacked->vectors},
+           held.frame);
+  return held;
+}
+
 StatusOr<HeldMurFrame> ConvertPackedAlignmentMapToMurFrame(const AlignmentMap& map) {
   return ConvertMap(*map.GetBuffer(), {map.GetWidth(), map.GetHeight()}, map.GetBytesPerEntry() * map.GetRowStride(),
                     kMurFormatPackedMap);

@@ -36,6 +36,8 @@ MurFrame ConvertBufferToMurFrame(const Buffer& buffer, const ImageFormat& image_
 
 // Two planes: two int32 and one byte for each entry. They are copies, so the map itself may go.
 StatusOr<HeldMurFrame> ConvertAlignmentMapToMurFrame(const AlignmentMap& map, Allocator& allocator);
+// Only the first of them.
+StatusOr<HeldMurFrame> ConvertMotionVectorsToMurFrame(const AlignmentMap& map, Allocator& allocator);
 // The map as the hardware writes it. Writable.
 StatusOr<HeldMurFrame> ConvertPackedAlignmentMapToMurFrame(const AlignmentMap& map);
 // Fatal for a map without a buffer.

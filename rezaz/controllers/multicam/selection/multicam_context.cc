@@ -23,8 +23,6 @@ constexpr Property<std::string> kLeadCamera{"vendor.camera.debug.multicam.lead_c
                                             "Wide, Tele, Ultrawide...: the camera that always leads"};
 constexpr Property<std::string> kFollowerCamera{"vendor.camera.debug.multicam.follower_cam", "",
                                                 "with lead_cam: the camera that always follows"};
-constexpr Property<int32_t> kFollowerDecimation{"vendor.camera.debug.multicam.follower_decimation", 1,
-                                                "a forced follower gets one request of so many"};
 constexpr Property<int32_t> kAlwaysOnFollowers{"vendor.camera.debug.multicam.always_on.follower_cam", 0,
                                                "bits of the fields of view that get an always-on vote"};
 
@@ -224,7 +222,7 @@ Status MulticamContext::SetUpVoters(const MulticamContextParams& params) {
 
 Status MulticamContext::SetSystemPropertyVotes() {
   const CameraFov lead = FovOf(kLeadCamera);
-  const uint32_t decimation = std::max(kFollowerDecimation.Get(), 1);
+  const uint32_t decimation = GetFollowerDecimation();
   const auto& cameras = electorate_.all_participants;
   std::vector<ActivationVote> votes;
   if (std::ranges::any_of(cameras, [&](const CameraId& camera) { return GetCameraFov(camera) == lead; })) {

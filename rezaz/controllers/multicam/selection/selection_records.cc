@@ -1,9 +1,18 @@
 #include "rezaz/controllers/multicam/selection/selection_records.h"
 
+#include <algorithm>
+
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/property.h"
 
 namespace rezaz {
+namespace {
+
+constexpr Property<int32_t> kFollowerDecimation{"vendor.camera.debug.multicam.follower_decimation", 1,
+                                                "a forced follower gets one request of so many"};
+
+}  // namespace
 
 ToggleZoomRequest GetToggleZoomRequest(const CameraMetadata& settings) {
   const uint8_t enable = settings.GetFirst<uint8_t>(rezaz_vendor_tags::kToggleZoomRequest).value_or(0);
@@ -20,5 +29,7 @@ uint8_t GetAdaptiveStreamRequest(const CameraMetadata& settings) {
   const auto request = settings.GetEntryData<uint8_t>(rezaz_vendor_tags::kAdaptiveStreamRequest);
   return request.size() == 1 ? request[0] : 0;
 }
+
+uint32_t GetFollowerDecimation() { return std::max(kFollowerDecimation.Get(), 1); }
 
 }  // namespace rezaz

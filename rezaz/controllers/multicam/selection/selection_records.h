@@ -63,4 +63,7 @@ bool IsRequestingCapture(const CameraMetadata& settings);
 // 0 off, 1 run, 2 default result.
 uint8_t GetAdaptiveStreamRequest(const CameraMetadata& settings);
 
+// A follower that is not needed at once gets one request of so many.
+uint32_t GetFollowerDecimation();
+
 }  // namespace rezaz
