@@ -28,8 +28,9 @@ struct CameraModuleSpec {
   float magnification = 1;  // at 1 the scene's picture fills the array
   std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R
   PhaseDetection phase_detection = PhaseDetection::kNone;
-  bool has_actuator = false;  // these two have blocks in the EEPROM
+  bool has_actuator = false;  // these three have blocks in the EEPROM
   bool has_aperture = false;
+  bool corrects_pixels = false;  // the sensor itself, by what the factory measured
 
   float FocalLengthInPixels() const { return focal_length_um / pixel_pitch_um; }
 };

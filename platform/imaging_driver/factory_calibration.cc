@@ -76,12 +76,12 @@ void ProgramWhiteBalance(Programmer& eeprom) {
   }
 }
 
-void ProgramLensDistortion(const CameraModuleSpec& module, Programmer& eeprom) {
+void ProgramLensDistortion(const CameraModuleSpec& module, int offset, int model, Programmer& eeprom) {
   const int width = module.array_width;
   const int height = module.array_height;
   const float focal_length = module.FocalLengthInPixels();
-  eeprom.StartBlock(0x090);
-  eeprom.Bytes({3, 1, 0, 1});                       // block version, model, orientation, version of the fit
+  eeprom.StartBlock(offset);
+  eeprom.Bytes({3, model, 0, 1});                   // block version, model, orientation, version of the fit
   for (int i = 0; i < 14; ++i) eeprom.Floats({0});  // radial, tangential and prism terms
   eeprom.Floats({(width - 1) / 2.f, (height - 1) / 2.f, focal_length, focal_length});
   eeprom.Words({0, 0, width, height, 0, 0, width, height});  // active and valid area
@@ -130,6 +130,16 @@ void ProgramAperture(Programmer& eeprom) {
   for (const auto& stop : aperture_registers::kStops) eeprom.Words({stop.opening_code, stop.closing_code});
 }
 
+// What a sensor is loaded with to correct its own pixels: coefficients, and two defects as packed pairs of 12 bits.
+void ProgramSensorCorrections(Programmer& eeprom) {
+  eeprom.StartBlock(0x1200);
+  eeprom.Bytes({1, 1});  // versions
+  for (int i = 0; i < 32; ++i) eeprom.Bytes({0x40 + i});
+  eeprom.EndBlockWithChecksum();
+  eeprom.StartBlock(0x1240);
+  eeprom.Bytes({2, 0x06, 0x40, 0x64, 0x50, 0x03, 0x20});  // (100, 100) and (1280, 800)
+}
+
 bool ReplaceIfDifferent(const std::string& path, const std::string& content) {
   if (std::string old; android::base::ReadFileToString(path, &old) && old == content) return true;
   const std::string draft = fmt::format("{}.{}.part", path, getpid());
@@ -149,11 +159,15 @@ bool ProgramEeproms(const std::string& eeprom_dir, std::span<const CameraModuleS
     Programmer eeprom;
     ProgramIdentity(++serial_number, eeprom);
     ProgramWhiteBalance(eeprom);
-    ProgramLensDistortion(module, eeprom);
+    ProgramLensDistortion(module, 0x090, 1, eeprom);
     ProgramLensShading(module, eeprom);
     if (module.has_actuator) ProgramFocus(eeprom);
     if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(eeprom);
     if (module.has_aperture) ProgramAperture(eeprom);
+    if (module.corrects_pixels) {
+      ProgramSensorCorrections(eeprom);
+      ProgramLensDistortion(module, 0x1300, 2, eeprom);
+    }
     if (!ReplaceIfDifferent(fmt::format("{}/{}.bin", eeprom_dir, module.eeprom), eeprom.content())) return false;
   }
   return true;

@@ -11,6 +11,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
+#include "rezaz/controllers/autocal/prebuilt_autocal_controller.h"
 #include "rezaz/controllers/blur_refinement/murlane_blur_refinement_controller.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
@@ -205,6 +206,9 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     const auto [query_interval_option, camera_data_enabled] = options.rectiface_settings;
     Make<RectifaceController, MurlaneRectifaceController>(
         MurlaneRectifaceController::Settings{query_interval_option, camera_data_enabled});
+  }
+  if (options.has_autocal) {
+    Make<AutocalController, PrebuiltAutocalController>(options.autocal_calibration_source);
   }
   if (kBlurRefinement.Get()) {
     Make<BlurRefinementController, MurlaneBlurRefinementController>(options.blur_refinement_setting.value_or(false));

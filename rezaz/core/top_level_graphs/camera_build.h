@@ -11,6 +11,7 @@
 
 namespace rezaz {
 
+class AutocalNode;
 class RetimingNode;
 enum class PhaseDetectionInputType : uint32_t;
 
@@ -58,6 +59,7 @@ struct CameraBuild : SubgraphBuildContext {
   int32_t lens_position_scale = 1;  // of logical lens positions in metadata
 
   RetimingNode* retiming = nullptr;
+  AutocalNode* autocal = nullptr;  // null: none
   std::shared_ptr<IspSubgraph> isp = {};
 };
 
@@ -86,6 +88,10 @@ PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build);  // once the se
 Status AddOis(CameraBuild& build);
 Status AddRanging(CameraBuild& build);
 bool ExposureLimitsOisAngle(const CameraBuild& build);
+
+// camera_geometry_nodes.cc
+Status AddCameraModel(CameraBuild& build);
+Status AddAutocal(CameraBuild& build);
 
 // exposure_nodes.cc
 Status AddFlash(CameraBuild& build);

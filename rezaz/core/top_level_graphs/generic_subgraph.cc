@@ -41,6 +41,8 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddSoftwareFocusValue,
     AddOis,
     AddRanging,
+    AddCameraModel,
+    AddAutocal,
     AddFaceDetection,
     AddSegmentation,
     AddSceneDetection,
@@ -135,7 +137,9 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
   for (const auto builder : kBuilders) RETURN_IF_ERROR(builder(build));
   if (!build.isp->scaled_rgb_size().IsAssigned()) build.isp->scaled_rgb_size().Set(kDefaultScaledRgbSize);
   build.isp->scaler_crop().Set(build.output_crop);
-  return GenericSubgraphInstance{build.graph_allocator, build.retiming};
+  GenericSubgraphInstance instance = {build.graph_allocator, build.retiming};
+  instance.autocal = build.autocal;
+  return instance;
 }
 
 }  // namespace rezaz

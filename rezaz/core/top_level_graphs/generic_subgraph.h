@@ -9,6 +9,7 @@
 
 namespace rezaz {
 
+class AutocalNode;
 class MulticamSubgraphConnections;
 class ProcessingGraph;
 
@@ -16,6 +17,7 @@ class ProcessingGraph;
 struct GenericSubgraphInstance {
   std::shared_ptr<Allocator> graph_allocator;             // of which the nodes' own draw
   RequestInjectionInterface* request_injector = nullptr;  // a node of the graph
+  AutocalNode* autocal = nullptr;                         // null: none; it must know those of the other cameras
 };
 
 // Adds the camera's nodes to the graph and connects them. After a failure the graph is of no use.

@@ -37,6 +37,18 @@ PdafCalibrationLayouts PhaseDetectionLayouts(std::initializer_list<PdDataType> t
   return layouts;
 }
 
+// What only the wide's sensor corrects itself, and a second model of its lens.
+void AddSensorCorrections(CalibrationDataConfig& config) {
+  config.qsc = QscCalibrationLayout{0x1200, 0x1201, 0x1202, 32, 0x1222};
+  config.static_dpc = StaticDpcCalibrationLayout{.pixel_count_offset = 0x1240,
+                                                 .data_offset = 0x1241,
+                                                 .data_size = 6,
+                                                 .width = static_cast<uint32_t>(kPixelArray.width),
+                                                 .height = static_cast<uint32_t>(kPixelArray.height),
+                                                 .per_axis_bit_size = 12};
+  std::get<LensDistortionCalibrationLayout>(config.lens_distortion).locations.push_back({0x1300});
+}
+
 Configs MakeConfigs() {
   Configs configs;
   const auto add = [&](const ModuleSpec& module, std::string_view name, FatpTag serial_number_tag) {
@@ -48,6 +60,8 @@ Configs MakeConfigs() {
   add(kTele, "bench-tele", FatpTag::kRearTeleSerialNumber);
   add(kTwin, "bench-wide-twin", FatpTag::kRearSerialNumber);
   for (const ModuleSpec& module : {kWide, kUltraWide, kTele, kTwin}) configs.at(module).auto_focus = FocusLayout();
+  AddSensorCorrections(configs.at(kWide));
+  AddSensorCorrections(configs.at(kTwin));
   configs.at(kWide).pdaf = configs.at(kTwin).pdaf = PhaseDetectionLayouts({PdDataType::kVbin});
   configs.at(kTele).pdaf = PhaseDetectionLayouts({PdDataType::kVbin, PdDataType::kHbin});
   configs.at(kUltraWide).pdaf = PhaseDetectionLayouts({PdDataType::kPartialPd});

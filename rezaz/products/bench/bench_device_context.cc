@@ -12,6 +12,7 @@
 #include "rezaz/products/bench/bench_model_data.h"
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/products/bench/bench_sensor.h"
+#include "rezaz/products/bench/camera_model/bench_camera_model.h"
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
 #include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
 #include "rezaz/products/bench/tone/bench_tone_adjustment.h"
@@ -55,6 +56,7 @@ ProductSetup BenchOptions() {
 
   options.prebuilt_swfv_enabled = true;
   options.has_roi_tracking = true;
+  options.has_autocal = true;
   options.eis_settings = {true, true, true};
   options.rectiface_settings = {true, true};
 
@@ -77,6 +79,7 @@ bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return d
   context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
   context->AddController<GlobalMotionController>(std::make_shared<bench::BenchGlobalMotion>());
   context->AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
+  context->AddController<CpiController>(std::make_shared<bench::BenchCameraModel>());
   context->AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
   return std::unique_ptr<DeviceContext>(std::move(context));
 }

@@ -70,6 +70,8 @@ SensorTables MakeSensorTables(const SensorModuleInfo& module) {
   if (is_wide_sensor) {
     tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};
     tables.properties.supports_dynamic_mipi_rate = true;
+    tables.registers.qsc_registers = {.qsc_table = 0x3400, .qsc_enable = 0x33FF};
+    tables.registers.static_dpc = {.static_dpc_pixel_count = 0x3500, .data = 0x3501};
   }
   if (module.module_spec == kFront) tables.modes.emplace_back(tables.modes[0]).is_face_auth = true;
   if (ModuleOf(module.module_spec).can_focus()) AddPhaseDetection(module.module_spec.RealCounterpart(), tables);

@@ -9,6 +9,7 @@
 #include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
+#include "rezaz/core/autocal/autocal_node.h"
 #include "rezaz/core/external_task/external_task_node.h"
 #include "rezaz/core/multicam/coordinator/multicam_node.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
@@ -50,6 +51,17 @@ Status CheckCameras(const CameraId& logical, const GraphConfiguration& configura
                                        << CameraIdToString(logical);
   }
   return OkStatus();
+}
+
+// The lead's node works with the frames of both cameras.
+void IntroduceAutocalNodes(const std::vector<GenericSubgraphInstance>& cameras) {
+  std::vector<AutocalNodeSpec> specs;
+  for (const auto& camera : cameras) {
+    if (camera.autocal != nullptr && camera.autocal->spec().multicam) specs.push_back(camera.autocal->spec());
+  }
+  for (const auto& camera : cameras) {
+    if (camera.autocal != nullptr && camera.autocal->spec().multicam) camera.autocal->SetCameraSpecs(specs);
+  }
 }
 
 }  // namespace
@@ -131,6 +143,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
                      "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
     node.AddCamera(options.camera_id, graph->subgraphs_.back().request_injector);
   }
+  IntroduceAutocalNodes(graph->subgraphs_);
   RETURN_IF_ERROR(connections.Connect(
       *graph, "multicam_routing",
       {scheduling->GetSchedulingFlags().require_critical_nodes_realtime_priority, kRoutingLogLevel.Get()}))
