@@ -23,6 +23,7 @@ List the cameras, or take pictures with one of them.
   -n, --frames=N           take N pictures (default: 1)
       --skip=N             let N frames pass first, so that exposure settles (default: 0)
       --zoom=FROM[:TO]     zoom ratio; with TO, in equal factors from the first picture to the last
+      --high-speed=FPS     record the video at that many frames a second, such as 120 (bench only)
       --scene=NAME|FILE    what the cameras look at: chart (default), grey, spiral, portrait,
                            or a JPEG or PPM picture
       --remote             take the pictures of another device's camera in place of this one's
@@ -119,6 +120,7 @@ constexpr OptionRule kRules[] = {
     {"skip", 0, "a number", true, [](auto v, Options& o) { return ParseNumber(v, 0, o.skip); }},
     {"zoom", 0, "a ratio above 0, or two as FROM:TO", true,
      [](auto v, Options& o) { return ParseZoom(v, o.zoom.emplace()); }},
+    {"high-speed", 0, "a number from 1 on", true, [](auto v, Options& o) { return ParseNumber(v, 1, o.high_speed); }},
     {"scene", 0, "a name or a file", true, [](auto v, Options& o) { return ParsePath(v, o.scene); }},
     {"remote", 0, "", true, [](auto, Options& o) { return o.remote = true; }},
     {"thermal", 0, "a level, perhaps with @FRAME", true,
@@ -190,6 +192,15 @@ std::optional<Options> ParseOptions(std::span<const std::string> arguments, std:
   if (options.streams.empty()) options.streams.push_back({kJpeg});
   if (options.zsl && std::ranges::count(options.streams, kYuv, &StreamOption::format) == 0) {
     return refuse("--zsl needs a yuv stream");
+  }
+  if (options.high_speed > 0) {
+    if (std::ranges::none_of(options.streams, &StreamOption::is_video)) {
+      return refuse("--high-speed needs a yuv,video stream");
+    }
+    if (std::ranges::any_of(options.streams, [](const StreamOption& stream) { return stream.format != kYuv; }) ||
+        options.zsl || options.service == ServiceOption::kScale) {
+      return refuse("--high-speed takes no pictures beside the video and its preview");
+    }
   }
   const auto is_picture = [](const StreamOption& stream) { return stream.format == kYuv && !stream.is_video(); };
   if (options.service == ServiceOption::kScale && std::ranges::none_of(options.streams, is_picture)) {

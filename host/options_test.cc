@@ -43,6 +43,8 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"-c0 --zoom=0", "--zoom needs a ratio above 0"},
            {"-c0 --zoom=1:", "not '1:'"},
            {"-c0 --zoom=1:inf", "not '1:inf'"},
+           {"-c0 --stream=yuv,preview --high-speed=120", "--high-speed needs a yuv,video stream"},
+           {"-c0 --stream=yuv,video --stream=jpeg --high-speed=120", "--high-speed takes no pictures"},
            {"--device=phone", "--device needs vistelpro or bench, not 'phone'"},
            {"-c0 --zsl", "--zsl needs a yuv stream"},
            {"-c0 --thermal=hot", "--thermal needs a level"},

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -25,6 +26,7 @@ using android::OK;
 
 constexpr std::chrono::seconds kPatience(40);
 constexpr size_t kZslFrames = 3;
+constexpr uint32_t kNormalRate = 30;  // frames a second; a high-speed session gets its requests in batches at that rate
 constexpr uint32_t kRemoteCameraTag = 0x830000f3;  // names the camera that takes this one's place
 
 struct Output {
@@ -33,6 +35,7 @@ struct Output {
   hal::Stream stream;
   hal::HalStream hal_stream = {};
   bool last_frame_only = false;
+  bool once_per_batch = false;
   std::shared_ptr<VideoFile> video = nullptr;  // takes all its frames
 };
 
@@ -46,11 +49,14 @@ class PictureTaker {
         options_(options),
         user_settings_(user_settings),
         num_frames_(options.skip + options.frames),
+        batch_size_(std::max(options.high_speed / kNormalRate, 1u)),
+        num_requests_((num_frames_ + batch_size_ - 1) / batch_size_ * batch_size_),
         collector_(camera.Characteristic<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, 1)) {}
 
   int Run() {
     std::string error;
-    if (!CheckZoom(&error) || !ChooseOutputs(&error) || !Configure(&error) || !MakeOutputDirectory(&error))
+    if (!CheckZoom(&error) || !ChooseOutputs(&error) || !CheckHighSpeed(&error) || !Configure(&error) ||
+        !MakeOutputDirectory(&error))
       return Fail(error);
 
     const std::unique_ptr<SceneSubscription> subscription =
@@ -83,6 +89,23 @@ class PictureTaker {
     return least >= range.from && most <= range.to;
   }
 
+  bool CheckHighSpeed(std::string* error) const {
+    if (options_.high_speed == 0) return true;
+    // Rows of width, height, lowest and highest rate, and the most frames of a batch.
+    const auto table =
+        camera_.characteristics().Get<int32_t>(ANDROID_CONTROL_AVAILABLE_HIGH_SPEED_VIDEO_CONFIGURATIONS);
+    for (const Output& output : outputs_) {
+      const std::array row = {output.stream.width, output.stream.height, options_.high_speed, options_.high_speed};
+      bool offered = false;
+      for (size_t i = 0; i + 5 <= table.size(); i += 5) offered |= std::ranges::equal(table.subspan(i, 4), row);
+      if (offered) continue;
+      *error = fmt::format("camera {} has no video of {}x{} at {} frames a second", camera_.id(), output.stream.width,
+                           output.stream.height, options_.high_speed);
+      return false;
+    }
+    return true;
+  }
+
   float ZoomOf(uint32_t number) const {
     const auto [from, to] = *options_.zoom;
     if (number <= options_.skip) return from;
@@ -106,6 +129,9 @@ class PictureTaker {
   bool HasRole(StreamRole role) const { return std::ranges::count(options_.streams, role, &StreamOption::role) > 0; }
   bool HasRole() const { return HasRole(StreamRole::kPreview) || HasRole(StreamRole::kVideo); }
   bool IsLast(uint32_t number) const { return number + 1 == num_frames_; }
+  bool IsAskedFor(const Output& output, uint32_t number) const {
+    return (!output.last_frame_only || IsLast(number)) && (!output.once_per_batch || number % batch_size_ == 0);
+  }
 
   bool ChooseOutputs(std::string* error) {
     for (const StreamOption& option : options_.streams) {
@@ -113,9 +139,11 @@ class PictureTaker {
       if (!stream) return false;
       Output output = {option.format, NameOutput(option, *stream), *stream};
       output.last_frame_only = option.format->is_compressed() && HasRole();
+      output.once_per_batch = !option.is_video();
       if (option.role == StreamRole::kVideo) {
         output.name = fmt::format("video-{}.y4m", stream->id);
-        output.video = std::make_shared<VideoFile>(options_.output + "/" + output.name, stream->width, stream->height);
+        output.video = std::make_shared<VideoFile>(options_.output + "/" + output.name, stream->width, stream->height,
+                                                   std::max(options_.high_speed, kNormalRate));
       }
       outputs_.push_back(std::move(output));
     }
@@ -132,12 +160,17 @@ class PictureTaker {
     const bool has_jpeg = std::ranges::any_of(outputs_, &StreamFormat::is_compressed, &Output::format);
     const bool records = HasRole(StreamRole::kVideo);
     settings_ = MakeSettings(records ? kVideoRecord : has_jpeg && !HasRole() ? kStillCapture : kPreview);
+    if (options_.high_speed > 0 && settings_ != nullptr) {
+      const auto rate = static_cast<int32_t>(options_.high_speed);
+      settings_->Set<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE, std::array{rate, rate});
+    }
     if (has_jpeg && HasRole()) last_settings_ = MakeSettings(records ? kVideoSnapshot : kStillCapture);
   }
 
   bool Configure(std::string* error) {
     ChooseSettings();
     hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
+    if (options_.high_speed > 0) config.operation_mode = hal::StreamConfigurationMode::kConstrainedHighSpeed;
     for (const Output& output : outputs_) config.streams.push_back(output.stream);
 
     *error = fmt::format("camera {} cannot deliver these streams together", camera_.id());
@@ -194,17 +227,22 @@ class PictureTaker {
   }
 
   void SubmitRequests() {
-    for (uint32_t number = 0; number < num_frames_; ++number) {
+    std::vector<hal::CaptureRequest> batch;
+    for (uint32_t number = 0; number < num_requests_; ++number) {
       for (const ThermalOption& thermal : options_.thermal) {
         if (thermal.frame == number) SetThermalLevel(thermal.level);
       }
       hal::CaptureRequest request = {.frame_number = number, .settings = SettingsOf(number)};
       for (const Output& output : outputs_) {
-        if (!output.last_frame_only || IsLast(number))
-          request.output_buffers.push_back({.stream_id = output.stream.id});
+        if (IsAskedFor(output, number)) request.output_buffers.push_back({.stream_id = output.stream.id});
       }
       if (!collector_.Open(number, request.output_buffers.size(), max_open_frames_)) return;
-      if (const android::status_t status = session_->ProcessRequest(std::move(request)); status != OK) {
+      batch.push_back(std::move(request));
+      if (batch.size() < batch_size_) continue;
+      const android::status_t status = options_.high_speed > 0
+                                           ? session_->ProcessRequests(std::exchange(batch, {}))
+                                           : session_->ProcessRequest(std::move(std::exchange(batch, {}).front()));
+      if (status != OK) {
         return collector_.Stop(
             fmt::format("frame {}: the camera refused the request: {}", number, android::statusToString(status)));
       }
@@ -214,10 +252,11 @@ class PictureTaker {
   // False when stopped. The last frames stay open in `kept` if the snapshot needs them.
   bool WriteFrames(std::vector<Frame>* kept) {
     const size_t num_kept = options_.zsl ? std::min(kZslFrames, max_open_frames_) : 0;
-    for (uint32_t number = 0; number < num_frames_; ++number) {
+    for (uint32_t number = 0; number < num_requests_; ++number) {
       std::optional<Frame> frame = Await(number);
-      if (!frame || (number >= options_.skip && !Write(*frame, outputs_))) return false;
-      if (number + num_kept >= num_frames_) {
+      const bool is_wanted = number >= options_.skip && number < num_frames_;  // others fill a batch
+      if (!frame || (is_wanted && !Write(*frame, outputs_))) return false;
+      if (number + num_kept >= num_requests_) {
         kept->push_back(*std::move(frame));
         continue;
       }
@@ -264,7 +303,7 @@ class PictureTaker {
       parts.push_back(fmt::format("ISO {}", iso[0]));
     }
     for (const Output& output : outputs) {
-      if (output.last_frame_only && !IsLast(frame.number)) continue;
+      if (!IsAskedFor(output, frame.number)) continue;
       const std::string file = output.video != nullptr ? output.name
                                                        : fmt::format("frame-{:04}-{}.{}", frame.number, output.name,
                                                                      output.format->extension);
@@ -327,6 +366,8 @@ class PictureTaker {
   const Options& options_;
   const hal::HalCameraMetadata& user_settings_;
   const uint32_t num_frames_;
+  const uint32_t batch_size_;
+  const uint32_t num_requests_;  // in whole batches
   std::vector<Output> outputs_;
   std::optional<hal::Stream> zsl_stream_;
   std::unique_ptr<hal::HalCameraMetadata> settings_;

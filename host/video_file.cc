@@ -11,8 +11,12 @@
 
 namespace host {
 
-VideoFile::VideoFile(std::string path, uint32_t width, uint32_t height)
-    : path_(std::move(path)), draft_path_(fmt::format("{}.{}.part", path_, getpid())), width_(width), height_(height) {}
+VideoFile::VideoFile(std::string path, uint32_t width, uint32_t height, uint32_t frames_per_second)
+    : path_(std::move(path)),
+      draft_path_(fmt::format("{}.{}.part", path_, getpid())),
+      width_(width),
+      height_(height),
+      frames_per_second_(frames_per_second) {}
 
 VideoFile::~VideoFile() { unlink(draft_path_.c_str()); }
 
@@ -21,7 +25,8 @@ std::optional<uint64_t> VideoFile::Append(buffer_handle_t buffer, std::string* e
   if (bytes.empty()) return 0;
   if (draft_ == nullptr) {
     draft_.reset(std::fopen(draft_path_.c_str(), "wxe"));
-    bytes.insert(0, fmt::format("YUV4MPEG2 W{} H{} F30:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n", width_, height_));
+    bytes.insert(0, fmt::format("YUV4MPEG2 W{} H{} F{}:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n", width_, height_,
+                                frames_per_second_));
   }
   if (draft_ != nullptr && std::fwrite(bytes.data(), bytes.size(), 1, draft_.get()) == 1) return bytes.size();
   Abandon(error);

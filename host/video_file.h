@@ -14,7 +14,7 @@ namespace host {
 // The file appears when it is finished, and only with a frame in it.
 class VideoFile {
  public:
-  VideoFile(std::string path, uint32_t width, uint32_t height);
+  VideoFile(std::string path, uint32_t width, uint32_t height, uint32_t frames_per_second);
   ~VideoFile();
 
   // Returns the number of bytes added; 0 when the buffer holds no picture. Nothing, and *error, when the file cannot be
@@ -32,6 +32,7 @@ class VideoFile {
   const std::string draft_path_;
   const int width_;
   const int height_;
+  const uint32_t frames_per_second_;
   std::unique_ptr<FILE, decltype(&std::fclose)> draft_{nullptr, std::fclose};
 };
 

@@ -22,6 +22,7 @@ SHARED_LIBRARIES = (
     ("platform/imaging_driver", "imaging_driver"),
     ("rezaz/api", "varek_base"),
     ("rezaz/products/bench/library", "bench_library"),
+    ("rezaz/core/bench", "bench_library"),
     ("rezaz_hwl", "rezaz_hwl_library"),
 )
 

@@ -22,34 +22,52 @@ WatchedSession::WatchedSession(const Camera& camera, std::vector<hal::Stream> st
 }
 
 status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>& spoil) {
+  return SubmitAll([this] { return HasFreeBuffers(); }, 1, spoil,
+                   [this](Requests requests) { return session_->ProcessRequest(std::move(requests[0])); });
+}
+
+status_t WatchedSession::SubmitBatch(int size) {
+  const auto keep_video = [this, index = 0](hal::CaptureRequest& request) mutable {
+    if (index++ == 0) return;
+    std::erase_if(request.output_buffers, [this](const auto& buffer) { return buffer.stream_id != video_stream_; });
+  };
+  return SubmitAll([&] { return open_.empty() || open_.size() + size <= max_open_videos_; }, size, keep_video,
+                   [this](Requests requests) { return session_->ProcessRequests(std::move(requests)); });
+}
+
+status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int count,
+                                   const std::function<void(hal::CaptureRequest&)>& spoil,
+                                   const std::function<status_t(Requests)>& process) {
   std::lock_guard submitting(submit_mutex_);
   std::shared_lock using_session(session_mutex_);
   if (session_ == nullptr) return -ENODEV;
-  Wait([this] { return HasFreeBuffers(); });
+  Wait(has_buffers);
 
-  hal::CaptureRequest request = {next_frame_++, hal::HalCameraMetadata::Clone(settings_.get())};
-  for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
-  if (spoil) spoil(request);
-  const uint32_t frame = request.frame_number;
-  Request expected;
-  for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
-
-  std::unique_lock lock(mutex_);
-  const bool is_new = open_.emplace(frame, expected).second;
-  lock.unlock();
-  const status_t status = session_->ProcessRequest(std::move(request));
-  lock.lock();
-
-  if (!is_new) return status;
-  const auto open = open_.find(frame);
-  if (status == OK) {
-    ++counts_.accepted;
-    if (open != open_.end()) open->second.accepted = true;
-    return OK;
+  Requests requests(count);
+  std::vector<uint32_t> frames;  // those that were not open before
+  for (hal::CaptureRequest& request : requests) {
+    request = {next_frame_++, hal::HalCameraMetadata::Clone(settings_.get())};
+    for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
+    if (spoil) spoil(request);
+    Request expected;
+    for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
+    std::lock_guard lock(mutex_);
+    if (open_.emplace(request.frame_number, expected).second) frames.push_back(request.frame_number);
   }
-  EXPECT_TRUE(open != open_.end() && !open->second.notified) << "frame " << frame << " was both refused and answered";
-  open_.erase(frame);
-  request_changed_.notify_all();
+  const status_t status = process(std::move(requests));
+
+  std::lock_guard lock(mutex_);
+  for (const uint32_t frame : frames) {
+    const auto open = open_.find(frame);
+    if (status == OK) {
+      ++counts_.accepted;
+      if (open != open_.end()) open->second.accepted = true;
+      continue;
+    }
+    EXPECT_TRUE(open != open_.end() && !open->second.notified) << "frame " << frame << " was both refused and answered";
+    open_.erase(frame);
+    request_changed_.notify_all();
+  }
   return status;
 }
 

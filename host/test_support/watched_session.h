@@ -47,6 +47,8 @@ class WatchedSession {
 
   // Waits, as the framework does, while all buffers are in use. `spoil` may change the request first.
   android::status_t Submit(const std::function<void(hal::CaptureRequest&)>& spoil = nullptr);
+  // One list of requests, as a high-speed session gets them; only the first asks for more than the video.
+  android::status_t SubmitBatch(int size);
   void WaitUntilAllEnded();
   void Flush();
   android::status_t Configure(std::vector<hal::Stream> streams);
@@ -64,6 +66,11 @@ class WatchedSession {
     bool failed = false;
   };
 
+  using Requests = std::vector<hal::CaptureRequest>;
+
+  android::status_t SubmitAll(const std::function<bool()>& has_buffers, int count,
+                              const std::function<void(hal::CaptureRequest&)>& spoil,
+                              const std::function<android::status_t(Requests)>& process);
   void OpenLocked();
   android::status_t ConfigureLocked();
   void CloseLocked();

@@ -70,16 +70,21 @@ status_t CameraSession::ConfigureStreams(const StreamConfiguration& config) {
 
 status_t CameraSession::ProcessRequest(CaptureRequest request) {
   std::shared_lock lock(mutex_);
-  if (capture_session_ == nullptr) return -ENODEV;
-  // The library checks too, but it only sees a mapped copy.
-  if (!HasSoundMetadata(request)) {
-    LOG(ERROR) << "The metadata of frame " << request.frame_number << " is broken";
-    return -EINVAL;
-  }
-  zoom_ratio_mapper_.MapRequest(&request);
   std::vector<StreamBuffer> taken;
-  status_t status = AttachBuffers(request.output_buffers, &taken);
+  status_t status = Prepare(request, &taken);
   if (status == OK) status = capture_session_->ProcessRequest(request);
+  if (status != OK) {
+    for (const StreamBuffer& buffer : taken) buffers_.Return(buffer);
+  }
+  return status;
+}
+
+status_t CameraSession::ProcessRequests(std::vector<CaptureRequest> requests) {
+  std::shared_lock lock(mutex_);
+  std::vector<StreamBuffer> taken;
+  status_t status = OK;
+  for (size_t i = 0; i < requests.size() && status == OK; ++i) status = Prepare(requests[i], &taken);
+  if (status == OK) status = capture_session_->ProcessRequests(requests);
   if (status != OK) {
     for (const StreamBuffer& buffer : taken) buffers_.Return(buffer);
   }
@@ -152,6 +157,17 @@ void CameraSession::Unconfigure() {
   buffers_.Clear();
   hal_streams_.clear();
   on_demand_streams_.clear();
+}
+
+status_t CameraSession::Prepare(CaptureRequest& request, std::vector<StreamBuffer>* taken) {
+  if (capture_session_ == nullptr) return -ENODEV;
+  // The library checks too, but it only sees a mapped copy.
+  if (!HasSoundMetadata(request)) {
+    LOG(ERROR) << "The metadata of frame " << request.frame_number << " is broken";
+    return -EINVAL;
+  }
+  zoom_ratio_mapper_.MapRequest(&request);
+  return AttachBuffers(request.output_buffers, taken);
 }
 
 status_t CameraSession::AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken) {

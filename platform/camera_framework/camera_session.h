@@ -36,6 +36,8 @@ class CameraSession {
   // library asks for them. -ETIMEDOUT when none becomes free within a second; -ENODEV without a
   // configuration. -EINVAL for broken metadata. A failed request takes its buffers back.
   status_t ProcessRequest(CaptureRequest request);
+  // One batch of a high-speed session, which is taken or refused as a whole.
+  status_t ProcessRequests(std::vector<CaptureRequest> requests);
   // The caller has read a delivered buffer, or seen that it failed.
   void ReturnBuffer(const StreamBuffer& buffer);
   // Blocks until every open request is answered. Never from a callback, which it would wait for.
@@ -52,6 +54,7 @@ class CameraSession {
   // Ends the capture session and makes the library forget its buffers, which stay allocated.
   void EndCaptureSession();
   void Unconfigure();
+  status_t Prepare(CaptureRequest& request, std::vector<StreamBuffer>* taken);
   status_t AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken);
   void OnResult(std::unique_ptr<CaptureResult> result);
 

@@ -11,7 +11,7 @@
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/core/device_manager/camera_device_manager_impl.h"
 #include "rezaz/core/provider_manager/fd_track_handler.h"
-#include "rezaz/core/subgraphs/ruz/ruz_subgraph_controller.h"
+#include "rezaz/core/subgraphs/ruz/create_subgraph_controller.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
 #include "rezaz/products/factory/device_context_factory.h"
 #include "rezaz/services/camera_interference_avoidance/camera_interference_avoidance_manager.h"
@@ -93,7 +93,7 @@ Status CameraProviderManagerImpl::Initialize(const std::string& device_name) {
   if (device_context_ == nullptr) {
     ASSIGN_OR_RETURN(device_context_, CreateDeviceContext(device_name),
                      "Failed to make device context for " << device_name);
-    device_context_->AddController<SubgraphController>(std::make_shared<RuzSubgraphController>());
+    device_context_->AddController<SubgraphController>(CreateSubgraphController());
   }
   if (const auto read_ahead = device_context_->GetController<SmartReadAheadController>(); read_ahead.ok()) {
     (*read_ahead)->Wakeup(/*update_entries=*/true);

@@ -75,6 +75,7 @@ bool ParsesFlicker(const CameraBuild& build);
 // tuning_nodes.cc
 Status AddTuning(CameraBuild& build);
 Status AddSnapshotTuning(CameraBuild& build);
+Status AddRawishTuning(CameraBuild& build);
 Status AddDavad(CameraBuild& build);
 StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build);  // what the frames show, in binned pixels
 

@@ -147,6 +147,15 @@ Status AddConditionals(CameraBuild& build) {
     s.request.AddInput(node->request());
     s.snapshot_request.SetOutput(node->request_output());
   }
+  if (build.options.rawish_conditional_enabled) {
+    ASSIGN_OR_RETURN(auto* const node, build.Add(ConditionalNode::Make(
+                                           build.Name("rawish_conditional"), /*num_ports=*/0, /*forward_request=*/true,
+                                           RawishRequestCondition(build.streams), build.batch_size)));
+    s.request.AddInput(node->request());
+    s.rawish_request.SetOutput(node->request_output());
+  } else {
+    s.rawish_request.Connect(s.request);
+  }
   return OkStatus();
 }
 

@@ -49,6 +49,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddRoiTracking,
     AddTuning,
     AddSnapshotTuning,
+    AddRawishTuning,
     AddDavad,
     AddLocalToneMapping,
 

@@ -53,11 +53,17 @@ constexpr Property<bool> kLargeMlAe{"vendor.camera.debug.enable_large_ml_ae_mode
                                     "learned exposure, except for the first-party application's videos"};
 constexpr Property<bool> kLargeMlAeForVideo{"vendor.camera.debug.enable_large_ml_ae_model_for_video", false,
                                             "learned exposure in every session"};
+constexpr Property<bool> kRawishConditional{"vendor.camera.enable_rawish_conditional_node", true,
+                                            "the video without warp and scalers is made only for requests that ask"};
+constexpr Property<bool> kSeparateBackendPath{"vendor.camera.debug.enable_vuzivaz64_separate_backend_path", true,
+                                              "from revision 13 on the vuzivaz64 video has a back end of its own"};
 
 constexpr int32_t kMaxBatchSize = 32;
 constexpr float kBatchesPerSecond = 30;
 constexpr uint8_t kFaceUnlock = 2;
 constexpr uint8_t kCustomSceneMode = 100;
+constexpr int32_t kFirstRevisionWithFormatConverter = 10;
+constexpr int32_t kFirstRevisionWithRawishPath = 13;
 constexpr uint32_t kBinningHintOn = 2;
 constexpr uint32_t kVideoCallHint = 1;
 constexpr float kApertureTolerance = 0.001f;
@@ -175,7 +181,13 @@ void DecideFeatures(Options& o) {
   o.portrait_blur_node_enabled = o.scene_mode_is_portrait && IsFirstPartyVendorExtendedSceneMode(o.session_params()) &&
                                  !IsVirtual(o.camera_id) && !config.max_resolution_photo_use_case &&
                                  kPortraitBlur.Get();
-  o.format_converter_enabled = has_vuzivaz64 && GetFeatureRevision(*o.device_context) >= 10;
+  const int32_t revision = GetFeatureRevision(*o.device_context);
+  o.format_converter_enabled = has_vuzivaz64 && revision >= kFirstRevisionWithFormatConverter;
+  if (revision >= kFirstRevisionWithRawishPath) {
+    const bool has_devoza = o.parsed_stream_info.yuv.devoza_video_stream_output_spec.has_value();
+    o.rawish_conditional_enabled = (has_vuzivaz64 || has_devoza) && kRawishConditional.Get();
+    o.separate_back_end_path = has_devoza || (has_vuzivaz64 && kSeparateBackendPath.Get());
+  }
   o.amberlyn_report_settlement_time = kReportSettlementTime.Get();
 
   const bool is_own_app = o.app_info == AppType::kFirstPartyCamera;

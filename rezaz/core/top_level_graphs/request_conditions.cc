@@ -23,4 +23,12 @@ RequestCondition SnapshotRequestCondition(const ParsedStreamInfo& streams) {
   };
 }
 
+RequestCondition RawishRequestCondition(const ParsedStreamInfo& streams) {
+  const auto& video = streams.yuv.vuzivaz64_video_stream_output_spec ? streams.yuv.vuzivaz64_video_stream_output_spec
+                                                                     : streams.yuv.devoza_video_stream_output_spec;
+  return [stream_id = video ? std::optional(video->stream_id) : std::nullopt](const RequestPayload& request) {
+    return stream_id.has_value() && request.requested_output_streams().contains(*stream_id);
+  };
+}
+
 }  // namespace rezaz

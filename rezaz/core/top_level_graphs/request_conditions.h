@@ -12,4 +12,7 @@ RequestCondition ProcessedOutputCondition(const ParsedStreamInfo& streams, bool 
 // The request wants the JPEG.
 RequestCondition SnapshotRequestCondition(const ParsedStreamInfo& streams);
 
+// The request wants the video that takes the back end's picture as it is.
+RequestCondition RawishRequestCondition(const ParsedStreamInfo& streams);
+
 }  // namespace rezaz

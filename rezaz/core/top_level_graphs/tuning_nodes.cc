@@ -90,6 +90,20 @@ Status AddSnapshotTuning(CameraBuild& build) {
   return OkStatus();
 }
 
+Status AddRawishTuning(CameraBuild& build) {
+  CameraSignals& s = build.signals;
+  if (!build.config.tuning_enabled || !build.options.separate_back_end_path) {
+    s.rawish_tuning_point_set.Connect(s.tuning_point_set);
+    return OkStatus();
+  }
+  TuningNodeSpec spec = MakeTuningSpec(build);
+  spec.is_for_rawish_pipeline = true;
+  ASSIGN_OR_RETURN(TuningNode* const node, AddTuningNode(build, "rawish_tuning", spec));
+  s.rawish_request.AddInput(node->request());
+  s.rawish_tuning_point_set.SetOutput(node->tuning_point_set());
+  return OkStatus();
+}
+
 StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build) {
   const rezaz_api::SensorModeInfo& mode = build.sensor_mode();
   const auto [bin_x, bin_y] = mode.binning_factor;

@@ -32,6 +32,10 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   traits.default_sensor_module_spec = kWide;
   traits.vendor.hal_touch_roi_tracking = true;
   traits.lens.has_ois = module.has_ois();
+  if (module.spec == kWide) {
+    traits.request.capabilities.high_speed = true;
+    traits.control.high_speed_video_configurations = {{{1280, 720}, 30, 120, 4}, {{1280, 720}, 120, 120, 4}};
+  }
   if (module.can_focus()) {
     traits.lens.minimum_focus_distance = 10;
     traits.lens.hyperfocal_distance = 0.2f;

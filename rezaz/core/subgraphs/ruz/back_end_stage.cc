@@ -198,22 +198,20 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
   return OkStatus();
 }
 
-// It never scales.
-StatusOr<BackEndImage> AddSnapshotImagePipe(SubgraphBuildContext& context, const IspPlan& plan,
-                                            const std::shared_ptr<Allocator>& allocator) {
-  ASSIGN_OR_RETURN(RawToYuvNodeConfig config, MakeRawToYuvConfig(context, plan, "snapshot_exceeding_video_raw_to_yuv",
-                                                                 YuvConsumer::kScaler, PipelineUseCase::kSnapshot));
-  if (context.stages.mesh_warp)
-    config.output_connections =
-        MakeLinkRecords(context, plan.itp_to_gdc, LinkRole::kProducer, false, kSnapshotChainIndex);
-  ASSIGN_OR_RETURN(auto* const node, context.Add(RawToYuvNode::Make(context.device_context, allocator, config)),
-                   "Failed to create RawToYuvNode for snapshot exceeding video");
-  WireRawToYuv(context, *node, context.signals.snapshot_request, context.signals.snapshot_tuning_point_set);
+}  // namespace
+
+StatusOr<BackEndImage> AddSeparateImagePipe(SubgraphBuildContext& context, const IspPlan& plan,
+                                            const std::shared_ptr<Allocator>& allocator,
+                                            const SeparateImagePipe& pipe) {
+  ASSIGN_OR_RETURN(RawToYuvNodeConfig config,
+                   MakeRawToYuvConfig(context, plan, pipe.suffix, YuvConsumer::kScaler, pipe.use_case));
+  if (pipe.format) config.output_format = *pipe.format;
+  config.output_connections = pipe.output_connections;
+  ASSIGN_OR_RETURN(auto* const node, context.Add(RawToYuvNode::Make(context.device_context, allocator, config)));
+  WireRawToYuv(context, *node, pipe.request, pipe.tuning);
   node->output_image_size().Follow(node->input_image_size());
   return BackEndImage{node->yuv_image(), config.output_format, node->output_image_size()};
 }
-
-}  // namespace
 
 StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPlan& plan, StatisticsNode& statistics) {
   SubgraphBuildContext& context = args.context;
@@ -239,7 +237,16 @@ StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPla
   }
   context.signals.final_yuv_image.SetOutput(stage.final->output);
   if (stages.snapshot_exceeding_video) {
-    ASSIGN_OR_RETURN(const BackEndImage snapshot, AddSnapshotImagePipe(context, plan, allocator));
+    SeparateImagePipe pipe = {.suffix = "snapshot_exceeding_video_raw_to_yuv",
+                              .use_case = PipelineUseCase::kSnapshot,
+                              .request = context.signals.snapshot_request,
+                              .tuning = context.signals.snapshot_tuning_point_set};
+    if (stages.mesh_warp) {
+      pipe.output_connections =
+          MakeLinkRecords(context, plan.itp_to_gdc, LinkRole::kProducer, false, kSnapshotChainIndex);
+    }
+    ASSIGN_OR_RETURN(const BackEndImage snapshot, AddSeparateImagePipe(context, plan, allocator, pipe),
+                     "Failed to create RawToYuvNode for snapshot exceeding video");
     stage.snapshot.emplace(snapshot);
   }
   return stage;

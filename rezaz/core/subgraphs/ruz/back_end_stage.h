@@ -3,6 +3,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 #include "rezaz/core/subgraphs/ruz/isp_plan.h"
@@ -27,6 +29,18 @@ struct BackEndStage {
   IlkNode* ilk = nullptr;  // wants a small copy of the intermediate picture
   std::shared_ptr<CropCalculator> crop_calculator;
 };
+
+// An image pipe beside the main one, for the pictures that go their own way. It never scales.
+struct SeparateImagePipe {
+  std::string_view suffix;  // of the node's name
+  PipelineUseCase use_case{};
+  DeferredPort& request;
+  DeferredPort& tuning;
+  std::optional<HalImageFormat> format = {};  // none: what a scaler reads
+  std::vector<IpConnection> output_connections = {};
+};
+StatusOr<BackEndImage> AddSeparateImagePipe(SubgraphBuildContext& context, const IspPlan& plan,
+                                            const std::shared_ptr<Allocator>& allocator, const SeparateImagePipe& pipe);
 
 // `statistics` must crop as the image pipe does, and so has a say in what that may do.
 StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPlan& plan, StatisticsNode& statistics);
