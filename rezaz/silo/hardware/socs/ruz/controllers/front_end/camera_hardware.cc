@@ -209,6 +209,7 @@ Status CameraHardware::AcquireRawDriverContexts(const RawPreprocessorRequirement
     auto ipp = MakeRequirements<IppRequirements>(raw);
     ipp.bayer_input_size = raw.image_size;
     ipp.fro_enabled = raw.high_speed_mode || raw.batch_size > 1;
+    ipp.batch_size = raw.batch_size;
     ipp.context_index = channel;
     ipp.sensor_start_barrier = drivers_.sensor_start_barrier;
     ipp.sensor_stop_barrier = drivers_.sensor_stop_barrier;

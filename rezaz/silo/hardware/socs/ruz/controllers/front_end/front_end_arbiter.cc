@@ -100,6 +100,10 @@ Status FrontEndArbiter::UpdatePowerMode(FrontEndUnit& unit, FrontEndRole role, P
   }
   if (mode == PowerMode::kStandby) return RequestStandby(*camera, role, frame_number, info, incomplete);
 
+  // After an activation that failed, the sensor was let go. This one's drivers do not hold it back yet.
+  if (!camera->active && camera->refused_frame.has_value() && *camera->refused_frame < frame_number) {
+    if (const Status blocked = unit.BlockSensorStart(); !blocked.ok()) LOG(INFO) << blocked;
+  }
   Status status =
       camera->active || camera->refused_frame >= frame_number ? OkStatus() : WaitForTurn(*camera, frame_number, info);
   if (camera->refused_frame >= frame_number) return AbortedError("The front end was not activated for this frame");

@@ -22,6 +22,7 @@ class FakeUnit : public FrontEndUnit {
   int32_t csi_link() const override { return link_; }
   Status AcquireDriverContexts() override {
     holds = true;
+    sensor_waited = !sensor_start.has_value();
     return acquisition;
   }
   Status UpdateDriverPowerModes(PowerMode new_mode, int64_t, bool incomplete) override {
@@ -47,6 +48,7 @@ class FakeUnit : public FrontEndUnit {
   PowerMode mode = kStandby;
   int incomplete_reports = 0;
   std::optional<Status> sensor_start = OkStatus();  // empty: blocked
+  bool sensor_waited = false;                       // when the contexts were last acquired
 
  private:
   const uint32_t id_;
@@ -174,6 +176,7 @@ TEST_F(FrontEndArbiterTest, FailedTransitionsCanBeRepeated) {
   EXPECT_THAT(Update(unit, kNormal), StatusIs(StatusCode::kAborted));  // the sensor has given that frame up
   ++frame_number_;
   ASSERT_OK(Update(unit, kNormal));
+  EXPECT_TRUE(unit.sensor_waited);
 
   unit.sensor_stop = DeadlineExceededError("still streaming");
   EXPECT_THAT(Update(unit, kStandby), StatusIs(StatusCode::kDeadlineExceeded));

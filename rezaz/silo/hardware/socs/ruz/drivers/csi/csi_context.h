@@ -35,6 +35,7 @@ class CsiContext {
   int64_t GetSofCount() const { return frames_.GetSofCount(); }
 
   // With the processing lock.
+  Status StartHw();  // for a sensor that starts without a batch: its frames are counted from the first
   StatusOr<int64_t> ProcessCsisWdma(int64_t num_frames, int64_t target_frame, Duration target_frame_time,
                                     const CsiOutputImages& outputs);
   StatusOr<int64_t> ProcessZslWdma(int64_t num_frames, int64_t target_frame, Duration target_frame_time,
@@ -65,7 +66,6 @@ class CsiContext {
   void AbortOnTimeout() { abort_on_timeout_ = true; }  // after an overflow a DMA may look active for ever
 
  private:
-  Status StartHw();
   Status StopHw(const Status& abort);
   StatusOr<std::vector<CsiDmaBatch>> MakeBatches(const CsiOutputImages& outputs) const;
   Status OnProgrammed(std::atomic<bool>& is_first_buffer_programmed);

@@ -246,6 +246,10 @@ Status CsiDriver::UpdatePowerMode(CsiContext* context, PowerMode mode, int64_t f
   if (mode < PowerMode::kNormal || mode > PowerMode::kStandby)
     return InvalidArgumentErrorBuilder() << "Invalid power mode " << static_cast<int>(mode);
   if (!incomplete_request && mode == context->power_mode()) return OkStatus();
+  if (incomplete_request && mode != PowerMode::kStandby) {
+    const MutexLock lock(mutex_);
+    if (!hang_recovery_in_progress_) RETURN_IF_ERROR(context->StartHw());
+  }
   RETURN_IF_ERROR(context->SetPowerMode(mode, frame_number, incomplete_request));
   const MutexLock lock(mutex_);
   return UpdateDpmVote();

@@ -59,9 +59,12 @@ RuzIppProcessingContext::Owner RuzIppProcessingContext::GetOwner() const {
 Status RuzIppProcessingContext::Start(const IppRequirements& requirements) {
   {
     const MutexLock lock(mutex_);
-    owner_ = {requirements.binding_id,           requirements.camera_id,
-              requirements.bayer_input_size,     requirements.fro_enabled,
-              requirements.sensor_start_barrier, requirements.sensor_stop_barrier};
+    owner_ = {.source_id = requirements.binding_id,
+              .camera_id = requirements.camera_id,
+              .input = {requirements.bayer_input_size, requirements.batch_size},
+              .fro_enabled = requirements.fro_enabled,
+              .start_barrier = requirements.sensor_start_barrier,
+              .stop_barrier = requirements.sensor_stop_barrier};
     last_raw_input_.reset();
     RETURN_IF_ERROR(StartContext()) << prefix_ << " Start failed";
   }
@@ -73,7 +76,7 @@ Status RuzIppProcessingContext::Start(const IppRequirements& requirements) {
 // The next batch writes every block in full.
 Status RuzIppProcessingContext::StartContext() {
   blocks_ = IppRawBlocks(index(), chip_revision_);
-  pyramids_.Start(owner_.input_size, owner_.fro_enabled);
+  pyramids_.Start(owner_.input.size, owner_.fro_enabled);
   raw_counter_ = 0;
   last_start_ = {};
   continuous_errors_ = 0;
@@ -140,6 +143,12 @@ Status RuzIppProcessingContext::ReconfigHw(PerCameraBarrier& recovery_barrier) {
 
 // ---- Batches
 
+// The first batch is written at once. After its start that would spoil the second.
+Status RuzIppProcessingContext::CheckNotRunning(std::optional<int64_t> batches_before) const {
+  if (batches_before != 0 || last_start_.counter == 0) return OkStatus();
+  return NotFoundErrorBuilder() << prefix_ << " has started already, SoF counter: " << last_start_.counter;
+}
+
 StatusOr<int64_t> RuzIppProcessingContext::ProcessRaw(std::optional<int64_t> target_frame, const Image& raw_image,
                                                       const IppRawConfig& config, int32_t batch_size,
                                                       IppRawOutput& output) {
@@ -149,6 +158,7 @@ StatusOr<int64_t> RuzIppProcessingContext::ProcessRaw(std::optional<int64_t> tar
   const MutexLock lock(mutex_);
   if (!started_) return AbortedErrorBuilder() << prefix_ << " is stopped";
   RETURN_IF_ERROR(CheckFroBatchSize(owner_.fro_enabled, batch_size));
+  RETURN_IF_ERROR(CheckNotRunning(CountBatchesBefore(target_frame, batch_size)));
   last_raw_input_ = IppCore::Geometry{raw_image.GetSize(), batch_size};
   int64_t batches_before = CountBatchesBefore(target_frame, batch_size).value_or(raw_counter_);
 
@@ -203,8 +213,9 @@ StatusOr<int64_t> RuzIppProcessingContext::ProcessGp(std::optional<int64_t> targ
   const MutexLock lock(mutex_);
   if (!started_) return AbortedErrorBuilder() << prefix_ << " is stopped";
   RETURN_IF_ERROR(CheckFroBatchSize(owner_.fro_enabled, batch_size));
-  ASSIGN_OR_RETURN(const int64_t number,
-                   pyramids_.ConfigureGp(CountBatchesBefore(target_frame, batch_size), input, outputs, dump_data),
+  const std::optional<int64_t> batches_before = CountBatchesBefore(target_frame, batch_size);
+  RETURN_IF_ERROR(CheckNotRunning(batches_before));
+  ASSIGN_OR_RETURN(const int64_t number, pyramids_.ConfigureGp(batches_before, input, outputs, dump_data),
                    prefix_ << " process GP failed at counter: " << pyramids_.gp_counter());
   return number;
 }
@@ -263,8 +274,18 @@ void RuzIppProcessingContext::HandleIncompleteRequest(int64_t frame_number) {
   if (!start_blocker_.IsHeld()) return;
   LOG(INFO) << prefix_ << " incomplete_request detected on frame " << frame_number << " this request will be flush";
   pyramids_.ClearGpData("handle incomplete_request");
+  if (const Status status = PassFrames(); !status.ok()) LOG(ERROR) << prefix_ << " passes no frames: " << status;
   start_blocker_.Release(
       OkStatus());  // other blocks may have taken the request, and would wait for a sensor that stays off
+}
+
+// Batches are counted from the sensor's first frame, also when nobody programs that one. And its pyramid may still be
+// asked for, which only a frame ends.
+Status RuzIppProcessingContext::PassFrames() {
+  const MutexLock lock(mutex_);
+  if (!started_ || enabled_) return OkStatus();
+  last_raw_input_ = owner_.input;
+  return EnableWithoutBatch();
 }
 
 bool RuzIppProcessingContext::HasSeenFrame() const {
@@ -310,6 +331,7 @@ void RuzIppProcessingContext::HandleInterrupt(const QmisEvent& event, const Driv
 
 void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
   const MutexLock lock(mutex_);
+  if (!enabled_) return;  // queued before the last stop
   last_start_ = {event.counter, event.timestamp_ns};
   if (hang_detection_ && watching_ && kIspFeEventWatchdog.Get()) {
     if (const Status status = client_.WatchEvent(FrameStartEvent(index()), kFrameStartLimit, on_hang_); !status.ok())

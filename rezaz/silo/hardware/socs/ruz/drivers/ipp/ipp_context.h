@@ -59,7 +59,7 @@ class RuzIppProcessingContext {
   struct Owner {
     uint32_t source_id = 0;
     std::optional<CameraId> camera_id;
-    Size input_size;
+    IppCore::Geometry input;
     bool fro_enabled = false;
     std::shared_ptr<PerCameraBarrier> start_barrier;
     std::shared_ptr<PerCameraBarrier> stop_barrier;
@@ -67,7 +67,9 @@ class RuzIppProcessingContext {
 
   Owner GetOwner() const;
   Status StartContext() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status PassFrames();
   Status EnableWithoutBatch() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status CheckNotRunning(std::optional<int64_t> batches_before) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status SubmitRaw(TransactionBuilder& transaction, bool exact, int64_t& batches_before)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void CancelWork(std::string_view reason);

@@ -113,7 +113,8 @@ Status IppPyramidQueue::SubmitDmaDisable(int64_t number, IppPendingGp& batch) {
   TransactionBuilder triggered = make_transaction();
   core_.SetTrigger(triggered, kGpDmaDisable, number);
   const TransactionSubmitResult result = triggered.Submit(&core_.client());
-  if (result.status.code() != StatusCode::kNotFound) {
+  // The first batch's configuration waits for no trigger, so it may have come after that start as well.
+  if (result.status.code() != StatusCode::kNotFound || !batch.config_id) {
     RETURN_IF_ERROR(result.status) << "Submit GP DMA Disabling failed. affected frame: " << number;
     batch.dma_disable_id = result.transaction_id;
     return OkStatus();

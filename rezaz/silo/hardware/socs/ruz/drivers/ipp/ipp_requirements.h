@@ -25,7 +25,8 @@ struct IppRequirements : ProcessingContextRequirements {
   bool stats = false;
   Size bayer_input_size;
   uint32_t max_fps = 0;
-  bool fro_enabled = false;   // batches of more than one frame
+  bool fro_enabled = false;  // batches of more than one frame
+  int32_t batch_size = 1;
   int32_t context_index = 0;  // the channel of the phase-detection processor that feeds it
   std::shared_ptr<PerCameraBarrier> sensor_start_barrier;
   std::shared_ptr<PerCameraBarrier> sensor_stop_barrier;

@@ -104,6 +104,46 @@ TEST(FlushTest, AFirstBatchWhoseSensorNeverStartsHoldsNobodyUp) {
   EXPECT_EQ(warnings.text(), "");
 }
 
+// A role that has not heard of the loss may still ask for the first batch's pyramids.
+TEST(FlushTest, WhatIsAskedForAfterALostFirstBatchEndsWithItsFrame) {
+  const LogCapture warnings(android::base::WARNING);
+  for (const int batch_size : {1, 4}) {
+    ReceiverRig rig;
+    TestCamera camera(rig, {.batch_size = batch_size, .pyramids = true});
+    ASSERT_OK(camera.Acquire());
+    const auto ask_for_pyramids = [&](int64_t target) {
+      const TnrAlignData pyramids = camera.NewBatch(target).pyramids;
+      const Status status = rig.ipp
+                                .ProcessStatistics(camera.ipp_context, target, batch_size, /*no_wait=*/true,
+                                                   {.tuning_bundle = camera.tuning}, pyramids)
+                                .status();
+      return std::pair(pyramids, status);
+    };
+    ASSERT_OK(camera.SetPowerMode(PowerMode::kNormal, /*incomplete=*/true));
+    EXPECT_FALSE(camera.IsBlocked(*rig.start_barrier));
+    const auto first = ask_for_pyramids(1);
+    ASSERT_OK(first.second);
+    camera.Step(batch_size);
+    EXPECT_OK(Outcome(*first.first.align_stats));
+    EXPECT_OK(Outcome(*first.first.alias_maps.back()));
+
+    const auto late = ask_for_pyramids(1);
+    EXPECT_THAT(late.second, StatusIs(kNotFound));
+    EXPECT_THAT(Outcome(*late.first.align_stats), StatusIs(kNotFound));
+
+    // No block has missed a frame, so the next batch is the sensor's.
+    camera.RecordFrames();
+    const int64_t target = 1 + 2 * batch_size;
+    const TestCamera::Batch next = camera.Program(target);
+    ASSERT_OK(next.status);
+    camera.Step(2 * batch_size);
+    ASSERT_OK(OutcomeOf(next));
+    EXPECT_OK(Outcome(*next.pyramids.align_stats));
+    EXPECT_TRUE(ReadPixels(*next.raw.images[0]).values == camera.TakeFrame(target));
+  }
+  EXPECT_EQ(warnings.text(), "");
+}
+
 TEST(LostBufferTest, ABatchThatIsNotWrittenIsNotReportedAsGood) {
   ReceiverRig rig;
   TestCamera camera(rig, {.batch_size = 4});

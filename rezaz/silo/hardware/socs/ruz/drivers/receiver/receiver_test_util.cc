@@ -147,6 +147,7 @@ TestCamera::TestCamera(ReceiverRig& rig, Options camera_options)
   ipp_requirements.bayer_input_size = options.size;
   ipp_requirements.max_fps = 30;
   ipp_requirements.fro_enabled = options.batch_size > 1;
+  ipp_requirements.batch_size = options.batch_size;
   ipp_requirements.context_index = options.channel;
   ipp_requirements.sensor_start_barrier = rig.start_barrier;
   ipp_requirements.sensor_stop_barrier = rig.stop_barrier;

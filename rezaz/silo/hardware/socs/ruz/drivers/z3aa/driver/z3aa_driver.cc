@@ -343,6 +343,7 @@ Status Z3aaDriver::Flush(Z3aaContext* context) {
     RETURN_IF_ERROR(context->EnablePipelines());
     LOG(INFO) << "Done flushing Z3AA context " << context->index;
   }
+  for (Z3aaPipeline* pipeline : context->GetPipelinesInUse()) pipeline->FailUnstartedFrames();
   LOG(INFO) << "Flush() end";
   return OkStatus();
 }

@@ -231,6 +231,38 @@ TEST_F(Z3aaDriverTest, TheSensorWaitsForTheFirstFrameOrForAnIncompleteRequest) {
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(Z3aaDriverTest, DefaultsOfALostFirstRequestReplaceNoOtherAndGiveWayToTheNext) {
+  for (const int batch_size : {1, 4}) {
+    for (const bool lost_by_another_role : {false, true}) {
+      Stream stream(*this, 0, batch_size);
+      if (lost_by_another_role) ASSERT_OK(stream.Submit(1));
+      for (int role = 0; role < 3; ++role)
+        ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kNormal, 1, /*incomplete_request=*/true));
+      if (!lost_by_another_role) ASSERT_OK(stream.Submit(1));
+      ASSERT_OK(stream.Submit(1 + batch_size));
+      stream.Step(2 * batch_size);
+      for (const auto& [target, outputs] : stream.outputs_) {
+        ASSERT_OK(WaitForStatisticsOutputs(outputs, kTestTimeout)) << target;
+        EXPECT_NEAR(AeMean(*outputs.ae_stats), SampleOf(target), 20 + (batch_size - 1) * (SampleOf(2) - SampleOf(1)));
+      }
+      ASSERT_OK(stream.Release());
+    }
+  }
+  EXPECT_EQ(log_.text(), "");
+}
+
+TEST_F(Z3aaDriverTest, AFlushEndsFramesWhoseSensorHasNotStarted) {
+  Stream stream(*this, 0, 1);
+  ASSERT_OK(stream.Submit(1));
+  ASSERT_OK(driver().Flush(stream.context_));
+  EXPECT_TRUE(IsAllSignalled(stream.outputs_[1]));
+  ASSERT_OK(stream.Submit(2));
+  stream.Step(2);
+  EXPECT_THAT(WaitForStatisticsOutputs(stream.outputs_[1], ZeroDuration()), Not(IsOk()));
+  EXPECT_OK(WaitForStatisticsOutputs(stream.outputs_[2], kTestTimeout));
+  EXPECT_EQ(log_.text(), "");
+}
+
 TEST_F(Z3aaDriverTest, StandbyWithdrawsTheBandwidthAndStatisticsResumeAfterIt) {
   const auto bandwidth = [&] { return machine().votes().VotedBandwidth(kDeviceId); };
   Stream stream(*this, 0, 1);

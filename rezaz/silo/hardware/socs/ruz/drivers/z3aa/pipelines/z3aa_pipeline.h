@@ -59,7 +59,7 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
 
   // Answers the frame's number. After a failure the caller signals the outputs.
   StatusOr<int64_t> ConfigureFrame(const Z3aaFrame& frame, const Request& request);
-  // Keeps the hardware running through a frame that nobody configures. Nothing to do unless it is acquired.
+  // Keeps the hardware running through a frame that nobody has configured. Nothing to do unless it is acquired.
   Status ConfigureDefaultsAndDropHwOutputs(int64_t target_frame);
   StatusOr<Z3aaBufferDescriptor> MakeDefaultBufferDescriptor() const;
   // Those of this path that are still pending.
@@ -68,6 +68,10 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   // Until no frame is pending, for at most the drain time-out.
   void WaitUntilIdle();
 
+  void FailUnstartedFrames() {
+    const MutexLock lock(mutex_);
+    sync_.FailUnstartedFrames();
+  }
   void Disable(bool cancel_pending);
   Duration GetDrainTimeout() const;
   // Fails all pending frames, and waits for those that the hardware has already, up to `timeout` after `start`. The

@@ -92,10 +92,11 @@ bool Z3aaFrameSynchronizer::BeginSession(int32_t batch_size, bool from_memory, b
 }
 
 Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_frame) {
+  if (target_frame == 1) WithdrawUnusedDefaults();
   const int64_t next = state_.next_frame_number;
   const int64_t frame = target_frame ? state_.session_first_frame_number + *target_frame - 1 : next;
-  // After a pause, in which the hardware has moved on, a caller resumes some frames ahead of it.
-  const bool resumes = pending_requests_.empty() && state_.last_sw_process_call + batch_size_ < next;
+  // After a pause a caller goes on some frames ahead of the hardware, as does one that awaits each of its frames.
+  const bool resumes = pending_requests_.empty();
   state_.last_sw_process_call = frame;
   if (frame == next) return OkStatus();
   if (frame < next) {
@@ -130,6 +131,22 @@ Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_fram
   state_.next_trigger_count = trigger_count;
   state_.next_frame_number = frame;
   return OkStatus();
+}
+
+// The defaults that stand for a lost first request make room for the next one, which finds the sensor still off.
+void Z3aaFrameSynchronizer::WithdrawUnusedDefaults() {
+  if (from_memory_ || pending_requests_.size() != 1 || !pending_requests_.front()->is_dummy ||
+      state_.last_hw_frame_num >= state_.session_first_frame_number) {
+    return;
+  }
+  std::unique_ptr<Z3aaFrameRecord> defaults = std::move(pending_requests_.front());
+  pending_requests_.clear();
+  const bool canceled = pipeline_.CancelTransaction(*defaults);
+  Abandon(*defaults, "A request has come for the sensor's first frame");
+  state_.next_frame_number = defaults->frame_number;
+  state_.next_shadow_set = defaults->shadow_set;
+  state_.next_trigger_count = defaults->trigger_count;
+  if (!canceled) dropped_frames_.push_back(std::move(defaults));
 }
 
 void Z3aaFrameSynchronizer::AssignNextFrame(Z3aaFrameRecord& frame) const {
@@ -499,6 +516,11 @@ void Z3aaFrameSynchronizer::CancelPendingTransactions() {
     state_.next_trigger_count = frame.trigger_count;
     pending_requests_.erase(pending_requests_.begin() + i);
   }
+}
+
+void Z3aaFrameSynchronizer::FailUnstartedFrames() {
+  if (from_memory_ || state_.last_hw_frame_num >= state_.session_first_frame_number) return;
+  for (const auto& frame : pending_requests_) Abandon(*frame, "It was flushed before the sensor has started");
 }
 
 void Z3aaFrameSynchronizer::ClearPendingRequests(std::string_view reason) {

@@ -66,12 +66,16 @@ class Z3aaFrameSynchronizer {
   const Z3aaFrameQueue& pending_requests() const { return pending_requests_; }
   // Those that have left without completing, and whose programming the hardware may still take.
   const Z3aaFrameQueue& dropped_frames() const { return dropped_frames_; }
+  bool IsSubmitted(int64_t target_frame) const {
+    return state_.session_first_frame_number + target_frame <= state_.next_frame_number;
+  }
 
   // Goes on from what the hardware reported last. Answers whether the first frame may still be left unprogrammed.
   // `from_memory`: frames run as they are submitted, and no start is reported.
   bool BeginSession(int32_t batch_size, bool from_memory, bool may_drop_first_frame);
 
-  // Makes `target_frame`, counted from the session's first frame, the next one. NotFound when it has passed.
+  // Makes `target_frame`, counted from the session's first frame, the next one. NotFound when it has passed, or has
+  // been submitted: only defaults are replaced, as long as no frame of the session has started.
   Status AlignWithTarget(std::optional<int64_t> target_frame);
   void AssignNextFrame(Z3aaFrameRecord& frame) const;
   bool MustWaitForTrigger(const Z3aaFrameRecord& frame) const;
@@ -87,6 +91,8 @@ class Z3aaFrameSynchronizer {
   // Abandons all pending frames. Those whose transactions had not run are forgotten, and their numbers used again.
   void CancelPendingTransactions();
   void ClearPendingRequests(std::string_view reason);
+  // Signals what is pending as long as the sensor has not started, which it may never do. The frames stay.
+  void FailUnstartedFrames();
   // Drops what a drain has left pending; the next session then overwrites a set that is stuck.
   void FinishDrain();
   // Lets go of all buffers; the hardware must not take an old programming afterwards.
@@ -98,6 +104,7 @@ class Z3aaFrameSynchronizer {
   void DumpEvents(std::ostream& out) const;
 
  private:
+  void WithdrawUnusedDefaults();
   bool LogAnomalies(const SofSyncRecord& sync, const PipelineState& pipeline) const;
   void HandleLostStarts(const SofSyncRecord& sync);
   void HandleHwAheadOfSw(const SofSyncRecord& sync, const PipelineState& pipeline);
