@@ -10,6 +10,8 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/controllers/adaptive_stream/murlane_adaptive_stream_controller.h"
+#include "rezaz/controllers/adaptive_stream/murlane_multicam_adaptive_stream_controller.h"
 #include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
 #include "rezaz/controllers/autocal/prebuilt_autocal_controller.h"
 #include "rezaz/controllers/blur_refinement/murlane_blur_refinement_controller.h"
@@ -209,6 +211,11 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   }
   if (options.has_autocal) {
     Make<AutocalController, PrebuiltAutocalController>(options.autocal_calibration_source);
+  }
+  const AdaptiveStreamOptions adaptive_stream = {options.fusion_zoom_range, options.tele_always_on};
+  Make<AdaptiveStreamController, MurlaneAdaptiveStreamController>(adaptive_stream);
+  if (GetBoolProperty("vendor.camera.debug.enable_multicam_routing", true)) {
+    Make<MulticamAdaptiveStreamController, MurlaneMulticamAdaptiveStreamController>(adaptive_stream);
   }
   if (kBlurRefinement.Get()) {
     Make<BlurRefinementController, MurlaneBlurRefinementController>(options.blur_refinement_setting.value_or(false));

@@ -50,6 +50,9 @@ class MulticamController : public Controller {
 
   virtual uint32_t GetMaxActiveSensorCount() const = 0;
 
+  // 1: the ultra-wide is kept streaming beside the tele.
+  virtual uint32_t GetSessionMode(const CameraMetadata& /*session_params*/) const { return 0; }
+
   // One at a time for a logical camera. It must go before the controller.
   virtual StatusOr<std::unique_ptr<MulticamContext>> CreateContext(const MulticamContextParams& params) = 0;
 

@@ -116,6 +116,7 @@ struct CameraSignals {
   DeferredPort actuator_statistics;
   DeferredPort af_data;
   DeferredPort focus_type;
+  DeferredPort aux_camera_signal;
   DeferredPort elp_summary;
   DeferredPort ois_samples;
   DeferredPort af_shared_info;

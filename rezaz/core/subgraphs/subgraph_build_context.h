@@ -42,6 +42,7 @@ struct MetadataSources {
   std::vector<OutputProxy> early;
   std::vector<OutputProxy> final;
   std::vector<BestEffort> best_effort;
+  std::vector<DeferredPort*> deferred;  // final ones, of nodes that serve several cameras and are made last
 };
 
 // The outputs on which nodes tell the data dump of a frame:

@@ -13,6 +13,7 @@ namespace rezaz {
 
 class AutocalNode;
 class RetimingNode;
+struct AdaptiveStreamMember;
 enum class PhaseDetectionInputType : uint32_t;
 
 // Which of the optional producers are in the graph. Decided before any node is made, since consumers switch their
@@ -61,6 +62,7 @@ struct CameraBuild : SubgraphBuildContext {
   RetimingNode* retiming = nullptr;
   AutocalNode* autocal = nullptr;  // null: none
   std::shared_ptr<IspSubgraph> isp = {};
+  std::shared_ptr<AdaptiveStreamMember> adaptive_stream_member = {};  // null: none
 };
 
 // picture_sizes.cc
@@ -114,6 +116,10 @@ Status AddFacestab(CameraBuild& build);
 Status AddRectiface(CameraBuild& build);
 float GetStabilisationMargin(const CameraBuild& build, Size stream_size);  // that the picture needs on each side
 std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build);  // for IspSubgraphArgs
+
+// adaptive_stream_nodes.cc
+Status AddAdaptiveStream(CameraBuild& build);
+Status AddAlwaysOnStreaming(CameraBuild& build);
 
 // enhancement_nodes.cc
 Status AddBlurRefinement(CameraBuild& build);

@@ -189,7 +189,7 @@ Status AddMetadataAggregator(CameraBuild& build) {
   MetadataAggregatorNode::Spec spec = {
       .metadata_source = build.camera_id,
       .num_early_metadata_inputs = static_cast<int32_t>(sources.early.size()),
-      .num_final_metadata_inputs = static_cast<int32_t>(sources.final.size()),
+      .num_final_metadata_inputs = static_cast<int32_t>(sources.final.size() + sources.deferred.size()),
       .window_size = static_cast<uint32_t>(build.config.hfr_raw_streaming ? 1 : build.batch_size),
   };
   for (const auto& source : sources.best_effort) spec.best_effort_input_delays.push_back(source.delay);
@@ -201,6 +201,9 @@ Status AddMetadataAggregator(CameraBuild& build) {
   s.request.AddInput(node->request());
   for (size_t i = 0; i < sources.early.size(); ++i) Connect(node->GetEarlyMetadataInputPort(i), sources.early[i]);
   for (size_t i = 0; i < sources.final.size(); ++i) Connect(node->GetFinalMetadataInputPort(i), sources.final[i]);
+  for (size_t i = 0; i < sources.deferred.size(); ++i) {
+    sources.deferred[i]->AddInput(node->GetFinalMetadataInputPort(sources.final.size() + i));
+  }
   for (size_t i = 0; i < sources.best_effort.size(); ++i) {
     Connect(node->GetBestEffortMetadataInputPort(i), sources.best_effort[i].output);
   }

@@ -158,6 +158,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
       {s.vavuzad_pd_config, node->vavuzad_pdaf_select()},
       {s.swfv_config, node->swfv_config()},
       {s.focus_type, node->focus_type()},
+      {s.aux_camera_signal, node->aux_camera_signal()},
       {s.elp_summary, node->elp_summary()},
       {s.af_shared_info, node->af_shared_info()},
       {s.af_roi_tracking_config, node->roi_tracking_config()},

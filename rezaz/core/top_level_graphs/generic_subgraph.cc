@@ -58,6 +58,10 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFacestab,
     AddRectiface,
 
+    // What keeps a second camera streaming.
+    AddAdaptiveStream,
+    AddAlwaysOnStreaming,
+
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddBlurRefinement,
     AddEaf,
@@ -140,6 +144,7 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
   build.isp->scaler_crop().Set(build.output_crop);
   GenericSubgraphInstance instance = {build.graph_allocator, build.retiming};
   instance.autocal = build.autocal;
+  instance.adaptive_stream_member = build.adaptive_stream_member;
   return instance;
 }
 

@@ -10,6 +10,7 @@
 namespace rezaz {
 
 class AutocalNode;
+struct AdaptiveStreamMember;
 class MulticamSubgraphConnections;
 class ProcessingGraph;
 
@@ -18,6 +19,7 @@ struct GenericSubgraphInstance {
   std::shared_ptr<Allocator> graph_allocator;             // of which the nodes' own draw
   RequestInjectionInterface* request_injector = nullptr;  // a node of the graph
   AutocalNode* autocal = nullptr;                         // null: none; it must know those of the other cameras
+  std::shared_ptr<AdaptiveStreamMember> adaptive_stream_member;  // null: it takes no part in a node of all cameras
 };
 
 // Adds the camera's nodes to the graph and connects them. After a failure the graph is of no use.

@@ -16,6 +16,7 @@
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
 #include "rezaz/products/bench/format_converter/bench_format_converter.h"
 #include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
+#include "rezaz/products/bench/multicam/bench_multicam_controller.h"
 #include "rezaz/products/bench/tone/bench_tone_adjustment.h"
 #include "rezaz/qmis/qmis_client.h"
 
@@ -60,6 +61,11 @@ ProductSetup BenchOptions() {
   options.has_autocal = true;
   options.eis_settings = {true, true, true};
   options.rectiface_settings = {true, true};
+  options.fusion_zoom_range = bench::kTeleHelpsWide;
+  options.tele_always_on = true;
+  options.make_multicam_controller = [](const std::shared_ptr<ModelSpecificDataController>& model_data) {
+    return std::make_shared<bench::BenchMulticamController>(model_data);
+  };
 
   options.dpm.kind = DpmOptions::kProKind;
   options.secure_operation = true;

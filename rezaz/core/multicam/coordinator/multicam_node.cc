@@ -10,6 +10,8 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/controllers/adaptive_stream/adaptive_stream_controller.h"
+#include "rezaz/controllers/adaptive_stream/multicam_adaptive_stream_controller.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
@@ -97,6 +99,25 @@ StatusOr<LogicalCamera> DescribeLogicalCamera(const SessionContext& session, con
   return logical;
 }
 
+template <typename Controller>
+AdaptiveStreamSource MakeAdaptiveStreamSource(std::shared_ptr<Controller> controller) {
+  return [controller = std::move(controller)] {
+    const AdaptiveStreamOutput latest = controller->GetLatestResult();
+    return AdaptiveStreamWish{.active = latest.turn_on_aux, .flag = latest.turn_on_aux_is_one};
+  };
+}
+
+// Empty on a device without that feature.
+AdaptiveStreamSource FindAdaptiveStreamSource(const DeviceContext& device) {
+  if (auto merged = device.GetController<MulticamAdaptiveStreamController>(); merged.ok()) {
+    return MakeAdaptiveStreamSource(*std::move(merged));
+  }
+  if (auto single = device.GetController<AdaptiveStreamController>(); single.ok()) {
+    return MakeAdaptiveStreamSource(*std::move(single));
+  }
+  return nullptr;
+}
+
 std::optional<float> GetDeferRatio(const MulticamController& controller, const GraphConfiguration& configuration) {
   constexpr float kTooFastToDefer = 60;
   const bool defers = GetAeTargetFpsRange(GetFirstCameraSessionParams(configuration)).max < kTooFastToDefer &&
@@ -139,6 +160,7 @@ StatusOr<std::shared_ptr<MulticamNode>> MulticamNode::Make(std::string_view name
     ASSIGN_OR_RETURN(const auto exposure, device.GetController<AutoExposureController>());
     controllers.three_a_source = std::bind_front(&AutoExposureController::GetAeAuxiliaryConfig, exposure);
   }
+  controllers.adaptive_stream_source = FindAdaptiveStreamSource(device);
   controllers.power_hal->UpdateSessionConfig([&](PowerHalSessionConfig config) {
     config.multicam_boost_disabled = options.multicam_boost_disabled;
     return config;
@@ -204,6 +226,7 @@ Status MulticamNode::RefreshMulticamContext() {
                                             .session_params = GetFirstCameraSessionParams(graph_configuration_),
                                             .streams = GetConfiguredStreams(graph_configuration_),
                                             .three_a_source = controllers_.three_a_source,
+                                            .adaptive_stream_source = controllers_.adaptive_stream_source,
                                             .power_throttle_controller = controllers_.power_throttle,
                                             .multicam_profiler = profiler_,
                                             .roi_transformation_type = logical_.roi_transformation_type,

@@ -74,6 +74,7 @@ class MulticamNode : public Node, public RequestInjectionInterface {
     std::shared_ptr<PowerThrottleController> power_throttle;
     std::shared_ptr<TelemetryController> telemetry;
     std::function<MulticamVotes(uint32_t logical_camera)> three_a_source;
+    AdaptiveStreamSource adaptive_stream_source;  // may be empty
   };
 
   MulticamNode(std::string_view name, SessionContext* session_context, LogicalCamera logical, Controllers controllers);

@@ -23,21 +23,37 @@ void MulticamSubgraphConnections::SetFollowerTimeout(Group group, Duration timeo
   multicam_routing_config_[group].rule.follower_timeout = timeout * imaging_driver::TimeoutScale();
 }
 
-DeferredPort& MulticamSubgraphConnections::AddSource(Group group, const CameraId& camera, const InputProxy& input) {
-  multicam_routing_config_[group].ports_per_camera[NumberOf(camera)].insert(input.port()->name());
-  connections_.push_back({group, NumberOf(camera), input, &sources_.emplace_back(input.port()->name())});
+DeferredPort& MulticamSubgraphConnections::AddSource(Group group, const CameraId& camera, const std::string& port,
+                                                     const std::optional<InputProxy>& input) {
+  multicam_routing_config_[group].ports_per_camera[NumberOf(camera)].insert(port);
+  connections_.push_back({group, NumberOf(camera), port, input, &sources_.emplace_back(port)});
   return sources_.back();
+}
+
+void MulticamSubgraphConnections::RouteToMergedNode(Group group, const CameraId& camera, const std::string& port,
+                                                    const OutputProxy& source) {
+  DeferredPort output;
+  output.SetOutput(source);
+  RouteToMergedNode(group, camera, port, output);
+}
+
+void MulticamSubgraphConnections::RouteToMergedNode(Group group, const CameraId& camera, const std::string& port,
+                                                    DeferredPort& source) {
+  MulticamRoutingGroupConfig& config = multicam_routing_config_[group];
+  config.rule.has_merged_feature_node_output = true;
+  if (port == "dpm_mode") config.dpm_ports.insert(port);
+  AddSource(group, camera, port, std::nullopt).Connect(source);
 }
 
 void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
                                         const OutputProxy& source) {
   if (!source.enabled()) return MarkPortDisabled(group, camera, input);
-  if (input.enabled()) AddSource(group, camera, input).SetOutput(source);
+  if (input.enabled()) AddSource(group, camera, input.port()->name(), input).SetOutput(source);
 }
 
 void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
                                         DeferredPort& source) {
-  if (input.enabled()) AddSource(group, camera, input).Connect(source);
+  if (input.enabled()) AddSource(group, camera, input.port()->name(), input).Connect(source);
 }
 
 void MulticamSubgraphConnections::RoutePowerMode(Group group, const CameraId& camera, const InputProxy& input,
@@ -51,7 +67,7 @@ void MulticamSubgraphConnections::MarkPortDisabled(Group group, const CameraId& 
   MulticamRoutingGroupConfig& config = multicam_routing_config_[group];
   config.ports_per_camera.try_emplace(NumberOf(camera));
   config.disabled_ports.insert(input.port()->name());
-  connections_.push_back({group, NumberOf(camera), input, nullptr});
+  connections_.push_back({group, NumberOf(camera), input.port()->name(), input, nullptr});
 }
 
 Status MulticamSubgraphConnections::Connect(ProcessingGraph& graph, std::string_view node_name,
@@ -64,13 +80,24 @@ Status MulticamSubgraphConnections::Connect(ProcessingGraph& graph, std::string_
                    "Error making MulticamRoutingNode");
   graph.AddNode(node);
   for (auto& [camera, request] : requests_) request.AddInput(node->GetRequestInput(camera));
-  for (const auto& [group, camera, input, source] : connections_) {
-    const std::string& port = input.port()->name();
+  for (const auto& [group, inputs] : merged_nodes_) {
+    std::set<std::string> ports;
+    for (const auto& [camera, fed] : multicam_routing_config_[group].ports_per_camera) {
+      ports.insert(fed.begin(), fed.end());
+    }
+    for (const std::string& port : ports) {
+      for (const MulticamRole role : {MulticamRole::kLeader, MulticamRole::kFollower}) {
+        PortProxy::ConnectOrDie(inputs(port, role), node->GetMergedOutput(group, port, role));
+      }
+    }
+  }
+  for (const auto& [group, camera, port, input, source] : connections_) {
     if (source != nullptr) source->AddInput(node->GetInput(camera, group, port));
+    if (!input) continue;
     const OutputProxy output = node->GetOutput(group, port, camera);
     RETURN_IF_ERROR(multicam_routing_config_[group].rule.feedback_settings
-                        ? input.ConnectIfEnabled(output)
-                        : input.MulticamConnectIfEnabled(output, kNumFollowers))
+                        ? input->ConnectIfEnabled(output)
+                        : input->MulticamConnectIfEnabled(output, kNumFollowers))
         << "Failed to connect cam" << camera << ", group_id=" << MulticamInputPortGroupIdToNodeName(group)
         << ", port_id=" << port;
   }

@@ -7,8 +7,12 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "rezaz/api/camera/camera_id.h"
@@ -39,6 +43,13 @@ class MulticamSubgraphConnections {
   // This camera has no producer for the input, which gets drops in its place.
   void MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input);
 
+  // The same for one node that serves all cameras together. It is made after them, and has two inputs for each port: of
+  // the lead's frames and of the follower's. Its power mode goes on "dpm_mode".
+  using MergedInputs = std::function<InputProxy(const std::string& port, MulticamRole role)>;
+  void RouteToMergedNode(Group group, const CameraId& camera, const std::string& port, const OutputProxy& source);
+  void RouteToMergedNode(Group group, const CameraId& camera, const std::string& port, DeferredPort& source);
+  void SetMergedNode(Group group, MergedInputs inputs) { merged_nodes_[group] = std::move(inputs); }
+
   // Adds the node, unless nothing is routed, and makes all edges.
   Status Connect(ProcessingGraph& graph, std::string_view node_name, const MulticamRoutingNode::Options& options);
 
@@ -46,16 +57,19 @@ class MulticamSubgraphConnections {
   struct Connection {
     Group group;
     uint32_t camera;
-    InputProxy input;
-    DeferredPort* source;  // null: none
+    std::string port;
+    std::optional<InputProxy> input;  // empty: the merged node's
+    DeferredPort* source;             // null: none
   };
 
-  DeferredPort& AddSource(Group group, const CameraId& camera, const InputProxy& input);
+  DeferredPort& AddSource(Group group, const CameraId& camera, const std::string& port,
+                          const std::optional<InputProxy>& input);
 
   MulticamRoutingConfig multicam_routing_config_;
   std::map<uint32_t, DeferredPort> requests_;
   std::deque<DeferredPort> sources_;  // they outlive the signals of the cameras' builders
   std::vector<Connection> connections_;
+  std::map<Group, MergedInputs> merged_nodes_;
 };
 
 }  // namespace rezaz

@@ -15,6 +15,7 @@
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/core/subgraphs/graph_allocators.h"
+#include "rezaz/core/top_level_graphs/adaptive_stream_nodes.h"
 #include "rezaz/core/top_level_graphs/camera_parking.h"
 #include "rezaz/core/top_level_graphs/multicam/multicam_subgraph_configs.h"
 #include "rezaz/fabric/graph/request_override_tracker.h"
@@ -144,6 +145,8 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
     node.AddCamera(options.camera_id, graph->subgraphs_.back().request_injector);
   }
   IntroduceAutocalNodes(graph->subgraphs_);
+  RETURN_IF_ERROR(
+      AddMergedAdaptiveStream(graph->subgraphs_, device, session.GetGraphAllocator(), *graph, connections));
   RETURN_IF_ERROR(connections.Connect(
       *graph, "multicam_routing",
       {scheduling->GetSchedulingFlags().require_critical_nodes_realtime_priority, kRoutingLogLevel.Get()}))

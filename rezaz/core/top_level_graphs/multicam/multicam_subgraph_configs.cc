@@ -121,6 +121,8 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
   inputs.max_resolution_photo_use_case = std::ranges::any_of(
       configuration.streams(), [](const auto& entry) { return entry.second.intended_for_max_resolution_mode; });
   inputs.multicam_controller_flag = controller->IsTwoStageProcessingEnabled();
+  const CameraMetadata* const first_params = configuration.GetSessionParams(*configuration.camera_ids().begin());
+  if (first_params != nullptr) inputs.multicam_controller_mode = controller->GetSessionMode(*first_params);
   inputs.af_node_instance_sequencer_enabled = kAfSequencer.Get();
   if (inputs.max_resolution_photo_use_case && IsVirtual(camera)) {
     inputs.ltm_post_processing_enabled = inputs.pd_node_enabled = false;

@@ -289,7 +289,11 @@ Status RuzDeviceContext::CreateControllers(const RuzControllerOptions& options) 
     Make<ZIZCommunicationController, ZIZCommunicationControllerImpl>(std::move(cameras),
                                                                      /*default_for_single_cameras=*/true);
   }
-  Make<MulticamController, RuzProMulticamController>(options.model_data_controller);
+  if (options.make_multicam_controller) {
+    AddController<MulticamController>(options.make_multicam_controller(options.model_data_controller));
+  } else {
+    Make<MulticamController, RuzProMulticamController>(options.model_data_controller);
+  }
   RETURN_IF_ERROR(CreatePerCameraControllers(options, multi_sensor_controller));
 
   const std::shared_ptr<PowerThrottleController> power_throttle_controller =

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <ostream>
@@ -27,6 +28,7 @@ class RuzZtnrAlignDriver;
 class SecureOperationController;
 class SlcDriver;
 class StreamInterfaceController;
+class MulticamController;
 class VotfDriver;
 class Z3aaDriver;
 class ZtnrMergeDriver;
@@ -50,6 +52,9 @@ struct RuzControllerOptions : GenericDeviceContextOptions {
   bool multicam_flag = false;
   std::optional<int32_t> power_throttle_kind;
   bool front_end_recovery_enabled = false;
+  // A product's own; empty: the chip's.
+  std::function<std::shared_ptr<MulticamController>(const std::shared_ptr<ModelSpecificDataController>&)>
+      make_multicam_controller;
 };
 
 class RuzDeviceContext : public GenericDeviceContext {

@@ -22,10 +22,10 @@ constexpr Property<int32_t> kForceCameras{"vendor.camera.debug.st_force_cameras"
 constexpr Property<int32_t> kZoomHistory{"vendor.camera.debug.ftr_params.zoom_history_max", 25,
                                          "requests in which turns of the zoom are counted"};
 
-MulticamControllerParams ChipParams(float tele) {
+MulticamControllerParams ChipParams(float tele, const std::vector<ClientPriority>& further_clients) {
   using enum CameraFov;
   using enum ActivationVoteClientId;
-  return {
+  MulticamControllerParams params = {
       .maximum_active_sensor = 2,
       .fov_transition_points_map =
           {
@@ -68,6 +68,8 @@ MulticamControllerParams ChipParams(float tele) {
                        {kFovTransition, 8},
                        {kFrameworkRequest, 9}},
   };
+  params.priority_map.insert(params.priority_map.end(), further_clients.begin(), further_clients.end());
+  return params;
 }
 
 bool IsStreamAspectRatio(float ratio, const HwlStreamInfo& stream) {
@@ -154,8 +156,9 @@ const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, 
 
 }  // namespace
 
-RuzProMulticamController::RuzProMulticamController(std::shared_ptr<ModelSpecificDataController> model_data)
-    : MulticamControllerBase(std::move(model_data), ChipParams(kTeleTransition.Get())),
+RuzProMulticamController::RuzProMulticamController(std::shared_ptr<ModelSpecificDataController> model_data,
+                                                   const std::vector<ClientPriority>& further_clients)
+    : MulticamControllerBase(std::move(model_data), ChipParams(kTeleTransition.Get(), further_clients)),
       tele_transition_zoom_ratio_(kTeleTransition.Get()) {}
 
 CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId& logical_camera,

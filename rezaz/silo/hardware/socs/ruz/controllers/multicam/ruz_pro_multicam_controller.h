@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "rezaz/controllers/multicam/selection/multicam_controller_base.h"
 
@@ -9,7 +10,9 @@ namespace rezaz {
 
 class RuzProMulticamController : public MulticamControllerBase {
  public:
-  explicit RuzProMulticamController(std::shared_ptr<ModelSpecificDataController> model_data);
+  // A product may count the votes of clients that the chip ignores.
+  explicit RuzProMulticamController(std::shared_ptr<ModelSpecificDataController> model_data,
+                                    const std::vector<ClientPriority>& further_clients = {});
 
   CameraSet GetFovTransitionParticipants(const CameraId& logical_camera, const CameraMetadata* session_params,
                                          const std::vector<HwlStreamInfo>& streams,
