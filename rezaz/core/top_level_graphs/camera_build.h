@@ -25,6 +25,7 @@ struct CameraFeatures {
   bool flicker_processing = false;
   bool dynamic_lsc = false;
   bool face_detection_consumer_connection = false;  // nodes besides 3A get the faces
+  bool saliency = false;
   bool ae_telemetry = false;
   bool positive_offsets = false;  // some nodes may look at later frames
   bool roi_tracking = false;
@@ -106,6 +107,10 @@ bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjus
 Status AddFaceDetection(CameraBuild& build);
 Status AddSegmentation(CameraBuild& build);
 Status AddSceneDetection(CameraBuild& build);
+Status AddSaliency(CameraBuild& build);
+bool FindsSalientRegions(const CameraBuild& build);  // with a lens that focuses
+bool GivesSaliencyToExposure(const CameraBuild& build);
+bool ZoomsOnSalientRegions(const CameraBuild& build);
 Status AddRoiTracking(CameraBuild& build);
 bool TracksRegions(const CameraBuild& build);  // once the stages are known, as the next
 bool TracksRegionsForZoom(const CameraBuild& build);

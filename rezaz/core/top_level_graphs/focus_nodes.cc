@@ -91,6 +91,7 @@ AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
       .enable_sw_pdaf = phase.in_software,
       .enable_sparse_pdaf = phase.input_type == PhaseDetectionInputType::kSparse,
       .enable_aligned_detection_and_segmentation = build.features.face_detection_consumer_connection,
+      .enable_saliency = build.features.saliency,
       .enable_swfv = MeasuresSoftwareFocusValue(build),
       .enable_af_roi_tracking = build.features.roi_tracking,
       .enable_zir_roi_tracking = build.features.roi_tracking,
@@ -162,6 +163,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
       {s.elp_summary, node->elp_summary()},
       {s.af_shared_info, node->af_shared_info()},
       {s.af_roi_tracking_config, node->roi_tracking_config()},
+      {s.af_saliency_config, node->saliency_config()},
       {s.af_telemetry, node->telemetry()},
   });
   build.metadata.AddFinal(node->final_metadata());

@@ -46,6 +46,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFaceDetection,
     AddSegmentation,
     AddSceneDetection,
+    AddSaliency,
     AddRoiTracking,
     AddTuning,
     AddSnapshotTuning,
@@ -83,14 +84,16 @@ CameraFeatures DecideCameraFeatures(const CameraBuild& build) {
   const bool positive_offsets = kPositiveOffsets.Get();
   LOG(INFO) << (positive_offsets ? "positive_offsets_enabled: ENABLED." : "positive_offsets_enabled: DISABLED");
   const auto& lenses = build.characteristics().lens_infos;
+  const bool focuses = config.af_node_enabled && !lenses.empty() && !lenses.front().fixed_focus;
   return {
-      .lens_af_capable = config.af_node_enabled && !lenses.empty() && !lenses.front().fixed_focus,
+      .lens_af_capable = focuses,
       .ois = config.ois_node_enabled && camera_has(ControllerId::kOis),
       .flash =
           config.flash_node_enabled && build.characteristics().flash.info.available && camera_has(ControllerId::kFlash),
       .flicker_processing = config.flicker_processing_enabled && camera_has(ControllerId::kFlickerProcessing),
       .dynamic_lsc = config.tuning_enabled && config.tuning_node_enabled,
       .face_detection_consumer_connection = build.options.face_detection_enabled && kFaceConsumers.Get(),
+      .saliency = focuses && FindsSalientRegions(build),
       .ae_telemetry = kAeTelemetry.Get(),
       .positive_offsets = positive_offsets && build.options.app_info == AppType::kFirstPartyCamera,
       .roi_tracking = TracksRegions(build),

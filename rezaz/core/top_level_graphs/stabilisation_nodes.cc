@@ -70,6 +70,8 @@ RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
   spec.is_rectiface_only = build.options.video_telephony;
   spec.has_face_detection_input = build.features.face_detection_consumer_connection;
   spec.has_alignment_map_input = build.stages.tnr && kMotionData.Get();
+  spec.has_saliency_input = build.features.saliency;
+  spec.aizoom_saliency_config_enabled = ZoomsOnSalientRegions(build);
   spec.zir_roi_tracking_data_enabled = build.features.roi_tracking;
   spec.aizoom_roi_tracking_data_enabled = build.features.aizoom_roi_tracking;
   return spec;
@@ -344,6 +346,7 @@ Status AddRectiface(CameraBuild& build) {
       {s.preview_warp_mesh, node->warp_mesh()},
       {s.video_warp_mesh, node->warp_mesh()},
       {s.stabilisation_result, node->eis_result()},
+      {s.aizoom_saliency_config, node->aizoom_saliency_config()},
   });
   build.metadata.AddFinal(node->warp_mesh_metadata());
   const float margin = GetMargin(build, build.streams.max_output_stream_size).output;

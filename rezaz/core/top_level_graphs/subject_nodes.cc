@@ -9,6 +9,7 @@
 #include "rezaz/core/asd/auto_scene_detection_node.h"
 #include "rezaz/core/face_detection/face_detection_node.h"
 #include "rezaz/core/roi_tracking/roi_tracking_node.h"
+#include "rezaz/core/saliency/saliency_node.h"
 #include "rezaz/core/segmentation/segmentation_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
@@ -28,6 +29,11 @@ constexpr Property<bool> kZoomTracking{"vendor.camera.debug.enable_aizoom_roi_tr
                                        "the tele camera's zoom follows a subject"};
 constexpr Property<bool> kStabilisedRegions{"vendor.camera.debug.enable_3a_crop_roi", true,
                                             "3A meters the stabilised crop"};
+
+constexpr Property<bool> kAeSaliency{"vendor.camera.debug.enable_ae_saliency_data", true,
+                                     "exposure knows what draws the eye"};
+constexpr Property<bool> kEarlySaliency{"vendor.camera.debug.enable_af_ae_to_saliency_tracking_latency_optimization",
+                                        true, "what draws the eye is looked for in an earlier picture"};
 
 constexpr int32_t kIspDelay = 5;  // frames, from a picture to its warp
 
@@ -56,14 +62,27 @@ bool HasTracker(const CameraBuild& build, RoiTrackingInitiator initiator) {
   return true;
 }
 
-// The node that finds salient regions comes before the trackers.
-bool FindsSalientRegions(const CameraBuild& build) { return build.signals.saliency_data.HasOutput(); }
+// How many batches the saliency data of a frame lags behind it, and the trackers behind the data.
+struct SaliencyDelays {
+  int32_t picture = 0;
+  int32_t tracking = 0;
+};
+
+SaliencyDelays GetSaliencyDelays(const CameraBuild& build) {
+  constexpr SaliencyDelays kEarly = {3, 1};
+  const int32_t pipeline_delay = build.sensor->pipeline_delay;
+  if (!build.features.positive_offsets && !HasLens(build.camera_id, LensType::kTele) && kEarlySaliency.Get()) {
+    return kEarly;
+  }
+  // Exposure decides on frames that the sensor has yet to take.
+  return GivesSaliencyToExposure(build) ? SaliencyDelays{pipeline_delay, 0} : SaliencyDelays{0, pipeline_delay};
+}
 
 RoiTrackingOperationMode GetTrackingMode(const CameraBuild& build) {
   using enum RoiTrackingOperationMode;
   const auto mode = static_cast<RoiTrackingOperationMode>(
       std::clamp(kTrackingMode.Get(), 0, static_cast<int32_t>(kSelfTestDualInstances)));
-  return mode == kSelfTestSaliency && !FindsSalientRegions(build) ? kNormalOperation : mode;
+  return mode == kSelfTestSaliency && !build.features.saliency ? kNormalOperation : mode;
 }
 
 RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitiator initiator) {
@@ -95,7 +114,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .use_preview_warp_mesh = stabilised && build.stages.mesh_warp,
       .use_raw_to_yuv_crop = stabilised && has_back_end,
       .isp_pipeline_delay = kIspDelay,
-      .saliency_delay = pipeline_delay,
+      .saliency_delay = GetSaliencyDelays(build).tracking,
   };
 }
 
@@ -137,7 +156,7 @@ void WireApplicationTracker(CameraBuild& build, RoiTrackingNode& node) {
 
 Status AddZoomConfig(CameraBuild& build) {
   const AiZoomRoiConfigNodeSpec spec = {.use_face_detect_data = build.features.face_detection_consumer_connection,
-                                        .use_saliency_data = FindsSalientRegions(build),
+                                        .use_saliency_data = build.features.saliency,
                                         .batch_size = build.batch_size};
   ASSIGN_OR_RETURN(auto* const node, build.Add(AiZoomRoiConfigNode::Make(build.Name("aizoom_roi_config"),
                                                                          build.device_context, spec, build.camera_id)));
@@ -269,6 +288,58 @@ Status AddSceneDetection(CameraBuild& build) {
       {s.stage_detection_result, node->stage_detection_result()},
   });
   build.metadata.AddFinal(node->metadata());
+  return OkStatus();
+}
+
+bool FindsSalientRegions(const CameraBuild& build) {
+  const SubgraphConfig& config = build.config;
+  return !config.hfr_raw_streaming && config.hfr_level == HfrLevel::kNone && config.saliency_data_source != 0 &&
+         !build.options.scene_mode_is_custom && !build.options.rear_wide_portrait_mode && IsRear(build.camera_id) &&
+         build.device_context.GetController(ControllerId::kSaliency).ok();
+}
+
+bool GivesSaliencyToExposure(const CameraBuild& build) {
+  // The last chips whose exposure knows nothing of it, beside RAW streams and otherwise.
+  const int32_t last_without = build.streams.raw.raw_streams.empty() ? 4 : 10;
+  return build.features.saliency && GetFeatureRevision(build.device_context) > last_without && kAeSaliency.Get();
+}
+
+bool ZoomsOnSalientRegions(const CameraBuild& build) {
+  return build.features.saliency && build.stages.rectiface && HasLens(build.camera_id, LensType::kTele);
+}
+
+Status AddSaliency(CameraBuild& build) {
+  if (!build.features.saliency) return OkStatus();
+  constexpr int32_t kResults = 30;
+  ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("saliency", kResults, {.clear_proxy_option = true}),
+                   "Failed to make RecyclingAllocator for SaliencyNode");
+  const SaliencyNodeSpec spec = {
+      .batch_size = build.batch_size,
+      .use_scaler_crop = build.streams.HasYuvOrJpegOutput(),
+      .use_auto_focus_request = true,
+      .use_ae_saliency_config = GivesSaliencyToExposure(build),
+      .use_aizoom_saliency_config = ZoomsOnSalientRegions(build),
+      .input_offset = -GetSaliencyDelays(build).picture,
+  };
+  ASSIGN_OR_RETURN(auto* const node, build.Add(SaliencyNode::Make(build.Name("saliency"), build.device_context,
+                                                                  std::move(allocator), spec, build.camera_id)));
+  node->sensor_mode().Set(build.sensor_mode());
+  build.isp->AssignAnalysisImageSize(YuvOutputUse::kSceneAnalysis, node->scaled_yuv_image_size());
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->dpm_mode(), s.dpm_mode},
+      {node->sensor_properties(), s.sensor_properties},
+      {node->motion_stats(), s.motion_metering_stats},
+      {node->af_saliency_config(), s.af_saliency_config},
+      {node->ae_saliency_config(), s.ae_saliency_config},
+      {node->aizoom_saliency_config(), s.aizoom_saliency_config},
+      {node->scaler_crop(), s.scaler_crop},
+      {node->shutter_notification(), s.shutter_notification},
+      {node->auto_focus_request(), s.af_request},
+  });
+  Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kSceneAnalysis));
+  s.saliency_data.SetOutput(node->saliency_data());
+  build.metadata.AddFinal(node->saliency_metadata());
   return OkStatus();
 }
 

@@ -56,6 +56,7 @@ ProductSetup BenchOptions() {
 
   options.ai_zoom_enabled = true;
 
+  options.saliency_enabled = true;
   options.prebuilt_swfv_enabled = true;
   options.has_roi_tracking = true;
   options.has_autocal = true;
