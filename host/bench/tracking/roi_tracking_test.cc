@@ -10,6 +10,7 @@ namespace host {
 namespace {
 
 constexpr uint32_t kTrackedRegion = 0x8300010d;
+constexpr uint32_t kSalientBox = 0x83000139;
 constexpr char kStart[] = "0x830000ee=1";
 constexpr char kUpdate[] = "0x830000ee=3";
 constexpr char kStop[] = "0x830000ee=2";
@@ -60,6 +61,25 @@ TEST(RoiTrackingTest, ATouchedSubjectIsFollowedUntilTheApplicationStopsIt) {
     session->Set({kStop});
     session->Take();
     EXPECT_TRUE(session->Take().result->Get<int32_t>(kTrackedRegion).empty());
+  }
+}
+
+// Given as parts of the whole array, whatever the zoom.
+TEST(SaliencyTest, WhatDrawsTheEyeIsWhereThePictureShowsIt) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
+  const auto session = bench.Open(2, {"yuv:640x480,preview"}, {.settings = {"0x83000081=1"}});
+  session->SetExposure();
+  for (const double zoom : {1., 1.5}) {
+    SCOPED_TRACE(zoom);
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    session->Skip(12);
+    const Photo photo = session->Take();
+    const auto found = photo.result->Get<float>(kSalientBox);
+    ASSERT_EQ(found.size(), 4u);
+    const Box shown = OvalIn(photo, 1, 1);
+    const auto in_array = [&](double position) { return 0.5 + (position - 0.5) / zoom; };
+    const Box oval = {in_array(shown.left), in_array(shown.top), in_array(shown.right), in_array(shown.bottom)};
+    EXPECT_GT(SharedPart({found[0], found[1], found[0] + found[2], found[1] + found[3]}, oval), 0.5);
   }
 }
 

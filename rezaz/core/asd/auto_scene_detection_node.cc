@@ -42,7 +42,7 @@ ThreeAInputWindowConfig MakeWindowConfig(const AutoSceneDetectionNodeSpec& spec)
           .stats_window_size = spec.stats_input_window_size};
 }
 
-// A payload that is already on its way. Without a result its readers learn that there is none.
+// A payload that is already on its way. Without a result its readers learn that there is none, or why.
 template <typename T>
 class PendingResult {
  public:
@@ -52,6 +52,8 @@ class PendingResult {
   void Send(NodeRun& run, TypedOutputPort<FencedPayload<T>>& port) {
     for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(port, payload_, index);
   }
+
+  void Fail(const Status& status) { payload_->fence.Signal(status); }
 
   void Complete(std::shared_ptr<T> result) {
     if (payload_->fence.IsSignaled()) return;
@@ -224,7 +226,13 @@ Status AutoSceneDetectionNode::ProcessInput(const InputFrameMap& inputs) {
 
   const BatchMetadata metadata(run.batch_size(), kExpectedResultEntries);
   StatusOr<AsdResult> result = Detect(run, *request, metadata.pointers());
-  if (!result.ok()) return run.Finish(result.status());
+  if (!result.ok()) {
+    scene.Fail(result.status());
+    stage.Fail(result.status());
+    didoroviz.Fail(result.status());
+    corvane.Fail(result.status());
+    return run.Finish(result.status());
+  }
   if (logs_results_) Log(*result);
   if (spec_.write_scene_scores_metadata && result->scene_detect_data != nullptr) {
     std::vector<float> scores;
@@ -271,8 +279,8 @@ AsdControllerInput AutoSceneDetectionNode::AssembleInput(const NodeRun& run, con
         From(mcsegmenter_class_mask_, AddMask(&AsdFrameInputs::class_mask)),
         From(mcsegmenter_class_probability_mask_, AddMask(&AsdFrameInputs::class_probability_mask)),
         From(mcsegmenter_person_probability_mask_, AddMask(&AsdFrameInputs::person_probability_mask)),
-        From(mlb_stage_probability_, [](Record& record, const FencedPayload<float>& stage, const Frame& frame) {
-          if (stage.payload != nullptr) record.stage_probability = *stage.payload;
+        From(mlb_stage_probability_, [](Record& record, const StageDetectionProbability& stage, const Frame& frame) {
+          record.stage_probability = stage.probability;
           record.stage_probability_frame_number = frame.GetAbsoluteFrameNumber();
         }));
     // clang-format on

@@ -16,6 +16,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
+#include "rezaz/core/data_types/stage_detection_probability.h"
 #include "rezaz/core/data_types/statistics_payloads.h"
 #include "rezaz/core/data_types/three_a_requests.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
@@ -143,7 +144,7 @@ class AutoSceneDetectionNode : public Node {
   TypedInputPort<SegmentationMaskView> mcsegmenter_class_mask_;
   TypedInputPort<SegmentationMaskView> mcsegmenter_class_probability_mask_;
   TypedInputPort<SegmentationMaskView> mcsegmenter_person_probability_mask_;
-  TypedInputPort<FencedPayload<float>> mlb_stage_probability_;
+  TypedInputPort<StageDetectionProbability> mlb_stage_probability_;
   TypedOutputPort<FencedPayload<SceneDetectData>> scene_detect_data_{"scene_detect_data", request_};
   TypedOutputPort<FencedPayload<StageDetectionResult>> stage_detection_result_{"stage_detection_result", request_};
   TypedOutputPort<FencedPayload<DidorovizResult>> didoroviz_result_{"didoroviz_result", request_};

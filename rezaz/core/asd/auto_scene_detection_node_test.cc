@@ -104,7 +104,7 @@ TEST_P(AutoSceneDetectionNodeTest, AFailureReleasesTheReaders) {
   const auto node = MakeNode();
   FedNode fed(node);
   for (int i = 0; i < GetParam(); ++i) fed.Put(node->request(), AsdRequest()).Advance(1, PowerMode::kNormal);
-  EXPECT_FALSE(GetOutcome<SceneDetectData>(fed, node->scene_detect_data()).ok());
+  EXPECT_EQ(GetOutcome<SceneDetectData>(fed, node->scene_detect_data()), InternalError("no idea"));
   EXPECT_EQ(fed.Pattern(node->metadata()), std::string(GetParam(), '-'));
 }
 

@@ -12,6 +12,7 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/core/data_types/stage_detection_probability.h"
 #include "rezaz/core/data_types/subject_list.h"
 
 namespace rezaz {
@@ -33,12 +34,6 @@ enum class SegmentationImage : uint32_t {
   kInstanceMap2,
   kFaceCategoryMap,
   kCount,
-};
-
-// How likely the scene is a stage.
-struct StageDetectionProbability {
-  float probability = 0;
-  SoftwareFence fence;
 };
 
 // What is needed to find out which faces, bodies and instances belong together.

@@ -21,7 +21,9 @@ StatusOr<std::shared_ptr<SaliencyData>> SaliencyData::Make(Allocator& allocator,
                                                            FenceFactory fence_factory, SaliencyDataSource source) {
   if (size.width < 0 || size.height < 0) return InvalidArgumentErrorBuilder() << "Invalid saliency map size: " << size;
   const uint64_t bytes = kFullMapsOffset + 2 * FullMapBytes(size);
-  ASSIGN_OR_RETURN(const auto buffer, AllocateBuffer(allocator, AllocationSpec(bytes, kAllocHeap), log_metadata));
+  // The data's fence speaks for the memory too.
+  const AllocationSpec spec(bytes, kAllocHeap, GetDoneFenceFactory());
+  ASSIGN_OR_RETURN(const auto buffer, AllocateBuffer(allocator, spec, log_metadata));
   ASSIGN_OR_RETURN(auto memory, buffer->Map(0, bytes, BufferAccessMode::kReadWrite));
   std::fill_n(memory->GetData(), bytes, 0);
   std::unique_ptr<Fence> fence = fence_factory ? fence_factory() : std::make_unique<SoftwareFence>();
