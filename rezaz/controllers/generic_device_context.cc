@@ -15,6 +15,8 @@
 #include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
 #include "rezaz/controllers/autocal/prebuilt_autocal_controller.h"
 #include "rezaz/controllers/blur_refinement/murlane_blur_refinement_controller.h"
+#include "rezaz/controllers/bokeh/murlane_portrait_blur_controller.h"
+#include "rezaz/controllers/bokeh/murlane_video_bokeh_controller.h"
 #include "rezaz/controllers/buffer/qmis_buffer_controller.h"
 #include "rezaz/controllers/display/real_display_brightness_controller.h"
 #include "rezaz/controllers/display_state_transition/display_state_transition_controller_impl.h"
@@ -232,6 +234,8 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
     });
   }
   if (options.has_roi_tracking) Make<RoiTrackingController, RoiTrackingControllerImplementation>();
+  if (options.video_bokeh) Make<VideoBokehController, MurlaneVideoBokehController>(*options.video_bokeh);
+  if (options.portrait_blur) Make<PortraitBlurController, MurlanePortraitBlurController>(*options.portrait_blur);
   if (optional_controller != nullptr) {
     AddController({ControllerId::kToneMappingCollaborator, std::nullopt}, std::move(optional_controller));
   }

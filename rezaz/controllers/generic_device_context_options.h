@@ -10,12 +10,13 @@
 #include <utility>
 #include <vector>
 
-#include "absl/container/flat_hash_map.h"
 #include "rezaz/api/camera/module_spec.h"
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/api/sensor/exposure_mode.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/time/time.h"
+#include "rezaz/controllers/bokeh/murlane_portrait_blur_controller.h"
+#include "rezaz/controllers/bokeh/murlane_video_bokeh_controller.h"
 #include "rezaz/drivers/sensors/module_descriptions.h"
 
 namespace rezaz {
@@ -88,21 +89,6 @@ struct AmberlynEntry {
   float default_value = 0;
 };
 
-struct VideoBokehSettings {
-  std::array<Size, 3> default_sizes{};  // of the input from the main and the ultra-wide camera, of the depth map
-  absl::flat_hash_map<Size, std::array<Size, 3>> sizes;  // by output size
-  bool enable_input_yuv_pass_through = false;
-  bool enable_rendering_hw_data_flow = false;
-  bool enable_rendering_input_preprocessing = false;
-};
-
-struct PortraitBlurSettings {
-  std::array<Size, 2> sizes{};  // 4:3, 16:9
-  bool enable_tele_vote = false;
-  float wide_vote_ratio = 0;
-  float tele_vote_ratio = 0;
-};
-
 // "..._default" is the value of a debug property that is not set.
 struct GenericDeviceContextOptions {
   std::string device_name;
@@ -155,8 +141,8 @@ struct GenericDeviceContextOptions {
   bool tele_always_on = false;
   std::optional<bool> blur_refinement_setting;   // supports 10-bit HDR; required
   uint32_t phase_detection_capability_mode = 0;  // 3: phase detection is used for more at low frame rates
-  std::optional<VideoBokehSettings> video_bokeh;
-  std::optional<PortraitBlurSettings> portrait_blur;
+  std::optional<VideoBokehOptions> video_bokeh;
+  std::optional<PortraitBlurOptions> portrait_blur;
   bool power_hal_option = false;
 };
 

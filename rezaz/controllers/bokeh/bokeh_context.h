@@ -38,6 +38,7 @@ struct BokehFocus {
 
 // One camera's part of a frame.
 struct BokehView {
+  uint32_t camera_number = 0;
   const Image* image = nullptr;
   BokehFocus focus;
   Rect sensor_crop;  // what the image shows

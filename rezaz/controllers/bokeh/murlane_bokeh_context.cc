@@ -16,7 +16,6 @@ using Role = AmurControllerUtils::Role;
 
 constexpr MurNodeType kNodeType = MurNodeType::kVideoBokehNode;
 constexpr Duration kInputTimeout = Milliseconds(60);
-constexpr uint32_t kPhaseDetectionFormat = 37;
 constexpr MurTag<double> kNoiseProfile{6};
 constexpr MurTag<uint32_t> kLensState{180};
 constexpr MurTag<uint32_t> kLensStateSecondary{181};
@@ -102,7 +101,9 @@ Status MurlaneBokehContext::Process(const BokehContextInput& input, const BokehC
   const uint32_t yuv_format = GetYuvFormat(*input.main.image);
   RETURN_IF_ERROR(images.BindInput("yuv_primary", input.main.image, 2, yuv_format));
   // Without these two the picture is only less good.
-  images.BindInput("pd_input", input.phase_detection, 1, kPhaseDetectionFormat).IgnoreError();
+  if (const Image* const pixels = input.phase_detection) {
+    images.BindInput("pd_input", pixels, 1, static_cast<uint32_t>(pixels->GetHalPixelFormat())).IgnoreError();
+  }
   if (input.second) images.BindInput("yuv_secondary", input.second->image, 2, yuv_format).IgnoreError();
   RETURN_IF_ERROR(images.BindOutput("yuv_output", output.picture, 2, kMurFormatNv12));
   RETURN_IF_ERROR(images.BindOutput("depth_map_output", output.depth_map, 1, kMurFormatGray8));
@@ -112,6 +113,7 @@ Status MurlaneBokehContext::Process(const BokehContextInput& input, const BokehC
   const MurAfMetadata af = Convert(focus);
   const MurCropMetadata crop = ConvertCrop(input.main);
   const MurExposureMetadata exposure(input.start_of_exposure, input.exposure_time, input.rolling_shutter_skew);
+  StaticPropertyData second_camera;
   MurAfMetadata second_af;
   MurCropMetadata second_crop;
 
@@ -146,6 +148,11 @@ Status MurlaneBokehContext::Process(const BokehContextInput& input, const BokehC
     const BokehView& second = *input.second;
     second_af = Convert(second.focus);
     second_crop = ConvertCrop(second);
+    if (const auto camera = shared_->state.find(second.camera_number); camera != shared_->state.end()) {
+      second_camera = Convert(camera->second);
+      utils_.ConvertMetadata({tags::kFocalLengthMmSecondary, tags::kSensorWidthMmSecondary, tags::kLensFacingSecondary},
+                             second_camera, nullptr, items);
+    }
     utils_.ConvertAfMetadata({tags::kControlAfModeSecondary, tags::kControlAfRegionsSecondary,
                               tags::kControlAfTriggerSecondary, tags::kControlAfStateSecondary},
                              second_af, items);

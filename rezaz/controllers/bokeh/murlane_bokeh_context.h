@@ -1,6 +1,8 @@
 // The work that portraits and videos share: one frame through the capture-pipeline library.
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <memory>
 
 #include "rezaz/controllers/bokeh/bokeh_context.h"
@@ -9,8 +11,9 @@
 
 namespace rezaz {
 
-struct NoBokehState {};
-using SharedBokehNode = SharedMurNode<NoBokehState>;
+// By number, those that have had a context: one may bring another's picture.
+using BokehCameras = std::map<uint32_t, BokehCamera>;
+using SharedBokehNode = SharedMurNode<BokehCameras>;
 
 class MurlaneBokehContext : public BokehContext {
  public:

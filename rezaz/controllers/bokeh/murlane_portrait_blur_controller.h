@@ -28,7 +28,7 @@ class MurlanePortraitBlurController : public PortraitBlurController {
  private:
   const PortraitBlurOptions options_;
   const bool is_bypassed_;
-  SharedMurNodes<int, NoBokehState> nodes_;  // one, for all contexts
+  SharedMurNodes<int, BokehCameras> nodes_;  // one, for all contexts
 };
 
 }  // namespace rezaz

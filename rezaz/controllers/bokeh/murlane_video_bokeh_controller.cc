@@ -4,6 +4,7 @@
 
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/controllers/multicam/camera_fov.h"
 #include "rezaz/utils/node_bypass_settings.h"
 
 namespace rezaz {
@@ -29,6 +30,10 @@ StatusOr<std::unique_ptr<BokehContext>> MurlaneVideoBokehController::CreateConte
   auto node = nodes_.GetOrMake(0, [&](SharedBokehNode& made) {
     if (!is_bypassed_) MakeBokehNode(made);
   });
+  {
+    const MutexLock lock(node->mutex);
+    node->state.try_emplace(NumberOf(camera), data);
+  }
   return std::make_unique<MurlaneBokehContext>(std::move(node), data);
 }
 

@@ -41,7 +41,7 @@ class MurlaneVideoBokehController : public VideoBokehController {
   const VideoBokehOptions options_;
   const bool passes_through_;
   const bool is_bypassed_;
-  SharedMurNodes<int, NoBokehState> nodes_;  // one, for all contexts
+  SharedMurNodes<int, BokehCameras> nodes_;  // one, for all contexts
 };
 
 }  // namespace rezaz

@@ -42,8 +42,7 @@ ThrottleDecision GenericPowerThrottleController::Decide(const ThrottleQuery& que
         return ThrottleDecision::Bypass();
       }
       return IsFusionFollower(query) ? ThrottleDecision::FrameRateLimit(kHalfRate) : ThrottleDecision::NoThrottle();
-    case kTnrDenoise:
-      return BypassIf(!IsVideoBokeh(session) && ((on.tnr && warm) || IsTooBrightForTnr(query, session)));
+    case kTnrDenoise: return BypassIf((on.tnr && warm) || IsTooBrightForTnr(query, session));
     case kTnrStats:
     case kIppGaussianPyramid: return BypassIf(on.tnr && warm);
     case kSegmentation:

@@ -20,6 +20,8 @@ void PowerThrottleControllerBase::UpdateConfig(const CameraId&, const PowerThrot
     session.continuous_bokeh = session_parameters->GetFirst<uint8_t>(ANDROID_CONTROL_EXTENDED_SCENE_MODE) ==
                                ANDROID_CONTROL_EXTENDED_SCENE_MODE_BOKEH_CONTINUOUS;
     session.camera_app_first_party = IsFirstPartyApp(GetAppInfo(session_parameters));
+    session.blurs_background = (session.camera_app_first_party && session.continuous_bokeh) ||
+                               (session.portrait_mode && IsFirstPartyVendorExtendedSceneMode(session_parameters));
     LOG(INFO) << "Video Conferencing Mode: " << session.video_conferencing_mode;
   }
   LOG(INFO) << "camera thermal: updated config max fps: " << session.max_fps << " min fps: " << session.min_fps
@@ -42,7 +44,9 @@ ThrottleDecision PowerThrottleControllerBase::GetThrottleDecision(const Throttle
     MutexLock lock(mutex_);
     return session_;
   }();
-  const ThrottleDecision decision = Decide(query, session);
+  const ThrottleDecision decision = query.feature == ThrottleFeature::kTnrDenoise && session.blurs_background
+                                        ? ThrottleDecision::NoThrottle()
+                                        : Decide(query, session);
   {
     MutexLock lock(mutex_);
     if (std::exchange(last_decisions_[{query.camera_id, query.feature}], decision) == decision) return decision;

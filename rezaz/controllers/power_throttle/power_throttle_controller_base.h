@@ -40,6 +40,8 @@ class PowerThrottleControllerBase : public PowerThrottleController {
     bool portrait_mode = false;
     bool continuous_bokeh = false;
     bool camera_app_first_party = false;
+    // The temporal denoise then has to run, for it also converts the pictures to what is blurred.
+    bool blurs_background = false;
   };
 
   PowerThrottleControllerBase(const ThrottleSwitches& switches, AppConfigHintSource hint_source)

@@ -210,7 +210,7 @@ BokehView VideoBokehNode::MakeView(const NodeRun& run, MulticamRole role, const 
   CameraCrops& crops =
       crops_.try_emplace(NumberOf(camera.camera_id), camera.active_array_size, camera.sensor_mode_crop).first->second;
   crops.UpdateImage(&image);
-  BokehView view = {.image = &image, .sensor_crop = crops.image()};
+  BokehView view = {.camera_number = NumberOf(camera.camera_id), .image = &image, .sensor_crop = crops.image()};
   if (const auto focus = GetOf<AfFrameData>(role, multicam_af_data_, run)) view.focus = ReadBokehFocus(*focus);
   const auto packet = GetOf<ActuatorReadoutPacket>(role, multicam_actuator_readout_packet_, run);
   if (camera.actuator == nullptr || packet == nullptr || packet->readout_samples.empty()) return view;

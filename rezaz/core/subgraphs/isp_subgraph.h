@@ -38,7 +38,7 @@ struct IspSubgraphArgs {
   bool dual_pd_dma = false;
   bool vertical_pd_dma = false;
   std::optional<HalPixelFormat> pd_output_format = {};
-  bool video_bokeh = false;
+  bool video_bokeh = false;  // warp and scalers get `blurred_yuv_image`, of videos or portraits
   bool blending = false;
   bool raw_injection = false;
 };

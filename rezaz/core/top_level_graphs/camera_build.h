@@ -126,6 +126,10 @@ std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& buil
 Status AddAdaptiveStream(CameraBuild& build);
 Status AddAlwaysOnStreaming(CameraBuild& build);
 
+// bokeh_nodes.cc
+Status AddVideoBokeh(CameraBuild& build);
+Status AddPortraitBlur(CameraBuild& build);
+
 // enhancement_nodes.cc
 Status AddBlurRefinement(CameraBuild& build);
 Status AddEaf(CameraBuild& build);

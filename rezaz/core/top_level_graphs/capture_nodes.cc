@@ -122,7 +122,7 @@ Status AddIsp(CameraBuild& build) {
                        .dual_pd_dma = phase.in_software,
                        .vertical_pd_dma = phase.in_software && phase.input_type == PhaseDetectionInputType::kQuad,
                        .pd_output_format = phase.raw_format,
-                       .video_bokeh = build.options.video_bokeh_mode,
+                       .video_bokeh = build.options.video_bokeh_mode || build.options.portrait_blur_node_enabled,
                        .raw_injection = IsRawInjected(),
                    }));
   return OkStatus();

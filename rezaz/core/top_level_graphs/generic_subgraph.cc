@@ -63,6 +63,9 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddAdaptiveStream,
     AddAlwaysOnStreaming,
 
+    AddVideoBokeh,
+    AddPortraitBlur,
+
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddBlurRefinement,
     AddEaf,

@@ -220,8 +220,12 @@ Status CheckConfiguration(const Options& o) {
   if (streams.raw.raw_streams.size() > 2) {
     return InvalidArgumentErrorBuilder() << "At most 2 RAW streams are served, not " << streams.raw.raw_streams.size();
   }
-  if (o.video_bokeh_mode && !streams.yuv.video_stream_output_spec) {
-    return InvalidArgumentError("Video bokeh needs a video stream");
+  if (!o.video_bokeh_mode) return OkStatus();
+  if (!streams.yuv.video_stream_output_spec) return InvalidArgumentError("Video bokeh needs a video stream");
+  RETURN_IF_ERROR(o.device_context->GetController(ControllerId::kVideoBokeh).status())
+      << "Failed to get VideoBokehController";
+  if (o.ae_target_fps_range.min < 24 || o.ae_target_fps_range.max > 30) {
+    LOG(INFO) << "Unexpected frame rate range for VideoBokeh mode. " << o.ae_target_fps_range;
   }
   return OkStatus();
 }

@@ -2,6 +2,9 @@
 #include <cstdlib>
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/controllers/bokeh/portrait_blur_controller.h"
+#include "rezaz/controllers/bokeh/video_bokeh_controller.h"
+#include "rezaz/controllers/device_context.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 
@@ -27,15 +30,35 @@ Size CommonAspect(Size reference, Size size) {
   return std::abs(size.height * reference_excess) > std::abs(reference.height * excess) ? size : reference;
 }
 
+// What video bokeh wants of the camera; none without it.
+StatusOr<std::optional<Size>> GetVideoBokehInputSize(const CameraBuild& build) {
+  if (!build.options.video_bokeh_mode) return std::nullopt;
+  ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<VideoBokehController>(),
+                   " failed to get VideoBokehController from device_context.");
+  ASSIGN_OR_RETURN(const Size size,
+                   controller->GetInputSize(build.camera_id, build.streams.yuv.video_stream_output_spec->size));
+  return size;
+}
+
+// The least that a portrait needs.
+StatusOr<Size> GetPortraitBlurSize(const CameraBuild& build) {
+  ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<PortraitBlurController>(),
+                   " failed to get PortraitBlurController from device_context.");
+  const auto& previews = build.streams.yuv.preview_stream_output_specs;
+  return controller->GetSizeForAspectRatio(!previews.empty() && IsAbout4By3(previews.back().size));
+}
+
 }  // namespace
 
 StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build) {
   const ParsedStreamInfo& streams = build.streams;
   PictureSizes sizes = {.required_input = streams.max_stream_size};
+  ASSIGN_OR_RETURN(const std::optional<Size> blurred_video, GetVideoBokehInputSize(build));
   // Gives what the picture must be for a stream, before the warp takes its part.
   const auto serve = [&](Size stream_size) {
     const float shown = 1 - 2 * GetStabilisationMargin(build, stream_size);
-    const Size size(static_cast<int32_t>(stream_size.width / shown), static_cast<int32_t>(stream_size.height / shown));
+    const Size size = blurred_video.value_or(
+        Size(static_cast<int32_t>(stream_size.width / shown), static_cast<int32_t>(stream_size.height / shown)));
     const Size padded = Pad(size, build.options.mesh_margin);
     sizes.isp_output = Enclosing(sizes.isp_output, padded);
     sizes.aspect_reference = CommonAspect(sizes.aspect_reference, padded);
@@ -54,6 +77,12 @@ StatusOr<PictureSizes> DecidePictureSizes(const CameraBuild& build) {
     }
     if (spec.size.area() != 0) serve(spec.size);
   }
+
+  if (build.options.portrait_blur_node_enabled) {
+    ASSIGN_OR_RETURN(const Size portrait, GetPortraitBlurSize(build));
+    sizes.isp_output = Enclosing(sizes.isp_output, portrait);
+  }
+  if (blurred_video && HasLens(build.camera_id, LensType::kWide)) sizes.required_input = *blurred_video;
 
   sizes.raw_output = streams.raw.raw_stream_resolution.value_or(sizes.required_input);
   if (const auto& video = streams.yuv.vuzivaz64_video_stream_output_spec)

@@ -26,6 +26,13 @@ namespace {
 constexpr Property<int32_t> kPowerThrottle{"vendor.camera.bench.power_throttle", 0,
                                            "the bench's kind of power throttle; 2 is the tablet's"};
 
+// For each size of a video, what its warp leaves room for; the ultra-wide camera's picture only helps.
+constexpr std::pair<Size, VideoBokehSizes> kBokehSizes[] = {
+    {{1920, 1080}, {{2304, 1296}, {1280, 720}, {480, 270}}},
+    {{1280, 720}, {{1280, 720}, {1280, 720}, {320, 180}}},
+    {{640, 480}, {{1280, 960}, {1280, 960}, {320, 240}}},
+};
+
 constexpr char kDeviceName[] = "bench";
 constexpr AddressRange kCalibrationRange = {0, 8191};
 
@@ -61,6 +68,11 @@ ProductSetup BenchOptions() {
   options.has_roi_tracking = true;
   options.has_autocal = true;
   options.eis_settings = {true, true, true};
+  options.video_bokeh = VideoBokehOptions{.sizes = {std::begin(kBokehSizes), std::end(kBokehSizes)}};
+  options.portrait_blur =
+      PortraitBlurOptions{.size_4_3 = bench::kBinnedArray,
+                          .size_16_9 = Size(1280, 720),
+                          .votes = {.enable_tele_vote = true, .wide_vote_ratio = 4, .tele_vote_ratio = 4}};
   options.rectiface_settings = {true, true};
   options.fusion_zoom_range = bench::kTeleHelpsWide;
   options.tele_always_on = true;

@@ -5,6 +5,8 @@
 namespace rezaz::bench {
 namespace {
 
+constexpr uint8_t kPortraitMode = 64;  // the background of a photo is blurred
+
 RangeDescription DescribeFlash() {
   const rezaz_api::FlashDeviceSpec& flash = kFlashSpec;
   const int32_t steps = flash.max_flash_level - 1;
@@ -21,6 +23,18 @@ RangeDescription DescribeFlash() {
           .maximum6 = flash.max_strobe_current,
           .maximum7 = kDefaultStrobeCurrent,
           .valid = true};
+}
+
+// At zoom ratios at which the wide camera leads.
+void AddExtendedSceneMode(uint8_t mode, Size max_size, CameraTraits& traits) {
+  ControlOptions& control = traits.control;
+  if (control.extended_scene_mode_max_sizes.empty()) {
+    control.extended_scene_mode_max_sizes = {{ANDROID_CONTROL_EXTENDED_SCENE_MODE_DISABLED, {}}};
+    traits.request.AddKeys(KeySwitch::kExtendedSceneMode);
+    traits.request.session_keys.push_back(ANDROID_CONTROL_EXTENDED_SCENE_MODE);
+  }
+  control.extended_scene_mode_max_sizes.push_back({mode, max_size});
+  control.extended_scene_mode_zoom_ratio_ranges.push_back({1, 4});
 }
 
 }  // namespace
@@ -40,6 +54,7 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
     traits.lens.minimum_focus_distance = 10;
     traits.lens.hyperfocal_distance = 0.2f;
   }
+  if (module.spec == kWide) AddExtendedSceneMode(kPortraitMode, kBinnedArray, traits);
   if (module.spec != kFront) {
     traits.flash = DescribeFlash();
     traits.control.flash_modes = true;
@@ -54,6 +69,7 @@ CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sen
   traits.module.module_spec = kLogicalRear;
   traits.SetZoomRange({0.5f, 16});  // the chip switches the wide off at 15.84, and warns of a range that ends before
   traits.vendor.zoom_curve_types = true;
+  AddExtendedSceneMode(ANDROID_CONTROL_EXTENDED_SCENE_MODE_BOKEH_CONTINUOUS, {1920, 1080}, traits);
 
   RequestOptions& request = traits.request;
   request.capabilities.logical_multi_camera = true;

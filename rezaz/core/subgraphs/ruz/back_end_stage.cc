@@ -8,6 +8,7 @@
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/scaler/scaler_controller.h"
+#include "rezaz/core/bokeh/bokeh_frame.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
@@ -28,7 +29,6 @@ constexpr Property<bool> kDigitalZoom{"vendor.camera.debug.raw_to_yuv_digital_zo
 
 constexpr int32_t kImagesPerNode = 10;
 constexpr int32_t kRememberedCrops = 10;
-constexpr int kBokehStrideAlignment = 64;
 
 // Who reads the image pipe's picture; the numbers appear in the log.
 enum class YuvConsumer : int32_t { kTemporalDenoise = 0, kVideoBokeh = 1, kScaler = 2, kFramework = 3 };
@@ -37,7 +37,7 @@ StatusOr<HalImageFormat> SelectRawToYuvOutputFormat(const DeviceContext& device,
   const auto if_supported = [&](HalPixelFormat format) {
     return RawToYuvNode::IsOutputFormatSupported(device, format) ? format : YCBCR_422_I;
   };
-  if (consumer == YuvConsumer::kVideoBokeh) return HalImageFormat(YCBCR_420_888, kBokehStrideAlignment);
+  if (consumer == YuvConsumer::kVideoBokeh) return kBokehImageFormat;
   if (consumer == YuvConsumer::kTemporalDenoise) return GetTemporalDenoiseInputFormat(device);
   if (consumer != YuvConsumer::kScaler) return HalImageFormat(if_supported(YCBCR_420_888));
   ASSIGN_OR_RETURN(const auto scalers, device.GetController<ScalerController>(),

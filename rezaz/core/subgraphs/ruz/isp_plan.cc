@@ -66,7 +66,7 @@ AlignerKind ChooseAligner(const IspSubgraphArgs& args) {
   return kind;
 }
 
-void RouteStreams(const SubgraphBuildContext& context, IspPlan& plan) {
+void RouteStreams(const SubgraphBuildContext& context, bool is_blurred, IspPlan& plan) {
   const auto& yuv = context.streams.yuv;
   const IspStages& stages = context.stages;
   std::vector<ScalerOutputSpec>& realtime = plan.realtime_scaler_specs;
@@ -86,7 +86,7 @@ void RouteStreams(const SubgraphBuildContext& context, IspPlan& plan) {
                                    : " appended to the realtime_scaler_specs. Rectiface node is disabled.");
   }
   if (context.config.raw_to_yuv_output_enabled && stages.raw_to_yuv_scaler && !stages.mesh_warp && !stages.tnr &&
-      realtime.size() == 1) {
+      !is_blurred && realtime.size() == 1) {
     plan.raw_to_yuv_stream_id = realtime.front().stream_id;
     realtime.clear();
   }
@@ -126,7 +126,7 @@ void DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceControl
         row.blocks, forced ? static_cast<BufferCompression>(*forced)
                            : links.GetDefaultHwDmaSyncCompression(row.blocks, args.first_party_app, min_fps, max_fps)};
   }
-  if (args.video_bokeh) plan.ztnr_to_gdc.compression = BufferCompression::kNone;
+  if (args.video_bokeh) plan.ztnr_to_gdc.compression = plan.ztnr_to_scaler.compression = BufferCompression::kNone;
   if (args.context.config.simplified_graph) {
     (max_fps >= kHighestSpeedFps ? plan.itp_to_scaler : plan.ztnr_to_scaler).compression = BufferCompression::kNone;
   }
@@ -138,7 +138,7 @@ StatusOr<IspPlan> MakeIspPlan(const IspSubgraphArgs& args) {
   ASSIGN_OR_RETURN(const auto links, args.context.device_context.GetController<StreamInterfaceController>());
   IspPlan plan;
   plan.aligner = ChooseAligner(args);
-  RouteStreams(args.context, plan);
+  RouteStreams(args.context, args.video_bokeh, plan);
   DecideSynchronisation(args.context, *links, plan);
   DecideCompression(args, *links, plan);
   return plan;

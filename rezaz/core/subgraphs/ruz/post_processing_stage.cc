@@ -90,14 +90,25 @@ void PublishScalerOutputs(SubgraphBuildContext& context, const Chain& chain, Sca
   }
 }
 
+// A blurred picture comes from a node in between, and so over no link between blocks.
+bool IsBlurred(const IspSubgraphArgs& args, const Chain& chain) {
+  return args.video_bokeh &&
+         (chain.use_case == PipelineUseCase::kRealtime || chain.use_case == PipelineUseCase::kVideo);
+}
+
+void ConnectSource(const IspSubgraphArgs& args, const Chain& chain, const InputProxy& input) {
+  IsBlurred(args, chain) ? args.context.signals.blurred_yuv_image.AddInput(input) : Connect(input, chain.source.output);
+}
+
 struct ScalerSetting {
-  OutputProxy input;
+  std::optional<OutputProxy> warped_image = {};  // none: it reads the chain's source
   std::vector<IpConnection> input_links = {};
   std::shared_ptr<Allocator> allocator;
   ResultCropMode result_crop_mode = ResultCropMode::kAsRequested;
 };
 
-StatusOr<ScalerNode*> AddScaler(SubgraphBuildContext& context, const Chain& chain, const ScalerSetting& setting) {
+StatusOr<ScalerNode*> AddScaler(const IspSubgraphArgs& args, const Chain& chain, const ScalerSetting& setting) {
+  SubgraphBuildContext& context = args.context;
   const ScalerNodeConfig config = {
       .camera = context.camera_id,
       .num_outputs = static_cast<int32_t>(chain.outputs.size()),
@@ -121,7 +132,11 @@ StatusOr<ScalerNode*> AddScaler(SubgraphBuildContext& context, const Chain& chai
   node->max_frame_rate().Set(static_cast<int32_t>(context.fps_range.max));
   node->input_size().Follow(chain.source.size);
   CameraSignals& s = context.signals;
-  Connect(node->input_image(), setting.input);
+  if (setting.warped_image) {
+    Connect(node->input_image(), *setting.warped_image);
+  } else {
+    ConnectSource(args, chain, node->input_image());
+  }
   Consume({
       {node->request(), s.request},
       {node->dpm_mode(), s.conditional_dpm_mode},
@@ -161,7 +176,9 @@ StatusOr<MeshWarpNode*> AddMeshWarp(const IspSubgraphArgs& args, const IspPlan& 
   const IspLink& input_link = context.stages.tnr && !is_snapshot ? plan.ztnr_to_gdc : plan.itp_to_gdc;
   MeshWarpNodeSpec spec = {
       .camera = context.camera_id,
-      .input_connections = MakeLinkRecords(context, input_link, LinkRole::kConsumer, false, chain.index),
+      .input_connections = IsBlurred(args, chain)
+                               ? std::vector<IpConnection>()
+                               : MakeLinkRecords(context, input_link, LinkRole::kConsumer, false, chain.index),
       .output_connections =
           MakeLinkRecords(context, plan.gdc_to_scaler, LinkRole::kProducer, chain.synchronised, chain.index),
       .output_security = context.security(),
@@ -184,7 +201,7 @@ StatusOr<MeshWarpNode*> AddMeshWarp(const IspSubgraphArgs& args, const IspPlan& 
   node->max_fps().Set(static_cast<int32_t>(context.fps_range.max));
   node->input_size().Follow(chain.source.size);
   CameraSignals& s = context.signals;
-  Connect(node->image_input(), chain.source.output);
+  ConnectSource(args, chain, node->image_input());
   Consume({
       {node->request(), is_snapshot ? s.snapshot_request : s.request},
       {node->dpm_mode(), s.conditional_dpm_mode},
@@ -206,15 +223,17 @@ StatusOr<ScalerNode*> AddChain(const IspSubgraphArgs& args, const IspPlan& plan,
   }
   const bool denoised = context.stages.tnr && chain.index != kSnapshotChainIndex;
   const IspLink& link = warp != nullptr ? plan.gdc_to_scaler : denoised ? plan.ztnr_to_scaler : plan.itp_to_scaler;
-  return AddScaler(context, chain,
-                   {.input = warp != nullptr ? warp->image() : chain.source.output,
-                    .input_links = MakeLinkRecords(context, link, LinkRole::kConsumer, chain.synchronised, chain.index),
-                    .allocator = context.graph_allocator,
-                    .result_crop_mode = result_crop_mode});
+  ScalerSetting setting = {.allocator = context.graph_allocator, .result_crop_mode = result_crop_mode};
+  if (warp != nullptr) setting.warped_image = warp->image();
+  if (warp != nullptr || !IsBlurred(args, chain)) {
+    setting.input_links = MakeLinkRecords(context, link, LinkRole::kConsumer, chain.synchronised, chain.index);
+  }
+  return AddScaler(args, chain, setting);
 }
 
-Status AddPostItscScaler(SubgraphBuildContext& context, const IspPlan& plan, const BackEndImage& source,
+Status AddPostItscScaler(const IspSubgraphArgs& args, const IspPlan& plan, const BackEndImage& source,
                          IlkNode* aligner) {
+  SubgraphBuildContext& context = args.context;
   const Chain chain = {.name = "post_itsc_",
                        .use_case = PipelineUseCase::kPostItsc,
                        .outputs = plan.post_itsc_scaler_specs,
@@ -225,8 +244,7 @@ Status AddPostItscScaler(SubgraphBuildContext& context, const IspPlan& plan, con
   ASSIGN_OR_RETURN(const auto allocator,
                    context.MakeRecycler("post_itsc_scaler", kPostItscImages * std::ssize(chain.outputs)),
                    "Failed to make RecyclingAllocator for post itsc scaler");
-  ASSIGN_OR_RETURN(ScalerNode* const scaler,
-                   AddScaler(context, chain, {.input = source.output, .allocator = allocator}));
+  ASSIGN_OR_RETURN(ScalerNode* const scaler, AddScaler(args, chain, {.allocator = allocator}));
   if (aligner != nullptr) Connect(aligner->yuv_image(), scaler->image(chain.outputs.size() - 1));
   return OkStatus();
 }
@@ -255,7 +273,7 @@ StatusOr<PostProcessingStage> AddPostProcessingStage(const IspSubgraphArgs& args
     if (chain.use_case == PipelineUseCase::kRealtime) stage.result_crop = scaler->scaler_crop();
   }
   if (plan.has_post_itsc_scaler) {
-    RETURN_IF_ERROR(AddPostItscScaler(context, plan, *back_end.intermediate, back_end.ilk));
+    RETURN_IF_ERROR(AddPostItscScaler(args, plan, *back_end.intermediate, back_end.ilk));
   }
   return stage;
 }

@@ -6,6 +6,7 @@
 #include "rezaz/controllers/ztnr_merge/ztnr_merge_controller.h"
 #include "rezaz/core/aligner/ilk/ilk_node.h"
 #include "rezaz/core/aligner/ml_aligner/ml_aligner_node.h"
+#include "rezaz/core/bokeh/bokeh_frame.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
 #include "rezaz/core/refine_gmv/refine_gmv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
@@ -16,13 +17,12 @@ namespace rezaz {
 namespace {
 
 constexpr int32_t kItemsPerOutput = 10;
-constexpr int kBokehStrideAlignment = 64;
 
 // Of the noise map, which needs the shading of each frame.
 bool UsesTuning(const IspSubgraphArgs& args) { return args.context.config.tuning_enabled && args.dynamic_lsc; }
 
 StatusOr<HalImageFormat> SelectOutputFormat(const IspSubgraphArgs& args, const HalImageFormat& input) {
-  if (args.video_bokeh) return HalImageFormat(HalPixelFormat::YCBCR_420_888, kBokehStrideAlignment);
+  if (args.video_bokeh) return kBokehImageFormat;
   ASSIGN_OR_RETURN(const auto scalers, args.context.device_context.GetController<ScalerController>(),
                    "Unable to get ScalerController from device context");
   return scalers->GetRequiredInputFormat(input);

@@ -28,6 +28,7 @@ TEST(RuzPowerThrottleControllerTest, DecidesByHeatSessionAndRequest) {
       {kGlobalFrameRate, "at 48fps", {.fps = {60, 60}, .capture_state = 1}},
       {kTnrDenoise, "bypass", {.first_party = true, .gain = 15}},
       {kTnrDenoise, "no throttle", {.first_party = true, .gain = 16}},
+      {kTnrDenoise, "no throttle", {.first_party = true, .bokeh = true, .gain = 15}},
       {kTnrDenoise, "no throttle", {.fps = {30, 30}, .first_party = true, .gain = 15}},
       {kSegmentation, "bypass", {.mode = kLowPowerUltra, .fps = {60, 60}}},
       {kMulticlassSegmentation, "no throttle", {.mode = kLowPowerUltra, .fps = {60, 60}}},

@@ -1,0 +1,77 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+constexpr char kFirstParty[] = "0x83000081=1";
+
+struct Look {
+  Patch subject;          // the middle of the oval
+  int steepest_step = 0;  // between neighbouring pixels of the checker below it
+};
+
+Look Measure(const Image& image) {
+  const Area oval = MeasureOval(image);
+  EXPECT_GT(oval.width, 0.1);
+  Look look = {MeasurePatch(
+      image, {oval.left + 0.4 * oval.width, oval.top + 0.4 * oval.height, 0.2 * oval.width, 0.2 * oval.height})};
+  for (int y = image.height * 4 / 5; y < image.height; ++y) {
+    for (int x = 1; x < image.width; ++x) {
+      look.steepest_step = std::max(look.steepest_step, std::abs(image.At(x, y, 1) - image.At(x - 1, y, 1)));
+    }
+  }
+  return look;
+}
+
+void ExpectBlurredBehindTheSubject(const Image& image, const Image& plain) {
+  const Look look = Measure(image);
+  const Look expected = Measure(plain);
+  EXPECT_NEAR(look.subject.red, expected.subject.red, 4);
+  EXPECT_NEAR(look.subject.green, expected.subject.green, 4);
+  EXPECT_NEAR(look.subject.blue, expected.subject.blue, 4);
+  EXPECT_LE(2 * look.steepest_step, expected.steepest_step);
+}
+
+class BokehTest : public testing::Test {
+ protected:
+  std::vector<Photo> Take(uint32_t camera, const std::vector<std::string>& streams, std::vector<std::string> settings) {
+    settings.push_back(kFirstParty);
+    const auto session = bench_.Open(camera, streams, {.settings = settings});
+    session->SetExposure();
+    session->Skip(8);
+    return session->TakeSeries(3);
+  }
+
+  LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait"}};
+};
+
+TEST_F(BokehTest, PortraitsAreSharpOnABlurredGroundInEverySession) {
+  const std::vector<std::string> streams = {"yuv:640x480,preview", "jpeg:1280x960"};
+  const std::vector<std::string> portrait = {"android.control.sceneMode=3", "android.control.extendedSceneMode=64"};
+  const std::vector<Photo> plain = Take(2, streams, {});
+  for (int session = 0; session < 2; ++session) {
+    for (const Photo& photo : Take(2, streams, portrait)) {
+      for (const int stream : {0, 1}) ExpectBlurredBehindTheSubject(photo.image(stream), plain.back().image(stream));
+    }
+  }
+}
+
+TEST_F(BokehTest, SoAreVideosAndTheirPreview) {
+  bench_.warnings().TolerateLostFrames();  // the ultra-wide camera's, when it joins
+  const std::vector<std::string> streams = {"yuv:640x480,preview", "yuv:1280x720,video"};
+  const std::vector<Photo> plain = Take(0, streams, {});
+  for (const Photo& photo : Take(0, streams, {"android.control.extendedSceneMode=2"})) {
+    for (const int stream : {0, 1}) ExpectBlurredBehindTheSubject(photo.image(stream), plain.back().image(stream));
+  }
+}
+
+}  // namespace
+}  // namespace host
