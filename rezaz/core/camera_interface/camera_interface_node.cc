@@ -309,11 +309,15 @@ Status CameraInterfaceNode::ProcessInput(const InputFrameMap& inputs) {
   });
 
   // Nobody else ends the buffers of a frame that is not written.
+  const Status not_captured = AbortedError("The frame is not captured");
+  if (!window.programmed && !window.outputs.empty()) {
+    for (const auto& [type, images] : window.outputs[0].pd) SignalImages(images, not_captured);
+  }
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     const RawImageSet* const buffers = run.Get(raw_bayer_dma_allocation_, index);
     if (buffers == nullptr) continue;
     if (window.programmed && !window.outputs[0].bayer.empty() && window.outputs[0].bayer[index] != nullptr) continue;
-    for (const auto& image : buffers->set()) image->SignalFences(AbortedError("The frame is not captured"));
+    for (const auto& image : buffers->set()) image->SignalFences(not_captured);
   }
   return finished;
 }
@@ -363,6 +367,7 @@ Status CameraInterfaceNode::Capture(NodeRun& run, Window& window) {
   }
   for (const CameraInterfaceOutput& output : window.outputs) SignalImages(output.on_the_fly, OkStatus());
   window.programmed = true;
+  if (role_.IsFirstWindow()) FlushUnlessSensorStarts(*run.Get(raw_otf_set_input_)->GetPrimaryExposure());
   role_.OnWindowProgrammed();
 
   if (properties->exposure_time > kLongExposure) continuity_reference_frame_ = window.frame_numbers.back();
@@ -370,6 +375,20 @@ Status CameraInterfaceNode::Capture(NodeRun& run, Window& window) {
       continuity_reference_frame_.has_value() && window.frame_numbers.back() - *continuity_reference_frame_ < 2;
   SendDmaImages(run, window);
   return OkStatus();
+}
+
+// The sensor starts after all roles have their first window. When it refuses, no frame ends what they have promised.
+void CameraInterfaceNode::FlushUnlessSensorStarts(const Image& sensor_image) const {
+  const auto start = sensor_image.GetSideband().start_of_exposure;
+  if (start == nullptr) return;
+  const Status listening =
+      start->GetFence()->AddListener([weak = std::weak_ptr(camera_interface_context_)](const Status& status) {
+        const auto context = status.ok() ? nullptr : weak.lock();
+        if (context == nullptr) return;
+        LOG(INFO) << "The sensor has not started, so its first frame is flushed: " << status;
+        if (const Status flushed = context->Flush(/*long_exposure=*/false); !flushed.ok()) LOG(ERROR) << flushed;
+      });
+  if (!listening.ok()) LOG(ERROR) << *this << ": " << listening;
 }
 
 Status CameraInterfaceNode::PrepareFrame(const NodeRun& run, int32_t index, Window& window) {

@@ -71,6 +71,7 @@ class CameraInterfaceNode : public Node {
   StatusOr<AllocationSpec> MakePdAllocationSpec(uint32_t request_id, PdType type) const;
 
   Status Capture(NodeRun& run, Window& window);
+  void FlushUnlessSensorStarts(const Image& sensor_image) const;
   Status PrepareFrame(const NodeRun& run, int32_t index, Window& window);
   StatusOr<std::shared_ptr<Image>> AllocatePdImage(const NodeRun& run, int32_t index, PdType type);
   void SendOnTheFlyImages(NodeRun& run, const Window& window);

@@ -26,7 +26,7 @@ class CameraInterfaceNodeTest : public testing::Test, public FakeFrontEndRig {
     const RawImageSet buffers = BayerBuffers();
     if (with_request) fed_->Put(node_->request(), MakeFrontEndRequest(0));
     if (properties != nullptr) fed_->Put(node_->sensor_properties(), std::move(properties));
-    fed_->Put(node_->raw_otf_set_input(), OnTheFlyImages())
+    fed_->Put(node_->raw_otf_set_input(), OnTheFlyImages(GetDoneFenceFactory(), sensor_start_))
         .Put(node_->raw_bayer_dma_allocation(), buffers)
         .Advance(1, mode);
     return buffers.GetPrimaryExposure();
@@ -36,6 +36,7 @@ class CameraInterfaceNodeTest : public testing::Test, public FakeFrontEndRig {
     return Fence::WaitWithTimeout(image.get(), ZeroDuration());
   }
 
+  Status sensor_start_;
   std::shared_ptr<CameraInterfaceNode> node_;
   std::optional<FedNode> fed_;
 };
@@ -91,6 +92,14 @@ TEST_F(CameraInterfaceNodeTest, TheLinkCountsAFrameThatIsFlushedAfterTheSensorHa
   EXPECT_EQ(front_end->TakeCalls(), "flush Normal process Normal(incomplete) ");
   ASSERT_EQ(front_end->captured.size(), 1);
   EXPECT_TRUE(front_end->captured[0].bayer.empty());
+}
+
+TEST_F(CameraInterfaceNodeTest, ASensorThatRefusesItsStartEndsWhatItsFirstWindowHasPromised) {
+  Start(BayerConfig());
+  sensor_start_ = UnavailableError("refused");
+  Send(PowerMode::kNormal);
+  Send();
+  EXPECT_EQ(front_end->TakeCalls(), "Normal process flush process ");
 }
 
 TEST_F(CameraInterfaceNodeTest, AStandbyEndsTheBuffersAndEmptiesTheAllocator) {

@@ -13,11 +13,18 @@ rezaz_api::SensorModeInfo MakeSensorMode() {
   return mode;
 }
 
-RawImageSet MakeRawImages(std::shared_ptr<Buffer> buffer) {
+RawImageSet MakeRawImages(std::shared_ptr<Buffer> buffer, std::shared_ptr<FencedOptional<int64_t>> start = nullptr) {
   const std::shared_ptr<Image> image =
       *Image::Make(*ImageFormat::Make(FakeFrontEndRig::kSize, HalPixelFormat::RAW10),
-                   {.color_filter_arrangement = ColorFilterArrangement::kRggb}, {std::move(buffer)});
+                   {.color_filter_arrangement = ColorFilterArrangement::kRggb, .start_of_exposure = std::move(start)},
+                   {std::move(buffer)});
   return RawImageSet(ExposureSetBase<std::shared_ptr<Image>>(rezaz_api::ExposureMode::kSingleExposure, {image}));
+}
+
+std::shared_ptr<FencedOptional<int64_t>> StartOfExposure(const Status& sensor_start) {
+  auto start = std::make_shared<FencedOptional<int64_t>>();
+  sensor_start.ok() ? start->Set(1) : start->SignalWithError(sensor_start);
+  return start;
 }
 
 }  // namespace
@@ -112,8 +119,8 @@ std::shared_ptr<SensorProperties> FakeFrontEndRig::Properties(int64_t sensor_fra
   return properties;
 }
 
-RawImageSet FakeFrontEndRig::OnTheFlyImages(const FenceFactory& fence_factory) {
-  return MakeRawImages(std::make_shared<VirtualBuffer>(fence_factory));
+RawImageSet FakeFrontEndRig::OnTheFlyImages(const FenceFactory& fence_factory, const Status& sensor_start) {
+  return MakeRawImages(std::make_shared<VirtualBuffer>(fence_factory), StartOfExposure(sensor_start));
 }
 
 RawImageSet FakeFrontEndRig::BayerBuffers(const FenceFactory& fence_factory) {

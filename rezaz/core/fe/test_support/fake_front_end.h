@@ -95,7 +95,8 @@ class FakeFrontEndRig {
   std::shared_ptr<StatisticsNode> MakeStatistics(const StatisticsNodeConfig& config);
 
   static std::shared_ptr<SensorProperties> Properties(int64_t sensor_frame = 5, Duration exposure = Milliseconds(10));
-  static RawImageSet OnTheFlyImages(const FenceFactory& fence_factory = GetDoneFenceFactory());
+  static RawImageSet OnTheFlyImages(const FenceFactory& fence_factory = GetDoneFenceFactory(),
+                                    const Status& sensor_start = OkStatus());
   static RawImageSet BayerBuffers(const FenceFactory& fence_factory = GetSoftwareFenceFactory());
 
   const std::shared_ptr<FakeFrontEnd> front_end = std::make_shared<FakeFrontEnd>();
