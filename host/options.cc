@@ -37,6 +37,8 @@ List the cameras, or take pictures with one of them.
       --results            also write each frame's result, as frame-NNNN.txt in the form of --set
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
+      --reprocess          afterwards send the last raw10 frame back to be made a JPEG (bench only);
+                           the default stream is then raw10
   -o, --output=DIR         write the images to DIR (default: the current directory)
       --set=TAG=VALUE[,VALUE]...
                            request setting, such as android.control.zoomRatio=2; may be repeated
@@ -129,6 +131,7 @@ constexpr OptionRule kRules[] = {
     {"service", 0, "scale or intelligent", true, [](auto v, Options& o) { return ParseService(v, o.service); }},
     {"results", 0, "", true, [](auto, Options& o) { return o.results = true; }},
     {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
+    {"reprocess", 0, "", true, [](auto, Options& o) { return o.reprocess = true; }},
     {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},
     {"set", 0, "TAG=VALUE", true, [](auto v, Options& o) { return o.settings.emplace_back(v).find('=') != v.npos; }},
     {"root", 0, "a directory", false, [](auto v, Options& o) { return ParsePath(v, o.root); }},
@@ -189,9 +192,16 @@ std::optional<Options> ParseOptions(std::span<const std::string> arguments, std:
   }
   if (options.help) return options;
   if (needs_camera != nullptr && !options.camera) return refuse(fmt::format("--{} needs --camera", needs_camera->name));
-  if (options.streams.empty()) options.streams.push_back({kJpeg});
+  if (options.streams.empty()) options.streams.push_back({options.reprocess ? kRaw10 : kJpeg});
   if (options.zsl && std::ranges::count(options.streams, kYuv, &StreamOption::format) == 0) {
     return refuse("--zsl needs a yuv stream");
+  }
+  if (options.reprocess && std::ranges::count(options.streams, kRaw10, &StreamOption::format) == 0) {
+    return refuse("--reprocess needs a raw10 stream");
+  }
+  if (options.reprocess &&
+      (options.zsl || std::ranges::any_of(options.streams, &StreamFormat::is_compressed, &StreamOption::format))) {
+    return refuse("--reprocess makes the only JPEG");
   }
   if (options.high_speed > 0) {
     if (std::ranges::none_of(options.streams, &StreamOption::is_video)) {

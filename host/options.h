@@ -44,13 +44,14 @@ struct Options {
   uint32_t frames = 1;
   uint32_t skip = 0;
   bool zsl = false;
+  bool reprocess = false;
   bool results = false;
   std::vector<ThermalOption> thermal;
   bool power = false;
   ServiceOption service = ServiceOption::kNone;
   std::optional<ZoomOption> zoom;
   uint32_t high_speed = 0;  // frames a second of a high-speed video; 0: none
-  std::string scene;        // empty: not given
+  std::string scene;  // empty: not given
   std::string output = ".";
   std::vector<std::string> settings;  // each TAG=VALUE[,VALUE]...
   std::string root;                   // empty: not given

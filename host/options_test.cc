@@ -47,6 +47,7 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"-c0 --stream=yuv,video --stream=jpeg --high-speed=120", "--high-speed takes no pictures"},
            {"--device=phone", "--device needs vistelpro or bench, not 'phone'"},
            {"-c0 --zsl", "--zsl needs a yuv stream"},
+           {"-c0 --stream=yuv --reprocess", "--reprocess needs a raw10 stream"},
            {"-c0 --thermal=hot", "--thermal needs a level"},
            {"-c0 --thermal=light@", "not 'light@'"},
            {"-c0 --service=print", "--service needs scale or intelligent"},

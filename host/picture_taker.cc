@@ -28,6 +28,7 @@ constexpr std::chrono::seconds kPatience(40);
 constexpr size_t kZslFrames = 3;
 constexpr uint32_t kNormalRate = 30;  // frames a second; a high-speed session gets its requests in batches at that rate
 constexpr uint32_t kRemoteCameraTag = 0x830000f3;  // names the camera that takes this one's place
+constexpr uint32_t kReprocessingTag = 0x830000c1;  // streams beside the public ones: format, width, height, is input
 
 struct Output {
   const StreamFormat* format;
@@ -55,8 +56,8 @@ class PictureTaker {
 
   int Run() {
     std::string error;
-    if (!CheckZoom(&error) || !ChooseOutputs(&error) || !CheckHighSpeed(&error) || !Configure(&error) ||
-        !MakeOutputDirectory(&error))
+    if (!CheckZoom(&error) || !ChooseOutputs(&error) || !ChooseReprocessing(&error) || !CheckHighSpeed(&error) ||
+        !Configure(&error) || !MakeOutputDirectory(&error))
       return Fail(error);
 
     const std::unique_ptr<SceneSubscription> subscription =
@@ -66,7 +67,7 @@ class PictureTaker {
     const InterruptHandler on_interrupt([this] { collector_.Stop("interrupted"); });
     std::jthread submitter([this] { SubmitRequests(); });
     std::vector<Frame> kept;
-    if (WriteFrames(&kept) && options_.zsl) TakeZslPicture(kept);
+    if (WriteFrames(&kept) && !kept.empty()) options_.zsl ? TakeZslPicture(kept) : Reprocess(kept.back());
     for (const Output& output : outputs_) {
       if (output.video != nullptr && !output.video->Finish(&error)) collector_.Stop(error);
     }
@@ -153,6 +154,27 @@ class PictureTaker {
     return zsl_stream_.has_value();
   }
 
+  // The raw stream is as large as what the camera takes back, and so is the JPEG.
+  bool ChooseReprocessing(std::string* error) {
+    if (!options_.reprocess) return true;
+    hal::Stream& raw = std::ranges::find(outputs_, kRaw10, &Output::format)->stream;
+    const auto table = camera_.characteristics().Get<int32_t>(kReprocessingTag);
+    for (size_t i = 0; i + 4 <= table.size(); i += 4) {
+      if (table[i] != static_cast<int32_t>(raw.format) || table[i + 3] == 0) continue;
+      raw.width = table[i + 1];
+      raw.height = table[i + 2];
+      const auto next_id = static_cast<int32_t>(outputs_.size());
+      raw_input_ = raw;
+      raw_input_->id = next_id;
+      raw_input_->stream_type = hal::StreamType::kInput;
+      const auto jpeg = camera_.MakeStream(next_id + 1, {kJpeg, Size{raw.width, raw.height}}, error);
+      if (jpeg) reprocessed_ = {kJpeg, "reprocessed", *jpeg};
+      return jpeg.has_value();
+    }
+    *error = fmt::format("camera {} takes no raw frames back", camera_.id());
+    return false;
+  }
+
   const Output& ZslSource() const { return *std::ranges::find(outputs_, kYuv, &Output::format); }
 
   void ChooseSettings() {
@@ -172,9 +194,13 @@ class PictureTaker {
     hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
     if (options_.high_speed > 0) config.operation_mode = hal::StreamConfigurationMode::kConstrainedHighSpeed;
     for (const Output& output : outputs_) config.streams.push_back(output.stream);
+    if (raw_input_) config.streams.insert(config.streams.end(), {*raw_input_, reprocessed_.stream});
 
     *error = fmt::format("camera {} cannot deliver these streams together", camera_.id());
-    if (!camera_.device().IsStreamCombinationSupported(config, /*check_session_settings=*/false)) return false;
+    // The camera answers only for public streams, and an input is none.
+    if (!raw_input_ && !camera_.device().IsStreamCombinationSupported(config, /*check_session_settings=*/false)) {
+      return false;
+    }
     session_ = camera_.Open([this](auto result) { collector_.AddResult(std::move(result)); },
                             [this](const auto& message) { collector_.AddMessage(message); });
     if (session_ == nullptr || settings_ == nullptr) {
@@ -188,6 +214,10 @@ class PictureTaker {
       output.hal_stream = *std::ranges::find(session_->hal_streams(), output.stream.id, &hal::HalStream::id);
       if (output.last_frame_only) continue;
       max_open_frames_ = std::max<size_t>(1, std::min<size_t>(max_open_frames_, output.hal_stream.max_buffers));
+    }
+    if (raw_input_) {
+      reprocessed_.hal_stream =
+          *std::ranges::find(session_->hal_streams(), reprocessed_.stream.id, &hal::HalStream::id);
     }
     // A stabilised video comes long after the rest of its frame. The camera itself limits the other streams.
     for (const Output& output : outputs_) {
@@ -251,7 +281,7 @@ class PictureTaker {
 
   // False when stopped. The last frames stay open in `kept` if the snapshot needs them.
   bool WriteFrames(std::vector<Frame>* kept) {
-    const size_t num_kept = options_.zsl ? std::min(kZslFrames, max_open_frames_) : 0;
+    const size_t num_kept = options_.zsl ? std::min(kZslFrames, max_open_frames_) : options_.reprocess;
     for (uint32_t number = 0; number < num_requests_; ++number) {
       std::optional<Frame> frame = Await(number);
       const bool is_wanted = number >= options_.skip && number < num_frames_;  // others fill a batch
@@ -275,6 +305,22 @@ class PictureTaker {
       Write({.number = num_frames_, .lost = true}, {});
     } else if (const std::optional<Frame> frame = Await(num_frames_)) {
       Write(*frame, {{kJpeg, "zsl", *zsl_stream_, snapshot.hal_stream()}});
+    }
+  }
+
+  // The settings are those of the frame's result, by which the camera knows it again.
+  void Reprocess(const Frame& frame) {
+    if (!collector_.Open(num_frames_, 1, 2)) return;
+    const Output& raw = *std::ranges::find(outputs_, kRaw10, &Output::format);
+    hal::CaptureRequest request = {num_frames_, MakeSettings(hal::RequestTemplate::kStillCapture)};
+    request.settings->Append(frame.metadata->GetRawCameraMetadata());
+    request.output_buffers.push_back({.stream_id = reprocessed_.stream.id});
+    request.input_buffers.push_back(frame.buffers.at(raw.stream.id));
+    request.input_buffers[0].stream_id = raw_input_->id;
+    if (session_->ProcessRequest(std::move(request)) != OK) {
+      Write({.number = num_frames_, .lost = true}, {});
+    } else if (const std::optional<Frame> developed = Await(num_frames_)) {
+      Write(*developed, {reprocessed_});
     }
   }
 
@@ -370,6 +416,8 @@ class PictureTaker {
   const uint32_t num_requests_;  // in whole batches
   std::vector<Output> outputs_;
   std::optional<hal::Stream> zsl_stream_;
+  std::optional<hal::Stream> raw_input_;  // with the next: for a frame that goes back
+  Output reprocessed_ = {};
   std::unique_ptr<hal::HalCameraMetadata> settings_;
   std::unique_ptr<hal::HalCameraMetadata> last_settings_;  // of a last frame that alone has a JPEG
   size_t max_open_frames_ = 1;

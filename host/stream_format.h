@@ -28,6 +28,7 @@ inline constexpr StreamFormat kStreamFormats[] = {
 };
 inline constexpr const StreamFormat* kJpeg = &kStreamFormats[0];
 inline constexpr const StreamFormat* kYuv = &kStreamFormats[1];
+inline constexpr const StreamFormat* kRaw10 = &kStreamFormats[3];
 inline constexpr const StreamFormat* kUltraHdr =
     &kStreamFormats[6];  // offered in the sizes of kJpeg, without saying so
 

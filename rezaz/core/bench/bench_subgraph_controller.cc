@@ -2,6 +2,7 @@
 
 #include "rezaz/api/properties/property.h"
 #include "rezaz/core/bench/deep_yuv_node.h"
+#include "rezaz/core/bench/reprocessing_subgraph.h"
 #include "rezaz/core/subgraphs/ruz/back_end_stage.h"
 
 namespace rezaz::bench {
@@ -41,6 +42,11 @@ StatusOr<std::shared_ptr<IspSubgraph>> BenchSubgraphController::MakeIspSubgraph(
   ASSIGN_OR_RETURN(auto subgraph, RuzSubgraphController::MakeIspSubgraph(args));
   if (args.context.streams.yuv.vuzivaz64_video_stream_output_spec) RETURN_IF_ERROR(AddDeepYuv(args));
   return subgraph;
+}
+
+Status BenchSubgraphController::MakeReprocessingSubgraph(const IspSubgraphArgs& args,
+                                                         Deferrable<NormalizedCrop>& post_warp_crop) {
+  return AddReprocessingStages(args, post_warp_crop);
 }
 
 }  // namespace rezaz::bench

@@ -16,6 +16,7 @@ class BenchSubgraphController : public RuzSubgraphController {
 
   std::string GetName() const override { return "BenchSubgraphController"; }
   StatusOr<std::shared_ptr<IspSubgraph>> MakeIspSubgraph(const IspSubgraphArgs& args) override;
+  Status MakeReprocessingSubgraph(const IspSubgraphArgs& args, Deferrable<NormalizedCrop>& post_warp_crop) override;
   int32_t GetFeatureRevision() const override { return feature_revision_; }
 
  private:

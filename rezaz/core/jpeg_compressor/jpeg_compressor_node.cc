@@ -153,7 +153,7 @@ StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output
   const auto result = run.Get(metadata_)->GetMetadata();
   const auto early_result = options_.use_early_metadata ? run.Get(early_metadata_)->GetMetadata() : nullptr;
   if (settings == nullptr || result == nullptr) return InvalidArgumentError("The request has no settings or no result");
-  ASSIGN_OR_RETURN(const std::shared_ptr<Image> thumbnail, GetThumbnail(run), "Error getting thumbnail");
+  const std::shared_ptr<Image> thumbnail = GetThumbnail(run).value_or(nullptr);  // no picture is lost for its thumbnail
   const JpegCompressionOptions options = {
       .quality = ReadQuality(*settings, ANDROID_JPEG_QUALITY),
       .thumbnail = thumbnail.get(),

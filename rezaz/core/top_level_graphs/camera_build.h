@@ -8,6 +8,7 @@
 #include "rezaz/core/subgraphs/isp_subgraph.h"
 #include "rezaz/core/subgraphs/subgraph_build_context.h"
 #include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
+#include "rezaz/fabric/graph/framework_entry_point.h"
 
 namespace rezaz {
 
@@ -148,6 +149,11 @@ Status ConnectStreams(CameraBuild& build);         // when all that change a str
 
 // still_capture_nodes.cc
 Status AddJpeg(CameraBuild& build);
+
+// reprocessing_nodes.cc
+Status AddReprocessingSaver(CameraBuild& build);  // when all that it saves is there
+// The nodes that develop this camera's frames when they come back; gives the way in. Needs options.reprocessing_config.
+StatusOr<RequestInjectionInterface*> AddReprocessingSubgraph(const CameraBuild& streaming);
 
 // data_dump_nodes.cc
 Status AddDataDump(CameraBuild& build);  // when all that offer a dump are there

@@ -72,17 +72,20 @@ StatusOr<std::shared_ptr<const CameraMetadata>> MakeFixedMetadata(const CameraBu
 
 Status AddRetiming(CameraBuild& build) {
   const bool single_requests = build.config.hfr_raw_streaming;
+  const bool reprocessing = build.config.is_reprocessing();  // beside the retiming node that streams
   RetimingNodeOptions options = {
       .batch_size = static_cast<uint32_t>(build.batch_size),
       .response_window = static_cast<uint32_t>(single_requests ? 1 : build.batch_size),
       .batched_stream_ids = GetBatchedStreamIds(build),
+      .skip_raw_streams = reprocessing,
       .tolerate_raw_buffer_errors = build.options.is_first_party(),
       .elevated_scheduling = build.scheduling_flags.require_critical_nodes_realtime_priority,
       .pad_batches = single_requests,
-      .ignore_frontend_inflight_limit = build.config.multicam_controller_flag,
+      .ignore_frontend_inflight_limit = build.config.multicam_controller_flag || reprocessing,
       .elevated_shutter_scheduling = build.scheduling_flags.require_retiming_node_shutter_notification_to_realtime,
   };
-  const auto translator = build.device_context.GetController<RequestTranslator>().value_or(nullptr);
+  const auto translator =
+      reprocessing ? nullptr : build.device_context.GetController<RequestTranslator>().value_or(nullptr);
   ASSIGN_OR_RETURN(
       build.retiming,
       build.Add(RetimingNode::Make(build.Name("retiming"), build.graph_configuration, build.options.session_context,

@@ -64,6 +64,9 @@ StatusOr<GenericGraph::Maker> GenericGraph::Make(std::string name, SessionContex
     return FailedPreconditionErrorBuilder()
            << "GenericGraph only supports a single camera, configuration has: " << configuration.camera_ids().size();
   }
+  if (configuration.CountStreamsOfTypeZero() != 0) {
+    return FailedPreconditionError("GenericGraph takes no input stream");
+  }
   ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>(),
                    "GenericGraph failed to get ModelSpecificDataController from device_context");
   RETURN_IF_ERROR(UpdateExternalAppConfig(device, session_context->GetCameraId()));

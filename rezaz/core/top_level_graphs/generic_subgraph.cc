@@ -77,6 +77,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddTelemetry,
     AddDataDump,
     AddMetadataAggregator,
+    AddReprocessingSaver,
     ConnectStreams,
     LimitInflightRequests,
 };
@@ -151,6 +152,10 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
   GenericSubgraphInstance instance = {build.graph_allocator, build.retiming};
   instance.autocal = build.autocal;
   instance.adaptive_stream_member = build.adaptive_stream_member;
+  if (options.reprocessing_config) {
+    ASSIGN_OR_RETURN(instance.reprocessing_injector, AddReprocessingSubgraph(build),
+                     "reprocessing subgraph not constructable");
+  }
   return instance;
 }
 

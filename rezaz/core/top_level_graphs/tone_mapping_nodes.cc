@@ -30,7 +30,7 @@ LocalToneMappingNodeConfig MakeConfig(const CameraBuild& build) {
       .bypass_controller = GetNodeBypassSettings().bypass_ltm,
       .photo_preview_mode = build.streams.yuv.vuzivaz64_video_stream_output_spec.has_value() || kPhotoPreview.Get(),
       .realtime_priority = build.scheduling_flags.require_critical_nodes_realtime_priority,
-      .enable_dump = build.config.cam_data_dump.any(),
+      .enable_dump = build.config.cam_data_dump.any() || build.config.reprocessing_cam_data_dump.proto,
       .use_tuning_point_set = build.config.tuning_enabled,
       .use_flash_state = features.flash,
       .use_segmentation_mask = has_segmentation,

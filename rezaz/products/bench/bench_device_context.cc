@@ -16,6 +16,7 @@
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
 #include "rezaz/products/bench/format_converter/bench_format_converter.h"
 #include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
+#include "rezaz/products/bench/reprocessing/bench_reprocessing_data.h"
 #include "rezaz/products/bench/multicam/bench_multicam_controller.h"
 #include "rezaz/products/bench/tone/bench_tone_adjustment.h"
 #include "rezaz/qmis/qmis_client.h"
@@ -101,6 +102,7 @@ bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return d
   context->AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
   context->AddController<CpiController>(std::make_shared<bench::BenchCameraModel>());
   context->AddController<FormatConverterController>(std::make_shared<bench::BenchFormatConverter>());
+  context->AddController<ReprocessingDataController>(std::make_shared<bench::BenchReprocessingData>());
   context->AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
   return std::unique_ptr<DeviceContext>(std::move(context));
 }

@@ -43,6 +43,9 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   CameraTraits traits = PlainCameraTraits(Describe(module), sensor);
   traits.SetZoomRange({1, module.most_zoom});
   traits.scaler.stream_configurations.raw_sizes = {kBinnedArray};
+  if (module.spec == kWide) {
+    traits.scaler.reprocessing_configurations = {.maximum_size = kBinnedArray, .add_raw_input = true};
+  }
   traits.default_sensor_module_spec = kWide;
   traits.vendor.hal_touch_roi_tracking = true;
   traits.lens.has_ois = module.has_ois();

@@ -113,6 +113,9 @@ std::shared_ptr<CameraMetadata> MulticamMetadataProcessor::CompleteFinalMetadata
   if (const Metadata& early = received_.at(camera).early) {
     for (const auto& [tag, entry] : *early) result->Erase(tag);
   }
+  result->Erase(ANDROID_LOGICAL_MULTI_CAMERA_ADDITIONAL_RESULTS);
+  if (request_.is_reprocessing) return result;
+
   const CameraModel& model = logical_.ModelOf(camera);
   if (camera == request_.lead) {
     if (result->Exists(tags::kMeshWarpSize)) {
@@ -127,13 +130,12 @@ std::shared_ptr<CameraMetadata> MulticamMetadataProcessor::CompleteFinalMetadata
   RemoveMeshWarpTags(*result);
   // Without a crop the result keeps the ratio that it has.
   if (logical_.enable_zoom_ratio_recalculation) UpdateZoomRatioFromCropRegion(model.size(), *result).IgnoreError();
-  result->Erase(ANDROID_LOGICAL_MULTI_CAMERA_ADDITIONAL_RESULTS);
   return result;
 }
 
 StatusOr<MulticamMetadataProcessor::Result> MulticamMetadataProcessor::AssembleFinalResult() const {
   const std::shared_ptr<CameraMetadata> logical_result = CopyOf(*received_.at(request_.lead).final);
-  RETURN_IF_ERROR(AdjustToLogicalCamera(*logical_result));
+  if (!request_.is_reprocessing) RETURN_IF_ERROR(AdjustToLogicalCamera(*logical_result));
   Result result = {logical_result, logical_.partial_result_count};
 
   std::set<CameraId> reported = request_.requested_cameras;

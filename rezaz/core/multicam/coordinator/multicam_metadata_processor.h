@@ -32,6 +32,7 @@ class MulticamMetadataProcessor {
     Metadata logical_settings;
     std::map<CameraId, Metadata> active_cameras;  // whose results are awaited, with their settings
     std::set<CameraId> requested_cameras;  // with streams of their own; the lead's result stands in for an idle one's
+    bool is_reprocessing = false;          // the result is that of a frame long ago, and goes out as it was stored
   };
 
   // A part of the logical result.

@@ -16,6 +16,7 @@
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/controllers/powerhal/powerhal_controller.h"
+#include "rezaz/core/multicam/coordinator/reprocessing_request.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/graph/request_override_tracker.h"
 #include "rezaz/memory/framework_allocator.h"
@@ -277,13 +278,23 @@ Status MulticamNode::StopImpl() {
 Status MulticamNode::InjectRequest(std::vector<GraphRequestParam> params) {
   if (params.size() != 1) return InvalidArgumentError("A logical camera takes its requests one at a time");
   const PerfTrace trace(0, [&] { return StrCat("MulticamNode::InjectRequestsPerCamera::", params[0].frame_number); });
+  const uint32_t frame_number = params[0].frame_number;
+  if (!params[0].requested_input_streams.empty()) {
+    const Status status = InjectReprocessingRequest(std::move(params[0]));
+    if (!status.ok()) merger_.Forget(frame_number);
+    return status;
+  }
   RETURN_IF_ERROR(pacer_.Enter());
   {
     MutexLock lock(request_mutex_);
     if (splitter_ == nullptr) return CancelledError("MulticamNode stopped");
     StatusOr<CheckedRequest> request = splitter_->Check(std::move(params[0]), merger_.GetSessionOpenArgument());
     if (!request.ok() || !enable_two_stage_processing_) {
-      if (request.ok()) Inject(*request);
+      if (request.ok()) {
+        Inject(*request);
+      } else {
+        merger_.Forget(frame_number);
+      }
       pacer_.OnSplit();
       return request.status();
     }
@@ -291,6 +302,33 @@ Status MulticamNode::InjectRequest(std::vector<GraphRequestParam> params) {
     request_output_.SendPayload(queued_request_->index, queued_request_);
   }
   return pacer_.WaitForRoom();
+}
+
+Status MulticamNode::InjectReprocessingRequest(GraphRequestParam param) {
+  const uint32_t frame_number = param.frame_number;
+  for (auto* const streams : {&param.requested_output_streams, &param.requested_input_streams}) {
+    for (const int32_t current_id : std::exchange(*streams, {})) {
+      ASSIGN_OR_RETURN(const int32_t id, internal_stream_manager_->GetOriginalStreamId(current_id));
+      streams->insert(id);
+    }
+  }
+  MutexLock lock(request_mutex_);
+  if (splitter_ == nullptr) return CancelledError("MulticamNode stopped");
+  ASSIGN_OR_RETURN(ReprocessingRequest request, MakeReprocessingRequest(logical_, graph_configuration_,
+                                                                        *internal_stream_manager_, std::move(param)));
+  const CameraId lead = request.physical_request.physical_camera_id;
+  const auto subgraph = reprocessing_subgraphs_.find(lead);
+  if (subgraph == reprocessing_subgraphs_.end()) {
+    return NotFoundErrorBuilder() << "No reprocessing subgraph configured for: " << CameraIdToString(lead)
+                                  << " unable to inject request for frame: " << frame_number;
+  }
+  std::vector<GraphRequestParam> physical_requests;
+  physical_requests.push_back(std::move(request.physical_request));
+  TrackOverrides(frame_number, physical_requests);
+  for (FreeImageBuffer& buffer : merger_.Expect(std::move(request.expectation))) {
+    RETURN_IF_ERROR(InjectFreeImageBufferToCamera(frame_number, std::move(buffer), lead));
+  }
+  return subgraph->second->InjectRequest(std::move(physical_requests));
 }
 
 Status MulticamNode::ProcessInput(const InputFrameMap&) {
@@ -399,13 +437,22 @@ Status MulticamNode::WaitFlushedRequestsDone(const CameraId& camera) {
   return status;
 }
 
+Status MulticamNode::WaitFlushedReprocessingRequestsDone(const CameraId& camera) {
+  const auto subgraph = reprocessing_subgraphs_.find(camera);
+  return subgraph != reprocessing_subgraphs_.end() ? subgraph->second->WaitFlushedRequestsDone(camera) : OkStatus();
+}
+
 void MulticamNode::DumpInflightRequests(std::ostream& out) {
-  for (const auto& [camera, subgraph] : subgraphs_) subgraph->DumpInflightRequests(out);
+  for (const auto* const subgraphs : {&subgraphs_, &reprocessing_subgraphs_}) {
+    for (const auto& [camera, subgraph] : *subgraphs) subgraph->DumpInflightRequests(out);
+  }
 }
 
 uint64_t MulticamNode::GetInflightRequestCount() {
   uint64_t count = 0;
-  for (const auto& [camera, subgraph] : subgraphs_) count += subgraph->GetInflightRequestCount();
+  for (const auto* const subgraphs : {&subgraphs_, &reprocessing_subgraphs_}) {
+    for (const auto& [camera, subgraph] : *subgraphs) count += subgraph->GetInflightRequestCount();
+  }
   return count;
 }
 

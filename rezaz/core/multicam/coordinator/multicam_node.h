@@ -39,6 +39,9 @@ class MulticamNode : public Node, public RequestInjectionInterface {
   // What the subgraphs of the cameras are built with. Before the graph is finalised, each is added.
   SessionContext* session_for_cameras() { return &merger_; }
   void AddCamera(const CameraId& camera, RequestInjectionInterface* injector) { subgraphs_[camera] = injector; }
+  void AddReprocessingCamera(const CameraId& camera, RequestInjectionInterface* injector) {
+    reprocessing_subgraphs_[camera] = injector;
+  }
 
   // To be connected to each other.
   InputProxy framework_capture_request_input() { return {this, &request_input_}; }
@@ -52,7 +55,7 @@ class MulticamNode : public Node, public RequestInjectionInterface {
   Status InjectRequest(std::vector<GraphRequestParam> params) override;
   Status InjectFreeImageBuffer(uint32_t frame_number, FreeImageBuffer buffer) override;
   Status WaitFlushedRequestsDone(const CameraId& camera) override;
-  Status WaitFlushedReprocessingRequestsDone(const CameraId&) override { return OkStatus(); }
+  Status WaitFlushedReprocessingRequestsDone(const CameraId& camera) override;
 
   void DumpInflightRequests(std::ostream& out) override;
   uint64_t GetInflightRequestCount() override;
@@ -83,6 +86,7 @@ class MulticamNode : public Node, public RequestInjectionInterface {
   Status StopImpl() override;
 
   void BeginFlush();
+  Status InjectReprocessingRequest(GraphRequestParam param);
   void Inject(const CheckedRequest& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(request_mutex_);
   void Announce(const CheckedRequest& request, const RequestPlan& plan) ABSL_EXCLUSIVE_LOCKS_REQUIRED(request_mutex_);
   void TrackOverrides(uint32_t frame_number, std::vector<GraphRequestParam>& requests);
@@ -100,6 +104,7 @@ class MulticamNode : public Node, public RequestInjectionInterface {
 
   // Fixed once the graph is finalised.
   std::map<CameraId, RequestInjectionInterface*> subgraphs_;
+  std::map<CameraId, RequestInjectionInterface*> reprocessing_subgraphs_;  // of the cameras whose frames may come back
   uint32_t max_fe_inflight_request_number_ = 0;
 
   std::unique_ptr<ZoomCurveSampler> zoom_curve_sampler_;  // may be null; replaced while the graph is stopped

@@ -49,10 +49,6 @@ RequestSplitter::RequestSplitter(const LogicalCamera& logical, const GraphConfig
 }
 
 StatusOr<CheckedRequest> RequestSplitter::Check(GraphRequestParam param, uint64_t device_state) {
-  if (!param.requested_input_streams.empty()) {
-    return NotFoundErrorBuilder() << "No reprocessing subgraph configured for: " << CameraIdToString(logical_.id)
-                                  << " unable to inject request for frame: " << param.frame_number;
-  }
   if (param.request_settings == nullptr && latest_request_settings_ == nullptr) {
     return InvalidArgumentError("input request_settings is nullptr!");
   }

@@ -7,6 +7,11 @@
 #include "rezaz/memory/framework_allocator.h"
 
 namespace rezaz {
+namespace {
+
+constexpr int64_t kFirstReprocessingIndex = int64_t{1} << 62;  // behind all requests that stream
+
+}  // namespace
 
 ResultMerger::ResultMerger(SessionContext* session, const LogicalCamera& logical,
                            std::shared_ptr<InternalStreamManager> streams, Listeners listeners)
@@ -34,15 +39,25 @@ std::vector<FreeImageBuffer> ResultMerger::Expect(Expectation expectation) {
   ResultTracker tracker = {frame_number,
                            expectation.multicam_frame_number,
                            expectation.metadata.lead,
+                           expectation.metadata.is_reprocessing,
                            std::move(expectation.shutters),
                            std::move(expectation.streams),
                            std::move(expectation.stream_groups)};
   tracker.processor = std::make_unique<MulticamMetadataProcessor>(logical_, options_, std::move(expectation.metadata));
+  const int64_t index =
+      tracker.is_reprocessing ? kFirstReprocessingIndex + frame_number : expectation.multicam_frame_number;
   MutexLock lock(mutex_);
-  current_lead_ = tracker.lead;
-  trackers_.emplace(expectation.multicam_frame_number, std::move(tracker));
+  if (!tracker.is_reprocessing) current_lead_ = tracker.lead;
+  trackers_.emplace(index, std::move(tracker));
   auto waiting = pending_free_buffers_.extract(frame_number);
   return waiting ? std::move(waiting.mapped()) : std::vector<FreeImageBuffer>();
+}
+
+void ResultMerger::Forget(uint32_t frame_number) {
+  MutexLock delivery_lock(delivery_mutex_);
+  MutexLock lock(mutex_);
+  pending_free_buffers_.erase(frame_number);
+  std::erase_if(trackers_, [&](const auto& entry) { return entry.second.frame_number == frame_number; });
 }
 
 ResultMerger::ResultTracker* ResultMerger::Find(uint32_t frame_number) {
@@ -70,7 +85,9 @@ std::optional<CameraId> ResultMerger::FindLeadOrKeep(uint32_t frame_number, cons
 bool ResultMerger::HasInflightCapacity(uint32_t limit) const {
   MutexLock lock(mutex_);
   for (const CameraId& camera : logical_.physical_cameras) {
-    const auto awaits = [&](const auto& entry) { return entry.second.shutters.contains(camera); };
+    const auto awaits = [&](const auto& entry) {
+      return !entry.second.is_reprocessing && entry.second.shutters.contains(camera);
+    };
     if (std::ranges::count_if(trackers_, awaits) >= limit) return false;
   }
   return true;
@@ -102,6 +119,7 @@ bool ResultMerger::TakeShutter(uint32_t frame_number, const ShutterInfo& shutter
     ResultTracker* const tracker = Find(frame_number);
     if (tracker == nullptr || tracker->shutters.erase(camera) == 0) return false;
     if (camera == tracker->lead) tracker->lead_shutter = shutter;
+    if (tracker->is_reprocessing) return true;
   }
   listeners_.on_room(shutter);
   return true;
@@ -121,27 +139,38 @@ Status ResultMerger::OnShutterNotify(uint32_t frame_number, const ShutterInfo& s
   return SendShutters();
 }
 
+// The first request whose shutter has not gone out, if it is known; a reprocessed frame waits for no other.
+ResultMerger::Trackers::iterator ResultMerger::FindDueShutter() {
+  bool is_next = true;
+  for (auto entry = trackers_.begin(); entry != trackers_.end(); ++entry) {
+    const ResultTracker& tracker = entry->second;
+    if (tracker.shutter != Outcome::kPending) continue;
+    if (tracker.lead_shutter && (is_next || tracker.is_reprocessing)) return entry;
+    is_next = false;
+  }
+  return trackers_.end();
+}
+
 // In the order of the requests: around a change of lead, two cameras report from their own threads.
 Status ResultMerger::SendShutters() {
   Status status;
   while (true) {
     std::optional<ShutterInfo> shutter;
     uint32_t frame_number;
-    int64_t index;
+    std::optional<int64_t> index;  // of a request that streams
     {
       MutexLock lock(mutex_);
-      const auto next =
-          std::ranges::find(trackers_, Outcome::kPending, [](const auto& entry) { return entry.second.shutter; });
-      if (next == trackers_.end() || !next->second.lead_shutter) {
+      const auto next = FindDueShutter();
+      if (next == trackers_.end()) {
         EraseCompleteTrackers();
         return status;
       }
       frame_number = next->second.frame_number;
-      index = next->first;
+      if (!next->second.is_reprocessing) index = next->first;
       shutter = DecideShutter(next->second);
     }
     if (!shutter) continue;
-    if (!shutter->IsDrop()) listeners_.on_logical_shutter(*shutter, index);
+    if (index && !shutter->IsDrop()) listeners_.on_logical_shutter(*shutter, *index);
     KeepFirstError(status, target()->OnShutterNotify(frame_number, *shutter, logical_.id));
   }
 }
@@ -149,8 +178,9 @@ Status ResultMerger::SendShutters() {
 // What the session is to hear; lost metadata ends a request without any shutter.
 std::optional<ShutterInfo> ResultMerger::DecideShutter(ResultTracker& tracker) {
   ShutterInfo shutter = *tracker.lead_shutter;
-  if (shutter.soe_timestamp > last_shutter_timestamp_ && tracker.metadata != Outcome::kLost) {
-    last_shutter_timestamp_ = shutter.soe_timestamp;
+  const bool is_valid = tracker.is_reprocessing ? !shutter.IsDrop() : shutter.soe_timestamp > last_shutter_timestamp_;
+  if (is_valid && tracker.metadata != Outcome::kLost) {
+    if (!tracker.is_reprocessing) last_shutter_timestamp_ = shutter.soe_timestamp;
     tracker.shutter = Outcome::kDelivered;
     shutter.stream_groups = tracker.stream_groups;
     return shutter;
@@ -191,7 +221,7 @@ Status ResultMerger::OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>& 
       return status;
     }
     current_lead = current_lead_;
-    if (is_final && profiler_ != nullptr) Profile(*tracker, camera_id, metadata.get());
+    if (is_final && profiler_ != nullptr && !tracker->is_reprocessing) Profile(*tracker, camera_id, metadata.get());
   }
   for (auto& result :
        tracker->processor->AddPhysicalResultMetadata(metadata, camera_id, partial_result, current_lead)) {

@@ -23,7 +23,7 @@ class ResultMerger : public ForwardingSessionContext {
  public:
   // What a request that is about to be injected will bring.
   struct Expectation {
-    int64_t multicam_frame_number = 0;
+    int64_t multicam_frame_number = 0;  // not of a reprocessing request, which has no place among the others
     MulticamMetadataProcessor::Request metadata;
     std::set<CameraId> shutters;
     std::set<int32_t> streams;                    // as the cameras number them
@@ -45,6 +45,9 @@ class ResultMerger : public ForwardingSessionContext {
 
   // In the order of the requests. Gives the free buffers that came before the request.
   std::vector<FreeImageBuffer> Expect(Expectation expectation);
+
+  // For a request that was refused. Its free buffers go too.
+  void Forget(uint32_t frame_number);
 
   // The lead of that request; while there is none, the buffer is kept for Expect.
   std::optional<CameraId> FindLeadOrKeep(uint32_t frame_number, const FreeImageBuffer& buffer);
@@ -72,6 +75,7 @@ class ResultMerger : public ForwardingSessionContext {
     uint32_t frame_number;
     int64_t multicam_frame_number;
     CameraId lead;
+    bool is_reprocessing;
     std::set<CameraId> shutters;  // still to come, as the next
     std::set<int32_t> streams;
     std::vector<StreamGroupState> stream_groups;
@@ -81,9 +85,10 @@ class ResultMerger : public ForwardingSessionContext {
     Outcome shutter = Outcome::kPending;
     Outcome metadata = Outcome::kPending;
   };
-  using Trackers = std::map<int64_t, ResultTracker>;  // by multi-camera frame number
+  using Trackers = std::map<int64_t, ResultTracker>;  // by multi-camera frame number, then the reprocessed frames
 
   ResultTracker* Find(uint32_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Trackers::iterator FindDueShutter() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void EraseCompleteTrackers() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool TakeShutter(uint32_t frame_number, const ShutterInfo& shutter, const CameraId& camera);
   Status SendShutters() ABSL_EXCLUSIVE_LOCKS_REQUIRED(delivery_mutex_);

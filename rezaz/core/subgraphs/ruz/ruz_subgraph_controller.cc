@@ -9,6 +9,10 @@ StatusOr<std::shared_ptr<IspSubgraph>> RuzSubgraphController::MakeIspSubgraph(co
   return RuzIspSubgraph::Make(args);
 }
 
+Status RuzSubgraphController::MakeReprocessingSubgraph(const IspSubgraphArgs&, Deferrable<NormalizedCrop>&) {
+  return UnavailableError("ReprocessingSubgraph is unavailable");
+}
+
 int32_t RuzSubgraphController::GetFeatureRevision() const { return static_cast<int32_t>(kChipRevision.value()); }
 
 }  // namespace rezaz

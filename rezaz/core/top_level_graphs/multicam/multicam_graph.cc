@@ -47,10 +47,6 @@ Status CheckCameras(const CameraId& logical, const GraphConfiguration& configura
            << "MulticamGraph failed due to: " << CameraIdToString(logical)
            << " is not a logical camera with physical camera: " << CameraIdToString(camera);
   }
-  if (configuration.CountStreamsOfTypeZero() != 0) {
-    return UnimplementedErrorBuilder() << "MulticamGraph reprocessing subgraph not constructable for: "
-                                       << CameraIdToString(logical);
-  }
   return OkStatus();
 }
 
@@ -94,19 +90,21 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
         args.name + "request_override_tracker", absl::flat_hash_set<CameraId>(cameras.begin(), cameras.end()));
   }
   const CameraMetadata* const session_params = configuration.GetSessionParams(*cameras.begin());
-  ASSIGN_OR_RETURN(args.multicam_node,
-                   MulticamNode::Make("multicam", session_context,
-                                      {.max_resolution_mode = configs.begin()->second.maximum_resolution_based_regions,
-                                       .enable_zoom_ratio_recalculation = args.request_override_tracker != nullptr,
-                                       .multicam_boost_disabled = IsPortraitSceneMode(session_params) ||
-                                                                  IsContinuousBokehMode(session_params)}));
+  ASSIGN_OR_RETURN(
+      args.multicam_node,
+      MulticamNode::Make(
+          "multicam", session_context,
+          {.max_resolution_mode = configs.begin()->second.streaming.maximum_resolution_based_regions,
+           .enable_zoom_ratio_recalculation = args.request_override_tracker != nullptr,
+           .multicam_boost_disabled = IsPortraitSceneMode(session_params) || IsContinuousBokehMode(session_params)}));
 
   ASSIGN_OR_RETURN(const auto statistics_allocator,
                    MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetCameraIdPairs()));
   for (const auto& [camera, config] : configs) {
     ASSIGN_OR_RETURN(args.cameras.emplace_back(),
                      MakeGenericSubgraphOptions({.name = StrCat("cam", NumberOf(camera), "_"),
-                                                 .subgraph_config = config,
+                                                 .subgraph_config = config.streaming,
+                                                 .reprocessing_config = config.reprocessing,
                                                  .graph_configuration = *configuration.MakeCameraConfiguration(camera),
                                                  .session_context = args.multicam_node->session_for_cameras(),
                                                  .session_allocator = session_context->GetGraphAllocator(),
@@ -142,7 +140,11 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
     ASSIGN_OR_RETURN(graph->subgraphs_.emplace_back(),
                      BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr),
                      "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
-    node.AddCamera(options.camera_id, graph->subgraphs_.back().request_injector);
+    const GenericSubgraphInstance& subgraph = graph->subgraphs_.back();
+    node.AddCamera(options.camera_id, subgraph.request_injector);
+    if (subgraph.reprocessing_injector != nullptr) {
+      node.AddReprocessingCamera(options.camera_id, subgraph.reprocessing_injector);
+    }
   }
   IntroduceAutocalNodes(graph->subgraphs_);
   RETURN_IF_ERROR(

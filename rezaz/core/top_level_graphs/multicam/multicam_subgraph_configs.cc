@@ -42,6 +42,7 @@ const char* FindObjectionToSoftwareDenoise(const GraphConfiguration& configurati
   bool has_snapshot = false, has_preview = false;
   for (const auto& [id, stream] : configuration.streams()) {
     if (stream.is_framework_physical_stream) return "SW denoise supports logical stream only";
+    if (stream.stream_type == rezaz_api::StreamType::kInput) return "SW denoise does not support input stream";
     if ((stream.usage & kUsageProtected) != 0) return "SW denoise does not support secured stream";
     if (IsSnapshotCandidate(stream)) {
       has_snapshot |= std::max(stream.width, stream.height) > kLargestSmallSnapshot;
@@ -98,8 +99,15 @@ bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
   return !first_camera_only && GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
 }
 
+// The session gives its input stream to one camera that can reprocess.
+bool HasInputStream(const CameraId& camera, const GraphConfiguration& configuration) {
+  return std::ranges::any_of(configuration.streams(), [&](const auto& entry) {
+    return entry.second.stream_type == rezaz_api::StreamType::kInput && entry.second.camera_id == camera;
+  });
+}
+
 StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, const SessionContext& session,
-                                                       bool sw_denoise) {
+                                                       bool sw_denoise, SubgraphKind kind = SubgraphKind::kRealtime) {
   const GraphConfiguration& configuration = *session.GetGraphConfiguration();
   const DeviceContext& device = *session.GetDeviceContext();
   const CameraMetadata* const params = configuration.GetSessionParams(camera);
@@ -108,6 +116,8 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
   ASSIGN_OR_RETURN(const auto controller, device.GetController<MulticamController>());
   const bool secure = HasSecureOutputStream(configuration);
   inputs.graph_type = GraphType::kMulticam;
+  inputs.subgraph_kind = kind;
+  inputs.has_reprocessing_input = HasInputStream(camera, configuration);
   if (kSimpleFrontEnd.Find().value_or(sensor.simple_fe_graph_default)) {
     LOG(INFO) << "Attemping to configure MulticamGraph for simple fe graph for camera id " << NumberOf(camera);
     return MakeSimpleFeSubgraphConfig(inputs, secure);
@@ -138,12 +148,16 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
 
 }  // namespace
 
-StatusOr<std::map<CameraId, SubgraphConfig>> ComputeMulticamSubgraphConfigs(const SessionContext& session) {
+StatusOr<std::map<CameraId, MulticamSubgraphConfig>> ComputeMulticamSubgraphConfigs(const SessionContext& session) {
   const GraphConfiguration& configuration = *session.GetGraphConfiguration();
   const bool sw_denoise = AllowsSoftwareDenoise(configuration);
-  std::map<CameraId, SubgraphConfig> configs;
+  std::map<CameraId, MulticamSubgraphConfig> configs;
   for (const CameraId& camera : configuration.camera_ids()) {
-    ASSIGN_OR_RETURN(configs[camera], ComputeMulticamSubgraphConfig(camera, session, sw_denoise));
+    MulticamSubgraphConfig& config = configs[camera];
+    ASSIGN_OR_RETURN(config.streaming, ComputeMulticamSubgraphConfig(camera, session, sw_denoise));
+    if (!config.streaming.has_reprocessing_input) continue;
+    ASSIGN_OR_RETURN(config.reprocessing,
+                     ComputeMulticamSubgraphConfig(camera, session, /*sw_denoise=*/false, SubgraphKind::kReprocessing));
   }
   return configs;
 }

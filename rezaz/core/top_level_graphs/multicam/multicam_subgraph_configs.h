@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/status/status.h"
@@ -11,7 +12,12 @@ namespace rezaz {
 
 class SessionContext;
 
+struct MulticamSubgraphConfig {
+  SubgraphConfig streaming;
+  std::optional<SubgraphConfig> reprocessing;  // of the camera whose raw frames may come back
+};
+
 // For each camera that has streams.
-StatusOr<std::map<CameraId, SubgraphConfig>> ComputeMulticamSubgraphConfigs(const SessionContext& session);
+StatusOr<std::map<CameraId, MulticamSubgraphConfig>> ComputeMulticamSubgraphConfigs(const SessionContext& session);
 
 }  // namespace rezaz

@@ -1,0 +1,101 @@
+#include "rezaz/products/bench/reprocessing/bench_reprocessing_data.h"
+
+#include <cstddef>
+#include <vector>
+
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/status/status_builder.h"
+
+namespace rezaz::bench {
+namespace {
+
+// What a record holds must not come from the pools that the stream needs.
+
+// A grid or a curve with memory of its own.
+template <typename Base>
+class Copy final : public Base {
+ public:
+  explicit Copy(const Base& source) : Base(source.GetDesc()) {
+    const auto* const data = static_cast<const std::byte*>(source.GetData());
+    if (data != nullptr) data_.assign(data, data + source.GetDesc().GetBufferSize());
+  }
+
+  void* GetData() override { return data_.empty() ? nullptr : data_.data(); }
+  const void* GetData() const override { return data_.empty() ? nullptr : data_.data(); }
+
+ private:
+  std::vector<std::byte> data_;
+};
+
+std::shared_ptr<LocalToneMappingDataV1> CopyOf(const std::shared_ptr<LocalToneMappingDataV1>& source) {
+  using Data = LocalToneMappingDataV1;
+  if (source == nullptr) return nullptr;
+  const Data& data = *source;
+  auto copy = std::make_shared<Data>(std::make_shared<Copy<Data::Grid>>(data.grid()),
+                                     std::make_shared<Copy<Data::Curve>>(data.guide_curve()),
+                                     std::make_shared<Copy<Data::Curve>>(data.post_global_tone_curve()));
+  copy->SetScaledDownDezoriEnabled(data.IsScaledDownDezoriEnabled());
+  return copy;
+}
+
+std::shared_ptr<CamDataDump> WithoutFiles(const std::shared_ptr<CamDataDump>& dump) {
+  if (dump == nullptr || !dump->HasFiles()) return dump;
+  auto records = std::make_shared<CamDataDump>();
+  records->tuning_records = dump->tuning_records;
+  records->metadata = dump->metadata;
+  records->metadata_fence = dump->metadata_fence;
+  records->register_dumps = dump->register_dumps;
+  return records;
+}
+
+class Store : public ReprocessingDataStore {
+ public:
+  explicit Store(bool debug_log) : debug_log_(debug_log) {}
+
+  void SetReprocessingCrop(Deferrable<NormalizedCrop>* crop) override {
+    const MutexLock lock(mutex_);
+    crop_ = crop;
+  }
+  Deferrable<NormalizedCrop>* GetReprocessingCrop() override {
+    const MutexLock lock(mutex_);
+    return crop_;
+  }
+
+  Status Save(int64_t sensor_timestamp, ReprocessingData&& data, int32_t raw_fd) override {
+    data.local_tone_mapping = CopyOf(data.local_tone_mapping);
+    for (auto* const dump : {&data.cam_data_dump_sensor, &data.cam_data_dump_awb, &data.cam_data_dump_davad,
+                             &data.cam_data_dump_local_tone_mapping}) {
+      *dump = WithoutFiles(*dump);
+    }
+    if (debug_log_) LOG(INFO) << "Saved the frame of " << sensor_timestamp << " with raw buffer " << raw_fd;
+    std::map<int64_t, ReprocessingData>::node_type oldest;  // released after the lock
+    const MutexLock lock(mutex_);
+    records_.insert_or_assign(sensor_timestamp, std::move(data));
+    if (records_.size() > BenchReprocessingData::kMaxRecords) oldest = records_.extract(records_.begin());
+    return OkStatus();
+  }
+
+  StatusOr<ReprocessingData> Fetch(int64_t sensor_timestamp) override {
+    const MutexLock lock(mutex_);
+    const auto record = records_.find(sensor_timestamp);
+    if (record != records_.end()) return record->second;
+    return NotFoundErrorBuilder() << "No frame of " << sensor_timestamp << " among the latest " << records_.size();
+  }
+
+ private:
+  const bool debug_log_;
+  Mutex mutex_;
+  Deferrable<NormalizedCrop>* crop_ ABSL_GUARDED_BY(mutex_) = nullptr;
+  std::map<int64_t, ReprocessingData> records_ ABSL_GUARDED_BY(mutex_);  // by timestamp, so the oldest is the first
+};
+
+}  // namespace
+
+std::shared_ptr<ReprocessingDataStore> BenchReprocessingData::GetStore(const CameraId& camera, bool debug_log) {
+  const MutexLock lock(mutex_);
+  std::shared_ptr<ReprocessingDataStore>& store = stores_[camera];
+  if (store == nullptr) store = std::make_shared<Store>(debug_log);
+  return store;
+}
+
+}  // namespace rezaz::bench

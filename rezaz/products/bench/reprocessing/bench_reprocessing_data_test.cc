@@ -1,0 +1,28 @@
+#include "rezaz/products/bench/reprocessing/bench_reprocessing_data.h"
+
+#include <gtest/gtest.h>
+
+namespace rezaz::bench {
+namespace {
+
+TEST(BenchReprocessingDataTest, KeepsTheLatestFramesOfEachCamera) {
+  BenchReprocessingData data;
+  const CameraId camera, other(nullptr, 1, 1);
+  constexpr int64_t kFrames = BenchReprocessingData::kMaxRecords + 5;
+  for (int64_t time = 1; time <= kFrames; ++time) {
+    ReprocessingData record;
+    record.exposure_configs = std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = time});
+    ASSERT_TRUE(data.GetStore(camera, false)->Save(time, std::move(record), 3).ok());
+  }
+  const auto store = data.GetStore(camera, false);
+  EXPECT_EQ(store->Fetch(5).status().code(), StatusCode::kNotFound);
+  for (const int64_t time : {int64_t{6}, kFrames, int64_t{6}}) {
+    const StatusOr<ReprocessingData> record = store->Fetch(time);
+    ASSERT_TRUE(record.ok());
+    EXPECT_EQ(record->exposure_configs->exposure_time_ns, time);
+  }
+  EXPECT_FALSE(data.GetStore(other, false)->Fetch(6).ok());
+}
+
+}  // namespace
+}  // namespace rezaz::bench
