@@ -25,7 +25,7 @@ class VideoFile {
   bool Finish(std::string* error);
 
  private:
-  std::string EncodeFrame(buffer_handle_t buffer) const;
+  std::string EncodeFrame(buffer_handle_t buffer);
   void Abandon(std::string* error);
 
   const std::string path_;
@@ -33,6 +33,7 @@ class VideoFile {
   const int width_;
   const int height_;
   const uint32_t frames_per_second_;
+  bool has_10_bits_ = false;  // a sample, as the buffers have them
   std::unique_ptr<FILE, decltype(&std::fclose)> draft_{nullptr, std::fclose};
 };
 
