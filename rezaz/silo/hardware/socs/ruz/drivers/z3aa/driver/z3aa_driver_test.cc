@@ -251,6 +251,15 @@ TEST_F(Z3aaDriverTest, DefaultsOfALostFirstRequestReplaceNoOtherAndGiveWayToTheN
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(Z3aaDriverTest, AFirstFrameThatIsRefusedDoesNotKeepTheSensorOff) {
+  Stream stream(*this, 0, 1);
+  machine().FailCommand("z3aa", QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO, 2);  // of both paths
+  EXPECT_THAT(stream.Submit(1), Not(IsOk()));
+  EXPECT_FALSE(IsSensorFree());
+  ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kNormal, 1, /*incomplete_request=*/true));
+  EXPECT_TRUE(IsSensorFree());
+}
+
 TEST_F(Z3aaDriverTest, AFlushEndsFramesWhoseSensorHasNotStarted) {
   Stream stream(*this, 0, 1);
   ASSERT_OK(stream.Submit(1));

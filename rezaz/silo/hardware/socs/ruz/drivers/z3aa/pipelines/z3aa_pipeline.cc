@@ -357,8 +357,11 @@ Status Z3aaPipeline::ConfigureDefaultsAndDropHwOutputs(int64_t target_frame) {
   RETURN_IF_ERROR(Z3aaBufferAllocator::AssignStatisticsOutputs(descriptor, buffers, outputs));
 
   const MutexLock lock(mutex_);
-  // From memory no frame comes by itself.
-  if (IsFromMemory(requirements_) || sync_.IsSubmitted(target_frame)) return OkStatus();
+  if (IsFromMemory(requirements_)) return OkStatus();  // no frame comes by itself
+  if (sync_.IsSubmitted(target_frame)) {
+    ReleaseSensorStartBlocker(OkStatus());  // nothing else does when the submission has failed
+    return OkStatus();
+  }
   const Status status =
       Configure(nullptr, {outputs, std::vector(requirements_.batch_size, buffers), target_frame}).status();
   if (status.ok()) return status;
