@@ -51,7 +51,7 @@ struct Options {
   ServiceOption service = ServiceOption::kNone;
   std::optional<ZoomOption> zoom;
   uint32_t high_speed = 0;  // frames a second of a high-speed video; 0: none
-  std::string scene;  // empty: not given
+  std::string scene;        // empty: not given
   std::string output = ".";
   std::vector<std::string> settings;  // each TAG=VALUE[,VALUE]...
   std::string root;                   // empty: not given

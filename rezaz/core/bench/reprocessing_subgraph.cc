@@ -23,9 +23,9 @@ Status AddRawCorrection(SubgraphBuildContext& context) {
   ASSIGN_OR_RETURN(auto tuning, context.device_context.GetController<TuningController>());
   ASSIGN_OR_RETURN(auto allocator, context.MakeRecycler("raw_correction", kImagesPerNode));
   const bool has_lsc_tuning = context.config.tuning_node_enabled;
-  const auto node = std::make_shared<RawCorrectionNode>(context.Name("raw_correction"), std::move(tuning),
-                                                        std::move(allocator), context.sensor_mode().output.image.size,
-                                                        has_lsc_tuning);
+  const auto node =
+      std::make_shared<RawCorrectionNode>(context.Name("raw_correction"), std::move(tuning), std::move(allocator),
+                                          context.sensor_mode().output.image.size, has_lsc_tuning);
   context.graph.AddNode(node);
   CameraSignals& s = context.signals;
   Consume({

@@ -24,7 +24,7 @@ struct GenericSubgraphArgs {
   std::string name;  // before the name of every node and allocator
   SubgraphConfig subgraph_config;
   std::optional<SubgraphConfig> reprocessing_config = {};  // of a camera whose raw frames may come back
-  GraphConfiguration graph_configuration;  // of this camera alone
+  GraphConfiguration graph_configuration;                  // of this camera alone
   SessionContext* session_context = nullptr;
   std::shared_ptr<Allocator> session_allocator;
   std::shared_ptr<Allocator> statistics_allocator;

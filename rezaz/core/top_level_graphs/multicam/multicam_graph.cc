@@ -147,8 +147,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
     }
   }
   IntroduceAutocalNodes(graph->subgraphs_);
-  RETURN_IF_ERROR(
-      AddMergedAdaptiveStream(graph->subgraphs_, device, session.GetGraphAllocator(), *graph, connections));
+  RETURN_IF_ERROR(AddMergedAdaptiveStream(graph->subgraphs_, device, session.GetGraphAllocator(), *graph, connections));
   RETURN_IF_ERROR(connections.Connect(
       *graph, "multicam_routing",
       {scheduling->GetSchedulingFlags().require_critical_nodes_realtime_priority, kRoutingLogLevel.Get()}))
