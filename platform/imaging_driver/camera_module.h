@@ -19,6 +19,7 @@ enum class PhaseDetection { kNone, kDual, kSparse, kQuad };
 struct CameraModuleSpec {
   std::string_view sensor;  // device names
   std::string_view eeprom;
+  int vsync_id = 0;  // of the phone's sensor that reports when this one starts a frame; 0: there is none
   int link = 0;
   bool faces_rear = true;  // as the flash does
   int array_width = 3280;

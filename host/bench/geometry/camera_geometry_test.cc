@@ -8,8 +8,10 @@
 #include "host/test_support/loaded_device.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "platform/android/properties.h"
+#include "platform/android/services/simulated_services.h"
 #include "platform/android/utils.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/models/vsync_sensor.h"
 
 namespace host {
 namespace {
@@ -57,6 +59,21 @@ TEST(CameraModelTest, TheWidesSensorIsLoadedWithItsCorrections) {
        {std::pair(0x33FF, 1), {0x3400, 0x40}, {0x341F, 0x5F}, {0x3500, 2}, {0x3506, 0x20}}) {
     EXPECT_EQ(sensor.Get(address), value) << std::hex << address;
   }
+}
+
+// A warning would say that frames and events do not fit together.
+TEST(VsyncTest, TheSensorServiceTellsWhenFramesStart) {
+  LoadedDevice bench(kBench, {"vendor.camera.bench.vsync_sensors=true"});
+  const auto is_enabled = [] {
+    return platform::GetSimulatedSensors()->IsEnabled(imaging_driver::kFirstVsyncHandle + kWide);
+  };
+  const auto session = bench.Open(kWide, {"yuv:320x240"});
+  const std::vector<Photo> photos = session->Skip(12);
+  EXPECT_TRUE(is_enabled());
+  for (size_t i = 1; i < photos.size(); ++i) EXPECT_GT(photos[i].shutter_ns, photos[i - 1].shutter_ns);
+  session->watched().Close();
+  imaging_driver::WaitUntilIdle();
+  EXPECT_FALSE(is_enabled());
 }
 
 TEST(AutocalTest, TheLogicalCamerasFramesCalibrateItsCameras) {

@@ -81,6 +81,7 @@ class SensorService::Hub {
  public:
   void AddSensor(SensorInfo sensor) {
     std::lock_guard lock(mutex_);
+    std::erase_if(sensors_, [&](const SensorInfo& s) { return s.sensorHandle == sensor.sensorHandle; });
     sensors_.push_back(std::move(sensor));
   }
 

@@ -25,6 +25,7 @@ namespace platform {
 class SimulatedSensors {  // behind an ISensorManager
  public:
   virtual ~SimulatedSensors() = default;
+  // Takes the place of one with the same handle.
   virtual void AddSensor(aidl::android::hardware::sensors::SensorInfo sensor) = 0;
   // Reaches direct channels on the caller's thread, event queues on the binder thread.
   virtual void Push(const aidl::android::hardware::sensors::Event& event) = 0;

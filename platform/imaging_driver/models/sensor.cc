@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/models/vsync_sensor.h"
 
 namespace imaging_driver {
 namespace {
@@ -72,7 +73,9 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
 }  // namespace
 
 SensorModel::SensorModel(DeviceHost& host)
-    : DeviceModel(host), module_(host.machine().module(host.description().name)), link_(module_.spec().link) {}
+    : DeviceModel(host), module_(host.machine().module(host.description().name)), link_(module_.spec().link) {
+  if (module_.spec().vsync_id != 0) InstallVsyncSensor(module_.spec().vsync_id);
+}
 
 std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
   const RegisterBank bank = host().bank(0);
@@ -216,6 +219,7 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
 
   const Nanoseconds start = pacer.ToBootTime(paced_start);
   auto& csi = host().machine().model<CsiModel>("csi");
+  if (module_.spec().vsync_id != 0) ReportVsync(module_.spec().vsync_id, number, start);
   const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
   // However long the blocks take over this frame, the next one waits for them.
   const auto go_on = [=, this, &pacer, next_due = paced_start + frame.frame_time] {

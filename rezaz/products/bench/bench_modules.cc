@@ -13,6 +13,8 @@ namespace {
 
 constexpr Property<bool> kFixedUltraWide{"vendor.camera.bench.fixed_focus_ultrawide", false,
                                          "the bench's ultra-wide camera has no actuator"};
+constexpr Property<bool> kVsyncSensors{"vendor.camera.bench.vsync_sensors", false,
+                                       "the phone's sensor service tells the bench's cameras when frames start"};
 
 }  // namespace
 
@@ -40,6 +42,7 @@ SensorModuleInfo Describe(const Module& module) {
   info.color_filter_arrangement = ColorFilterArrangement::kBggr;
   info.csi_port = module.csi_port;
   info.pairing_id = module.pairing_id;
+  if (kVsyncSensors.Get()) info.vsync_id = module.pairing_id;
 
   // Each way to wire and power a sensor is used by one of them.
   if (module.spec == kTele) {
