@@ -140,6 +140,7 @@ struct CameraSignals {
   DeferredPort ltm_data;             // for the statistics and the temporal denoise
   DeferredPort picture_ltm_data;     // for the image pipe, with the remaining lens shading worked in
   DeferredPort sls_dehaze_results;
+  DeferredPort residual_luma_shading;  // what the stabiliser leaves of the lens's falloff
 
   // What is in the scene.
   DeferredPort face_detect_data;

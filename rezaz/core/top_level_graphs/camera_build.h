@@ -31,6 +31,8 @@ struct CameraFeatures {
   bool positive_offsets = false;  // some nodes may look at later frames
   bool roi_tracking = false;
   bool aizoom_roi_tracking = false;  // the tele camera's zoom follows a subject
+  bool ois_luma_shading = false;
+  bool sls_dehaze = false;
 };
 
 // How large the pictures must be on their way, with the margins that stabilisation needs.
@@ -85,12 +87,18 @@ StatusOr<RegionOfInterest> GetSensorRoi(const CameraBuild& build);  // what the 
 
 // tone_mapping_nodes.cc
 Status AddLocalToneMapping(CameraBuild& build);
+Status AddOisLumaShading(CameraBuild& build);
+Status AddSlsDehaze(CameraBuild& build);
+bool CorrectsOisLumaShading(const CameraBuild& build);  // where there is a stabiliser and dynamic lens shading
+bool MeasuresHaze(const CameraBuild& build);
 
 // focus_nodes.cc
 Status AddFocus(CameraBuild& build);
 Status AddSoftwareFocusValue(CameraBuild& build);
 PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build);  // once the sensor's mode is known
 Status AddOis(CameraBuild& build);
+Status AddAperture(CameraBuild& build);
+bool HasVariableAperture(const CameraBuild& build);
 Status AddRanging(CameraBuild& build);
 bool ExposureLimitsOisAngle(const CameraBuild& build);
 
@@ -133,7 +141,10 @@ Status AddPortraitBlur(CameraBuild& build);
 
 // enhancement_nodes.cc
 Status AddBlurRefinement(CameraBuild& build);
+Status AddBlending(CameraBuild& build);
+Status AddNibbeProcessing(CameraBuild& build);  // after blending, whose pictures it changes
 Status AddEaf(CameraBuild& build);
+Status AddVideoEsp(CameraBuild& build);  // when all others that change its stream are there
 
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);

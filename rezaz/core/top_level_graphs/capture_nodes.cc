@@ -126,6 +126,7 @@ Status AddIsp(CameraBuild& build) {
                        .vertical_pd_dma = phase.in_software && phase.input_type == PhaseDetectionInputType::kQuad,
                        .pd_output_format = phase.raw_format,
                        .video_bokeh = build.options.video_bokeh_mode || build.options.portrait_blur_node_enabled,
+                       .blending = build.options.blending_enabled,
                        .raw_injection = IsRawInjected(),
                    }));
   return OkStatus();
@@ -135,11 +136,13 @@ Status AddConditionals(CameraBuild& build) {
   CameraSignals& s = build.signals;
   if (build.streams.HasYuvOrJpegOutput()) {
     const bool always = build.options.video_bokeh_mode || build.stages.rectiface;
-    ASSIGN_OR_RETURN(auto* const node,
-                     build.Add(ConditionalDpmNode::Make(build.Name("conditional_dpm"),
-                                                        ProcessedOutputCondition(build.streams, always),
-                                                        {.window_size = build.batch_size})));
+    ASSIGN_OR_RETURN(
+        auto* const node,
+        build.Add(ConditionalDpmNode::Make(
+            build.Name("conditional_dpm"), ProcessedOutputCondition(build.streams, always),
+            {.window_size = build.batch_size, .blending_condition_enabled = build.options.blending_enabled})));
     Consume({{node->request(), s.request}, {node->dpm_mode(), s.dpm_mode}});
+    if (build.options.blending_enabled) s.blending_signal.AddInput(node->GetBlendingConditionInputPort());
     s.conditional_dpm_mode.SetOutput(node->dpm_mode_output());
   }
   if (build.stages.snapshot_exceeding_video) {

@@ -1,13 +1,19 @@
 // The nodes that improve the finished pictures of one stream.
 #include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
+#include "rezaz/core/blending/blending_node.h"
 #include "rezaz/core/blur_refinement/blur_refinement_node.h"
 #include "rezaz/core/eaf/eaf_node.h"
+#include "rezaz/core/nibbe_processing/nibbe_processing_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
+#include "rezaz/core/video_esp/video_esp_node.h"
 #include "rezaz/utils/normalized_rect.h"
 
 namespace rezaz {
 namespace {
+
+constexpr int32_t kBlendingBuffers = 10;
 
 EafNodeSpec MakeEafSpec(const CameraBuild& build) {
   const FeatureStream& stream = *build.streams.feature.eaf_stream_spec;
@@ -69,6 +75,51 @@ Status AddBlurRefinement(CameraBuild& build) {
   return OkStatus();
 }
 
+Status AddBlending(CameraBuild& build) {
+  if (!build.options.blending_enabled) return OkStatus();
+  const FeatureStream& stream = *build.streams.feature.blending_stream_spec;
+  ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<BlendingController>());
+  ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("blending", kBlendingBuffers));
+  // Face rectification has nothing to say about blending but the mask.
+  const BlendingNodeSpec spec = {.stream_size = stream.size,
+                                 .dual_stream_blending = controller->SupportsDualStreamBlending(),
+                                 .uses_next_request = controller->NeedsNextRequest()};
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(BlendingNode::Make(build.Name("blending"), spec, build.device_context, build.camera_id,
+                                                std::move(allocator))),
+                   "Error making blending_node");
+  CameraSignals& s = build.signals;
+  s.blending_signal.SetOutput(node->blending_signal_output());
+  Consume({
+      {node->signal_request(), s.request},
+      {node->process_next_request(), s.request},
+      {node->process_request(), s.request},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->conditional_dpm_mode(), s.conditional_dpm_mode},
+      {node->blending_mask(), s.blending_mask},
+      {node->blending_signal(), s.blending_signal},
+  });
+  ChangePictures(build, stream.stream_id, node->yuv_image(), node->yuv_image_output());
+  return OkStatus();
+}
+
+Status AddNibbeProcessing(CameraBuild& build) {
+  if (!build.options.nibbe_processing_enabled) return OkStatus();
+  const FeatureStream& stream = *build.streams.feature.blending_stream_spec;
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(NibbeProcessingNode::Make(build.Name("nibbe_processing"), stream.size,
+                                                       build.device_context, build.camera_id)),
+                   "Error making nibbe_processing_node");
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->conditional_dpm_mode(), s.conditional_dpm_mode},
+  });
+  ChangePictures(build, stream.stream_id, node->input_image(), node->output_image());
+  return OkStatus();
+}
+
 Status AddEaf(CameraBuild& build) {
   constexpr int32_t kMotionMaps = 10;
   if (!build.stages.eaf) return OkStatus();
@@ -93,6 +144,20 @@ Status AddEaf(CameraBuild& build) {
   });
   Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kMesh));
   ChangePictures(build, spec.stream_id, node->image_input(), node->image_output());
+  return OkStatus();
+}
+
+Status AddVideoEsp(CameraBuild& build) {
+  const std::optional<FeatureStream>& stream = build.streams.feature.video_denoise_stream;
+  if (!stream) return OkStatus();
+  LOG(INFO) << "Video ESP stream ID: " << stream->stream_id;
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(VideoEspNode::Make(build.Name("video_esp"), build.device_context,
+                                                {stream->size, build.camera_id, build.node_camera()})),
+                   "Error making VideoEspNode");
+  CameraSignals& s = build.signals;
+  Consume({{node->request(), s.request}, {node->dpm_mode(), s.dpm_mode}, {node->metadata(), s.final_metadata}});
+  ChangePictures(build, stream->stream_id, node->image_input(), node->image_output());
   return OkStatus();
 }
 

@@ -1,4 +1,4 @@
-// The lens: the loop that focuses it and what that measures by, its stabiliser, and the ranging sensor.
+// The lens: the loop that focuses it and what that measures by, its stabiliser and aperture, and the ranging sensor.
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/metadata/vendor_tags.h"
@@ -8,6 +8,7 @@
 #include "rezaz/core/actuator/actuator_node.h"
 #include "rezaz/core/af/auto_focus_node.h"
 #include "rezaz/core/af_meta/auto_focus_meta_node.h"
+#include "rezaz/core/amberlyn/amberlyn_node.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/ois/ois_node.h"
 #include "rezaz/core/phase_detection/phase_detection_node.h"
@@ -405,6 +406,34 @@ Status AddOis(CameraBuild& build) {
   Produce({{s.ois_samples, node->generic_samples()}});
   build.metadata.AddFinal(node->metadata());
   build.metadata.AddFinal(node->generic_samples());
+  return OkStatus();
+}
+
+bool HasVariableAperture(const CameraBuild& build) {
+  return build.device_context.GetController(ControllerId::kAmberlyn, build.camera_id).ok();
+}
+
+Status AddAperture(CameraBuild& build) {
+  if (!HasVariableAperture(build)) return OkStatus();
+  const AmberlynNodeSpec spec = {.batch_size = build.batch_size,
+                                 .report_settlement_time = build.options.amberlyn_report_settlement_time};
+  ASSIGN_OR_RETURN(auto* const node,
+                   build.Add(AmberlynNode::Make(build.Name("amberlyn"), build.device_context, build.camera_id, spec)),
+                   "Error making AmberlynNode");
+  CameraSignals& s = build.signals;
+  Consume({
+      {node->request(), s.request},
+      {node->exposure_config(), s.exposure_config},
+      {node->dpm_mode(), s.dpm_mode},
+      {node->sensor_properties(), s.sensor_properties},
+      {node->request_metadata(), s.request},
+      {node->sensor_properties_metadata(), s.sensor_properties},
+      {node->shutter_notification_metadata(), s.shutter_notification},
+      {node->shutter_notification_vsync(), s.shutter_notification},
+  });
+  Connect(node->amberlyn_settling_fence_input(), node->amberlyn_settling_fence_output());
+  Produce({{s.aperture_settling_duration, node->settling_duration()}});
+  build.metadata.AddFinal(node->aperture_metadata());
   return OkStatus();
 }
 

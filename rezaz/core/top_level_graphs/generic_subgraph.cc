@@ -40,6 +40,7 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddFocus,
     AddSoftwareFocusValue,
     AddOis,
+    AddAperture,
     AddRanging,
     AddCameraModel,
     AddAutocal,
@@ -53,6 +54,8 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
     AddRawishTuning,
     AddDavad,
     AddLocalToneMapping,
+    AddOisLumaShading,
+    AddSlsDehaze,
 
     // What warps the pictures.
     AddEis,
@@ -68,7 +71,10 @@ constexpr Status (*kBuilders[])(CameraBuild&) = {
 
     // Here belongs what changes the pictures, in the order in which they go through it.
     AddBlurRefinement,
+    AddBlending,
+    AddNibbeProcessing,
     AddEaf,
+    AddVideoEsp,
     AddJpeg,
     AddFormatConverter,
 
@@ -102,6 +108,8 @@ CameraFeatures DecideCameraFeatures(const CameraBuild& build) {
       .positive_offsets = positive_offsets && build.options.app_info == AppType::kFirstPartyCamera,
       .roi_tracking = TracksRegions(build),
       .aizoom_roi_tracking = TracksRegionsForZoom(build),
+      .ois_luma_shading = CorrectsOisLumaShading(build),
+      .sls_dehaze = MeasuresHaze(build),
   };
 }
 

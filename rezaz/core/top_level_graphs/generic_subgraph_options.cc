@@ -46,6 +46,10 @@ constexpr Property<bool> kSegmentationInMaxResolution{"vendor.camera.debug.segme
                                                       "segmentation on a virtual camera at maximum resolution"};
 constexpr Property<bool> kSegmentationConsumers{"vendor.camera.debug.enable_segmentation_consumer_connection", true,
                                                 "other nodes get the segmentation mask"};
+constexpr Property<bool> kBlending{"vendor.camera.debug.enable_blending_node", true,
+                                   "the pictures of a logical camera are blended when the lens changes"};
+constexpr Property<bool> kNibbeProcessing{"vendor.camera.debug.enable_nibbe_processing_node", false,
+                                          "nibbe processing of the pictures that are blended"};
 constexpr Property<bool> kReportSettlementTime{"vendor.camera.debug.enable_amberlyn_report_settlement_time", true,
                                                "the sensor waits for the aperture"};
 constexpr Property<float> kAperture{"vendor.camera.debug.amberlyn_value", 0, "the f-number that a session starts with"};
@@ -166,7 +170,17 @@ bool HasSeveralRearLenses(const std::set<CameraId>& cameras) {
   return lenses.size() >= 2;
 }
 
-void DecideFeatures(Options& o) {
+bool ShouldBlend(const ModelSpecificDataController& model_data, const Options& o) {
+  constexpr int32_t kMaxResolutionRevision = 8;
+  const SubgraphConfig& config = o.subgraph_config;
+  return o.app_info == AppType::kFirstPartyCamera && o.stages.rectiface && kBlending.Get() &&
+         !config.video_bokeh_node_enabled && o.parsed_stream_info.feature.blending_stream_spec &&
+         o.device_context->GetController(ControllerId::kBlending).ok() &&
+         model_data.IsLogicalCamera(o.session_context->GetCameraId()) && IsRear(o.camera_id) &&
+         !(config.max_resolution_photo_use_case && GetFeatureRevision(*o.device_context) < kMaxResolutionRevision);
+}
+
+void DecideFeatures(const ModelSpecificDataController& model_data, Options& o) {
   const SubgraphConfig& config = o.subgraph_config;
   const bool has_vuzivaz64 = o.parsed_stream_info.yuv.vuzivaz64_video_stream_output_spec.has_value();
   const bool virtual_at_max_resolution = config.max_resolution_photo_use_case && IsVirtual(o.camera_id);
@@ -188,6 +202,9 @@ void DecideFeatures(Options& o) {
     o.rawish_conditional_enabled = (has_vuzivaz64 || has_devoza) && kRawishConditional.Get();
     o.separate_back_end_path = has_devoza || (has_vuzivaz64 && kSeparateBackendPath.Get());
   }
+  o.blending_enabled = ShouldBlend(model_data, o);
+  o.nibbe_processing_enabled = o.blending_enabled && !config.max_resolution_photo_use_case && kNibbeProcessing.Get() &&
+                               o.device_context->GetController(ControllerId::kNibbeProcessing).ok();
   o.amberlyn_report_settlement_time = kReportSettlementTime.Get();
 
   const bool is_own_app = o.app_info == AppType::kFirstPartyCamera;
@@ -333,7 +350,7 @@ StatusOr<GenericSubgraphOptions> MakeGenericSubgraphOptions(GenericSubgraphArgs 
   const AppConfigHints hints = throttle->GetExternalAppHints(o.camera_id);
   DecideSensorMode(*model_data, hints, o);
   ConfigurePowerThrottle(*throttle, hints, o);
-  DecideFeatures(o);
+  DecideFeatures(*model_data, o);
   RETURN_IF_ERROR(OverrideStreamFormats(o));
   o.mesh_margin = GetMeshMargin(*model_data, o);
   RETURN_IF_ERROR(DecideAperture(*model_data, o));

@@ -77,6 +77,8 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
   bool video_bokeh_mode = false;
   bool portrait_blur_node_enabled = false;
   bool format_converter_enabled = false;
+  bool blending_enabled = false;
+  bool nibbe_processing_enabled = false;
   bool rawish_conditional_enabled = false;  // only requests that ask for a video without warp and scalers pay for it
   bool separate_back_end_path = false;      // and it has tuning of its own
   bool large_ml_ae_model = false;

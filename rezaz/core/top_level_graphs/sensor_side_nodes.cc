@@ -119,6 +119,7 @@ StatusOr<SensorNodeConfig> MakeSensorConfig(const CameraBuild& build) {
       .acquire_context_at_start = !model_data->GetCameraIdsForGraphRecycling().empty(),
       .metadata_output_enabled = build.options.face_auth_mode != 0,
       .sensor_stop_fence_enabled = sensors->sensor_stop_barrier() == nullptr,
+      .lens_settlement_time_enabled = build.options.amberlyn_report_settlement_time && HasVariableAperture(build),
   };
 }
 
@@ -147,6 +148,7 @@ Status AddSensor(CameraBuild& build) {
       {node->sparse_pd_config(), s.sparse_pd_config},
       {node->dodud_pd_config(), s.dodud_pd_config},
       {node->vavuzad_pd_config(), s.vavuzad_pd_config},
+      {node->lens_settlement_time(), s.aperture_settling_duration},
   });
   if (config.need_actuator_controller) s.actuator_position.AddInput(node->GetActuatorPositionInput());
   Produce({
@@ -176,6 +178,7 @@ Status AddThreeA(CameraBuild& build) {
                  .flicker_detection = features.flicker_processing,
                  .lsc_tuning = features.dynamic_lsc,
                  .eis = stabilised,
+                 .dehaze = features.sls_dehaze,
                  .saliency = features.saliency,
                  .ae_roi_tracking = features.roi_tracking,
                  .af_roi_tracking = features.roi_tracking && features.lens_af_capable,

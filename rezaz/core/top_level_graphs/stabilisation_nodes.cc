@@ -28,6 +28,7 @@ constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multica
                                           "stabilisation brings the cameras of a logical camera together"};
 
 constexpr int32_t kMotionMaps = 10;
+constexpr int32_t kBlendingMasks = 10;
 constexpr int32_t kForegroundMasks = 25;
 constexpr Duration kFollowerTimeout = Milliseconds(66);
 
@@ -74,6 +75,11 @@ RectifaceNodeSpec MakeRectifaceSpec(const CameraBuild& build) {
   spec.aizoom_saliency_config_enabled = ZoomsOnSalientRegions(build);
   spec.zir_roi_tracking_data_enabled = build.features.roi_tracking;
   spec.aizoom_roi_tracking_data_enabled = build.features.aizoom_roi_tracking;
+  if (build.options.blending_enabled) {
+    const Size picture = build.streams.feature.blending_stream_spec->size;
+    spec.blending_mask_size = {picture.width / 8 * 2, picture.height / 8 * 2};  // a quarter, in whole chroma samples
+    spec.has_multicam_blending_signal_input = true;
+  }
   return spec;
 }
 
@@ -177,6 +183,7 @@ void RouteRectiface(CameraBuild& build, RectifaceNode& node) {
                                  {MulticamRole::kLeader, MulticamRole::kLeader, build.batch_size});
   routing.Route(kRectifaceLeadToLead, camera, node.rectiface_input_from_lead_to_lead(),
                 node.rectiface_output_from_lead_to_lead());
+  routing.Route(kRectiface, camera, node.multicam_blending_signal_input(), s.blending_signal);
 }
 
 void ConnectOwnCamera(CameraBuild& build, RectifaceNode& node) {
@@ -312,8 +319,10 @@ Status AddRectiface(CameraBuild& build) {
   if (!build.stages.rectiface) return OkStatus();
   const RectifaceNodeSpec spec = MakeRectifaceSpec(build);
   std::shared_ptr<Allocator> allocator;
-  if (spec.has_alignment_map_input) {
-    ASSIGN_OR_RETURN(allocator, build.MakeRecycler("rectiface_allocator", kMotionMaps),
+  const int32_t buffers =
+      (spec.has_alignment_map_input ? kMotionMaps : 0) + (spec.blending_mask_size ? kBlendingMasks : 0);
+  if (buffers != 0) {
+    ASSIGN_OR_RETURN(allocator, build.MakeRecycler("rectiface_allocator", buffers),
                      "Failed to make RecyclingAllocator for RectifaceNode");
   }
   ASSIGN_OR_RETURN(auto* const node,
@@ -346,6 +355,7 @@ Status AddRectiface(CameraBuild& build) {
       {s.preview_warp_mesh, node->warp_mesh()},
       {s.video_warp_mesh, node->warp_mesh()},
       {s.stabilisation_result, node->eis_result()},
+      {s.blending_mask, node->blending_mask()},
       {s.aizoom_saliency_config, node->aizoom_saliency_config()},
   });
   build.metadata.AddFinal(node->warp_mesh_metadata());

@@ -67,6 +67,10 @@ Configs MakeConfigs() {
   configs.at(kUltraWide).pdaf = PhaseDetectionLayouts({PdDataType::kPartialPd});
   configs.at(kWide).amberlyn_calibration =
       AmberlynCalibrationLayout{{{1.7f, 0x1010, 0x1012}, {2.8f, 0x1014, 0x1016}, {4.0f, 0x1018, 0x101A}}};
+  CalibrationDataConfig& wide = configs.at(kWide);  // its lens is the same at every stop
+  for (const float stop : kApertures) {
+    wide.calibration_settings.push_back({stop, wide.auto_focus, wide.pdaf, wide.lens_shading});
+  }
   return configs;
 }
 

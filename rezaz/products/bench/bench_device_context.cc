@@ -16,9 +16,11 @@
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
 #include "rezaz/products/bench/format_converter/bench_format_converter.h"
 #include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
-#include "rezaz/products/bench/reprocessing/bench_reprocessing_data.h"
 #include "rezaz/products/bench/multicam/bench_multicam_controller.h"
+#include "rezaz/products/bench/reprocessing/bench_reprocessing_data.h"
+#include "rezaz/products/bench/stamps/bench_stamps.h"
 #include "rezaz/products/bench/tone/bench_tone_adjustment.h"
+#include "rezaz/products/bench/tone/bench_tone_inputs.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {
@@ -98,6 +100,10 @@ bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return d
   auto context = std::make_unique<BenchDeviceContext>();
   RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
   context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
+  context->AddController<OisLumaShadingController>(std::make_shared<bench::BenchOisLumaShading>());
+  context->AddController<SlsDehazeController>(std::make_shared<bench::BenchDehaze>());
+  context->AddController<BlendingController>(std::make_shared<bench::BenchBlending>());
+  context->AddController<NibbeProcessingController>(std::make_shared<bench::BenchNibbeProcessing>());
   context->AddController<GlobalMotionController>(std::make_shared<bench::BenchGlobalMotion>());
   context->AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
   context->AddController<CpiController>(std::make_shared<bench::BenchCameraModel>());

@@ -22,6 +22,7 @@ inline constexpr ModuleSpec kTwin = {
 
 inline constexpr Size kPixelArray = {2560, 1920};
 inline constexpr Size kBinnedArray = {1280, 960};
+inline constexpr float kApertures[] = {1.7F, 2.8F, 4.0F};  // f-numbers of the wide; its twin has the first
 
 struct Module {
   ModuleSpec spec;

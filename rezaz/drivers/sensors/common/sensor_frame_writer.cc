@@ -117,7 +117,7 @@ void SensorFrameWriter::LimitSettings(const ActiveSensorMode& mode, const Sensor
       const Duration offset = Milliseconds(setup_.debug.amberlyn_settling_offset_ms.load());
       duration += std::max(ZeroDuration(), settings.lens_settling_time + offset);
     } else {
-      LOG(WARNING) << setup_.name << " amberlyn change may cause flickering.";
+      LOG(INFO) << setup_.name << " amberlyn change may cause flickering.";
     }
   }
   duration = std::min(std::max(duration, Seconds(1) / max_fps),
