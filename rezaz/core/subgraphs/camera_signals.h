@@ -52,7 +52,7 @@ struct CameraSignals {
 
   // The back end.
   DeferredPort raw_to_yuv_crop;
-  DeferredPort final_yuv_image;  // before warp and scalers
+  DeferredPort final_yuv_image;    // before warp and scalers
   DeferredPort blurred_yuv_image;  // in portraits and video bokeh, what warp and scalers get instead
   DeferredPort align_map;
   DeferredPort align_stats;
