@@ -104,8 +104,6 @@ class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
   // A session's own settings have its pictures taken by a remote camera.
   const platform::ScopedProperty graph_{"persist.vendor.camera.request_specific_graph",
                                         graph().is_remote ? "" : graph().name};
-  // A flush that meets the very first frame can leave the denoise waiting for that frame's pyramid, which never comes.
-  const platform::ScopedProperty denoise_{"vendor.camera.debug.force_tnr_on", "false"};
   const platform::ScopedProperty recycling_{"vendor.camera.debug.force_graph_recycling",
                                             std::get<bool>(GetParam()) ? "true" : "false"};
   std::optional<platform::RemoteCamera> remote_;
