@@ -11,8 +11,6 @@
 namespace host {
 namespace {
 
-constexpr char kFirstParty[] = "0x83000081=1";
-
 struct Look {
   Patch subject;          // the middle of the oval
   int steepest_step = 0;  // between neighbouring pixels of the checker below it
@@ -40,36 +38,46 @@ void ExpectBlurredBehindTheSubject(const Image& image, const Image& plain) {
   EXPECT_LE(2 * look.steepest_step, expected.steepest_step);
 }
 
+constexpr char kFirstParty[] = "0x83000081=1";
+
+struct Session {
+  uint32_t camera;
+  std::vector<std::string> streams;
+  std::vector<std::string> settings;
+};
+const Session kPortrait = {2,
+                           {"yuv:640x480,preview", "jpeg:1280x960"},
+                           {kFirstParty, "android.control.sceneMode=3", "android.control.extendedSceneMode=64"}};
+const Session kVideo = {
+    0, {"yuv:640x480,preview", "yuv:1280x720,video"}, {kFirstParty, "android.control.extendedSceneMode=2"}};
+
 class BokehTest : public testing::Test {
  protected:
-  std::vector<Photo> Take(uint32_t camera, const std::vector<std::string>& streams, std::vector<std::string> settings) {
-    settings.push_back(kFirstParty);
-    const auto session = bench_.Open(camera, streams, {.settings = settings});
+  // The ultra-wide camera loses a frame when it joins.
+  BokehTest() { bench_.warnings().TolerateLostFrames(); }
+
+  std::vector<Photo> Take(const Session& kind) {
+    const auto session = bench_.Open(kind.camera, kind.streams, {.settings = kind.settings});
     session->SetExposure();
     session->Skip(8);
     return session->TakeSeries(3);
+  }
+  static void ExpectBlurred(const std::vector<Photo>& photos, const std::vector<Photo>& plain) {
+    for (const Photo& photo : photos) {
+      for (const int stream : {0, 1}) {
+        ExpectBlurredBehindTheSubject(photo.image(stream), plain.back().image(stream));
+      }
+    }
   }
 
   LoadedDevice bench_{kBench, {"vendor.camera.sim.scene=portrait"}};
 };
 
-TEST_F(BokehTest, PortraitsAreSharpOnABlurredGroundInEverySession) {
-  const std::vector<std::string> streams = {"yuv:640x480,preview", "jpeg:1280x960"};
-  const std::vector<std::string> portrait = {"android.control.sceneMode=3", "android.control.extendedSceneMode=64"};
-  const std::vector<Photo> plain = Take(2, streams, {});
-  for (int session = 0; session < 2; ++session) {
-    for (const Photo& photo : Take(2, streams, portrait)) {
-      for (const int stream : {0, 1}) ExpectBlurredBehindTheSubject(photo.image(stream), plain.back().image(stream));
-    }
-  }
-}
-
-TEST_F(BokehTest, SoAreVideosAndTheirPreview) {
-  bench_.warnings().TolerateLostFrames();  // the ultra-wide camera's, when it joins
-  const std::vector<std::string> streams = {"yuv:640x480,preview", "yuv:1280x720,video"};
-  const std::vector<Photo> plain = Take(0, streams, {});
-  for (const Photo& photo : Take(0, streams, {"android.control.extendedSceneMode=2"})) {
-    for (const int stream : {0, 1}) ExpectBlurredBehindTheSubject(photo.image(stream), plain.back().image(stream));
+TEST_F(BokehTest, PortraitsAndVideosAreSharpOnABlurredGroundInEverySession) {
+  for (const Session& kind : {kPortrait, kVideo}) {
+    SCOPED_TRACE(kind.settings.back());
+    const std::vector<Photo> plain = Take({kind.camera, kind.streams, {kFirstParty}});
+    for (int session = 0; session < 2; ++session) ExpectBlurred(Take(kind), plain);
   }
 }
 

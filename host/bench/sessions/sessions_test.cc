@@ -74,13 +74,41 @@ const Session kSessions[] = {
      {"android.control.aeTargetFpsRange=120,120"},
      {},
      4},
+    {"WidePortrait",
+     kBench,
+     2,
+     {"yuv:640x480,preview", "jpeg:1280x960"},
+     {kFirstParty, "android.control.sceneMode=3", "android.control.extendedSceneMode=64"}},
+    {"LogicalVideoBokeh",
+     kBench,
+     0,
+     {"yuv:640x480,preview", "yuv:1280x720,video"},
+     {kFirstParty, "android.control.extendedSceneMode=2"},
+     {},
+     0,
+     // Of the ultra-wide camera, which only helps.
+     {"cam3_preview_mesh_warp", "cam3_preview_scaler", "cam3_segmentation", "cam3_software_focus_value",
+      "cam3_video_mesh_warp", "cam3_video_scaler"}},
 };
 
 // By their names in a graph.
 const std::set<std::string> kNodes = {
     // Of every session.
-    "ae",       "awb",    "camera_interface", "frontend_request", "metadata_aggregator", "raw_preprocessor",
-    "retiming", "sensor", "statistics",       "stats_parsing",    "telemetry",           "three_a_request",
+    "ae",
+    "awb",
+    "camera_interface",
+    "frontend_request",
+    "metadata_aggregator",
+    "raw_preprocessor",
+    "retiming",
+    "sensor",
+    "statistics",
+    "stats_parsing",
+    "telemetry",
+    "three_a_request",
+    // Of those before a blurred background.
+    "portrait_blur",
+    "video_bokeh",
 };
 
 // The names of a graph's nodes, and whether they did any work, from the reports that it writes when it stops.
