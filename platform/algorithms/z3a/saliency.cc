@@ -1,5 +1,6 @@
 #include "platform/algorithms/z3a/saliency.h"
 
+#include <algorithm>
 #include <optional>
 #include <span>
 
@@ -67,8 +68,12 @@ Status Saliency::ProcessAsyncOutputFrame(const SaliencyControllerInput& input, S
   const NormalizedCrop seen = image.GetSideband().crop_region.value_or(NormalizedCrop());
   const float x_scale = seen.width() / size.width;
   const float y_scale = seen.height() / size.height;
-  const NormalizedCrop box(seen.x() + oval->left * x_scale, seen.y() + oval->top * y_scale, oval->width * x_scale,
-                           oval->height * y_scale);
+  // A subject may reach beyond the picture.
+  const int left = std::max(oval->left, 0);
+  const int top = std::max(oval->top, 0);
+  const int width = std::min(oval->left + oval->width, size.width) - left;
+  const int height = std::min(oval->top + oval->height, size.height) - top;
+  const NormalizedCrop box(seen.x() + left * x_scale, seen.y() + top * y_scale, width * x_scale, height * y_scale);
   data.SetRegionsOfInterest({kRegions, {.rect = box.ToRectF(array), .weight = 1}});
   data.summary = {box.x(), box.y(), box.width(), box.height()};
   data.id = next_id_++;
