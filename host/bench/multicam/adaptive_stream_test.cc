@@ -1,0 +1,65 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "host/test_support/loaded_device.h"
+
+namespace host {
+namespace {
+
+constexpr uint32_t kLogical = 0;
+constexpr uint32_t kDecision = 0x83000084;          // whether a second camera should stream, ..., faces to sharpen
+constexpr uint32_t kHasSecondPicture = 0x83000058;  // the ultra-wide streams beside the wide
+constexpr char kWantsAdaptiveStream[] = "0x83000057=1";
+
+std::string Zoom(float ratio) { return fmt::format("android.control.zoomRatio={}", ratio); }
+
+std::unique_ptr<PhotoSession> OpenAdaptive(LoadedDevice& bench) {
+  bench.warnings().TolerateLostFrames();  // when the ultra-wide joins
+  auto session = bench.Open(kLogical, {"yuv:640x480,preview"}, {.settings = {kWantsAdaptiveStream}});
+  session->SetExposure();
+  return session;
+}
+
+// One at a time: of several in flight, a camera that joins loses one.
+Photo SkipSingly(PhotoSession& session, int count) {
+  for (int i = 1; i < count; ++i) session.Skip(1);
+  return std::move(session.Skip(1).front());
+}
+
+// Between the cameras, frames are routed to one node; or each camera has a node of its own.
+class AdaptiveStream : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(RoutedAndNot, AdaptiveStream, testing::Bool());
+
+TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
+                              fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
+  const auto session = OpenAdaptive(bench);
+  session->Set({Zoom(1.5)});
+  const Photo photo = SkipSingly(*session, 20);
+  const auto decision = photo.result->Get<int32_t>(kDecision);
+  ASSERT_EQ(decision.size(), 3u);
+  EXPECT_EQ(decision[0], 1);
+  EXPECT_EQ(decision[2], 1) << "face";
+  EXPECT_EQ(photo.Get<uint8_t>(kHasSecondPicture), 1);
+
+  session->Set({Zoom(6)});  // the tele leads, whose pictures need no help
+  EXPECT_TRUE(SkipSingly(*session, 5).result->Get<int32_t>(kDecision).empty());
+}
+
+TEST(AlwaysOnStreaming, AfterTheTeleTheUltraWideStreamsOnWhereTheProductSaysSo) {
+  for (const bool always_on : {false, true}) {
+    SCOPED_TRACE(always_on);
+    LoadedDevice bench(kBench, {fmt::format("vendor.camera.bench.always_on={}", always_on),
+                                "vendor.camera.debug.maximum_active_sensor=3"});
+    const auto session = OpenAdaptive(bench);
+    session->Set({Zoom(6)});
+    session->Skip(40);
+    session->Set({Zoom(3)});
+    const Photo photo = SkipSingly(*session, 10);
+    EXPECT_EQ(photo.Get<int32_t>(kDecision), 0) << "there is no face";
+    EXPECT_EQ(photo.Get<uint8_t>(kHasSecondPicture), always_on);
+  }
+}
+
+}  // namespace
+}  // namespace host
