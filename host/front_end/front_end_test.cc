@@ -1,0 +1,230 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <functional>
+#include <map>
+#include <thread>
+#include <utility>
+
+#include "host/test_support/loaded_device.h"
+#include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/models/sensor.h"
+#include "platform/imaging_driver/pacer.h"
+#include "platform/test_support/rounds.h"
+
+namespace host {
+namespace {
+
+using android::OK;
+using imaging_driver::Machine;
+
+constexpr char kSensor[] = "sensor-gorlan-rear";
+constexpr const char* kFrontEndBlocks[] = {"csi", "pdp", "ipp", "z3aa"};
+
+std::function<void(hal::CaptureRequest&)> With(uint32_t tag, auto value) {
+  return [=](hal::CaptureRequest& request) { request.settings->Set(tag, value); };
+}
+
+void SetExposure(hal::CaptureRequest& request, int64_t nanoseconds) {
+  request.settings->Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+  request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, nanoseconds);
+  request.settings->Set<int64_t>(ANDROID_SENSOR_FRAME_DURATION, nanoseconds);
+  request.settings->Set<int32_t>(ANDROID_SENSOR_SENSITIVITY, 100);
+}
+
+int Take(WatchedSession& session, int count) {
+  session.WaitUntilAllEnded();
+  const int good_before = session.counts().good;
+  for (int i = 0; i < count; ++i) EXPECT_EQ(session.Submit(), OK);
+  session.WaitUntilAllEnded();
+  return session.counts().good - good_before;
+}
+
+bool IsAnyBlockPowered() {
+  EXPECT_TRUE(imaging_driver::WaitUntilIdle());
+  return std::ranges::any_of(kFrontEndBlocks, [](const char* name) { return Machine::Get().node(name).IsPowered(); });
+}
+
+class FrontEndTest : public testing::Test {
+ protected:
+  // The temporal denoise, whose align step awaits what the front end has promised, runs too.
+  std::vector<hal::Stream> Streams(uint32_t camera = 0) { return tablet_.MakeStreams(camera, {"yuv:640x480,preview"}); }
+
+  LoadedDevice tablet_;
+};
+
+TEST_F(FrontEndTest, ALostRequestCostsNoOther) {
+  WatchedSession session(tablet_.camera(0), Streams());
+  const auto refused_by = [&](const char* block) {
+    return [&session, block] {
+      for (const uint32_t command : {QMIS_CMD_ID_REGISTER_IO, QMIS_CMD_ID_TRANSACTION_SUBMIT})
+        Machine::Get().FailCommand(block, command, -EIO);
+      session.Submit();
+      session.WaitUntilAllEnded();
+      for (const uint32_t command : {QMIS_CMD_ID_REGISTER_IO, QMIS_CMD_ID_TRANSACTION_SUBMIT})
+        Machine::Get().FailCommand(block, command, 0, 0);
+    };
+  };
+  const std::pair<const char*, std::function<void()>> kLosses[] = {
+      {"flush",
+       [&] {
+         session.Submit();
+         session.Flush();
+       }},
+      {"flush of long exposures",
+       [&] {
+         for (int i = 0; i < 4; ++i) session.Submit([](auto& request) { SetExposure(request, 800'000'000); });
+         session.Flush();
+       }},
+      {"refused control",
+       [&] { session.Submit(With(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_GAMMA_VALUE})); }},
+      {"refused by the receiver", refused_by("csi")},
+      {"refused by the pre-processor", refused_by("ipp")},
+      {"refused by the statistics engine", refused_by("z3aa")},
+  };
+  for (const auto& [name, lose] : kLosses) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(session.Configure(Streams()), OK);
+    for (const char* when : {"first", "later"}) {
+      lose();
+      EXPECT_EQ(Take(session, 4), 4) << when;
+    }
+  }
+  session.Close();
+  EXPECT_FALSE(IsAnyBlockPowered());
+  for (const std::string& warning : tablet_.warnings().Take())
+    EXPECT_FALSE(warning.find("barrier") != warning.npos || warning.find("DEADLINE") != warning.npos) << warning;
+}
+
+// Each command that a stream needs is refused once. Its own requests may fail, and the next stream is good.
+TEST_F(FrontEndTest, ARefusedCommandIsOutlived) {
+  constexpr int kStep = platform::kSanitized ? 8 : 2;
+  WatchedSession session(tablet_.camera(0), Streams());
+  for (const char* device : {kSensor, "csi", "pdp", "ipp", "z3aa"}) {
+    for (const uint32_t command :
+         {QMIS_CMD_ID_DEVICE_ENABLE, QMIS_CMD_ID_REGISTER_IO, QMIS_CMD_ID_TRANSACTION_SUBMIT}) {
+      for (int granted = 0;; granted = kStep * granted + 1) {
+        SCOPED_TRACE(testing::Message() << device << " command " << command << " after " << granted);
+        const int before = Machine::Get().CommandCount(device, command);
+        Machine::Get().node(device).faults().FailCommand(command, -EIO, 1, granted);
+        if (session.Configure(Streams()) == OK) {
+          for (int i = 0; i < 2; ++i) EXPECT_EQ(session.Submit(), OK);
+          session.WaitUntilAllEnded();
+        }
+        session.Close();
+        const bool was_refused = Machine::Get().CommandCount(device, command) - before > granted;
+        Machine::Get().FailCommand(device, command, 0, 0);
+        session.Reopen();
+        EXPECT_EQ(Take(session, 2), 2);
+        if (!was_refused) break;
+      }
+    }
+  }
+  session.Close();  // which reports what was lost
+  tablet_.warnings().Take();
+}
+
+TEST_F(FrontEndTest, PicturesReturnAfterAStandbyWithTheirOwnSettings) {
+  constexpr uint32_t kDpmMode = 0x83000005;
+  constexpr int32_t kNormal = 0, kStandby = 4;
+  std::map<uint32_t, int64_t> exposures;
+  SessionOptions options;
+  options.on_result = [&](const hal::CaptureResult& result, auto) {
+    if (result.result_metadata == nullptr) return;
+    for (const int64_t time : result.result_metadata->Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME))
+      exposures[result.frame_number] = time;
+  };
+  WatchedSession session(tablet_.camera(0), Streams(), options);
+  for (int round = 0; round < platform::Rounds(20); ++round) {
+    session.Submit(With(kDpmMode, kStandby));
+    session.WaitUntilAllEnded();
+    ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+    EXPECT_FALSE(Machine::Get().model<imaging_driver::SensorModel>(kSensor).streaming()) << "round " << round;
+    const int good_before = session.counts().good;
+    const int64_t exposure = (2 + round % 2 * 6) * 1'000'000;
+    session.Submit([&](hal::CaptureRequest& request) {
+      request.settings->Set(kDpmMode, kNormal);
+      SetExposure(request, exposure);
+    });
+    session.WaitUntilAllEnded();
+    EXPECT_EQ(session.counts().good - good_before, 1) << "round " << round;
+    EXPECT_NEAR(exposures.rbegin()->second, exposure, 50'000);
+  }
+  session.Close();  // which reports what was lost
+  tablet_.warnings().Take();
+}
+
+TEST_F(FrontEndTest, ASecondCameraCostsTheFirstLittleAndAllIsGivenBack) {
+  for (const int first_to_close : {0, 1}) {
+    WatchedSession sessions[] = {{tablet_.camera(0), Streams(0)}, {tablet_.camera(1), Streams(1)}};
+    sessions[1].Close();
+    EXPECT_EQ(Take(sessions[0], 3), 3);
+    const int good_before = sessions[0].counts().good;
+    std::jthread opening([&] {
+      sessions[1].Reopen();
+      EXPECT_EQ(Take(sessions[1], 3), 3);
+    });
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(sessions[0].Submit(), OK);
+    opening.join();
+    sessions[0].WaitUntilAllEnded();
+    EXPECT_GE(sessions[0].counts().good - good_before, 30);
+    sessions[first_to_close].Flush();
+    EXPECT_EQ(Take(sessions[1 - first_to_close], 3), 3);
+    sessions[first_to_close].Close();
+    EXPECT_EQ(Take(sessions[1 - first_to_close], 3), 3);
+    sessions[1 - first_to_close].Close();
+    EXPECT_FALSE(IsAnyBlockPowered());
+  }
+  tablet_.warnings().Take();
+}
+
+TEST(FrontEndPacingTest, AFlushRightAfterARequestEndsItWhereverItFalls) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.pacing=real"});
+  WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
+  for (int round = 0; round < platform::Rounds(100); ++round) {
+    ASSERT_EQ(session.Submit(), OK);
+    if (round % 3 != 0) std::this_thread::sleep_for(std::chrono::milliseconds(round % 40));
+    session.Flush();
+    if (round % 10 == 9) {
+      EXPECT_GT(Take(session, 2), 0);
+      ASSERT_EQ(session.Configure(tablet.MakeStreams(0, {"yuv:640x480,preview"})), OK);
+    }
+  }
+  session.Close();  // which reports what was lost
+  tablet.warnings().Take();
+}
+
+TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
+  LoadedDevice tablet(
+      kTablet,
+      {"vendor.camera.debug.enable_front_end_recovery=true", "vendor.camera.debug.enable_hang_detection=true",
+       "vendor.camera.debug.isp_fe_event_watchdog=true", "vendor.camera.debug.qmis_event_watchdog_enable.Csi=true"});
+  WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
+  for (const int frame : {5, 60}) {
+    EXPECT_EQ(Take(session, frame), frame);
+    const int good_before = session.counts().good;
+    Machine::Get().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0));
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(session.Submit(), OK);
+    session.WaitUntilAllEnded();
+    EXPECT_GE(session.counts().good - good_before, 60 - 16);
+    EXPECT_EQ(Take(session, 5), 5);
+  }
+  session.Close();  // which reports what was lost
+  tablet.warnings().Take();
+}
+
+TEST(RawInjectionTest, AMissingFileFailsItsRequestsAndNothingElse) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.debug.z3a_network=1",
+                                "vendor.camera.debug.z3a_network.isp_input.csi_rdma_injection=true",
+                                "vendor.camera.debug.csi_rdma_bayer_raw_injection_image_path=/nowhere.raw"});
+  WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
+  Take(session, 3);
+  EXPECT_EQ(session.counts().ended, 3);
+  session.Close();  // which reports what was lost
+  tablet.warnings().Take();
+}
+
+}  // namespace
+}  // namespace host
