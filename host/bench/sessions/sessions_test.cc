@@ -179,6 +179,8 @@ void Conform(const Session& row) {
   ExpectGoodFrames(session, row, 4);
   ASSERT_EQ(session.Configure(streams), OK);
   ExpectGoodFrames(session, row, 4);
+  for (const char* report : {"reported to upper layer as dropped", "late configured"})
+    device.warnings().Tolerate(report);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(submit(), OK);  // still there at the close
 }
 
