@@ -117,8 +117,7 @@ TEST(StreamingTest, ALostRequestCostsNoOther) {
       StreamingCamera camera(tablet, {});
       for (const char* when : {"first", "later"}) {
         EXPECT_FALSE(lose(camera).complete()) << when;
-        // The statistics engine may have given its first frame up for the request that was lost.
-        EXPECT_TRUE(camera.Take({}).has_pictures()) << when;
+        EXPECT_TRUE(camera.Take({}).complete()) << when;
         EXPECT_EQ(CountCompleteResults(Stream(camera, 2, 2)), 2) << when << "\n" << log.text();
       }
     }
