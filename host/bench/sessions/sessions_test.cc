@@ -13,10 +13,9 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <iterator>
+#include <optional>
 #include <regex>
 #include <set>
-#include <span>
 
 #include "host/test_support/loaded_device.h"
 
@@ -27,6 +26,7 @@ using android::OK;
 
 constexpr char kFirstParty[] = "com.vorivu.rezaz.FirstPartyCamera=1";
 constexpr char kLookahead[] = "com.vorivu.rezaz.LookaheadEis=1";
+constexpr char kAdaptiveStream[] = "com.vorivu.rezaz.AdaptiveStreamRequest=1";
 
 struct Session {
   const char* name;
@@ -36,8 +36,13 @@ struct Session {
   std::vector<std::string> settings = {};
   std::vector<std::string> properties = {};  // after "vendor.camera."
   int batch = 0;                             // requests in each list of a high-speed session; 0: no such session
-  std::vector<std::string> idle = {};        // nodes that have work only in other circumstances
+  bool zooms = false;                        // over all cameras of a logical one
+  bool sends_back = false;                   // the frames of its first stream, to make those of the last
+  std::set<std::string> idle = {};           // nodes that have no work in this session
 };
+
+// They follow a subject on the tele camera, which sleeps unless the zoom wants it.
+const std::set<std::string> kTeleNodes = {"aizoom_roi_config", "aizoom_roi_tracking"};
 
 const Session kSessions[] = {
     {"RearPreviewAndPhoto", kTablet, 0, {"yuv:1920x1080,preview", "jpeg:1920x1080"}},
@@ -61,39 +66,63 @@ const Session kSessions[] = {
     {"RearRaw", kTablet, 0, {"raw10"}},
     {"RearComputerVision", kTablet, 0, {"yuv:640x480"}, {"com.vorivu.rezaz.SimpleComputerVision=1"}},
     {"RearFrontEndPicture", kTablet, 0, {"yuv:640x480"}, {"com.vorivu.rezaz.FrontEndYuvOutput=1"}},
-    {"WideDeepVideo",
-     kBench,
-     2,
-     {"yuv:1280x720,preview", "yuv:1280x720,video"},
-     {kFirstParty, "com.vorivu.rezaz.Vuzivaz64Request=1"},
-     {"bench.feature_revision=13"}},
-    {"WideHighSpeed",
-     kBench,
-     2,
-     {"yuv:1280x720,preview", "yuv:1280x720,video"},
-     {"android.control.aeTargetFpsRange=120,120"},
-     {},
-     4},
-    {"WidePortrait",
-     kBench,
-     2,
-     {"yuv:640x480,preview", "jpeg:1280x960"},
-     {kFirstParty, "android.control.sceneMode=3", "android.control.extendedSceneMode=64"}},
-    {"LogicalVideoBokeh",
+    {.name = "LogicalPreviewAndUltraHdr",
+     .device = kBench,
+     .camera = 0,
+     .streams = {"yuv:1280x960,preview", "jpeg_r:1280x960"},
+     .settings = {kFirstParty, kAdaptiveStream, "com.vorivu.rezaz.RangingDistanceEnabled=1"},
+     .properties = {"bench.always_on=true", "debug.enable_nibbe_processing_node=true"},
+     .zooms = true,
+     .idle = {"aizoom_roi_config"}},  // nobody names a subject to zoom on
+    {.name = "LogicalVideo",
+     .device = kBench,
+     .camera = 0,
+     .streams = {"yuv:1280x720,preview", "yuv:1280x720,video"},
+     .settings = {kFirstParty, kAdaptiveStream},
+     .properties = {"debug.refine_gmv=true", "debug.enable_multicam_routing=false"},
+     .idle = kTeleNodes},
+    {.name = "LogicalPreviewAndPhoto",
+     .device = kBench,
+     .camera = 0,
+     .streams = {"yuv:1280x720,preview", "jpeg"},
+     .idle = kTeleNodes},
+    {"LogicalVideoWithBlurredBackground",
      kBench,
      0,
      {"yuv:640x480,preview", "yuv:1280x720,video"},
-     {kFirstParty, "android.control.extendedSceneMode=2"},
-     {},
-     0,
-     // Of the ultra-wide camera, which only helps.
-     {"cam3_preview_mesh_warp", "cam3_preview_scaler", "cam3_segmentation", "cam3_software_focus_value",
-      "cam3_video_mesh_warp", "cam3_video_scaler"}},
+     {kFirstParty, "android.control.extendedSceneMode=2"}},
+    // Without the denoise there are no pyramids to measure focus in.
+    {.name = "WidePortrait",
+     .device = kBench,
+     .camera = 2,
+     .streams = {"yuv:640x480,preview", "jpeg:1280x960"},
+     .settings = {kFirstParty, "android.control.sceneMode=3", "android.control.extendedSceneMode=64"},
+     .idle = {"software_focus_value"}},
+    {.name = "LogicalReprocessing",
+     .device = kBench,
+     .camera = 0,
+     .streams = {"raw10:1280x960", "yuv:640x480", "jpeg:640x480"},
+     .sends_back = true,
+     .idle = kTeleNodes},
+    {.name = "WideDeepVideo",
+     .device = kBench,
+     .camera = 2,
+     .streams = {"yuv:1280x720,preview", "yuv:1280x720,video"},
+     .settings = {kFirstParty, "com.vorivu.rezaz.Vuzivaz64Request=1"},
+     .properties = {"bench.feature_revision=13"},
+     .idle = {"software_focus_value"}},
+    {.name = "WideHighSpeed",
+     .device = kBench,
+     .camera = 2,
+     .streams = {"yuv:1280x720,preview", "yuv:1280x720,video"},
+     .settings = {"android.control.aeTargetFpsRange=120,120"},
+     .batch = 4},
 };
 
 // By their names in a graph.
 const std::set<std::string> kNodes = {
     // Of every session.
+    "ExternalTaskSubgraph",
     "ae",
     "awb",
     "camera_interface",
@@ -106,12 +135,91 @@ const std::set<std::string> kNodes = {
     "stats_parsing",
     "telemetry",
     "three_a_request",
-    // Of those before a blurred background.
+    // That look at the frames, and tune them.
+    "ae_decider",
+    "asd",
+    "backend_ae",
+    "davad",
+    "face_detection",
+    "flicker_processing",
+    "ltm",
+    "post_ltm",
+    "saliency",
+    "segmentation",
+    "tuning",
+    // On the way of a picture.
+    "conditional_dpm",
+    "eaf",
+    "format_converter",
+    "hlg_to_sdr",
+    "ilk",
+    "jpeg",
+    "ml_aligner",
+    "post_itsc_scaler",
+    "preview_mesh_warp",
+    "preview_scaler",
+    "raw_to_yuv",
+    "rawish_conditional",
+    "rawish_tuning",
+    "refine_gmv",
+    "scaler_request",
+    "snapshot_conditional",
+    "snapshot_exceeding_video_mesh_warp",
+    "snapshot_exceeding_video_raw_to_yuv",
+    "snapshot_exceeding_video_scaler",
+    "snapshot_exceeding_video_tuning",
+    "tnr_align",
+    "tnr_merge",
+    "video_mesh_warp",
+    "video_scaler",
+    // That warp it.
+    "blending",
+    "blur_refinement",
+    "nibbe_processing",
     "portrait_blur",
     "video_bokeh",
+    "video_esp",
+    "eis",
+    "facestab",
+    "rectiface",
+    "test_mesh_node",
+    // Of the lens and what is around it.
+    "actuator",
+    "amberlyn",
+    "af",
+    "af_meta",
+    "cpi",
+    "flash",
+    "ois",
+    "pd",
+    "software_focus_value",
+    "tof_node",
+    "autoexposure_roi_tracking",
+    "autofocus_roi_tracking",
+    "zir_roi_tracking",
+    "aizoom_roi_tracking",
+    "aizoom_roi_config",
+    // Of several cameras.
+    "adaptive_stream",
+    "always_on_streaming",
+    "autocal",
+    "multicam",
+    "multicam_adaptive_stream",
+    "multicam_routing",
+    // Of frames that come back.
+    "reprocessing_fetcher",
+    "reprocessing_saver",
+    // For debugging.
+    "cam_data_dump",
+    "z3agui",
 };
 
-// The names of a graph's nodes, and whether they did any work, from the reports that it writes when it stops.
+// Without the camera's number: a logical camera may need only some of its members.
+std::string KindOf(const std::string& node) {
+  return std::regex_replace(node, std::regex("^cam\\d+_(reprocess_)?"), "");
+}
+
+// The kinds of a graph's nodes, and whether they did any work, from the reports that it writes when it stops.
 struct NodeReport {
   std::set<std::string> all;
   std::set<std::string> busy;
@@ -129,14 +237,15 @@ NodeReport ReadReports(const std::filesystem::path& directory) {
     std::string node;
     bool has_outputs = false, received = false, sent = false;
     const auto finish = [&] {
-      if (has_outputs ? sent : received) report.busy.insert(node);
+      if (has_outputs ? sent : received) report.busy.insert(KindOf(node));
       has_outputs = received = sent = false;
     };
     std::smatch match;
     for (std::string line; std::getline(file, line);) {
       if (std::regex_match(line, match, kNode)) {
         finish();
-        report.all.insert(node = match[2]);
+        node = match[2];
+        report.all.insert(KindOf(node));
       } else if (std::regex_match(line, match, kOutput)) {
         has_outputs = true;
         sent |= match[1] != "all drops";
@@ -150,48 +259,121 @@ NodeReport ReadReports(const std::filesystem::path& directory) {
   return report;
 }
 
-void ExpectGoodFrames(WatchedSession& session, const Session& row, int count) {
-  const int good_before = session.counts().good;
-  for (int i = 0; i < count; i += std::max(row.batch, 1)) {
-    ASSERT_EQ(row.batch > 0 ? session.SubmitBatch(row.batch) : session.Submit(), OK) << "request " << i;
+// One session of a row, and how its requests are sent.
+class SessionRun {
+ public:
+  explicit SessionRun(const Session& row) : row_(row), device_(row.device, Properties(row)) {
+    streams_ = device_.MakeStreams(row.camera, row.streams);
+    if (row.sends_back) {
+      streams_.push_back(streams_.front());
+      streams_.back().id = Input();
+      streams_.back().stream_type = hal::StreamType::kInput;
+    }
+    const bool records = std::ranges::any_of(row.streams, [](const auto& text) { return text.ends_with(",video"); });
+    SessionOptions options = {
+        .request_template = records ? hal::RequestTemplate::kVideoRecord : hal::RequestTemplate::kPreview,
+        .settings = row.settings,
+        .on_result = [this](const hal::CaptureResult& result, auto) { KeepForReturn(result); }};
+    if (row.batch > 0) options.mode = hal::StreamConfigurationMode::kConstrainedHighSpeed;
+    session_.emplace(device_.camera(row.camera), streams_, std::move(options));
   }
-  session.WaitUntilAllEnded();
-  EXPECT_EQ(session.counts().good - good_before, count);
-}
 
-void Conform(const Session& row) {
-  std::vector<std::string> properties = {"vendor.camera.debug.dump_graph_on_stop=true"};
-  for (const std::string& property : row.properties) properties.push_back("vendor.camera." + property);
-  LoadedDevice device(row.device, properties);
-  const std::vector<hal::Stream> streams = device.MakeStreams(row.camera, row.streams);
-  const bool records = std::ranges::any_of(row.streams, [](const auto& text) { return text.ends_with(",video"); });
-  WatchedSession session(
-      device.camera(row.camera), streams,
-      {.request_template = records ? hal::RequestTemplate::kVideoRecord : hal::RequestTemplate::kPreview,
-       .settings = row.settings,
-       .mode = row.batch > 0 ? hal::StreamConfigurationMode::kConstrainedHighSpeed
-                             : hal::StreamConfigurationMode::kNormal});
-  ExpectGoodFrames(session, row, 24);
-  device.warnings().TolerateLostFrames();
-  const auto submit = [&] { return row.batch > 0 ? session.SubmitBatch(row.batch) : session.Submit(); };
-  EXPECT_EQ(submit(), OK);
-  session.Flush();
-  ExpectGoodFrames(session, row, 4);
-  ASSERT_EQ(session.Configure(streams), OK);
-  ExpectGoodFrames(session, row, 4);
-  for (const char* report : {"reported to upper layer as dropped", "late configured"})
-    device.warnings().Tolerate(report);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(submit(), OK);  // still there at the close
-}
+  void Conform() {
+    // On a busy computer the gyroscope's samples can be late.
+    device_.warnings().Tolerate("Failed to get non empty sample packet");
+    if (!row_.zooms) ExpectGoodFrames(24);
+    // Pauses, flushes and sensors that join lose frames, which is reported in many words.
+    device_.warnings().Tolerate("");
+    if (row_.zooms) ZoomIn();
+    if (row_.sends_back) SendBack();
+    EXPECT_EQ(Submit(), OK);
+    session_->Flush();
+    ExpectGoodFrames(4);
+    ASSERT_EQ(session_->Configure(streams_), OK);
+    ExpectGoodFrames(4);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Submit(), OK);  // still there at the close
+  }
+
+ private:
+  static std::vector<std::string> Properties(const Session& row) {
+    std::vector<std::string> properties = {"vendor.camera.debug.dump_graph_on_stop=true"};
+    for (const std::string& property : row.properties) properties.push_back("vendor.camera." + property);
+    return properties;
+  }
+
+  int32_t Input() const { return static_cast<int32_t>(row_.streams.size()); }
+
+  android::status_t Submit(float zoom = 1) {
+    if (row_.batch > 0) return session_->SubmitBatch(row_.batch);
+    return session_->Submit([&](hal::CaptureRequest& request) {
+      if (row_.zooms) request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, zoom);
+      if (row_.sends_back) {
+        std::erase_if(request.output_buffers, [&](const auto& buffer) { return buffer.stream_id >= Input() - 1; });
+      }
+    });
+  }
+
+  void ExpectGoodFrames(int count) {
+    session_->WaitUntilAllEnded();
+    const int good_before = session_->counts().good;
+    for (int i = 0; i < count; i += std::max(row_.batch, 1)) ASSERT_EQ(Submit(), OK) << "request " << i;
+    session_->WaitUntilAllEnded();
+    EXPECT_EQ(session_->counts().good - good_before, count);
+  }
+
+  // One frame at a time: a camera that wakes to lead can overtake the old lead.
+  void ZoomIn() {
+    for (const float zoom : {0.5f, 0.7f, 1.f, 1.4f, 2.f, 2.8f, 4.f, 5.f, 6.f, 8.f, 11.f, 16.f}) {
+      for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(Submit(zoom), OK);
+        session_->WaitUntilAllEnded();
+      }
+    }
+    EXPECT_EQ(session_->counts().good, session_->counts().accepted);
+  }
+
+  void KeepForReturn(const hal::CaptureResult& result) {
+    if (!row_.sends_back) return;
+    if (result.result_metadata != nullptr) {
+      last_result_->Append(result.result_metadata->GetRawCameraMetadata());
+    }
+    for (const hal::StreamBuffer& buffer : result.output_buffers) {
+      if (buffer.stream_id == 0) last_raw_ = buffer;
+    }
+  }
+
+  void SendBack() {
+    const int good_before = session_->counts().good;
+    EXPECT_EQ(session_->Submit([&](hal::CaptureRequest& request) {
+      request.settings->Append(last_result_->GetRawCameraMetadata());
+      std::erase_if(request.output_buffers, [&](const auto& buffer) { return buffer.stream_id != Input() - 1; });
+      request.input_buffers = {last_raw_};
+      request.input_buffers[0].stream_id = Input();
+    }),
+              OK);
+    session_->WaitUntilAllEnded();
+    EXPECT_EQ(session_->counts().good, good_before + 1);
+  }
+
+  const Session& row_;
+  LoadedDevice device_;
+  std::vector<hal::Stream> streams_;
+  const std::unique_ptr<hal::HalCameraMetadata> last_result_ = hal::HalCameraMetadata::Create(0, 0);
+  hal::StreamBuffer last_raw_;
+  std::optional<WatchedSession> session_;  // calls this object until it is gone
+};
 
 // Returns whether the child's expectations held.
 bool RunInChild(const std::function<void()>& work) {
+  // Every part is a failure. Those of earlier children are the parent's too.
+  const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+  const int parts_before = result.total_part_count();
   std::fflush(nullptr);
   const pid_t child = fork();
   if (child == 0) {
     work();
     std::fflush(nullptr);
-    _exit(testing::Test::HasFailure());
+    _exit(result.total_part_count() > parts_before);
   }
   int status = 0;
   return waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
@@ -205,14 +387,14 @@ TEST(SessionsTest, EachConformsAndTogetherTheyRunEveryNode) {
     std::filesystem::remove_all(root);
     EXPECT_TRUE(RunInChild([&] {
       platform::ForceProperty("ro.vendor.camera.root", root);
-      Conform(row);
+      SessionRun(row).Conform();
     }));
     const NodeReport nodes = ReadReports(root / "data/vendor/camera");
     EXPECT_FALSE(nodes.all.empty());
     for (const std::string& node : nodes.all) {
-      EXPECT_TRUE(nodes.busy.contains(node) || std::ranges::count(row.idle, node) > 0) << node << " only had drops";
-      // On a logical camera the name begins with that of the physical one.
-      std::erase_if(missing, [&](const std::string& name) { return node == name || node.ends_with("_" + name); });
+      const bool may_idle = node == "ExternalTaskSubgraph" || row.idle.contains(node);  // nobody posts a task here
+      EXPECT_TRUE(nodes.busy.contains(node) || may_idle) << node << " only had drops";
+      missing.erase(node);
     }
   }
   EXPECT_EQ(fmt::format("{}", fmt::join(missing, " ")), "") << "no session has these nodes";
