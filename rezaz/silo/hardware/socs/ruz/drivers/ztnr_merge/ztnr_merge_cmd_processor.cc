@@ -80,6 +80,9 @@ Status ZtnrMergeCmdProcessor::Submit(InProcess& batch) {
   if (status.ok() && command.votf()) {
     status = TwoStageSoftwareFenceHelper::SignalReadyToStart(command.images.current, OkStatus());
     if (status.ok()) status = check_producer();
+    if (!status.ok()) {  // the others of the batch have begun, and nobody else completes them
+      for (const auto& image : command.images.current) image->SignalFences(status);
+    }
   }
   if (!status.ok()) StopRunningBatch(batch).IgnoreError();  // half a program may have started frames
   return status;
@@ -106,6 +109,11 @@ StatusOr<int64_t> ZtnrMergeCmdProcessor::ArmCompletion() const {
 
 void ZtnrMergeCmdProcessor::Unwatch() const {
   client_->UnwatchEventSequence(ztnr_merge::kFrameStart, ztnr_merge::kFrameEnd).IgnoreError();
+}
+
+Status ZtnrMergeCmdProcessor::ResetPoweredUpBlock() {
+  flushed_ = false;
+  return ResetBlock();
 }
 
 Status ZtnrMergeCmdProcessor::ResetBlock() { return Restore(frame_control_->Reset(*client_)); }
@@ -162,8 +170,12 @@ Status ZtnrMergeCmdProcessor::SignalProcessAck(const QmisEvent& event) {
   const std::optional<int64_t> sof_ns = in_process_->sof_ns;
   const bool too_early = in_process_->after_flush && (!sof_ns || event.timestamp_ns - *sof_ns < kShortestFrameNs);
   if (too_early || cookie != command.ack_cookie) {
-    LOG(WARNING) << command << fmt::format(" Received EOF for cookie {:#x}", cookie)
-                 << (too_early ? ", which belongs to the flushed frame." : ", which is not its own.");
+    const std::string text = fmt::format(" Received EOF for cookie {:#x}", cookie);
+    if (too_early) {
+      LOG(INFO) << command << text << ", which belongs to the flushed frame.";
+    } else {
+      LOG(WARNING) << command << text << ", which is not its own.";
+    }
     ASSIGN_OR_RETURN(in_process_->completion_transaction_id, ArmCompletion(),
                      "Failed to submit the completion-triggered transaction for a TNR merge frame");
     return OkStatus();

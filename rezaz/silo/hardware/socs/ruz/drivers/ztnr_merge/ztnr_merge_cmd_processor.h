@@ -45,8 +45,8 @@ class ZtnrMergeCmdProcessor {
 
   int64_t last_reset_ns() const { return last_reset_ns_; }  // boot clock; earlier interrupts belong to lost batches
 
-  // For a block that has just been powered up.
-  Status ResetBlock();
+  // For a block that has just been powered up: nothing is left of what it did before.
+  Status ResetPoweredUpBlock();
 
  private:
   struct InProcess {
@@ -62,6 +62,7 @@ class ZtnrMergeCmdProcessor {
   void StartNext();
   StatusOr<int64_t> ArmCompletion() const;
   void Unwatch() const;
+  Status ResetBlock();
   Status StopRunningBatch(InProcess& batch);
   Status Restore(Status reset);  // what the reset has cleared
   static void Finish(const ZtnrMergeProcessCmd& command, const Status& status);

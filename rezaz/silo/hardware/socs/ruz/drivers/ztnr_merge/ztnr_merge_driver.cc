@@ -28,6 +28,7 @@ constexpr Property<float> kUtilFactor{"vendor.camera.debug.dpm_tnr_util_factor",
                                       "share of the merge block's clocks that frames may take; at least 0.1"};
 constexpr float kLeastUtilFactor = 0.1f;
 constexpr float kSharpenOnlyUtilFactor = 0.2f;
+constexpr int32_t kFramesLoggedAfterFlush = 2;
 
 constexpr int32_t kMaxContexts = 15;
 constexpr size_t kMaxQueuedLinkedFrames = 4;
@@ -41,9 +42,12 @@ std::string_view FrameKind(const ZtnrMergeProcessCmd& command) {
   return command.merge_off ? "Ztnr Merge Frame Bypass Denoise (IRQ)" : "Ztnr Merge Frame (IRQ)";
 }
 
-const Image* LastOf(const std::vector<std::shared_ptr<Image>>& images) {
-  const auto last = std::find_if(images.rbegin(), images.rend(), [](const auto& image) { return image != nullptr; });
-  return last == images.rend() ? nullptr : last->get();
+// Of the batch's last frame; null when there are no such images.
+const Image* LastOf(const std::vector<std::shared_ptr<Image>>& images, const ZtnrMergeInputs& inputs) {
+  for (size_t k = images.size(); k-- > 0;) {
+    if (inputs.current_images[k] != nullptr) return images[k].get();
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -55,7 +59,6 @@ ZtnrMergeDriver::ZtnrMergeDriver(std::unique_ptr<QmisClientWithEventThread> clie
       frame_control_(chip_revision),
       event_handler_(chip_revision),
       dpm_util_factor_(std::max(kUtilFactor.Get(), kLeastUtilFactor)),
-      debug_logging_(kDebugLogging.Get()),
       enable_tracing_(kTracing.Get()),
       power_(
           GetName(), [this] { return PowerUp(); }, [this] { return PowerDown(); }),
@@ -64,6 +67,7 @@ ZtnrMergeDriver::ZtnrMergeDriver(std::unique_ptr<QmisClientWithEventThread> clie
                          [this](const EventId& missed) { return OnMissedInterrupt(missed); }),
       cache_paths_(io_.get()),
       voter_(std::move(dpm), io_.get(), ClockFamily::kTnr),
+      frames_to_log_(kDebugLogging.Get() ? -1 : 0),
       dumps_registers_(kRegisterDump.Get()) {
   event_thread_ = io_->AcquireEventThread([this](const QmisEvent& event) { return OnEvent(event); });
 }
@@ -96,7 +100,7 @@ Status ZtnrMergeDriver::PowerUp() {
   const MutexLock lock(mutex_);
   RETURN_IF_ERROR(io_->DeviceEnable()) << "Failed to enable TNR merge device.";
   absl::Cleanup disable = [this] { io_->DeviceDisable(); };
-  RETURN_IF_ERROR(command_processor_.ResetBlock());
+  RETURN_IF_ERROR(command_processor_.ResetPoweredUpBlock());
   RETURN_IF_ERROR(SetEventsEnabled(true));
   RETURN_IF_ERROR(frame_control_.LogVersion(*io_)) << "Failed to power up merge block";
   if (!std::exchange(cleanup_armed_, true)) frame_control_.ArmCleanup(*io_);
@@ -282,26 +286,27 @@ Status ZtnrMergeDriver::Process(ZtnrMergeProcessingContext* context, const ZtnrM
     if (command_processor_.GetInProcessCommand() == nullptr) {
       RETURN_IF_ERROR(UpdateClockAndBandwidth(denoises ? dpm_util_factor_ : kSharpenOnlyUtilFactor));
     }
-    if (debug_logging_) {
+    if (frames_to_log_ != 0) {
       LOG(INFO) << command << " Process: Enqueue a frame command with votf enable = " << command.votf()
                 << ", ack = " << fmt::format("{:#x}", command.ack_cookie);
     }
     RETURN_IF_ERROR(command_processor_.Enqueue(std::move(command)));
+    if (frames_to_log_ > 0) --frames_to_log_;
   }
   return context->requirement.async ? OkStatus() : WaitForOutputs(*context, inputs, outputs, denoises);
 }
 
 Status ZtnrMergeDriver::WaitForOutputs(const ZtnrMergeProcessingContext& context, const ZtnrMergeInputs& inputs,
                                        ZtnrMergeOutputs& outputs, bool denoises) {
-  Status ended = Fence::WaitWithTimeout(LastOf(outputs.sharpener_dma_outputs), Stretched(kFrameTimeout));
+  Status ended = Fence::WaitWithTimeout(LastOf(outputs.sharpener_dma_outputs, inputs), Stretched(kFrameTimeout));
   if (ended.ok() && denoises) {
-    ended = Fence::WaitWithTimeout(LastOf(outputs.denoise_outputs), Stretched(kFrameTimeout));
+    ended = Fence::WaitWithTimeout(LastOf(outputs.denoise_outputs, inputs), Stretched(kFrameTimeout));
   }
   if (!IsDeadlineExceeded(ended)) return ended;
   LOG(ERROR) << "Camera " << context.camera_index() << ": frame " << inputs.frame_number
              << " Error! TNR output error in sync mode due to " << ended;
   // The image pipe may only be late, unless it has given the frame up.
-  const FenceState input = LastOf(inputs.current_images)->WaitForDone(ZeroDuration());
+  const FenceState input = LastOf(inputs.current_images, inputs)->WaitForDone(ZeroDuration());
   outputs.require_flush = !context.requirement.votf_enabled || (input && !input->ok());
   return ended;
 }
@@ -309,6 +314,7 @@ Status ZtnrMergeDriver::WaitForOutputs(const ZtnrMergeProcessingContext& context
 Status ZtnrMergeDriver::Flush(ZtnrMergeProcessingContext* context, std::optional<int64_t> frame_number) {
   const MutexLock lock(mutex_);
   CheckContext(context);
+  if (frames_to_log_ >= 0) frames_to_log_ = kFramesLoggedAfterFlush;
   const ZtnrMergeProcessCmd* const hanging =
       std::exchange(is_hung_, false) ? command_processor_.GetInProcessCommand() : nullptr;
   const Status status = command_processor_.Flush([&](const ZtnrMergeProcessCmd& command) {
@@ -327,6 +333,8 @@ Status ZtnrMergeDriver::OnEvent(const QmisEvent& event) {
   const MutexLock lock(mutex_);
   const bool of_lost_batch = event.id.Has(QMIS_EVENT_HW) && event.timestamp_ns < command_processor_.last_reset_ns();
   if (!powered_ || of_lost_batch) return OkStatus();
+  if (frames_to_log_ != 0)
+    LOG(INFO) << "ZTNR merge event " << event.id << " at " << event.timestamp_ns / 1'000'000 << " ms";
   Status status;
   switch (action) {
     case kNone: return OkStatus();

@@ -87,7 +87,6 @@ class ZtnrMergeDriver {
   const ZtnrMergeFrameControl frame_control_;
   const ZtnrMergeEventHandler event_handler_;
   const float dpm_util_factor_;
-  const bool debug_logging_;
   const bool enable_tracing_;
 
   PowerCount power_;  // its lock comes before mutex_
@@ -103,7 +102,8 @@ class ZtnrMergeDriver {
   bool cleanup_armed_ ABSL_GUARDED_BY(mutex_) = false;
   bool is_hung_ ABSL_GUARDED_BY(mutex_) = false;
   bool dma_error_events_enabled_ ABSL_GUARDED_BY(mutex_) = true;
-  bool dumps_registers_ ABSL_GUARDED_BY(mutex_);  // once
+  int32_t frames_to_log_ ABSL_GUARDED_BY(mutex_);  // in detail; -1: all
+  bool dumps_registers_ ABSL_GUARDED_BY(mutex_);   // once
   std::unique_ptr<CommonProfilerAdapter> profiler_ ABSL_GUARDED_BY(mutex_);
   QmisEventHistory event_history_{"Ztnr Merge", 100, 50, QmisEventHistory::ThreadSafety::kThreadSafe};
 

@@ -145,6 +145,16 @@ class ZtnrMergeDriverTest : public testing::Test, public BackEndRig {
             {.sharpener_dma_outputs = {NewYuv(kSize, format)}, .denoise_outputs = {NewYuv(kSize, format)}}};
   }
   Frame Flat() { return FrameOf(flat_, flat_); }
+  Frame BatchOf(std::shared_ptr<Image> first, std::shared_ptr<Image> second) {
+    Frame batch = FrameOf(std::move(first), flat_);
+    batch.inputs.current_images.push_back(std::move(second));
+    batch.inputs.previous_images.push_back(flat_);
+    batch.inputs.alignment_maps.push_back(still_);
+    batch.inputs.noise_maps.push_back(noise_map_);
+    batch.outputs.sharpener_dma_outputs.push_back(NewYuv(kSize));
+    batch.outputs.denoise_outputs.push_back(NewYuv(kSize));
+    return batch;
+  }
 
   Frame Queue(ZtnrMergeProcessingContext* context, Frame frame) {
     EXPECT_OK(driver_->Process(context, frame.inputs, frame.outputs));
@@ -405,6 +415,46 @@ TEST_F(ZtnrMergeDriverTest, ALostFrameEndHangsTheBlockUntilAnyContextFlushes) {
   ASSERT_OK(driver_->Flush(context));
   EXPECT_OK(driver_->UpdatePowerMode(context, PowerMode::kNormal, 0, nullptr));
   ExpectMerged(Queue(context));
+}
+
+TEST_F(ZtnrMergeDriverTest, ACallWaitsOnlyForTheFramesThatAreNotLeftOut) {
+  ZtnrMergeRequirement synchronous = Stream();
+  synchronous.async = false;
+  Frame batch = BatchOf(flat_, nullptr);
+  ASSERT_OK(driver_->Process(Acquire(synchronous), batch.inputs, batch.outputs));
+  ExpectMerged(batch);
+  EXPECT_FALSE(batch.outputs.sharpener_dma_outputs[1]->IsSignaled());
+}
+
+TEST_F(ZtnrMergeDriverTest, AProducerThatGivesUpAsItBeginsLeavesNoImagePending) {
+  const auto linked = [this] { return NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true); };
+  Frame batch = BatchOf(linked(), linked());
+  Image& given_up = *batch.inputs.current_images[0];
+  ASSERT_OK(given_up.GetReadyToStartFence()->AddListener(
+      [&given_up](const Status&) { given_up.Signal(AbortedError("dropped")); }));
+  EXPECT_FALSE(driver_->Process(Acquire(Linked()), batch.inputs, batch.outputs).ok());
+  EXPECT_TRUE(batch.inputs.current_images[1]->IsSignaled());
+}
+
+TEST_F(ZtnrMergeDriverTest, AVoteThatIsRefusedAtItsEndDoesNotHoldAFrameUp) {
+  ZtnrMergeProcessingContext* const context = Acquire(SharpenOnly());
+  machine().HoldEvent(kDevice, kFrameEnd);
+  const Frame frame = Queue(context);  // with more clocks than merging
+  imaging_driver::WaitUntilIdle();
+  machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO);
+  RaiseInterrupt(kDevice, kFrameEnd);
+  EXPECT_THAT(ColorOf(frame.sharpened()), Near(kColor));
+  ExpectMerged(Queue(Acquire()));
+}
+
+// Of 8 bits, while the tuning merges with 10.
+TEST_F(ZtnrMergeDriverTest, ASharpenedFrameLeavesTheTuningOfMergedOnesAlone) {
+  ZtnrMergeProcessingContext* const merging = Acquire();
+  ExpectMerged(Queue(merging));
+  EXPECT_THAT(ColorOf(Queue(Acquire(SharpenOnly())).sharpened()), Near(kColor));
+  Frame next = Flat();
+  next.inputs.reuse_tuning = true;
+  ExpectMerged(Queue(merging, std::move(next)));
 }
 
 // The end of a frame that a flush has lost is on its way when the next one starts.

@@ -163,8 +163,8 @@ StatusOr<ZtnrMergeProcessCmd> ZtnrMergeFrameBuilder::Build(ZtnrMergeProcessingCo
       sharpener_.ApplyTuning(requirement.bypass_sharpener, inputs.tuning, inputs.gtm_gain_lut, outputs.dump);
   if (!sharpening.ok()) LOG_EVERY_N_SEC(WARNING, 5) << sharpening << " Using existing tuning parameters.";
 
-  const FrameConfig config = MakeFrameConfig(requirement, batch, cache);
-  UpdateDataBit(config, batch);
+  FrameConfig config = MakeFrameConfig(requirement, batch, cache);
+  config.data_bit = FitDataBit(config, batch);
   RETURN_IF_ERROR(Validate(context, config, batch)) << " Cannot process frame due to invalid inputs and/or output to "
                                                        "TNR merge.";
 
@@ -224,7 +224,8 @@ ZtnrMergeFrameBuilder::FrameConfig ZtnrMergeFrameBuilder::MakeFrameConfig(const 
   return config;
 }
 
-void ZtnrMergeFrameBuilder::UpdateDataBit(const FrameConfig& config, const ZtnrMergeBatch& batch) {
+// The tuning itself stays as it is: the next batch may have images of another depth, and the same tuning.
+uint32_t ZtnrMergeFrameBuilder::FitDataBit(const FrameConfig& config, const ZtnrMergeBatch& batch) {
   const Image* const sharpened =
       batch.sharpened.empty() ? FirstOf(batch.sharpened_on_the_fly) : batch.sharpened.front().get();
   const Image* output = config.merge_off ? sharpened : FirstOf(batch.denoised);
@@ -233,10 +234,11 @@ void ZtnrMergeFrameBuilder::UpdateDataBit(const FrameConfig& config, const ZtnrM
   kDeepInput.Set(data_bit, IsDeep(*batch.current.front()));
   kDeepOutput.Set(data_bit, output == nullptr || IsDeep(*output));
   kDeepProcessing.Set(data_bit, config.process_bit == 10);
-  if (data_bit == merge_tuning_params_.ztnr_merge_data_bit) return;
-  LOG(INFO) << "Tuning value for merge data bit is modified from "
-            << fmt::format("{:#x} to {:#x}", merge_tuning_params_.ztnr_merge_data_bit, data_bit);
-  merge_tuning_params_.ztnr_merge_data_bit = data_bit;
+  const uint32_t tuned = merge_tuning_params_.ztnr_merge_data_bit;
+  if (std::exchange(last_data_bit_, data_bit) != data_bit && data_bit != tuned) {
+    LOG(INFO) << "Tuning value for merge data bit is modified from " << fmt::format("{:#x} to {:#x}", tuned, data_bit);
+  }
+  return data_bit;
 }
 
 Status ZtnrMergeFrameBuilder::Validate(ZtnrMergeProcessingContext& context, const FrameConfig& config,
@@ -358,7 +360,7 @@ void ZtnrMergeFrameBuilder::ConfigMerge(const FrameConfig& config, const ZtnrMer
                kReadOnce(config.cache_hint == Dma::kDmaCacheHintRai));
 
   const std::pair<RegisterDescriptor, uint32_t> values[] = {
-      {{"ztnr_merge", "ztnr_merge_data_bit", 0x3218}, tuned.ztnr_merge_data_bit},
+      {{"ztnr_merge", "ztnr_merge_data_bit", 0x3218}, config.data_bit},
       {{"ztnr_merge", "ztnr_merge_pyramid_level", 0x321C}, tuned.ztnr_merge_pyramid_level},
       {{"ztnr_merge", "ztnr_merge_min_curr_wt_0", 0x3230}, tuned.ztnr_merge_min_curr_wt_0},
       {{"ztnr_merge", "ztnr_merge_min_curr_wt_1", 0x3234}, tuned.ztnr_merge_min_curr_wt_1},

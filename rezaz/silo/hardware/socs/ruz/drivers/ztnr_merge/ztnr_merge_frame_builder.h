@@ -36,6 +36,7 @@ class ZtnrMergeFrameBuilder {
     bool bypass_luma = false;
     bool bypass_chroma = false;
     int32_t process_bit = 0;
+    uint32_t data_bit = 0;  // the tuned depths, made to fit the images
     CacheUse cache = {};
     ZtnrMergeImageDma::CacheHint cache_hint = ZtnrMergeImageDma::kDmaCacheHintNone;
   };
@@ -43,7 +44,7 @@ class ZtnrMergeFrameBuilder {
   Status TranslateMergeTuning(const ZtnrMergeInputs& inputs, CamDataDump* dump);
   FrameConfig MakeFrameConfig(const ZtnrMergeRequirement& requirement, const ZtnrMergeBatch& batch,
                               const CacheUse& cache) const;
-  void UpdateDataBit(const FrameConfig& config, const ZtnrMergeBatch& batch);
+  uint32_t FitDataBit(const FrameConfig& config, const ZtnrMergeBatch& batch);
   Status Validate(ZtnrMergeProcessingContext& context, const FrameConfig& config, const ZtnrMergeBatch& batch) const;
 
   StatusOr<uint32_t> ConfigImageDmas(const FrameConfig& config, bool votf, const ZtnrMergeBatch& batch,
@@ -63,6 +64,7 @@ class ZtnrMergeFrameBuilder {
   ZtnrMergeRegisters merge_tuning_params_;
   ZtnrMergeFilterRegisters merge_fixed_tuning_params_;
   bool merge_tuning_dirty_ = true;
+  uint32_t last_data_bit_ = 0;  // that was logged
 };
 
 }  // namespace rezaz
