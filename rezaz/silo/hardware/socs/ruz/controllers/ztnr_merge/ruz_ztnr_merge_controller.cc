@@ -1,6 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_merge/ruz_ztnr_merge_controller.h"
 
 #include <algorithm>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -27,7 +28,7 @@ constexpr std::string_view kTunedBlocks[] = {"ZtnrTuning", "ZtnrSharpenerTuning"
 using Images = std::vector<std::shared_ptr<Image>>;
 
 // The driver then does not write them.
-void Drop(Images& images, const Status& reason) {
+void Drop(std::span<std::shared_ptr<Image>> images, const Status& reason) {
   for (auto& image : images) {
     if (image == nullptr) continue;
     image->SignalFences(reason);
@@ -38,6 +39,11 @@ void Drop(Images& images, const Status& reason) {
 template <typename List>
 bool IsMissing(const List& list, size_t k) {
   return k >= list.size() || list[k] == nullptr;
+}
+
+// For a batch whose lists are complete.
+bool LacksMerging(const ZtnrMergeControllerInput& input, const ZtnrMergeControllerOutput& output, size_t k) {
+  return input.alignment_maps[k] == nullptr || input.noise_maps[k] == nullptr || output.denoised_outputs[k] == nullptr;
 }
 
 // Nothing for a batch that can be merged.
@@ -54,16 +60,12 @@ std::optional<std::string> FindReasonToSharpenOnly(const ZtnrMergeControllerInpu
   }
   size_t cannot_merge = 0;
   size_t not_wanted = 0;
-  const auto lacks_merging = [&](size_t k) {
-    return input.alignment_maps[k] == nullptr || input.noise_maps[k] == nullptr ||
-           output.denoised_outputs[k] == nullptr;
-  };
   for (size_t k = 0; k < frames; ++k) {
-    cannot_merge += lacks_merging(k);
+    cannot_merge += LacksMerging(input, output, k);
     not_wanted += IsMissing(output.sharpened_outputs_dma, k);
   }
-  const bool only_first_is_wanted =
-      !lacks_merging(0) && input.current_images[0] != nullptr && cannot_merge == frames - 1 && not_wanted == frames - 1;
+  const bool only_first_is_wanted = !LacksMerging(input, output, 0) && input.current_images[0] != nullptr &&
+                                    cannot_merge == frames - 1 && not_wanted == frames - 1;
   if (cannot_merge == 0 || only_first_is_wanted) return std::nullopt;
   return "denoise frame drops are requested, force sharpen only process to avoid frame drops!";
 }
@@ -231,9 +233,19 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
     } else {
       inputs.alignment_maps = input.alignment_maps;
       inputs.noise_maps = input.noise_maps;
-      inputs.previous_images = {input.feedback_images.front()};
-      inputs.previous_images.insert(inputs.previous_images.end(), output.denoised_outputs.begin(),
-                                    output.denoised_outputs.end() - 1);
+      std::shared_ptr<Image> previous = input.feedback_images.front();
+      for (size_t k = 0; k < frames; ++k) {
+        if (LacksMerging(input, output, k)) inputs.current_images[k] = nullptr;  // only the first one is wanted
+        inputs.previous_images.push_back(previous);
+        if (inputs.current_images[k] != nullptr) previous = output.denoised_outputs[k];
+      }
+    }
+    for (size_t k = 0; k < frames; ++k) {
+      if (inputs.current_images[k] != nullptr) continue;
+      for (Images* const images :
+           {&output.denoised_outputs, &output.sharpened_outputs_dma, &output.sharpened_outputs_otf}) {
+        if (k < images->size()) Drop({&(*images)[k], 1}, CancelledError("ZTNR merge leaves this frame out."));
+      }
     }
     RETURN_IF_ERROR(AddTuning(input, output, first - input.current_images.begin(), inputs));
     return AnnounceFrame(**first, input.frame_number, output);

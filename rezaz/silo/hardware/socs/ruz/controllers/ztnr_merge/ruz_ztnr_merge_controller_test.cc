@@ -170,6 +170,15 @@ TEST_F(ZtnrMergeControllerTest, WhatCannotBeMergedIsSharpened) {
          }
        },
        true},
+      {"only the first is wanted",
+       [](Frame& f) {
+         for (int k = 1; k < 4; ++k) {
+           f.output.sharpened_outputs_dma[k] = f.output.denoised_outputs[k] = nullptr;
+           f.input.alignment_maps[k] = nullptr;
+         }
+       },
+       true},
+      {"only the last came", [](Frame& f) { std::fill_n(f.input.current_images.begin(), 3, nullptr); }, true},
   };
   const auto context = NewContext();
   for (const auto& [what, change, merges] : kCases) {
@@ -185,8 +194,9 @@ TEST_F(ZtnrMergeControllerTest, WhatCannotBeMergedIsSharpened) {
     }
     for (size_t k = 0; k < denoised.size(); ++k) {
       if (denoised[k] == nullptr) continue;
-      EXPECT_THAT(WaitFor(denoised[k]), StatusIs(merges ? StatusCode::kOk : StatusCode::kCancelled));
-      EXPECT_EQ(frame.output.denoised_outputs[k] != nullptr, merges);
+      const bool is_merged = merges && frame.input.current_images[k] != nullptr;
+      EXPECT_THAT(WaitFor(denoised[k]), StatusIs(is_merged ? StatusCode::kOk : StatusCode::kCancelled));
+      EXPECT_EQ(frame.output.denoised_outputs[k] != nullptr, is_merged);
     }
     EXPECT_TRUE(frame.output.sharpen_only_or_no_votf);
   }
