@@ -167,6 +167,14 @@ Status RuzZtnrAlignDriver::ResetBlock() {
   return OkStatus();
 }
 
+// While it is in use. The reset may have switched its events off.
+Status RuzZtnrAlignDriver::RecoverBlock() {
+  RETURN_IF_ERROR(ResetBlock());
+  const Status enabled = SetEventsEnabled(true);
+  needs_reset_ = !enabled.ok();
+  return enabled;
+}
+
 StatusOr<std::unique_ptr<RuzZtnrAlignDriverContext>> RuzZtnrAlignDriver::AcquireProcessingContext(
     const ZtnrAlignProcessingRequirements& requirements) {
   const Size size = requirements.max_input_size;
@@ -246,7 +254,7 @@ Status RuzZtnrAlignDriver::Process(RuzZtnrAlignDriverContext& context, const Ztn
 
 // The exposures are submitted from the last to the first, since each waits for the end of the one before it.
 Status RuzZtnrAlignDriver::Start(Request& request) {
-  if (needs_reset_) RETURN_IF_ERROR(ResetBlock());
+  if (needs_reset_) RETURN_IF_ERROR(RecoverBlock());
   RETURN_IF_ERROR(UpdateClockAndBandwidth());
   const IspPerformanceAnalyzer& performance = request.context->performance_;
   performance.RecordEvent(request.batch.frame_number, "TnrAlign_Prepare::end");
@@ -335,7 +343,7 @@ void RuzZtnrAlignDriver::FailRunning(const Status& status) {
   if (failed.exposures_left > 1) {  // the others still wait
     for (const int64_t id : failed.transaction_ids) io_->TransactionCancel(id).IgnoreError();
   }
-  if (const Status reset = ResetBlock(); !reset.ok()) LOG(ERROR) << reset;
+  if (const Status reset = RecoverBlock(); !reset.ok()) LOG(ERROR) << reset;
   Finish(std::move(failed), status);
   StartNext();
 }

@@ -99,6 +99,7 @@ class RuzZtnrAlignDriver {
 
   void ArmCleanup() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status ResetBlock() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status RecoverBlock() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status UpdateClockAndBandwidth() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Start(Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartNext() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

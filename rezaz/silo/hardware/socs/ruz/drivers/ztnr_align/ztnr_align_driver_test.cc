@@ -1,5 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_driver.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <functional>
 #include <thread>
@@ -9,6 +11,7 @@
 #include "platform/android/properties.h"
 #include "platform/test_support/rounds.h"
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
+#include "rezaz/api/memory/hw_buffer.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/align_rig.h"
@@ -279,6 +282,21 @@ TEST_F(ZtnrAlignDriverTest, AStartThatFailsInTheBlockLosesOneFrame) {
   RaiseInterrupt(kDevice, kFroDone);
   EXPECT_OK(WaitForMap(*first.output.noise_maps[0]));
   EXPECT_FALSE(WaitForMap(*refused.output.noise_maps[0]).ok());
+  EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, 0)));
+}
+
+TEST_F(ZtnrAlignDriverTest, AMapThatCannotBeFilteredLosesOneFrame) {
+  const auto context = Acquire();
+  Batch unfiltered = NewBatch(), next = NewBatch({8, 0});
+  std::shared_ptr<AlignmentMap>& map = unfiltered.output.alignment_maps[0];
+  const std::shared_ptr<Buffer> memory = map->GetBuffer();
+  map = AlignmentMap::Make(
+      kSize, std::make_shared<SecureBuffer>(dup(memory->GetFd()), memory->GetSize(), GetSoftwareFenceFactory()),
+      AlignmentMap::EntryType::kPacked, 2, 16);
+  ASSERT_OK(Process(*context, unfiltered));
+  ASSERT_OK(Process(*context, next));
+  EXPECT_THAT(WaitForMap(*map), StatusIs(StatusCode::kFailedPrecondition));
+  EXPECT_THAT(WaitForMap(*unfiltered.output.noise_maps[0]), StatusIs(StatusCode::kFailedPrecondition));
   EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, 0)));
 }
 
