@@ -5,13 +5,19 @@
 #include <limits>
 #include <utility>
 
+#include "fmt/format.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 
 namespace rezaz {
 namespace {
 
+constexpr Property<bool> kLogMotion{"vendor.camera.debug.enable_refine_gmv_log", false,
+                                    "the refined motion of every 64th frame is logged"};
+
+constexpr int64_t kLogInterval = 64;    // frames
 constexpr int64_t kForgottenAfter = 6;  // frames
 
 // A measurement compares brightnesses, and is worth nothing when these have changed by more.
@@ -33,6 +39,28 @@ void Apply(const GlobalMotion& motion, bool exposure_changed, TnrAlignStats& sta
   if (exposure_changed) stats.gmv_x = stats.gmv_y = 0;
   stats.gmv_refined = true;
   stats.gmv_strength = motion.gmv_strength;
+}
+
+// Of a field, the vectors at its corners, at the middle of its edges and in its centre.
+void LogMotion(int64_t frame, const CameraId& camera, const GlobalMotion& motion, Point measured) {
+  const auto& field = motion.motion_vector_field;
+  const bool is_empty = field && field->vectors.size() != size_t{1} * field->size.width * field->size.height;
+  const Point& vector = motion.global_motion_vector;
+  LOG(INFO) << fmt::format("RefineGmvNode processed frame {} from camera {}, {}original hw gmv: {}, {}", frame,
+                           CameraIdToString(camera),
+                           is_empty ? "empty motion vector field. "
+                           : field  ? ""
+                                    : fmt::format("ComputeGM gmv: {}, {}, ", vector.x, vector.y),
+                           measured.x, measured.y);
+  if (!field || is_empty) return;
+  const auto [width, height] = field->size;
+  for (const int row : {0, height / 2, height - 1}) {
+    const auto text = [&, width = width](int column) {
+      const int index = row * width + column;
+      return fmt::format("lmv[{}]:({}, {})", index, field->vectors[index].x, field->vectors[index].y);
+    };
+    LOG(INFO) << text(0) << ", " << text(width / 2) << ", " << text(width - 1);
+  }
 }
 
 }  // namespace
@@ -61,6 +89,7 @@ RefineGmvNode::RefineGmvNode(std::string_view name, std::shared_ptr<GlobalMotion
       config_(config),
       controller_(std::move(controller)),
       motion_sensor_(std::move(motion_sensor)),
+      logs_motion_(kLogMotion.Get()),
       power_mode_(config.camera_id, std::move(throttle), std::string(name)) {
   AddInputGroup(EnabledInputs({{&dpm_mode_},
                                {&align_stats_input_},
@@ -78,22 +107,32 @@ Status RefineGmvNode::StartImpl() {
 
 Status RefineGmvNode::StopImpl() {
   gyro_.reset();
-  history_ = {};
+  Forget();
   power_mode_.Reset();
   return OkStatus();
+}
+
+void RefineGmvNode::Forget() {
+  history_ = {};
+  last_processed_frame_ = -1;
+}
+
+void RefineGmvNode::DumpState(std::ostream& out) {
+  out << GetInstanceName() << " state: \n  last processed frame is #" << last_processed_frame_;
 }
 
 // What cannot be refined goes on as it was measured.
 Status RefineGmvNode::ProcessInput(const InputFrameMap& inputs) {
   NodeRun run(*this, inputs, align_stats_input_);
   const PowerMode previous = power_mode_.Update(*run.GetFrame(dpm_mode_));
-  if (flushed_.exchange(false) || power_mode_.mode() == PowerMode::kStandby) history_ = {};
+  if (flushed_.exchange(false) || power_mode_.mode() == PowerMode::kStandby) Forget();
+  // The first frame after a pause has none to have moved from; the controller only notes it.
+  const bool is_first = previous == PowerMode::kStandby || previous == PowerMode::kUndefined;
+  history_.needs_reset |= is_first;
   std::shared_ptr<TnrAlignStats> stats = run.GetShared(align_stats_input_);
   if (power_mode_.mode() == PowerMode::kStandby || stats == nullptr) return run.Finish();
 
-  // The first frame after a pause has none to have moved from; the controller only notes it.
-  const bool is_first = previous == PowerMode::kStandby || previous == PowerMode::kUndefined;
-  StatusOr<TnrAlignStats> refined = Refine(run, *stats, is_first);
+  StatusOr<TnrAlignStats> refined = Refine(run, *stats);
   history_.measured_gmv = stats->GetGlobalMotionVector();
   if (!refined.ok()) {
     // So it is while the gyroscope wakes, and for frames that were lost.
@@ -104,10 +143,11 @@ Status RefineGmvNode::ProcessInput(const InputFrameMap& inputs) {
   }
   if (!is_first) stats = std::make_shared<TnrAlignStats>(*std::move(refined));
   for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(align_stats_output_, stats, index);
+  last_processed_frame_ = run.frame_number();
   return run.Finish();
 }
 
-StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlignStats& measured, bool reset) {
+StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlignStats& measured) {
   const int64_t frame = run.frame_number();
   if (history_.refined_frame != -1 && frame - history_.refined_frame >= kForgottenAfter) {
     LOG(INFO) << "Disregard and reset cached GlobalMotion from frame " << history_.refined_frame
@@ -148,7 +188,7 @@ StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlign
                              .focal_length_mm = config_.focal_length_mm,
                              .gaussian_pyramid_level = measured.gaussian_pyramid_level,
                              .previous = history_.motion,
-                             .reset = reset};
+                             .reset = history_.needs_reset};
   if (!exposure_changed) {
     input.previous_hardware_gmv = history_.measured_gmv;
     input.current_hardware_gmv = measured.GetGlobalMotionVector();
@@ -158,7 +198,10 @@ StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlign
                    controller_->ComputeGlobalMotion(
                        input, gyro->samples(),
                        ois != nullptr ? std::span<const OisSample>(ois->samples()) : std::span<const OisSample>()));
+  if (logs_motion_ && frame % kLogInterval == 0)
+    LogMotion(frame, config_.camera_id, history_.motion, measured.GetGlobalMotionVector());
   history_.refined_frame = frame;
+  history_.needs_reset = false;
   history_.sensitivity = sensitivity;
   TnrAlignStats refined = measured;
   Apply(history_.motion, exposure_changed, refined);

@@ -53,27 +53,32 @@ class RefineGmvNode : public Node {
   std::string GetClassName() const override { return "RefineGmvNode"; }
   Status ProcessInput(const InputFrameMap& inputs) override;
   void Flush(const FlushMarks&) override { flushed_ = true; }
+  void DumpState(std::ostream& out) override;
 
  protected:
   Status StartImpl() override;
   Status StopImpl() override;
 
  private:
+  void Forget();
+
   struct History {
     int64_t frame_number = -1;    // the last whose exposure is known
     int64_t end_of_exposure = 0;  // its, in ns of the boot clock
     int64_t refined_frame = -1;   // that of `motion`
     GlobalMotion motion;          // the last result
     std::optional<Point> measured_gmv;
-    double sensitivity = 0;  // 0: unknown
+    double sensitivity = 0;    // 0: unknown
+    bool needs_reset = false;  // since a pause the controller has not seen a frame
   };
 
-  StatusOr<TnrAlignStats> Refine(const NodeRun& run, const TnrAlignStats& measured, bool reset);
+  StatusOr<TnrAlignStats> Refine(const NodeRun& run, const TnrAlignStats& measured);
   std::shared_ptr<GyroSamplePacket> GetGyroSamples(int64_t from, int64_t to);
 
   const Config config_;
   const std::shared_ptr<GlobalMotionController> controller_;
   const std::shared_ptr<MotionSensorController> motion_sensor_;
+  const bool logs_motion_;
 
   const WindowParams window_ = FirstOfBatch(config_.batch_size);
   InputPort dpm_mode_{"dpm_mode", MakePowerModePattern(), window_};
@@ -87,6 +92,7 @@ class RefineGmvNode : public Node {
   AlignmentPowerMode power_mode_;
   History history_;
   std::atomic<bool> flushed_ = false;  // since the last frame: the history is void
+  std::atomic<int64_t> last_processed_frame_ = -1;
 };
 
 }  // namespace rezaz

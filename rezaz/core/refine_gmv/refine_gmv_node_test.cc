@@ -52,6 +52,16 @@ class SteadyGyro : public MotionSensorController {
   bool is_awake = true;
 };
 
+// Remembers for which calls the node asked it to begin anew.
+struct ResettableMotion : bench::BenchGlobalMotion {
+  StatusOr<GlobalMotion> ComputeGlobalMotion(const GlobalMotionInput& input, std::span<const BufferedMotionSample> gyro,
+                                             std::span<const OisSample> ois) override {
+    resets += input.reset ? 'x' : '-';
+    return BenchGlobalMotion::ComputeGlobalMotion(input, gyro, ois);
+  }
+  std::string resets;
+};
+
 std::shared_ptr<TnrAlignStats> Measured() {
   auto stats = std::make_shared<TnrAlignStats>();
   stats->gmv_x = 7;
@@ -79,7 +89,7 @@ class RefineGmvNodeTest : public testing::Test {
  protected:
   std::shared_ptr<RefineGmvNode> MakeNode(int32_t batch_size = 1) const {
     // 3200 pixels of focal length; at level 5 a hundred samples for each rad.
-    return std::make_shared<RefineGmvNode>("refine_gmv", std::make_shared<bench::BenchGlobalMotion>(), gyro_,
+    return std::make_shared<RefineGmvNode>("refine_gmv", motion_, gyro_,
                                            std::make_shared<GenericPowerThrottleController>(),
                                            RefineGmvNodeConfig{.camera_id = CameraId(nullptr, 0, 0),
                                                                .batch_size = batch_size,
@@ -89,6 +99,7 @@ class RefineGmvNodeTest : public testing::Test {
                                                                .sensor_size = {3200, 2400}});
   }
 
+  const std::shared_ptr<ResettableMotion> motion_ = std::make_shared<ResettableMotion>();
   const std::shared_ptr<SteadyGyro> gyro_ = std::make_shared<SteadyGyro>();
 };
 
@@ -119,8 +130,14 @@ TEST_F(RefineGmvNodeTest, TheVectorFollowsTheGyroscope) {
   EXPECT_EQ(send(), measured);
   gyro_->is_awake = true;
   EXPECT_EQ(send(), refined);
+  EXPECT_EQ(motion_->resets, "x------");
   EXPECT_EQ(send(1, PowerMode::kStandby), lost);
+  gyro_->is_awake = false;
   EXPECT_EQ(send(1, PowerMode::kNormal), measured);
+  gyro_->is_awake = true;
+  EXPECT_EQ(send(), refined);
+  EXPECT_EQ(send(), refined);
+  EXPECT_EQ(motion_->resets, "x------x-") << "the first that it saw after the pause";
   gyro_->speed = 100;
   EXPECT_EQ(send(), std::pair(Point(-127, 127), true));
 }
