@@ -87,7 +87,7 @@ Status DsnrNode::Filter(NodeRun& run) {
     dump.image_dumps.push_back({fmt::format("DsnrHfImageOutput_frame_{}.y8", run.frame_number()), detail, true});
   }
   if (config_.dump_flags.proto) context_->AddDumpData(dump);
-  if (config_.dump_flags.yuv || config_.dump_flags.proto) run.Send(dsnr_node_dump_data_, std::move(dump));
+  if (!dump.IsEmpty()) run.Send(dsnr_node_dump_data_, std::move(dump));
   return OkStatus();
 }
 

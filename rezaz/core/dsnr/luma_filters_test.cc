@@ -82,7 +82,7 @@ class LumaFiltersTest : public testing::Test {
                           {"test"});
   }
   std::shared_ptr<Image> MakeLuma() { return MakeImage(HalPixelFormat::Y_HIGH_BIT_DEPTH); }
-  std::shared_ptr<Image> MakeYuv() { return MakeImage({HalPixelFormat::YCBCR_10_PACKED, 64, 1}); }
+  std::shared_ptr<Image> MakeYuv() { return MakeImage({HalPixelFormat::YCBCR_10_PACKED, 64}); }
 
   const std::shared_ptr<Detail> detail_ = std::make_shared<Detail>();
   const std::shared_ptr<Sharpener> sharpener_ = std::make_shared<Sharpener>();

@@ -13,7 +13,7 @@ namespace {
 
 using Formats = FrameTypePattern::Formats;
 
-const HalImageFormat kYuvFormat(HalPixelFormat::YCBCR_10_PACKED, /*stride_alignment=*/64, 1);
+const HalImageFormat kYuvFormat(HalPixelFormat::YCBCR_10_PACKED, /*stride_alignment=*/64);
 
 }  // namespace
 
@@ -89,9 +89,7 @@ Status SoftwarePostSharpenNode::Sharpen(NodeRun& run) {
                         *image, config_.dump_flags.proto ? &dump : nullptr))
       << "Software post sharpen producing frame drop due to controller error";
   run.Send(sharp_yuv_image_, image);
-  if (config_.dump_flags.yuv || config_.dump_flags.proto) {
-    run.Send(software_post_sharpen_node_dump_data_, std::move(dump));
-  }
+  if (!dump.IsEmpty()) run.Send(software_post_sharpen_node_dump_data_, std::move(dump));
   return OkStatus();
 }
 
