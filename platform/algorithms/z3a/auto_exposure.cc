@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_telemeter.h"
@@ -89,6 +90,7 @@ struct AutoExposure::Request {
   bool is_still_capture;
 
   bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
+  bool has_automatic_flash() const { return !is_manual() && mode != ANDROID_CONTROL_AE_MODE_ON; }
 };
 
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
@@ -226,10 +228,15 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 void AutoExposure::AdvancePrecapture(const Request& request) {
   Session& session = *session_;
   int& frames_left = session.precapture_frames_left;
-  if (request.is_manual() || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
+  const bool gave_flash_away =
+      std::exchange(session.flash_was_automatic, request.has_automatic_flash()) && !request.has_automatic_flash();
+  if (gave_flash_away || request.is_manual() ||
+      request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
     frames_left = 0;
     session.flash.Cancel();
-  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
+  }
+  if (request.is_manual()) return;
+  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
     frames_left = kMaxPrecaptureFrames;
   } else if (frames_left > 0) {
     frames_left = session.converged ? 0 : frames_left - 1;

@@ -46,6 +46,7 @@ class AutoExposure final : public AeInterface {
     double compensation = 0;            // stops, in `total`
     std::optional<double> scene_total;  // what would bring the last measured frame to the target level
     bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
+    bool flash_was_automatic = false;   // by the mode of the last request
     int precapture_frames_left = 0;
     FlashSequence flash;
 

@@ -55,6 +55,8 @@ bool FlashDecider::Decide(const FlashRequest& request) {
   if (request.ae_mode && *request.ae_mode != last_ae_mode_) {
     last_ae_mode_ = *request.ae_mode;
     SwitchOffAfterFlash();
+    // Whoever takes the flash over wants none of the precapture that came before.
+    if (LeavesFlashToRequest(request)) precapture_flash_pending_ = false;
   }
   if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && MayEndInFlash(request)) {
     precapture_flash_pending_ = true;

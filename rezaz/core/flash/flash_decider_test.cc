@@ -51,6 +51,8 @@ TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
       {{start, {.ae_mode = kAuto, .flash_mode = kOff, .precapture_trigger = kCancel, .ae_result = &lit}},
        "torch50 off"},
       {{start, {.ae_mode = kAuto, .ae_result = &idle}}, "torch50 off"},
+      {{start, {.ae_mode = kOn, .flash_mode = kOff, .is_still_capture = true, .ae_result = &ready}}, "torch50 off"},
+      {{start, {.ae_mode = kOn, .flash_mode = kTorch, .strength_level = 2, .ae_result = &ready}}, "torch50 torch20"},
       {{{.ae_mode = kAuto, .flash_mode = kTorch, .is_still_capture = true, .ae_result = &ready}}, "off"},
       {{{kAuto, kOff, kStart}, {.ae_mode = kAuto, .is_still_capture = true, .is_long_exposure = true}}, "off flash"},
       {{{kAuto, kOff, kStart}, {.ae_mode = kAuto, .is_still_capture = true}}, "off off"},

@@ -180,7 +180,7 @@ TEST_F(PreflashTest, MetersByItsLightAndHoldsThatExposureForTheStill) {
   EXPECT_GT(loop_.Run(20).exposure.total_gain, 4 * held.total_gain);
 }
 
-TEST_F(PreflashTest, IsSwitchedOffByACancelOrAFlushAndStaysOffInBrightLight) {
+TEST_F(PreflashTest, EndsWithACancelAFlushOrItsModeAndStaysOffInBrightLight) {
   loop_.Run(20);
   Trigger();
   EXPECT_EQ(Flash(Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)).preflash_state, 3);
@@ -190,6 +190,15 @@ TEST_F(PreflashTest, IsSwitchedOffByACancelOrAFlushAndStaysOffInBrightLight) {
   EXPECT_EQ(Flash(Trigger()).preflash_state, 1);
   loop_.Flush();
   EXPECT_EQ(Flash(loop_.Run()).preflash_state, 3);
+
+  loop_.Run(20);
+  const float unlit_gain = loop_.Run().exposure.total_gain;
+  Trigger();
+  EXPECT_EQ(loop_.Run(40).ae_state(), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED);
+  loop_.Set(ANDROID_CONTROL_AE_MODE, uint8_t{ANDROID_CONTROL_AE_MODE_ON});
+  EXPECT_FALSE(Flash(loop_.Run()).main_flash_required);
+  EXPECT_NEAR(loop_.Run(20).exposure.total_gain, unlit_gain, 0.1 * unlit_gain);
+  loop_.Set(ANDROID_CONTROL_AE_MODE, uint8_t{ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH});
 
   loop_.light.lux = 400;
   loop_.Run(kSettlingRequests);
