@@ -74,6 +74,27 @@ TEST(BackendAutoExposureNodeTest, ThrottledItPassesTheToneMappingOn) {
   EXPECT_EQ(fed.Last<LocalToneMappingDataV1>(node->ltm_data_output()), original.get());
 }
 
+TEST(BackendAutoExposureNodeTest, AFailingControllerGivesDropsOnEveryOutput) {
+  struct Broken : ToneAdjustmentController, ToneAdjustmentContext {
+    std::string GetName() const override { return "Broken"; }
+    StatusOr<std::unique_ptr<ToneAdjustmentContext>> CreateContext(const ContextOptions&) override {
+      return std::unique_ptr<ToneAdjustmentContext>(std::make_unique<Broken>());
+    }
+    StatusOr<std::shared_ptr<LocalToneMappingDataV1>> Process(const ToneAdjustmentInput&) override {
+      return InternalError("broken");
+    }
+  };
+  ThreeADevice device;
+  device.AddController<ToneAdjustmentController>(std::make_shared<Broken>());
+  const auto node = *BackendAutoExposureNode::Make(
+      "backend_ae", device, nullptr, device.camera, GraphConfiguration(),
+      {.tone_adjustment_mode = ToneAdjustmentMode::kAdjusted, .enable_tone_adjustment_dump = true});
+  FedNode fed(node);
+  fed.Put(node->request(), MakeRequest(0)).Put(node->ltm_data_input(), Identity()).Advance();
+  EXPECT_EQ(fed.Pattern(node->ltm_data_output()), "-");
+  EXPECT_EQ(fed.Pattern(node->ltm_tone_adjustment_dump_data()), "-");
+}
+
 TEST(BackendAutoExposureNodeTest, AFollowerRunsNoLearnedExposure) {
   Device device;
   const auto node = device.MakeNode({.enable_ml_ae = true, .is_multicam = true});

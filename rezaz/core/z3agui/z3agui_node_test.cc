@@ -16,9 +16,34 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(Z3aguiNodeTest, InjectsTheLatestBytesOfAFileOrTheGuiAndDropsWhatDoesNotFit) {
+fs::path MakeFolder() {
   const fs::path folder = fs::temp_directory_path() / fmt::format("z3agui_test_{}", getpid());
   fs::create_directories(folder);
+  return folder;
+}
+
+TEST(Z3aguiNodeTest, AShownImageIsOverwrittenAsFarAsBothReach) {
+  const fs::path folder = MakeFolder();
+  const platform::ScopedProperty gui("vendor.camera.sim.debug_gui_dir", folder);
+  const auto allocator = std::make_shared<OutputAllocator>();
+  const auto node = *Z3aguiNode::Make("z3agui", allocator, {.raw_input_enabled = true});
+  FedNode fed(node);
+  const ImageFormat format = *ImageFormat::Make({64, 4}, HalPixelFormat::RAW10);
+  const size_t size = format.GetSizeInBytes();
+  for (const size_t bytes : {size_t{1}, size + 100}) {
+    const fs::path file = folder / fmt::format("{:x}.override", GetPropertyId("37_64x4", 0));
+    ASSERT_TRUE(WriteFileAtomically(file, std::string(bytes, 'a')).ok());
+    const std::shared_ptr<Image> image = allocator->MakeFinishedImage(format);
+    fed.Put(node->raw(), image).Advance();
+    const auto mapped = *Image::MappedImage::Make(*image);
+    EXPECT_EQ(mapped->GetPointer(0)[0], 'a');
+    EXPECT_EQ(mapped->GetPointer(0)[size - 1] == 'a', bytes > size);
+  }
+  fs::remove_all(folder);
+}
+
+TEST(Z3aguiNodeTest, InjectsTheLatestBytesOfAFileOrTheGuiAndDropsWhatDoesNotFit) {
+  const fs::path folder = MakeFolder();
   const platform::ScopedProperty gui("vendor.camera.sim.debug_gui_dir", folder);
   const Z3aguiNodeOptions options = {.raw_output_format = {{HalPixelFormat::RAW10, 64, 4}}, .camera_id = 1};
   const size_t size = ImageFormat::Make({64, 4}, HalPixelFormat::RAW10)->GetPlaneSizes()[0];
