@@ -166,8 +166,13 @@ void SmartReadAheadController::Pin() {
       if (extended_log_) LOG(DEBUG) << "[SMRA] Skipping file with nothing to pin: " << entry.path;
       continue;
     }
+    const ndk::ScopedFileDescriptor file = OpenFile(entry.path);
+    if (file.get() < 0) {  // gone since it was parsed
+      LOG(DEBUG) << "[SMRA] Failed to open file for processing: " << entry.path;
+      continue;
+    }
     range.size = std::min(range.size, budget);
-    (PinRange(entry.path, range) ? pinned_bytes : failed_bytes) += range.size;
+    (PinRange(file.get(), entry.path, range) ? pinned_bytes : failed_bytes) += range.size;
     budget -= range.size;
     ++count;
   }
@@ -177,15 +182,13 @@ void SmartReadAheadController::Pin() {
   LOG(INFO) << "[SMRA] Summary: success bytes=" << pinned_bytes << ", failed bytes=" << failed_bytes;
 }
 
-bool SmartReadAheadController::PinRange(const std::string& path, const FileRange& range) {
+bool SmartReadAheadController::PinRange(int fd, const std::string& path, const FileRange& range) {
   const auto fail = [&](std::string_view step) {
     LOG(DEBUG) << "[SMRA] " << step << " failed: file=" << path;
     return false;
   };
-  const ndk::ScopedFileDescriptor file = OpenFile(path);
-  if (file.get() < 0) return fail("open");
-  if (posix_fadvise(file.get(), range.offset, range.size, POSIX_FADV_WILLNEED) != 0) return fail("Read ahead");
-  void* const address = mmap(nullptr, range.size, PROT_READ, MAP_SHARED, file.get(), range.offset);
+  if (posix_fadvise(fd, range.offset, range.size, POSIX_FADV_WILLNEED) != 0) return fail("Read ahead");
+  void* const address = mmap(nullptr, range.size, PROT_READ, MAP_SHARED, fd, range.offset);
   if (address == MAP_FAILED) return fail("mmap");
   if (mlock(address, range.size) != 0) {
     munmap(address, range.size);

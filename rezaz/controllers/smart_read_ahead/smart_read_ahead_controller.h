@@ -48,7 +48,7 @@ class SmartReadAheadController : public Controller {
   void ApplyConfig(bool update_entries);
   void ParseFiles();
   void Pin();
-  bool PinRange(const std::string& path, const FileRange& range);
+  bool PinRange(int fd, const std::string& path, const FileRange& range);
   void Unpin();
 
   const std::vector<ReadAheadFile> files_;
