@@ -46,8 +46,9 @@ ScopedAStatus IntelligentCameraHal::createSession(const SessionParams& params,
   if (const int32_t limit = kMaxSessions.Get(); limit >= 0 && std::ssize(sessions_) >= limit) {
     return Refuse(ErrorCode::MAX_SESSIONS_REACHED, "Max sessions reached");
   }
-  auto session = coordinator_->CreateSession(ToSessionParams(params), callback, [service = WeakSelf(), binder] {
-    if (const auto self = service.lock()) self->RemoveSession(binder);
+  const int64_t number = next_number_++;
+  auto session = coordinator_->CreateSession(ToSessionParams(params), callback, [service = WeakSelf(), binder, number] {
+    if (const auto self = service.lock()) self->RemoveSession(binder, number);
   });
   if (!session.ok()) {
     LOG_EVERY_N_SEC(ERROR, 5) << "Failed to create coordinator session: " << session.status();
@@ -55,9 +56,9 @@ ScopedAStatus IntelligentCameraHal::createSession(const SessionParams& params,
                ? Refuse(ErrorCode::SESSION_NOT_SUPPORTED, "Session configuration not supported")
                : Refuse(ErrorCode::INTERNAL, "Failed to create coordinator session");
   }
-  DeathCookie* const cookie = WatchForDeath(binder);
+  DeathCookie* const cookie = WatchForDeath(binder, number);
   if (cookie == nullptr && !AIBinder_isAlive(binder)) return ScopedAStatus::fromStatus(STATUS_DEAD_OBJECT);
-  sessions_[binder] = {callback, *std::move(session), caller, cookie};
+  sessions_[binder] = {number, callback, *std::move(session), caller, cookie};
   return ScopedAStatus::ok();
 }
 
@@ -79,8 +80,8 @@ ScopedAStatus IntelligentCameraHal::endSession(const std::shared_ptr<Callback>& 
   return ScopedAStatus::ok();
 }
 
-IntelligentCameraHal::DeathCookie* IntelligentCameraHal::WatchForDeath(AIBinder* binder) {
-  auto cookie = std::make_unique<DeathCookie>(DeathCookie{WeakSelf(), binder});
+IntelligentCameraHal::DeathCookie* IntelligentCameraHal::WatchForDeath(AIBinder* binder, int64_t number) {
+  auto cookie = std::make_unique<DeathCookie>(DeathCookie{WeakSelf(), binder, number});
   const binder_status_t result = AIBinder_linkToDeath(binder, death_recipient_.get(), cookie.get());
   if (result == STATUS_OK) return cookie.release();
   LOG(ERROR) << "IntelligentCameraHal: Failed to link to death recipient: " << result;
@@ -88,23 +89,23 @@ IntelligentCameraHal::DeathCookie* IntelligentCameraHal::WatchForDeath(AIBinder*
 }
 
 void IntelligentCameraHal::OnBinderDied(void* cookie) {
-  const auto& [weak_service, binder] = *static_cast<DeathCookie*>(cookie);
+  const auto& [weak_service, binder, number] = *static_cast<DeathCookie*>(cookie);
   const auto service = weak_service.lock();
   if (service == nullptr) return;
   LOG(INFO) << "IntelligentCameraHal: Client process died, cleaning up session";
-  service->RemoveSession(binder);
+  service->RemoveSession(binder, number);
 }
 
 void IntelligentCameraHal::OnBinderUnlinked(void* cookie) {
   std::unique_ptr<DeathCookie>(static_cast<DeathCookie*>(cookie)).reset();
 }
 
-void IntelligentCameraHal::RemoveSession(AIBinder* binder) {
+void IntelligentCameraHal::RemoveSession(AIBinder* binder, int64_t number) {
   SessionEntry removed;
   {
     const MutexLock lock(mutex_);
     const auto found = sessions_.find(binder);
-    if (found == sessions_.end()) return;
+    if (found == sessions_.end() || found->second.number != number) return;
     removed = std::move(found->second);
     sessions_.erase(found);
   }

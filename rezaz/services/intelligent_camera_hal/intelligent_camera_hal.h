@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <map>
 #include <memory>
 
@@ -30,9 +31,11 @@ class IntelligentCameraHal : public aidl::com::vorivu::android::rezaz::intellige
   struct DeathCookie {
     std::weak_ptr<IntelligentCameraHal> service;
     AIBinder* binder;
+    int64_t number;
   };
 
   struct SessionEntry {
+    int64_t number = 0;  // tells it from a later session of the same callback
     std::shared_ptr<Callback> callback;
     std::shared_ptr<IntelligentCameraCoordinatorSession> session;
     uid_t owner_uid = 0;
@@ -43,8 +46,8 @@ class IntelligentCameraHal : public aidl::com::vorivu::android::rezaz::intellige
   static void OnBinderUnlinked(void* cookie);
 
   std::weak_ptr<IntelligentCameraHal> WeakSelf() { return ref<IntelligentCameraHal>(); }
-  DeathCookie* WatchForDeath(AIBinder* binder);
-  void RemoveSession(AIBinder* binder);
+  DeathCookie* WatchForDeath(AIBinder* binder, int64_t number);
+  void RemoveSession(AIBinder* binder, int64_t number);
   void Release(SessionEntry entry);
 
   const std::shared_ptr<IntelligentCameraCoordinator> coordinator_;
@@ -52,6 +55,7 @@ class IntelligentCameraHal : public aidl::com::vorivu::android::rezaz::intellige
   // Held while a session is made, but not while one ends or a client is called.
   Mutex mutex_;
   std::map<AIBinder*, SessionEntry> sessions_ ABSL_GUARDED_BY(mutex_);
+  int64_t next_number_ ABSL_GUARDED_BY(mutex_) = 0;
   const ndk::ScopedAIBinder_DeathRecipient death_recipient_;  // goes first, and ends all notices
 };
 

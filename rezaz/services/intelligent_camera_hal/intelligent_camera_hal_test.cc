@@ -67,10 +67,12 @@ struct Client : hal::BnIntelligentCameraCallback {
   }
   ScopedAStatus onError(ErrorCode code, const std::string& message) override {
     errors.emplace_back(code, message);
+    if (on_error) on_error();
     return ScopedAStatus::ok();
   }
 
   std::function<void()> on_data;
+  std::function<void()> on_error;
   std::vector<std::vector<hal::CameraData>> batches;
   std::vector<std::pair<ErrorCode, std::string>> errors;
 };
@@ -197,6 +199,12 @@ TEST_F(IntelligentCameraHalTest, AClientMayCallBackOrDieWhileItIsCalled) {
     EXPECT_EQ(Create(client), kOk);
   };
   send();
+  client->on_error = [&] {
+    EXPECT_EQ(End(client), kOk);
+    EXPECT_EQ(Create(client), kOk);
+  };
+  source_->ForEach([](auto& listener) { listener.OnError(IntelligentCameraError::kDataSourceUnavailable); });
+  EXPECT_EQ(source_->session_count(), 1) << "the new session ended with the old one";
   client->on_data = [&] { platform::KillBinder(client->asBinder().get()); };
   send();
   EXPECT_THAT(client->batches, SizeIs(2));
