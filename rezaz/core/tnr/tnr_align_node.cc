@@ -275,6 +275,7 @@ bool TnrAlignNode::CollectPyramidSets(const NodeRun& run, ZtnrAlignControllerInp
       if (usable && reference->GetPrimaryExposure()->GetBaseSize() != current->GetPrimaryExposure()->GetBaseSize()) {
         LOG(ERROR) << "TNR align hw cannot do alignment when the current pyramid size is different from the previous "
                       "pyramid size.";
+        previous_pyramid_ = {};
         usable = false;
       }
     }

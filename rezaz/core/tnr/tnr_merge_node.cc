@@ -351,12 +351,13 @@ Status TnrMergeNode::GetDenoiseInputs(const NodeRun& run, Size size, ZtnrMergeCo
     RETURN_IF_ERROR(get(align_map_, last_align_map_, index, alignment_maps[index]));
     if (!settings_.bypass_noise_map) RETURN_IF_ERROR(get(noise_map_, last_noise_map_, index, noise_maps[index]));
   }
-  ASSIGN_OR_RETURN(auto reference, FindReference(run, size));
+  StatusOr<std::shared_ptr<Image>> reference = FindReference(run, size);
   if (!ObtainStats(run, size, input) || run.frame_number() == 0) {
     input.stats = nullptr;
     return OkStatus();
   }
-  input.feedback_images = {std::move(reference)};
+  RETURN_IF_ERROR(reference.status());
+  input.feedback_images = {*std::move(reference)};
   input.alignment_maps = std::move(alignment_maps);
   input.noise_maps = std::move(noise_maps);
   return OkStatus();
@@ -386,7 +387,7 @@ StatusOr<std::shared_ptr<Image>> TnrMergeNode::FindReference(const NodeRun& run,
   for (int32_t index = run.batch_size() - 1; index >= 0; --index) {
     std::shared_ptr<Image> denoised = run.GetShared(merge_feedback_input_, index);
     if (denoised == nullptr) continue;
-    last_reference_.Set(denoised, run.frame_number(), size);
+    last_reference_.Set(denoised, run.frame_number(), denoised->GetSize());
     return denoised;
   }
   for (int32_t index = run.batch_size() - 1; previous_batch_not_denoised_ && index >= 0; --index) {

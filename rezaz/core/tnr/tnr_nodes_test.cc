@@ -102,6 +102,12 @@ class TnrNodesTest : public testing::Test, public AlignRig {
     return stats;
   }
 
+  static std::shared_ptr<SensorProperties> MakeSensor() {
+    auto sensor = std::make_shared<SensorProperties>();
+    sensor->noise_profile = {1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5};
+    return sensor;
+  }
+
   std::shared_ptr<Buffer> MakeDoneBuffer(uint64_t size) const {
     auto buffer = NewBuffer(size);
     buffer->Signal(OkStatus());
@@ -114,12 +120,7 @@ class TnrNodesTest : public testing::Test, public AlignRig {
         Feed(node.alias_map(), [map = MakeDoneBuffer(64)](int64_t) { return map; }),
         Feed(node.stats(), [](int64_t) { return MakeStats(); }),
         Feed(node.gaussian_pyramid_set(), [pyramids = NewPyramid({})](int64_t) { return pyramids; }),
-        Feed(node.sensor_properties(),
-             [](int64_t) {
-               auto sensor = std::make_shared<SensorProperties>();
-               sensor->noise_profile = {1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5, 1e-3, 1e-5};
-               return sensor;
-             }),
+        Feed(node.sensor_properties(), [](int64_t) { return MakeSensor(); }),
         Feed(node.tuning_point_set(), [points = MakePoints()](int64_t) { return points; }),
         Feed(node.awb_data(), [](int64_t) { return MakeDaylightAwbData(); }),
         Feed(node.lsc_tuning(), [](int64_t) { return std::const_pointer_cast<TuningBlock>(SampleBlock("LscTuning")); }),
@@ -225,6 +226,31 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   EXPECT_EQ(send(nullptr, PowerMode::kStandby), "--");
   EXPECT_EQ(send(), "--");
   EXPECT_EQ(send(nullptr, PowerMode::kNormal), "xx");
+}
+
+// A frame after a lost one is compared with the last before it, unless that is too old.
+TEST_F(TnrNodesTest, AlignsWithTheLatestPyramid) {
+  const auto node = MakeAlignNode({.use_tuning = true});
+  FedNode fed(node, {{node->align_map_loopback(), node->align_map()}, {node->noise_map_loopback(), node->noise_map()}});
+  uint32_t request = 0;
+  const auto motion = [&](std::optional<Point> moved) -> std::optional<Point> {
+    if (moved) fed.Put(node->gaussian_pyramid_set(), std::make_shared<GaussianPyramidSet>(NewPyramid(*moved)));
+    fed.Put(node->request(), MakeFrontEndRequest(request++)).Put(node->alias_map(), MakeDoneBuffer(4096));
+    fed.Put(node->tuning_point_set(), MakePoints()).Put(node->sensor_properties(), MakeSensor());
+    fed.Put(node->awb_data(), MakeDaylightAwbData()).Put(node->white_balance_config(), WhiteBalanceConfig());
+    fed.Put(node->lsc_tuning(), std::const_pointer_cast<TuningBlock>(SampleBlock("LscTuning")));
+    fed.Put(node->stats(), MakeStats()).Advance(1, PowerMode::kNormal);
+    while (fed.Sent(node->align_map()).size() < request) fed.graph.RunUntilIdle();  // it waits for the maps before
+    const auto* const map = fed.Last<AlignmentMap>(node->align_map());
+    return map != nullptr ? std::optional(MotionOf(*map).front()) : std::nullopt;
+  };
+  EXPECT_EQ(motion(Point(0, 0)), std::nullopt);
+  EXPECT_EQ(motion(Point(8, -4)), Point(-8, 4));
+  EXPECT_EQ(motion(std::nullopt), std::nullopt);
+  EXPECT_EQ(motion(Point(4, 0)), Point(4, -4));
+  for (int lost = 0; lost < 5; ++lost) EXPECT_EQ(motion(std::nullopt), std::nullopt);
+  EXPECT_EQ(motion(Point(0, 0)), std::nullopt);
+  EXPECT_EQ(motion(Point(0, 4)), Point(0, -4));
 }
 
 // Follows the brightness of its input.
