@@ -114,6 +114,19 @@ TEST_F(DropDetectorTest, AFlushedFrameIsNoDropAndCountsAlsoWhenItsShutterComesLa
                                            "skipped by sensor); num frames flushed = 1;")));
 }
 
+// As when a session closes with requests that the sensor has not begun.
+TEST_F(DropDetectorTest, AFrameThatTheSensorNeverTookIsOneOfTheDroppedFrames) {
+  for (const int taken : {4, 1}) {
+    for (int64_t n = 0; n < taken; ++n) Play({.number = n, .counter = n + 10});
+    for (int64_t n = taken; n < 8; ++n) analyzer().RecordFrameworkResponse(0, n, kImageFailed, {});
+    const auto all = analyzer().ConvertToProto().cameras(0).session().entire_session();
+    EXPECT_EQ(all.sensor_frames(), 8);
+    EXPECT_FLOAT_EQ(all.drop_rate_with_sensor_drops(), (8 - taken) / 8.f);
+    EXPECT_FLOAT_EQ(all.frame_rate(), taken == 1 ? 0 : 25);
+    analyzer().DumpAndReset();
+  }
+}
+
 TEST_F(DropDetectorTest, RecordingAndRolesCutTheSessionIntoSegments) {
   analyzer().SetCameraMode(3);  // keeps 20 frames before and 6 after
   for (int64_t n = 0; n < 120; ++n) {

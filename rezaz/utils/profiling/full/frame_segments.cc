@@ -15,6 +15,7 @@ float ShareLost(int64_t kept, int64_t total) { return total < 1 ? 0 : static_cas
 void FrameSegment::Include(int64_t frame_number, int64_t shutter_time) {
   first_frame = std::min(first_frame, frame_number);
   last_frame = std::max(last_frame, frame_number);
+  if (shutter_time <= 0) return;
   first_shutter_time = first_shutter_time == -1 ? shutter_time : std::min(first_shutter_time, shutter_time);
   last_shutter_time = std::max(last_shutter_time, shutter_time);
 }
@@ -31,7 +32,8 @@ void DropStatistics::Add(const FrameSegment& segment) {
 
 float DropStatistics::FrameRate() const {
   // A segment has one interval less than it has frames.
-  return duration_ns < 1 ? 0 : (request_frames - dropped_frames - segments) * 1e9 / duration_ns;
+  const int64_t intervals = std::max<int64_t>(request_frames - dropped_frames - segments, 0);
+  return duration_ns < 1 ? 0 : intervals * 1e9 / duration_ns;
 }
 
 float DropStatistics::DropRateWithSensorDrops() const {

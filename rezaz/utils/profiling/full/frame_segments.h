@@ -10,7 +10,7 @@ namespace rezaz {
 
 // Consecutive frames with one recording state, one role and an unbroken sensor counter.
 struct FrameSegment {
-  // Widens the segment to a frame that the sensor delivered.
+  // Widens the segment to a frame. One that the sensor never took has no shutter time.
   void Include(int64_t frame_number, int64_t shutter_time);
 
   int64_t first_frame = 0;
