@@ -54,7 +54,8 @@ Status AddRequestNode(SubgraphBuildContext& context, const ThreeASubgraphOptions
   const rezaz_api::SensorModeInfo& mode = context.sensor_mode();
   node->sensor_mode().Set({.width = mode.active_array_size.width,
                            .height = mode.active_array_size.height,
-                           .max_frame_rate = mode.frame_rate_range.max});
+                           .max_frame_rate = mode.frame_rate_range.max,
+                           .max_3a_rate = mode.frame_rate_range.max});
   CameraSignals& s = context.signals;
   Consume({
       {node->request(), s.request},

@@ -148,7 +148,8 @@ class Builder {
                                                                   params_.graph_configuration, camera_)));
     node->sensor_mode().Set({.width = mode().active_array_size.width,
                              .height = mode().active_array_size.height,
-                             .max_frame_rate = mode().frame_rate_range.max});
+                             .max_frame_rate = mode().frame_rate_range.max,
+                             .max_3a_rate = mode().frame_rate_range.max});
     Consume({
         {node->request(), s_.request},
         {node->power_mode(), s_.dpm_mode},
