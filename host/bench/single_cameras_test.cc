@@ -34,6 +34,10 @@ TEST_P(SingleCamera, TakesTheChartInItsColours) {
     EXPECT_NEAR(MeasurePatch(image, ChartPatchArea(kMidGreyPatch)).luma, 118, 25);
     const Patch red = MeasurePatch(image, ChartPatchArea(kRedPatch));
     EXPECT_GT(red.red, 2 * std::max(red.green, red.blue));
+    for (const double left : {0., 0.005, 0.01, 0.015, 0.02}) {  // the fine lines at the edge, which are grey too
+      const Patch line = MeasurePatch(image, {left, 0.3, 0.005, 0.4});
+      EXPECT_NEAR(line.red, line.blue, 40) << "stream " << stream << ", from " << left;
+    }
   }
 }
 

@@ -43,10 +43,12 @@ constexpr Rgb kPatchReflectances[kNumChartPatches] = {
     {0.03f, 0.03f, 0.03f},
 };
 
+// The lines are soft and wider than the cells of a colour filter, or a sensor would see them in false colours.
 float Background(int x) {
   constexpr int kLineBand = 48;
+  constexpr float kLinePeriod = 24;
   const int from_edge = std::min(x, kChartWidth - 1 - x);
-  if (from_edge < kLineBand) return from_edge % 2 == 0 ? 0.03f : 0.33f;
+  if (from_edge < kLineBand) return 0.18f - 0.15f * std::cos(2 * std::numbers::pi_v<float> * from_edge / kLinePeriod);
   return std::lerp(0.06f, 0.30f, static_cast<float>(x) / kChartWidth);
 }
 

@@ -70,7 +70,7 @@ TEST(Scene, RunsRepeatAndFramesInUseAreNotOverwritten) {
 TEST(Scene, WithoutShadingTheChartsFramesNeverChange) {
   const RawFramePtr frame =
       Scene({.shading = false}).Capture({0, 308, 3280, 1848, 1640, 924}, {0.02f, 2, 1.5f}, 7, {}, {});
-  EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(frame->pixels.data()), frame->pixels.size() * 2), 2330767490u);
+  EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(frame->pixels.data()), frame->pixels.size() * 2), 168420913u);
 }
 
 TEST(Scene, CrosstalkIsUndoneByTheDefaultColourTransform) {
