@@ -88,6 +88,16 @@ TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {
     EXPECT_THAT(std::vector(reported.begin(), reported.end()), testing::ElementsAreArray(crop));
     return photo;
   };
+  const auto keep_one = [](int index, hal::CaptureRequest& request) {
+    std::erase_if(request.output_buffers, [&](const auto& buffer) { return buffer.stream_id != index; });
+  };
+  session->Set({fmt::format("android.scaler.cropRegion={},{},{},{}", width / 4, height / 4, width / 2, height / 2)});
+  for (const Photo& photo : session->TakeSeries(3, keep_one)) {
+    const auto reported = photo.result->Get<int32_t>(ANDROID_SCALER_CROP_REGION);
+    EXPECT_THAT(std::vector(reported.begin(), reported.end()),
+                ElementsAre(width / 4, height / 4, width / 2, height / 2))
+        << "frame " << photo.number;
+  }
   const Photo wide = take(1, {0, 0, width, height});
   for (const Photo& close : {take(2, {0, 0, width, height}), take(1, {width / 4, height / 4, width / 2, height / 2})}) {
     for (int stream = 0; stream < 3; ++stream) {
