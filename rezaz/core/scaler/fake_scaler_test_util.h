@@ -1,9 +1,10 @@
-// A scaler that notes what it is given and finishes at once.
+// A scaler that notes what it is given and finishes at once, or on a thread.
 #pragma once
 
 #include <memory>
 #include <vector>
 
+#include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/core/scaler/scaler_node.h"
 
 namespace rezaz {
@@ -25,6 +26,7 @@ class FakeScaler : public ScalerController {
   size_t failing_call = 0;  // counted from 1
   Status power_result;
   PowerMode power_mode = PowerMode::kStandby;
+  std::unique_ptr<ThreadPool> thread;  // null: it is done when the call returns
 
  private:
   struct Context : ScalerContext {
@@ -33,7 +35,10 @@ class FakeScaler : public ScalerController {
     Status Process(bool, int64_t, const ScalerProcessRequest& request, ScalerProcessOutputs& outputs) override {
       scaler.calls.push_back({request, outputs.images});
       if (scaler.calls.size() == scaler.failing_call) return InternalError("injected");
-      for (const ScalerImages& images : outputs.images) SignalScalerImages(images, OkStatus());
+      const auto finish = [given = outputs.images] {
+        for (const ScalerImages& images : given) SignalScalerImages(images, OkStatus());
+      };
+      scaler.thread != nullptr ? static_cast<void>(scaler.thread->Schedule(finish)) : finish();
       return OkStatus();
     }
     Status Flush() override { return OkStatus(); }

@@ -34,6 +34,7 @@ constexpr int kAllocationTraceLevel = 5;
 constexpr int64_t kSlowAllocationMs = 40;  // for each output, as the next
 constexpr int64_t kTracedAllocationMs = 400;
 constexpr int32_t kDumpIdMask = 0xFFF;
+constexpr Duration kScalingTimeout = Seconds(1);
 
 void CheckPipeline(const PipelineInfo& pipeline, InputMedium medium) {
   const auto has = [&](PipelineInfo::IpType block) { return absl::c_linear_search(pipeline.pipeline_ips, block); };
@@ -49,6 +50,15 @@ void CheckPipeline(const PipelineInfo& pipeline, InputMedium medium) {
 }
 
 bool IsPresent(const std::shared_ptr<Image>& image) { return image != nullptr; }
+
+// Until the hardware no longer writes them, however it ended.
+void WaitForImages(const ScalerBatchImages& batch) {
+  for (const ScalerImages& frame : batch) {
+    for (const std::shared_ptr<Image>& image : frame) {
+      Fence::WaitWithTimeout(image.get(), Stretched(kScalingTimeout)).IgnoreError();  // null counts as done
+    }
+  }
+}
 
 }  // namespace
 
@@ -406,14 +416,19 @@ Status ScalerNode::RunContexts(const NodeRun& run, Batch& batch) {
   for (size_t i = 0; i < shares.size() && !shares[i].empty(); ++i) {
     const size_t earlier_records = batch.dump != nullptr ? batch.dump->metadata.size() : 0;
     ScalerProcessOutputs outputs = {.images = std::move(shares[i]), .dump = batch.dump};
-    RETURN_IF_ERROR(contexts_[i]->Process(/*async=*/true, run.frame_number(), batch.request, outputs));
+    const Status status = contexts_[i]->Process(/*async=*/true, run.frame_number(), batch.request, outputs);
+    shares[i] = std::move(outputs.images);
+    if (!status.ok()) {
+      std::for_each_n(shares.begin(), i, WaitForImages);  // they go back to their owners with the whole batch
+      return status;
+    }
     if (is_snapshot_scaler_) LOG(INFO) << GetInstanceName() << " successfully processed ScalerController";
     batch.applied_curve = std::move(outputs.applied_curve);
     if (!config_.dump_options.proto && !config_.dump_options.yuv) continue;
 
     const int32_t dump_id = std::rand() & kDumpIdMask;
     StampScalerDumpRecords(std::span(batch.dump->metadata).subspan(earlier_records), dump_id, *this, input_image_);
-    for (const ScalerImages& images : outputs.images) {
+    for (const ScalerImages& images : shares[i]) {
       for (const std::shared_ptr<Image>& image : images) batch.dump_ids[image.get()] = dump_id;
     }
   }

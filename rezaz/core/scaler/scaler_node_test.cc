@@ -125,6 +125,17 @@ TEST_F(ScalerNodeTest, AFailureCostsOneFrameAndLeavesNoFencePending) {
   for (const auto& buffer : allocator_->buffers) EXPECT_TRUE(buffer->IsSignaled());
 }
 
+TEST_F(ScalerNodeTest, ImagesInWorkAreNotGivenBackWhenTheNextContextRefuses) {
+  Start({.num_outputs = 3, .pipeline_infos = TwoContexts()});
+  scaler_->thread = std::make_unique<ThreadPool>(1, "scaler");
+  scaler_->failing_call = 2;
+  Put(Plan("xxx")).Advance();
+  EXPECT_EQ(Sent(0) + Sent(2), "--");
+  std::vector<StatusCode> outcomes;
+  for (const auto& buffer : allocator_->buffers) outcomes.push_back(Fence::GetStatus(*buffer).code());
+  EXPECT_THAT(outcomes, testing::ElementsAre(StatusCode::kOk, StatusCode::kOk, StatusCode::kInternal));
+}
+
 TEST_F(ScalerNodeTest, PassesItsInputOnForAsLongAsDenoisingIsThrottled) {
   Start({.high_frequency_input_enabled = true});
   for (const PowerMode mode : {PowerMode::kLowPowerExtreme, PowerMode::kUndefined, PowerMode::kNormal}) {
