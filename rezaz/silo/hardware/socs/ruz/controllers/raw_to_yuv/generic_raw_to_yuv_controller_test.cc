@@ -1,5 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/raw_to_yuv/generic_raw_to_yuv_controller.h"
 
+#include <cerrno>
+
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
 #include "platform/android/properties.h"
@@ -63,6 +65,18 @@ TEST_F(RawToYuvControllerTest, TheFrameThatFindsThePipeHungRecoversIt) {
   EXPECT_EQ(lost.size(), 31);
   for (const auto& image : lost) EXPECT_THAT(WaitFor(image), StatusIs(StatusCode::kAborted));
 
+  ASSERT_OK(Process(*context, /*async=*/false));
+  EXPECT_TRUE(IsNear(Color(), kHalfWithDefaultGamma)) << Color();
+}
+
+TEST_F(RawToYuvControllerTest, ARefusedStartOrReleaseCostsNoLaterContext) {
+  machine().FailCommand("itp", QMIS_CMD_ID_DEVICE_ENABLE, -EIO);
+  EXPECT_FALSE(controller_.CreateContext(requirements_).ok());
+  ASSERT_OK_AND_ASSIGN(auto refused, controller_.CreateContext(requirements_));
+  machine().FailCommand("itp", QMIS_CMD_ID_DEVICE_DISABLE, -EIO);
+  refused.reset();
+
+  ASSERT_OK_AND_ASSIGN(const auto context, controller_.CreateContext(requirements_));
   ASSERT_OK(Process(*context, /*async=*/false));
   EXPECT_TRUE(IsNear(Color(), kHalfWithDefaultGamma)) << Color();
 }
