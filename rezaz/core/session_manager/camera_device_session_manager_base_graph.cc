@@ -385,6 +385,10 @@ void CameraDeviceSessionManagerBase::CacheGraph() {
 }
 
 void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
+  // The configuration switched them on, also when no graph has come of it. Another open camera may need them.
+  if (controllers_.power_hal && controllers_.power_hal->GetActiveSessions() <= 1) {
+    controllers_.power_hal->UnsetPowerStreamingMode();
+  }
   std::lock_guard lock(graph_mutex_);
   if (graph_runner_ != nullptr) {
     if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();

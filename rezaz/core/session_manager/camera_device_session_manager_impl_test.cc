@@ -7,11 +7,13 @@
 #include <thread>
 
 #include "platform/android/properties.h"
+#include "platform/android/services/simulated_services.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/multicam/selection/multicam_controller_base.h"
+#include "rezaz/controllers/powerhal/generic_powerhal_controller.h"
 #include "rezaz/core/test_support/test_device.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
 #include "rezaz/memory/framework_allocator.h"
@@ -276,6 +278,22 @@ TEST_F(SessionTest, EveryFailedStepLeavesASessionThatCanBeConfiguredAgain) {
   EXPECT_THAT(Configure(0, {Stream(0, 0)}), StatusIs(kAlreadyExists));
   session_.reset();  // with its graph running
   EXPECT_EQ(device_->session_calls, "open(4) close ");
+}
+
+TEST_F(SessionTest, AConfigurationThatNeverRunsLeavesNoPowerHintOn) {
+  const auto power = std::make_shared<GenericPowerHalController>(
+      std::make_shared<CameraPowerHalImpl>(), [] { return 0; }, /*uclamp_feature_enabled=*/false);
+  device_->AddController<PowerHalController>(power);
+  const auto configure = [&](StreamingMode mode, std::vector<HwlStreamInfo> streams) {
+    return session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams,
+                                              {.streaming_modes = StreamingModeBit(mode)});
+  };
+  Open();
+  EXPECT_FALSE(configure(StreamingMode::kExtreme, {Stream(0, 2), Stream(0, 2)}).ok());
+  EXPECT_OK(configure(StreamingMode::kStandard, {Stream(0, 2)}));
+  EXPECT_EQ(power->GetPowerStreamingMode(), StreamingModeBit(StreamingMode::kStandard));
+  session_.reset();
+  for (const auto& [mode, is_on] : platform::GetSimulatedPower()->Modes()) EXPECT_FALSE(is_on) << mode;
 }
 
 TEST_F(SessionTest, OffersATestGraphOnlyUnderItsExactName) {
