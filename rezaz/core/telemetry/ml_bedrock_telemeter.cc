@@ -46,6 +46,9 @@ Pose ClassifyPose(float pan, float tilt) {
   return std::abs(pan) > kTurnedAwayDegrees ? kBackOfHead : kByTiltAndPan[side(tilt)][side(pan)];
 }
 
+// Detections that are not are counted nowhere but in the number of faces.
+bool IsNumber(const RectF& box) { return !std::isnan(box.left() + box.top() + box.right() + box.bottom()); }
+
 float Area(const RectF& box) { return box.width() * box.height(); }
 float SharedArea(const RectF& a, const RectF& b) { return Area(ClipRect(a, b).value_or(RectF())); }
 
@@ -72,7 +75,7 @@ size_t Tenths(float share) { return SaturatingCast<size_t>(share * 10); }
 
 const RectF* FindPart(const Subject& subject, Subject::Part part) {
   const auto found = subject.parts.find(part);
-  return found != subject.parts.end() ? &found->second.rect : nullptr;
+  return found != subject.parts.end() && IsNumber(found->second.rect) ? &found->second.rect : nullptr;
 }
 
 }  // namespace
@@ -131,6 +134,7 @@ void MLBedrockTelemeter::RecordFaces(int64_t frame_number, const rezaz_api::Face
   EntityBoxes heads;  // in fractions of the active array
   for (const DetectedFace& head : faces.head_data()) {
     const RectF& box = head.rectangle;
+    if (!IsNumber(box)) continue;
     heads[head.id] = OrderedRect(box.left() / width, box.top() / height, box.right() / width, box.bottom() / height);
   }
   const std::optional<float> seconds = AdvanceTime(faces.GetStartOfExposure());
@@ -147,6 +151,7 @@ void MLBedrockTelemeter::RecordFaces(int64_t frame_number, const rezaz_api::Face
 
 void MLBedrockTelemeter::CountFaceSizes(const std::vector<DetectedFace>& faces, std::array<uint32_t, 3>& sizes) const {
   for (const DetectedFace& face : faces) {
+    if (!IsNumber(face.rectangle)) continue;
     const float share = Area(face.rectangle) / active_array_size_.area();
     ++sizes[(share >= kMediumFaceShare) + (share >= kLargeFaceShare)];
     if (logging_) LOG(INFO) << "Face size fraction: " << share;
@@ -154,6 +159,7 @@ void MLBedrockTelemeter::CountFaceSizes(const std::vector<DetectedFace>& faces, 
 }
 
 void MLBedrockTelemeter::CountPose(const DetectedFace& head) {
+  if (std::isnan(head.pan + head.tilt)) return;
   const Pose pose = ClassifyPose(head.pan, head.tilt);
   ++atom_.head_poses[pose];
   if (logging_) {

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+#include <numeric>
+
 #include "rezaz/api/algo/data_types/test_support/fake_face_detect_data.h"
 
 namespace rezaz {
@@ -72,6 +75,25 @@ TEST(MLBedrockTelemeterTest, CountsIdentifiedSubjectsByTheirParts) {
   EXPECT_EQ(atom.face_body_iom[4], 1);
   EXPECT_EQ(atom.new_subjects, 2);
   EXPECT_NEAR(atom.mean_subject_crowding, 1.0 / 3, 1e-4);
+}
+
+TEST(MLBedrockTelemeterTest, WhatIsNotANumberGoesIntoNoBin) {
+  const float nan = std::numeric_limits<float>::quiet_NaN();
+  const RectF nowhere(nan, 0, 100, 100);
+  FakeFaceDetectData faces;
+  faces.face_data() = {FakeFaceDetectData::Face(1, nowhere)};
+  faces.head_data() = {FakeFaceDetectData::Face(1, nowhere), FakeFaceDetectData::Face(2, BoxAt(0))};
+  faces.head_data()[1].tilt = nan;
+  const SubjectList list = {
+      {{0, {1, Subject::Class::kHuman, {{Subject::Part::kFace, nowhere}, {Subject::Part::kBody, nowhere}}}}}};
+  MLBedrockTelemeter telemeter(kArray);
+  for (int64_t frame = 0; frame < 2; ++frame) telemeter.RecordFrame({frame, &faces, &list});
+  const MLBedrockSessionAtom atom = telemeter.PullAtom();
+  EXPECT_THAT(atom.human_face_sizes, testing::Each(0));
+  EXPECT_THAT(atom.face_body_iom, testing::Each(0));
+  const auto sum = [](const auto& histogram) { return std::accumulate(histogram.begin(), histogram.end(), 0); };
+  EXPECT_EQ(sum(atom.head_poses), 2);  // of the first head
+  EXPECT_EQ(sum(atom.head_iou), 1);    // of the second
 }
 
 TEST(EntityTrackerTest, TellsWhatBecameOfALostEntity) {
