@@ -126,11 +126,14 @@ TEST_F(MeshWarpNodeTest, CropsToTheRequestButNeverBelowWhatTheEngineTakes) {
   EXPECT_EQ(Warp(fed), nullptr);
 }
 
-TEST_F(MeshWarpNodeTest, AFaultOfAnEngineCostsOneFrame) {
+TEST_F(MeshWarpNodeTest, AFaultOfAnEngineOrTheAllocatorCostsOneFrame) {
   MakeNode();
   FedNode fed(node_);
-  machine().FailCommand("gdc0", QMIS_CMD_ID_REGISTER_IO, -EIO);
-  EXPECT_EQ(Warp(fed), nullptr);
+  for (const auto& [device, command] :
+       {std::pair("gdc0", QMIS_CMD_ID_REGISTER_IO), {"top", QMIS_CMD_ID_BUFFER_ALLOCATE}}) {
+    machine().FailCommand(device, command, -EIO);
+    EXPECT_EQ(Warp(fed), nullptr) << device;
+  }
   {
     const platform::ScopedProperty impatient(kTimeoutScale, "1");
     machine().HoldEvent("gdc0", /*code=*/1);
