@@ -51,6 +51,11 @@ StatusOr<SubgraphConfig> ChooseSubgraphConfig(const GraphConfiguration& configur
 }  // namespace
 
 StatusOr<GenericGraph::Maker> GenericGraph::Make(std::string name, SessionContext* session_context) {
+  ASSIGN_OR_RETURN(GenericSubgraphOptions options, Decide(session_context));
+  return Maker([name = std::move(name), options = std::move(options)] { return Build(name, options); });
+}
+
+StatusOr<GenericSubgraphOptions> GenericGraph::Decide(SessionContext* session_context) {
   CHECK(session_context != nullptr);
   CHECK(session_context->GetGraphConfiguration() != nullptr);
   CHECK(session_context->GetDeviceContext() != nullptr);
@@ -81,7 +86,7 @@ StatusOr<GenericGraph::Maker> GenericGraph::Make(std::string name, SessionContex
   ASSIGN_OR_RETURN(GenericSubgraphOptions options, MakeGenericSubgraphOptions(std::move(args)),
                    "GenericGraph not constructable");
   RETURN_IF_ERROR(ParkUnusedCameras(session_context->GetCameraId(), configuration.camera_ids(), device));
-  return Maker([name = std::move(name), options = std::move(options)] { return Build(name, options); });
+  return options;
 }
 
 StatusOr<std::shared_ptr<ProcessingGraph>> GenericGraph::Build(const std::string& name,

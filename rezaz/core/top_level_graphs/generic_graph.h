@@ -21,6 +21,8 @@ class GenericGraph : public ProcessingGraph {
   // FailedPrecondition for a configuration that is another graph's.
   static StatusOr<Maker> Make(std::string name, SessionContext* session_context);
 
+  // The two halves of that.
+  static StatusOr<GenericSubgraphOptions> Decide(SessionContext* session_context);
   static StatusOr<std::shared_ptr<ProcessingGraph>> Build(const std::string& name,
                                                           const GenericSubgraphOptions& options);
 
