@@ -50,6 +50,7 @@ class IspSubgraph {
     bool has_preview_scaler = false;
     bool has_preview_mesh_warp = false;
     bool has_post_itsc_scaler = false;
+    bool has_ilk_aligner = false;
   };
 
   virtual ~IspSubgraph() = default;

@@ -98,7 +98,7 @@ struct SubgraphBuildContext {
   const IspStages& stages;
   const std::string name_prefix;
   const CameraId camera_id;
-  const rezaz_api::Range<float> fps_range;
+  rezaz_api::Range<float> fps_range;
 
   std::optional<CameraId> logical_camera_id = {};           // of a session that was opened on a logical camera
   MulticamSubgraphConnections* multicam_routing = nullptr;  // null: nothing goes between cameras

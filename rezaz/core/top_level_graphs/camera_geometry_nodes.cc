@@ -51,7 +51,11 @@ Status AddCameraModel(CameraBuild& build) {
                             .actuator_frame_offset = build.sensor->pipeline_delay};
   const auto made = build.Add(CpiNode::Make(build.Name("cpi"), spec, build.device_context, build.camera_id));
   if (!made.ok()) {  // pictures do without
-    LOG(INFO) << "CpiNode is not supported: " << made.status();
+    if (made.status().code() == StatusCode::kUnavailable) {
+      LOG(INFO) << "CpiNode is not supported: " << made.status();
+    } else {
+      LOG(ERROR) << "Error making CpiNode: " << made.status();
+    }
     return OkStatus();
   }
   CpiNode* const node = *made;

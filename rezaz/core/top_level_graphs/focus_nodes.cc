@@ -13,6 +13,7 @@
 #include "rezaz/core/ois/ois_node.h"
 #include "rezaz/core/phase_detection/phase_detection_node.h"
 #include "rezaz/core/software_focus_value/software_focus_value_node.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/tof/tof_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
@@ -202,9 +203,19 @@ StatusOr<ActuatorNode*> AddActuatorNode(CameraBuild& build, AutoFocusNode& af) {
   return node;
 }
 
-uint32_t GetPdCapability(const CameraBuild& build, const PhaseDetectionController& controller) {
+uint32_t ChoosePdCapability(const CameraBuild& build, bool sparse, const PhaseDetectionController& controller) {
+  const int32_t revision = GetFeatureRevision(build.device_context);
+  const float fps = build.fps_range.max;
+  if (IsRear(build.camera_id) && revision >= 8 && fps <= 30) return 3;
+  if (sparse) return 1;
+  if (IsRear(build.camera_id) && revision >= 11 && fps <= 60) return 6;
+  return controller.GetThessaCapability(build.camera_id.GetModuleSpec().position, fps);
+}
+
+uint32_t GetPdCapability(const CameraBuild& build, const PhaseDetectionPlan& plan,
+                         const PhaseDetectionController& controller) {
   const uint32_t capability =
-      controller.GetThessaCapability(build.camera_id.GetModuleSpec().position, build.fps_range.max);
+      ChoosePdCapability(build, plan.input_type == PhaseDetectionInputType::kSparse, controller);
   const auto wanted = static_cast<uint32_t>(std::max(kPdCapability.Get(), 1));
   if (wanted <= capability) return capability;
   LOG(WARNING) << "Start pd with Thessa experiment capability: " << wanted;
@@ -224,7 +235,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
                                        .raw_format = plan.raw_format,
                                        .batch_size = build.batch_size,
                                        .sensor_pipeline_delay = build.sensor->pipeline_delay,
-                                       .thessa_capability = GetPdCapability(build, *controller),
+                                       .thessa_capability = GetPdCapability(build, plan, *controller),
                                        .dump_options = build.config.cam_data_dump,
                                        .enable_software_pd = plan.in_software,
                                        .use_face_detection = with_faces,

@@ -65,7 +65,7 @@ Limits GetLimits(const CameraBuild& build) {
   const Limits limits = build.config.simplified_graph
                             ? Limits{batches, build.fps_range.min == build.fps_range.max ? batches : depth}
                             : GetSingleFrameLimits(build, depth);
-  const int32_t extra = build.stages.tnr && isp.has_post_itsc_scaler;
+  const int32_t extra = isp.has_ilk_aligner + (build.stages.tnr && isp.has_post_itsc_scaler);
   return {limits.video + extra, limits.others + extra};
 }
 
@@ -84,7 +84,8 @@ int32_t GetStreamLimit(const CameraBuild& build, const Limits& limits, const Str
 
 bool IsWrittenByGpu(const CameraBuild& build, const StreamInfo& stream) {
   return IsVideoUseCase(stream.use_case, stream.usage) &&
-         (build.stages.eaf || (build.options.format_converter_enabled && IsEncoderOnlyUsage(stream.usage)));
+         (build.stages.eaf || build.stages.blur_refinement ||
+          (build.options.format_converter_enabled && IsEncoderOnlyUsage(stream.usage)));
 }
 
 }  // namespace

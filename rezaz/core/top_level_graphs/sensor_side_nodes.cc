@@ -25,6 +25,8 @@ constexpr Property<bool> kRemosaicGains{"vendor.camera.debug.sensor_remosaic_app
 constexpr Property<bool> kApplyLensPosition{"vendor.camera.debug.sensor_apply_xtc_lens_position", true,
                                             "the sensor's crosstalk correction gets the lens position"};
 constexpr Property<bool> kCropRoi{"vendor.camera.debug.enable_3a_crop_roi", true, "3A meters the stabilised crop"};
+constexpr Property<bool> kAeScenes{"vendor.camera.debug.enable_ae_scene_detection", true,
+                                   "exposure knows the kind of scene, except beside RAW streams"};
 constexpr Property<bool> kAeYuvInput{"vendor.camera.debug.enable_ae_yuv_image_input_for_autotune", false,
                                      "exposure sees the back end's picture"};
 constexpr Property<bool> kBestEffortMetadata{"vendor.camera.debug.metadata_aggregator.enable_best_effort_input", true,
@@ -123,6 +125,22 @@ StatusOr<SensorNodeConfig> MakeSensorConfig(const CameraBuild& build) {
   };
 }
 
+bool GivesScenesToExposure(const CameraBuild& build) {
+  constexpr int32_t kLeastRevision = 5;
+  return build.config.scene_detection_enabled && !build.options.rear_wide_portrait_mode &&
+         build.streams.raw.raw_streams.empty() && GetFeatureRevision(build.device_context) >= kLeastRevision &&
+         kAeScenes.Get();
+}
+
+// An application may ask for anything.
+void CheckFrameRate(CameraBuild& build) {
+  if (build.fps_range.min >= 0 && build.fps_range.max > 0) return;
+  const rezaz_api::Range<float>& sensor_range = build.sensor_mode().frame_rate_range;
+  LOG(WARNING) << "Frame rate range from the camera app is not valid: " << build.fps_range
+               << ", moving on with the rate from sensor: " << sensor_range;
+  build.fps_range = sensor_range;
+}
+
 }  // namespace
 
 Status AddSensor(CameraBuild& build) {
@@ -133,6 +151,7 @@ Status AddSensor(CameraBuild& build) {
                    "Error making sensor_node");
   build.graph.AddNode(node);
   build.sensor = SensorNode::GetView(node);
+  CheckFrameRate(build);
   LOG(INFO) << "minimum pipeline delay: " << config.minimum_pipeline_delay
             << ", is_portrait_mode: " << build.options.scene_mode_is_portrait
             << " pipeline delay: " << build.sensor->pipeline_delay;
@@ -185,6 +204,7 @@ Status AddThreeA(CameraBuild& build) {
                  .zir_roi_tracking = features.roi_tracking,
                  .zova_ae_result = options.large_ml_ae_model,
                  .saliency_to_ae = GivesSaliencyToExposure(build),
+                 .scene_detect_to_ae = GivesScenesToExposure(build),
                  .isp_be_yuv_to_ae = build.streams.HasYuvOrJpegOutput() && kAeYuvInput.Get(),
                  .reduced_3a = options.rear_wide_portrait_mode,
                  .eis_crop = stabilised && kCropRoi.Get(),

@@ -143,6 +143,7 @@ void RouteMotion(CameraBuild& build, Node& node, MulticamInputPortGroupId group)
 RectifaceCropMargin GetFacestabCropMargin(const CameraBuild& build, Size stream_size) {
   constexpr Size kLargestWithMargin = {1920, 1080};
   constexpr float kHighFrameRate = 60;
+  constexpr int32_t kHighFrameRateRevision = 11;  // the first that stabilises at such rates
   const auto controller = build.device_context.GetController<FacestabController>();
   if (!controller.ok()) {
     LOG(ERROR) << "FacestabNode failed to get FacestabController";
@@ -155,7 +156,9 @@ RectifaceCropMargin GetFacestabCropMargin(const CameraBuild& build, Size stream_
   const float ratio = (*controller)->GetCroppingRatio(camera);
   const bool is_small =
       stream_size.width <= kLargestWithMargin.width && stream_size.height <= kLargestWithMargin.height;
-  return {is_small && build.fps_range.max < kHighFrameRate ? ratio : 0, ratio};
+  const bool is_slow = build.fps_range.max < kHighFrameRate;
+  return {is_small && (is_slow || GetFeatureRevision(build.device_context) >= kHighFrameRateRevision) ? ratio : 0,
+          ratio};
 }
 
 void RouteEis(CameraBuild& build, EisNode& node) {

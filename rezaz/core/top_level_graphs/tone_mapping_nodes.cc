@@ -20,6 +20,7 @@ constexpr Property<bool> kOisCompensation{"vendor.camera.debug.davad.enable_ois_
 constexpr Property<bool> kDehaze{"vendor.camera.debug.enable_slsdh", true, "haze is measured where tones go by it"};
 
 constexpr int32_t kResults = 10;
+constexpr int32_t kVideoAsPhotoRevision = 8;  // the first whose 10-bit videos are treated like photos
 
 LocalToneMappingNodeConfig MakeConfig(const CameraBuild& build) {
   const CameraFeatures& features = build.features;
@@ -34,7 +35,9 @@ LocalToneMappingNodeConfig MakeConfig(const CameraBuild& build) {
       .sensor_orientation = build.characteristics().sensor.orientation,
       .sensor_pipeline_delay = features.positive_offsets ? build.sensor->pipeline_delay : 0,
       .bypass_controller = GetNodeBypassSettings().bypass_ltm,
-      .photo_preview_mode = build.streams.yuv.vuzivaz64_video_stream_output_spec.has_value() || kPhotoPreview.Get(),
+      .photo_preview_mode = (build.streams.yuv.vuzivaz64_video_stream_output_spec.has_value() &&
+                             GetFeatureRevision(build.device_context) >= kVideoAsPhotoRevision) ||
+                            kPhotoPreview.Get(),
       .realtime_priority = build.scheduling_flags.require_critical_nodes_realtime_priority,
       .enable_dump = build.config.cam_data_dump.any() || build.config.reprocessing_cam_data_dump.proto,
       .use_tuning_point_set = build.config.tuning_enabled,

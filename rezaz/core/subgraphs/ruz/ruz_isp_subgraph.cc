@@ -23,7 +23,8 @@ RuzIspSubgraph::RuzIspSubgraph(const IspSubgraphArgs& args, const IspPlan& plan,
     : properties_{.lacks_hw_dma_sync = plan.lacks_hw_dma_sync,
                   .has_preview_scaler = plan.has_preview_scaler,
                   .has_preview_mesh_warp = plan.has_preview_mesh_warp,
-                  .has_post_itsc_scaler = plan.has_post_itsc_scaler},
+                  .has_post_itsc_scaler = plan.has_post_itsc_scaler,
+                  .has_ilk_aligner = plan.aligner == AlignerKind::kIlk},
       statistics_(statistics),
       back_end_(std::move(back_end)) {
   if (back_end_.final) {
