@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -398,6 +399,55 @@ TEST(SessionsTest, EachConformsAndTogetherTheyRunEveryNode) {
     }
   }
   EXPECT_EQ(fmt::format("{}", fmt::join(missing, " ")), "") << "no session has these nodes";
+}
+
+// What is refused once it has been configured well, and may be again.
+struct Refusal {
+  const char* reason;
+  uint32_t camera;
+  std::vector<std::string> streams;
+  std::vector<std::string> bad_streams;  // empty: the same, under the property
+  const char* property = nullptr;        // after "vendor.camera.debug."
+  const char* value = nullptr;
+  std::vector<std::string> settings = {};
+  hal::StreamConfigurationMode mode = hal::StreamConfigurationMode::kNormal;
+};
+const Refusal kRefusals[] = {
+    {"Video bokeh needs a video stream",
+     0,
+     {"yuv:640x480,preview", "yuv:1280x720,video"},
+     {"yuv:640x480,preview"},
+     nullptr,
+     nullptr,
+     {kFirstParty, "android.control.extendedSceneMode=2"}},
+    {"config specifies LTM without tuning", 2, {"yuv:640x480"}, {}, "force_tuning_on", "false"},
+    {"A batch has 1 to 32 frames, not 33",
+     2,
+     {"yuv:1280x720,preview", "yuv:1280x720,video"},
+     {},
+     "hfr_batch_size",
+     "33",
+     {"android.control.aeTargetFpsRange=120,120"},
+     hal::StreamConfigurationMode::kConstrainedHighSpeed},
+};
+
+TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
+  EXPECT_TRUE(RunInChild([] {
+    LoadedDevice bench(kBench);
+    for (const Refusal& row : kRefusals) {
+      SCOPED_TRACE(row.reason);
+      const std::vector<hal::Stream> streams = bench.MakeStreams(row.camera, row.streams);
+      WatchedSession session(bench.camera(row.camera), streams, {.settings = row.settings, .mode = row.mode});
+      {
+        std::optional<platform::ScopedProperty> property;
+        if (row.property != nullptr) property.emplace(std::string("vendor.camera.debug.") + row.property, row.value);
+        const auto bad = row.bad_streams.empty() ? streams : bench.MakeStreams(row.camera, row.bad_streams);
+        EXPECT_NE(session.Configure(bad), OK);
+      }
+      EXPECT_THAT(bench.warnings().Take(), testing::Contains(testing::HasSubstr(row.reason)));
+      EXPECT_EQ(session.Configure(streams), OK);
+    }
+  }));
 }
 
 }  // namespace

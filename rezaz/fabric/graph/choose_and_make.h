@@ -22,7 +22,7 @@ struct GraphCandidate {
   StatusOr<GraphMaker> (*make)(std::string graph_name, SessionContext* session_context);
 };
 
-// Builds with the first candidate that accepts; its failure is the result. NotFound when all refuse.
+// Builds with the first candidate that accepts; its failure is the result. NotFound, with the reasons, when all refuse.
 StatusOr<std::shared_ptr<ProcessingGraph>> ChooseAndMake(std::span<const GraphCandidate> candidates,
                                                          const std::string& graph_name,
                                                          SessionContext* session_context);
