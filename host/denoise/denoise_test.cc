@@ -3,12 +3,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "host/phone_services.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/android/properties.h"
+#include "platform/android/utils.h"
 #include "platform/imaging_driver/machine.h"
 
 namespace host {
@@ -68,6 +73,49 @@ TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
       steepness += Steepness(photos[photo]) / (kEnd - kFirst);
     }
     EXPECT_GT(steepness, 0.8 * Steepness(photos[0]));
+  }
+}
+
+// Where the content was in the frame before, in pixels to the right, by the dumped map that the merge block got.
+std::optional<int> ReadMotion(const std::filesystem::path& dumps, int frame) {
+  const std::string ending = "AligmentMapInput_frame_" + std::to_string(frame) + ".dat";
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(dumps)) {
+    std::string map;
+    if (!entry.path().string().ends_with(ending) || !android::base::ReadFileToString(entry.path(), &map)) continue;
+    int32_t block = 0;
+    std::memcpy(&block, map.data(), sizeof(block));
+    return block >> 20;
+  }
+  return std::nullopt;
+}
+
+// Without the stabilisers, which would steady the pictures.
+TEST(Denoise, TheMapsEqualTheShake) {
+  constexpr int kFrames = 12;
+  constexpr int kMergedWidth = 1640;  // the merge block works on pictures of half the sensor's size
+  constexpr double kTolerance = 5;    // one pixel of the level at which frames are compared, and one of the measurement
+  for (const std::string ilk : {"false", "true"}) {
+    SCOPED_TRACE("ILK aligner: " + ilk);
+    LoadedDevice tablet(
+        kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0", "vendor.camera.debug.enable_ilk=" + ilk,
+                  "vendor.camera.debug.force_eis_on=false", "vendor.camera.debug.force_facestab_on=false",
+                  "vendor.camera.debug.force_rectiface_node_on=false", "vendor.camera.debug.force_cam_data_dump_on=8",
+                  "vendor.camera.debug.force_cam_data_dump_on.dynamic=" + std::to_string(kFrames),
+                  "vendor.camera.debug.cam_data_dump_path=/data/vendor/camera/maps"});
+    const std::filesystem::path dumps =
+        android::base::GetProperty("ro.vendor.camera.root", "") + "/data/vendor/camera/maps";
+    const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(kFrames);
+    const auto edge = [&](int frame) { return MeasureWhiteEdge(photos[frame].image()) * kMergedWidth; };
+    double largest = 0;
+    for (int frame = 2; frame < kFrames; ++frame) {  // the first request only asks whether there is to be a dump
+      const double motion = edge(frame - 1) - edge(frame);
+      const std::optional<int> measured = ReadMotion(dumps, frame);
+      ASSERT_TRUE(measured) << frame;
+      EXPECT_NEAR(*measured, motion, kTolerance) << frame;
+      largest = std::max(largest, std::abs(motion));
+    }
+    EXPECT_GT(largest, kTolerance);
+    std::filesystem::remove_all(dumps);
   }
 }
 
