@@ -46,6 +46,25 @@ TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
   EXPECT_TRUE(SkipSingly(*session, 5).result->Get<int32_t>(kDecision).empty());
 }
 
+// The ultra-wide joins while requests are in flight, and may have to end before its first frame.
+TEST_P(AdaptiveStream, ACameraThatHasJustJoinedHoldsNoFlushOrCloseUp) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
+                              fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
+  const auto session = OpenAdaptive(bench);
+  bench.warnings().Tolerate("");  // the drivers report the frames that are cut off
+  WatchedSession& watched = session->watched();
+  for (const auto stop : {&WatchedSession::Flush, &WatchedSession::Reopen, &WatchedSession::Close}) {
+    for (int i = 0; i < 8; ++i) {
+      ASSERT_EQ(watched.Submit([](hal::CaptureRequest& request) {
+        request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, 1.5f);
+      }),
+                android::OK);
+    }
+    (watched.*stop)();
+  }
+  EXPECT_EQ(watched.counts().ended, watched.counts().accepted);
+}
+
 TEST(AlwaysOnStreaming, AfterTheTeleTheUltraWideStreamsOnWhereTheProductSaysSo) {
   for (const bool always_on : {false, true}) {
     SCOPED_TRACE(always_on);
