@@ -175,6 +175,7 @@ Status AddTelemetry(CameraBuild& build) {
       .ae_telemetry_enabled = build.features.ae_telemetry,
       .face_detection_enabled = faces,
       .ml_telemetry_enabled = (faces || build.options.segmentation_consumer_connection) && kMlTelemetry.Get(),
+      .dma_cost_divisor = static_cast<int32_t>(build.options.session_camera_ids.size()),
   };
   ASSIGN_OR_RETURN(auto* const node, build.Add(TelemetryNode::Make(build.Name("telemetry"), build.device_context,
                                                                    options, build.graph_allocator)));
