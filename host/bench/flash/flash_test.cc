@@ -79,6 +79,17 @@ TEST(FlashTest, InBrightLightItDoesNotFire) {
   EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
 }
 
+TEST(FlashTest, TurnedOffAfterThePrecaptureItDoesNotFire) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  session->Skip(1, kTrigger);
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  session->Set({"android.control.aeMode=1", "android.flash.mode=0"});
+  EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
+}
+
 TEST(FlashTest, ACancelOrACloseAnywhereInTheSequenceLeavesItOff) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});
