@@ -195,7 +195,9 @@ class SensorDriver {
   // writes. `virtual_driver` has a mode and outlives the attachment.
   virtual void SetVirtualDriver(SensorDriver* virtual_driver) = 0;
   virtual std::vector<rezaz_api::SensorTransition> GetTransitionInfo() const = 0;
-  virtual Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately) = 0;
+  // `kept` is held until the sensor has switched, does not stream, or has refused.
+  virtual Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
+                                        std::shared_ptr<void> kept = nullptr) = 0;
 
   // And these for the virtual one.
   virtual rezaz_api::SensorOutput GetTransitionSourceOutput(const rezaz_api::SensorTransition& transition) const = 0;

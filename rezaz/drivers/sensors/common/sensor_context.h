@@ -3,8 +3,12 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
+#include <memory>
 #include <mutex>
+#include <utility>
 
+#include "absl/functional/function_ref.h"
 #include "rezaz/drivers/sensors/common/frame_timeline.h"
 #include "rezaz/drivers/sensors/common/sensor_calibration.h"
 #include "rezaz/drivers/sensors/common/sensor_frame_events.h"
@@ -14,6 +18,32 @@
 #include "rezaz/drivers/sensors/common/shutter_notification_manager.h"
 
 namespace rezaz {
+
+// What must stay as it is until the sensor has carried out a switch between its two outputs. Thread-safe.
+class PendingTransitions {
+ public:
+  void Add(std::shared_ptr<void> kept) {
+    Change([&] { kept_.push_back(std::move(kept)); });
+  }
+  void RemoveFirst() {
+    Change([&] { kept_.empty() ? void() : kept_.pop_front(); });
+  }
+  void RemoveLast() {
+    Change([&] { kept_.empty() ? void() : kept_.pop_back(); });
+  }
+  void Clear() {
+    Change([&] { kept_.clear(); });
+  }
+
+ private:
+  void Change(absl::FunctionRef<void()> change) {
+    const std::lock_guard lock(mutex_);
+    change();
+  }
+
+  std::mutex mutex_;
+  std::deque<std::shared_ptr<void>> kept_;  // in the order of the transitions
+};
 
 struct SensorContext {
   bool IsStreaming() const { return is_streaming && !stream_on_failed; }
@@ -31,6 +61,7 @@ struct SensorContext {
   SensorTemperature temperature{setup, bus};
   SharedFrameTimeline timeline;
   ShutterNotificationManager shutter_notification_manager{setup.options.vsync_reader_factory};
+  PendingTransitions pending_transitions;
 
   std::atomic<bool> is_streaming = false;      // from stream on to stream off, even if the start fails
   std::atomic<bool> stream_on_failed = false;  // the kernel has not carried the start out

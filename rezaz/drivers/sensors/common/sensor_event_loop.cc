@@ -142,6 +142,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
     LOG(ERROR) << name_ << " failed to resume. Will attempt to stream on upon next frame";
     context_.stream_on_failed = true;
   } else if (ends(SensorTransaction::kTransition)) {
+    context_.pending_transitions.RemoveFirst();
     const FrameTimeline timeline = context_.timeline.Get();
     const std::string when =
         StrCat(" last request id ", timeline.current_request_id, " frame count ", timeline.current_frame_count);

@@ -404,7 +404,8 @@ void SensorFrameWriter::CancelDefaultTransaction() {
     LOG(VERBOSE) << "Cancel default transaction failed : " << *id;
 }
 
-Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately) {
+Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
+                                                 std::shared_ptr<void> kept) {
   const std::shared_ptr<const ActiveSensorMode> mode = context_.modes.Get();
   CHECK(mode != nullptr && mode->HasTransitions()) << setup_.name << " runs no mode with a transition";
   if (!transit) {
@@ -432,7 +433,9 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   const int64_t target = std::max<int64_t>(stream_.last_trigger_count, 1);
   const bool to_multiframe_hdr = IsMultiframeHdr(*context_.modes.GetModeInfo(transit_to_virtual));
   const uint32_t request_id = context_.timeline.Get().current_request_id;
+  context_.pending_transitions.Add(std::move(kept));  // first, since the transition may end at once
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kTransition, switching, target);
+  if (!result.status.ok()) context_.pending_transitions.RemoveLast();
   RETURN_IF_ERROR(result.status);
   const int64_t actual = result.trigger_event_counter;
   LOG(INFO) << setup_.name << " request id: " << request_id << " TransitDuringStreaming trigger frame count " << actual

@@ -19,7 +19,7 @@ class SensorFrameWriter {
 
   StatusOr<SensorFrameResult> ApplyPerFrameSettings(const SensorFrameRequest& request,
                                                     rezaz_api::SensorPerFrameSettings& settings);
-  Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately);
+  Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately, std::shared_ptr<void> kept);
 
   // Of the virtual camera's mode or the sensor's own.
   Status AppendDefaultExposure(bool use_virtual_mode, SensorProgram& program) const;

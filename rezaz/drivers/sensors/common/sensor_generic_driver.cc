@@ -369,9 +369,10 @@ std::vector<rezaz_api::SensorTransition> SensorGenericDriver::GetTransitionInfo(
   return active == nullptr ? std::vector<rezaz_api::SensorTransition>() : active->mode.transition_info;
 }
 
-Status SensorGenericDriver::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately) {
+Status SensorGenericDriver::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
+                                                   std::shared_ptr<void> kept) {
   const auto lock = parts_->LockIo();
-  return parts_->writer.TransitDuringStreaming(transit_to_virtual, transit, immediately);
+  return parts_->writer.TransitDuringStreaming(transit_to_virtual, transit, immediately, std::move(kept));
 }
 
 rezaz_api::SensorOutput SensorGenericDriver::GetTransitionSourceOutput(

@@ -83,7 +83,8 @@ class SensorGenericDriver : public SensorDriver {
   void SetSyncSettings(const SensorSyncAdjustment& adjustment) override;
   void SetVirtualDriver(SensorDriver* virtual_driver) override;
   std::vector<rezaz_api::SensorTransition> GetTransitionInfo() const override;
-  Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately) override;
+  Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
+                                std::shared_ptr<void> kept) override;
   rezaz_api::SensorOutput GetTransitionSourceOutput(const rezaz_api::SensorTransition& transition) const override;
   void SetTransitionIndex(int32_t index) override;
   std::optional<int32_t> GetTransitionIndex() const override;

@@ -229,6 +229,7 @@ void SensorStream::Interrupt() {
 
 void SensorStream::RestartCounting() {
   bus_.CancelFrameTransactions();  // their counts will come again
+  context_.pending_transitions.Clear();
   context_.idle_monitor.Reset();
   writer_.RestartCounting();
   if (SensorDriver* const twin = context_.modes.virtual_driver()) twin->ResetFrameState();

@@ -133,6 +133,8 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
 }
 
 void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id) {
+  // It may have been the one that was to take the sensor over.
+  if (drivers_.virtual_pair != nullptr && !state_.is_started) drivers_.virtual_pair->TakeFrontEnd();
   shared_.coordinator.CancelRequest(request_id);
 }
 
@@ -145,6 +147,9 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
     const std::optional<StandbyRequest>& standby_request) {
   CHECK(requests_.has_value()) << "a context that only powers its sensor has no power modes";
   const std::shared_ptr<QmisFence> no_fence;
+  // A camera that does not take the sensor over now lets its sibling's front end go.
+  std::shared_ptr<void> leaving_front_end;
+  if (drivers_.virtual_pair != nullptr && !state_.is_started) leaving_front_end = drivers_.virtual_pair->TakeFrontEnd();
   if (!IsActive(mode) && mode != PowerMode::kStandby) {
     return UnknownErrorBuilder() << "Unsupported power mode " << PowerModeToString(mode);
   }
@@ -168,20 +173,22 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
     }
     return recovered;
   }
-  if (IsActive(mode)) return Activate(transition_info);
+  if (IsActive(mode)) return Activate(transition_info, std::move(leaving_front_end));
   RETURN_IF_ERROR(StandBy(frame_number, transition_info, standby_request));
   return no_fence;
 }
 
-StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::Activate(const PowerModeUpdateInfo& transition_info) {
+StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::Activate(const PowerModeUpdateInfo& transition_info,
+                                                                      std::shared_ptr<void> leaving_front_end) {
   RETURN_IF_ERROR(power_.DeviceResume(/*skip_settings=*/false));
   shared_.dpm_bandwidth_controller->SetSensorStreaming(drivers_.camera, true);
   // A sibling whose own start was called off has left nothing to take over.
   if (SkipsStopFence(transition_info) && drivers_.physical_driver->IsStreaming()) {
-    RETURN_IF_ERROR(stream_.TakeOver());
+    RETURN_IF_ERROR(stream_.TakeOver(std::move(leaving_front_end)));
     state_.dpm_mode = PowerMode::kNormal;
     return std::shared_ptr<QmisFence>();
   }
+  leaving_front_end = nullptr;  // this camera's own can only start after it
   StatusOr<std::shared_ptr<QmisFence>> start_fence = stream_.StartStreaming(transition_info.framework_request_id);
   state_.dpm_mode = PowerMode::kNormal;
   if (!drivers_.physical_driver->IsStreaming()) requests_->AbandonFrames();

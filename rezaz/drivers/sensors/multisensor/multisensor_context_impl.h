@@ -37,7 +37,8 @@ class MultiSensorContextImpl : public MultiSensorContext {
  private:
   Status LoadSettings();
   Status SetMode(const SensorLinkRates& rates, bool skip_settings);
-  StatusOr<std::shared_ptr<QmisFence>> Activate(const PowerModeUpdateInfo& transition_info);
+  StatusOr<std::shared_ptr<QmisFence>> Activate(const PowerModeUpdateInfo& transition_info,
+                                                std::shared_ptr<void> leaving_front_end);
   Status StandBy(int64_t frame_number, const PowerModeUpdateInfo& transition_info,
                  const std::optional<StandbyRequest>& standby_request);
   void CleanUp();

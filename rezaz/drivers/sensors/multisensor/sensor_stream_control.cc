@@ -111,14 +111,15 @@ Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& requ
   return shared_.sensor_stop_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
 }
 
-Status SensorStreamControl::TakeOver() {
+Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
   shared_.permissions.Inherit(drivers_.camera);
   MarkStarted();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
-                                                          /*immediately=*/false);
+                                                          /*immediately=*/false, std::move(leaving_front_end));
 }
 
 Status SensorStreamControl::HandOver() {
+  if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->LeaveFrontEnd(std::move(streaming_blocker_));
   MarkStopped();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/false,
                                                           /*immediately=*/false);

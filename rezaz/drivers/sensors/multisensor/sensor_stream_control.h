@@ -25,7 +25,8 @@ class SensorStreamControl {
   Status StopStreaming(const std::optional<uint32_t>& request_id, const std::optional<StandbyRequest>& stop_request);
 
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it.
-  Status TakeOver();
+  // `leaving_front_end` is kept until the sensor has switched.
+  Status TakeOver(std::shared_ptr<void> leaving_front_end);
   Status HandOver();
 
   // Gives back all that a started camera holds, without a word to the sensor.

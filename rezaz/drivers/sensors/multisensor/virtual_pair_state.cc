@@ -53,8 +53,19 @@ Status VirtualPairState::WaitForTransitionFence(const CameraId& camera, const Po
   return OkStatus();
 }
 
+void VirtualPairState::LeaveFrontEnd(std::shared_ptr<void> kept) {
+  MutexLock lock(mutex_);
+  left_front_end_ = std::move(kept);
+}
+
+std::shared_ptr<void> VirtualPairState::TakeFrontEnd() {
+  MutexLock lock(mutex_);
+  return std::exchange(left_front_end_, nullptr);
+}
+
 void VirtualPairState::Reset(bool skip_next_transition_wait) {
   MutexLock lock(mutex_);
+  left_front_end_ = nullptr;
   for (const auto& [stream_on_id, fence] : transition_fences_) fence->Signal(OkStatus());
   transition_fences_.clear();
   last_stream_on_id_ = kNoStreamOn;

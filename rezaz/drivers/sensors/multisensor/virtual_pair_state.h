@@ -25,6 +25,11 @@ class VirtualPairState {
   void SignalTransitionFence(const CameraId& camera, const PowerModeUpdateInfo& transition_info);
   Status WaitForTransitionFence(const CameraId& camera, const PowerModeUpdateInfo& transition_info, Duration timeout);
 
+  // The sensor switches at a frame start that it reports through the front end of the camera that leaves. What keeps
+  // that up is passed on to the camera that comes, which gives it back if it does not take over.
+  void LeaveFrontEnd(std::shared_ptr<void> kept);
+  std::shared_ptr<void> TakeFrontEnd();
+
   // Both let a waiting camera go on and forget all hand-overs. After the first the next one is not waited for either.
   void AbandonTransitions() { Reset(/*skip_next_transition_wait=*/true); }
   void ResetTransitions() { Reset(/*skip_next_transition_wait=*/false); }
@@ -42,6 +47,7 @@ class VirtualPairState {
   absl::flat_hash_map<int32_t, std::shared_ptr<SoftwareFence>> transition_fences_ ABSL_GUARDED_BY(mutex_);
   int32_t last_stream_on_id_ ABSL_GUARDED_BY(mutex_) = kNoStreamOn;
   bool skip_next_transition_wait_ ABSL_GUARDED_BY(mutex_) = false;
+  std::shared_ptr<void> left_front_end_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
