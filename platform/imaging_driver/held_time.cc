@@ -18,6 +18,7 @@ struct Hold {
 constinit std::mutex mutex;  // guards the two below
 constinit std::array<Hold, 64> recent_holds;
 constinit size_t latest = 0;
+constinit size_t current = 0;  // the latest that was begun
 
 }  // namespace
 
@@ -34,12 +35,18 @@ int64_t TimeHeldSince(int64_t boot_time_ns) {
 void NoteHoldBegins() {
   const std::lock_guard lock(mutex);
   latest = (latest + 1) % recent_holds.size();
-  recent_holds[latest] = {BootTime().count(), INT64_MAX};
+  recent_holds[current = latest] = {BootTime().count(), INT64_MAX};
 }
 
 void NoteHoldEnds() {
   const std::lock_guard lock(mutex);
-  recent_holds[latest].end = BootTime().count();
+  recent_holds[current].end = BootTime().count();
+}
+
+void NoteStall(int64_t begin_boot_time_ns, int64_t end_boot_time_ns) {
+  const std::lock_guard lock(mutex);
+  latest = (latest + 1) % recent_holds.size();
+  recent_holds[latest] = {begin_boot_time_ns, end_boot_time_ns};
 }
 
 }  // namespace imaging_driver

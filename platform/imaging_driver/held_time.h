@@ -11,5 +11,6 @@ int64_t TimeHeldSince(int64_t boot_time_ns);
 // For the pacer. Holds do not overlap.
 void NoteHoldBegins();
 void NoteHoldEnds();
+void NoteStall(int64_t begin_boot_time_ns, int64_t end_boot_time_ns);  // a hold that was noticed when it was over
 
 }  // namespace imaging_driver

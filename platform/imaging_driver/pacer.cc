@@ -128,11 +128,15 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
   if (!IsPatient()) return std::max(due, Now() - frame_time / 4);
   if (source != held_source_ && std::chrono::abs(due - held_start_) < frame_time / 2) return due;
 
+  const Nanoseconds stalled_until = BootTime();
   HoldUntilIdle();
   held_source_ = source;
   held_start_ = due;
   const std::lock_guard lock(mutex_);
-  held_ += std::max(NowLocked() - due, 0ns);  // a stall counts as a hold, so that it too delays all alike
+  if (const Nanoseconds stall = NowLocked() - due; stall > 0ns) {  // counts as a hold, so that it too delays all alike
+    held_ += stall;
+    NoteStall((stalled_until - stall).count(), stalled_until.count());
+  }
   return due;
 }
 
