@@ -13,6 +13,7 @@
 #include "platform/android/properties.h"
 #include "platform/android/services/intelligent_camera.h"
 #include "platform/android/services/interference_avoidance.h"
+#include "platform/android/services/power.h"
 #include "platform/android/sysfs.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/test_support/rounds.h"
@@ -151,6 +152,47 @@ TEST(BenchServices, NoMixOfSessionsLeavesAPowerHintOn) {
   }
   EXPECT_THAT(seen, testing::IsSupersetOf({"CAMERA_MULTICAM_BOOST", "CAMERA_VIDEO_RECORDING"}));
   SetThermalLevel(0);
+}
+
+// The power service after its restart.
+struct RestartedPower : aidl::vorivu::hardware::power::extension::orlex::BnPowerExt {
+  ndk::ScopedAStatus setMode(const std::string&, bool) override { return ndk::ScopedAStatus::ok(); }
+  ndk::ScopedAStatus isModeSupported(const std::string&, bool* supported) override {
+    *supported = true;
+    return ndk::ScopedAStatus::ok();
+  }
+  ndk::ScopedAStatus setBoost(const std::string& boost, int32_t duration_ms) override {
+    const std::lock_guard lock(mutex);
+    boosts[boost] = duration_ms;
+    return ndk::ScopedAStatus::ok();
+  }
+  ndk::ScopedAStatus isBoostSupported(const std::string& boost, bool* supported) override {
+    return isModeSupported(boost, supported);
+  }
+
+  std::mutex mutex;
+  std::map<std::string, int32_t> boosts;  // the latest call of each
+};
+
+// The last test, since the service stays replaced.
+TEST(BenchServices, ARestartOfThePowerServiceCostsNoFrame) {
+  using aidl::android::hardware::power::IPower;
+  const std::string instance = std::string(IPower::descriptor) + "/default";
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(0, {"yuv:640x480,preview"});
+  session->Skip(2);
+  platform::KillBinder(Find<IPower>()->asBinder().get());
+  const auto restarted = ndk::SharedRefBase::make<IPower>();
+  const auto extension = ndk::SharedRefBase::make<RestartedPower>();
+  AIBinder_setExtension(restarted->asBinder().get(), extension->asBinder().get());
+  AServiceManager_addService(restarted->asBinder().get(), instance.c_str());
+  SetThermalLevel(2);
+  platform::DrainBinderThread();
+  session->Skip(4);
+  SetThermalLevel(0);
+  const std::lock_guard lock(extension->mutex);
+  EXPECT_EQ(extension->boosts["CAMERA_SHOT"], -1);  // of the clean-up
+  EXPECT_EQ(extension->boosts["CAMERA_THERMAL_MODERATE_BOOST"], INT32_MAX);
 }
 
 }  // namespace
