@@ -14,7 +14,13 @@ Time FrameTimeline::PredictStartOfFrame(int64_t frame_count, Time now) const {
   const int64_t frames = std::max<int64_t>(frame_count - current_frame_count, 0);
   const int64_t as_before =
       std::clamp<int64_t>(last_exposure_trigger_frame_count + frame_delay - current_frame_count, 0, frames);
-  const Time running_since = last_sof_time ? *last_sof_time + HeldSince(*last_sof_time) : now;
+  Time running_since = now;
+  if (last_sof_time) {
+    running_since = *last_sof_time + HeldSince(*last_sof_time);
+  } else if (stream_on_time) {  // as if a frame came before the first
+    running_since = std::max(
+        now, *stream_on_time + HeldSince(*stream_on_time) + time_to_first_frame - GetFrameTime(current_frame_count));
+  }
   return running_since + previous_frame_time * as_before + current_frame_time * (frames - as_before);
 }
 
@@ -62,7 +68,7 @@ void SharedFrameTimeline::RestartCounting() {
   FrameTimeline& t = timeline_;
   t.current_frame_count = t.last_exposure_trigger_frame_count = t.last_setting_effective_count = 0;
   t.previous_frame_time = t.current_frame_time;
-  t.last_sof_time = t.frame_time_reference = std::nullopt;
+  t.last_sof_time = t.frame_time_reference = t.stream_on_time = std::nullopt;
   t.sync = {};
   t.next_trigger_estimate.reset();
 }

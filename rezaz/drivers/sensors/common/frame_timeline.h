@@ -23,6 +23,10 @@ struct FrameTimeline {
   int32_t frame_delay = 1;  // until a frame length counts
   bool is_high_speed = false;
 
+  // From the start of the stream, until its first frame.
+  std::optional<Time> stream_on_time;
+  Duration time_to_first_frame;
+
   // From the frame starts.
   int64_t current_frame_count = 0;
   std::optional<Time> last_sof_time;

@@ -83,6 +83,11 @@ void SensorStream::AppendStartDelay(Time power_up_time, SensorProgram& program) 
   const Duration wait = std::min(
       std::max(sync.stream_on_delay - elapsed, power_up_time + setup_.product->GetPowerUpToStreamOnDelay() - now),
       kLongestStartDelay);
+  context_.timeline.Update([&](FrameTimeline& timeline) {
+    timeline.stream_on_time = now;
+    timeline.time_to_first_frame =
+        std::max(wait, ZeroDuration()) + setup_.properties.stream_on_latency + timeline.exposure_time;
+  });
   if (wait < kShortestStartDelay) return;
   LOG(INFO) << setup_.name << " SW sync: add " << wait << " wait time to stream on transaction.";
   if (setup_.options.sensor_ispfe_sync_in_kernel_without_barrier && bus_.SupportsTriggerDelay()) {

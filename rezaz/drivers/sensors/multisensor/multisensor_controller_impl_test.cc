@@ -430,6 +430,9 @@ class VirtualPairTest : public MultiSensorTest {
 };
 
 TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
+  const auto streaming = std::make_shared<PerCameraBarrierImpl>();
+  controller->SetSensorStreamingBarrier(streaming);
+  const auto may_power_down = [&](const CameraId& camera) { return streaming->Wait(camera, ZeroDuration()).ok(); };
   WatchFrames();
   model().HoldFramesAfter(0);
   Context physical = Open(WithSibling(main_camera));
@@ -443,6 +446,7 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   EXPECT_TRUE(IsStuck(taking_over));
   EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 2, {.is_virtual_transition = true, .update_ref = 0}));
   const SensorResult of_twin = taking_over.get();
+  EXPECT_FALSE(may_power_down(main_camera)) << "the sensor has yet to switch, at a frame start";
   EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 3, {.is_virtual_transition = true, .update_ref = 2}));
   const SensorResult back =
       Run(*physical, 3, 10, nullptr, {.is_virtual_transition = true, .update_ref = 3, .previous_update_ref = 2});
@@ -454,6 +458,8 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   EXPECT_THAT((std::array{WaitForFrame(3).size.height, WaitForFrame(4).size.height, WaitForFrame(5).size.height}),
               ElementsAre(kPhysicalHeight, kVirtualHeight, kPhysicalHeight));
   EXPECT_NEAR(WaitForFrame(4).signal / WaitForFrame(3).signal, 3, 0.3);
+  EXPECT_TRUE(may_power_down(virtual_camera));
+  EXPECT_FALSE(may_power_down(main_camera));
 
   physical = nullptr;
   EXPECT_TRUE(IsPowered(kSensor));
