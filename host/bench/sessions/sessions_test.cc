@@ -11,10 +11,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <list>
 #include <optional>
+#include <random>
 #include <regex>
 #include <set>
 
@@ -24,6 +27,11 @@ namespace host {
 namespace {
 
 using android::OK;
+using testing::AllOf;
+using testing::Contains;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
 
 constexpr char kFirstParty[] = "com.vorivu.rezaz.FirstPartyCamera=1";
 constexpr char kLookahead[] = "com.vorivu.rezaz.LookaheadEis=1";
@@ -444,10 +452,106 @@ TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
         const auto bad = row.bad_streams.empty() ? streams : bench.MakeStreams(row.camera, row.bad_streams);
         EXPECT_NE(session.Configure(bad), OK);
       }
-      EXPECT_THAT(bench.warnings().Take(), testing::Contains(testing::HasSubstr(row.reason)));
+      EXPECT_THAT(bench.warnings().Take(), Contains(HasSubstr(row.reason)));
       EXPECT_EQ(session.Configure(streams), OK);
     }
   }));
+}
+
+// What may be in a session, in any combination.
+constexpr const char* kMixedStreams[] = {"yuv:1280x720,preview",
+                                         "yuv:640x480,preview",
+                                         "yuv:1280x720,video",
+                                         "yuv:640x480",
+                                         "jpeg:1280x960",
+                                         "jpeg",
+                                         "raw10"};
+constexpr const char* kMixedSettings[] = {kFirstParty,
+                                          kLookahead,
+                                          kAdaptiveStream,
+                                          "android.control.videoStabilizationMode=1",
+                                          "android.control.sceneMode=3",
+                                          "com.vorivu.rezaz.RangingDistanceEnabled=1",
+                                          "com.vorivu.rezaz.SimpleComputerVision=1",
+                                          "com.vorivu.rezaz.FrontEndYuvOutput=1"};
+constexpr const char* kMixedSwitches[] = {  // that are on by default
+    "bifurcate_streams",
+    "face_detection",
+    "face_detection_consumer_connection",
+    "flicker_processing",
+    "hw_jpeg_encoding",
+    "multicam_routing",
+    "raw_to_yuv_scaler",
+    "roi_tracking_node",
+    "scene_detection",
+    "segmentation_consumer_connection",
+    "snapshot_exceeding_video_pipeline",
+    "positive_offset"};
+constexpr const char* kMixedNodes[] = {"af",
+                                       "cpi_node",
+                                       "dma_hw_sync",
+                                       "eaf",
+                                       "eis",
+                                       "facestab",
+                                       "flash",
+                                       "ois",
+                                       "pd_node",
+                                       "mesh_warp",
+                                       "local_tone_mapping",
+                                       "local_tone_mapping_post_processing",
+                                       "tnr",
+                                       "tuning",
+                                       "rectiface_node",
+                                       "segmentation_node"};
+
+// CAMERA_MIXES=5000 tries more.
+int CountMixes() {
+  const char* const wanted = std::getenv("CAMERA_MIXES");
+  return wanted != nullptr ? std::atoi(wanted) : 40;
+}
+
+TEST(SessionsTest, AnyMixIsServedOrRefusedWithItsReason) {
+  const std::string current = testing::TempDir() + "current_mix";
+  EXPECT_TRUE(RunInChild([&] {
+    std::mt19937 random(1);
+    const auto pick = [&](const auto& from, uint32_t one_in) {
+      std::vector<std::string> picked;
+      for (const char* const text : from) {
+        if (random() % one_in == 0) picked.push_back(text);
+      }
+      return picked;
+    };
+    LoadedDevice bench(kBench);
+    for (int i = 0; i < CountMixes(); ++i) {
+      const uint32_t camera = random() % 3;
+      std::vector<std::string> texts = pick(kMixedStreams, 3);
+      if (texts.empty()) texts.push_back("jpeg");
+      const std::vector<hal::Stream> streams = bench.MakeStreams(camera, texts);
+      const std::vector<std::string> settings = pick(kMixedSettings, 5);
+      std::vector<std::string> off;
+      for (const std::string& name : pick(kMixedSwitches, 8)) off.push_back("vendor.camera.debug.enable_" + name);
+      for (const std::string& name : pick(kMixedNodes, 8)) off.push_back("vendor.camera.debug.force_" + name + "_on");
+      const std::string mix = fmt::format("mix {}: camera {}; {}; {}; without {}", i, camera, fmt::join(texts, " "),
+                                          fmt::join(settings, " "), fmt::join(off, " "));
+      // As the framework does first.
+      if (!bench.camera(camera).device().IsStreamCombinationSupported({.streams = streams}, false)) continue;
+      std::ofstream(current) << mix;
+      SCOPED_TRACE(mix);
+
+      WatchedSession session(bench.camera(camera), bench.MakeStreams(camera, {"yuv:640x480"}), {.settings = settings});
+      std::list<platform::ScopedProperty> properties;
+      for (const std::string& name : off) properties.emplace_back(name, "false");
+      bench.warnings().Take();
+      if (session.Configure(streams) != OK) {
+        EXPECT_THAT(bench.warnings().Take(),
+                    Contains(AllOf(HasSubstr("BuildGraph(), "), Not(EndsWith("for the given args")))));
+        continue;
+      }
+      for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(session.Submit(), OK);
+      session.WaitUntilAllEnded();
+    }
+    bench.warnings().Take();
+  })) << std::ifstream(current).rdbuf();
 }
 
 }  // namespace
