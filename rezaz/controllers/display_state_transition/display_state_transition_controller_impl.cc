@@ -2,6 +2,9 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/display_state_transition/wake_lock.h"
@@ -92,10 +95,14 @@ bool DisplayStateTransitionControllerImpl::PrepareToWait(DisplayState& state) {
   if (operations_.empty()) state = kDisplayStateUnknown;  // nobody watches it
   while (operations_.empty() && !stopping_) changed_.Wait(mutex_);
   if (stopping_) return false;
-  if (state == kDisplayStateUnknown) {
+  const bool has_immediate =
+      std::ranges::any_of(operations_, [](const auto& entry) { return entry.second.immediate_states != 0; });
+  if (state == kDisplayStateUnknown || has_immediate) {
     const StatusOr<DisplayState> present = reader_->GetDisplayState();
     if (!present.ok()) LOG(ERROR) << "Failed to read display state: " << present.status();
-    state = present.value_or(kDisplayStateUnknown);
+    // The registration may have interrupted the wait just when the display had changed.
+    const DisplayState before = std::exchange(state, present.value_or(state));
+    if (before != kDisplayStateUnknown && before != state) RunOperations(before, state);
   }
   RunImmediateOperations(state);
   waits_for_display_ = true;
