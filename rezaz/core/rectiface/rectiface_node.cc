@@ -9,6 +9,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/motion/motion_sensor_context.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -30,6 +31,12 @@ using enum MulticamRole;
 
 constexpr std::string_view kQueryGroup = "rectiface_query_group";
 constexpr std::string_view kProcessGroup = "rectiface_process_group";
+
+constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_delay_ms", 0,
+                                       "how long the gyroscope's samples may take to arrive; 0: as usual"};
+
+// A frame of a long exposure does not wait longer than this for samples of the lens.
+constexpr int64_t kLongestLensQuery = 1'000'000'000;
 
 constexpr float kAspectTolerance = 0.03f;
 // From this chip on the image pipe may cut the picture to another aspect ratio than the request's.
@@ -102,6 +109,7 @@ RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, con
       allocator_(std::move(allocator)),
       camera_number_(NumberOf(spec.camera_id)),
       uses_query_interval_(controllers_.rectiface->GetQueryIntervalOption()),
+      query_power_mode_(spec.camera_id, controllers_.throttle),
       power_mode_(spec.camera_id, controllers_.throttle),
       query_request_("query_request", ReadTags()),
       process_request_("process_request", ReadTags()),
@@ -162,6 +170,7 @@ Status RectifaceNode::StartImpl() {
                    *this << ": failed to get lens distortion calibration data");
   if (!frame_size_.HasValue()) return FailedPreconditionError("Frame size deferrable unset");
   ASSIGN_OR_RETURN(gyro_context_, controllers_.motion_sensor->GetGyroContext());
+  if (const int32_t delay = kGyroDelay.Get(); delay > 0) gyro_context_->SetAsyncQueryTimeout(Milliseconds(delay));
   const RectifaceContextOptions options = {.camera_id = spec_.camera_id,
                                            .logical_camera_id = spec_.logical_camera_id,
                                            .input_frame_size = frame_size_.Get(),
@@ -194,7 +203,9 @@ Status RectifaceNode::StopImpl() {
   context_.reset();
   orientation_context_.reset();
   gyro_context_.reset();
-  sampling_window_.Reset();
+  query_power_mode_.Reset();
+  ois_window_.Reset();
+  last_lens_query_ = -1;
   power_mode_.Reset();
   return OkStatus();
 }
@@ -223,21 +234,21 @@ RectifaceMulticamData RectifaceNode::DescribeThisCamera() const {
 
 Status RectifaceNode::Query(NodeRun& run) {
   const PowerMode power_mode = GetPowerModeFromFrame(*run.GetFrame(dpm_mode_query_));
+  query_power_mode_.Update(power_mode);
   const RequestPayload* const request = run.Get(query_request_);
   if (power_mode == PowerMode::kStandby || request == nullptr) return OkStatus();
   const std::optional<MulticamState> state = FindMulticamState(*request);
-  if (state) {
+  const bool is_active = !state || IsActive(*state, camera_number_);
+  if (state && spec_.multicam_routing_enabled) {
+    const CameraMetadata& settings = *request->request_metadata();
     RectifaceMulticamData data = DescribeThisCamera();
-    data.is_active = IsActive(*state, camera_number_);
-    data.is_bypassed = controllers_.throttle
-                           ->GetThrottleDecision(
-                               {spec_.camera_id, ThrottleFeature::kMurlaneMulticamSync, power_mode, run.frame_number()})
-                           .IsBypass();
-    data.crop_region = GetRequestedCrop(*request->request_metadata());
-    const bool is_active = data.is_active;
+    data.is_active = is_active;
+    data.is_bypassed =
+        query_power_mode_.IsBypassed(ThrottleFeature::kMurlaneMulticamSync, run.frame_number(), &settings);
+    data.crop_region = GetRequestedCrop(settings);
     run.Send(multicam_data_output_, std::move(data));
-    if (!is_active) return OkStatus();
   }
+  if (!is_active) return OkStatus();
 
   const ShutterNotification* const shutter = run.Get(shutter_notification_query_);
   const SensorProperties* const sensor = run.Get(sensor_properties_query_);
@@ -251,25 +262,37 @@ Status RectifaceNode::Query(NodeRun& run) {
     if (window) run.Send(gyro_query_output_, gyro_context_->QuerySamplePacket(window->start, window->end));
   }
   // A camera that works alone does not need to know where its lens is.
-  if (!state || !(spec_.has_ois_input || spec_.has_af_input)) return OkStatus();
+  return state ? QueryLens(run, *start, *sensor) : OkStatus();
+}
 
-  const int64_t exposure = ToInt64Nanoseconds(sensor->exposure_time);
-  const CropExposure crop = GetCropExposure(*start, sensor->exposure_time, sensor->rolling_shutter_skew,
+Status RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
+  const int64_t exposure = ToInt64Nanoseconds(sensor.exposure_time);
+  const int64_t skew = ToInt64Nanoseconds(sensor.rolling_shutter_skew);
+  const CropExposure crop = GetCropExposure(start_of_exposure, sensor.exposure_time, sensor.rolling_shutter_skew,
                                             int64_t{spec_.sensor_mode_crop.height()} * spec_.binning_factor[1],
                                             spec_.active_array_size.height);
-  const int64_t end = uses_query_interval_ ? crop.start + exposure + crop.skew
-                                           : *start + exposure + ToInt64Nanoseconds(sensor->frame_duration);
-  const auto interval = sampling_window_.Advance(crop.middle, end);
-  if (!interval.ok()) return OkStatus();  // the frame before has had these samples
+  int64_t end =
+      start_of_exposure + exposure + std::min(ToInt64Nanoseconds(sensor.frame_duration), skew + kLongestLensQuery);
+  if (uses_query_interval_) {
+    end = crop.start + exposure + crop.skew;
+  } else if (run.frame_number() == 0) {  // the first picture does not wait for the next
+    end = crop.middle + crop.skew;
+  }
+
+  Status focus_status;  // a lens whose focus cannot be read may still be stabilised
   if (spec_.has_af_input) {
-    ASSIGN_OR_RETURN(auto readout, controllers_.actuator->QueryPositionSamples(interval->from, interval->to));
-    run.Send(actuator_output_, std::move(readout));
+    auto readout = controllers_.actuator->QueryPositionSamples(crop.middle, end);
+    focus_status = readout.status();
+    if (readout.ok()) run.Send(actuator_output_, *std::move(readout));
   }
-  if (spec_.has_ois_input) {
-    ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));
-    run.Send(ois_output_, std::move(samples));
-  }
-  return OkStatus();
+  if (!spec_.has_ois_input) return focus_status;
+  // What the lens did while this camera was not used belongs to no frame.
+  if (std::exchange(last_lens_query_, run.frame_number()) != run.frame_number() - 1) ois_window_.Reset();
+  const auto interval = ois_window_.Advance(crop.middle, end);
+  if (!interval.ok()) return focus_status;  // the frame before has had these samples
+  ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));
+  run.Send(ois_output_, std::move(samples));
+  return focus_status;
 }
 
 Status RectifaceNode::Process(NodeRun& run) {
@@ -295,7 +318,7 @@ Status RectifaceNode::Process(NodeRun& run) {
   if (routed && is_lead && state->num_active_cameras >= 2) AddFollower(run, input);
 
   ASSIGN_OR_RETURN(RectifaceControllerOutput output, context_->Process(input));
-  if (is_lead) AddMeanLensPosition(input, *output.warp_mesh_metadata);
+  AddMeanLensPosition(input, *output.warp_mesh_metadata);
   output.warp_mesh->request_id = request->request_id();
   run.Send(warp_mesh_, std::move(output.warp_mesh));
   run.Send(warp_mesh_metadata_, SharedMetadataSource(spec_.camera_id, std::move(output.warp_mesh_metadata)));

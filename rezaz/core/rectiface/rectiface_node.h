@@ -167,6 +167,7 @@ class RectifaceNode : public Node {
 
   RectifaceMulticamData DescribeThisCamera() const;
   Status Query(NodeRun& run);
+  Status QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
   Status Process(NodeRun& run);
 
   RectifaceControllerInput MakeInput(const NodeRun& run, const RequestPayload& request, bool is_lead) const;
@@ -192,7 +193,9 @@ class RectifaceNode : public Node {
   std::shared_ptr<DeviceOrientationContext> orientation_context_;  // may be null
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  SamplingWindow sampling_window_;         // of the query
+  EffectivePowerMode query_power_mode_;  // these three: of the query
+  SamplingWindow ois_window_;
+  int64_t last_lens_query_ = -1;           // the frame
   EffectivePowerMode power_mode_;          // these two: of the work
   std::map<uint32_t, CameraCrops> crops_;  // by camera
 

@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 
 #include "rezaz/api/controllers/calibration_data_controller.h"
+#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/util/chip_revision.h"
+#include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
+#include "rezaz/controllers/ois/test_support/fake_ois_controller.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/rectiface/rectiface_crops.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
@@ -29,9 +32,10 @@ class RecordingRectifier : public RectifaceController {
   }
   float GetEisCropRatio(bool is_first_party) const override { return is_first_party ? 0.1f : 0.05f; }
   std::optional<std::pair<float, float>> GetTeleMinCropRange(const CameraId&, bool) const override { return {}; }
-  bool GetQueryIntervalOption() const override { return true; }
+  bool GetQueryIntervalOption() const override { return query_interval_option; }
   Size GetWarpMeshSize() const override { return {2, 2}; }
 
+  bool query_interval_option = true;
   Status outcome;
   std::vector<RectifaceControllerInput> inputs;
   std::vector<FrameTiming> queries;
@@ -57,22 +61,47 @@ class RecordingRectifier : public RectifaceController {
   };
 };
 
+// A lens whose position is known, but cannot be read while a frame is exposed.
+struct Lens : FakeActuatorController {
+  StatusOr<std::shared_ptr<ActuatorReadoutPacket>> QueryPositionSamples(int64_t start_ns, int64_t end_ns) override {
+    queries.emplace_back(start_ns, end_ns);
+    return UnavailableError("unread");
+  }
+  StatusOr<RawFocusTarget> ConvertFocusRequest(const FocusRequest& request) override {
+    converted_for.push_back(request.camera_id);
+    return RawFocusTarget{.position = 0.5f};
+  }
+
+  std::vector<std::pair<int64_t, int64_t>> queries;  // start and end
+  std::vector<uint32_t> converted_for;
+};
+
+// Remembers the power modes for which it was asked.
+struct CoolPhone : PowerThrottleController {
+  std::string GetName() const override { return "CoolPhone"; }
+  void UpdateConfig(const CameraId&, const PowerThrottleStreamConfig&, const CameraMetadata*) override {}
+  AppConfigHints GetExternalAppHints(const CameraId&) override { return {}; }
+  ThrottleDecision GetThrottleDecision(const ThrottleQuery& query) override {
+    modes.push_back(query.thermal_status);
+    return ThrottleDecision::NoThrottle();
+  }
+
+  std::vector<PowerMode> modes;
+};
+
 class RectifaceNodeTest : public testing::Test {
  protected:
   RectifaceNodeTest() { device_.AddController<RectifaceController>(rectifier_); }
 
-  std::shared_ptr<RectifaceNode> MakeNode() {
-    const RectifaceNodeSpec spec = {.camera_id = device_.camera,
-                                    .logical_camera_id = device_.camera,
-                                    .active_array_size = kArray,
-                                    .sensor_mode_crop = {0, 0, kArray.width, kArray.height},
-                                    .has_face_detection_input = true,
-                                    .aizoom_saliency_config_enabled = true};
+  std::shared_ptr<RectifaceNode> MakeNode() { return MakeNode(spec_); }
+  std::shared_ptr<RectifaceNode> MakeNode(const RectifaceNodeSpec& spec) {
     const RectifaceNode::Controllers controllers = {
         .rectiface = rectifier_,
         .calibration_data = *device_.GetController<CalibrationDataController>(),
         .motion_sensor = *device_.GetController<MotionSensorController>(),
-        .throttle = *device_.GetController<PowerThrottleController>()};
+        .throttle = throttle_,
+        .ois = ois_,
+        .actuator = lens_};
     auto node = std::make_shared<RectifaceNode>("rectiface", controllers, spec, nullptr);
     node->frame_size().Set({64, 48});
     node->pre_warp_image_size().Set({1920, 1080});
@@ -82,6 +111,15 @@ class RectifaceNodeTest : public testing::Test {
   static std::vector<std::pair<InputProxy, OutputProxy>> Loops(RectifaceNode& node) {
     return {{node.gyro_query_feedback_input(), node.gyro_query_feedback_output()},
             {node.last_gyro_sample_timestamp_input(), node.last_gyro_sample_timestamp_output()}};
+  }
+
+  // To a logical camera.
+  static RequestPayload MakeRequestLedBy(uint32_t lead, uint32_t id, uint32_t num_active_cameras = 1) {
+    const MulticamState state = {
+        .current_camera_id = ThreeADevice::kCameraId, .lead_camera_id = lead, .num_active_cameras = num_active_cameras};
+    auto settings = MakeAutoSettings();
+    UpdateMetadataOrDie(rezaz_vendor_tags::kMulticamState, state.bytes(), settings.get());
+    return MakeRequest(id, std::move(settings));
   }
 
   static RequestPayload MakeZoomedRequest(uint32_t id) {
@@ -101,6 +139,15 @@ class RectifaceNodeTest : public testing::Test {
   }
 
   ThreeADevice device_;
+  const RectifaceNodeSpec spec_ = {.camera_id = device_.camera,
+                                   .logical_camera_id = device_.camera,
+                                   .active_array_size = kArray,
+                                   .sensor_mode_crop = {0, 0, kArray.width, kArray.height},
+                                   .has_face_detection_input = true,
+                                   .aizoom_saliency_config_enabled = true};
+  const std::shared_ptr<CoolPhone> throttle_ = std::make_shared<CoolPhone>();
+  const std::shared_ptr<Lens> lens_ = std::make_shared<Lens>();
+  const std::shared_ptr<FakeOisController> ois_ = std::make_shared<FakeOisController>();
   const std::shared_ptr<RecordingRectifier> rectifier_ = std::make_shared<RecordingRectifier>();
 };
 
@@ -164,6 +211,89 @@ TEST_F(RectifaceNodeTest, WhatIsLostCostsOneFrame) {
   PutFrame(fed, *node, 4);
   fed.Advance();
   EXPECT_EQ(fed.Pattern(node->warp_mesh()), "x-x-x");
+}
+
+TEST_F(RectifaceNodeTest, TheLensIsReadOnlyWhileItsCameraIsUsed) {
+  constexpr uint32_t kOther = 5;
+  constexpr int64_t kMs = 1'000'000;
+  const LogCapture log(android::base::WARNING);
+  rectifier_->query_interval_option = false;
+  RectifaceNodeSpec spec = spec_;
+  spec.has_ois_input = spec.has_af_input = true;
+  const auto node = MakeNode(spec);
+  FedNode fed(node, Loops(*node));
+  for (uint32_t id = 0; id < 5; ++id) {
+    const auto sensor = MakeSensorProperties(Milliseconds(10));
+    sensor->rolling_shutter_skew = Milliseconds(4);
+    sensor->frame_duration = id == 4 ? Milliseconds(2000) : Milliseconds(33);
+    fed.Put(node->query_request(), MakeRequestLedBy(id == 2 ? kOther : ThreeADevice::kCameraId, id))
+        .Put(node->sensor_properties_query(), sensor)
+        .Put(node->shutter_notification_query(), MakeShutter((10 + 33 * id) * kMs, Milliseconds(10)))
+        .Advance(1, PowerMode::kNormal);
+  }
+  // From the middle of the first row's exposure. The first frame does not wait for the second, and none for a second.
+  using testing::ElementsAre;
+  EXPECT_THAT(lens_->queries, ElementsAre(std::pair(5 * kMs, 9 * kMs), std::pair(38 * kMs, 76 * kMs),
+                                          std::pair(104 * kMs, 142 * kMs), std::pair(137 * kMs, 1146 * kMs)));
+  // The stabiliser's go on where those of the frame before ended.
+  EXPECT_THAT(ois_->queries, ElementsAre(std::pair(5 * kMs, 9 * kMs), std::pair(9 * kMs + 1, 76 * kMs),
+                                         std::pair(104 * kMs, 142 * kMs), std::pair(142 * kMs + 1, 1146 * kMs)));
+  EXPECT_THAT(log.text(), testing::HasSubstr("unread"));
+}
+
+template <typename T>
+RelFrame FrameOf(std::shared_ptr<T> payload) {
+  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
+                                                     std::move(payload))};
+}
+RelFrame FrameOf(PowerMode mode) {
+  return {0, std::make_shared<DpmFrame>(std::make_shared<CameraTimeDomain>(0), 0, mode, PowerModeUpdateInfo())};
+}
+
+TEST_F(RectifaceNodeTest, APowerModeThatWasAnnouncedHoldsForTheFramesAfterIt) {
+  RectifaceNodeSpec spec = spec_;
+  spec.multicam_routing_enabled = true;
+  const auto node = MakeNode(spec);
+  ASSERT_EQ(node->Start(/*allow_no_ready_observers=*/true), OkStatus());
+  for (const PowerMode announced : {PowerMode::kLowPowerExtreme, PowerMode::kUndefined}) {
+    InputFrameMap inputs({0, node->GetInstanceName(), "rectiface_query_group"});
+    const auto request = std::make_shared<RequestPayload>(MakeRequestLedBy(ThreeADevice::kCameraId, 0));
+    inputs.frames[node->query_request().port()] = {FrameOf(request)};
+    inputs.frames[node->dpm_mode_query().port()] = {FrameOf(announced)};
+    EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
+  }
+  EXPECT_THAT(throttle_->modes, testing::ElementsAre(PowerMode::kLowPowerExtreme, PowerMode::kLowPowerExtreme));
+  EXPECT_EQ(node->Stop(), OkStatus());
+}
+
+TEST_F(RectifaceNodeTest, EachLensIsConvertedByItsOwnCamera) {
+  constexpr uint32_t kOther = 5;
+  RectifaceNodeSpec spec = spec_;
+  spec.multicam_routing_enabled = spec.has_af_input = true;
+  const auto node = MakeNode(spec);
+  ASSERT_EQ(node->Start(/*allow_no_ready_observers=*/true), OkStatus());
+  InputFrameMap inputs({0, node->GetInstanceName(), "rectiface_process_group"});
+  const auto put = [&](const InputProxy& input, auto payload) {
+    inputs.frames[input.port()] = {FrameOf(std::make_shared<decltype(payload)>(std::move(payload)))};
+  };
+  const auto readout = std::make_shared<ActuatorReadoutPacket>(
+      ActuatorReadoutPacket{{{.vsync_aligned_timestamp_ns = 1}}, std::make_shared<SoftwareFence>()});
+  readout->fence->Signal(OkStatus());
+  const auto other =
+      std::make_shared<RectifaceMulticamData>(RectifaceMulticamData{.camera_id = CameraId(nullptr, kOther, kOther),
+                                                                    .active_array_size = kArray,
+                                                                    .actuator = lens_,
+                                                                    .is_active = true});
+  put(node->process_request(), MakeRequestLedBy(ThreeADevice::kCameraId, 0, /*num_active_cameras=*/2));
+  put(node->actuator_readout_packet_input(), MulticamFrameBundle{FrameOf(readout), FrameOf(readout)});
+  put(node->multicam_data_input(), MulticamFrameBundle{FrameOf(other), FrameOf(other)});
+  inputs.frames[node->dpm_mode_process().port()] = {FrameOf(PowerMode::kNormal)};
+  EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
+  EXPECT_THAT(lens_->converted_for, testing::ElementsAre(ThreeADevice::kCameraId, kOther));
+  ASSERT_FALSE(rectifier_->inputs.empty());
+  ASSERT_NE(rectifier_->inputs.back().multicam_sync_data, nullptr);
+  EXPECT_TRUE(rectifier_->inputs.back().multicam_sync_data->lens_positions);
+  EXPECT_EQ(node->Stop(), OkStatus());
 }
 
 TEST_F(RectifaceNodeTest, OnlySomeStreamsNeedAMargin) {
