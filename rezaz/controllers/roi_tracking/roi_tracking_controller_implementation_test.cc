@@ -107,6 +107,7 @@ TEST_F(RoiTrackingControllerTest, ATrackerThatNobodyUsesBecomesFree) {
 
   auto application = controller_.ConfigureForSession(OptionsOf(1));
   ASSERT_TRUE(start(*application, Initiator::kZirAf));
+  controller_.ConfigureForSession(OptionsOf(0)).reset();  // another camera's end changes nothing
   EXPECT_FALSE(start(*context, Initiator::kAe));
   application.reset();
   EXPECT_TRUE(start(*context, Initiator::kAe));

@@ -83,7 +83,7 @@ Status RoiTrackingInstance::Process(const RoiTrackingContextOptions& options, co
   MutexLock lock(mutex_);
   if (tracker_ == nullptr) return OkStatus();
   if (input.config == nullptr) return InternalError("Input data has null tracking configuration");
-  Frame frame = {options, input, outputs, input.config->tracking_request};
+  Frame frame = {options, input, outputs, last_timing_, input.config->tracking_request};
   if (!input.config->tracking_roi.empty()) frame.start = input.config->tracking_roi.front();
 
   const std::optional<CameraId> old_camera = session_ ? std::optional(session_->camera) : std::nullopt;
@@ -257,7 +257,8 @@ StatusOr<TrackerRoi> RoiTrackingInstance::Show(const Frame& frame, const Image& 
     *plane = {samples.address + samples.component.pixel_phase, samples.component.row_stride_bytes,
               samples.component.pixel_stride};
   }
-  shown.previous = std::exchange(last_timing_, shown.current);
+  shown.previous = frame.previous_timing;
+  if (shown.current.valid) last_timing_ = shown.current;
 
   TrackerRoi roi = start.value_or(TrackerRoi());
   const bool used = start ? tracker_->StartTracking(shown, roi) : tracker_->UpdateRoi(shown, roi);
@@ -266,7 +267,8 @@ StatusOr<TrackerRoi> RoiTrackingInstance::Show(const Frame& frame, const Image& 
 }
 
 TrackerFrame RoiTrackingInstance::DescribeFrame(const Frame& frame, const Image& image) const {
-  const auto& [options, input, outputs, request, start] = frame;
+  const RoiTrackingContextOptions& options = frame.options;
+  const RoiTrackingInput& input = frame.input;
   const NormalizedCrop crop = CropOf(image);
   TrackerFrame shown = {.orientation = input.orientation, .width = image.GetWidth(), .height = image.GetHeight()};
   if (input.operation_mode == RoiTrackingOperationMode::kSelfTestFixedCropRatio) {

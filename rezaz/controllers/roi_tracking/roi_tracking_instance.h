@@ -54,6 +54,7 @@ class RoiTrackingInstance {
     const RoiTrackingContextOptions& options;
     const RoiTrackingInput& input;
     RoiTrackingOutputs& outputs;
+    const TrackerTiming previous_timing;  // of the frame before; a start may show the tracker two images of one frame
     Request request = Request::kIdle;
     std::optional<TrackingRoi> start;  // where to start
   };
