@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "platform/algorithms/pixels/find_oval.h"
 #include "rezaz/api/log/log.h"
@@ -12,13 +13,18 @@
 
 namespace rezaz {
 
-// A grey picture, done, with the oval that the detector takes for a face.
+// A grey picture, done, with the oval that the detector takes for a face. Its planes have a gap between them, as those
+// of the hardware.
 inline std::shared_ptr<Image> MakeOvalImage(Size size, std::optional<platform::Oval> face,
                                             Image::Sideband sideband = {}) {
-  const uint64_t bytes = uint64_t{3} * size.width * size.height / 2;
-  auto buffer = std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), bytes, BufferCompression::kNone,
-                                                      GetSoftwareFenceFactory());
-  const std::shared_ptr<Image> image = *MakeYuv420Image(size, std::move(sideband), buffer);
+  constexpr auto kOrder = ImageFormat::InterleavedChromaOrder::kCrCb;
+  const HalImageFormat hal_format(HalPixelFormat::YCBCR_420_888);
+  std::vector<int32_t> plane_sizes = ImageFormat::Make(size, hal_format, kOrder)->GetPlaneSizes();
+  plane_sizes[0] += 16 * size.width;
+  const ImageFormat format = *ImageFormat::Make(size, hal_format, kOrder, std::nullopt, plane_sizes);
+  auto buffer = std::make_shared<HeapBuffer<uint8_t>>(Buffer::Sigil(), format.GetSizeInBytes(),
+                                                      BufferCompression::kNone, GetSoftwareFenceFactory());
+  const std::shared_ptr<Image> image = *MakeImage(format, std::move(sideband), {buffer});
   const auto mapped = *Image::MappedImage::Make(*image, BufferAccessMode::kReadWrite);
   for (const ImageFormat::Component& component : image->format().components()) {
     const bool is_luma = component.content == ImageFormat::ComponentContent::kLuma;
