@@ -35,6 +35,9 @@ constexpr std::string_view kSampleQueryGroup = "sample_query_group";
 constexpr std::string_view kPreviewGroup = "preview_group";
 constexpr std::string_view kVideoGroup = "video_group";
 
+// More frames between their preview and their video than any look-ahead needs.
+constexpr size_t kMaxWaitingResults = 100;
+
 // From this chip on the lens is read while the whole frame is exposed, not only what the picture shows of it.
 constexpr ChipRevision kWholeFrameReadoutRevision{11};
 
@@ -280,6 +283,7 @@ RoutedCamera EisNode::DescribeThisCamera(const RequestPayload& request) const {
 Status EisNode::Query(NodeRun& run) {
   const PowerMode power_mode = query_power_mode_.Update(*run.GetFrame(dpm_mode_for_sample_query_));
   const RequestPayload* const request = run.Get(sample_query_request_);
+  if (power_mode == PowerMode::kStandby) ois_window_.Reset();
   if (power_mode == PowerMode::kStandby || request == nullptr) return OkStatus();
   if (spec_.multicam_routing_enabled) {
     RoutedCamera camera = DescribeThisCamera(*request);
@@ -288,13 +292,13 @@ Status EisNode::Query(NodeRun& run) {
   }
   const ShutterNotification* const shutter = run.Get(shutter_notification_for_sample_query_);
   const SensorProperties* const sensor = run.Get(sensor_properties_for_sample_query_);
-  const StatusOr<int64_t> start =
-      shutter != nullptr ? shutter->GetStartOfExposureTimestamp() : UnavailableError("no shutter notification");
-  if (!start.ok() || sensor == nullptr) return OkStatus();  // the frame was lost
+  const StatusOr<ExposureSet<int64_t>> starts =
+      shutter != nullptr ? shutter->GetStartOfExposureTimestamps() : UnavailableError("no shutter notification");
+  if (!starts.ok() || sensor == nullptr) return OkStatus();  // the frame was lost
 
   const std::optional<MulticamState> state = FindMulticamState(*request);
-  if (!state || !IsFollower(*state, camera_number_)) QueryPhone(run, *start, *sensor);
-  return QueryLens(run, *start, *sensor);
+  if (!state || !IsFollower(*state, camera_number_)) QueryPhone(run, starts->GetFirstExposure(), *sensor);
+  return QueryLens(run, starts->size() > 1 ? starts->GetLastExposure() : starts->GetFirstExposure(), *sensor);
 }
 
 void EisNode::QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
@@ -323,19 +327,20 @@ Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorP
   const int64_t end = controllers_.eis->UsesCropWindowSampleInterval()
                           ? crop.start + exposure + crop.skew
                           : start_of_exposure + exposure + ToInt64Nanoseconds(sensor.frame_duration);
+  Status focus_status;  // a lens whose focus cannot be read may still be stabilised
   if (controllers_.actuator != nullptr) {
     const bool whole_frame = kChipRevision >= kWholeFrameReadoutRevision;
-    ASSIGN_OR_RETURN(auto readout, controllers_.actuator->QueryPositionSamples(
-                                       whole_frame ? start_of_exposure : crop.middle,
-                                       whole_frame ? start_of_exposure + exposure + skew : end));
-    run.Send(actuator_output_, std::move(readout));
+    auto readout = controllers_.actuator->QueryPositionSamples(whole_frame ? start_of_exposure : crop.middle,
+                                                               whole_frame ? start_of_exposure + exposure + skew : end);
+    focus_status = readout.status();
+    if (readout.ok()) run.Send(actuator_output_, *std::move(readout));
   }
-  if (!spec_.has_ois_input) return OkStatus();
+  if (!spec_.has_ois_input) return focus_status;
   const auto interval = ois_window_.Advance(crop.middle, end);
-  if (!interval.ok()) return OkStatus();  // the frame before has had these samples
+  if (!interval.ok()) return focus_status;  // the frame before has had these samples
   ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));
   run.Send(ois_output_, std::move(samples));
-  return OkStatus();
+  return focus_status;
 }
 
 Status EisNode::ProcessPreview(NodeRun& run) {
@@ -359,13 +364,17 @@ Status EisNode::ProcessPreview(NodeRun& run) {
           preview_power_mode_.IsBypassed(ThrottleFeature::kMurlaneMulticamSync, run.frame_number(), &settings)};
   // The samples of the phone's movement come with the lead's frame.
   if (is_lead || !routed) AddScene(run, input);
-  Status status = AddCamera(run, is_lead ? kLeader : kFollower, DescribeThisCamera(*request), input);
+  const RoutedCamera camera = DescribeThisCamera(*request);
+  AddPicture(run, is_lead ? kLeader : kFollower, camera, input);
+  // Where a routed camera follows, the lead's record has its focus.
+  Status status = is_lead || !routed ? AddFocus(run, kLeader, camera, input) : OkStatus();
   if (status.ok() && is_lead) status = AddElpSummary(run, input);
   if (routed && is_lead && state && state->num_active_cameras >= 2) AddFollower(run, input);
   const bool is_exposed = input.start_of_exposure.has_value() || (routed && !is_lead);
   if (status.ok() && is_exposed) return RunPreview(run, input);
 
-  // The algorithm and the companions of this camera must not wait for it.
+  // The algorithm and the companions of this camera must not wait for it. The video can do without the preview.
+  KeepResult(run.frame_number(), std::make_shared<EisResult>());
   input.is_frame_dropped = true;
   context_->Process(*allocator_, input, {}).IgnoreError();
   return status;
@@ -389,9 +398,7 @@ void EisNode::AddScene(const NodeRun& run, EisControllerInput& input) {
   input.hdr_weight_map = run.GetShared(hdr_weight_map_);
 }
 
-// A lens whose position is not known is no failure; one whose position makes no sense is.
-Status EisNode::AddCamera(const NodeRun& run, MulticamRole role, const RoutedCamera& camera,
-                          EisControllerInput& input) {
+void EisNode::AddPicture(const NodeRun& run, MulticamRole role, const RoutedCamera& camera, EisControllerInput& input) {
   CameraCrops& crops =
       crops_.try_emplace(NumberOf(camera.camera_id), camera.active_array_size, camera.sensor_mode_crop).first->second;
   input.scaled_yuv_image = GetOf<Image>(role, scaled_yuv_image_, run);
@@ -403,6 +410,11 @@ Status EisNode::AddCamera(const NodeRun& run, MulticamRole role, const RoutedCam
 
   input.ois_sample_packet = GetOf<OisSamplePacket>(role, ois_input_, run);
   if (input.ois_sample_packet != nullptr) input.ois_camera_value = camera.ois_unit;
+}
+
+// A lens whose position is not known is no failure; one whose position makes no sense is.
+Status EisNode::AddFocus(const NodeRun& run, MulticamRole role, const RoutedCamera& camera,
+                         EisControllerInput& input) const {
   if (const auto focus = GetOf<AfFrameData>(role, af_data_, run)) {
     const AfFields fields = ReadAfFields(*focus);
     input.af_value = fields.focus_distance;
@@ -445,7 +457,8 @@ void EisNode::AddFollower(const NodeRun& run, EisControllerInput& input) {
                                                               .request_metadata = input.request_metadata,
                                                               .is_multicam = true,
                                                               .multicam_sync_bypassed = camera->is_bypassed});
-  if (const Status status = AddCamera(run, kFollower, *camera, *follower); !status.ok()) {
+  AddPicture(run, kFollower, *camera, *follower);
+  if (const Status status = AddFocus(run, kFollower, *camera, *follower); !status.ok()) {
     LOG_EVERY_N_SEC(WARNING, 5) << *this << ": failed to process follower actuator packet frame: " << status;
   }
   input.follower_input = follower;
@@ -455,13 +468,10 @@ Status EisNode::RunPreview(NodeRun& run, const EisControllerInput& input) {
   const EisControllerOutput output = {
       .warp_mesh = std::make_shared<WarpMesh>(mesh_size_),
       .eis_result = MakeResult(run, input),
-      .foreground_mask = AllocateForegroundMask(input.segmentation_mask.get()),
+      .foreground_mask = AllocateForegroundMask(input),
       .dump_data = spec_.data_dump_enabled ? std::make_shared<CamDataDump>() : nullptr,
   };
-  {
-    const MutexLock lock(mutex_);
-    eis_results_.insert_or_assign(run.frame_number(), output.eis_result);
-  }
+  KeepResult(run.frame_number(), output.eis_result);
   // Consumers wait for the fences, not for this call.
   run.Send(semifinished_mask_output_, output.foreground_mask);
   run.Send(eis_result_output_, output.eis_result);
@@ -479,18 +489,21 @@ std::shared_ptr<EisResult> EisNode::MakeResult(const NodeRun& run, const EisCont
   result->af_result_metadata_enabled = spec_.af_result_metadata_enabled;
   const float position = input.lens_positions ? input.lens_positions->positions.front().position : 0;
   result->lens_position = static_cast<int32_t>(position * static_cast<float>(spec_.lens_position_scale));
-  if (const auto focus = GetOf<AfFrameData>(kLeader, af_data_, run)) {
+  const auto focus = input.af_value ? GetOf<AfFrameData>(kLeader, af_data_, run) : nullptr;
+  if (focus != nullptr) {
     if (const auto movement = ReadAfFields(*focus).lens_movement) result->af_values = {(*movement)[1], (*movement)[2]};
   }
   return result;
 }
 
 // Null when there is none, or no memory for it.
-std::shared_ptr<Image> EisNode::AllocateForegroundMask(const Image* segmentation_mask) const {
-  if (!foreground_mask_spec_ || segmentation_mask == nullptr) return nullptr;
+std::shared_ptr<Image> EisNode::AllocateForegroundMask(const EisControllerInput& input) const {
+  if (!foreground_mask_spec_ || input.segmentation_mask == nullptr) return nullptr;
   const PerfTrace trace(5, "AllocateForegroundMask");
-  auto mask = AllocateImage(*foreground_mask_allocator_, GetSoftwareFenceFactory(), segmentation_mask->GetSideband(),
-                            *foreground_mask_spec_, {"EisNode::AllocateForegroundMask"});
+  const auto timer = input.performance_analyzer->StartScopedTimer("allocate-image");
+  auto mask =
+      AllocateImage(*foreground_mask_allocator_, GetSoftwareFenceFactory(), input.segmentation_mask->GetSideband(),
+                    *foreground_mask_spec_, {"EisNode::AllocateForegroundMask"});
   if (mask.ok()) return *std::move(mask);
   LOG_EVERY_N_SEC(WARNING, 5) << "fail to allocate foreground mask: " << mask.status();
   return nullptr;
@@ -533,9 +546,22 @@ Status EisNode::ProcessVideo(NodeRun& run) {
   return status;
 }
 
-std::shared_ptr<EisResult> EisNode::TakeResult(int64_t frame_number) {
+void EisNode::KeepResult(int64_t frame_number, std::shared_ptr<EisResult> result) {
   const MutexLock lock(mutex_);
-  const auto entry = eis_results_.extract(frame_number);
+  eis_results_.insert_or_assign(frame_number, std::move(result));
+}
+
+std::shared_ptr<EisResult> EisNode::TakeResult(int64_t frame_number) {
+  size_t left = 0;
+  const auto entry = [&] {
+    const MutexLock lock(mutex_);
+    auto taken = eis_results_.extract(frame_number);
+    left = eis_results_.size();
+    return taken;
+  }();
+  if (left > kMaxWaitingResults) {
+    LOG_EVERY_N_SEC(WARNING, 5) << "EIS result map size: " << left << ", FN: " << frame_number;
+  }
   return entry ? entry.mapped() : nullptr;
 }
 

@@ -165,13 +165,15 @@ class EisNode : public Node {
   void QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
 
   Status ProcessPreview(NodeRun& run);
-  Status AddCamera(const NodeRun& run, MulticamRole role, const RoutedCamera& camera, EisControllerInput& input);
+  void AddPicture(const NodeRun& run, MulticamRole role, const RoutedCamera& camera, EisControllerInput& input);
+  Status AddFocus(const NodeRun& run, MulticamRole role, const RoutedCamera& camera, EisControllerInput& input) const;
   void AddFollower(const NodeRun& run, EisControllerInput& input);
   void AddScene(const NodeRun& run, EisControllerInput& input);
   Status AddElpSummary(const NodeRun& run, EisControllerInput& input) const;
   Status RunPreview(NodeRun& run, const EisControllerInput& input);
   std::shared_ptr<EisResult> MakeResult(const NodeRun& run, const EisControllerInput& input) const;
-  std::shared_ptr<Image> AllocateForegroundMask(const Image* segmentation_mask) const;
+  std::shared_ptr<Image> AllocateForegroundMask(const EisControllerInput& input) const;
+  void KeepResult(int64_t frame_number, std::shared_ptr<EisResult> result);
 
   Status ProcessVideo(NodeRun& run);
   std::shared_ptr<EisResult> TakeResult(int64_t frame_number);

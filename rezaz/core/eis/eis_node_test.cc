@@ -5,15 +5,18 @@
 
 #include "platform/android/properties.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
+#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
 #include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
+#include "rezaz/memory/make_image.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 
 namespace rezaz {
@@ -23,8 +26,10 @@ constexpr Size kArray = {4000, 3000};
 constexpr int32_t kPreviewStream = 0;
 constexpr int32_t kVideoStream = 1;
 constexpr int64_t kFrameNs = 33'000'000;
+constexpr Duration kExposure = Milliseconds(10);
+const AllocationSpec kMask(*ImageFormat::Make({32, 32}, HalImageFormat(HalPixelFormat::Y8)), kAllocHeap);
 
-// Remembers what it was told, and fills the mesh and the result as long as it is to succeed.
+// Remembers what it was told, and fills the mesh and the result, but no mask, as long as it is to succeed.
 class RecordingStabiliser : public EisController {
  public:
   std::string GetName() const override { return "RecordingStabiliser"; }
@@ -39,8 +44,8 @@ class RecordingStabiliser : public EisController {
   bool UsesCropWindowSampleInterval() const override { return true; }
   bool SupportsLensPositionInput() const override { return false; }
   Size GetWarpMeshSize() const override { return {2, 2}; }
-  bool IsForegroundMaskSupported() const override { return false; }
-  StatusOr<AllocationSpec> GetForegroundMaskAllocationSpec() const override { return UnimplementedError("no mask"); }
+  bool IsForegroundMaskSupported() const override { return true; }
+  StatusOr<AllocationSpec> GetForegroundMaskAllocationSpec() const override { return kMask; }
 
   Status outcome;
   bool reduced_lookahead = false;
@@ -68,52 +73,113 @@ class RecordingStabiliser : public EisController {
   };
 };
 
+struct Lens : FakeActuatorController {
+  StatusOr<std::shared_ptr<ActuatorReadoutPacket>> QueryPositionSamples(int64_t, int64_t) override {
+    RETURN_IF_ERROR(readout);
+    auto packet = std::make_shared<ActuatorReadoutPacket>(ActuatorReadoutPacket{{{.vsync_aligned_timestamp_ns = 1}}});
+    packet->fence = std::make_shared<SoftwareFence>();
+    packet->fence->Signal(OkStatus());
+    return packet;
+  }
+  StatusOr<RawFocusTarget> ConvertFocusRequest(const FocusRequest& request) override {
+    converted_for.push_back(request.camera_id);
+    RETURN_IF_ERROR(conversion);
+    return RawFocusTarget{.position = 0.5f};
+  }
+
+  Status readout;
+  Status conversion;
+  std::vector<uint32_t> converted_for;
+};
+
+struct LensStabiliser : OisController {
+  struct Handle : OisPowerHandle {
+    explicit Handle(LensStabiliser& owner) : owner(owner) {}
+    StatusOr<std::shared_ptr<OisSamplePacket>> QuerySamples(int64_t start_ns, int64_t end_ns) override {
+      owner.queries.emplace_back(start_ns, end_ns);
+      return OisSamplePacket::MakeReady({});
+    }
+    StatusOr<std::shared_ptr<OisSamplePacket>> FetchSamples(int64_t, int64_t) override {
+      return UnimplementedError("");
+    }
+    LensStabiliser& owner;
+  };
+
+  std::string GetName() const override { return "LensStabiliser"; }
+  StatusOr<std::unique_ptr<OisPowerHandle>> PowerUp(const OisPowerUpRequest&) override {
+    return std::make_unique<Handle>(*this);
+  }
+  Status PowerDownIfIdle() override { return OkStatus(); }
+  StatusOr<OisModeConfig> SetMode(const OisModeConfig& config) override { return config; }
+  Status ForwardWhenNotStandby(const OisUpdateRequest&) override { return OkStatus(); }
+  void SetDeviceOrientation(uint32_t) override {}
+  void AddOisTimestampPair(const TimestampPair&) override {}
+  void CancelPendingSampleQueries() override {}
+  bool UsesLensPosition() const override { return false; }
+  bool SupportOisAdditionalOffset() const override { return false; }
+  bool RequiresMovieAngleLimit() const override { return false; }
+  bool RequiresDeviceOrientation() const override { return false; }
+
+  std::vector<std::pair<int64_t, int64_t>> queries;  // start and end
+};
+
 class EisNodeTest : public testing::Test {
  protected:
-  std::shared_ptr<EisNode> MakeNode() {
-    const EisNodeSpec spec = {.camera_id = device_.camera,
-                              .logical_camera_id = device_.camera,
-                              .active_array_size = kArray,
-                              .sensor_mode_crop = {0, 0, kArray.width, kArray.height},
-                              .video_stream_id = kVideoStream,
-                              .has_align_stats_input = true};
+  std::shared_ptr<EisNode> MakeNode() { return MakeNode(spec_); }
+  std::shared_ptr<EisNode> MakeNode(const EisNodeSpec& spec) {
     const EisNode::Controllers controllers = {.eis = stabiliser_,
                                               .calibration_data = *device_.GetController<CalibrationDataController>(),
                                               .motion_sensor = *device_.GetController<MotionSensorController>(),
-                                              .throttle = *device_.GetController<PowerThrottleController>()};
+                                              .throttle = *device_.GetController<PowerThrottleController>(),
+                                              .ois = ois_,
+                                              .actuator = spec.has_af_input ? lens_ : nullptr};
     auto node = std::make_shared<EisNode>("eis", controllers, spec, heap_, heap_);
     node->frame_size().Set({64, 48});
     return node;
   }
 
   static std::vector<std::pair<InputProxy, OutputProxy>> Loops(EisNode& node) {
-    return {{node.last_sample_timestamp_ns_input(), node.last_sample_timestamp_ns_output()},
-            {node.gyro_query_result_input(), node.gyro_query_result_output()},
-            {node.gyro_query_result_lookahead_input(), node.gyro_query_result_lookahead_output()},
-            {node.eis_result_input(), node.eis_result()}};
+    std::vector<std::pair<InputProxy, OutputProxy>> loops = {
+        {node.gyro_query_result_input(), node.gyro_query_result_output()},
+        {node.last_sample_timestamp_ns_input(), node.last_sample_timestamp_ns_output()},
+        {node.gyro_query_result_lookahead_input(), node.gyro_query_result_lookahead_output()},
+        {node.eis_result_input(), node.eis_result()},
+        {node.ois_sample_packet_input(), node.ois_sample_packet_output()},
+        {node.actuator_readout_packet_input(), node.actuator_readout_packet_output()}};
+    std::erase_if(loops, [](const auto& loop) { return !loop.first.enabled(); });
+    return loops;
   }
 
   static RequestPayload MakeVideoRequest(uint32_t id) {
     return MakeRequest(id, MakeAutoSettings(), {kPreviewStream, kVideoStream});
   }
 
-  void PutFrame(FedNode& fed, EisNode& node, uint32_t id, bool with_video = true) {
+  void PutFrame(FedNode& fed, EisNode& node, uint32_t id, bool with_video = true,
+                std::shared_ptr<ShutterNotification> shutter = nullptr) {
     const RequestPayload request = with_video ? MakeVideoRequest(id) : MakeRequest(id, MakeAutoSettings(), {0});
     auto stats = std::make_shared<TnrAlignStats>();
     stats->gmv_x = 5;
     stats->fence->Signal(OkStatus());
-    const auto shutter = MakeShutter((id + 1) * kFrameNs);
+    if (shutter == nullptr) shutter = MakeShutter((id + 1) * kFrameNs, kExposure);
     fed.Put(node.sample_query_request(), request)
         .Put(node.preview_request(), request)
         .Put(node.video_request(), request)
         .Put(node.align_stats(), stats)
-        .Put(node.sensor_properties_for_sample_query(), MakeSensorProperties())
-        .Put(node.sensor_properties_for_preview(), MakeSensorProperties())
+        .Put(node.sensor_properties_for_sample_query(), MakeSensorProperties(kExposure))
+        .Put(node.sensor_properties_for_preview(), MakeSensorProperties(kExposure))
         .Put(node.shutter_notification_for_sample_query(), shutter)
         .Put(node.shutter_notification_for_preview(), shutter);
   }
 
   ThreeADevice device_;
+  const EisNodeSpec spec_ = {.camera_id = device_.camera,
+                             .logical_camera_id = device_.camera,
+                             .active_array_size = kArray,
+                             .sensor_mode_crop = {0, 0, kArray.width, kArray.height},
+                             .video_stream_id = kVideoStream,
+                             .has_align_stats_input = true};
+  const std::shared_ptr<Lens> lens_ = std::make_shared<Lens>();
+  const std::shared_ptr<LensStabiliser> ois_ = std::make_shared<LensStabiliser>();
   const std::shared_ptr<HeapAllocator> heap_ = std::make_shared<HeapAllocator>("heap");
   const std::shared_ptr<RecordingStabiliser> stabiliser_ = std::make_shared<RecordingStabiliser>();
 };
@@ -156,7 +222,9 @@ TEST_F(EisNodeTest, NothingStaysPendingHoweverAFrameEnds) {
   } kCases[] = {{"done", OkStatus(), true, StatusCode::kOk, StatusCode::kCancelled},
                 {"failed", InternalError("broken"), true, StatusCode::kInternal, StatusCode::kInternal},
                 {"without video", OkStatus(), false, StatusCode::kOk, StatusCode::kCancelled}};
-  const auto node = MakeNode();
+  EisNodeSpec spec = spec_;
+  spec.has_segmentation_input = spec.enable_foreground_mask = true;
+  const auto node = MakeNode(spec);
   FedNode fed(node, Loops(*node));
   const LogCapture log(android::base::WARNING);
   uint32_t id = 0;
@@ -164,11 +232,13 @@ TEST_F(EisNodeTest, NothingStaysPendingHoweverAFrameEnds) {
     SCOPED_TRACE(expected.name);
     stabiliser_->outcome = expected.outcome;
     PutFrame(fed, *node, id++, expected.with_video);
-    fed.Advance(1, PowerMode::kNormal);
+    const std::shared_ptr<Image> segmentation = *AllocateImage(*heap_, GetDoneFenceFactory(), {}, kMask, {"test"});
+    fed.Put(node->segmentation_mask(), segmentation).Advance(1, PowerMode::kNormal);
     const auto outcome = [](const Fence* fence) { return fence->WaitForDone(ZeroDuration()).value().code(); };
     EXPECT_EQ(outcome(fed.Last<WarpMesh>(node->preview_warp_mesh())->GetFence()), expected.mesh);
     EXPECT_EQ(outcome(fed.Last<EisResult>(node->eis_result())->GetFence()), expected.mesh);
     EXPECT_EQ(outcome(fed.Last<EisResult>(node->eis_result())->kernel_fence.GetFence()), expected.kernels);
+    EXPECT_EQ(outcome(fed.Last<Image>(node->foreground_mask_semifinished_output())->GetFence()), expected.kernels);
     EXPECT_EQ(stabiliser_->inputs.back().process_type, EisProcessType::kVideo);
     EXPECT_EQ(stabiliser_->inputs.back().is_frame_dropped, !expected.with_video);
   }
@@ -192,12 +262,134 @@ TEST_F(EisNodeTest, AFrameThatWasNeverExposedCostsNoWarning) {
       .Put(node->video_request(), MakeVideoRequest(1))
       .Put(node->shutter_notification_for_preview(), never_started)
       .Advance();
-  EXPECT_TRUE(stabiliser_->inputs.back().is_frame_dropped);
+  EXPECT_TRUE(std::ranges::any_of(stabiliser_->inputs, &EisControllerInput::is_frame_dropped));
   fed.Advance(1, PowerMode::kStandby);
   PutFrame(fed, *node, 3);
   fed.Advance(1, PowerMode::kNormal);
   EXPECT_EQ(fed.Pattern(node->preview_warp_mesh()), "x--x");
   EXPECT_EQ(log.text(), "");
+}
+
+TEST_F(EisNodeTest, ASilentGyroscopeCostsNoFrame) {
+  const auto node = MakeNode();
+  auto loops = Loops(*node);
+  loops.erase(loops.begin());  // the gyroscope's
+  FedNode fed(node, loops);
+  const LogCapture log(android::base::WARNING);
+  for (uint32_t id = 0; id < 3; ++id) {
+    const auto samples = std::make_shared<GyroQueryResult>();
+    samples->SetPacketAndSignal(std::make_shared<GyroSamplePacket>(std::vector<BufferedMotionSample>(id == 0 ? 1 : 0)));
+    PutFrame(fed, *node, id);
+    fed.Put(node->gyro_query_result_input(), samples).Advance(1, PowerMode::kNormal);
+  }
+  EXPECT_EQ(fed.Pattern(node->preview_warp_mesh()), "xxx");
+  EXPECT_EQ(fed.Pattern(node->video_warp_mesh()), "xxx");
+  EXPECT_THAT(log.text(), testing::HasSubstr("Failed to get non empty sample packet"));
+}
+
+TEST_F(EisNodeTest, ALensWhosePositionMakesNoSenseCostsOnlyThePreview) {
+  EisNodeSpec spec = spec_;
+  spec.has_af_input = true;
+  const auto node = MakeNode(spec);
+  FedNode fed(node, Loops(*node));
+  const LogCapture log(android::base::WARNING);
+  const struct {
+    Status readout;
+    Status conversion;
+  } kFrames[] = {{OkStatus(), InternalError("of the frame")},
+                 {InternalError("unread"), InternalError("of the lines")},
+                 {InternalError("unread"), OkStatus()},
+                 {OkStatus(), OkStatus()}};
+  for (const auto& [readout, conversion] : kFrames) {
+    lens_->readout = readout;
+    lens_->conversion = conversion;
+    PutFrame(fed, *node, fed.Sent(node->eis_result()).size());
+    fed.Put(node->elp_summary(), ElpSummary{{.key = 1, .actuator_position = 2}}).Advance(1, PowerMode::kNormal);
+  }
+  EXPECT_EQ(fed.Pattern(node->preview_warp_mesh()), "--xx");
+  EXPECT_EQ(fed.Pattern(node->video_warp_mesh()), "xxxx");
+  EXPECT_THAT(log.text(), testing::HasSubstr("of the frame"));
+}
+
+TEST_F(EisNodeTest, EachSampleOfTheLensBelongsToOneFrame) {
+  EisNodeSpec spec = spec_;
+  spec.has_ois_input = spec.has_af_input = true;
+  lens_->readout = InternalError("a focus that cannot be read");
+  const auto node = MakeNode(spec);
+  FedNode fed(node, Loops(*node));
+  const LogCapture log(android::base::WARNING);
+  for (const PowerMode mode : {PowerMode::kNormal, PowerMode::kNormal, PowerMode::kStandby, PowerMode::kNormal}) {
+    PutFrame(fed, *node, fed.Sent(node->eis_result()).size());
+    fed.Advance(1, mode);
+  }
+  // From the middle of the first row's exposure, or from where the frame before it ended, to the end of the last row's.
+  const int64_t half = ToInt64Nanoseconds(kExposure) / 2;
+  EXPECT_THAT(ois_->queries,
+              testing::ElementsAre(std::pair(kFrameNs - half, kFrameNs), std::pair(kFrameNs + 1, 2 * kFrameNs),
+                                   std::pair(4 * kFrameNs - half, 4 * kFrameNs)));
+}
+
+TEST_F(EisNodeTest, OfTwoExposuresThePhonesMovementCountsDuringTheShortOne) {
+  const auto node = MakeNode();
+  FedNode fed(node, Loops(*node));
+  const auto shutter = std::make_shared<ShutterNotification>(
+      0, std::nullopt,
+      ExposureSet<Duration>({rezaz_api::ExposureMode::kDualExposure, {Milliseconds(2), Milliseconds(8)}}),
+      SensorFrameTiming{.exposure_order = rezaz_api::SensorExposureOrder::kLongFirst,
+                        .last_exposure_readout_delay = Milliseconds(1),
+                        .first_exposure_readout_delay = Milliseconds(5)},
+      -1, -1);
+  shutter->SetTimestampsAndSignal(kFrameNs, 0, /*vsync_valid=*/false, 0, 0);
+  PutFrame(fed, *node, 0, /*with_video=*/true, shutter);
+  fed.Advance(1, PowerMode::kNormal);
+  const int64_t start = shutter->GetStartOfExposureTimestamps()->GetFirstExposure();
+  ASSERT_FALSE(device_.gyro_queries.empty());
+  EXPECT_EQ(device_.gyro_queries[0].first, start);
+  EXPECT_EQ(stabiliser_->inputs.front().start_of_exposure, start);
+}
+
+template <typename T>
+RelFrame FrameOf(std::shared_ptr<T> payload) {
+  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
+                                                     std::move(payload))};
+}
+
+TEST_F(EisNodeTest, TheLeadSpeaksForBothLensesAndTheFollowerForNone) {
+  constexpr uint32_t kMain = ThreeADevice::kCameraId;
+  constexpr uint32_t kOther = 5;
+  EisNodeSpec spec = spec_;
+  spec.multicam_routing_enabled = spec.has_af_input = true;
+  const auto node = MakeNode(spec);
+  ASSERT_EQ(node->Start(/*allow_no_ready_observers=*/true), OkStatus());
+  const auto process = [&](uint32_t lead) {
+    MulticamState state = {.current_camera_id = kMain, .lead_camera_id = lead, .num_active_cameras = 2};
+    auto settings = MakeAutoSettings();
+    UpdateMetadataOrDie(rezaz_vendor_tags::kMulticamState, state.bytes(), settings.get());
+    InputFrameMap inputs({0, node->GetInstanceName(), "preview_group"});
+    const auto put = [&](const InputProxy& input, auto payload) {
+      inputs.frames[input.port()] = {FrameOf(std::make_shared<decltype(payload)>(std::move(payload)))};
+    };
+    const auto readout = *lens_->QueryPositionSamples(0, 0);
+    const auto other = std::make_shared<RoutedCamera>(
+        RoutedCamera{.camera_id = CameraId(nullptr, kOther, kOther), .active_array_size = kArray, .actuator = lens_});
+    put(node->preview_request(), MakeRequest(0, settings));
+    inputs.frames[node->shutter_notification_for_preview().port()] = {FrameOf(MakeShutter(kFrameNs))};
+    put(node->actuator_readout_packet_input(), MulticamFrameBundle{FrameOf(readout), FrameOf(readout)});
+    put(node->multicam_data_input(), MulticamFrameBundle{FrameOf(other), FrameOf(other)});
+    inputs.frames[node->dpm_mode_for_preview().port()] = {
+        {0, std::make_shared<DpmFrame>(std::make_shared<CameraTimeDomain>(0), 0, PowerMode::kNormal,
+                                       PowerModeUpdateInfo())}};
+    lens_->converted_for.clear();
+    EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
+    return lens_->converted_for;
+  };
+  EXPECT_THAT(process(kMain), testing::ElementsAre(kMain, kOther));
+  ASSERT_NE(stabiliser_->inputs.back().follower_input, nullptr);
+  EXPECT_TRUE(stabiliser_->inputs.back().follower_input->lens_positions);
+  lens_->conversion = InternalError("broken");
+  EXPECT_THAT(process(kOther), testing::IsEmpty());
+  EXPECT_FALSE(stabiliser_->inputs.back().is_frame_dropped);
+  EXPECT_EQ(node->Stop(), OkStatus());
 }
 
 TEST_F(EisNodeTest, TheGraphLearnsHowLongTheVideoIsHeldBack) {
