@@ -275,7 +275,7 @@ Status AutoFocusNode::ConfigureController() {
     return FailedPreconditionErrorBuilder() << *this << ": no lens information in camera characteristics.";
   }
   const CalibrationDataController& calibration = *controllers_.calibration_data;
-  ASSIGN_OR_RETURN(const auto multicam, calibration.GetAecSyncCalibration(),
+  ASSIGN_OR_RETURN(multicam_calibration_, calibration.GetAecSyncCalibration(),
                    *this << " failed to get multicam calibration data.");
   ASSIGN_OR_RETURN(const auto pdaf, calibration.GetPdafCalibration(), *this << " failed to get pdaf calibration data.");
   ASSIGN_OR_RETURN(const auto focus, calibration.GetAutoFocusCalibration(),
@@ -287,7 +287,7 @@ Status AutoFocusNode::ConfigureController() {
                                .enable_sw_pdaf = input_spec_.enable_sw_pdaf,
                                .camera_characteristics = camera_characteristics,
                                .sensor_mode = &sensor_mode_.Get(),
-                               .multicam_calibration = &multicam,
+                               .multicam_calibration = &multicam_calibration_,
                                .dcc = SelectDcc(GetInstanceName(), pdaf, sensor_mode_.Get(), camera_id_),
                                .isp_input_raw_image_size = input_spec_.isp_input_raw_image_size,
                                .telemetry_enabled = input_spec_.telemetry_enabled,
@@ -296,9 +296,12 @@ Status AutoFocusNode::ConfigureController() {
   LOG(INFO) << *this << " The isp_input_raw_image_size = " << config.isp_input_raw_image_size
             << "; camera_id = " << config.camera_id
             << "; camera_app_1p_enabled = " << int{input_spec_.camera_app_1p_enabled};
+  performance_key_.emplace(lens_position_.GetTimeDomain()->GetId(), GetInstanceName(), std::string(kAlgorithmGroup));
+  const ControllerRequirements requirements = {camera_id_, GetInstanceName(),
+                                               NodePerformanceAnalyzer(performance_analyzer(), *performance_key_)};
   MutexLock lock(mutex_);
   af_context_.reset();  // the algorithm serves one session of a camera
-  ASSIGN_OR_RETURN(af_context_, controllers_.focus->ConfigureForSession({camera_id_, GetInstanceName()}, config));
+  ASSIGN_OR_RETURN(af_context_, controllers_.focus->ConfigureForSession(requirements, config));
   return OkStatus();
 }
 

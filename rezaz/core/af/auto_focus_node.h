@@ -3,12 +3,15 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "rezaz/api/algo/data_types/aligned_detection_and_segmentation.h"
 #include "rezaz/api/algo/data_types/software_focus_value.h"
+#include "rezaz/api/calibration_data/calibration_data.h"
 #include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/profiling/node_input_group_key.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/actuator_statistics.h"
 #include "rezaz/core/data_types/af_frame_data.h"
@@ -245,6 +248,10 @@ class AutoFocusNode : public Node {
   bool force_default_pdaf_config_ = false;
   std::shared_ptr<rezaz_api::PdafStatsConfig> latest_hw_pdaf_settings_;
   SamplingWindow gyro_window_;
+
+  // The focus context points to these.
+  AecSyncCalibration multicam_calibration_;
+  std::optional<NodeInputGroupKey> performance_key_;
 
   Mutex mutex_;  // a flush comes from another thread
   std::unique_ptr<AutoFocusContext> af_context_ ABSL_GUARDED_BY(mutex_);
