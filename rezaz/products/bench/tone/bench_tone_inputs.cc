@@ -7,6 +7,8 @@
 namespace rezaz::bench {
 namespace {
 
+constexpr float kPixelsToDouble = 1000;
+
 class MeanOffset : public OisLumaShadingContext {
  public:
   Status Process(const OisLumaShadingInput& input, OisLumaShadingOutput& output) override {
@@ -18,8 +20,8 @@ class MeanOffset : public OisLumaShadingContext {
       sum.y += sample.offset->y;
       ++count;
     }
-    const float x = sum.x / std::max(count, 1.0F);
-    const float y = sum.y / std::max(count, 1.0F);
+    const float x = 1 + sum.x / std::max(count, 1.0F) / kPixelsToDouble;
+    const float y = 1 + sum.y / std::max(count, 1.0F) / kPixelsToDouble;
     output.residual_luma_shading =
         std::make_shared<ResidualLumaShading>(ResidualLumaShading{.size = {2, 2}, .gains = {x, x, y, y}});
     return OkStatus();

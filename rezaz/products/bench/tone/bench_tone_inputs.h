@@ -10,7 +10,8 @@
 
 namespace rezaz::bench {
 
-// Answers the mean shift of the picture by the stabiliser, in pixels: x in the upper row, y in the lower.
+// Answers gains of 1 and a thousandth for each pixel by which the stabiliser shifts the picture in the mean: by x in
+// the upper row, by y in the lower.
 class BenchOisLumaShading : public OisLumaShadingController {
  public:
   std::string GetName() const override { return "BenchOisLumaShading"; }
