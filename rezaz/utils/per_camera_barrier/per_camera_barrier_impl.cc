@@ -93,6 +93,7 @@ StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCamera
   if (!decided) return DeadlineExceededErrorBuilder() << "Un-freed Blocker tokens: " << BlockersToString(camera_id);
   camera.blockers.clear();
   if (!abort.ok()) {
+    changed_.notify_all();
     LOG(INFO) << "Blocker owners abort the barrier to wait: " << abort;
     return abort;
   }
@@ -112,9 +113,19 @@ Status PerCameraBarrierImpl::WaitUntilNotWaiting(const CameraId& camera_id, Dura
   return DeadlineExceededErrorBuilder() << "Failed to wait for the blockers " << BlockersToString(camera_id);
 }
 
+Status PerCameraBarrierImpl::WaitUntilStepTaken(const CameraId& camera_id, Duration timeout) const {
+  std::unique_lock lock(mutex_);
+  const CameraState& camera = cameras_[camera_id];
+  if (WaitFor(changed_, lock, timeout, [&] { return camera.blockers.empty() && !camera.exclusive_token_held; })) {
+    return OkStatus();
+  }
+  return DeadlineExceededErrorBuilder() << "Nobody has waited for the blockers " << BlockersToString(camera_id);
+}
+
 Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {
   std::lock_guard lock(mutex_);
   std::erase_if(cameras_[camera_id].blockers, [](const auto& blocker) { return blocker->release_status.has_value(); });
+  changed_.notify_all();
   return OkStatus();
 }
 

@@ -28,6 +28,7 @@ class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_
                                                          Duration timeout) override;
   bool IsWaiting(const CameraId& camera_id) const override;
   Status WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const override;
+  Status WaitUntilStepTaken(const CameraId& camera_id, Duration timeout) const override;
 
   // Waits for all blockers and forgets them; the step is taken while the token is held.
   // Aborted: as soon as a blocker is released so. DeadlineExceeded: the blockers stay for the next wait.

@@ -430,9 +430,6 @@ class VirtualPairTest : public MultiSensorTest {
 };
 
 TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
-  const auto streaming = std::make_shared<PerCameraBarrierImpl>();
-  controller->SetSensorStreamingBarrier(streaming);
-  const auto may_power_down = [&](const CameraId& camera) { return streaming->Wait(camera, ZeroDuration()).ok(); };
   WatchFrames();
   model().HoldFramesAfter(0);
   Context physical = Open(WithSibling(main_camera));
@@ -446,7 +443,6 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   EXPECT_TRUE(IsStuck(taking_over));
   EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 2, {.is_virtual_transition = true, .update_ref = 0}));
   const SensorResult of_twin = taking_over.get();
-  EXPECT_FALSE(may_power_down(main_camera)) << "the sensor has yet to switch, at a frame start";
   EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 3, {.is_virtual_transition = true, .update_ref = 2}));
   const SensorResult back =
       Run(*physical, 3, 10, nullptr, {.is_virtual_transition = true, .update_ref = 3, .previous_update_ref = 2});
@@ -458,14 +454,37 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   EXPECT_THAT((std::array{WaitForFrame(3).size.height, WaitForFrame(4).size.height, WaitForFrame(5).size.height}),
               ElementsAre(kPhysicalHeight, kVirtualHeight, kPhysicalHeight));
   EXPECT_NEAR(WaitForFrame(4).signal / WaitForFrame(3).signal, 3, 0.3);
-  EXPECT_TRUE(may_power_down(virtual_camera));
-  EXPECT_FALSE(may_power_down(main_camera));
 
   physical = nullptr;
   EXPECT_TRUE(IsPowered(kSensor));
   twin = nullptr;
   EXPECT_FALSE(IsPowered(kSensor));
   Timestamp(Run(*Open(second_camera), 0));  // no permission is left behind
+}
+
+TEST_F(VirtualPairTest, ACameraThatLeavesKeepsItsFrontEndUntilTheSensorSwitchesAndReturnsAfterThat) {
+  const auto streaming = std::make_shared<PerCameraBarrierImpl>();
+  controller->SetSensorStreamingBarrier(streaming);
+  const auto power_down = [&](const CameraId& camera) { return streaming->Wait(camera, kTestTimeout).ok(); };
+  model().HoldFramesAfter(0);
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  Run(*twin, 1, 10, nullptr, {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0});
+  auto powering_down = Begin([&] { return power_down(main_camera); });
+  EXPECT_TRUE(IsStuck(powering_down));
+  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 2, {.is_virtual_transition = true, .update_ref = 1}));
+  auto returning = Begin([&] {
+    return Run(*physical, 2, 10, nullptr, {.is_virtual_transition = true, .update_ref = 2, .previous_update_ref = 1});
+  });
+  EXPECT_TRUE(IsStuck(returning));
+
+  model().HoldFramesAfter(std::nullopt);
+  EXPECT_TRUE(powering_down.get());
+  returning.get();
+  EXPECT_TRUE(power_down(virtual_camera));
 }
 
 TEST_F(VirtualPairTest, AVirtualCameraRunsAloneButNotWithoutTheModeOfASiblingThatTakesPart) {

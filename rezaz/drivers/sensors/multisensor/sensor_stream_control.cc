@@ -7,11 +7,13 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
 
 constexpr Duration kDefaultTimeout = Seconds(120);
+constexpr Duration kRestLimit = Milliseconds(500);
 
 bool IsAborted(const Status& status) { return status.code() == StatusCode::kAborted; }
 
@@ -113,6 +115,12 @@ Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& requ
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
   shared_.permissions.Inherit(drivers_.camera);
+  // The front end may still be about to power down for the last time that this camera has left. It would take the
+  // sensor to stream for that on and on.
+  if (shared_.sensor_streaming_barrier != nullptr) {
+    const Status rested = shared_.sensor_streaming_barrier->WaitUntilStepTaken(drivers_.camera, Stretched(kRestLimit));
+    if (!rested.ok()) LOG(WARNING) << name_ << " takes its sensor over while its front end is up: " << rested;
+  }
   MarkStarted();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
                                                           /*immediately=*/false, std::move(leaving_front_end));

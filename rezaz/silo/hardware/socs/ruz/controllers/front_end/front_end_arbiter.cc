@@ -100,6 +100,7 @@ Status FrontEndArbiter::UpdatePowerMode(FrontEndUnit& unit, FrontEndRole role, P
   }
   if (mode == PowerMode::kStandby) return RequestStandby(*camera, role, frame_number, info, incomplete);
 
+  WaitForOtherRoles(*camera, role);
   // After an activation that failed, the sensor was let go. This one's drivers do not hold it back yet.
   if (!camera->active && camera->refused_frame.has_value() && *camera->refused_frame < frame_number) {
     if (const Status blocked = unit.BlockSensorStart(); !blocked.ok()) LOG(INFO) << blocked;
@@ -254,6 +255,18 @@ Status FrontEndArbiter::WaitForRecovery(Camera& camera, bool for_standby, int64_
     return !recovering_;
   });
   return recovered ? OkStatus() : DeadlineExceededError(" timeout wait for front-end recovery ready");
+}
+
+// A role that has gone to standby may be ahead of the others by a whole rest of the camera. If it woke now, they would
+// never all be in standby, and a sibling would wait for that in vain.
+void FrontEndArbiter::WaitForOtherRoles(const Camera& camera, FrontEndRole role) {
+  const auto is_done = [&] {
+    mutex_.AssertHeld();
+    return !camera.active || camera.role_modes[EnumToValue(role)] != PowerMode::kStandby ||
+           camera.AreAllRolesInStandby();  // which has failed
+  };
+  if (changed_.WaitFor(mutex_, patience_, is_done)) return;
+  LOG(ERROR) << "dpm: context " << camera.unit->source_id() << " wakes before all of its roles were in standby";
 }
 
 Status FrontEndArbiter::WaitForTurn(Camera& camera, int64_t frame_number, const PowerModeUpdateInfo& info) {

@@ -118,6 +118,7 @@ class FrontEndArbiter {
 
   // These let go of the mutex while they wait.
   Status WaitForRecovery(Camera& camera, bool for_standby, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WaitForOtherRoles(const Camera& camera, FrontEndRole role) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WaitForTurn(Camera& camera, int64_t frame_number, const PowerModeUpdateInfo& info)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void WaitForEarlierRequest(const Camera& camera, const PowerModeUpdateInfo& info)

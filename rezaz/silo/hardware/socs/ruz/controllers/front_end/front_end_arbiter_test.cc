@@ -111,6 +111,17 @@ TEST_F(FrontEndArbiterTest, TheFirstRoleTakesTheHardwareAndTheLastGivesItBack) {
   EXPECT_EQ(arbiter_.GetAvailableSlots(), 3);
 }
 
+TEST_F(FrontEndArbiterTest, ARoleThatIsAheadDoesNotWakeTheCameraBeforeItHasRested) {
+  FakeUnit& unit = Add(0, 0, {kRawPreprocessor, kCameraInterface});
+  ASSERT_OK(Update(unit, kNormal));
+  ASSERT_OK(Update(unit, kStandby));
+  auto waking = UpdateAside(unit, kNormal);
+  EXPECT_EQ(waking.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  ASSERT_OK(Update(unit, kStandby, {}, kRawPreprocessor));
+  EXPECT_OK(waking.get());
+  EXPECT_TRUE(unit.holds);
+}
+
 TEST_F(FrontEndArbiterTest, ACameraWaitsForWhatAnotherHolds) {
   const struct {
     const char* what;
