@@ -44,14 +44,14 @@ StatusOr<std::unique_ptr<AmbientLightContext>> SpectralController::AcquireAmbien
 
 void SpectralController::NotifySessionOpen() {
   const MutexLock lock(mutex_);
-  if (session_context_ != nullptr) return;
+  if (open_sessions_++ > 0) return;
   session_context_ = std::make_unique<AmbientLightContextImpl>(
       AmbientLightRequirements{AlsReportingMode::kSensorReportContinuous}, driver_);
 }
 
 void SpectralController::NotifySessionClose() {
   const MutexLock lock(mutex_);
-  session_context_ = nullptr;
+  if (open_sessions_ > 0 && --open_sessions_ == 0) session_context_ = nullptr;
 }
 
 void SpectralController::SetTorchState(bool on) { driver_->SetTorchState(on); }

@@ -31,7 +31,8 @@ class SpectralController : public AmbientLightController, public FlickerControll
  private:
   const std::shared_ptr<SpectralDriver> driver_;
   Mutex mutex_;
-  std::unique_ptr<AmbientLightContext> session_context_ ABSL_GUARDED_BY(mutex_);
+  int open_sessions_ ABSL_GUARDED_BY(mutex_) = 0;
+  std::unique_ptr<AmbientLightContext> session_context_ ABSL_GUARDED_BY(mutex_);  // while that is above 0
 };
 
 }  // namespace rezaz

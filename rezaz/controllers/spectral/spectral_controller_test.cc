@@ -50,8 +50,14 @@ TEST(SpectralController, SamplesAmbientLightAsItsMostDemandingUserWants) {
   }
 
   controller->NotifySessionClose();
-  controller.reset();
+  int reports = -1;
+  EXPECT_TRUE(WaitForSpectralState([&](const SpectralState& state) {
+    if (reports < 0) reports = state.als_reports;
+    return state.als_reports > reports + 5;
+  })) << "one session is still open, and the light does not change";
+  controller->NotifySessionClose();
   EXPECT_TRUE(AlsModeBecomes(kSensorReportOnChange));
+  controller.reset();
   on_change.reset();
   EXPECT_TRUE(AlsModeBecomes(kSensorReportInvalid));
   EXPECT_EQ(log.text(), "");
