@@ -117,6 +117,15 @@ RectF MoveWindow(const RectF& window, PointF center) {
   return {left, top, left + window.width(), top + window.height()};
 }
 
+// The tracked point as the application sees it: the tele's pictures of one aspect ratio are turned by a quarter.
+PointF TurnAsShown(PointF tracked_point, const ModuleSpec& module, const RectF& sensor, float turned_aspect_ratio) {
+  constexpr float kTolerance = 0.1f;
+  const bool is_rear_tele = module.position == CameraPosition::kRear && module.lens_type == LensType::kTele;
+  const bool is_turned = turned_aspect_ratio > 0 && is_rear_tele && sensor.height() > 0 &&
+                         std::abs(sensor.width() / sensor.height() - turned_aspect_ratio) < kTolerance;
+  return is_turned ? PointF{1 - tracked_point.y, tracked_point.x} : tracked_point;
+}
+
 // What the application asks of the region that focus follows.
 struct FocusRegion {
   RectF rect;
@@ -531,13 +540,14 @@ void MurlaneRectifaceContext::Publish(const Frame& frame, PointF tracked_point, 
   } else {
     LOG(WARNING) << "rectiface mesh conversion failed";
   }
-  const std::array result = {tracked_point.x, tracked_point.y, share.width, share.height};
+  const PointF seen_point = TurnAsShown(tracked_point, module, sensor, session_->turned_aspect_ratio);
+  const std::array result = {seen_point.x, seen_point.y, share.width, share.height};
   UpdateMetadataOrDie(vendor::kStabilizationResult, result, metadata);
 
   const RectF window = MoveWindow(shown, tracked_point);
   const SizeF tracked = {sensor.width() * share.width, sensor.height() * share.height};
-  const float tracked_left = std::max(sensor.left() + sensor.width() * (tracked_point.x - share.width / 2), 0.0f);
-  const float tracked_top = std::max(sensor.top() + sensor.height() * (tracked_point.y - share.height / 2), 0.0f);
+  const float tracked_left = std::max(sensor.left() + sensor.width() * (seen_point.x - share.width / 2), 0.0f);
+  const float tracked_top = std::max(sensor.top() + sensor.height() * (seen_point.y - share.height / 2), 0.0f);
   output.eis_result = std::make_shared<EisResult>();
   output.eis_result->SetCropRoi(
       {.crop_window = window,

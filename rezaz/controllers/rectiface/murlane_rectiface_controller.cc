@@ -31,6 +31,8 @@ constexpr Property<bool> kTrackingLog{"vendor.camera.debug.enable_roi_tracking_l
                                       "stabilisation logs the subject that it follows"};
 constexpr Property<bool> kNoLookahead{"persist.vendor.camera.debug.force_nonlookahead_eis", false,
                                       "previews are stabilised whatever the requests say"};
+constexpr Property<float> kSpecificAspectRatio{"vendor.camera.support_specific_stream_aspect_ratio", 0,
+                                               "a video of this aspect ratio has a sensor mode of its own"};
 constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
                                 "the stabilisation algorithm writes debug files"};
 constexpr Property<bool> kImageHomography{"persist.vendor.camera.liverf.fluxscope.use_image_homography", true,
@@ -198,8 +200,8 @@ StatusOr<std::unique_ptr<RectifaceContext>> MurlaneRectifaceController::CreateCo
 std::shared_ptr<RectifaceSession> MurlaneRectifaceController::GetOrMakeSession(const RectifaceContextOptions& options) {
   std::weak_ptr<RectifaceSession>& known = sessions_[options.camera_id.GetModuleSpec().position];
   if (std::shared_ptr<RectifaceSession> session = known.lock()) return session;
-  const auto session =
-      std::make_shared<RectifaceSession>(options, kTrackingLog.Get(), kMulticamSync.Get(), kNoLookahead.Get());
+  const auto session = std::make_shared<RectifaceSession>(options, kTrackingLog.Get(), kMulticamSync.Get(),
+                                                          kNoLookahead.Get(), kSpecificAspectRatio.Get());
   if (!is_bypassed_) {
     session->initialization.Start([options, session = session.get()] { return Initialize(options, *session); });
   }
@@ -211,7 +213,7 @@ void MurlaneRectifaceController::AddCamera(const RectifaceContextOptions& option
                                            RectifaceSession& session) const {
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   const MutexLock lock(session.mutex);
-  session.cameras.try_emplace(NumberOf(options.camera_id), std::move(camera));
+  session.cameras.insert_or_assign(NumberOf(options.camera_id), std::move(camera));
   const bool is_rear_tele = module.position == CameraPosition::kRear && module.lens_type == LensType::kTele;
   if (is_rear_tele && StabilisesTelePhotos(options.is_first_party) && (kForceTeleEis.Get() || options.tele_eis)) {
     session.photo_tele_requested = true;

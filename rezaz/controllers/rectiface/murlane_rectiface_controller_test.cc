@@ -160,6 +160,40 @@ TEST_F(MurlaneRectifaceControllerTest, StabilisationMovesTheWindowAndTellsTheApp
   EXPECT_NEAR(whole_view->warp_mesh->mesh()[0], -8192 / 2. * (1 / 0.875 - 1), 0.1);
 }
 
+TEST_F(MurlaneRectifaceControllerTest, TheTrackedPointIsTurnedWithATelePictureOfTheSpecificAspectRatio) {
+  const platform::ScopedProperty margin(kMargin, "0.0625");
+  struct Case {
+    const char* aspect_ratio;
+    uint32_t camera;
+    bool is_turned;
+  };
+  for (const auto& [aspect_ratio, camera, is_turned] :
+       {Case{"1.3333", kFollower, true}, Case{"1.7778", kFollower, false}, Case{"1.3333", kLead, false}}) {
+    const platform::ScopedProperty property("vendor.camera.support_specific_stream_aspect_ratio", aspect_ratio);
+    MurlaneRectifaceController controller({});
+    const auto context = *controller.CreateContext(MakeOptions(camera));
+    ASSERT_OK(context->Process(MakeInput(1, camera)));
+    const auto moved = context->Process(MakeInput(2, camera));
+    ASSERT_OK(moved);
+    const auto result = moved->warp_mesh_metadata->GetEntryData<float>(tags::kStabilizationResult);
+    ASSERT_EQ(result.size(), 4u);
+    EXPECT_GT(result[is_turned ? 1 : 0], 0.501f) << aspect_ratio << " " << camera;
+    EXPECT_EQ(result[is_turned ? 0 : 1], 0.5f) << aspect_ratio << " " << camera;
+  }
+}
+
+TEST_F(MurlaneRectifaceControllerTest, ACameraThatComesBackBringsItsNewSensorMode) {
+  MurlaneRectifaceController controller({});
+  const auto companion = *controller.CreateContext(MakeOptions(kFollower));  // goes on
+  ASSERT_OK(controller.CreateContext(MakeOptions()));
+  RectifaceContextOptions options = MakeOptions();
+  options.sensor_mode_crop = Rect(0, 750, 4000, 2250);
+  const auto context = *controller.CreateContext(options);
+  const auto window = context->GetGyroQueryInterval(
+      {.start_of_exposure = 1000, .exposure_time = {}, .rolling_shutter_skew = Milliseconds(10)}, std::nullopt);
+  EXPECT_EQ(window, (SampleQueryWindow{1000, 1000 + 7'500'000}));
+}
+
 TEST_F(MurlaneRectifaceControllerTest, AFrameThatTheLibraryCannotHaveRepeatsTheLastMesh) {
   MurlaneRectifaceController controller({});
   const auto context = *controller.CreateContext(MakeOptions());

@@ -42,12 +42,14 @@ struct RectifaceCamera {
 };
 
 struct RectifaceSession {
-  RectifaceSession(const RectifaceContextOptions& options, bool log_tracking, bool may_synchronise, bool no_lookahead)
+  RectifaceSession(const RectifaceContextOptions& options, bool log_tracking, bool may_synchronise, bool no_lookahead,
+                   float turned_aspect)
       : mesh_size(options.mesh_size),
         is_secure(options.is_secure),
         blending_mask_size(options.blending_mask_size),
         allocator(options.allocator),
         always_stabilises(no_lookahead),
+        turned_aspect_ratio(turned_aspect),
         logs_tracking(log_tracking),
         synchronises(may_synchronise) {}
 
@@ -56,6 +58,7 @@ struct RectifaceSession {
   const std::optional<Size> blending_mask_size;
   const std::shared_ptr<Allocator> allocator;  // may be null
   const bool always_stabilises;                // whatever the requests say
+  const float turned_aspect_ratio;             // of tele pictures that are shown turned; 0: none are
   const bool logs_tracking;
 
   MulticamRendezvous<const RectifaceContext*, RectifaceControllerInput> rendezvous;
@@ -64,7 +67,7 @@ struct RectifaceSession {
   Mutex mutex;                                                            // also held for every call of the nodes
   std::unique_ptr<MurNodeWrapper> rectiface_node ABSL_GUARDED_BY(mutex);  // null when bypassed, as the next
   std::unique_ptr<MurNodeWrapper> eis_node ABSL_GUARDED_BY(mutex);
-  std::map<uint32_t, RectifaceCamera> cameras ABSL_GUARDED_BY(mutex);  // every one that has had a context
+  std::map<uint32_t, RectifaceCamera> cameras ABSL_GUARDED_BY(mutex);  // as their latest contexts described them
   std::optional<uint32_t> first_request_id ABSL_GUARDED_BY(mutex);     // the library counts frames from it
   int64_t last_frame ABSL_GUARDED_BY(mutex) = -1;
   bool synchronises ABSL_GUARDED_BY(mutex);  // until some camera turns out to be alone
