@@ -129,6 +129,10 @@ void MurlaneEafContext::Convert(const EafContextInput& input, FrameData& data) {
   if (input.face_data != nullptr && input.face_data->WaitForDone(ZeroDuration())) {
     utils_.ConvertFaces({tags::kFaceIds, tags::kFaceRects}, input.face_data->face_data(), /*keep_previous=*/false,
                         data.items);
+    if (input.face_data->face_data().empty()) {  // the library must learn that the last face has gone
+      data.items.push_back(MurItem(tags::kFaceIds, std::span<const int32_t>()));
+      data.items.push_back(MurItem(tags::kFaceRects, std::span<const float>()));
+    }
   }
 }
 
