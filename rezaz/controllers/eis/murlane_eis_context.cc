@@ -232,10 +232,10 @@ StatusOr<std::shared_ptr<const EisControllerInput>> MurlaneEisContext::FindFollo
   }
   const bool lags = input.frame_duration && input.sync_lag && *input.sync_lag > *input.frame_duration / 2;
   if (lags) {
-    LOG_EVERY_N_SEC(WARNING, 1) << "[multicam sync] large sync lag observed:" << *input.sync_lag
-                                << " frame duration:" << *input.frame_duration
-                                << " framework request id:" << input.request_id
-                                << " current camera: " << frame.state->current_camera_id;
+    LOG_EVERY_N_SEC(INFO, 1) << "[multicam sync] large sync lag observed:" << *input.sync_lag
+                             << " frame duration:" << *input.frame_duration
+                             << " framework request id:" << input.request_id
+                             << " current camera: " << frame.state->current_camera_id;
   }
   const auto meeting =
       session_->rendezvous.Meet({.request_id = input.request_id,
