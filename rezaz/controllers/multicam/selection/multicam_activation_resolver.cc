@@ -91,7 +91,9 @@ class MulticamActivationResolver::Consolidation {
                                  << " logical_camera_id: " << CameraIdToString(logical)
                                  << " last_lead_camera_id: " << latest_lead_.value_or(UINT32_MAX);
         if (!latest_lead_ && candidates_.empty()) return NotFoundError("No candidate vote after consolidation!");
-        PutAsLead(PickFallbackLead());
+        // It stays when the votes that it was chosen from have to be shed.
+        latest_lead_ = PickFallbackLead();
+        PutAsLead(*latest_lead_);
       }
       if (candidates_.size() <= max_active_cameras) break;
       RETURN_IF_ERROR(ShedWeakestVotes());

@@ -56,6 +56,12 @@ TEST_F(Resolver, TheWeakestFollowerGivesWayToTheLimit) {
   EXPECT_EQ(Settle(1, 2), "2+4");
 }
 
+TEST_F(Resolver, OneOfTheCamerasThatAreOnLeadsWhenThereIsRoomForOne) {
+  ASSERT_EQ(Vote(kMiddle, 3, kOn), OkStatus());
+  ASSERT_EQ(Vote(kMiddle, 4, kOn), OkStatus());
+  EXPECT_EQ(Settle(1, 1), "3");
+}
+
 TEST_F(Resolver, CamerasOfOneSensorNeverStreamTogether) {
   ASSERT_EQ(Vote(kWeak, 5, kLead), OkStatus());
   ASSERT_EQ(Vote(kMiddle, 2, kLead), OkStatus());
