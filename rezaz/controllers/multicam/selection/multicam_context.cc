@@ -95,7 +95,9 @@ MulticamContext::MulticamContext(const MulticamContextParams& params, PlatformSp
     electorate_.all_participants.insert(camera);
   }
   electorate_.roles = CameraRoles(electorate_.all_participants);
-  if (!HasFirstPartyFlaggedOutputStream(params.session_params, params.streams)) {
+  // A chip without a ratio for this kind of session says 0, from which on the tele would always lead.
+  if (platform_.smooth_transition_zoom_ratio > 0 &&
+      !HasFirstPartyFlaggedOutputStream(params.session_params, params.streams)) {
     electorate_.smooth_transition_zoom_ratio = platform_.smooth_transition_zoom_ratio;
   }
 }

@@ -95,7 +95,7 @@ Status PlatformVoter::RestrictTeleForPip(const MulticamContextRequest& request) 
   if (front || enable_tele_in_pip_ || !roles.tele) return OkStatus();
 
   std::vector<ActivationVote> votes;
-  if (pip) {
+  if (pip && electorate_.zoom_chooses_lead) {  // or else the application names its cameras
     const std::optional<uint32_t> lead =
         GetCameraIdByZoomRatio(request.zoom_ratio, electorate_.lead_min_zoom_ratios, {roles.wide, roles.ultrawide});
     if (lead) {

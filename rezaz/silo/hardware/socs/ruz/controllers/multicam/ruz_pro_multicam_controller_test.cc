@@ -73,6 +73,11 @@ TEST_F(RuzProMulticam, TheNextCameraStreamsBeforeItLeadsAndTheLastOneForAWhileAf
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(RuzProMulticam, AtFullResolutionTheZoomStillDecides) {
+  for (HwlStreamInfo& stream : session_.streams) stream.intended_for_max_resolution_mode = true;
+  EXPECT_EQ(ChooseAt(session_, {1, 3, 6}), (std::vector<std::string>{"2", "2+4", "4+2"}));
+}
+
 TEST_F(RuzProMulticam, AFollowerRestsWhileTheZoomDoes) {
   std::string cameras;
   for (int i = 0; i < 90; ++i) cameras = session_.Choose(3);
@@ -126,11 +131,13 @@ TEST_F(RuzProMulticam, BesideAnotherOpenCameraOneStreamsAndNotTheTele) {
   EXPECT_EQ(session_.Choose(9), "4+2");
 
   active_camera_count = 2;
-  session_.streams = {PhysicalYuv(2), PhysicalYuv(3)};
+  session_.streams = {PhysicalYuv(2), PhysicalYuv(4)};
   session_.roi_transformation_type = RoiTransformationType::kProportional;
-  session_.request.requested_physical_cameras = {phone_->Camera(2), phone_->Camera(3)};
+  session_.request.requested_physical_cameras = {phone_->Camera(2), phone_->Camera(4)};
   ASSERT_OK(session_.Open());
   EXPECT_EQ(session_.Choose(1), "2");
+  session_.request.requested_physical_cameras = {phone_->Camera(4)};
+  EXPECT_EQ(session_.Choose(1), "4") << "no other has a stream in the request";
   EXPECT_EQ(log_.text(), "");
 }
 
