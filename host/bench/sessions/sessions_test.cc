@@ -152,6 +152,7 @@ const std::set<std::string> kNodes = {
     "face_detection",
     "flicker_processing",
     "ltm",
+    "ois_luma_shading2",  // with the camera's number
     "post_ltm",
     "saliency",
     "segmentation",
