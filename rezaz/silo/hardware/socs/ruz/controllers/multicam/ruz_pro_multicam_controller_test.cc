@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <random>
 
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
@@ -261,6 +263,44 @@ TEST_F(RuzProMulticam, ThreeAMayVoteItself) {
   set_macro(AfMacroMode::kForced);
   EXPECT_EQ(session.Choose(1.5), "3+2");
   EXPECT_EQ(log_.text(), "");
+}
+
+TEST_F(RuzProMulticam, WhateverIsAskedForOneCameraLeadsAndAtMostOneOtherStreams) {
+  for (const char* const votes : {"false", "true"}) {
+    const ScopedProperty voting("vendor.camera.debug.multicam.enable_3a_voting_interface", votes);
+    SelectionSession session(MakeController(), *phone_);
+    session.streams = OfEach({2, 3, 4, 5}, Yuv(1280, 960));
+    std::mt19937 random(5);
+    const auto any_of = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+    const auto set = [&](uint32_t tag, auto value) { UpdateMetadataOrDie(tag, value, session.settings.get()); };
+    float zoom = 1;
+    for (int i = 0; i < 5000; ++i) {
+      if (any_of(3) == 0) zoom = std::clamp(zoom * std::exp2((any_of(21) - 10.f) / 10), 0.5f, 16.f);
+      if (any_of(20) == 0) zoom = 0.5f * std::exp2(any_of(50) / 10.f);
+      switch (any_of(40)) {
+        case 0: set(tags::kToggleZoomRequest, static_cast<uint8_t>(any_of(2))); break;
+        case 1: set(tags::kToggleZoomTarget, 0.5f + any_of(16)); break;
+        case 2: set(tags::kAfMacroMode, static_cast<uint8_t>(any_of(3))); break;
+        case 3: set(tags::kAdaptiveStreamRequest, static_cast<uint8_t>(any_of(3))); break;
+        case 4: set(tags::kCaptureState, static_cast<uint8_t>(any_of(4))); break;
+        case 5: session.three_a.overwrite = static_cast<St3aOverwrite>(any_of(14)); break;
+        case 6: session.adaptive_stream.active = any_of(2) == 1; break;
+        case 7: active_camera_count = 1 + any_of(2); break;
+        case 8: session.throttled = {static_cast<ThrottleFeature>(any_of(34))}; break;
+        case 9: session.request.requested_physical_cameras = {phone_->Camera(2 + any_of(4))}; break;
+        case 10: session.request.requested_physical_cameras.clear(); break;
+        case 11:
+          session.three_a.votes = {{.camera_id = 2 + any_of(4),
+                                    .client_id = static_cast<ActivationVoteClientId>(7 + any_of(2)),
+                                    .role = static_cast<ActivationCameraRole>(any_of(5))}};
+          break;
+      }
+      const std::string cameras = session.Choose(zoom);
+      const size_t most = active_camera_count == 2 ? 1 : 2;
+      ASSERT_TRUE(std::isdigit(cameras[0]) && cameras.size() <= 2 * most - 1) << cameras << ", request " << i;
+      ASSERT_FALSE(cameras == "2+5" || cameras == "5+2") << "one sensor, request " << i;
+    }
+  }
 }
 
 }  // namespace
