@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
+#include "platform/algorithms/z3a/communication_manager.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/software_focus_value/prebuilt_software_focus_value_controller.h"
+#include "rezaz/controllers/software_focus_value/swfv_debug.pb.h"
 #include "rezaz/memory/heap_allocator.h"
 
 namespace rezaz {
@@ -24,6 +28,38 @@ std::shared_ptr<GaussianPyramidSet> MakePyramid(Size size) {
       ExposureSetBase<std::shared_ptr<ImagePyramid>>(rezaz_api::ExposureMode::kSingleExposure, {pyramid}));
 }
 
+// Once it is enabled it watches the runs, and replaces their input unless `replacement` is empty.
+class FakeGui : public z3a_coordinator::CommunicationManager {
+ public:
+  using CommunicationManager::SetEnabled;
+
+  std::vector<uint8_t> FetchOverride(uint64_t key, int64_t) override {
+    const bool is_asked = key == z3a_coordinator::HashKey("[z3a_debug_data.swfv.SwfvLibDebugData.replace]");
+    return is_asked ? std::vector<uint8_t>(replacement.begin(), replacement.end()) : std::vector<uint8_t>();
+  }
+  bool IsKeyRequested(uint64_t key) override {
+    return key == z3a_coordinator::HashKey("[z3a_debug_data.swfv.SwfvLibDebugData]");
+  }
+  void Publish(SourceLocation, Property, std::string_view, uint64_t, DataType, std::span<const uint8_t> data, int64_t,
+               int64_t) override {
+    run.ParseFromArray(data.data(), static_cast<int>(data.size()));
+  }
+  bool IsActive() override { return true; }
+  void PublishImage(SourceLocation, Property, std::string_view, uint64_t, const Image&, int64_t, uint32_t) override {}
+  void CheckAndNotifyIdChange(uint32_t) override {}
+
+  std::string replacement;
+  z3a_debug_data::swfv::SwfvLibDebugData run;
+};
+
+struct AttachedGui : DebugInterceptController {
+  std::string GetName() const override { return "AttachedGui"; }
+  z3a_coordinator::CommunicationManager* GetCommunicationManager() const override { return &gui; }
+  Status InterceptLocalToneMappingData(LocalToneMappingDataV1*, uint32_t) override { return OkStatus(); }
+
+  mutable FakeGui gui;
+};
+
 class SoftwareFocusValueTest : public testing::Test {
  protected:
   StatusOr<std::shared_ptr<SwfvData>> Measure(Size size, const RectF& region, int32_t pre_pixels = 8) {
@@ -36,7 +72,8 @@ class SoftwareFocusValueTest : public testing::Test {
                              .actuator_position = 0.25F});
   }
 
-  PrebuiltSoftwareFocusValueController controller_{nullptr};
+  const std::shared_ptr<AttachedGui> debug_ = std::make_shared<AttachedGui>();
+  PrebuiltSoftwareFocusValueController controller_{debug_};
 };
 
 TEST_F(SoftwareFocusValueTest, SharpCellsStandOutFromFlatOnes) {
@@ -76,6 +113,35 @@ TEST_F(SoftwareFocusValueTest, TheGridFitsTheRegionAndTheRegionTheImage) {
       EXPECT_EQ((*data)->grid_width, c.grid);
     }
   }
+}
+
+TEST_F(SoftwareFocusValueTest, TheGuiSeesTheInputAndMayReplaceItWithinTheImage) {
+  constexpr Size kSize = {400, 240};
+  FakeGui& gui = debug_->gui;
+  gui.SetEnabled(true);
+  ASSERT_OK(Measure(kSize, {0.25F, 0.25F, 0.75F, 0.75F}));
+  EXPECT_EQ(gui.run.request_id(), 7);
+  EXPECT_EQ(gui.run.swfv_lib_output().grid_width(), 5);
+
+  const auto original = gui.run;
+  const auto measure = [&](const std::function<void(z3a_debug_data::swfv::SwfvLibInput&)>& change) {
+    auto replacement = original;
+    change(*replacement.mutable_swfv_lib_input());
+    gui.replacement = replacement.SerializeAsString();
+    return Measure(kSize, {0, 0, 1, 1});
+  };
+  const std::string grey(original.swfv_lib_input().buffer().size(), 7);
+  ASSERT_OK_AND_ASSIGN(const auto replaced, measure([&](auto& input) {
+                         input.set_grid_width(2);
+                         input.set_buffer(grey);
+                       }));
+  EXPECT_EQ(replaced->cells.size(), 10);
+  EXPECT_EQ(replaced->cells[0].luma, 7);
+  ASSERT_OK_AND_ASSIGN(const auto own_image, measure([&](auto& input) { input.set_buffer(grey.substr(1)); }));
+  EXPECT_NEAR(own_image->cells[0].luma, 100, 1);
+  EXPECT_THAT(measure([](auto& input) { input.set_start_x(390); }), StatusIs(StatusCode::kInvalidArgument));
+  EXPECT_THAT(measure([](auto& input) { input.set_stride(1 << 20); }), StatusIs(StatusCode::kInvalidArgument));
+  EXPECT_THAT(measure([](auto& input) { input.set_cell_height(INT32_MAX); }), StatusIs(StatusCode::kInvalidArgument));
 }
 
 }  // namespace

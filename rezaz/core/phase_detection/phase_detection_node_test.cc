@@ -32,13 +32,14 @@ struct RestingLens : FakeActuatorController {
 
 class PhaseDetectionNodeTest : public testing::Test {
  protected:
-  std::shared_ptr<PhaseDetectionNode> Make(PhaseDetectionInputType type, int32_t batch_size = 1,
-                                           DumpOptions dumps = {}) {
+  std::shared_ptr<PhaseDetectionNode> Make(PhaseDetectionInputType type, int32_t batch_size = 1, DumpOptions dumps = {},
+                                           bool in_steps = false) {
     PhaseDetectionNodeSpec spec = {.camera_id = device_.camera,
                                    .input_type = type,
                                    .batch_size = batch_size,
                                    .dump_options = dumps,
-                                   .enable_software_pd = true};
+                                   .enable_software_pd = true,
+                                   .enable_zarez_pipeline = in_steps};
     const rezaz_api::SensorImage image = {kSimulatedPdSize, rezaz_api::CsiDataType::kRaw10};
     spec.sensor_mode.output.image.size = kSimulatedBayerSize;
     (type == kSparse ? spec.sensor_mode.output.sparse_pd : spec.sensor_mode.output.pd) = image;
@@ -112,6 +113,40 @@ TEST_F(PhaseDetectionNodeTest, OfABatchTheFirstUsableFrameIsMeasured) {
   EXPECT_EQ(fed.Pattern(node->hardware_pd_data()), "x--x");
   const auto* const results = fed.Last<PdafStatsPayload>(node->hardware_pd_data());
   EXPECT_EQ(results->payload->window_results.front().value.disparity, 4);
+}
+
+TEST_F(PhaseDetectionNodeTest, AResultThatCannotBeComputedEndsWithTheError) {
+  for (const bool in_steps : {false, true}) {
+    SCOPED_TRACE(in_steps);
+    const auto node = Make(kDual, 1, {}, in_steps);
+    FedNode fed(node);
+    for (int i = 0; i < 2; ++i) {
+      const auto stats = std::make_shared<SimulatedPdStats>(2);
+      fed.Put(node->hardware_pd_request(), MakeRequest(i))
+          .Put(node->hardware_pd_ae_data(), AeFrameData())
+          .Put(node->hardware_pd_exposure_config(), ExposureConfig())
+          .Put(node->hardware_pd_shutter(), MakeShutter(1'000'000'000))
+          .Put(node->hardware_pd_stats(), std::shared_ptr<PdafStats>(stats))
+          .Put(node->hardware_pd_config(), rezaz_api::PdafStatsConfig())  // these two say nowhere to look
+          .Put(node->software_pd_config(), rezaz_api::SwPdafSettings())
+          .Put(node->software_pd_request(), MakeRequest(i))
+          .Put(node->software_pd_ae_data(), AeFrameData())
+          .Put(node->software_pd_exposure_config(), ExposureConfig())
+          .Put(node->software_pd_shutter(), MakeShutter(1'000'000'000))
+          .Put(node->software_pd_stats(), std::shared_ptr<PdafStats>(stats))
+          .Put(node->software_pd_af_data(), AfFrameData())
+          .Put(node->software_pd_af_request(), AfRequest())
+          .Put(node->software_pd_horizontal_raw_buf(), MakePdViews(2))
+          .Advance();
+    }
+    for (const OutputProxy& output : {node->software_pd_data(), node->hardware_pd_data()}) {
+      const Frame& frame = *fed.Sent(output).back();
+      EXPECT_FALSE(frame.IsFrameDrop()) << output;
+      const FenceState state = frame.WaitForDone(ZeroDuration());
+      ASSERT_TRUE(state.has_value()) << output;
+      EXPECT_FALSE(state->ok()) << output;
+    }
+  }
 }
 
 TEST_F(PhaseDetectionNodeTest, TheNameOfADumpTellsWhatTheImageShows) {
