@@ -75,10 +75,10 @@ void TofDriverProxy::BringUp(const CameraId& camera) {
 
 // Undoes only what the session's opening achieved: the rest belongs to other users.
 void TofDriverProxy::BringDown(const CameraId& camera) {
-  if (initialized_sessions_.erase(camera) != 0) {
+  if (initialized_sessions_.extract(camera)) {
     if (const Status status = Uninitialize(); !status.ok()) LOG(ERROR) << "fail to uninit ToF " << status;
   }
-  if (powering_sessions_.erase(camera) != 0) {
+  if (powering_sessions_.extract(camera)) {
     if (const Status status = PowerDown(); !status.ok()) LOG(ERROR) << "fail to power down ToF " << status;
   }
   MutexLock lock(stats_mutex_);
