@@ -7,6 +7,7 @@ class DedicatedContext : public SystemImuContext {
  public:
   SystemImuRole GetRole() const override { return SystemImuRole::kMaster; }
   bool HasMonitors() const override { return false; }
+  bool Resign() override { return true; }
 };
 
 }  // namespace

@@ -20,6 +20,8 @@ class SystemImuContext {
   virtual ~SystemImuContext() = default;
   virtual SystemImuRole GetRole() const = 0;
   virtual bool HasMonitors() const = 0;
+  // Ends a mastership on which no monitor depends: whoever comes next is a master. False, and no change, when one does.
+  virtual bool Resign() = 0;
   bool IsMaster() const { return GetRole() == SystemImuRole::kMaster; }
 };
 

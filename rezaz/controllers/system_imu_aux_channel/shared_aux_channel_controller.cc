@@ -15,10 +15,13 @@ class SharedAuxChannelController::Group {
     return monitor_count_ > 0;
   }
 
-  void AddMonitor() {
+  // False when the master has gone.
+  bool AddMonitor() {
     const MutexLock lock(mutex_);
+    if (!has_master_) return false;
     ++monitor_count_;
     LOG(INFO) << "[SystemIMU] Monitor added. Count: " << monitor_count_;
+    return true;
   }
 
   void RemoveMonitor() {
@@ -36,15 +39,13 @@ class SharedAuxChannelController::Group {
     callback();
   }
 
-  void RemoveMaster() {
+  // False, and no change, while there are monitors.
+  bool RemoveMaster() {
     const MutexLock lock(mutex_);
+    if (monitor_count_ > 0) return false;
     release_callback_ = nullptr;
     has_master_ = false;
-  }
-
-  bool HasMaster() {
-    const MutexLock lock(mutex_);
-    return has_master_;
+    return true;
   }
 
  private:
@@ -56,21 +57,19 @@ class SharedAuxChannelController::Group {
 
 class SharedAuxChannelController::Context : public SystemImuContext {
  public:
-  Context(std::shared_ptr<Group> group, SystemImuRole role) : group_(std::move(group)), role_(role) {
-    if (role_ == SystemImuRole::kMonitor) group_->AddMonitor();
-  }
+  Context(std::shared_ptr<Group> group, SystemImuRole role) : group_(std::move(group)), role_(role) {}
 
   ~Context() override {
     if (role_ == SystemImuRole::kMonitor) {
       group_->RemoveMonitor();
-      return;
+    } else {
+      CHECK(group_->RemoveMaster()) << "!group_->HasMonitors()";
     }
-    group_->RemoveMaster();
-    CHECK(!group_->HasMonitors());
   }
 
   SystemImuRole GetRole() const override { return role_; }
   bool HasMonitors() const override { return role_ == SystemImuRole::kMaster && group_->HasMonitors(); }
+  bool Resign() override { return role_ == SystemImuRole::kMonitor || group_->RemoveMaster(); }
 
  private:
   const std::shared_ptr<Group> group_;
@@ -81,8 +80,8 @@ StatusOr<std::shared_ptr<SystemImuContext>> SharedAuxChannelController::AcquireC
     std::function<void()> on_last_monitor_gone) {
   const MutexLock lock(mutex_);
   std::shared_ptr<Group> group = group_.lock();
-  // A master that went in its callback leaves a group which the last monitor holds a moment longer.
-  const bool joins = group != nullptr && group->HasMaster();
+  // A group can outlive its master: for a moment, or while that powers down.
+  const bool joins = group != nullptr && group->AddMonitor();
   LOG(INFO) << (joins ? "[SystemIMU] Joining existing Group (Monitor)" : "[SystemIMU] Creating new Group (Master)");
   if (!joins) group_ = group = std::make_shared<Group>(std::move(on_last_monitor_gone));
   const std::shared_ptr<SystemImuContext> context =

@@ -35,5 +35,17 @@ TEST(SharedAuxChannelController, AMasterMayGoInItsCallbackAndTheNextUserIsMaster
   EXPECT_TRUE(next->IsMaster());
 }
 
+TEST(SharedAuxChannelController, NobodyJoinsAMasterThatPowersDown) {
+  SharedAuxChannelController controller;
+  std::shared_ptr<SystemImuContext> master;
+  master = *controller.AcquireContext([&] { EXPECT_TRUE(master->Resign()); });
+  auto monitor = *controller.AcquireContext(nullptr);
+  EXPECT_FALSE(master->Resign());
+  monitor.reset();
+  const auto next = *controller.AcquireContext(nullptr);
+  EXPECT_TRUE(next->IsMaster());
+  EXPECT_FALSE(master->HasMonitors());
+}
+
 }  // namespace
 }  // namespace rezaz

@@ -94,7 +94,7 @@ Status OisDriverProxy::PowerUpDriver(const OisPowerUpRequest& request, Channel& 
 
 Status OisDriverProxy::PowerDownDriver(bool defer, Channel& unused_channel) {
   power_state_ = OisPowerState::kDeferred;
-  if (channel_ != nullptr && channel_->IsMaster() && channel_->HasMonitors()) {
+  if (channel_ != nullptr && !channel_->Resign()) {
     LOG(INFO) << name_ << " [SystemIMU] Deferring PowerDown, monitors active.";
     return OkStatus();
   }
@@ -103,6 +103,7 @@ Status OisDriverProxy::PowerDownDriver(bool defer, Channel& unused_channel) {
   RETURN_IF_ERROR(driver_->PowerDown());
   current_mode_ = requested_mode_ = last_working_mode_ = std::nullopt;
   sampling_ = false;
+  sensor_streams_ = false;  // a sensor that failed to start never says that it has stopped
   power_state_ = OisPowerState::kOff;
   return OkStatus();
 }

@@ -7,6 +7,7 @@
 
 #include "platform/android/camera_package.h"
 #include "platform/android/properties.h"
+#include "platform/android/services/simulated_services.h"
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
@@ -149,6 +150,15 @@ TEST_F(BenchLensTest, AStabiliserChecksItsLimitAndStandsByOnlyWhileItsSensorDoes
   EXPECT_EQ(Register("ois-bench-tele", 0, ois::kAngleLimit), 2);
 }
 
+TEST_F(BenchLensTest, AStabiliserForgetsASensorThatNeverStarted) {
+  auto& tele = Of<OisDriverProxy>(kTele);
+  auto power = *tele.PowerUp({.camera_id = Camera(kTele)});
+  tele.OnSensorEvent(SensorEvent::kStreamStarting);
+  power.reset();
+  power = *tele.PowerUp({.camera_id = Camera(kTele)});
+  EXPECT_EQ(*tele.SetMode({OisMode::kStandby}), OisModeConfig{OisMode::kStandby});
+}
+
 TEST_F(BenchLensTest, RangingRunsWhileSomebodyWantsItAndNobodyPausesIt) {
   auto& tof = Of<TofDriverProxy>(kWide);
   const auto ranges = [&] { return Register("ranging-bench-rear", 0, ranging::kRanging) == 1; };
@@ -172,6 +182,14 @@ TEST_F(BenchLensTest, RangingRunsWhileSomebodyWantsItAndNobodyPausesIt) {
   EXPECT_TRUE(ranges());
   reader.reset();
   EXPECT_FALSE(ranges());
+
+  // Two sessions of one camera are two users.
+  tof.NotifyCaptureSessionOpen(Camera(kWide), 0);
+  tof.NotifyCaptureSessionClose(Camera(kWide));
+  EXPECT_OK(tof.AcquireContext({}));
+  tof.NotifyCaptureSessionClose(Camera(kWide));
+  EXPECT_FALSE(tof.AcquireContext({}).ok());
+  EXPECT_FALSE(IsPowered("ranging-bench-rear"));
 }
 
 TEST_F(BenchLensTest, TheApertureTakesTheCalibratedCodeOfItsDirection) {
@@ -195,6 +213,21 @@ TEST_F(BenchLensTest, TheApertureTakesTheCalibratedCodeOfItsDirection) {
   for (const AmberlynSample& sample : packet->samples) EXPECT_EQ(sample.value, 2.8F);
   context.reset();
   EXPECT_FALSE(IsPowered("aperture-bench-wide"));
+}
+
+TEST_F(BenchLensTest, ThePhonesFreeFallSensorParksTheApertureThatIsInUse) {
+  constexpr int32_t kFreeFall = 7;
+  aidl::android::hardware::sensors::Event fall = {.sensorHandle = kFreeFall};
+  fall.payload.set<aidl::android::hardware::sensors::Event::PayloadTag::scalar>(1);
+  const auto sensors = platform::GetSimulatedSensors();
+  const auto context = *Of<AmberlynController>(kWide).CreateContext();
+  const auto parks = [&] { return Register("aperture-bench-wide", 0, aperture::kCode) == aperture::kParkCode; };
+  EXPECT_FALSE(parks());
+  // The sensor comes up in the background.
+  for (Duration waited; !parks() && waited < kTestTimeout; waited += Milliseconds(1), SleepFor(Milliseconds(1))) {
+    sensors->Push(fall);
+  }
+  EXPECT_TRUE(parks());
 }
 
 TEST_F(BenchLensTest, EachFallParksTheApertureAndTheNewestValueComesBack) {
