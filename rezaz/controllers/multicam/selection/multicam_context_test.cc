@@ -11,7 +11,7 @@
 namespace rezaz {
 namespace {
 
-// Of a chip that spares the wide's sensor when it gets hot.
+// Of a chip that leaves the wide's sensor to its twin when it is hot, and for still pictures at full resolution.
 class Controller : public MulticamControllerBase {
  public:
   explicit Controller(std::shared_ptr<ModelSpecificDataController> model_data)
@@ -24,7 +24,8 @@ class Controller : public MulticamControllerBase {
                                            {CameraFov::kTele, CameraFov::kWide, 4, 1},
                                            {CameraFov::kUltrawide, CameraFov::kTele, 4, 0},
                                            {CameraFov::kTele, CameraFov::kUltrawide, 4, 0}},
-             .priority_map = {{ActivationVoteClientId::kThermalThrottling, 0},
+             .priority_map = {{ActivationVoteClientId::kMaxResolution, 0},
+                              {ActivationVoteClientId::kThermalThrottling, 0},
                               {ActivationVoteClientId::kDeviceState, 1},
                               {ActivationVoteClientId::kFovTransition, 2}},
              .thermal_throttle_zoom_ranges = {{ThrottleFeature::kRemosaic, {{kWideVirtualModule, {2, 3.5f}}}}}}) {}
@@ -41,6 +42,9 @@ class Controller : public MulticamControllerBase {
 
  private:
   uint32_t GetZoomHistoryMax() const override { return 0; }
+  CameraSet GetMaxResolutionSnapshotParticipants(const CameraId&, const std::vector<HwlStreamInfo>&) const override {
+    return {model_data().GetCameraIdFromModuleSpec(kWideVirtualModule).value()};
+  }
 };
 
 class MulticamContextTest : public testing::Test {
@@ -65,6 +69,25 @@ TEST_F(MulticamContextTest, HeatChangesTheLeadExceptDuringACapture) {
   EXPECT_EQ(session_.Choose(3.8), "2+4");
   session_.throttled = {};
   EXPECT_EQ(session_.Choose(2.5), "2");
+}
+
+TEST_F(MulticamContextTest, AStillPictureAtFullResolutionIsTheTwins) {
+  HwlStreamInfo grouped = PhysicalYuv(0);
+  grouped.group_id = 1;
+  session_.streams = OfEach({2, 3, 4}, grouped);
+  grouped.intended_for_max_resolution_mode = true;
+  session_.streams.push_back(OfEach({5}, grouped).front());
+  const auto set = [&](uint32_t tag, uint8_t value) { UpdateMetadataOrDie(tag, value, session_.settings.get()); };
+
+  session_.request.requested_stream_group_id = 1;
+  set(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+  EXPECT_EQ(session_.Choose(2), "2") << "no camera has led yet";
+  EXPECT_EQ(session_.Choose(2), "5");
+  set(rezaz_vendor_tags::kCalbrimVeskerLightFallback, 1);
+  EXPECT_EQ(session_.Choose(2), "2") << "too dark";
+  session_.request.requested_stream_group_id.reset();
+  session_.request.requested_physical_cameras = {phone_->Camera(5)};
+  EXPECT_EQ(session_.Choose(2), "5");
 }
 
 TEST_F(MulticamContextTest, TheFoldDecidesWhichFrontCameraLeads) {
