@@ -87,7 +87,11 @@ TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
 
   EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
   bench.SetProperty("vendor.camera.sim.subject_diopters", "1");
-  for (const Photo& photo : session->Skip(10)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  for (const Photo& photo : session->Skip(10)) {
+    EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+    EXPECT_EQ(photo.Get<uint8_t>(ANDROID_LENS_STATE), ANDROID_LENS_STATE_STATIONARY);
+    EXPECT_NEAR(DistanceOf(photo), 6, 0.4);
+  }
   EXPECT_NEAR(LensDiopters(), 6, 0.4);
 }
 
