@@ -4,6 +4,9 @@
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/face_detection/test_support/oval_image.h"
+#include "rezaz/controllers/multicam/geometry/camera_model.h"
+#include "rezaz/controllers/multicam/multicam_controller.h"
+#include "rezaz/controllers/multicam/selection/multicam_context.h"
 
 namespace rezaz {
 namespace {
@@ -14,6 +17,36 @@ using Initiator = rezaz_api::RoiTrackingInitiator;
 constexpr Size kArray = {1280, 960};
 constexpr Size kImageSize = {320, 240};  // of an image that shows the middle of the array
 const NormalizedCrop kMiddle = {0.25f, 0.25f, 0.5f, 0.5f};
+
+// Knows how the cameras of the one logical camera map to one another, and nothing else.
+struct KnownLenses : MulticamController {
+  std::string GetName() const override { return "KnownLenses"; }
+  std::shared_ptr<const CameraModelMap> GetCameraModelMap(const CameraId&) const override { return models; }
+
+  CameraSet GetFovTransitionParticipants(const CameraId&, const CameraMetadata*, const std::vector<HwlStreamInfo>&,
+                                         const std::shared_ptr<InternalCameraIdMap>&) override {
+    return {};
+  }
+  CameraSet GetNonFovTransitionParticipants(const CameraId&, const CameraMetadata*, const std::vector<HwlStreamInfo>&,
+                                            const std::shared_ptr<InternalCameraIdMap>&) override {
+    return {};
+  }
+  uint32_t GetMaxActiveSensorCount() const override { return 2; }
+  StatusOr<std::unique_ptr<MulticamContext>> CreateContext(const MulticamContextParams&) override {
+    return UnimplementedError("");
+  }
+  Status SetActivationVote(const ActivationVote&) override { return OkStatus(); }
+  Status SetActivationVotes(Span<const ActivationVote>, const CameraId&, bool) override { return OkStatus(); }
+  void RemoveClientVotes(ActivationVoteClientId) override {}
+  CameraFov GetCameraFov(uint32_t) const override { return CameraFov::kWide; }
+  float GetSmoothTransitionParam(SmoothTransitionParam) const override { return 0; }
+  StatusOr<uint32_t> GetSessionIndex(const CameraId&) const override { return 1; }
+  void SetPerformanceAnalyzer(const CameraId&, CpaHandle) override {}
+  bool IsTwoStageProcessingEnabled() const override { return false; }
+  bool IsDeferFenceSignalEnabled() const override { return false; }
+
+  const std::shared_ptr<CameraModelMap> models = std::make_shared<CameraModelMap>();
+};
 
 class RoiTrackingControllerTest : public testing::Test {
  protected:
@@ -88,6 +121,35 @@ TEST_F(RoiTrackingControllerTest, TheApplicationGoesFirst) {
   for (int step = 0; const auto& [who, request, initiator, may] : kSteps) {
     EXPECT_EQ(Run(who, request, initiator, image, BoxAt(600, 480)).ok(), may) << "step " << step;
     ++step;
+  }
+}
+
+TEST_F(RoiTrackingControllerTest, ARegionIsCarriedOverToANewLensAlsoWhenItWasJustLost) {
+  const CameraCharacteristics tele_record = {{CameraPosition::kRear, LensType::kTele}};
+  RoiTrackingContextOptions wide = OptionsOf(0), tele = OptionsOf(1);
+  tele.camera = CameraId(&tele_record, 1, 1);
+  const auto lenses = std::make_shared<KnownLenses>();
+  (*lenses->models)[wide.camera] = {
+      .camera_id = wide.camera,
+      .camera_fov_mapping_to_others = {{tele.camera, {.scale = {2, 2}, .offset = {-640, -480}}}}};
+  (*lenses->models)[tele.camera] = {.camera_id = tele.camera};
+  for (RoiTrackingContextOptions* const options : {&wide, &tele}) {
+    options->multicam = lenses;
+    options->logical_camera = wide.camera;
+  }
+  const auto wide_context = controller_.ConfigureForSession(wide);
+  const auto tele_context = controller_.ConfigureForSession(tele);
+  for (const bool is_lost : {false, true}) {
+    SCOPED_TRACE(is_lost);
+    ASSERT_THAT(Run(*wide_context, Request::kStart, Initiator::kZirAf, MakeImage(600, 480), BoxAt(600, 480)), IsOk());
+    if (is_lost) ASSERT_THAT(Run(*wide_context, Request::kUpdate, Initiator::kZirAf, MakeImage(-900, 0)), IsOk());
+    ASSERT_THAT(Run(*tele_context, Request::kUpdate, Initiator::kZirAf, MakeImage(560, 480)), IsOk());
+    const RoiTrackingResult result = outputs_.at(0)->results.at(0);
+    EXPECT_EQ(result.request, Request::kStart);
+    EXPECT_EQ(result.id, 7u);
+    ASSERT_TRUE(result.roi);
+    EXPECT_NEAR(result.roi->left(), 440, 1);
+    EXPECT_NEAR(result.roi->bottom(), 640, 1);
   }
 }
 

@@ -150,7 +150,8 @@ void RoiTrackingInstance::FollowToNewLens(const CameraId& old_camera, Frame& fra
     Dump(frame.input.image, "CURRENT", frame.input.frame_number);
     Dump(last_image_, "LAST", frame.input.frame_number);
   }
-  if (last_results_.empty() || !last_results_.front().roi) return;
+  const std::optional<RectF> last_roi = std::exchange(session_->last_roi, std::nullopt);
+  if (!last_roi) return;
   if (frame.options.multicam == nullptr || !frame.options.logical_camera) return;
   const auto models = frame.options.multicam->GetCameraModelMap(*frame.options.logical_camera);
   if (models == nullptr || !models->contains(old_camera) || !models->contains(camera)) return;
@@ -163,7 +164,7 @@ void RoiTrackingInstance::FollowToNewLens(const CameraId& old_camera, Frame& fra
   }
   const RoiTransformer transformer(RoiTransformationType::kFov, source, models->at(camera));
   frame.request = Request::kStart;
-  frame.start = TrackingRoi{session_->roi_id, transformer.TransformRectF(*last_results_.front().roi)};
+  frame.start = TrackingRoi{session_->roi_id, transformer.TransformRectF(*last_roi)};
 }
 
 bool RoiTrackingInstance::ComesTooSoon(const Frame& frame) const {
@@ -302,6 +303,7 @@ RoiTrackingResult RoiTrackingInstance::MakeResult(const Frame& frame, Request re
 }
 
 void RoiTrackingInstance::Publish(const Frame& frame, RoiTrackingResult result) {
+  if (result.roi) session_->last_roi = result.roi;
   std::ranges::reverse(last_results_);
   frame.outputs.push_back(
       std::make_shared<RoiTrackingOutput>(RoiTrackingOutput{{result}, std::exchange(last_results_, {})}));
