@@ -172,9 +172,10 @@ Status FacestabNode::ProcessPreview(NodeRun& run) {
 
 Status FacestabNode::ProcessVideo(NodeRun& run) {
   const RequestPayload* const request = run.Get(video_request_);
-  if (request == nullptr || run.Get(request_timestamp_) == nullptr || !WantsVideo(*request)) return OkStatus();
+  if (request == nullptr || run.Get(request_timestamp_) == nullptr) return OkStatus();
   const std::shared_ptr<Image> image = run.GetShared(yuv_image_video_input_);
-  const auto mesh = std::make_shared<WarpMesh>(controller_->GetMeshSize());
+  // Without a video the algorithm still sees the frame, so that it knows the movement when one begins.
+  const auto mesh = WantsVideo(*request) ? std::make_shared<WarpMesh>(controller_->GetMeshSize()) : nullptr;
   run.Send(video_warp_mesh_, mesh);
   context_->Process({.request_id = request->request_id(),
                      .physical_camera_id = camera_number_,

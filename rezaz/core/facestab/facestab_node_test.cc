@@ -35,7 +35,7 @@ class IdleFacestab : public FacestabController {
     explicit Context(IdleFacestab& owner) : owner_(owner) {}
     void Process(const FacestabControllerInput& input, const FacestabControllerOutput& output) override {
       owner_.frames.push_back(input.stream_kind);
-      output.warp_mesh->Signal(OkStatus());
+      if (output.warp_mesh != nullptr) output.warp_mesh->Signal(OkStatus());
       if (output.eis_result != nullptr) output.eis_result->result_fence.Signal(OkStatus());
     }
     std::optional<SampleQueryWindow> GenerateSampleTemporalInterval(const FrameTiming& timing,
@@ -99,7 +99,7 @@ TEST_F(FacestabNodeTest, SteadiesTheVideoOnlyWhereOneIsTaken) {
   EXPECT_EQ(fed.Pattern(node->preview_warp_mesh()), "xx");
   EXPECT_EQ(fed.Pattern(node->video_warp_mesh()), "x-");
   using enum FacestabFrameKind;
-  EXPECT_THAT(controller_->frames, testing::UnorderedElementsAre(kPreview, kVideo, kPreview));
+  EXPECT_THAT(controller_->frames, testing::UnorderedElementsAre(kPreview, kVideo, kPreview, kVideo));
 }
 
 }  // namespace
