@@ -345,7 +345,10 @@ void RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {
   decltype(register_dump_requests_)::node_type dump;
   {
     const MutexLock lock(mutex_);
-    continuous_errors_ = last_start_.counter == event.counter || !started_ ? 0 : continuous_errors_ + 1;
+    // A sensor that passes from one camera to its sibling is in the middle of a frame.
+    const bool began_before = last_start_.counter == 0 && event.counter > 1;
+    const bool is_expected = last_start_.counter == event.counter || began_before || !started_;
+    continuous_errors_ = is_expected ? 0 : continuous_errors_ + 1;
     if (continuous_errors_ != 0) {
       LOG_EVERY_N_SEC(WARNING, 3) << prefix_ << " unexpected event counts! frame_end: "
                                   << FrameEvent{event.counter, event.timestamp_ns} << ", frame_start: " << last_start_
