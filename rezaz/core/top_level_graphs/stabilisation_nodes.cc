@@ -26,6 +26,8 @@ constexpr Property<bool> kForegroundRefinement{"vendor.camera.blur_refine.fg_ena
                                                "blur refinement knows where people are"};
 constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multicam_sync_on", true,
                                           "stabilisation brings the cameras of a logical camera together"};
+constexpr Property<bool> kBokehUltraWideEis{"vendor.camera.debug.video_bokeh.force_uw_eis_on", false,
+                                            "the ultra-wide camera is stabilised in video bokeh"};
 
 constexpr int32_t kMotionMaps = 10;
 constexpr int32_t kBlendingMasks = 10;
@@ -120,7 +122,7 @@ EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   spec.enable_foreground_mask = RefinesForeground(build);
   spec.has_align_map_input = build.stages.tnr;
   spec.has_align_stats_input = build.stages.tnr;
-  spec.multicam_sync_enabled = !build.options.video_bokeh_mode && kEisMulticamSync.Get();
+  spec.multicam_sync_enabled = build.options.video_bokeh_mode ? kBokehUltraWideEis.Get() : kEisMulticamSync.Get();
   return spec;
 }
 
