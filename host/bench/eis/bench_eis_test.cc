@@ -1,10 +1,14 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 #include "host/test_support/steadiness.h"
 
 namespace host {
 namespace {
 
+constexpr uint32_t kLogical = 0;
 constexpr uint32_t kWide = 2;
 
 // In real time: after a pause, which a busy computer would make of patience, the correction begins anew.
@@ -21,6 +25,25 @@ TEST(BenchEisTest, AStabilisedLensDoesNotDisturbTheVideo) {
         .video;
   };
   EXPECT_LT(measure(/*stabilised=*/true, "1"), measure(/*stabilised=*/false, "0") / 4);
+}
+
+// With routing the lead's node gets the frames of both cameras; without, the two nodes meet in the controller.
+class ZoomedVideo : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(UnroutedAndRouted, ZoomedVideo, testing::Bool());
+
+TEST_P(ZoomedVideo, LosesNoFrameAndNoCameraWaitsInVainForTheOther) {
+  constexpr int kFrames = 36;
+  LoadedDevice device(kBench, {fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
+  device.warnings().TolerateLostFrames();  // of a sensor that joins
+  // A busy computer can ask for samples that are over half a second old.
+  device.warnings().Tolerate("Failed to get non empty sample packet");
+  const auto session = OpenVideo(device, kLogical, /*stabilised=*/true);
+  const auto photos = session->TakeSeries(kFrames, [](int i, hal::CaptureRequest& request) {
+    request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, 0.5f * std::exp2(5.f * i / kFrames));
+  });
+  for (const Photo& photo : photos) {
+    EXPECT_TRUE(photo.files.contains(kPreviewStream) && photo.files.contains(kVideoStream)) << photo.number;
+  }
 }
 
 }  // namespace
