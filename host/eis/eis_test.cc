@@ -11,13 +11,12 @@
 namespace host {
 namespace {
 
-constexpr char kShake[] = "vendor.camera.sim.shake=20";
 constexpr uint32_t kStabilizationResult = 0x8300003e;
 
 TEST(EisTest, TheVideoStandsStillAndThePreviewMovesHalf) {
   Wander shaking, steady;
   for (auto& [stabilised, wander] : {std::pair(false, &shaking), std::pair(true, &steady)}) {
-    LoadedDevice device(kTablet, {kShake});
+    ShakingDevice device(kTablet);
     *wander = MeasureWander(device, 0, stabilised);
   }
   EXPECT_GT(shaking.video, 0.002);

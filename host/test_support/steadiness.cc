@@ -20,6 +20,16 @@ std::unique_ptr<PhotoSession> OpenVideo(LoadedDevice& device, uint32_t camera, b
   return session;
 }
 
+ShakingDevice::ShakingDevice(const Device* device, std::vector<std::string> properties)
+    : LoadedDevice(device, [&] {
+        properties.insert(properties.end(), {"vendor.camera.sim.shake=20", "vendor.camera.sim.pacing=real",
+                                             "vendor.camera.sim.speed=0.25"});
+        return properties;
+      }()) {
+  warnings().TolerateLostFrames();
+  warnings().Tolerate("(LATE_REQUEST)");
+}
+
 Wander MeasureWander(LoadedDevice& device, uint32_t camera, bool stabilised, const std::vector<std::string>& settings) {
   constexpr int kFrames = 60;
   constexpr int kStart = 5;  // until the first samples are there

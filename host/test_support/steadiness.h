@@ -19,6 +19,13 @@ std::unique_ptr<PhotoSession> OpenVideo(LoadedDevice& device, uint32_t camera, b
 // How much a stabilised picture is enlarged, which leaves room for the correction.
 inline constexpr double kStabilisedZoom = 1 / 0.75;
 
+// Its hand shakes by 20 milliradians. It runs in real time, if slowly: after a pause, which a busy computer would make
+// of patience, the correction begins anew.
+class ShakingDevice : public LoadedDevice {
+ public:
+  explicit ShakingDevice(const Device* device, std::vector<std::string> properties = {});
+};
+
 // By how much the chart wanders in 60 frames: the standard deviation, in fractions of the whole view's width.
 struct Wander {
   double preview = 0;
