@@ -165,6 +165,10 @@ Status ProcessingGraph::StartNode(Node* node, bool preallocate) const {
       node->GetInstanceName(), [node] { return node->Start(/*allow_no_ready_observers=*/false); });
   if (!status.ok()) {
     LOG(ERROR) << node->GetInstanceName() << " node in " << name_ << " failed to Start: " << status;
+    // The start may have been reported good already, and requests be waiting for this node.
+    for (const std::shared_ptr<NodeInputGroupHolder>& holder : holders_) {
+      if (holder->node().get() == node) holder->OnNodeStartFailed();
+    }
   } else if (preallocate) {
     PreallocateMemory(*node);
   }

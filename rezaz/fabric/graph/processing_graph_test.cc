@@ -128,6 +128,45 @@ TEST(ProcessingGraphTest, AfterAFailedStartStopWaitsForTheOthersAndReportsEveryF
                                                       HasSubstr("busy"), HasSubstr("on: slow"), HasSubstr("lost"))));
 }
 
+TEST(ProcessingGraphTest, ANodeThatCouldNotStartDropsItsFramesUntilTheNextStart) {
+  const LogCapture log;
+  std::promise<void> frame_waits;
+  Status start = InternalError("too many outputs");
+  std::vector<std::string> runs;
+  TestGraph graph;
+  TestSource& source = graph.AddSource("source");
+  TestNode& broken =
+      graph.Add("broken",
+                {.groups = {{{.size = 2, .offset = -1}}},
+                 .start_options = {.async_start = true},
+                 .on_start = [&] { return start.ok() ? start : (frame_waits.get_future().wait(), start); }},
+                source.output());
+  graph.Add("sink",
+            {.on_process =
+                 [&](TestRun& run) {
+                   runs.push_back(StrCat(run.frame_number, run.payload.has_value() ? "" : " dropped"));
+                   return OkStatus();
+                 }},
+            broken.output());
+  RunnerRig rig(graph);
+
+  ASSERT_OK(rig.runner().StartGraph());
+  source.SendNext();
+  frame_waits.set_value();
+  rig.runner().Flush(FlushIntent::kFlushCurrent);
+  source.SendNext();
+  ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
+  EXPECT_THAT(runs, ElementsAre("0 dropped", "1 dropped"));
+  EXPECT_THAT(log.text(), AllOf(HasSubstr("failed to Start: INTERNAL: too many outputs"), HasSubstr("audit passed")));
+
+  runs.clear();
+  start = OkStatus();
+  ASSERT_OK(rig.runner().StartGraph());
+  source.SendNext();
+  ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
+  EXPECT_THAT(runs, ElementsAre("0"));
+}
+
 TEST(ProcessingGraphTest, NamesNodesThatHangInStartOrStopAndKeepsWaiting) {
   const LogCapture log;
   int processed = 0;

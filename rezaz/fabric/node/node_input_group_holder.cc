@@ -9,6 +9,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/node/node_instance_sequencer.h"
+#include "rezaz/fabric/node/node_run.h"
 
 namespace rezaz {
 namespace {
@@ -113,6 +114,7 @@ void NodeInputGroupHolder::Reset() {
   processed_count_ = 0;
   latest_received_frame_number_ = -1;
   producer_ready_count_ = 0;
+  node_start_failed_ = false;
   early_start_ns_.reset();
   {
     std::lock_guard lock(mutex_);
@@ -125,6 +127,11 @@ void NodeInputGroupHolder::Reset() {
 }
 
 void NodeInputGroupHolder::OnNodeReady(Node*) { MaybeSignalReady(Reason::kNodeReady); }
+
+void NodeInputGroupHolder::OnNodeStartFailed() {
+  node_start_failed_ = true;
+  MaybeSignalReady(Reason::kNodeReady);
+}
 
 void NodeInputGroupHolder::OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) {
   const int32_t ready_count = producer_ready_count_ += ready ? 1 : -1;
@@ -143,7 +150,9 @@ void NodeInputGroupHolder::MaybeSignalReady(Reason reason, std::string_view port
     std::lock_guard lock(mutex_);
     if (!port_name.empty()) last_ready_port_name_ = port_name;
     if (signalled_ || inputs_.empty() || producer_ready_count_ != std::ssize(inputs_)) return;
-    if (!node_->IsStarted() && !node_->GetStartOptions().allow_early_processing.has_value()) return;
+    const bool sends_drops = node_start_failed_ && !always_ready_;  // no frame would tell when to stop
+    const bool may_run = node_->IsStarted() || sends_drops || node_->GetStartOptions().allow_early_processing;
+    if (!may_run) return;
     if (IsWaitingOnSequencingFence()) return;
     signalled_ = true;
     port_name = last_ready_port_name_;
@@ -198,10 +207,13 @@ Status NodeInputGroupHolder::TakeWindows() {
 
 Status NodeInputGroupHolder::Process(int64_t frame_number) {
   const std::optional<EarlyProcessingConfig>& early_config = node_->GetStartOptions().allow_early_processing;
-  const bool early = early_config.has_value() && !node_->IsStarted();
+  const bool failed = node_start_failed_;
+  const bool early = early_config.has_value() && !node_->IsStarted() && !failed;
   PerfTrace trace(frame_number == 0 ? kFirstFrameTraceLevel : kFrameTraceLevel,
                   [&] { return StrCat(name_, early ? " still starting (frame " : " (frame ", frame_number, ")"); });
-  const Status status = early ? ProcessEarly(*early_config) : node_->ProcessInput(common_input_frame_map_);
+  const Status status = failed  ? SendDrops(frame_number)
+                        : early ? ProcessEarly(*early_config)
+                                : node_->ProcessInput(common_input_frame_map_);
   node_->HandleInputGroupPowerMode(common_input_frame_map_);
   {
     std::lock_guard lock(mutex_);
@@ -227,6 +239,15 @@ Status NodeInputGroupHolder::ProcessEarly(const EarlyProcessingConfig& config) {
     graph_->OnNodeInputGroupEarlyProcessLimitReached(this);
   }
   return status;
+}
+
+Status NodeInputGroupHolder::SendDrops(int64_t frame_number) {
+  NodeRun run(*node_, common_input_frame_map_, frame_number, *group_window_skip_);
+  for (const Input& input : inputs_) {  // without a power-mode input, any other that does not lag tells the state
+    if (run.GetMulticamState().has_value()) break;
+    if (input.port->window_params().acceptable_slack == 0) run.UseMulticamStateOf(*input.port);
+  }
+  return run.Finish();
 }
 
 void NodeInputGroupHolder::WarnAboutLaggingOutputs() const {

@@ -52,6 +52,11 @@ class NodeInputGroupHolder : public ReadyObserver, public ConnectorObserver {
   void Reset();
 
   void OnNodeReady(Node* node) override;
+
+  // The node could not start. Until the next start the group runs all the same, but sends only drops: the requests that
+  // are under way end, each with what it lacks reported.
+  void OnNodeStartFailed();
+
   void OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override;
   void OnStandby(int64_t frame_number) override;
 
@@ -99,6 +104,7 @@ class NodeInputGroupHolder : public ReadyObserver, public ConnectorObserver {
   Status TakeWindows();
   Status Process(int64_t frame_number);
   Status ProcessEarly(const EarlyProcessingConfig& config);
+  Status SendDrops(int64_t frame_number);
   void WarnAboutLaggingOutputs() const;
   void ReleaseWindows();
 
@@ -124,6 +130,7 @@ class NodeInputGroupHolder : public ReadyObserver, public ConnectorObserver {
   std::atomic<int64_t> processed_count_ = 0;
   std::atomic<int64_t> latest_received_frame_number_ = -1;
 
+  std::atomic<bool> node_start_failed_ = false;
   std::atomic<int32_t> producer_ready_count_ = 0;  // connectors whose window is ready
 
   // Guards the rest. Taken after a connector's lock; neither graph nor node is given work under it.
