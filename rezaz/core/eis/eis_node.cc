@@ -62,15 +62,6 @@ std::optional<Duration> FindSamplingPeriod(const std::shared_ptr<MotionSensorCon
   return period.ok() ? std::optional(*period) : std::nullopt;
 }
 
-// Null without a query, as when the camera has just started or follows another. A sensor that is still waking has no
-// samples yet, which is no reason for a warning.
-template <typename Packet>
-std::shared_ptr<Packet> FindPacket(const MotionSensorQueryResult<Packet>* result, bool& is_awake) {
-  if (result == nullptr || result->packet() == nullptr) return nullptr;
-  is_awake |= !result->packet()->empty();
-  return is_awake ? GetSamplePacketFromQueryResult(result).value_or(nullptr) : result->packet();
-}
-
 std::optional<AllocationSpec> FindForegroundMaskSpec(const EisController& controller, const EisNodeSpec& spec) {
   if (!spec.enable_foreground_mask || !spec.has_segmentation_input) return std::nullopt;
   const StatusOr<AllocationSpec> mask = controller.GetForegroundMaskAllocationSpec();

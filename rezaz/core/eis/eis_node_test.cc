@@ -11,6 +11,7 @@
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
+#include "rezaz/controllers/ois/test_support/fake_ois_controller.h"
 #include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
@@ -92,37 +93,6 @@ struct Lens : FakeActuatorController {
   std::vector<uint32_t> converted_for;
 };
 
-struct LensStabiliser : OisController {
-  struct Handle : OisPowerHandle {
-    explicit Handle(LensStabiliser& owner) : owner(owner) {}
-    StatusOr<std::shared_ptr<OisSamplePacket>> QuerySamples(int64_t start_ns, int64_t end_ns) override {
-      owner.queries.emplace_back(start_ns, end_ns);
-      return OisSamplePacket::MakeReady({});
-    }
-    StatusOr<std::shared_ptr<OisSamplePacket>> FetchSamples(int64_t, int64_t) override {
-      return UnimplementedError("");
-    }
-    LensStabiliser& owner;
-  };
-
-  std::string GetName() const override { return "LensStabiliser"; }
-  StatusOr<std::unique_ptr<OisPowerHandle>> PowerUp(const OisPowerUpRequest&) override {
-    return std::make_unique<Handle>(*this);
-  }
-  Status PowerDownIfIdle() override { return OkStatus(); }
-  StatusOr<OisModeConfig> SetMode(const OisModeConfig& config) override { return config; }
-  Status ForwardWhenNotStandby(const OisUpdateRequest&) override { return OkStatus(); }
-  void SetDeviceOrientation(uint32_t) override {}
-  void AddOisTimestampPair(const TimestampPair&) override {}
-  void CancelPendingSampleQueries() override {}
-  bool UsesLensPosition() const override { return false; }
-  bool SupportOisAdditionalOffset() const override { return false; }
-  bool RequiresMovieAngleLimit() const override { return false; }
-  bool RequiresDeviceOrientation() const override { return false; }
-
-  std::vector<std::pair<int64_t, int64_t>> queries;  // start and end
-};
-
 class EisNodeTest : public testing::Test {
  protected:
   std::shared_ptr<EisNode> MakeNode() { return MakeNode(spec_); }
@@ -179,7 +149,7 @@ class EisNodeTest : public testing::Test {
                              .video_stream_id = kVideoStream,
                              .has_align_stats_input = true};
   const std::shared_ptr<Lens> lens_ = std::make_shared<Lens>();
-  const std::shared_ptr<LensStabiliser> ois_ = std::make_shared<LensStabiliser>();
+  const std::shared_ptr<FakeOisController> ois_ = std::make_shared<FakeOisController>();
   const std::shared_ptr<HeapAllocator> heap_ = std::make_shared<HeapAllocator>("heap");
   const std::shared_ptr<RecordingStabiliser> stabiliser_ = std::make_shared<RecordingStabiliser>();
 };

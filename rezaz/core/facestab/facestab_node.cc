@@ -154,12 +154,7 @@ Status FacestabNode::ProcessPreview(NodeRun& run) {
     input.timing.exposure_time = sensor->exposure_time;
     input.timing.rolling_shutter_skew = sensor->rolling_shutter_skew;
   }
-  // A sensor that is still waking has no samples yet, which is no reason for a warning.
-  if (const GyroQueryResult* const samples = run.Get(gyro_query_result_input_);
-      samples != nullptr && samples->packet() != nullptr) {
-    is_gyro_awake_ |= !samples->packet()->empty();
-    input.gyro_samples = is_gyro_awake_ ? GetSamplePacketFromQueryResult(samples).value_or(nullptr) : nullptr;
-  }
+  input.gyro_samples = FindPacket(run.Get(gyro_query_result_input_), is_gyro_awake_);
 
   const auto mesh = std::make_shared<WarpMesh>(controller_->GetMeshSize());
   const auto result = std::make_shared<EisResult>();

@@ -2,6 +2,7 @@
 
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/core/motion_inputs/af_fields.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
@@ -53,6 +54,12 @@ TEST(QueryResultsTest, OnlyAnAnsweredQueryHasSamples) {
   const auto packet = std::make_shared<GyroSamplePacket>();
   result.SetPacketAndSignal(packet);
   EXPECT_EQ(*GetSamplePacketFromQueryResult(&result), packet);
+
+  bool is_awake = false;
+  const LogCapture log(android::base::WARNING);
+  EXPECT_EQ(FindPacket(&result, is_awake), packet);
+  EXPECT_FALSE(is_awake);
+  EXPECT_EQ(log.text(), "") << "a sensor may take its time to wake";
 }
 
 TEST(AfFieldsTest, MalformedEntriesAreLeftOut) {

@@ -19,4 +19,13 @@ StatusOr<std::shared_ptr<Packet>> GetSamplePacketFromQueryResult(const MotionSen
   return packet;
 }
 
+// Null without a query, as when the camera has just started or follows another. A sensor that is still waking has no
+// samples yet, which is no reason for a warning.
+template <typename Packet>
+std::shared_ptr<Packet> FindPacket(const MotionSensorQueryResult<Packet>* result, bool& is_awake) {
+  if (result == nullptr || result->packet() == nullptr) return nullptr;
+  is_awake |= !result->packet()->empty();
+  return is_awake ? GetSamplePacketFromQueryResult(result).value_or(nullptr) : result->packet();
+}
+
 }  // namespace rezaz

@@ -207,6 +207,7 @@ Status RectifaceNode::StopImpl() {
   ois_window_.Reset();
   last_lens_query_ = -1;
   power_mode_.Reset();
+  is_gyro_awake_ = false;
   return OkStatus();
 }
 
@@ -361,7 +362,7 @@ RectifaceControllerInput RectifaceNode::MakeInput(const NodeRun& run, const Requ
   return input;
 }
 
-void RectifaceNode::AddScene(const NodeRun& run, RectifaceControllerInput& input) const {
+void RectifaceNode::AddScene(const NodeRun& run, RectifaceControllerInput& input) {
   if (const SensorProperties* const sensor = run.Get(sensor_properties_process_)) {
     input.exposure_time = sensor->exposure_time;
     input.rolling_shutter_skew = sensor->rolling_shutter_skew;
@@ -374,11 +375,7 @@ void RectifaceNode::AddScene(const NodeRun& run, RectifaceControllerInput& input
     const StatusOr<int64_t> start = shutter->GetStartOfExposureTimestamp();
     if (start.ok()) input.start_of_exposure_timestamp = *start;
   }
-  // Without a query there was none: the camera has just started, or follows.
-  if (const GyroQueryResult* const result = run.Get(gyro_query_input_)) {
-    auto packet = GetSamplePacketFromQueryResult(result);
-    if (packet.ok()) input.gyro_sample_packet = *std::move(packet);
-  }
+  input.gyro_sample_packet = FindPacket(run.Get(gyro_query_input_), is_gyro_awake_);
   const auto orientations = orientation_context_ != nullptr ? orientation_context_->GetDeviceOrientations(1) : nullptr;
   if (orientations != nullptr && !orientations->empty()) input.device_orientation = orientations->front().orientation;
   input.face_detection = run.GetShared(face_detection_);

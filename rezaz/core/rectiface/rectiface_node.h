@@ -171,7 +171,7 @@ class RectifaceNode : public Node {
   Status Process(NodeRun& run);
 
   RectifaceControllerInput MakeInput(const NodeRun& run, const RequestPayload& request, bool is_lead) const;
-  void AddScene(const NodeRun& run, RectifaceControllerInput& input) const;
+  void AddScene(const NodeRun& run, RectifaceControllerInput& input);
   void AddCamera(const NodeRun& run, MulticamRole role, const RectifaceMulticamData& camera,
                  RectifaceControllerInput& input);
   void AddFollower(const NodeRun& run, RectifaceControllerInput& input);
@@ -196,7 +196,8 @@ class RectifaceNode : public Node {
   EffectivePowerMode query_power_mode_;  // these three: of the query
   SamplingWindow ois_window_;
   int64_t last_lens_query_ = -1;           // the frame
-  EffectivePowerMode power_mode_;          // these two: of the work
+  EffectivePowerMode power_mode_;          // these three: of the work
+  bool is_gyro_awake_ = false;             // it has given samples
   std::map<uint32_t, CameraCrops> crops_;  // by camera
 
   RequestInputPort query_request_;
