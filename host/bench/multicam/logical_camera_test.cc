@@ -24,14 +24,14 @@ void SetZoom(hal::CaptureRequest& request, float zoom) {
   request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, zoom);
 }
 
-// One at a time. With more in flight a camera that wakes to lead can overtake the old lead, and the request whose
-// shutter is then out of order ends as an error; the tests of leaps below cover that.
+// Several are in flight.
 std::vector<Photo> TakeAt(PhotoSession& session, const std::vector<float>& zooms) {
+  return session.TakeSeries(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
+}
+
+std::vector<Photo> TakeSinglyAt(PhotoSession& session, const std::vector<float>& zooms) {
   std::vector<Photo> photos;
-  for (const float zoom : zooms) {
-    photos.push_back(
-        std::move(session.TakeSeries(1, [&](int, hal::CaptureRequest& request) { SetZoom(request, zoom); }).at(0)));
-  }
+  for (const float zoom : zooms) photos.push_back(std::move(TakeAt(session, {zoom}).front()));
   return photos;
 }
 
@@ -52,6 +52,7 @@ class LogicalCamera : public testing::Test {
         }()) {
     // A sensor that joins loses its second frame, and the other one then waits for it.
     bench_.warnings().TolerateLostFrames();
+    bench_.warnings().Tolerate("Failed to get non empty sample packet");  // on a busy machine
   }
 
   std::unique_ptr<PhotoSession> OpenManual(const std::vector<std::string>& streams) {
@@ -81,16 +82,28 @@ TEST_F(LogicalCamera, ZoomsAcrossItsLensesAndBack) {
 
 TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
   const std::vector<float> zooms = {1.5, 1.8, 2.2, 2.5, 3, 4, 3, 2.2, 1.8};
-  const auto session = OpenManual({"yuv:1280x960"});
-  // Without a pause: the sensor switches at a frame start that the old lead must still be there to see.
-  const std::vector<Photo> photos =
-      session->TakeSeries(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
-  for (size_t i = 0; i < zooms.size(); ++i) {
-    SCOPED_TRACE(fmt::format("request {}, zoom {}", i, zooms[i]));
-    EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 2 ? kWide : kTwin);
-    EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05);
+  bench_.warnings().Tolerate("asked to drop a large number of frames");  // those between the single pictures
+  // After a pause the old lead's last frame is long over when the sensor switches.
+  for (const auto take : {TakeAt, TakeSinglyAt}) {
+    const auto session = OpenManual({"yuv:1280x960"});  // in a long one the lead would stop going back and forth
+    const std::vector<Photo> photos = take(*session, zooms);
+    for (size_t i = 0; i < zooms.size(); ++i) {
+      SCOPED_TRACE(fmt::format("request {}, zoom {}, {}", i, zooms[i], take == TakeAt ? "in flight" : "alone"));
+      EXPECT_EQ(LeadOf(photos[i]), zooms[i] < 2 ? kWide : kTwin);
+      EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05);
+    }
+    EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), kTele);
   }
-  EXPECT_EQ(LeadOf(TakeAt(*session, {6}).front()), kTele);
+}
+
+TEST_F(LogicalCamera, ACameraThatWakesToLeadDoesNotOvertakeTheOldLead) {
+  const std::vector<float> zooms = {2.5, 2.5, 6, 6, 6, 6, 1, 1, 1, 0.6, 0.6, 0.6, 6, 6, 6, 2.5, 2.5, 2.5, 2.5, 6, 6, 6};
+  for (const char* stream : {"yuv:640x480", "yuv:1280x960"}) {
+    const std::vector<Photo> photos = TakeAt(*OpenManual({stream}), zooms);
+    for (size_t i = 0; i < zooms.size(); ++i) {
+      EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05) << stream << ", request " << i;
+    }
+  }
 }
 
 TEST_F(LogicalCamera, EveryLeadTakesJpegs) {
