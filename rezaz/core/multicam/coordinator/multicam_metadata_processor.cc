@@ -88,7 +88,7 @@ MulticamMetadataProcessor::Results MulticamMetadataProcessor::AddPhysicalResultM
   Results results;
   if (const ReceivedPhysicalMetadata& lead = received_.at(request_.lead); !is_early_metadata_sent_ && lead.has_early) {
     is_early_metadata_sent_ = true;
-    results.push_back({is_lost_ ? nullptr : lead.early, 1});
+    results.push_back({is_withdrawn_ ? nullptr : lead.early, 1});
   }
   is_final_metadata_sent_ = std::ranges::all_of(
       received_, [](const auto& entry) { return entry.second.has_early && entry.second.has_final; });

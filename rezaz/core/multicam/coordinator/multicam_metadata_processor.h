@@ -51,7 +51,7 @@ class MulticamMetadataProcessor {
                                     const CameraId& current_lead);
 
   // What has not gone out yet will go out as lost.
-  void MarkLost() { is_lost_ = true; }
+  void MarkLost() { is_lost_ = is_withdrawn_ = true; }
 
  private:
   struct ReceivedPhysicalMetadata {
@@ -77,7 +77,8 @@ class MulticamMetadataProcessor {
   Point mesh_warp_offset_;
   bool is_early_metadata_sent_;
   bool is_final_metadata_sent_ = false;
-  bool is_lost_ = false;
+  bool is_lost_ = false;       // the final result
+  bool is_withdrawn_ = false;  // and the early one
 };
 
 }  // namespace rezaz

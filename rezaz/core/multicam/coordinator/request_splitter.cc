@@ -198,11 +198,17 @@ SplitRequest RequestSplitter::Split(const CheckedRequest& request) {
                                        .request_settings = settings,
                                        .throttling_state = param.throttling_state,
                                        .removed_buffer_fds = param.removed_buffer_fds});
-    if (!turn.streams()) continue;
-    split.expectation.shutters.insert(turn.camera);
-    if (!turn.activity.is_always_on_only()) split.expectation.metadata.active_cameras[turn.camera] = settings;
+    if (turn.streams()) split.expectation.shutters.insert(turn.camera);
   }
   ShareOutStreams(RemapStreamGroups(request, split.plan), split);
+
+  // Of a camera that is only kept on, nobody awaits the result unless the application has asked for its pictures.
+  MulticamMetadataProcessor::Request& metadata = split.expectation.metadata;
+  for (const GraphRequestParam& physical : split.physical_requests) {
+    const CameraTurn& turn = split.plan.turns[&physical - split.physical_requests.data()];
+    if (turn.streams() && (!turn.activity.is_always_on_only() || metadata.requested_cameras.contains(turn.camera)))
+      metadata.active_cameras[turn.camera] = physical.request_settings;
+  }
   return split;
 }
 
