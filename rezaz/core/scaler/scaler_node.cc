@@ -85,6 +85,14 @@ StatusOr<std::shared_ptr<ScalerNode>> ScalerNode::Make(std::string_view name, co
   ASSIGN_OR_RETURN(auto throttle, device_context.GetController<PowerThrottleController>(),
                    "Failed to get power throttle controller, unable to make ScalerNode");
   for (const PipelineInfo& pipeline : config.pipeline_infos) CheckPipeline(pipeline, config.input_medium);
+  // Now, as the start comes after the streams have been accepted. Several contexts share the outputs out.
+  const std::vector<ScalerSpec> scalers = controller->GetScalerSpecs();
+  const auto largest = std::ranges::max_element(scalers, {}, &ScalerSpec::output_count);
+  if (config.pipeline_infos.size() <= 1 && largest != scalers.end() &&
+      std::cmp_greater(config.num_outputs, largest->output_count)) {
+    return InvalidArgumentErrorBuilder() << name << " cannot scale to " << config.num_outputs
+                                         << " outputs at once, only to " << largest->output_count;
+  }
   return std::make_shared<ScalerNode>(name, std::move(controller), std::move(throttle), std::move(allocator), config);
 }
 
