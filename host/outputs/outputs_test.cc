@@ -140,6 +140,39 @@ TEST(Faults, CostTheBuffersConcernedAndNoLaterOnes) {
   tablet.warnings().Take();
 }
 
+// The nodes of these blocks start while the first requests are already under way.
+TEST(Faults, ABlockThatDoesNotStartEndsItsRequestsAndTheNextConfigurationHasIt) {
+  LoadedDevice tablet;
+  const std::vector<hal::Stream> streams = tablet.MakeStreams(0, {"yuv:640x480,preview"});
+  WatchedSession session(tablet.camera(0), streams);
+  const auto take = [&](int count) {
+    const int good_before = session.counts().good;
+    for (int i = 0; i < count; ++i) EXPECT_EQ(session.Submit(), android::OK);
+    session.WaitUntilAllEnded();
+    return session.counts().good - good_before;
+  };
+  // Of three pictures, those that come all the same.
+  const std::pair<const char*, int> kBlocks[] = {
+      {"itp", 0}, {"ztnr-align", 3}, {"ztnr-merge", 0}, {"gdc0", 0}, {"mcsc", 0}};
+  for (const auto& [block, good] : kBlocks) {
+    SCOPED_TRACE(block);
+    session.Close();
+    imaging_driver::Machine::Get().FailCommand(block, QMIS_CMD_ID_DEVICE_ENABLE, -EIO, 1000);
+    session.Reopen();
+    EXPECT_EQ(take(3), good);
+    EXPECT_EQ(session.Submit(), android::OK);
+    session.Flush();
+    EXPECT_EQ(session.Submit(), android::OK);
+    EXPECT_THAT(tablet.warnings().Take(), Contains(HasSubstr("failed to Start")));
+
+    imaging_driver::Machine::Get().FailCommand(block, QMIS_CMD_ID_DEVICE_ENABLE, -EIO, 0);
+    EXPECT_EQ(session.Configure(streams), android::OK);
+    EXPECT_EQ(take(1), 1);
+  }
+  session.Close();
+  tablet.warnings().Take();
+}
+
 TEST(MixedRequests, KeepTheFrameworksRulesAcrossFlushes) {
   LoadedDevice tablet;
   for (const char* still : {"jpeg:640x480", "jpeg_r:640x480"}) {

@@ -430,6 +430,10 @@ const Refusal kRefusals[] = {
      nullptr,
      {kFirstParty, "android.control.extendedSceneMode=2"}},
     {"config specifies LTM without tuning", 2, {"yuv:640x480"}, {}, "force_tuning_on", "false"},
+    {"cannot scale to 6 outputs at once, only to 5",
+     2,
+     {"yuv:640x480"},
+     {"yuv:640x480", "yuv:640x480", "yuv:640x480", "yuv:640x480", "yuv:640x480", "yuv:640x480"}},
     {"A batch has 1 to 32 frames, not 33",
      2,
      {"yuv:1280x720,preview", "yuv:1280x720,video"},
@@ -534,8 +538,6 @@ TEST(SessionsTest, AnyMixIsServedOrRefusedWithItsReason) {
       for (const std::string& name : pick(kMixedNodes, 8)) off.push_back("vendor.camera.debug.force_" + name + "_on");
       const std::string mix = fmt::format("mix {}: camera {}; {}; {}; without {}", i, camera, fmt::join(texts, " "),
                                           fmt::join(settings, " "), fmt::join(off, " "));
-      // As the framework does first.
-      if (!bench.camera(camera).device().IsStreamCombinationSupported({.streams = streams}, false)) continue;
       std::ofstream(current) << mix;
       SCOPED_TRACE(mix);
 
