@@ -22,6 +22,7 @@
 #include <set>
 
 #include "host/test_support/loaded_device.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace host {
 namespace {
@@ -460,6 +461,32 @@ TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
       EXPECT_THAT(bench.warnings().Take(), Contains(HasSubstr(row.reason)));
       EXPECT_EQ(session.Configure(streams), OK);
     }
+  }));
+}
+
+// All its cameras need the block, and take turns while the requests zoom.
+TEST(SessionsTest, ALogicalCameraOutlivesABlockThatDoesNotStart) {
+  EXPECT_TRUE(RunInChild([] {
+    LoadedDevice bench(kBench);
+    const std::vector<hal::Stream> streams = bench.MakeStreams(0, {"yuv:640x480,preview"});
+    WatchedSession session(bench.camera(0), streams);
+    const auto take_all_zooms = [&] {
+      const int good_before = session.counts().good;
+      for (const float zoom : {0.6F, 0.6F, 1.F, 1.F, 6.F, 6.F}) {
+        EXPECT_EQ(session.Submit([&](auto& request) { request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, zoom); }), OK);
+      }
+      session.WaitUntilAllEnded();
+      return session.counts().good - good_before;
+    };
+    session.Close();
+    imaging_driver::Machine::Get().FailCommand("itp", QMIS_CMD_ID_DEVICE_ENABLE, -EIO, 1000);
+    session.Reopen();
+    EXPECT_EQ(take_all_zooms(), 0);
+    imaging_driver::Machine::Get().FailCommand("itp", QMIS_CMD_ID_DEVICE_ENABLE, -EIO, 0);
+    EXPECT_EQ(session.Configure(streams), OK);
+    EXPECT_EQ(take_all_zooms(), 6);
+    session.Close();
+    bench.warnings().Take();
   }));
 }
 
