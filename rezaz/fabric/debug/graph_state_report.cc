@@ -1,5 +1,6 @@
 #include "rezaz/fabric/debug/graph_state_report.h"
 
+#include <filesystem>
 #include <fstream>
 #include <vector>
 
@@ -112,8 +113,11 @@ void DumpGraphStateToFile(std::string_view path, const GraphRunner* runner, std:
 }
 
 std::string GetGraphStateReportPath() {
-  return "/data/vendor/camera/hal_graph_state_" +
-         absl::FormatTime("%Y-%m-%d_%H-%M-%S.txt", Now(), absl::LocalTimeZone());
+  const std::string start =
+      "/data/vendor/camera/hal_graph_state_" + absl::FormatTime("%Y-%m-%d_%H-%M-%S", Now(), absl::LocalTimeZone());
+  std::string path = start + ".txt";
+  for (int i = 2; std::filesystem::exists(DevicePath(path)); ++i) path = StrCat(start, "_", i, ".txt");
+  return path;
 }
 
 }  // namespace rezaz

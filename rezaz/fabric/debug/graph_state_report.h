@@ -24,7 +24,7 @@ void DumpGraphState(std::ostream& os, const GraphRunner* runner, bool for_dumpsy
 void DumpGraphStateToFile(std::string_view path, const GraphRunner* runner, std::string_view reason,
                           const GraphStateReportHeader& header);
 
-// A path on the device, named after the local time.
+// A path on the device where no file is yet, named after the local time.
 std::string GetGraphStateReportPath();
 
 }  // namespace rezaz

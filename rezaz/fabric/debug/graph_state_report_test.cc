@@ -110,6 +110,10 @@ TEST(GraphStateReportTest, IsWrittenToAFileOrSaysThatItWasNot) {
   ASSERT_NE(file, std::filesystem::directory_iterator());
   EXPECT_THAT(file->path().filename().string(), StartsWith("hal_graph_state_"));
   ExpectInOrder(*ReadFile(file->path()), {"triggered by the property", "Rezaz graph state", "TestNode: node"});
+
+  ASSERT_OK(rig.runner().StartGraph());
+  ASSERT_OK(rig.runner().StopGraph(/*flush=*/true));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory), {}), 2) << "also within one second";
 }
 
 TEST(GraphDotTest, DrawsGroupsPortsAndWindowsWhateverTheNames) {
