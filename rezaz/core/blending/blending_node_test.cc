@@ -9,10 +9,9 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/util/file.h"
-#include "rezaz/controllers/multicam/multicam_controller.h"
-#include "rezaz/controllers/multicam/selection/multicam_context.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/node_utils/test_support/vote_recorder.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -57,43 +56,6 @@ class Blender : public BlendingController {
   };
 };
 
-// Holds the votes of one client.
-class Voting : public MulticamController {
- public:
-  std::string GetName() const override { return "Voting"; }
-  Status SetActivationVote(const ActivationVote& vote) override {
-    if (outcome.ok()) votes.push_back(vote);
-    return outcome;
-  }
-  void RemoveClientVotes(ActivationVoteClientId client) override {
-    std::erase_if(votes, [&](const ActivationVote& vote) { return vote.client_id == client; });
-  }
-
-  CameraSet GetFovTransitionParticipants(const CameraId&, const CameraMetadata*, const std::vector<HwlStreamInfo>&,
-                                         const std::shared_ptr<InternalCameraIdMap>&) override {
-    return {};
-  }
-  CameraSet GetNonFovTransitionParticipants(const CameraId&, const CameraMetadata*, const std::vector<HwlStreamInfo>&,
-                                            const std::shared_ptr<InternalCameraIdMap>&) override {
-    return {};
-  }
-  uint32_t GetMaxActiveSensorCount() const override { return 2; }
-  StatusOr<std::unique_ptr<MulticamContext>> CreateContext(const MulticamContextParams&) override {
-    return UnimplementedError("");
-  }
-  Status SetActivationVotes(Span<const ActivationVote>, const CameraId&, bool) override { return OkStatus(); }
-  CameraFov GetCameraFov(uint32_t) const override { return {}; }
-  std::shared_ptr<const CameraModelMap> GetCameraModelMap(const CameraId&) const override { return nullptr; }
-  float GetSmoothTransitionParam(SmoothTransitionParam) const override { return 0; }
-  StatusOr<uint32_t> GetSessionIndex(const CameraId&) const override { return 1; }
-  void SetPerformanceAnalyzer(const CameraId&, CpaHandle) override {}
-  bool IsTwoStageProcessingEnabled() const override { return false; }
-  bool IsDeferFenceSignalEnabled() const override { return false; }
-
-  Status outcome;
-  std::vector<ActivationVote> votes;
-};
-
 class BlendingNodeTest : public testing::Test {
  protected:
   std::shared_ptr<BlendingNode> MakeNode(bool dual_stream_blending = true) {
@@ -128,7 +90,7 @@ class BlendingNodeTest : public testing::Test {
   ThreeADevice device_;
   const std::shared_ptr<OutputAllocator> outputs_ = std::make_shared<OutputAllocator>();
   const std::shared_ptr<Blender> blender_ = std::make_shared<Blender>();
-  const std::shared_ptr<Voting> voting_ = std::make_shared<Voting>();
+  const std::shared_ptr<VoteRecorder> voting_ = std::make_shared<VoteRecorder>();
 };
 
 TEST_F(BlendingNodeTest, AnswersEveryFrame) {

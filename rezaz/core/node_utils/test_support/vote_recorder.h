@@ -13,11 +13,12 @@ namespace rezaz {
 class VoteRecorder : public MulticamController {
  public:
   std::vector<ActivationVote> votes;  // those that hold
+  Status outcome;                     // of further votes
 
   std::string GetName() const override { return "VoteRecorder"; }
   Status SetActivationVote(const ActivationVote& vote) override {
-    votes.push_back(vote);
-    return OkStatus();
+    if (outcome.ok()) votes.push_back(vote);
+    return outcome;
   }
   void RemoveClientVotes(ActivationVoteClientId client) override {
     std::erase_if(votes, [&](const ActivationVote& vote) { return vote.client_id == client; });
