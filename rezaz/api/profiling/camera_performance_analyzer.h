@@ -223,7 +223,7 @@ class CameraPerformanceAnalyzer {
   // The ISP, features, memory, lenses and multi-camera decisions.
   virtual void RecordIspEntity(uint32_t camera, std::string_view entity, int64_t frame_number, IspErrorRecord error) {}
   virtual void RecordIspEvent(uint32_t camera, std::string_view entity, int64_t frame_number, IspEventRecord event) {}
-  virtual void RecordBlurRefinement(uint32_t camera, bool dropped, bool option) {}
+  virtual void RecordBlurRefinement(uint32_t camera, bool processed, bool option) {}
   virtual void RecordZoomRatio(float zoom_ratio) {}
   virtual void RecordLeadTransitionStats(uint32_t from_camera, uint32_t to_camera, uint32_t count,
                                          uint32_t mean_latency_us, float variance_us2) {}
@@ -403,8 +403,8 @@ class CpaHandle {
   void RecordIspEvent(uint32_t camera, std::string_view entity, int64_t frame, IspEventRecord event) const {
     if (analyzer_ != nullptr) analyzer_->RecordIspEvent(camera, entity, frame, std::move(event));
   }
-  void RecordBlurRefinement(uint32_t camera, bool dropped, bool option) const {
-    if (analyzer_ != nullptr) analyzer_->RecordBlurRefinement(camera, dropped, option);
+  void RecordBlurRefinement(uint32_t camera, bool processed, bool option) const {
+    if (analyzer_ != nullptr) analyzer_->RecordBlurRefinement(camera, processed, option);
   }
   void RecordZoomRatio(float zoom_ratio) const {
     if (analyzer_ != nullptr) analyzer_->RecordZoomRatio(zoom_ratio);

@@ -73,7 +73,7 @@ struct FmcStats {  // blur refinement and segmentation
   uint64_t session_random_id = 0;
   uint64_t session_id = 0;
   uint32_t camera_id = 0;
-  uint32_t dropped_blur_refinements = 0;
+  uint32_t processed_blur_refinements = 0;
   uint32_t blur_refinements = 0;
   uint32_t dropped_segmentations = 0;
   uint32_t segmentations = 0;

@@ -135,7 +135,7 @@ VendorAtom MakeIspAtom(const IspStats& stats) {
 VendorAtom MakeFmcAtom(const FmcStats& stats) {
   AtomBuilder atom(AtomId::kFmc);
   atom.Long(stats.session_random_id, stats.session_id);
-  atom.Int(stats.camera_id, stats.dropped_blur_refinements, stats.blur_refinements);
+  atom.Int(stats.camera_id, stats.processed_blur_refinements, stats.blur_refinements);
   atom.Int(stats.dropped_segmentations, stats.segmentations, stats.first_blur_option);
   return atom.Take();
 }

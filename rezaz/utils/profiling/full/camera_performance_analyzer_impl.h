@@ -134,8 +134,8 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   StatusOr<IspStats> GetIspStats(uint32_t camera) override { return lite_.GetIspStats(camera); }
   StatusOr<FmcStats> GetFmcStats(uint32_t camera) override { return lite_.GetFmcStats(camera); }
   StatusOr<FmcLogicalStats> GetFmcLogicalStats() override { return lite_.GetFmcLogicalStats(); }
-  void RecordBlurRefinement(uint32_t camera, bool dropped, bool option) override {
-    lite_.RecordBlurRefinement(camera, dropped, option);
+  void RecordBlurRefinement(uint32_t camera, bool processed, bool option) override {
+    lite_.RecordBlurRefinement(camera, processed, option);
   }
   void RecordSegmentation(uint32_t camera, bool dropped) override { lite_.RecordSegmentation(camera, dropped); }
   void RecordZoomRatio(float zoom_ratio) override { lite_.RecordZoomRatio(zoom_ratio); }

@@ -254,12 +254,12 @@ void CameraPerformanceAnalyzerLite::RecordIspEvent(uint32_t camera, std::string_
   data->isp.AddEvent(event);
 }
 
-void CameraPerformanceAnalyzerLite::RecordBlurRefinement(uint32_t camera, bool dropped, bool option) {
+void CameraPerformanceAnalyzerLite::RecordBlurRefinement(uint32_t camera, bool processed, bool option) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return;
   const std::lock_guard lock(data->mutex);
   if (++data->fmc.blur_refinements == 1) data->fmc.first_blur_option = option;
-  if (dropped) ++data->fmc.dropped_blur_refinements;
+  if (processed) ++data->fmc.processed_blur_refinements;
 }
 
 void CameraPerformanceAnalyzerLite::RecordSegmentation(uint32_t camera, bool dropped) {

@@ -50,7 +50,7 @@ class CameraPerformanceAnalyzerLite final : public CameraPerformanceAnalyzer {
   void RecordSensorDuration(uint32_t camera, int64_t frame_number, int64_t duration_ns) override;
   void RecordIspEntity(uint32_t camera, std::string_view entity, int64_t frame_number, IspErrorRecord error) override;
   void RecordIspEvent(uint32_t camera, std::string_view entity, int64_t frame_number, IspEventRecord event) override;
-  void RecordBlurRefinement(uint32_t camera, bool dropped, bool option) override;
+  void RecordBlurRefinement(uint32_t camera, bool processed, bool option) override;
   void RecordSegmentation(uint32_t camera, bool dropped) override;
   void RecordZoomRatio(float zoom_ratio) override;
   void RecordLeadTransitionStats(uint32_t from_camera, uint32_t to_camera, uint32_t count, uint32_t mean_latency_us,

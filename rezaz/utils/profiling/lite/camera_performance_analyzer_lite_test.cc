@@ -253,8 +253,8 @@ TEST_F(LiteAnalyzerTest, CountsIspErrorsAndRecoveries) {
 }
 
 TEST_F(LiteAnalyzerTest, CountsFeaturesAndZoomRatios) {
-  analyzer_->RecordBlurRefinement(2, /*dropped=*/false, /*option=*/true);
-  analyzer_->RecordBlurRefinement(2, /*dropped=*/true, /*option=*/false);
+  analyzer_->RecordBlurRefinement(2, /*processed=*/false, /*option=*/true);
+  analyzer_->RecordBlurRefinement(2, /*processed=*/true, /*option=*/false);
   for (const bool dropped : {true, true, false}) analyzer_->RecordSegmentation(2, dropped);
   EXPECT_THAT(*analyzer_->GetFmcStats(2), FieldsAre(analyzer_->GetSessionRandomId(), 0, 2, 1, 2, 2, 3, 1));
 
