@@ -109,11 +109,13 @@ TEST(StaticCameraMetadataTest, PublishesEachShapeInThePlatformsForm) {
   EXPECT_THAT(metadata->GetEntryData<uint8_t>(ANDROID_LOGICAL_MULTI_CAMERA_PHYSICAL_IDS),
               ElementsAre('2', 0, '1', '3', 0));
   EXPECT_TRUE(metadata->Exists(tags::kTag149));
+  EXPECT_THAT(integers(tags::kReprocessingConfigurations), ElementsAre(34, 640, 480, 1, 33, 320, 240, 0));
 
   const size_t key_count = integers(ANDROID_REQUEST_AVAILABLE_CHARACTERISTICS_KEYS).size();
   camera.depth.reset();
   metadata = *BuildStaticCameraMetadata(camera);
   EXPECT_EQ(integers(ANDROID_REQUEST_AVAILABLE_CHARACTERISTICS_KEYS).size(), key_count - 1);
+  EXPECT_THAT(integers(tags::kReprocessingConfigurations), ElementsAre(33, 320, 240, 0)) << "no input when alone";
 }
 
 TEST(DefaultRequestTest, ChoosesTheFrameRateAndFocusModeOfEachTemplate) {

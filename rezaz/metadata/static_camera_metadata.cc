@@ -341,11 +341,15 @@ void PublishCalibration(const CameraCharacteristics::Vendor& vendor, Publisher& 
   out.WriteUnlessEmpty(tags::kTag0bb, vendor.tag0bb);
 }
 
-void PublishVendorStreams(const CameraCharacteristics& camera, Publisher& out) {
+void PublishVendorStreams(const CameraCharacteristics& camera, bool is_logical, Publisher& out) {
+  Configurations reprocessing = camera.scaler.reprocessing_stream_configurations;
+  // A camera takes frames back as a member of a logical one, not alone.
+  if (!is_logical)
+    std::erase_if(reprocessing, [](const auto& stream) { return stream.direction == StreamType::kInput; });
   const auto& vendor = camera.vendor;
   out.WriteUnlessEmpty(tags::kRaw10Sizes1, Sizes(vendor.raw10_configurations1));
   out.WriteUnlessEmpty(tags::kRaw10Sizes2, Sizes(vendor.raw10_configurations2));
-  out.WriteUnlessEmpty(tags::kReprocessingConfigurations, Streams(camera.scaler.reprocessing_stream_configurations));
+  out.WriteUnlessEmpty(tags::kReprocessingConfigurations, Streams(reprocessing));
   out.WriteUnlessEmpty(tags::kTag15d, Streams(vendor.tag15d));
   out.WriteUnlessEmpty(ANDROID_SCALER_AVAILABLE_INPUT_OUTPUT_FORMATS_MAP,
                        camera.scaler.available_input_output_formats_map);
@@ -400,7 +404,7 @@ StatusOr<std::shared_ptr<CameraMetadata>> BuildStaticCameraMetadata(const Camera
             uint8_t{ANDROID_INFO_SUPPORTED_BUFFER_MANAGEMENT_VERSION_NONE});
   PublishSpecialModes(camera, out);
   PublishCalibration(camera.vendor, out);
-  PublishVendorStreams(camera, out);
+  PublishVendorStreams(camera, !physical_cameras.empty(), out);
   PublishVendor3A(camera.vendor, out);
   if (camera.jpegr) PublishJpegr(*camera.jpegr, out);
   out.WriteUnlessEmpty(ANDROID_AUTOMOTIVE_LENS_FACING, camera.automotive.lens.facing);
