@@ -19,7 +19,6 @@ constexpr Property<bool> kEnableDirectChannel{
 constexpr int kTraceLevel = 5;
 constexpr Duration kSamplingPeriod = Milliseconds(5);
 constexpr Duration kAsyncQueryTimeout = Milliseconds(5);
-constexpr uint64_t kEventQueueSize = 100;
 
 }  // namespace
 
@@ -73,7 +72,7 @@ std::shared_ptr<MotionSensorControllerProxy::ContextSet> MotionSensorControllerP
                                                     .task_pool = task_pool_,
                                                     .sampling_period = kSamplingPeriod,
                                                     .async_query_timeout = kAsyncQueryTimeout,
-                                                    .event_queue_size = kEventQueueSize};
+                                                    .event_queue_size = MotionSensorReader::kBufferSize};
   tasks_->SubmitTask(
       {.name = "MSC::AcquireReader",
        .work = [weak = std::weak_ptr(owner), options = options_, streamer, tasks = std::weak_ptr(tasks_)] {

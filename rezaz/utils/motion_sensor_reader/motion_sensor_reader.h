@@ -22,6 +22,9 @@ class MotionSensorReader {
   using Samples = std::vector<BufferedMotionSample>;  // oldest first
   using SensorType = MotionSensorDataStreamer::SensorType;
 
+  // Five seconds at 200 Hz: on a busy computer a frame's query can come seconds after the frame.
+  static constexpr uint32_t kBufferSize = 1000;
+
   static StatusOr<std::shared_ptr<MotionSensorReader>> Make(SensorType type,
                                                             const MotionSensorDataStreamerOptions& options);
 
@@ -42,8 +45,6 @@ class MotionSensorReader {
   const MotionSensorDataStreamerOptions& options() const { return options_; }
 
  private:
-  static constexpr uint32_t kBufferSize = 100;
-
   void OnSamples(Samples samples);
   void ServeWaitingQueries();
   int64_t LastTimestamp();  // 0 before the first sample

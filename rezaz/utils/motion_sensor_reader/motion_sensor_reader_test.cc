@@ -65,7 +65,7 @@ class MotionSensorReaderTest : public testing::TestWithParam<MotionSensorDataStr
                                               .task_pool = std::make_shared<TimeTriggeredTaskPool>(),
                                               .sampling_period = Milliseconds(5),
                                               .async_query_timeout = Milliseconds(5),
-                                              .event_queue_size = 100};
+                                              .event_queue_size = MotionSensorReader::kBufferSize};
 };
 INSTANTIATE_TEST_SUITE_P(Streamers, MotionSensorReaderTest, testing::Values(kBinder, kDirectChannel));
 
@@ -78,6 +78,8 @@ TEST_P(MotionSensorReaderTest, AnIntervalLeavesOutItsStart) {
   Push({30});
   EXPECT_THAT(TimesInMs(reader->FetchLastSamples(2)), ElementsAre(25, 30));
   EXPECT_EQ(reader->FetchLastSamples(SIZE_MAX).size(), 5);
+  for (int time = 35; time <= 4000; time += 5) Push({time});
+  EXPECT_THAT(TimesInMs(reader->FetchSamples(25 * kMs, 35 * kMs)), ElementsAre(30, 35)) << "of a frame long ago";
 
   reader.reset();
   EXPECT_FALSE(platform::GetSimulatedSensors()->IsEnabled(kSilentHandle));
@@ -107,7 +109,7 @@ TEST_P(MotionSensorReaderTest, TheGyroscopeReportsTheShakeAt200Hz) {
   ASSERT_OK_AND_ASSIGN(auto reader, MotionSensorReader::Make(SensorType::GYROSCOPE, options_));
   const int64_t start = GetCurrentBootTimeNanos() + 5 * kMs;
   const Samples samples = Query(*reader, start, start + 30 * kMs).get();
-  if (GetCurrentBootTimeNanos() - start < 400 * kMs) EXPECT_EQ(samples.size(), 6);  // else the ring has moved on
+  if (GetCurrentBootTimeNanos() - start < 4000 * kMs) EXPECT_EQ(samples.size(), 6);  // else the ring has moved on
   for (const BufferedMotionSample& sample : samples) {
     const double turns = 2 * std::numbers::pi * sample.timestamp_ns / 1e9;
     EXPECT_NEAR(sample.x, 0.02 * 4 * std::numbers::pi * std::cos(2 * turns), 1e-5);
