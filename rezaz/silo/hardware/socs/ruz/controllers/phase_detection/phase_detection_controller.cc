@@ -88,7 +88,8 @@ class RuzPhaseDetectionContext final : public PhaseDetectionContext {
       const auto& [frame_number, info, config, stats, raw_image] = settings[i];
       if (!stats->IsSignaled()) {
         LOG_EVERY_N_SEC(WARNING, 1) << "RuzPhaseDetectionContext: final stats is not signaled";
-        outputs[i]->fence.Signal(Annotate(Fence::GetStatus(*stats), "final stats is not signaled"));
+        // Not the fence's own status, which may have become OK by now.
+        outputs[i]->fence.Signal(UnavailableError("final stats is not signaled"));
         continue;
       }
       const PerfTrace frame_trace(5, "RuzPhaseDetectionContext::ProcessDualHardwareProcessDualPdIntermediateStats");
