@@ -1,8 +1,10 @@
 #include "rezaz/drivers/proxy_camera/proxy_camera_driver_impl.h"
 
 #include <condition_variable>
+#include <future>
 #include <thread>
 
+#include "platform/android/binder.h"
 #include "platform/android/services/remote_camera/remote_camera.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/strings/strings.h"
@@ -79,6 +81,43 @@ TEST(ProxyCameraDriver, BindsAgainAfterANullBinding) {
   remote.SetNullBinding(false);
   ASSERT_TRUE(remote.WaitUntilConnected());
   EXPECT_THAT(driver->GetProxyCameraIds(), IsOkAndHolds(ElementsAre(7)));
+}
+
+TEST(ProxyCameraDriver, LooksForALostServiceUntilItIsBack) {
+  auto remote = std::make_unique<RemoteCamera>();
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  ASSERT_TRUE(remote->WaitUntilConnected());
+  remote->Reconnect();  // nobody waits for this one
+  platform::DrainBinderThread();
+  const LogCapture log(android::base::DEBUG);
+  remote.reset();
+  while (log.text().find("Unable to bind to IServiceBinder") == std::string::npos) std::this_thread::yield();
+  remote = std::make_unique<RemoteCamera>();
+  EXPECT_TRUE(remote->WaitUntilConnected());
+}
+
+TEST(ProxyCameraDriver, AnEventThatComesWhenItIsGoneTouchesNothing) {
+  Announcements announcements;
+  RemoteCamera remote;
+  auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  ASSERT_OK(driver->SetOnDeviceStatusChangeCallback(announcements.callback()));
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  EXPECT_THAT(announcements.Take(1), ElementsAre("7 comes"));
+
+  const LogCapture log;
+  std::promise<void> gone;
+  platform::RunOnBinderThread([&] { gone.get_future().wait(); });
+  remote.SetPlugged(false);
+  remote.Disconnect();
+  driver.reset();
+  gone.set_value();
+  platform::DrainBinderThread();
+  EXPECT_THAT(announcements.Take(1), ElementsAre("7 goes"));
+  EXPECT_THAT(log.text(), HasSubstr("ProxyCameraProvider has already been destructed"));
+}
+
+TEST(ProxyCameraDriver, DoesNotOutliveItselfToWaitForAService) {
+  std::make_shared<ProxyCameraDriverImpl>(RebindDelays{.initial = Minutes(60)}).reset();
 }
 
 TEST(ProxyCameraDriver, ACameraIsOpenedOnceAndConfiguredFirst) {

@@ -108,10 +108,12 @@ void RebindingProxyCameraProvider::RebindLoop() {
     requests_.TryPop(&request);
     if (IsBound()) continue;
     LOG(INFO) << "Attempting to rebind to ICameraProvider";
-    if (const Status status = Bind(); !status.ok()) LOG(DEBUG) << status;
+    const Status bound = Bind();
+    if (!bound.ok()) LOG(DEBUG) << bound;
     const Status outcome = backoff_.Wait();
     if (backoff_.IsStopped()) return;
-    if (!outcome.ok()) RequestRebind();
+    // After a failed attempt, a success is that of an earlier connection.
+    if (!bound.ok() || !outcome.ok()) RequestRebind();
   }
 }
 

@@ -412,6 +412,13 @@ void RemoteCamera::Disconnect() {
   });
 }
 
+void RemoteCamera::Reconnect() {
+  std::lock_guard lock(state_->mutex);
+  RunOnBinderThread([state = state_, connection = state_->connection] {
+    if (connection != nullptr) connection->onServiceConnected(ndk::SharedRefBase::make<Provider>(state)->asBinder());
+  });
+}
+
 void RemoteCamera::SetPlugged(bool plugged) {
   std::lock_guard lock(state_->mutex);
   RunOnBinderThread([callback = state_->provider_callback, id = state_->description.ids.at(0), plugged] {

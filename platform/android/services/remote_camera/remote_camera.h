@@ -61,6 +61,8 @@ class RemoteCamera {
   void Die();
   // The provider is lost and can be bound anew.
   void Disconnect();
+  // The provider is announced once more, as after a restart of its process.
+  void Reconnect();
   void SetPlugged(bool plugged);  // announces the first camera as present or absent
 
   void Describe(RemoteCameraDescription description);
