@@ -72,7 +72,7 @@ Status BlurRefinementNode::Process(NodeRun& run) {
   if (!power_mode_.IsBypassed(ThrottleFeature::kBlurRefinement, run.frame_number())) {
     RETURN_IF_ERROR(Refine(run, *request, *image))
         << "Blur refinement producing frame drop due to BlurRefinement controller error";
-    performance_analyzer().RecordBlurRefinement(spec_.camera_id.GetVorivuCameraHalIdDeprecated(), /*dropped=*/false,
+    performance_analyzer().RecordBlurRefinement(spec_.camera_id.GetVorivuCameraHalIdDeprecated(), /*processed=*/true,
                                                 /*option=*/false);
   }
   run.Forward(image_output_, *run.GetFrame(image_input_));

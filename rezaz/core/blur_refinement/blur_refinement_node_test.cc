@@ -39,6 +39,11 @@ class Refiner : public BlurRefinementController {
   };
 };
 
+struct Analyzer : CameraPerformanceAnalyzer {
+  void RecordBlurRefinement(uint32_t, bool processed, bool) override { refined += processed; }
+  int refined = 0;
+};
+
 class BlurRefinementNodeTest : public testing::Test {
  protected:
   BlurRefinementNodeTest() { device_.AddController<BlurRefinementController>(refiner_); }
@@ -67,6 +72,8 @@ TEST_F(BlurRefinementNodeTest, AnswersEveryFrame) {
 TEST_F(BlurRefinementNodeTest, RefinesByTheKernelsUnlessItIsTooHot) {
   const LogCapture log(android::base::WARNING);
   const auto node = MakeNode();
+  Analyzer analyzer;
+  node->SetPerformanceAnalyzer(&analyzer);
   FedNode fed(node);
   const auto put = [&](std::shared_ptr<EisResult> stabilisation) {
     fed.Put(node->request(), MakeRequest(1)).Put(node->image_input(), MakePicture());
@@ -94,6 +101,7 @@ TEST_F(BlurRefinementNodeTest, RefinesByTheKernelsUnlessItIsTooHot) {
   put(result);
   EXPECT_THAT(log.text(), testing::HasSubstr("broken"));
   EXPECT_EQ(fed.Pattern(node->image_output()), "xxx-");
+  EXPECT_EQ(analyzer.refined, 2);
 }
 
 }  // namespace

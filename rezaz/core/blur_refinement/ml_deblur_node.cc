@@ -29,6 +29,8 @@ constexpr Property<int32_t> kMaxDeblurNum{"vendor.camera.blur_refine.rolling_win
                                           "how many may be"};
 constexpr Property<bool> kBypassAlignment{"vendor.camera.blur_refine.bypass_frame_alignment", false,
                                           "frames are deblurred without being aligned"};
+constexpr Property<bool> kDropMesh{"vendor.camera.blur_refine.drop_frame_alignment_mesh", false,
+                                   "no frame is aligned, and so none deblurred"};
 constexpr Property<bool> kBypassDeblur{"vendor.camera.blur_refine.bypass_deblur", false,
                                        "frames are aligned but not deblurred"};
 
@@ -70,6 +72,7 @@ MlDeblurNode::MlDeblurNode(std::string_view name, const MlDeblurNodeSpec& spec,
       controller_(std::move(controller)),
       max_sharp_frame_age_(kMaxSharpFrameAge.Get()),
       sharp_frame_period_(kSharpFramePeriod.Get()),
+      drops_mesh_(kDropMesh.Get()),
       is_bypassed_(NodeBypassSettings::FromProperties().bypass_blur_refinement),
       power_mode_(spec.camera_id, std::move(throttle)),
       throttler_(kThrottling.Get() ? kWindowSize.Get() : 0, kMaxDeblurNum.Get()),
@@ -120,7 +123,10 @@ Status MlDeblurNode::ProcessInput(const InputFrameMap& inputs) {
   NodeRun run(*this, inputs, request_);
   const StatusOr<bool> aligned = Align(run);
   throttler_.Push(aligned.value_or(false));
-  CountAlignment(run.frame_number(), aligned.value_or(false));
+  // A mesh that leaves the picture as it is counts for the throttler only.
+  if (frame_alignment_context_ != nullptr || !aligned.value_or(false)) {
+    CountAlignment(run.frame_number(), aligned.value_or(false));
+  }
   return run.Finish(aligned.status());
 }
 
@@ -130,7 +136,7 @@ StatusOr<bool> MlDeblurNode::Align(NodeRun& run) {
   const Image* const full = run.Get(full_image_align_);
   const std::shared_ptr<Image> scaled = run.GetShared(scaled_image_align_);
   const int64_t frame_number = run.frame_number();
-  if (throttler_.IsThrottled() || mode == PowerMode::kStandby || request == nullptr || full == nullptr ||
+  if (drops_mesh_ || throttler_.IsThrottled() || mode == PowerMode::kStandby || request == nullptr || full == nullptr ||
       scaled == nullptr || power_mode_.IsBypassed(ThrottleFeature::kBlurRefinement, frame_number)) {
     return false;
   }
@@ -187,7 +193,7 @@ StatusOr<bool> MlDeblurNode::AlignToSharpFrame(NodeRun& run, const RequestPayloa
 }
 
 void MlDeblurNode::CountAlignment(int64_t frame_number, bool aligned) {
-  performance_analyzer().RecordBlurRefinement(spec_.camera_id.GetVorivuCameraHalIdDeprecated(), /*dropped=*/!aligned,
+  performance_analyzer().RecordBlurRefinement(spec_.camera_id.GetVorivuCameraHalIdDeprecated(), /*processed=*/aligned,
                                               /*option=*/true);
   const int64_t bit = frame_number % 64;
   stats_ |= uint64_t{aligned} << bit;

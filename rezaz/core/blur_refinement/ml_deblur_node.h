@@ -87,6 +87,7 @@ class MlDeblurNode : public Node {
   const std::shared_ptr<MLDeblurController> controller_;
   const int32_t max_sharp_frame_age_;  // requests
   const int32_t sharp_frame_period_;   // 0: stabilisation says which frames are sharp
+  const bool drops_mesh_;
   const bool is_bypassed_;
 
   // While started.

@@ -42,6 +42,11 @@ class Deblurrer : public MLDeblurController {
   };
 };
 
+struct Analyzer : CameraPerformanceAnalyzer {
+  void RecordBlurRefinement(uint32_t, bool processed, bool) override { frames += processed ? 'x' : '-'; }
+  std::string frames;
+};
+
 class MlDeblurNodeTest : public testing::Test {
  protected:
   MlDeblurNodeTest() { device_.AddController<MLDeblurController>(deblurrer_); }
@@ -58,6 +63,8 @@ class MlDeblurNodeTest : public testing::Test {
   // For every letter a frame: sharp, blurred, or neither.
   std::string Align(const std::string& frames) {
     const auto node = MakeNode();
+    analyzer_.frames.clear();
+    node->SetPerformanceAnalyzer(&analyzer_);
     FedNode fed(node);
     for (size_t i = 0; i < frames.size(); ++i) {
       const auto stabilisation = std::make_shared<EisResult>();
@@ -75,6 +82,7 @@ class MlDeblurNodeTest : public testing::Test {
   }
 
   ThreeADevice device_;
+  Analyzer analyzer_;
   const std::shared_ptr<OutputAllocator> outputs_ = std::make_shared<OutputAllocator>();
   const std::shared_ptr<Deblurrer> deblurrer_ = std::make_shared<Deblurrer>();
 };
@@ -95,8 +103,19 @@ TEST_F(MlDeblurNodeTest, AnswersEveryFrame) {
 
 TEST_F(MlDeblurNodeTest, BlurredFramesAreAlignedToTheLastSharpOneWhileItIsFresh) {
   EXPECT_EQ(Align("b-sb-bbbbsb"), "---x-xxx--x");
+  EXPECT_EQ(analyzer_.frames, "---x-xxx--x");
   const platform::ScopedProperty period("vendor.camera.blur_refine.is_sharp_frame_every_n_frames", "3");
   EXPECT_EQ(Align("-------"), "-xx-xx-");
+}
+
+TEST_F(MlDeblurNodeTest, AlignmentCanBeSwitchedOff) {
+  {
+    const platform::ScopedProperty bypass("vendor.camera.blur_refine.bypass_frame_alignment", "true");
+    EXPECT_EQ(Align("sb-"), "xxx");
+    EXPECT_EQ(analyzer_.frames, "") << "nothing was aligned";
+  }
+  const platform::ScopedProperty drop("vendor.camera.blur_refine.drop_frame_alignment_mesh", "true");
+  EXPECT_EQ(Align("sb-"), "---");
 }
 
 TEST_F(MlDeblurNodeTest, OfAnyWindowOnlySomeAreDeblurred) {
