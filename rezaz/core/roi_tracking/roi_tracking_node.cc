@@ -18,6 +18,7 @@
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
+#include "rezaz/utils/warp_mesh/roi_coord_conversion.h"
 
 namespace rezaz {
 namespace {
@@ -357,6 +358,10 @@ Status RoiTrackingNode::Track(NodeRun& run) {
       const PictureGeometry geometry = MakeGeometry(settings, run.Get(eis_crop_roi_),
                                                     FindMesh(run, picture.frame_number), run.Get(raw_to_yuv_crop_));
       for (TrackingRoi& roi : config->tracking_roi) roi = MapToTrackedPicture(roi, geometry, initiator_);
+    } else if (const std::optional<Rect> shown = GetRequestedCrop(settings);
+               shown && spec_.operation_mode == Mode::kNormalOperation) {
+      const Size picture_size = sensor_mode_.Get().active_array_size;
+      for (TrackingRoi& roi : config->tracking_roi) roi = MapRoiIntoScalerCrop(*shown, picture_size, roi);
     }
     input.sensor_properties = run.GetShared(sensor_frame_properties_);
     if (const ShutterNotification* const shutter = run.Get(shutter_notification_)) {

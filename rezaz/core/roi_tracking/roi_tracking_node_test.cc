@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/controllers/face_detection/test_support/oval_image.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
@@ -19,6 +20,7 @@ using Request = rezaz_api::RoiTrackingRequest;
 using TrackingData = FencedPayload<RoiTrackingOutputs>;
 
 constexpr Size kImageSize = ThreeADevice::kImageSize;  // the array's, too
+constexpr Rect kArray = {0, 0, kImageSize.width, kImageSize.height};
 
 struct Device : ThreeADevice {
   Device() { AddController<RoiTrackingController>(std::make_shared<RoiTrackingControllerImplementation>()); }
@@ -31,16 +33,21 @@ std::shared_ptr<Image> MakePicture(int64_t frame) {
   return MakeOvalImage(kImageSize, SubjectIn(frame), {.crop_region = NormalizedCrop()});
 }
 
-RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request) {
+// The application touches what `shown` contains of the array, which fills its picture.
+RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request, const Rect& shown = kArray) {
   auto settings = std::make_shared<CameraMetadataImplementation>();
   if (request) {
     const std::array<int32_t, 1> value = {static_cast<int32_t>(*request)};
     settings->InsertOrUpdateRaw(tags::kAfRoiTrackingRequest, RawValues::Of(value));
   }
   const platform::Oval subject = SubjectIn(0);
-  const std::array<int32_t, 5> region = {subject.left, subject.top, subject.left + subject.width,
-                                         subject.top + subject.height, 1};
+  const int zoom = kArray.width() / shown.width();
+  const std::array<int32_t, 5> region = {shown.left() + subject.left / zoom, shown.top() + subject.top / zoom,
+                                         shown.left() + (subject.left + subject.width) / zoom,
+                                         shown.top() + (subject.top + subject.height) / zoom, 1};
   settings->InsertOrUpdateRaw(ANDROID_CONTROL_AF_REGIONS, RawValues::Of(region));
+  const std::array<int32_t, 4> crop = {shown.left(), shown.top(), shown.width(), shown.height()};
+  settings->InsertOrUpdateRaw(ANDROID_SCALER_CROP_REGION, RawValues::Of(crop));
   return MakeRequest(id, std::move(settings));
 }
 
@@ -55,6 +62,14 @@ class RoiTrackingNodeTest : public testing::Test {
                                               .takes_requests = true});
     node->sensor_mode().Set(device_.mode);
     return node;
+  }
+
+  // To the application; empty for a drop.
+  static std::vector<int32_t> ToldRegion(const FedNode& fed, RoiTrackingNode& node) {
+    const auto* const result = fed.Last<SharedMetadataSource>(node.metadata_result_response_metadata());
+    if (result == nullptr) return {};
+    const auto region = result->GetMetadata()->GetEntryData<int32_t>(tags::kTrackedRegion);
+    return {region.begin(), region.end()};
   }
 
   Device device_;
@@ -83,12 +98,7 @@ TEST_F(RoiTrackingNodeTest, AnswersEveryFrame) {
 TEST_F(RoiTrackingNodeTest, TheApplicationsSubjectIsFollowedFromWhereItWasTouched) {
   const auto node = MakeNode(Initiator::kZirAf);
   FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
-  const auto told = [&]() -> std::vector<int32_t> {
-    const auto* const result = fed.Last<SharedMetadataSource>(node->metadata_result_response_metadata());
-    if (result == nullptr) return {};
-    const auto region = result->GetMetadata()->GetEntryData<int32_t>(tags::kTrackedRegion);
-    return {region.begin(), region.end()};
-  };
+  const auto told = [&] { return ToldRegion(fed, *node); };
   for (int64_t frame = 0; frame < 12; ++frame) {
     // It was touched in the picture of frame 0, which the application has seen by now.
     const std::optional<Request> request = frame == 3 ? Request::kStart : frame > 3 ? Request::kUpdate : Request{};
@@ -110,6 +120,24 @@ TEST_F(RoiTrackingNodeTest, TheApplicationsSubjectIsFollowedFromWhereItWasTouche
       .Put(node->yuv_image(), MakePicture(12))
       .Advance();
   EXPECT_TRUE(told().empty());
+}
+
+TEST_F(RoiTrackingNodeTest, ATouchIsPlacedWithinTheCropThatTheSensorReads) {
+  const platform::ScopedProperty zoom("vendor.camera.debug.raw_to_yuv_post_scaler_digital_zoom", "false");
+  const Rect shown(kImageSize.width / 4, kImageSize.height / 4, kImageSize.width * 3 / 4, kImageSize.height * 3 / 4);
+  const auto node = MakeNode(Initiator::kZirAf);
+  FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
+  for (int64_t frame = 0; frame < 6; ++frame) {
+    const auto request = MakeTrackingRequest(frame, frame < 3 ? std::optional<Request>() : Request::kStart, shown);
+    fed.Put(node->roi_tracking_request(), request)
+        .Put(node->metadata_result_request(), request)
+        .Put(node->yuv_image(), MakePicture(0))
+        .Advance(1, PowerMode::kNormal);
+  }
+  const std::vector<int32_t> region = ToldRegion(fed, *node);
+  ASSERT_EQ(region.size(), 4u);
+  EXPECT_NEAR(region[0], SubjectIn(0).left, 4);
+  EXPECT_NEAR(region[1], SubjectIn(0).top, 4);
 }
 
 TEST_F(RoiTrackingNodeTest, OnlyOneTracksInAFrame) {

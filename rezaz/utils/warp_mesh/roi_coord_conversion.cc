@@ -156,7 +156,7 @@ TrackingRoi MapRoiIntoScalerCrop(const Rect& scaler_crop_region, Size output_siz
   }
   const std::optional<RectF> inside = IntersectRects(RectOf(roi), crop);
   if (!inside) {
-    LOG(WARNING) << "Tracking roi outside of scaler_crop_region";
+    LOG_EVERY_N_SEC(INFO, 1) << "Tracking roi outside of scaler_crop_region";  // the subject has left the view
     return roi;
   }
   const float scale_x = output_size.width / crop.width();
