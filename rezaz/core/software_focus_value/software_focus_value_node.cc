@@ -63,7 +63,8 @@ Status SoftwareFocusValueNode::Measure(NodeRun& run) {
   const RequestPayload* const request = run.Get(request_);
   if (request == nullptr) return OkStatus();
   SwfvInputData input = {.camera_id = camera_id_.GetVorivuCameraHalIdDeprecated(), .request_id = request->request_id()};
-  if (!std::exchange(primed_, true)) {  // so that the library is ready when the first pyramid comes
+  if (!std::exchange(primed_, true)) {           // so that the library is ready when the first pyramid comes
+    run.Drop(swfv_data_, run.batch_size() - 1);  // autofocus need not wait for that
     context_->Process(input).status().IgnoreError();
     return OkStatus();
   }
