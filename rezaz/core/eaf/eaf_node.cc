@@ -84,7 +84,7 @@ Status EafNode::StopImpl() {
   LOG(INFO) << fmt::format(
       "{}: Total {}, Drop counts: Image {}, Request {}, Alignmap {}, Warp_mesh {}, Scaled_yuv {}, segmentation {}, Eco "
       "active counts {}",
-      GetInstanceName(), s.total, s.image_drops, s.request_drops, s.align_map_drops, s.warp_mesh_drops,
+      GetInstanceName(), s.total, s.total - s.images_sent, s.request_drops, s.align_map_drops, s.warp_mesh_drops,
       s.scaled_yuv_drops, s.segmentation_drops, s.eco_active);
   return OkStatus();
 }
@@ -99,12 +99,12 @@ Status EafNode::Process(NodeRun& run) {
   const RequestPayload* const request = run.Get(request_);
   const Image* const image = run.Get(image_input_);
   statistics_.request_drops += request == nullptr;
-  statistics_.image_drops += image == nullptr;
   if (request == nullptr || image == nullptr) return OkStatus();
   if (eco_context_ != nullptr) {
     RETURN_IF_ERROR(Filter(run, *request, *image)) << "Producing frame drop due to Eaf controller error";
   }
   run.Forward(image_output_, *run.GetFrame(image_input_));
+  ++statistics_.images_sent;
   return OkStatus();
 }
 
@@ -124,7 +124,7 @@ Status EafNode::Filter(const NodeRun& run, const RequestPayload& request, const 
       .analysis_image = run.Get(yuv_image_),
       .alignment_map = run.Get(align_map_),
       .warp_mesh = run.Get(warp_mesh_),
-      .crop_region = crops_.ClipToPicture(GetRequestedCrop(settings)),
+      .crop_region = crops_.ClipToPicture(GetRequestedCrop(settings).value_or(spec_.sensor_mode_crop)),
       .sensor_fd_buffer_crop = crops_.image(),
       .sensor_crop = crops_.raw_to_yuv(),
       .sensor_binning_factor = spec_.binning_factor,

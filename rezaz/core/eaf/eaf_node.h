@@ -80,9 +80,9 @@ class EafNode : public Node {
   // Frames since the start.
   struct Statistics {
     uint64_t total = 0;
+    uint64_t images_sent = 0;
     uint64_t eco_active = 0;
     // Those that lacked an input.
-    uint64_t image_drops = 0;
     uint64_t request_drops = 0;
     uint64_t align_map_drops = 0;
     uint64_t warp_mesh_drops = 0;

@@ -104,6 +104,9 @@ TEST_F(EafNodeTest, TheFilterLearnsWhatTheFrameShows) {
   EXPECT_EQ(input.af_type, 3u);
   EXPECT_EQ(input.eco_session_data.value().stats.value().avg_qp, 40);
   EXPECT_EQ(fed.Last<Image>(node->image_output()), picture.get());
+
+  fed.Put(node->request(), MakeRequest(8)).Put(node->image_input(), MakePicture()).Advance();
+  EXPECT_EQ(filter_->inputs.back().crop_region, input.sensor_crop) << "of a request that asks for no region";
 }
 
 TEST_F(EafNodeTest, AFailureCostsThePictureAndAMissingEncoderNothing) {
@@ -117,6 +120,10 @@ TEST_F(EafNodeTest, AFailureCostsThePictureAndAMissingEncoderNothing) {
       fed.Put(node->request(), MakeRequest(1)).Put(node->image_input(), MakePicture()).Advance();
     }
     EXPECT_EQ(fed.Pattern(node->image_output()), has_encoder ? "x-x" : "xxx");
+    const LogCapture statistics;
+    EXPECT_EQ(node->Stop(), OkStatus());
+    EXPECT_THAT(statistics.text(), testing::HasSubstr(has_encoder ? "Total 3, Drop counts: Image 1, Request 0"
+                                                                  : "Total 3, Drop counts: Image 0, Request 0"));
   }
   EXPECT_THAT(log.text(), testing::HasSubstr("broken"));
   EXPECT_THAT(log.text(), testing::Not(testing::HasSubstr("no service")));
