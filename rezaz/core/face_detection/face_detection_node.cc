@@ -120,11 +120,12 @@ Status FaceDetectionNode::Detect(NodeRun& run) {
   const bool stands_by = power_mode_.Update(*run.GetFrame(dpm_mode_)) == PowerMode::kStandby;
   if (stands_by) last_result_.reset();  // stale by the time the camera is used again
   const RequestPayload* const request = run.Get(request_);
-  if (stands_by || request == nullptr) return OkStatus();
+  if (request == nullptr) return OkStatus();
   if (spec_.produce_fake_results) {
     SendFakeResults(run, *request);
     return OkStatus();
   }
+  if (stands_by) return OkStatus();
 
   const CameraMetadata* const settings = request->request_metadata().get();
   if (settings != nullptr) {

@@ -68,10 +68,13 @@ RequestPayload MakeFaceRequest(uint32_t id, std::optional<uint8_t> mode = ANDROI
 
 class FaceDetectionNodeTest : public testing::TestWithParam<int32_t> {
  protected:
-  std::shared_ptr<FaceDetectionNode> MakeNode() {
-    const auto node = *FaceDetectionNode::Make(
-        "faces", device_,
-        {.camera_id = device_.camera, .batch_size = GetParam(), .enable_dump_output = true, .use_ae_frame_data = true});
+  std::shared_ptr<FaceDetectionNode> MakeNode(bool produces_fake_results = false) {
+    const auto node = *FaceDetectionNode::Make("faces", device_,
+                                               {.camera_id = device_.camera,
+                                                .batch_size = GetParam(),
+                                                .produce_fake_results = produces_fake_results,
+                                                .enable_dump_output = true,
+                                                .use_ae_frame_data = true});
     node->output_size().Set({1600, 1200});
     node->active_array_size().Set({1600, 1200});
     return node;
@@ -87,6 +90,14 @@ TEST_P(FaceDetectionNodeTest, AnswersEveryFrame) {
                                  Feed(node->shutter(), [](int64_t frame) { return MakeShutter(frame * 33'000'000); }),
                                  Feed(node->image(), [](int64_t) { return MakeHalfImage(); }),
                                  Feed(node->ae_frame_data(), [](int64_t) { return AeFrameData(); })});
+}
+
+TEST_P(FaceDetectionNodeTest, FakeResultsComeInStandbyToo) {
+  const auto node = MakeNode(/*produces_fake_results=*/true);
+  FedNode fed(node);
+  for (int i = 0; i < GetParam(); ++i) fed.Put(node->request(), MakeFaceRequest(i)).Advance(1, PowerMode::kStandby);
+  EXPECT_EQ(fed.Pattern(node->face_detect_data()), std::string(GetParam(), 'x'));
+  EXPECT_EQ(device_.detector->calls, 0);
 }
 
 TEST_P(FaceDetectionNodeTest, SaysWhatItKnowsWhenItCannotDetect) {
