@@ -97,17 +97,13 @@ StatusOr<std::shared_ptr<MultiClassSegmentationNode>> MultiClassSegmentationNode
     std::string_view name, const DeviceContext& device_context, std::shared_ptr<Allocator> allocator,
     const MultiClassSegmentationNodeOptions& options, const CameraId& camera_id) {
   const PerfTrace trace(0, "MultiClassSegmentationNode::Make");
-  const auto failed_to_get = [&](std::string_view controller) {
-    return fmt::format("{} failed to get {} for camera_id({}) from device_context.", name, controller,
-                       CameraIdToString(camera_id));
-  };
   Controllers controllers;
   ASSIGN_OR_RETURN(controllers.segmentation, device_context.GetController<MultiClassSegmentationController>(),
-                   failed_to_get("MultiClassSegmentationController"));
+                   DescribeMissing("MultiClassSegmentationController", name, camera_id));
   ASSIGN_OR_RETURN(controllers.fd_event_relay, device_context.GetController<FdEventRelayController>(),
-                   failed_to_get("FdEventRelayController"));
+                   DescribeMissing("FdEventRelayController", name, camera_id));
   ASSIGN_OR_RETURN(controllers.power_throttle, device_context.GetController<PowerThrottleController>(),
-                   failed_to_get("PowerThrottleController"));
+                   DescribeMissing("PowerThrottleController", name, camera_id));
   return std::make_shared<MultiClassSegmentationNode>(name, std::move(controllers), std::move(allocator), options,
                                                       camera_id);
 }
@@ -365,15 +361,14 @@ Status MultiClassSegmentationNode::Conclude(NodeRun& run, const PerFrameIo& io, 
 
 Status MultiClassSegmentationNode::Segment(NodeRun& run) {
   const std::optional<Pictures> pictures = ChoosePictures(run);
-  if (!pictures) {
-    CountFrame(/*dropped=*/true);
-    return OkStatus();
-  }
-  ASSIGN_OR_RETURN(const std::shared_ptr<PerFrameIo> io, StartFrame(run, *pictures));
-  RETURN_IF_ERROR(SendOutputs(run, io->outputs));
+  if (!pictures) return Drop();
+  const StatusOr<std::shared_ptr<PerFrameIo>> started = StartFrame(run, *pictures);
+  if (!started.ok()) return Drop(started.status());
+  const PerFrameIo& io = **started;
+  RETURN_IF_ERROR(SendOutputs(run, io.outputs));
   CountFrame(/*dropped=*/false);
-  if (!io->reused) return Conclude(run, *io, RunModel(run, *pictures, io->outputs));
-  if (options_.print_masks) Print(io->outputs);
+  if (!io.reused) return Conclude(run, io, RunModel(run, *pictures, io.outputs));
+  if (options_.print_masks) Print(io.outputs);
   return OkStatus();
 }
 
@@ -393,20 +388,24 @@ Status MultiClassSegmentationNode::RunModel(const NodeRun& run, const Pictures& 
 
 Status MultiClassSegmentationNode::Offload(NodeRun& run) {
   const std::optional<Pictures> pictures = ChoosePictures(run);
-  if (!pictures) {
-    CountFrame(/*dropped=*/true);
-    return OkStatus();
-  }
-  ASSIGN_OR_RETURN(const std::shared_ptr<PerFrameIo> io, StartFrame(run, *pictures));
-  if (!io->reused) RETURN_IF_ERROR(StampSaliency(run, *pictures->current, io->outputs));
+  if (!pictures) return Drop();
+  const StatusOr<std::shared_ptr<PerFrameIo>> started = StartOffload(run, *pictures);
+  if (!started.ok()) return Drop(started.status());
+  RETURN_IF_ERROR(SendOutputs(run, (*started)->outputs));
+  run.Send(per_frame_io_output_, *started);
+  return OkStatus();
+}
+
+StatusOr<std::shared_ptr<PerFrameIo>> MultiClassSegmentationNode::StartOffload(const NodeRun& run,
+                                                                               const Pictures& pictures) {
+  ASSIGN_OR_RETURN(const std::shared_ptr<PerFrameIo> io, StartFrame(run, pictures));
+  if (!io->reused) RETURN_IF_ERROR(StampSaliency(run, *pictures.current, io->outputs));
   if (io->reused || options_.bypass_model) {
     io->Signal(OkStatus());
   } else {
-    RETURN_IF_ERROR(SubmitToHardware(run, *pictures, *io)) << "AsyncProcess failed/cancelled";
+    RETURN_IF_ERROR(SubmitToHardware(run, pictures, *io)) << "AsyncProcess failed/cancelled";
   }
-  RETURN_IF_ERROR(SendOutputs(run, io->outputs));
-  run.Send(per_frame_io_output_, io);
-  return OkStatus();
+  return io;
 }
 
 Status MultiClassSegmentationNode::SubmitToHardware(const NodeRun& run, const Pictures& pictures, PerFrameIo& io) {
@@ -480,6 +479,11 @@ std::shared_ptr<SubjectAssociation> MultiClassSegmentationNode::GetAssociation(c
   MutexLock lock(state_mutex_);
   if (association_throttler_) cached_association_ = association;
   return association;
+}
+
+Status MultiClassSegmentationNode::Drop(const Status& reason) {
+  CountFrame(/*dropped=*/true);
+  return reason;
 }
 
 void MultiClassSegmentationNode::CountFrame(bool dropped) {

@@ -138,11 +138,13 @@ class MultiClassSegmentationNode : public Node {
   Status Segment(NodeRun& run);
   Status RunModel(const NodeRun& run, const Pictures& pictures, const SegmentationOutputs& outputs);
   Status Offload(NodeRun& run);
+  StatusOr<std::shared_ptr<PerFrameIo>> StartOffload(const NodeRun& run, const Pictures& pictures);
   Status SubmitToHardware(const NodeRun& run, const Pictures& pictures, PerFrameIo& io);
   Status FinishOffload(NodeRun& run);
   Status Associate(NodeRun& run);
   std::shared_ptr<SubjectAssociation> GetAssociation(const NodeRun& run, const AssociationInput& input);
 
+  Status Drop(const Status& reason = OkStatus());  // gives the reason back
   void CountFrame(bool dropped);
   void Print(const SegmentationOutputs& outputs) const;
 

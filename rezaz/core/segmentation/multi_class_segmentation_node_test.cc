@@ -100,6 +100,11 @@ class FakeSegmenter : public MultiClassSegmentationController,
   float aspect_ratio = 0;
 };
 
+struct Analyzer : CameraPerformanceAnalyzer {
+  void RecordSegmentation(uint32_t, bool dropped) override { frames += dropped ? '-' : 'x'; }
+  std::string frames;
+};
+
 struct Device : ThreeADevice {
   Device() {
     AddController<MultiClassSegmentationController>(segmenter);
@@ -294,6 +299,8 @@ TEST_F(MultiClassSegmentationNodeTest, TheHardwareFailsItsFrameOnlyAndAFlushKeep
                               .saliency_output = true,
                               .association_metadata_output = true,
                               .async_offload = true});
+  Analyzer analyzer;
+  node->SetPerformanceAnalyzer(&analyzer);
   FedNode fed = Connect(node);
   const auto outcome_of = [&](int frame) {
     std::vector<StatusCode> codes;
@@ -323,6 +330,7 @@ TEST_F(MultiClassSegmentationNodeTest, TheHardwareFailsItsFrameOnlyAndAFlushKeep
   Feed(fed, *node);
   EXPECT_EQ(device_.segmenter->hardware.size(), 1u);
   EXPECT_EQ(fed.Pattern(node->segmentation_mask()), "xxx-x");
+  EXPECT_EQ(analyzer.frames, "xx-") << "of the frames whose hardware run has ended well, and of the flushed one";
 }
 
 }  // namespace

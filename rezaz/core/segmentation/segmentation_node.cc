@@ -21,17 +21,13 @@ StatusOr<std::shared_ptr<SegmentationNode>> SegmentationNode::Make(std::string_v
                                                                    const SegmentationNodeOptions& options,
                                                                    const CameraId& camera_id) {
   const PerfTrace trace(0, "SegmentationNode::Make");
-  const auto failed_to_get = [&](std::string_view controller) {
-    return fmt::format("{} failed to get {} for camera_id({}) from device_context.", name, controller,
-                       CameraIdToString(camera_id));
-  };
   Controllers controllers;
   ASSIGN_OR_RETURN(controllers.segmentation, device_context.GetController<SegmentationController>(),
-                   failed_to_get("SegmentationController"));
+                   DescribeMissing("SegmentationController", name, camera_id));
   ASSIGN_OR_RETURN(controllers.motion_sensor, device_context.GetController<MotionSensorController>(),
-                   failed_to_get("MotionSensorController"));
+                   DescribeMissing("MotionSensorController", name, camera_id));
   ASSIGN_OR_RETURN(controllers.power_throttle, device_context.GetController<PowerThrottleController>(),
-                   failed_to_get("PowerThrottleController"));
+                   DescribeMissing("PowerThrottleController", name, camera_id));
   return std::make_shared<SegmentationNode>(name, std::move(controllers), std::move(allocator), options, camera_id);
 }
 

@@ -23,6 +23,11 @@ bool IsLeftOut(const RequestPayload& request, const CameraId& camera_id, const S
   return true;
 }
 
+std::string DescribeMissing(std::string_view controller, std::string_view node, const CameraId& camera_id) {
+  return fmt::format("{} failed to get {} for camera_id({}) from device_context.", node, controller,
+                     CameraIdToString(camera_id));
+}
+
 void PrintMask(const Image* mask, std::string_view title) {
   if (mask == nullptr) {
     LOG_EVERY_N_SEC(WARNING, 2) << "Print mask failed. " << title << " is null.";

@@ -1,6 +1,7 @@
 // What the two kinds of segmentation node have in common.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "rezaz/api/camera/camera_id.h"
@@ -15,6 +16,9 @@ struct SegmentationLimits {
   bool skip_first_frame_on_quick_launch = false;
 };
 bool IsLeftOut(const RequestPayload& request, const CameraId& camera_id, const SegmentationLimits& limits);
+
+// What a node says when the device lacks a controller.
+std::string DescribeMissing(std::string_view controller, std::string_view node, const CameraId& camera_id);
 
 // Writes the pixels of a mask into the log, row by row. The image may be null.
 void PrintMask(const Image* mask, std::string_view title);
