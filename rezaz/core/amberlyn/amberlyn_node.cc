@@ -101,7 +101,10 @@ Status AmberlynNode::ProcessRequest(NodeRun& run) {
 }
 
 std::optional<float> AmberlynNode::ChooseValue(const RequestPayload& request, const ExposureConfig& exposure) const {
-  if (forced_value_) return forced_value_;
+  if (forced_value_) {
+    LOG_EVERY_N_SEC(INFO, 5) << " test amberlyn value " << *forced_value_;
+    return forced_value_;
+  }
   if (!exposure.IsManualExposure()) return exposure.aperture;
   const auto& settings = request.request_metadata();
   return settings != nullptr ? settings->GetFirst<float>(ANDROID_LENS_APERTURE) : std::nullopt;

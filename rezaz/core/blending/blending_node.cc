@@ -167,6 +167,10 @@ Status BlendingNode::Blend(NodeRun& run) {
   const std::shared_ptr<Image> image = run.GetShared(yuv_image_);
   if (image == nullptr) {
     // Normal for a request that does not want this stream. The context still learns of the request.
+    if (const BlendingSignal* const signal = run.Get(blending_signal_); signal != nullptr && signal->should_blend) {
+      LOG_EVERY_N_SEC(INFO, 5) << *this << ": input yuv is dropped. FN: " << run.frame_number()
+                               << " Fwk req id: " << request->request_id();
+    }
     context_->Process(input).IgnoreError();
     return OkStatus();
   }

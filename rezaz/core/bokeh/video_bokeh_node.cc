@@ -4,6 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/actuator/actuator_controller.h"
@@ -19,6 +20,9 @@ namespace rezaz {
 namespace {
 
 using enum MulticamRole;
+
+constexpr Property<int32_t> kAfDataOffset{"vendor.camera.debug.video_bokeh.af_data_offset", 0,
+                                          "frames by which the focus lies behind the picture that is blurred by it"};
 
 constexpr auto kVoter = ActivationVoteClientId::kVideoBokeh;
 
@@ -66,6 +70,7 @@ VideoBokehNode::VideoBokehNode(std::string_view name, Controllers controllers, c
       request_("request", ReadTags()),
       multicam_yuv_image_("multicam_yuv_image",
                           FrameTypePattern::MakeMulticamPattern(FrameTypePattern::ForImage({{kBokehImageFormat}}))),
+      multicam_af_data_(MakeMulticamInputPort<AfFrameData>("multicam_af_data", {.offset = kAfDataOffset.Get()})),
       yuv_image_("yuv_image", request_, FrameTypePattern::ForImage({{kBokehImageFormat}})) {
   AddNamedInputGroup(kQueryGroup, {&query_request_, &query_sensor_properties_, &query_shutter_notification_},
                      EnabledOutputs({{&query_actuator_readout_packet_, spec.has_af_input},

@@ -133,7 +133,7 @@ class VideoBokehNode : public Node {
   TypedInputPort<rezaz_api::FaceDetectData> face_detection_{"face_detection"};
   TypedInputPort<OisSamplePacket> ois_sample_packet_{"ois_sample_packet"};
   InputPort multicam_yuv_image_;
-  InputPort multicam_af_data_ = MakeMulticamInputPort<AfFrameData>("multicam_af_data");
+  InputPort multicam_af_data_;
   InputPort multicam_actuator_readout_packet_ =
       MakeMulticamInputPort<ActuatorReadoutPacket>("multicam_actuator_readout_packet");
   InputPort multicam_data_input_ = MakeMulticamInputPort<RoutedCamera>("multicam_data_input");

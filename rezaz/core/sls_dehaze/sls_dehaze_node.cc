@@ -145,7 +145,7 @@ const AeFrameData* SlsDehazeNode::GetLatestAeData(const NodeRun& run) const {
       latest->tone_mapping->low_sensitivity > 0 && latest->tone_mapping->mid_sensitivity > 0) {
     return latest;
   }
-  LOG_EVERY_N_SEC(WARNING, 5) << "no latest ae tone mapping data available";
+  LOG_EVERY_N_SEC(INFO, 5) << "no latest ae tone mapping data available";
   return nullptr;
 }
 
