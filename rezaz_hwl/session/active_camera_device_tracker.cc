@@ -142,14 +142,17 @@ void ActiveCameraDeviceTracker::AwaitPause(uint32_t camera_id, std::unique_lock<
 }
 
 bool ActiveCameraDeviceTracker::RestartActiveCameras() {
+  bool restarted = true;
   for (const auto& [camera_id, camera] : active_camera_devices_) {
-    Status status = camera.session_manager->StopProcessingGraph(/*flush=*/false);
-    if (status.ok()) status = camera.session_manager->StartProcessingGraph();
-    if (status.ok()) continue;
-    LOG(ERROR) << "Cannot restart camera " << camera_id << ": " << status;
-    return false;
+    // A stop that fails leaves a graph at rest all the same, and its session goes on.
+    for (const Status& status : {camera.session_manager->StopProcessingGraph(/*flush=*/false),
+                                 camera.session_manager->StartProcessingGraph()}) {
+      if (status.ok()) continue;
+      LOG(ERROR) << "Cannot restart camera " << camera_id << ": " << status;
+      restarted = false;
+    }
   }
-  return true;
+  return restarted;
 }
 
 }  // namespace rezaz

@@ -54,14 +54,24 @@ TEST_F(TrackerTest, AFrontCameraRestartsARunningTeleCamera) {
   first_.physical_ids = {2, 3};
   first_.lens_type = LensType::kTele;
   ASSERT_EQ(tracker_.AddCamera(0, {&first_}), OK);
-  auto addition = std::async(std::launch::async, [&] {
-    return tracker_.AddCamera(1, {.session_manager = &second_, .is_front_camera = true});
-  });
-  // The running session's submissions.
-  while (addition.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) tracker_.WaitForCameraAddition();
-  EXPECT_EQ(addition.get(), OK);
-  EXPECT_THAT(first_.steps, ElementsAre("build", "start", "stop", "start"));
-  EXPECT_THAT(second_.steps, ElementsAre("build", "start"));
+  const auto add_front_camera = [&] {
+    auto addition = std::async(std::launch::async, [&] {
+      return tracker_.AddCamera(1, {.session_manager = &second_, .is_front_camera = true});
+    });
+    // The running session's submissions.
+    while (addition.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+      tracker_.WaitForCameraAddition();
+    return addition.get();
+  };
+  first_.failing_step = "stop";
+  EXPECT_EQ(add_front_camera(), -EINVAL);
+  EXPECT_THAT(first_.steps, ElementsAre("build", "start", "stop", "start")) << "it must run on";
+  EXPECT_THAT(second_.steps, ElementsAre("release"));
+
+  first_.failing_step = "";
+  EXPECT_EQ(add_front_camera(), OK);
+  EXPECT_THAT(first_.steps, ElementsAre("build", "start", "stop", "start", "stop", "start"));
+  EXPECT_THAT(second_.steps, ElementsAre("release", "build", "start"));
 }
 
 }  // namespace
