@@ -136,6 +136,7 @@ std::shared_ptr<DeciderNodeExecutionSignal> AutoExposureDeciderNode::MakeSignal(
     return DeciderNodeExecutionSignal::MakeSignaledByScheduler();
   }
   if (!has_results_.exchange(true)) {
+    first_frame_number_ = run.frame_number();
     LOG(INFO) << GetInstanceName() << " stream on first frame fn: " << run.frame_number() << " wait for ae_node's data";
     return DeciderNodeExecutionSignal::MakeUntriggered();
   }
@@ -147,6 +148,8 @@ std::shared_ptr<DeciderNodeExecutionSignal> AutoExposureDeciderNode::MakeDeadlin
   const ShutterNotification* const shutter = run.Get(shutter_notification_);
   const SensorProperties* const measured = run.Get(sensor_per_frame_properties_);
   const int64_t measured_number = run.GetFrame(shutter_notification_)->GetAbsoluteFrameNumber();
+  // Until the sensor has begun there is nothing to be late for, and every request can have its own exposure.
+  if (measured_number < first_frame_number_) return DeciderNodeExecutionSignal::MakeUntriggered();
   const StatusOr<int64_t> start_of_frame = shutter != nullptr ? shutter->GetTimestamp() : UnavailableError("");
   if (!start_of_frame.ok() || measured == nullptr) {
     LOG_EVERY_N_SEC(INFO, 1) << GetInstanceName() << " Sensor information fn: " << measured_number << " is a drop. "

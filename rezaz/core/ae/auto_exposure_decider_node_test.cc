@@ -46,8 +46,14 @@ class ExposureResults : public Node {
 
 class DeciderTest : public testing::TestWithParam<int32_t> {
  protected:
-  DeciderTest()
-      : fed_(node_,
+  explicit DeciderTest(int32_t pipeline_delay = 1)
+      : node_(*AutoExposureDeciderNode::Make("ae_decider", device_,
+                                             {.camera_id = device_.camera,
+                                              .batch_size = batch_size_,
+                                              .sensor_pipeline_delay = pipeline_delay,
+                                              .enable_debug_log = true,
+                                              .cam_data_dump_switches = {.proto = true}})),
+        fed_(node_,
              {{node_->signal_input(), node_->signal_output()},
               {node_->exposure_config_input(), ProxyOf(ae_.get(), ae_->exposure)},
               {node_->stats_config_input(), ProxyOf(ae_.get(), ae_->stats)},
@@ -91,12 +97,7 @@ class DeciderTest : public testing::TestWithParam<int32_t> {
   ThreeADevice device_;
   const std::shared_ptr<TimeDomain> domain_ = std::make_shared<CameraTimeDomain>(0);
   const std::shared_ptr<ExposureResults> ae_ = std::make_shared<ExposureResults>(domain_);
-  const std::shared_ptr<AutoExposureDeciderNode> node_ =
-      *AutoExposureDeciderNode::Make("ae_decider", device_,
-                                     {.camera_id = device_.camera,
-                                      .batch_size = batch_size_,
-                                      .enable_debug_log = true,
-                                      .cam_data_dump_switches = {.proto = true}});
+  const std::shared_ptr<AutoExposureDeciderNode> node_;
   FedNode fed_;
   int64_t start_of_frame_ = 0;
 };
@@ -145,6 +146,21 @@ TEST_P(DeciderTest, DropsWhatItCannotDecideAndThenWaitsForFreshResults) {
   EXPECT_EQ(Decisions(), "--2--");
   FinishExposure();
   EXPECT_EQ(Decisions(), "--2--5");
+}
+
+class DeciderAheadOfTheSensorTest : public DeciderTest {
+ protected:
+  DeciderAheadOfTheSensorTest() : DeciderTest(/*pipeline_delay=*/3) {}
+};
+INSTANTIATE_TEST_SUITE_P(Batches, DeciderAheadOfTheSensorTest, testing::Values(1, 4));
+
+TEST_P(DeciderAheadOfTheSensorTest, TheFirstRequestsGetTheirOwnExposure) {
+  for (const char* decisions : {"0", "01", "012", "0123"}) {
+    Request(Hours(1), PowerMode::kNormal);
+    EXPECT_LT(Decisions().size(), std::string_view(decisions).size());
+    FinishExposure();
+    EXPECT_EQ(Decisions(), decisions);
+  }
 }
 
 TEST_P(DeciderTest, SwitchesThrottledStatisticsOff) {
