@@ -112,16 +112,25 @@ TEST_F(DataDumpTest, WritesTheNextFramesWithWhatTunedThem) {
     EXPECT_THAT(record, AllOf(HasSubstr(fmt::format("camera_sensor: {}\n", photo.Get<int32_t>(kTuningUseCase))),
                               HasSubstr(fmt::format("sensor_width: {}\n", photo.image(1).width)),
                               HasSubstr("sensor_bit_depth: 10\n"), HasSubstr("device_serial_number: ")));
-    for (const char* const block : {"blc", "lsc", "dpc", "dmsc", "gamma", "csc", "clut", "sharp", "lsc_stats"}) {
+    // Of these cameras, the analog gain is all of the sensitivity.
+    std::smatch gain;
+    ASSERT_TRUE(std::regex_search(record, gain, std::regex("sensor_analog_gain_high_precision: (.+)")));
+    EXPECT_NEAR(100 * std::stod(gain[1]), photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY), 4);
+    EXPECT_THAT(record, HasSubstr("\n        offsets_r: 64\n"));  // the black level
+    for (const char* const block :
+         {"blc",   "clut",  "csc",       "disparity", "dmsc",      "dpc",           "edgedet", "gamma",
+          "hqdns", "lsc",   "lsc_stats", "ltm",       "ltm_gamma", "nfltr",         "nsmix",   "prc",
+          "sharp", "skind", "snadd",     "stk",       "ztnr",      "ztnr_sharpener"}) {
       EXPECT_THAT(record, HasSubstr(fmt::format("\n  {} {{", block)));
     }
   }
 }
 
+// More requests follow than the camera can hold.
 TEST_F(DataDumpTest, AnApplicationGetsTheRecordsInItsResults) {
   LoadedDevice tablet(kTablet, With({}));
   const auto session = tablet.Open(0, {"yuv:640x480", "jpeg:640x480"}, {.settings = AskForResults(1, 130)});
-  const std::vector<Photo> photos = session->TakeSeries(30);
+  const std::vector<Photo> photos = session->TakeSeries(33);
   for (size_t i = 0; i < photos.size(); ++i) {
     const auto record = photos[i].result->Get<uint8_t>(kRecords);
     EXPECT_EQ(!record.empty(), i < 3) << i;
@@ -131,6 +140,19 @@ TEST_F(DataDumpTest, AnApplicationGetsTheRecordsInItsResults) {
   EXPECT_THAT(DecodeRecord({record.begin(), record.end()}),
               AllOf(HasSubstr("tuning_point {"), HasSubstr("jpeg_compressor_data {")));
   EXPECT_THAT(FindFiles(), IsEmpty());
+}
+
+// The image processor was asked for its checksums when the camera started.
+TEST_F(DataDumpTest, TheNextSessionMayDumpSomethingElse) {
+  LoadedDevice tablet(kTablet, With({fmt::format("{}=16", kDump), fmt::format("{}.dynamic=1", kDump)}));
+  tablet.Open(0, {"yuv:640x480"})->TakeSeries(3);
+  FindFile(FindFiles(), "ruz-itp_frame_1.txt");
+  fs::remove_all(DumpFolder());
+  tablet.SetProperty(kDump, "4");
+  tablet.Open(0, {"yuv:640x480"})->TakeSeries(3);
+  const std::vector<fs::path> files = FindFiles();
+  EXPECT_GT(std::ranges::count_if(files, [](const fs::path& file) { return file.extension() == ".yuv"; }), 0);
+  EXPECT_EQ(std::ranges::count_if(files, [](const fs::path& file) { return file.extension() == ".txt"; }), 0);
 }
 
 // Everything that can be dumped, while the camera is flushed and closed in mid-sequence.

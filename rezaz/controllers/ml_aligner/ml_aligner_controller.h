@@ -12,6 +12,7 @@
 #include "rezaz/api/image/image_pyramid.h"
 #include "rezaz/api/memory/allocator.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/core/data_types/dump_options.h"
 
 namespace rezaz {
 
@@ -20,7 +21,8 @@ class TuningPoint;
 struct MlAlignerInput {
   int64_t frame_number = 0;
   uint32_t request_frame_number = 0;
-  Size gp_input_size;                                         // of the image from which the pyramid was made
+  Size gp_input_size;  // of the image from which the pyramid was made
+  DumpOptions dump_options;
   std::shared_ptr<const ImagePyramid> gaussian_pyramid;       // complete
   std::shared_ptr<const TuningPoint> tuning_point = nullptr;  // null: as before
 };

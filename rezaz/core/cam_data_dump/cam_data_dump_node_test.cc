@@ -27,6 +27,7 @@ namespace fs = std::filesystem;
 namespace tags = rezaz_vendor_tags;
 using platform::ScopedProperty;
 using testing::AllOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -172,7 +173,8 @@ TEST_F(CamDataDumpNodeTest, WritesWhatTheNodesTell) {
            CamDataDump{.string_dumps = {{"crc", ".txt", text}, {"lost", ".txt", flushed_text}},
                        .image_dumps = {{"raw.y8", MakeImage({64, 48}, image), true}, {"plain.y8", nullptr, false}},
                        .buffer_dumps = {{"map.dat", buffer}},
-                       .tuning_records = {{"SensorConfig", std::make_shared<SensorConfigMetadata>(sensor)}},
+                       .tuning_records = {{"DmscTuning", nullptr},  // costs only itself
+                                          {"SensorConfig", std::make_shared<SensorConfigMetadata>(sensor)}},
                        .register_dumps = {registers}})
       .Put(node->dump_data(DumpInput::kAwb),
            CamDataDump{.tuning_records = {{"AutoWhiteBalanceDebugBlob", awb}, {"AutoWhiteBalanceBgStats", awb, 2}}})
@@ -209,6 +211,35 @@ TEST_F(CamDataDumpNodeTest, WritesWhatTheNodesTell) {
                                           testing::Pair("_frame_1_long_exposure.bgStats", "blob")));
 }
 
+// Also when files are all that is wanted.
+TEST_F(CamDataDumpNodeTest, AnInputThatComesBeforeItsRequestIsKept) {
+  const ScopedProperty frames("vendor.camera.debug.force_cam_data_dump_on.dynamic", "1");
+  auto node = MakeNode(MakeConfig(DumpMode::kFiles));
+  std::optional<FedNode> fed(node);
+  fed->Put(node->request(), Request()).Advance();
+  fed->Put(node->dump_data(DumpInput::kSensor), CamDataDump{.buffer_dumps = {{"early.dat", MakeBuffer(9)}}});
+  fed->graph.RunUntilIdle();
+  fed->Put(node->request(), Request()).Advance();
+  fed.reset();
+  node.reset();
+  EXPECT_THAT(ReadFiles(), UnorderedElementsAre(testing::Key("_early.dat"), testing::Key("_frame_1_metadata.binarypb"),
+                                                testing::Key("_frame_1_isp_register_dump.binarypb")));
+}
+
+TEST_F(CamDataDumpNodeTest, ResultsWithoutAFolderLeaveNoImages) {
+  auto node = MakeNode(MakeConfig(DumpMode::kResults));
+  std::optional<FedNode> fed(node);
+  fed->Put(node->request(), Request())
+      .Put(node->dump_data(DumpInput::kSensor),
+           CamDataDump{.image_dumps = {{"stray.y8", MakeImage({64, 48}, MakeBuffer(64 * 48)), false}}})
+      .Advance();
+  EXPECT_EQ(fed->Pattern(node->metadata()), "x");
+  fed.reset();
+  node.reset();
+  EXPECT_FALSE(fs::exists("stray.y8"));
+  EXPECT_FALSE(fs::exists(DevicePath("stray.y8")));
+}
+
 // The pictures go on.
 TEST_F(CamDataDumpNodeTest, AFileThatCannotBeWrittenCostsOnlyItself) {
   fs::create_directories(DevicePath(kFolder));
@@ -238,6 +269,47 @@ TEST_F(CamDataDumpNodeTest, AFileThatCannotBeWrittenCostsOnlyItself) {
                                 HasSubstr("stored to file: /data/vendor/camera/dumps/good.y8"),
                                 HasSubstr("create folder fail: /data/vendor/camera/dumps/file/folder/")));
   EXPECT_EQ(ReadFiles().count("full.y8"), 0);
+}
+
+// Each file is by itself, and the log says what was wrong instead of showing the content.
+TEST_F(CamDataDumpNodeTest, FailedWritesAreLoggedWithTheirCause) {
+  struct BufferWithoutMemory : HeapBuffer<uint8_t> {
+    using HeapBuffer::HeapBuffer;
+    StatusOr<std::unique_ptr<BufferMapping>> Map(int64_t, uint64_t, BufferAccessMode) override {
+      return UnavailableError("injected");
+    }
+  };
+  fs::create_directories(DevicePath(kFolder));
+  const char* const full[] = {"p_full.dat", "p_full.txt", "p_frame_7_full", "full.y8", "large.y8"};
+  for (const char* const name : full) fs::create_symlink("/dev/full", DevicePath(StrCat(kFolder, name)));
+  constexpr size_t kLarge = 15'000'000;
+  const auto text = std::make_shared<FencedText>("content");
+  text->fence.Signal(OkStatus());
+  const auto unmappable =
+      std::make_shared<BufferWithoutMemory>(Buffer::Sigil(), 9, BufferCompression::kNone, GetDoneFenceFactory());
+  LogCapture log;
+  {
+    const DumpTarget target = {.folder = kFolder, .prefix = "p", .sequence_length = 31};
+    DumpFileWriter writer;
+    writer.WriteFrameFile(target, 7, "full", "content");
+    writer.WriteImages(target, {.image_dumps = {{"full.y8", MakeImage({3, 3}, MakeBuffer(9)), false},
+                                                {"unmappable.y8", MakeImage({3, 3}, unmappable), false},
+                                                {"large.y8", MakeImage({kLarge, 1}, MakeBuffer(kLarge)), false}}});
+    writer.WriteBuffersAndTexts(
+        target,
+        {.string_dumps = {{"full", ".txt", text}, {"good", ".txt", text}},
+         .buffer_dumps = {{"unmappable.dat", unmappable}, {"full.dat", MakeBuffer(9)}, {"good.dat", MakeBuffer(9)}}});
+  }
+  const std::string text_of_log = log.text();
+  const std::vector<std::string_view> lines = StrSplit(text_of_log, '\n');
+  const auto expect_line = [&](const char* name, const char* cause) {
+    EXPECT_THAT(lines, Contains(AllOf(HasSubstr(StrCat(kFolder, name)), HasSubstr(cause))).Times(1));
+    EXPECT_THAT(lines, Not(Contains(HasSubstr(StrCat("stored to file: ", kFolder, name)))));
+  };
+  for (const char* const name : full) expect_line(name, "No space left on device");
+  for (const char* const name : {"unmappable.y8", "p_unmappable.dat"}) expect_line(name, "injected");
+  EXPECT_THAT(lines, Not(Contains(HasSubstr("content"))));
+  EXPECT_THAT(ReadFiles(), UnorderedElementsAre(testing::Key("p_good.dat"), testing::Key("p_good.txt")));
 }
 
 TEST_F(CamDataDumpNodeTest, TheEndOfALargeImageFollowsLater) {

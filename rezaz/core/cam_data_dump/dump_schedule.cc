@@ -116,8 +116,9 @@ bool DumpSchedule::IsPhoto(uint8_t capture_intent, const CameraMetadata& setting
 }
 
 std::optional<DumpTarget> DumpSchedule::DumpPhoto() {
-  folder_ = GetBaseFolder();
-  if (!CreateFolder(folder_)) return std::nullopt;
+  const std::string folder = GetBaseFolder();
+  if (!CreateFolder(folder)) return std::nullopt;
+  folder_ = folder;
   LOG(INFO) << "CamDataDumpNode: dumping photo snapshot to : " << folder_;
   frame_count_ = 0;
   return DumpTarget{folder_, MakeUniquePrefix(), std::max(static_frames_, dynamic_frames_)};
@@ -159,12 +160,9 @@ std::optional<DumpTarget> DumpSchedule::ContinueRecordDump(int64_t frame_number,
   const bool was_recording = recording_;
   if (const auto state = settings.GetFirst<int32_t>(tags::k3aVideoMetadataMode)) recording_ = *state != 0;
   if (!recording_) return std::nullopt;
+  if (!was_recording) frame_count_ = 0;
   std::string prefix = MakeUniquePrefix();
-  if (!was_recording) {
-    frame_count_ = 0;
-    recording_ = StartFolder(prefix);  // if not, the next request tries again
-    if (!recording_) return std::nullopt;
-  }
+  if (frame_count_ == 0 && !StartFolder(prefix)) return std::nullopt;  // the next request tries again
   const bool is_wanted =
       frame_count_ % frame_interval_ == 0 && (decimation_factor_ < 2 || frame_number % decimation_factor_ == 0);
   ++frame_count_;
@@ -185,7 +183,7 @@ bool DumpSchedule::IsWithinRecording(uint8_t capture_intent, int32_t limit, cons
 
 // The property is live, but asked only when the sequence is over.
 bool DumpSchedule::IsWithinDynamicSequence() {
-  if (frame_count_ != dynamic_frames_) return frame_count_ < dynamic_frames_;
+  if (frame_count_ < dynamic_frames_) return true;
   dynamic_frames_ = kDynamicFrames.Get();
   if (dynamic_frames_ == 0) frame_count_ = 0;
   return false;

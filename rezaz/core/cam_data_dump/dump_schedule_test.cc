@@ -8,6 +8,9 @@
 
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/strings/strings.h"
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 
@@ -19,7 +22,8 @@ namespace tags = rezaz_vendor_tags;
 constexpr int32_t kVideoStream = 4;
 constexpr char kBase[] = "/data/vendor/camera/";
 
-// By letter: p preview, v recording, r preview while video records, s its end, j photo, t photo by its tag alone.
+// By letter: p preview, v recording, r preview while video records, s its end, j photo, t photo by its tag alone. A
+// digit stands for no request: the dynamic frames are set to it.
 RequestPayload MakeRequest(char kind) {
   const auto with_intent = [](uint8_t intent) { return Settings().With(ANDROID_CONTROL_CAPTURE_INTENT, intent); };
   switch (kind) {
@@ -50,6 +54,8 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
       {"off", {}, {{dynamic, "3"}}, "pvj", "---"},
       {"unknown mode", {.mode = DumpMode{7}}, {{dynamic, "3"}}, "pvp", "---"},
       {"dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "pppppp", "-111--"},
+      {"more dynamic frames", {.mode = kFiles}, {{dynamic, "2"}}, "pppp3ppp0p1ppp", "-11--1---2-"},
+      {"fewer dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "ppppp1pp5pppp", "-111----11-"},
       {"static frames", {.mode = kFiles}, {{"force_cam_data_dump_on.static", "2"}}, "pvvvvpvv", "-11---22"},
       {"static before dynamic",
        {.mode = kFiles},
@@ -61,6 +67,7 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
        {{recordings, "true"}, {"cam_data_dump.frame_interval", "2"}},
        "prppsprp",
        "-1-1--2-"},
+      {"a photo in a recording", {.mode = kFiles}, {{recordings, "true"}}, "rpjpp", "11b22"},
       {"every third frame number",
        {.mode = kFiles},
        {{recordings, "true"}, {"cam_data_dump.decimation_factor", "3"}},
@@ -87,6 +94,10 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
     std::set<std::string> prefixes;
     int64_t frame_number = 0;
     for (const char kind : std::string_view(test.requests)) {
+      if (kind >= '0' && kind <= '9') {
+        platform::ForceProperty("vendor.camera.debug." + dynamic, std::string(1, kind));
+        continue;
+      }
       const auto target = schedule.Decide(frame_number++, MakeRequest(kind));
       if (!target.has_value()) {
         dumps += '-';
@@ -102,6 +113,22 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
     }
     EXPECT_EQ(dumps, test.dumps);
   }
+}
+
+TEST(DumpScheduleTest, AFolderThatCouldNotBeMadeIsTriedAgain) {
+  const std::string blocked = StrCat(kBase, "blocked");
+  ASSERT_OK(WriteFileAtomically(DevicePath(blocked), ""));
+  const platform::ScopedProperty recordings("vendor.camera.debug.cam_data_dump.always_when_recording_video", "true");
+  const platform::ScopedProperty path("vendor.camera.debug.cam_data_dump_path", blocked);
+  DumpSchedule schedule({.mode = DumpMode::kFiles});
+  const LogCapture log;
+  EXPECT_FALSE(schedule.Decide(0, MakeRequest('r')).has_value());
+  EXPECT_FALSE(schedule.Decide(1, MakeRequest('j')).has_value());
+  EXPECT_THAT(log.text(), testing::HasSubstr(StrCat("create folder fail: ", blocked, "/")));
+  std::filesystem::remove(DevicePath(blocked));
+  const auto target = schedule.Decide(2, MakeRequest('p'));
+  ASSERT_TRUE(target.has_value());
+  EXPECT_EQ(target->folder, StrCat(blocked, "/", target->prefix, "/"));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "rezaz/core/data_types/davad_dump_metadata.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz_iq/z3_shared/isp_lsc_tuning_block.h"
+#include "rezaz_iq/z3_shared/protos/hyper/lsc_param.pb.h"
 
 namespace rezaz {
 namespace {
@@ -21,6 +22,22 @@ constexpr ChipRevision kFirstChipWithTuningDump{8};
 template <typename T>
 std::shared_ptr<T> AsPayload(const std::shared_ptr<const T>& result) {
   return std::const_pointer_cast<T>(result);
+}
+
+// The debug record has it in the form that belongs to no chip.
+zeruzeve::LscTuning ToCommonTuning(const zeruzeve::brackenfold::LscTuning& tuning) {
+  zeruzeve::LscTuning common;
+  common.set_enable(tuning.enable());
+  *common.mutable_dynamic_param()->mutable_lsc_tables() = tuning.dynamic_param().lsc_tables();
+  *common.mutable_dynamic_param()->mutable_davad_dynamic_param() = tuning.dynamic_param().davad_dynamic_param();
+  const zeruzeve::brackenfold::LscStaticParam& from = tuning.static_param();
+  zeruzeve::LscStaticParam& to = *common.mutable_static_param();
+  to.set_enable_davad(from.enable_davad());
+  to.set_enable_alsc(from.enable_alsc());
+  *to.mutable_davad_static_param() = from.davad_static_param();
+  *to.mutable_lsc_af_compensation() = from.lsc_af_compensation();
+  *to.mutable_lsc_amberlyn_compensation() = from.lsc_amberlyn_compensation();
+  return common;
 }
 
 }  // namespace
@@ -131,8 +148,8 @@ std::shared_ptr<CamDataDump> DavadNode::MakeDump(const DavadControllerOutput& ou
 
   if (output.lsc_tuning == nullptr || kChipRevision < kFirstChipWithTuningDump) return dump;
   if (const auto* const tuning = IspLscTuningBlock::GetTuningProto(*output.lsc_tuning)) {
-    auto holder = std::make_shared<TuningMetadataHolder<zeruzeve::brackenfold::LscTuning>>(kLscTuningDumpType, 0);
-    holder->payload = *tuning;
+    auto holder = std::make_shared<TuningMetadataHolder<zeruzeve::LscTuning>>(kLscTuningDumpType, 0);
+    holder->payload = ToCommonTuning(*tuning);
     dump->metadata.push_back(std::move(holder));
   }
   return dump;

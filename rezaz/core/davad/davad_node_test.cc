@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/util/chip_revision.h"
 #include "rezaz/core/data_types/davad_dump_metadata.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -11,6 +12,7 @@
 #include "rezaz_iq/controller/test_support/tuning_files.h"
 #include "rezaz_iq/ruz/controllers/davad_controller_impl.h"
 #include "rezaz_iq/ruz/controllers/test_support/tinted_stats.h"
+#include "rezaz_iq/z3_shared/protos/hyper/lsc_param.pb.h"
 #include "rezaz_iq/z3_shared/protos/lsc_tables.pb.h"
 #include "rezaz_iq/z3_shared/ruz/protos/tuning_tree_set.pb.h"
 
@@ -70,6 +72,19 @@ TEST_F(DavadNodeTest, TheFirstBatchHasTheTunedTablesAndTheNextAreCorrected) {
   const NamedTuningRecord& record = fed.Last<CamDataDump>(node_->davad_node_dump_data())->tuning_records.at(0);
   EXPECT_NE(static_cast<const DavadControllerInputMetadata&>(*record.data).lsc_tuning, nullptr);
   EXPECT_EQ(warnings.text(), "");
+}
+
+// Only later chips have it.
+TEST_F(DavadNodeTest, TheDebugRecordHasTheFullShading) {
+  const auto revision = std::exchange(kChipRevision, ChipRevision{8});
+  MakeNode({.enable_dump = true});
+  FedNode fed(node_);
+  PutFrame(fed).Advance();
+  kChipRevision = revision;
+  CamDataDumpMetadata& entry = *fed.Last<CamDataDump>(node_->davad_node_dump_data())->metadata.at(0);
+  const auto& recorded = *GetCamDataDumpMetadataProto<zeruzeve::LscTuning>(&entry);  // as the record reads it
+  const auto& sent = static_cast<const LscTuningBlock*>(fed.Last<TuningBlock>(node_->lsc_tuning()))->GetLscTables();
+  EXPECT_EQ(recorded.dynamic_param().lsc_tables().SerializeAsString(), sent.SerializeAsString());
 }
 
 TEST_F(DavadNodeTest, AFailingControllerGivesDrops) {

@@ -510,6 +510,7 @@ void RawToYuvNode::SendDumps(NodeRun& run, const Batch& batch) {
   const DumpOptions& options = config_.dump_options;
   const RawToYuvControllerOutput& output = batch.output;
   const bool two_stage_fences = batch.input.hw_dma_sync_enabled && config_.dma_sync_two_stage_fence_enabled;
+  if (!options.crc) output.dump->string_dumps.clear();  // the driver was asked for them before this session began
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     const std::shared_ptr<CamDataDump> dump = index == 0 ? output.dump : std::make_shared<CamDataDump>();
     const auto name = [&](std::string_view stage) {

@@ -11,11 +11,10 @@ namespace tags = rezaz_vendor_tags;
 
 DumpScheduleConfig MakeScheduleConfig(const CameraBuild& build) {
   const CameraMetadata* const session = build.options.session_params();
-  const auto& video = build.streams.yuv.video_stream_output_spec;
   return {
       .photo_by_tag_only = build.options.is_first_party(),
       .photo_by_still_capture_intent = build.config.proto_stream_enabled,
-      .video_stream_id = video ? video->stream_id : -1,
+      .video_stream_id = build.streams.feature.primary_video_stream_id.value_or(-1),
       .mode = DumpMode{build.config.cam_data_dump_mode},
       .limit = GetSessionParameter<int32_t>(session, tags::kCamDataDumpLimit).value_or(1),
       .intent = DumpIntent{GetSessionParameter<int32_t>(session, tags::kCamDataDumpIntent).value_or(0)},

@@ -65,6 +65,7 @@ Status MlAlignerNode::Align(NodeRun& run) {
   MlAlignerInput input = {.frame_number = run.frame_number(),
                           .request_frame_number = request->request_id(),
                           .gp_input_size = gp_input_size_.Get(),
+                          .dump_options = settings_.dump_options,
                           .gaussian_pyramid = pyramids->GetPrimaryExposure()};
   if (settings_.use_tuning) {
     if (const TuningPointSet* const points = run.Get(tuning_point_set_)) {

@@ -40,7 +40,7 @@ class Context : public MlAlignerContext {
     ASSIGN_OR_RETURN(const auto memory, buffer->Map(0, buffer->GetSize(), BufferAccessMode::kWrite));
     const uint32_t entry = MotionVector{.vertical = shift.y, .horizontal = shift.x}.IntoWord(0);
     std::fill_n(reinterpret_cast<uint32_t*>(memory->GetData()), buffer->GetSize() / sizeof(entry), entry);
-    if (output.dump_data != nullptr) {
+    if (input.dump_options.buffer) {
       output.dump_data->buffer_holder_dumps.push_back(
           {StrCat("MlAligner_alignment_map_frame_", input.frame_number, ".dat"), buffer});
     }
