@@ -32,6 +32,9 @@ using enum HalPixelFormat;
 constexpr Property<bool> kFrontEndYuvOutput{"vendor.camera.debug.enable_fe_yuv_framework_output", false,
                                             "a small YUV stream comes from the front end, unless the session says"};
 
+constexpr Property<bool> kPacked10BitRefinement{"vendor.camera.blur_refine.output_10b_packed", false,
+                                                "refined 10-bit videos are packed; not supported"};
+
 constexpr HalPixelFormat kYuvStreamFormats[] = {
     YCBCR_P010,         YCBCR_10_PACKED_GPU, YCBCR_420_888,    YCBCR_420_VIDEO,   YCBCR_420_HBWC,
     YCBCR_420_HBWC_L64, YCBCR_420_HBWC_L96,  YCBCR_10_PACKED,  YCBCR_10_HBWC,     YCBCR_10_HBWC_L96,
@@ -80,6 +83,9 @@ class StreamParser {
     info_.has_narrower_than_16x9_output |= IsRotateAndCropRequested(session_params_, camera_);
     info_.single_preview_stream_only = !previews().empty() && configuration_.streams().size() == 1;
     ChooseFeatureStreams();
+    if (info_.feature.blur_refinement_stream_spec && kPacked10BitRefinement.Get()) {
+      return InvalidArgumentError("Packed 10b format is not supported.");
+    }
     return std::move(info_);
   }
 

@@ -100,6 +100,8 @@ bool RefinesForeground(const CameraBuild& build) {
   if (!build.stages.blur_refinement || !IsFirstPartyApp(build.options.app_info) || !kForegroundRefinement.Get()) {
     return false;
   }
+  const auto stabiliser = build.device_context.GetController<EisController>();
+  if (!stabiliser.ok() || !(*stabiliser)->IsForegroundMaskSupported()) return false;
   const auto controller = build.device_context.GetController<BlurRefinementController>();
   return controller.ok() && (*controller)
                                 ->IsSupported(build.streams.yuv.video_stream_output_spec->size,
@@ -208,7 +210,7 @@ float GetStabilisationMargin(const CameraBuild& build, Size stream_size) {
 
 std::optional<rezaz_api::Range<float>> GetCropRatioLimit(const CameraBuild& build) {
   if (!build.stages.rectiface) return std::nullopt;
-  const auto range = GetRectifaceCropRange(build.camera_id, build.device_context, /*enable=*/true);
+  const auto range = GetRectifaceCropRange(build.camera_id, build.device_context, build.options.is_first_party());
   return range ? std::optional(rezaz_api::Range<float>{range->first, range->second}) : std::nullopt;
 }
 
