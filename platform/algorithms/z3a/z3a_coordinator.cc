@@ -31,6 +31,21 @@ std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
   return static_cast<float>(sum) / (255.0f * static_cast<float>(luma.size.area()));
 }
 
+// Of the widest faces.
+std::shared_ptr<DidorovizResult> DescribeFaces(const AsdFrameInputs& frame) {
+  constexpr int32_t kHasEntries = 2;
+  auto result = std::make_shared<DidorovizResult>();
+  if (frame.face_detection == nullptr) return result;
+  std::vector<rezaz_api::DetectedFace> faces = frame.face_detection->face_data();
+  std::ranges::sort(faces, std::greater(), [](const auto& face) { return face.rectangle.width(); });
+  result->count = static_cast<uint32_t>(std::min(faces.size(), result->entries.size()));
+  if (result->count > 0) result->status = kHasEntries;
+  for (uint32_t i = 0; i < result->count; ++i) {
+    result->entries[i] = {.values = {faces[i].score}, .id = faces[i].id, .index = static_cast<int32_t>(i)};
+  }
+  return result;
+}
+
 // Tells three scenes: those with a face (1), bright ones (2), and those taken by a camera whose movement is known (3).
 class SceneDetection final : public AsdInterface {
  public:
@@ -43,6 +58,7 @@ class SceneDetection final : public AsdInterface {
   StatusOr<std::vector<AsdResult>> Process(const AsdControllerInput& input, ResultMetadata) override {
     if (!has_session_) return FailedPreconditionError("Scene detection has no session");
     auto scenes = std::make_shared<SceneDetectData>();
+    std::shared_ptr<DidorovizResult> faces;
     if (!input.synchronized_input.empty()) {
       const AsdFrameInputs& frame = *input.synchronized_input.back().input;
       const bool has_face = frame.face_detection != nullptr && !frame.face_detection->face_data().empty();
@@ -50,9 +66,11 @@ class SceneDetection final : public AsdInterface {
           std::ranges::any_of(input.gyro_samples, [](const auto& result) { return result.samples != nullptr; });
       scenes->scores = {{1, has_face ? 1.0f : 0.0f}, {3, knows_movement ? 1.0f : 0.0f}};
       if (const std::optional<float> brightness = MeasureBrightness(frame)) scenes->scores[2] = *brightness;
+      faces = DescribeFaces(frame);
     }
     return std::vector{AsdResult{.scene_detect_data = std::move(scenes),
-                                 .stage_detection_result = std::make_shared<StageDetectionResult>()}};
+                                 .stage_detection_result = std::make_shared<StageDetectionResult>(),
+                                 .didoroviz_result = std::move(faces)}};
   }
 
   void Flush(uint32_t) override {}

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "rezaz/api/algo/data_types/aligned_detection_and_segmentation.h"
+#include "rezaz/api/thread/fenced_optional.h"
 #include "rezaz/core/backend_ae/tone_adjustment_dump.h"
 #include "rezaz/core/data_types/front_end_payloads.h"
 #include "rezaz/core/data_types/request_payload.h"
@@ -147,7 +148,7 @@ class BackendAutoExposureNode : public Node {
   TypedInputPort<AlignedDetectionAndSegmentation> ml_detection_;
   TypedInputPort<AwbFrameData> awb_data_;
   TypedInputPort<WhiteBalanceConfig> white_balance_config_;
-  TypedInputPort<DidorovizResult> didoroviz_result_;
+  TypedInputPort<FencedPayload<DidorovizResult>> didoroviz_result_;
   TypedOutputPort<ZovaAeResult> ml_ae_result_output_{"ml_ae_result_output", ml_request_};
 
   EffectivePowerMode tone_power_mode_;

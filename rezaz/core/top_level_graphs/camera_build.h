@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "rezaz/core/subgraphs/isp_subgraph.h"
 #include "rezaz/core/subgraphs/subgraph_build_context.h"
 #include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
+#include "rezaz/utils/deferrable.h"
 
 namespace rezaz {
 
@@ -57,6 +59,7 @@ struct CameraBuild : SubgraphBuildContext {
   const CameraCharacteristics& characteristics() const { return *camera_id.GetCameraCharacteristics(); }
 
   const GenericSubgraphOptions& options;
+  Deferrable<std::vector<Size>>* image_pipe_inputs = nullptr;  // as BuildNodeGraph gets it
   CameraFeatures features = {};
   PictureSizes sizes = {};
   NormalizedCrop output_crop = {};  // what stabilisation leaves of the picture
@@ -116,6 +119,7 @@ bool AdjustsTone(const CameraBuild& build);  // then tone mapping feeds `unadjus
 Status AddFaceDetection(CameraBuild& build);
 Status AddSegmentation(CameraBuild& build);
 Status AddSceneDetection(CameraBuild& build);
+bool GivesDidorovizToExposure(const CameraBuild& build);  // what scene detection says of the subjects
 Status AddSaliency(CameraBuild& build);
 bool FindsSalientRegions(const CameraBuild& build);  // with a lens that focuses
 bool GivesSaliencyToExposure(const CameraBuild& build);

@@ -35,6 +35,7 @@ BackendAutoExposureNodeOptions MakeBackendOptions(const CameraBuild& build) {
       .enable_tone_adjustment_dump = DumpsToneAdjustment(build),
       .enable_ml_ae = options.large_ml_ae_model,
       .enable_ml_shutter_notification = full,
+      .enable_didoroviz_result = GivesDidorovizToExposure(build),
       .enable_aligned_detection_and_segmentation = options.segmentation_consumer_connection && full,
       .aligned_detection_and_segmentation_slack = kDetectionToMlAeSlack.Get(),
       .stats_delay = build.sensor->pipeline_delay,

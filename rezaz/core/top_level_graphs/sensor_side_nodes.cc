@@ -205,6 +205,7 @@ Status AddThreeA(CameraBuild& build) {
                  .zova_ae_result = options.large_ml_ae_model,
                  .saliency_to_ae = GivesSaliencyToExposure(build),
                  .scene_detect_to_ae = GivesScenesToExposure(build),
+                 .didoroviz_to_ae = GivesDidorovizToExposure(build),
                  .isp_be_yuv_to_ae = build.streams.HasYuvOrJpegOutput() && kAeYuvInput.Get(),
                  .reduced_3a = options.rear_wide_portrait_mode,
                  .eis_crop = stabilised && kCropRoi.Get(),

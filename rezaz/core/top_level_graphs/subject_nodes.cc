@@ -32,6 +32,10 @@ constexpr Property<bool> kStabilisedRegions{"vendor.camera.debug.enable_3a_crop_
 
 constexpr Property<bool> kAeSaliency{"vendor.camera.debug.enable_ae_saliency_data", true,
                                      "exposure knows what draws the eye"};
+constexpr Property<bool> kAeDidoroviz{"vendor.camera.debug.enable_ae_didoroviz", true,
+                                      "exposure knows what scene detection says of the subjects"};
+constexpr Property<bool> kSceneRgb{"vendor.camera.debug.enable_asd_rgb_image_input", false,
+                                   "scene detection gets a second small picture"};
 constexpr Property<bool> kEarlySaliency{"vendor.camera.debug.enable_af_ae_to_saliency_tracking_latency_optimization",
                                         true, "what draws the eye is looked for in an earlier picture"};
 
@@ -252,6 +256,9 @@ Status AddSegmentation(CameraBuild& build) {
 
 Status AddSceneDetection(CameraBuild& build) {
   if (!build.config.scene_detection_enabled) return OkStatus();
+  constexpr int32_t kLeastRgbRevision = 5;
+  constexpr int32_t kLeastBackEndRevision = 13;
+  const int32_t revision = GetFeatureRevision(build.device_context);
   const AutoSceneDetectionNodeSpec spec = {
       .use_dpm_mode = true,
       .use_sensor_properties = true,
@@ -260,6 +267,9 @@ Status AddSceneDetection(CameraBuild& build) {
       .use_ae_data = true,
       .use_face_detection = build.features.face_detection_consumer_connection,
       .use_yuv_image = true,
+      .use_be_yuv_image = revision >= kLeastBackEndRevision && build.stages.uncompressed_yuv_for_didoroviz,
+      .use_rgb_image = revision >= kLeastRgbRevision && kSceneRgb.Get(),
+      .produce_didoroviz_result = GivesDidorovizToExposure(build),
       .write_scene_scores_metadata = IsFirstPartyApp(build.options.app_info),
       .bypass = GetNodeBypassSettings().bypass_asd,
       .input_delay = build.sensor->pipeline_delay,
@@ -270,6 +280,10 @@ Status AddSceneDetection(CameraBuild& build) {
       "Error making AutoSceneDetectionNode");
   node->sensor_mode().Set(build.sensor_mode());
   build.isp->AssignAnalysisImageSize(YuvOutputUse::kFaceDetection, node->scaled_yuv_image_size());
+  if (spec.use_rgb_image) {
+    build.isp->AssignAnalysisImageSize(YuvOutputUse::kFeatures, node->scaled_rgb_image_size());
+    Connect(node->rgb_image(), build.isp->GetAnalysisImage(YuvOutputUse::kFeatures));
+  }
   CameraSignals& s = build.signals;
   Consume({
       {node->request(), s.asd_request},
@@ -280,15 +294,27 @@ Status AddSceneDetection(CameraBuild& build) {
       {node->stats(), s.exposure_stats},
       {node->ae_data(), s.ae_data},
       {node->face_detection(), s.face_detect_data},
+      {node->be_yuv_image(), s.final_yuv_image},
       {node->crop_roi(), s.crop_roi},
   });
   Connect(node->yuv_image(), build.isp->GetAnalysisImage(YuvOutputUse::kFaceDetection));
   Produce({
       {s.scene_detect_data, node->scene_detect_data()},
       {s.stage_detection_result, node->stage_detection_result()},
+      {s.didoroviz_result, node->didoroviz_result()},
   });
   build.metadata.AddFinal(node->metadata());
   return OkStatus();
+}
+
+bool GivesDidorovizToExposure(const CameraBuild& build) {
+  if (!build.config.scene_detection_enabled || !build.features.face_detection_consumer_connection ||
+      build.options.rear_wide_portrait_mode) {
+    return false;
+  }
+  const int32_t revision = GetFeatureRevision(build.device_context);
+  const bool works_beside_raw = revision >= (build.options.is_first_party() ? 11 : 8);
+  return revision >= 5 && (works_beside_raw || build.streams.raw.raw_streams.empty()) && kAeDidoroviz.Get();
 }
 
 bool FindsSalientRegions(const CameraBuild& build) {
