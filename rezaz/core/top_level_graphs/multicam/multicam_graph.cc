@@ -27,6 +27,10 @@ constexpr Property<bool> kRequestOverride{"vendor.camera.debug.enable_request_ov
                                           "a request's zoom may take effect a request earlier"};
 constexpr Property<bool> kSequencers{"vendor.camera.debug.node_instance_sequencer_enabled", true,
                                      "the same node of several cameras may take turns by a sequencer"};
+constexpr Property<bool> kRawReprocessing{"vendor.camera.debug.enable_raw_reprocessing", true,
+                                          "raw frames that come back are developed"};
+constexpr Property<bool> kPrivateReprocessing{"vendor.camera.debug.enable_private_reprocessing", false,
+                                              "frames in the device's own format that come back are developed"};
 constexpr Property<int32_t> kRoutingLogLevel{"vendor.camera.debug.multicam_routing_debug_logging_level", 0,
                                              "1: logs the frames that are routed; 2: and how many wait"};
 
@@ -69,6 +73,7 @@ struct MulticamGraph::BuildArgs {
   std::shared_ptr<RequestOverrideTracker> request_override_tracker = nullptr;
   std::shared_ptr<MulticamNode> multicam_node = nullptr;
   std::vector<GenericSubgraphOptions> cameras = {};
+  std::set<CameraId> cameras_of_one_picture_size = {};
 };
 
 StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionContext* session_context) {
@@ -101,6 +106,7 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
   ASSIGN_OR_RETURN(const auto statistics_allocator,
                    MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetCameraIdPairs()));
   for (const auto& [camera, config] : configs) {
+    if (config.shares_picture_size) args.cameras_of_one_picture_size.insert(camera);
     ASSIGN_OR_RETURN(args.cameras.emplace_back(),
                      MakeGenericSubgraphOptions({.name = StrCat("cam", NumberOf(camera), "_"),
                                                  .subgraph_config = config.streaming,
@@ -135,17 +141,24 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
   graph->AddNode(graph->multicam_node_);
   PortProxy::ConnectOrDie(node.framework_capture_request_input(), node.framework_capture_request_output());
 
+  const bool develops_returned_frames = kRawReprocessing.Get() || kPrivateReprocessing.Get();
   MulticamSubgraphConnections connections;
+  Deferrable<std::vector<Size>> image_pipe_inputs("image_pipe_inputs");
+  std::vector<Size> input_sizes;
   for (const GenericSubgraphOptions& options : args.cameras) {
+    const bool shares_size = args.cameras_of_one_picture_size.contains(options.camera_id);
     ASSIGN_OR_RETURN(graph->subgraphs_.emplace_back(),
-                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr),
+                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr,
+                                    shares_size ? &image_pipe_inputs : nullptr),
                      "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
     const GenericSubgraphInstance& subgraph = graph->subgraphs_.back();
     node.AddCamera(options.camera_id, subgraph.request_injector);
-    if (subgraph.reprocessing_injector != nullptr) {
+    if (subgraph.reprocessing_injector != nullptr && develops_returned_frames) {
       node.AddReprocessingCamera(options.camera_id, subgraph.reprocessing_injector);
     }
+    if (shares_size) input_sizes.push_back(subgraph.image_pipe_input);
   }
+  if (!input_sizes.empty()) image_pipe_inputs.Set(std::move(input_sizes));
   IntroduceAutocalNodes(graph->subgraphs_);
   RETURN_IF_ERROR(AddMergedAdaptiveStream(graph->subgraphs_, device, session.GetGraphAllocator(), *graph, connections));
   RETURN_IF_ERROR(connections.Connect(

@@ -155,6 +155,7 @@ StatusOr<std::map<CameraId, MulticamSubgraphConfig>> ComputeMulticamSubgraphConf
   for (const CameraId& camera : configuration.camera_ids()) {
     MulticamSubgraphConfig& config = configs[camera];
     ASSIGN_OR_RETURN(config.streaming, ComputeMulticamSubgraphConfig(camera, session, sw_denoise));
+    config.shares_picture_size = MaySynchroniseDma(camera, session);
     if (!config.streaming.has_reprocessing_input) continue;
     ASSIGN_OR_RETURN(config.reprocessing,
                      ComputeMulticamSubgraphConfig(camera, session, /*sw_denoise=*/false, SubgraphKind::kReprocessing));
