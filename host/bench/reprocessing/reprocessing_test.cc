@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -41,11 +42,11 @@ class Reprocessing : public testing::Test {
         if (buffer.stream_id == kRaw) last_raw_ = buffer;
       }
     };
-    std::vector<hal::Stream> streams = bench_.MakeStreams(0, {"raw10:1280x960", "yuv:640x480", "jpeg:640x480"});
-    streams.push_back(streams[kRaw]);
-    streams.back().id = kInput;
-    streams.back().stream_type = hal::StreamType::kInput;
-    session_ = std::make_unique<PhotoSession>(bench_.camera(0), streams, options, bench_.warnings());
+    streams_ = bench_.MakeStreams(0, {"raw10:1280x960", "yuv:640x480", "jpeg:640x480"});
+    streams_.push_back(streams_[kRaw]);
+    streams_.back().id = kInput;
+    streams_.back().stream_type = hal::StreamType::kInput;
+    session_ = std::make_unique<PhotoSession>(bench_.camera(0), streams_, options, bench_.warnings());
     session_->SetExposure();
   }
 
@@ -76,6 +77,7 @@ class Reprocessing : public testing::Test {
 
   LoadedDevice bench_{kBench, {"vendor.camera.sim.texture=0"}};
   hal::StreamBuffer last_raw_;
+  std::vector<hal::Stream> streams_;
   std::unique_ptr<PhotoSession> session_;
 };
 
@@ -146,6 +148,17 @@ TEST_F(Reprocessing, ABadRequestFailsAlone) {
     EXPECT_EQ(Develop(capture).Get<int64_t>(ANDROID_SENSOR_TIMESTAMP),
               capture.photo.Get<int64_t>(ANDROID_SENSOR_TIMESTAMP));
   }
+}
+
+TEST_F(Reprocessing, NothingIsDevelopedWhereThatIsSwitchedOff) {
+  bench_.warnings().Tolerate("Errors of camera 0");
+  bench_.SetProperty("vendor.camera.debug.enable_raw_reprocessing", "false");
+  WatchedSession& watched = session_->watched();
+  ASSERT_EQ(watched.Configure(streams_), OK);
+  const Capture capture = TakeRaw();
+  EXPECT_NE(watched.Submit([&](hal::CaptureRequest& request) { SendBack(capture, request); }), OK);
+  EXPECT_THAT(bench_.warnings().Take(), testing::Contains(testing::HasSubstr("No reprocessing subgraph configured")));
+  EXPECT_EQ(TakeYuv(1).image(kYuv).width, 640);
 }
 
 TEST_F(Reprocessing, EveryRequestEndsWhenAFlushMeetsFramesThatComeBack) {

@@ -49,6 +49,7 @@ struct Session {
   bool zooms = false;                        // over all cameras of a logical one
   bool sends_back = false;                   // the frames of its first stream, to make those of the last
   std::set<std::string> idle = {};           // nodes that have no work in this session
+  std::set<std::string> inputs = {};         // NODE.PORT, that only such a session feeds
 };
 
 // They follow a subject on the tele camera, which sleeps unless the zoom wants it.
@@ -119,8 +120,10 @@ const Session kSessions[] = {
      .camera = 2,
      .streams = {"yuv:1280x720,preview", "yuv:1280x720,video"},
      .settings = {kFirstParty, "com.vorivu.rezaz.Vuzivaz64Request=1"},
-     .properties = {"bench.feature_revision=13"},
-     .idle = {"software_focus_value"}},
+     .properties = {"bench.feature_revision=13", "debug.enable_uncompressed_yuv_video_for_clear_mont=true",
+                    "debug.enable_asd_rgb_image_input=true"},
+     .idle = {"software_focus_value"},
+     .inputs = {"ae.didoroviz_result", "ae.scene_detect_data", "asd.be_yuv_image", "asd.rgb_image"}},
     {.name = "WideHighSpeed",
      .device = kBench,
      .camera = 2,
@@ -234,13 +237,14 @@ std::string KindOf(const std::string& node) {
 struct NodeReport {
   std::set<std::string> all;
   std::set<std::string> busy;
+  std::set<std::string> inputs;  // NODE.PORT of those that received anything
 };
 
 NodeReport ReadReports(const std::filesystem::path& directory) {
   // A node's section begins with its class and name. A port's line says how many frames it carried.
   static const std::regex kNode(R"(^(\w+): (\w+) - Allocator: .*)");
   static const std::regex kOutput(R"(^  \w+ +: Produced: \d+, \((.*)\).*)");
-  static const std::regex kInput(R"(^  \w+ <-- .* \(Produced: \d+, \((.*)\).*\)$)");
+  static const std::regex kInput(R"(^  (\w+) <-- .* \(Produced: \d+, \((.*)\).*\)$)");
   NodeReport report;
   for (const auto& entry : std::filesystem::directory_iterator(directory)) {
     if (!entry.path().filename().string().starts_with("hal_graph_state_")) continue;
@@ -261,7 +265,9 @@ NodeReport ReadReports(const std::filesystem::path& directory) {
         has_outputs = true;
         sent |= match[1] != "all drops";
       } else if (std::regex_match(line, match, kInput)) {
-        received |= match[1] != "all drops";
+        if (match[2] == "all drops") continue;
+        received = true;
+        report.inputs.insert(fmt::format("{}.{}", KindOf(node), match[1].str()));
       }
     }
     finish();
@@ -402,6 +408,7 @@ TEST(SessionsTest, EachConformsAndTogetherTheyRunEveryNode) {
     }));
     const NodeReport nodes = ReadReports(root / "data/vendor/camera");
     EXPECT_FALSE(nodes.all.empty());
+    for (const std::string& input : row.inputs) EXPECT_TRUE(nodes.inputs.contains(input)) << input;
     for (const std::string& node : nodes.all) {
       const bool may_idle = node == "ExternalTaskSubgraph" || row.idle.contains(node);  // nobody posts a task here
       EXPECT_TRUE(nodes.busy.contains(node) || may_idle) << node << " only had drops";
@@ -417,10 +424,11 @@ struct Refusal {
   uint32_t camera;
   std::vector<std::string> streams;
   std::vector<std::string> bad_streams;  // empty: the same, under the property
-  const char* property = nullptr;        // after "vendor.camera.debug."
+  const char* property = nullptr;        // after "vendor.camera."
   const char* value = nullptr;
   std::vector<std::string> settings = {};
   hal::StreamConfigurationMode mode = hal::StreamConfigurationMode::kNormal;
+  const char* returned = nullptr;  // a stream whose frames come back, beside the bad ones
 };
 const Refusal kRefusals[] = {
     {"Video bokeh needs a video stream",
@@ -430,7 +438,7 @@ const Refusal kRefusals[] = {
      nullptr,
      nullptr,
      {kFirstParty, "android.control.extendedSceneMode=2"}},
-    {"config specifies LTM without tuning", 2, {"yuv:640x480"}, {}, "force_tuning_on", "false"},
+    {"config specifies LTM without tuning", 2, {"yuv:640x480"}, {}, "debug.force_tuning_on", "false"},
     {"cannot scale to 6 outputs at once, only to 5",
      2,
      {"yuv:640x480"},
@@ -439,23 +447,43 @@ const Refusal kRefusals[] = {
      2,
      {"yuv:1280x720,preview", "yuv:1280x720,video"},
      {},
-     "hfr_batch_size",
+     "debug.hfr_batch_size",
      "33",
      {"android.control.aeTargetFpsRange=120,120"},
      hal::StreamConfigurationMode::kConstrainedHighSpeed},
+    {"At most 2 RAW streams are served, not 3", 2, {"yuv:640x480"}, {"raw10", "raw10", "raw10"}},
+    {.reason = "missing raw stream output to connect to reprocessing saver node",
+     .camera = 0,
+     .streams = {"yuv:640x480"},
+     .bad_streams = {"yuv:640x480", "jpeg:640x480"},
+     .returned = "raw10:1280x960"},
+    {"Packed 10b format is not supported.",
+     2,
+     {"yuv:1280x720,preview", "yuv:1280x720,video"},
+     {},
+     "blur_refine.output_10b_packed",
+     "true"},
+    // The device has started without its controller.
+    {"Error making face_detection_node", 2, {"yuv:640x480"}, {}, "debug.enable_face_detection", "true"},
 };
 
 TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
   EXPECT_TRUE(RunInChild([] {
-    LoadedDevice bench(kBench);
+    LoadedDevice bench(kBench, {"vendor.camera.debug.enable_face_detection=false"});
     for (const Refusal& row : kRefusals) {
       SCOPED_TRACE(row.reason);
       const std::vector<hal::Stream> streams = bench.MakeStreams(row.camera, row.streams);
       WatchedSession session(bench.camera(row.camera), streams, {.settings = row.settings, .mode = row.mode});
       {
         std::optional<platform::ScopedProperty> property;
-        if (row.property != nullptr) property.emplace(std::string("vendor.camera.debug.") + row.property, row.value);
-        const auto bad = row.bad_streams.empty() ? streams : bench.MakeStreams(row.camera, row.bad_streams);
+        if (row.property != nullptr) property.emplace(std::string("vendor.camera.") + row.property, row.value);
+        auto bad = row.bad_streams.empty() ? streams : bench.MakeStreams(row.camera, row.bad_streams);
+        if (row.returned != nullptr) {
+          hal::Stream input = bench.MakeStreams(row.camera, {row.returned}).front();
+          input.id = static_cast<int32_t>(bad.size());
+          input.stream_type = hal::StreamType::kInput;
+          bad.push_back(input);
+        }
         EXPECT_NE(session.Configure(bad), OK);
       }
       EXPECT_THAT(bench.warnings().Take(), Contains(HasSubstr(row.reason)));
