@@ -115,7 +115,7 @@ StatusOr<IlkNode*> AddIlk(SubgraphBuildContext& context, const BackEndImage& sou
                                              context.camera_id, allocator)),
                    "Error making IlkNode");
   node->source_image_size().Follow(source.size);
-  node->tnr_gp_input_size().Set(context.sensor_mode().output.image.size);
+  node->tnr_gp_input_size().Set(context.binned_sensor_size());
   CameraSignals& s = context.signals;
   Consume({{node->dpm_mode(), s.conditional_dpm_mode}, {node->tuning_point_set(), s.tuning_point_set}});
   s.align_map.SetOutput(node->align_map());
@@ -133,7 +133,7 @@ Status AddMlAligner(SubgraphBuildContext& context, const BackEndImage& source) {
                        context.camera_id, allocator)),
                    "Error making MlAlignerNode");
   node->tnr_input_image_size().Follow(source.size);
-  node->gp_input_size().Set(context.sensor_mode().output.image.size);
+  node->gp_input_size().Set(context.binned_sensor_size());
   CameraSignals& s = context.signals;
   Consume({
       {node->request(), s.request},
