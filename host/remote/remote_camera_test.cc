@@ -139,7 +139,10 @@ TEST(RemoteCamera, ShowsTheCropInThePixelsOfTheSessionsCamera) {
 
   crop(0, 0, width, height);
   session->Set({"android.control.zoomRatio=2"});
-  const Image zoomed = session->Take().image();
+  const Photo photo = session->Take();
+  EXPECT_THAT(photo.result->Get<int32_t>(ANDROID_SCALER_CROP_REGION), ElementsAre(0, 0, width, height));
+  EXPECT_EQ(photo.Get<float>(ANDROID_CONTROL_ZOOM_RATIO), 2);
+  const Image zoomed = photo.image();
   EXPECT_THAT(Quadrants(zoomed), ElementsAre("red", "green", "blue", "white"));
   int band = 0;  // a fifteenth of the height without zoom
   for (int y = 0; y < zoomed.height; ++y) band += zoomed.Luma(zoomed.width / 4, y) < 20;
@@ -193,28 +196,55 @@ TEST(RemoteCamera, WhatItCannotServeIsBlackAndItLearnsWhy) {
   expect_black({"yuv:640x480"}, 2);
 }
 
+TEST(RemoteCamera, AStreamThatItCannotFillCostsNoOther) {
+  Rig rig;
+  for (const auto& [streams, setting] : std::initializer_list<std::pair<std::vector<std::string>, std::string>>{
+           {{"yuv:640x480,preview", "yuv:640x480"}, "com.vorivu.rezaz.FrontEndYuvOutput=1"},
+           {{"yuv:640x480,video", "yuv:1280x720,video"}, ""},
+       }) {
+    SCOPED_TRACE(streams[1]);
+    std::map<int32_t, std::vector<bool>> delivered;
+    SessionOptions options = {.settings = {kInPlaceOfTheLocalCamera}};
+    if (!setting.empty()) options.settings.push_back(setting);
+    options.on_result = [&](const hal::CaptureResult& result, auto) {
+      for (const hal::StreamBuffer& buffer : result.output_buffers) {
+        delivered[buffer.stream_id].push_back(buffer.status == hal::BufferStatus::kOk);
+      }
+    };
+    WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, streams), options);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(session.Submit(), android::OK);
+    session.WaitUntilAllEnded();
+    EXPECT_THAT(delivered, testing::UnorderedElementsAre(testing::Pair(testing::_, ElementsAre(true, true, true)),
+                                                         testing::Pair(testing::_, ElementsAre(false, false, false))));
+    rig.tablet.warnings().Take();  // of the lost frames
+  }
+}
+
 constexpr android::ui::Dataspace kBt2020Hlg{0x12060000};  // of limited range
 
 TEST(RemoteCamera, AStreamOfHighDynamicRangeGetsHlgPictures) {
   Rig rig;
-  auto streams = rig.tablet.MakeStreams(0, {"yuv:640x480,preview"});
-  streams[0].format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
-  streams[0].dynamic_profile = 2;
-  std::string file;
-  const auto keep = [&](const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
-    if (result.output_buffers.empty()) return;
-    EXPECT_EQ(hal_streams[0].override_data_space, kBt2020Hlg);
-    hal::Stream stream = streams[0];
-    stream.format = hal_streams[0].override_format;
-    file = EncodeImageFile(stream, hal_streams[0], result.output_buffers[0].buffer, 0);
-  };
-  WatchedSession session(rig.tablet.camera(0), streams, {.settings = {kInPlaceOfTheLocalCamera}, .on_result = keep});
-  EXPECT_EQ(session.Submit(), android::OK);
-  session.WaitUntilAllEnded();
-  const Image image = DecodeImage(file);
-  EXPECT_EQ(image.maximum, 1023);
-  EXPECT_GT(MeasurePatch(image, {0.7, 0.7, 0.2, 0.2}).luma, 1000);
-  EXPECT_LT(MeasurePatch(image, {0.1, 0.49, 0.2, 0.02}).luma, 10);
+  for (const bool is_served : {true, false}) {
+    auto streams = rig.tablet.MakeStreams(0, {"yuv:640x480,preview", "raw10"});
+    if (is_served) streams.pop_back();
+    streams[0].format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+    streams[0].dynamic_profile = 2;
+    std::string file;
+    const auto keep = [&](const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
+      if (result.output_buffers.empty() || result.output_buffers[0].stream_id != streams[0].id) return;
+      EXPECT_EQ(hal_streams[0].override_data_space, kBt2020Hlg);
+      hal::Stream stream = streams[0];
+      stream.format = hal_streams[0].override_format;
+      file = EncodeImageFile(stream, hal_streams[0], result.output_buffers[0].buffer, 0);
+    };
+    WatchedSession session(rig.tablet.camera(0), streams, {.settings = {kInPlaceOfTheLocalCamera}, .on_result = keep});
+    EXPECT_EQ(session.Submit(), android::OK);
+    session.WaitUntilAllEnded();
+    const Image image = DecodeImage(file);
+    EXPECT_EQ(image.maximum, 1023);
+    EXPECT_NEAR(MeasurePatch(image, {0.7, 0.7, 0.2, 0.2}).luma, is_served ? 1023 : 0, 20);
+    EXPECT_LT(MeasurePatch(image, {0.1, 0.49, 0.2, 0.02}).luma, 10);
+  }
 }
 
 TEST(RemoteCamera, AFaultCostsAtMostItsOwnFrame) {
@@ -283,6 +313,8 @@ TEST(RemoteCamera, DiesInMidStreamAndComesBack) {
   session->Take();
   EXPECT_LE(CountIn("/proc/self/fd"), descriptors + 2);
   EXPECT_LE(CountIn("/proc/self/task"), threads + 2);
+  session->watched().Close();
+  EXPECT_EQ(rig.remote->num_sessions() + rig.remote->num_pending_requests(), 0);
 }
 
 TEST(RemoteCamera, WhileItIsAwayTheLocalCameraServes) {

@@ -44,7 +44,7 @@ TEST_F(ProxyModelDataTest, ARemoteCameraIsFoundByItsNumber) {
   EXPECT_EQ((*model_.GetResourceCost(camera))->resource_cost, 100u);
   EXPECT_FALSE(model_.IsLogicalCamera(camera));
   ASSERT_OK_AND_ASSIGN(const auto settings, model_.GetDefaultRequest(camera, RequestTemplate::kPreview));
-  EXPECT_NE(settings, nullptr);
+  EXPECT_GT(settings->control.ae_target_fps_range.min, 0);
 
   remote_->ids.clear();
   EXPECT_THAT(model_.GetResourceCost(camera),

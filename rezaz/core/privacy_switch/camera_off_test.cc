@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/jpeg_compressor/test_support/jpeg_checks.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
@@ -55,6 +56,19 @@ TEST_F(CameraOffTest, ABlackJpegHasItsLengthAtTheEndOfTheBuffer) {
   ASSERT_EQ(trailer.id, 0xFF);
   ASSERT_LT(trailer.jpeg_size, 100'000);
   EXPECT_THAT(RunExiftool({bytes, trailer.jpeg_size}, "-ImageSize"), testing::HasSubstr("160x120"));
+}
+
+TEST_F(CameraOffTest, AFrameThatCannotBeFilledIsDropped) {
+  const LogCapture quiet;
+  const auto node = *BlackImageNode::Make("black", allocator_, {160, 120}, HalPixelFormat::BLOB, kStream, device_);
+  FedNode fed(node);
+  for (const int room : {16, 100'000, 100'000}) {  // the first is too small for the JPEG
+    allocator_->streams.insert_or_assign(kStream, *ImageFormat::Make({room, 1}, HalPixelFormat::BLOB));
+    fed.Put(node->input_request(), Request()).Advance();
+    allocator_->failing_call = allocator_->calls + (room == 16);
+  }
+  fed.Put(node->input_request(), Settings{.metadata = nullptr}.Request({kStream})).Advance();
+  EXPECT_EQ(fed.Pattern(node->output_image()), "--xx");
 }
 
 TEST_F(CameraOffTest, NoFrameTakesLongerThanASecond) {

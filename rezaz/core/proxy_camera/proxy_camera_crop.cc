@@ -8,7 +8,7 @@
 namespace rezaz {
 namespace {
 
-constexpr float kMinPart = 1.0f / 8;
+constexpr float kMinPart = 1 / kMaxProxyZoom;
 
 struct Span1D {
   int64_t start;

@@ -6,8 +6,11 @@
 
 namespace rezaz {
 
-// The request's crop region, as a part of the array in whose pixels it counts. A region below an eighth of the array in
-// width or height is enlarged about its centre, and may then leave the array; without one it is the whole array.
+// What shows an eighth of the array in width and height.
+inline constexpr float kMaxProxyZoom = 8;
+
+// The request's crop region, as a part of the array in whose pixels it counts. A smaller one than that of the greatest
+// zoom is enlarged about its centre, and may then leave the array; without one it is the whole array.
 NormalizedCrop ComputeProxyNormalizedCrop(const CameraMetadata& request, Size active_array_size);
 
 }  // namespace rezaz

@@ -45,8 +45,15 @@ MetadataAccessList RemoteSettings() {
                              tags::kProxyOption});
 }
 
-// The shutter, the faces and the aggregator of this graph supply these, and each tag of a result has one source.
-constexpr uint32_t kTagsOfOtherNodes[] = {
+// Each tag of a result has one source: the geometry below, or the shutter, the faces and the aggregator of this graph.
+// Nobody supplies the regions and the physical camera, which mean nothing outside the remote device.
+constexpr uint32_t kTagsOfOtherSources[] = {
+    ANDROID_SCALER_CROP_REGION,
+    ANDROID_CONTROL_ZOOM_RATIO,
+    ANDROID_CONTROL_AE_REGIONS,
+    ANDROID_CONTROL_AF_REGIONS,
+    ANDROID_CONTROL_AWB_REGIONS,
+    ANDROID_LOGICAL_MULTI_CAMERA_ACTIVE_PHYSICAL_ID,
     ANDROID_SENSOR_TIMESTAMP,
     ANDROID_SENSOR_FRAME_DURATION,
     ANDROID_CONTROL_SETTINGS_OVERRIDE,
@@ -82,8 +89,18 @@ std::shared_ptr<const CameraMetadata> MakeDefaultMetadata() {
   const auto metadata = std::make_shared<CameraMetadataImplementation>();
   CHECK_EQ(CopyAllMetadata(*CameraOffMetadataSource().GetMetadata(), metadata.get()), OkStatus());
   UpdateMetadataOrDie(ANDROID_INFO_REMOTE_CAMERA, uint8_t{1}, metadata.get());
+  metadata->Erase(ANDROID_SCALER_CROP_REGION);
   metadata->Finalize();
   return metadata;
+}
+
+std::shared_ptr<const CameraMetadata> MakeGeometry(const CameraMetadata& settings, const Rect& crop) {
+  const auto geometry = std::make_shared<CameraMetadataImplementation>(/*entries=*/2);
+  CHECK_EQ(UpdateMetadataRect(ANDROID_SCALER_CROP_REGION, crop, geometry.get()), OkStatus());
+  if (const std::optional<float> zoom_ratio = settings.GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO)) {
+    UpdateMetadataOrDie(ANDROID_CONTROL_ZOOM_RATIO, std::min(*zoom_ratio, kMaxProxyZoom), geometry.get());
+  }
+  return geometry;
 }
 
 // Consumers of the image take the whole frame for what the sensor has seen.
@@ -120,7 +137,7 @@ ProxyCameraNode::ProxyCameraNode(std::string_view name, std::shared_ptr<Allocato
       default_metadata_(MakeDefaultMetadata()),
       request_("request", RemoteSettings()) {
   std::vector<InputPort*> inputs = {&request_, &dpm_mode_};
-  std::vector<OutputPort*> outputs = {&metadata_, &image_, &dpm_mode_output_, &scaler_crop_};
+  std::vector<OutputPort*> outputs = {&metadata_, &geometry_, &image_, &dpm_mode_output_, &scaler_crop_};
   for (int32_t index = 0; index < config.num_scaler_requests; ++index) {
     Scaler& scaler = scalers_.emplace_back(index, request_);
     inputs.push_back(&scaler.input);
@@ -186,8 +203,6 @@ Status ProxyCameraNode::Capture(NodeRun& run, const CameraMetadata& settings) {
   const std::shared_ptr<CameraMetadata> result = MergeResult((*captured)->metadata.get());
   ASSIGN_OR_RETURN(const uint32_t rotation, TakeRotation(*result));
   const NormalizedCrop crop = ComputeProxyNormalizedCrop(settings, config_.session_active_array_size);
-  RETURN_IF_ERROR(UpdateMetadataRect(
-      ANDROID_SCALER_CROP_REGION, NormalizedRect::ToPixelRect(crop, config_.session_active_array_size), result.get()));
   run.Send(scaler_crop_, PixelCropRect(NormalizedRect::ToPixelRect(crop, config_.active_array_size)));
   for (Scaler& scaler : scalers_) {
     const ScalerRequest* const planned = run.Get(scaler.input);
@@ -197,6 +212,8 @@ Status ProxyCameraNode::Capture(NodeRun& run, const CameraMetadata& settings) {
     aimed.rotation = rotation;
     run.Send(scaler.output, std::move(aimed));
   }
+  const Rect session_crop = NormalizedRect::ToPixelRect(crop, config_.session_active_array_size);
+  run.Send(geometry_, SharedMetadataSource(config_.camera, MakeGeometry(settings, session_crop)));
   run.Send(metadata_, SharedMetadataSource(config_.camera, result));
   CompleteSideband(start_of_exposure, *(*captured)->image);
   run.Send(image_, (*captured)->image);
@@ -210,7 +227,7 @@ std::shared_ptr<CameraMetadata> ProxyCameraNode::MergeResult(const CameraMetadat
   CHECK_EQ(CopyAllMetadata(*default_metadata_, result.get()), OkStatus());
   if (remote == nullptr) return result;
   for (const auto& [tag, entry] : *remote) {
-    if (std::ranges::find(kTagsOfOtherNodes, tag) == std::end(kTagsOfOtherNodes)) {
+    if (std::ranges::find(kTagsOfOtherSources, tag) == std::end(kTagsOfOtherSources)) {
       result->InsertOrUpdate(tag, entry, kNoMetadataType);
     }
   }

@@ -50,6 +50,8 @@ class ProxyCameraNode : public Node {
   InputProxy scaler_request_input(size_t scaler) { return {this, &scalers_.at(scaler).input}; }
 
   OutputProxy metadata() { return {this, &metadata_}; }
+  // The crop region and the zoom ratio, which the framework needs in one result, the final one.
+  OutputProxy geometry() { return {this, &geometry_}; }
   OutputProxy image() { return {this, &image_}; }
   OutputProxy dpm_mode_output() { return {this, &dpm_mode_output_}; }
   OutputProxy scaler_crop() { return {this, &scaler_crop_}; }
@@ -85,6 +87,7 @@ class ProxyCameraNode : public Node {
   RequestInputPort request_;
   InputPort dpm_mode_{"dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id())};
   TypedOutputPort<SharedMetadataSource> metadata_{"metadata", request_};
+  TypedOutputPort<SharedMetadataSource> geometry_{"geometry", request_};
   TypedOutputPort<Image> image_{"image", request_};
   OutputPort dpm_mode_output_{"dpm_mode", dpm_mode_.frame_type_pattern(), request_};
   TypedOutputPort<PixelCropRect> scaler_crop_{"scaler_crop", request_};

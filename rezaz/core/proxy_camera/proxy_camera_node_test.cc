@@ -56,14 +56,28 @@ class ProxyCameraNodeTest : public testing::Test {
 
   static inline const CameraCharacteristics kCharacteristics;
   const std::shared_ptr<TalkativeDriver> driver_ = std::make_shared<TalkativeDriver>();
+  const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();
   const std::shared_ptr<ProxyCameraNode> node_ = std::make_shared<ProxyCameraNode>(
-      "remote", std::make_shared<OutputAllocator>(), std::make_shared<ProxyCameraController>(driver_), Config());
+      "remote", allocator_, std::make_shared<ProxyCameraController>(driver_), Config());
 };
 
 TEST_F(ProxyCameraNodeTest, AnswersEveryFrame) {
   const Settings settings = Settings().With(ANDROID_SCALER_CROP_REGION, std::array{0, 0, 4000, 3000});
   ExpectAnswersEveryFrame(node_, {Feed(node_->request(), [&](int64_t) { return settings.Request(); }),
                                   Feed(node_->scaler_request_input(0), [](int64_t) { return ScalerRequest(); })});
+}
+
+TEST_F(ProxyCameraNodeTest, WhatCannotBeTakenIsDropped) {
+  const LogCapture quiet;
+  const Settings settings = Settings().With(ANDROID_SCALER_CROP_REGION, std::array{0, 0, 4000, 3000});
+  FedNode fed(node_);
+  Take(fed, {.metadata = nullptr});
+  allocator_->failing_call = allocator_->calls + 1;
+  Take(fed, settings);
+  Take(fed, settings);
+  for (const OutputProxy& output : {node_->image(), node_->metadata(), node_->geometry(), node_->scaler_request(0)}) {
+    EXPECT_EQ(fed.Pattern(output), "--x") << output;
+  }
 }
 
 TEST_F(ProxyCameraNodeTest, AResultHasNoTagOfTheNodesBehind) {
@@ -75,11 +89,14 @@ TEST_F(ProxyCameraNodeTest, AResultHasNoTagOfTheNodesBehind) {
   ASSERT_GT(faces.GetMetadata()->GetEntryCount(), 10);
   ASSERT_OK(CopyAllMetadata(*faces.GetMetadata(), driver_->result.metadata.get()));
   ASSERT_OK(CopyAllMetadata(*shutter->GetMetadata(), driver_->result.metadata.get()));
-  driver_->result.With(ANDROID_CONTROL_AE_STATE, uint8_t{ANDROID_CONTROL_AE_STATE_LOCKED});
+  driver_->result.With(ANDROID_CONTROL_AE_STATE, uint8_t{ANDROID_CONTROL_AE_STATE_LOCKED})
+      .With(ANDROID_SCALER_CROP_REGION, std::array{0, 0, 640, 480})
+      .With(ANDROID_CONTROL_ZOOM_RATIO, 1.f);
 
   FedNode fed(node_);
   Take(fed, Settings().With(ANDROID_SCALER_CROP_REGION, std::array{1000, 750, 2000, 1500}));
   const auto result = fed.Last<SharedMetadataSource>(node_->metadata())->GetMetadata();
+  for (const uint32_t tag : {ANDROID_SCALER_CROP_REGION, ANDROID_CONTROL_ZOOM_RATIO}) EXPECT_FALSE(result->Exists(tag));
   for (const MetadataSource* source : std::initializer_list<const MetadataSource*>{&faces, shutter.get()}) {
     for (const uint32_t tag : source->GetMetadataTags()) EXPECT_FALSE(result->Exists(tag)) << std::hex << tag;
   }
@@ -95,8 +112,22 @@ TEST_F(ProxyCameraNodeTest, TheCropCountsInThePixelsOfWhoeverReadsIt) {
   const ScalerRequest& request = *fed.Last<ScalerRequest>(node_->scaler_request(0));
   EXPECT_EQ(request.crop, NormalizedCrop(0.25, 0.25, 0.5, 0.5));
   EXPECT_EQ(request.rotation, *ComputeOutputRotation(180, 90, 0, CameraPosition::kRear));
-  const auto result = fed.Last<SharedMetadataSource>(node_->metadata())->GetMetadata();
-  EXPECT_THAT(result->GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION), testing::ElementsAre(1000, 750, 2000, 1500));
+  const auto geometry = fed.Last<SharedMetadataSource>(node_->geometry())->GetMetadata();
+  EXPECT_THAT(geometry->GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION), testing::ElementsAre(1000, 750, 2000, 1500));
+}
+
+// As the framework asks for it.
+TEST_F(ProxyCameraNodeTest, AResultTellsTheZoomThatThePictureShows) {
+  FedNode fed(node_);
+  for (const auto& [asked, shown] : {std::pair(2.f, 2.f), std::pair(10.f, 8.f)}) {
+    const auto width = static_cast<int32_t>(4000 / asked), height = static_cast<int32_t>(3000 / asked);
+    Take(fed, Settings()
+                  .With(ANDROID_SCALER_CROP_REGION, std::array{2000 - width / 2, 1500 - height / 2, width, height})
+                  .With(ANDROID_CONTROL_ZOOM_RATIO, asked));
+    const auto geometry = fed.Last<SharedMetadataSource>(node_->geometry())->GetMetadata();
+    EXPECT_EQ(geometry->GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO), shown);
+    EXPECT_EQ(geometry->GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION)[2], 4000 / shown);
+  }
 }
 
 TEST(ProxyCameraCrop, ZoomsEightTimesAtMost) {
@@ -110,6 +141,7 @@ TEST(ProxyCameraCrop, ZoomsEightTimesAtMost) {
            {{1800, 1500, 250, 750}, {0.41875, 0.375, 0.125, 0.5}},  // too narrow, but its shape is kept
            {{0, 1500, 250, 750}, {-0.03125, 0.375, 0.125, 0.5}},
            {{500, 500, 0, 100}, {0, 0, 1, 1}},
+           {{INT32_MAX, 0, INT32_MAX, 3000}, {INT32_MAX / 4000.f, 0, INT32_MAX / 4000.f, 1}},
        }) {
     const LogCapture quiet;
     const auto settings = Settings().With(ANDROID_SCALER_CROP_REGION, region);

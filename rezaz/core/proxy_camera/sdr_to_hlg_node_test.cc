@@ -89,8 +89,9 @@ TEST(SdrToHlgNode, DropsWhatItCannotConvert) {
   const LogCapture quiet;
   node = *SdrToHlgNode::Make("hlg", allocator);
   FedNode fed(node);
-  for (const auto& image : {hdr, raw, sdr}) fed.Put(node->sdr_input(), image).Advance();
-  EXPECT_EQ(fed.Pattern(node->hlg_output()), "--x");
+  allocator->failing_call = allocator->calls + 1;
+  for (const auto& image : {hdr, raw, sdr, sdr}) fed.Put(node->sdr_input(), image).Advance();
+  EXPECT_EQ(fed.Pattern(node->hlg_output()), "---x");
   EXPECT_EQ(fed.Last<Image>(node->hlg_output())->GetSideband().dynamic_range_profile, DynamicRangeProfile::kHlg10);
 }
 

@@ -99,6 +99,7 @@ Status AddCamera(ProxyBuild& build) {
     Connect(build.camera->scaler_request_input(i), planner->scaler_request(i));
   }
   build.metadata.AddEarly(build.camera->metadata());
+  build.metadata.AddFinal(build.camera->geometry());
   return OkStatus();
 }
 
@@ -131,7 +132,7 @@ StatusOr<OutputProxy> AddWarp(ProxyBuild& build, const OutputProxy& image) {
 }
 
 StatusOr<OutputProxy> AddRotation(ProxyBuild& build, const OutputProxy& image) {
-  if (!build.options.rotate) return image;
+  if (!build.options.rotate || build.options.sdr_outputs.size() + build.options.hdr_outputs.size() == 0) return image;
   if (kHardwareRotation.Get()) return AddWarp(build, image);
   ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("rotate_node", 10));
   ASSIGN_OR_RETURN(auto* const node,
@@ -211,7 +212,7 @@ Status AddJpeg(ProxyBuild& build, ScalerNode& scaler, MetadataAggregatorNode& ag
 }
 
 Status AddFrameDrops(ProxyBuild& build) {
-  for (const int32_t stream_id : build.options.data_stream_ids) {
+  for (const int32_t stream_id : build.options.unserved_stream_ids) {
     ASSIGN_OR_RETURN(auto* const node, build.Add(FrameDropNode::Make(StrCat("frame_drop_node", stream_id))));
     Connect(node->request(), build.retiming->request());
     Connect(build.retiming->GetInputStreamIndex(stream_id), node->image());

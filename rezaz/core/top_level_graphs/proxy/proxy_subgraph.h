@@ -31,7 +31,7 @@ struct ProxySubgraphOptions {
   std::vector<ScalerOutputSpec> hdr_outputs;
   std::optional<size_t> face_detection_output;  // among the SDR outputs
   std::optional<int32_t> jpeg_stream_id;
-  std::vector<int32_t> data_stream_ids;  // nothing fills these
+  std::vector<int32_t> unserved_stream_ids;  // such as data and a second video: their frames are dropped
 };
 
 // An error for streams that the camera cannot serve, of which it is told.

@@ -83,6 +83,10 @@ void ChooseOutputs(const ParsedStreamInfo& streams, ProxySubgraphOptions& option
       {.size = is_4_by_3 ? kFaceDetectionSize4By3 : kFaceDetectionSize16By9, .format = HalPixelFormat::YCBCR_420_888});
 }
 
+bool IsAmong(const std::vector<ScalerOutputSpec>& outputs, int32_t stream_id) {
+  return std::ranges::find(outputs, stream_id, &ScalerOutputSpec::stream_id) != outputs.end();
+}
+
 Size SizeOfActiveArray(const CameraCharacteristics& camera) {
   const Rect& array = camera.sensor.info.active_array_size;
   return {array.width(), array.height()};
@@ -152,8 +156,9 @@ StatusOr<ProxySubgraphOptions> MakeProxySubgraphOptions(RemappingRequestProcesso
       .jpeg_stream_id = streams->blob.jpeg.jpeg_stream_id,
   };
   ChooseOutputs(*streams, options);
-  for (const auto& data_stream : {streams->yuv.data_stream, streams->blob.proto_stream}) {
-    if (data_stream) options.data_stream_ids.push_back(data_stream->stream_id);
+  for (const auto& [id, stream] : configuration.streams()) {
+    const bool is_served = IsAmong(options.sdr_outputs, id) || IsAmong(options.hdr_outputs, id);
+    if (!is_served && stream.stream_type == rezaz_api::StreamType::kOutput) options.unserved_stream_ids.push_back(id);
   }
 
   ASSIGN_OR_RETURN(const auto throttle, device_context.GetController<PowerThrottleController>());
