@@ -81,5 +81,16 @@ TEST_F(BokehTest, PortraitsAndVideosAreSharpOnABlurredGroundInEverySession) {
   }
 }
 
+// The application fills such a stream by reprocessing, so no stream says what shape the camera's picture has.
+TEST_F(BokehTest, APortraitNeedsNoStreamBesideAReprocessedStill) {
+  constexpr int64_t kReprocessedStill = 0x10000;
+  std::vector<hal::Stream> streams = bench_.MakeStreams(kPortrait.camera, {"jpeg:1280x960"});
+  streams.front().use_case = kReprocessedStill;
+  WatchedSession session(bench_.camera(kPortrait.camera), streams, {.settings = kPortrait.settings});
+  EXPECT_EQ(session.Submit(), android::OK);
+  session.WaitUntilAllEnded();
+  EXPECT_EQ(session.counts().good, 1);
+}
+
 }  // namespace
 }  // namespace host

@@ -140,7 +140,9 @@ class StageRules {
 
   bool ShouldEnableBlurRefinement() const {
     return streams_.feature.blur_refinement_stream_spec && stages_.eis && stages_.bifurcate_streams &&
-           !IsPortraitSceneMode(session_params_) && !config_.simplified_graph && config_.blur_refinement_node_enabled;
+           GetSessionParameter<uint8_t>(session_params_, ANDROID_CONTROL_SCENE_MODE) !=
+               ANDROID_CONTROL_SCENE_MODE_DEVICE_CUSTOM_START &&
+           !config_.simplified_graph && config_.blur_refinement_node_enabled;
   }
 
   bool ShouldEnableEaf() const {
@@ -231,7 +233,8 @@ bool IsLookaheadEisRequested(const CameraMetadata* session_params) {
 }
 
 bool IsRotateAndCropRequested(const CameraMetadata* session_params, const CameraId& camera) {
-  return IsFront(camera) && IsSessionSwitchOn(session_params, ANDROID_SCALER_ROTATE_AND_CROP);
+  const int mode = GetSessionParameter<uint8_t>(session_params, ANDROID_SCALER_ROTATE_AND_CROP).value_or(0);
+  return IsFront(camera) && mode > ANDROID_SCALER_ROTATE_AND_CROP_NONE && mode < ANDROID_SCALER_ROTATE_AND_CROP_AUTO;
 }
 
 }  // namespace rezaz

@@ -88,5 +88,37 @@ TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
   }
 }
 
+TEST(IspStagesTest, OnlyTheFirstCustomSceneForbidsBlurRefinement) {
+  DeviceContext device;
+  device.AddController({ControllerId::kEis}, std::make_shared<PresentController>());
+  SubgraphConfig config = MakeGenericSubgraphConfig({}, /*hfr_raw_streaming=*/false);
+  config.blur_refinement_node_enabled = true;
+  const CameraCharacteristics characteristics;
+  const auto is_refined = [&](uint8_t scene) {
+    const GraphConfiguration configuration = MakeConfiguration(
+        CameraId(&characteristics, 0, 0), {Preview(k1080p), Video(k1080p)}, {tags::kLookaheadEis}, scene);
+    ParsedStreamInfo streams = *ParseStreamInfo(config, configuration, device);
+    streams.feature.blur_refinement_stream_spec.emplace();
+    return DecideIspStages(config, configuration, streams, device).blur_refinement;
+  };
+  EXPECT_TRUE(is_refined(ANDROID_CONTROL_SCENE_MODE_PORTRAIT));
+  EXPECT_FALSE(is_refined(ANDROID_CONTROL_SCENE_MODE_DEVICE_CUSTOM_START));
+}
+
+// The templates ask for AUTO, which leaves the choice to the framework: it is no rotation yet.
+TEST(IspStagesTest, AutomaticRotateAndCropIsNoRotation) {
+  const auto is_requested = [](uint8_t mode, CameraPosition position) {
+    const CameraCharacteristics characteristics = {.module_spec = {.position = position}};
+    CameraMetadataImplementation parameters;
+    UpdateMetadataOrDie(ANDROID_SCALER_ROTATE_AND_CROP, mode, &parameters);
+    return IsRotateAndCropRequested(&parameters, CameraId(&characteristics, 0, 0));
+  };
+  EXPECT_FALSE(is_requested(ANDROID_SCALER_ROTATE_AND_CROP_NONE, CameraPosition::kFront));
+  EXPECT_TRUE(is_requested(ANDROID_SCALER_ROTATE_AND_CROP_90, CameraPosition::kFront));
+  EXPECT_TRUE(is_requested(ANDROID_SCALER_ROTATE_AND_CROP_270, CameraPosition::kFront));
+  EXPECT_FALSE(is_requested(ANDROID_SCALER_ROTATE_AND_CROP_AUTO, CameraPosition::kFront));
+  EXPECT_FALSE(is_requested(ANDROID_SCALER_ROTATE_AND_CROP_90, CameraPosition::kRear));
+}
+
 }  // namespace
 }  // namespace rezaz

@@ -29,7 +29,7 @@ inline StreamInfo With(StreamInfo stream, rezaz_api::CustomDataSpace space) {
 
 // Streams get their place in the list as their id; each switch is a session parameter of one byte that is 1.
 inline GraphConfiguration MakeConfiguration(const CameraId& camera, std::vector<StreamInfo> streams,
-                                            const std::vector<uint32_t>& switches = {}) {
+                                            const std::vector<uint32_t>& switches = {}, uint8_t scene_mode = 0) {
   GraphConfiguration configuration;
   for (size_t id = 0; id < streams.size(); ++id) {
     streams[id].stream_id = id;
@@ -37,6 +37,7 @@ inline GraphConfiguration MakeConfiguration(const CameraId& camera, std::vector<
   }
   auto parameters = std::make_shared<CameraMetadataImplementation>();
   for (const uint32_t tag : switches) UpdateMetadataOrDie(tag, uint8_t{1}, parameters.get());
+  UpdateMetadataOrDie(ANDROID_CONTROL_SCENE_MODE, scene_mode, parameters.get());
   CHECK_EQ(configuration.SetSessionParams(camera, parameters), OkStatus());
   return configuration;
 }

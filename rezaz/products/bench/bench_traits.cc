@@ -45,6 +45,7 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   traits.scaler.stream_configurations.raw_sizes = {kBinnedArray};
   if (module.spec == kWide) {
     traits.scaler.reprocessing_configurations = {.maximum_size = kBinnedArray, .add_raw_input = true};
+    traits.scaler.stream_use_cases = {true};  // of stills that reprocessing fills
   }
   traits.default_sensor_module_spec = kWide;
   traits.vendor.hal_touch_roi_tracking = true;

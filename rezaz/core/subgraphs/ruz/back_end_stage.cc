@@ -30,15 +30,13 @@ constexpr Property<bool> kDigitalZoom{"vendor.camera.debug.raw_to_yuv_digital_zo
 constexpr int32_t kImagesPerNode = 10;
 constexpr int32_t kRememberedCrops = 10;
 
-// Who reads the image pipe's picture; the numbers appear in the log.
-enum class YuvConsumer : int32_t { kTemporalDenoise = 0, kVideoBokeh = 1, kScaler = 2, kFramework = 3 };
-
-StatusOr<HalImageFormat> SelectRawToYuvOutputFormat(const DeviceContext& device, YuvConsumer consumer) {
+StatusOr<HalImageFormat> SelectRawToYuvOutputFormat(const DeviceContext& device, YuvConsumer consumer,
+                                                    bool video_bokeh) {
   const auto if_supported = [&](HalPixelFormat format) {
     return RawToYuvNode::IsOutputFormatSupported(device, format) ? format : YCBCR_422_I;
   };
   if (consumer == YuvConsumer::kVideoBokeh) return kBokehImageFormat;
-  if (consumer == YuvConsumer::kTemporalDenoise) return GetTemporalDenoiseInputFormat(device);
+  if (consumer == YuvConsumer::kTemporalDenoise && !video_bokeh) return GetTemporalDenoiseInputFormat(device);
   if (consumer != YuvConsumer::kScaler) return HalImageFormat(if_supported(YCBCR_420_888));
   ASSIGN_OR_RETURN(const auto scalers, device.GetController<ScalerController>(),
                    "Unable to get ScalerController from device context");
@@ -56,8 +54,8 @@ YuvConsumer GetMainConsumer(const IspSubgraphArgs& args, const IspPlan& plan) {
 
 // What both image pipes have in common.
 StatusOr<RawToYuvNodeConfig> MakeRawToYuvConfig(const SubgraphBuildContext& context, const IspPlan& plan,
-                                                std::string_view suffix, YuvConsumer consumer,
-                                                PipelineUseCase use_case) {
+                                                std::string_view suffix, PipelineUseCase use_case, YuvConsumer consumer,
+                                                bool video_bokeh = false) {
   RawToYuvNodeConfig config = {
       .name = context.Name(suffix),
       .camera = context.camera_id,
@@ -71,7 +69,7 @@ StatusOr<RawToYuvNodeConfig> MakeRawToYuvConfig(const SubgraphBuildContext& cont
       .pipeline_info = MakePipelineInfo(PipelineInfo::IpType::kRawToYuv, use_case),
       .zsl_stream_ids = context.streams.full_size_stream_ids,
   };
-  ASSIGN_OR_RETURN(config.output_format, SelectRawToYuvOutputFormat(context.device_context, consumer));
+  ASSIGN_OR_RETURN(config.output_format, SelectRawToYuvOutputFormat(context.device_context, consumer, video_bokeh));
   LOG(INFO) << (use_case == PipelineUseCase::kSnapshot ? "RawToYuvNode for snapshot exceeding video" : "RawToYuvNode")
             << " is configured to output consumer type " << static_cast<int32_t>(consumer)
             << " fmt: " << config.output_format.ToString() << " for " << CameraIdToString(context.camera_id);
@@ -103,7 +101,8 @@ void WireRawToYuv(SubgraphBuildContext& context, RawToYuvNode& node, DeferredPor
 
 struct OutputSizeRule {
   Size operator()(const std::vector<Size>& input_sizes) const {
-    const Size aspect = keep_input_aspect ? input_sizes.front() : requested_aspect;
+    const bool any_aspect = requested_aspect.width == 0;  // reprocessing fills all streams
+    const Size aspect = keep_input_aspect || any_aspect ? input_sizes.front() : requested_aspect;
     Size target = requested_size.area() == 0 ? input_sizes.front()
                                              : ExpandToAspectRatio(requested_size, {aspect.width, aspect.height});
     if (rotate_and_crop) {
@@ -164,10 +163,11 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
                         StatisticsNode& statistics, BackEndStage& stage) {
   SubgraphBuildContext& context = args.context;
   const IspStages& stages = context.stages;
-  ASSIGN_OR_RETURN(
-      RawToYuvNodeConfig config,
-      MakeRawToYuvConfig(context, plan, "raw_to_yuv", GetMainConsumer(args, plan), PipelineUseCase::kRealtime));
+  ASSIGN_OR_RETURN(RawToYuvNodeConfig config,
+                   MakeRawToYuvConfig(context, plan, "raw_to_yuv", PipelineUseCase::kRealtime,
+                                      GetMainConsumer(args, plan), args.video_bokeh));
   config.scaler_request_enabled = stages.raw_to_yuv_scaler;
+  if (args.video_bokeh) config.output_accesses = {BufferAccess::kGpu};
   config.input_connections = MakeLinkRecords(context, plan.csi_to_itp, LinkRole::kConsumer);
   if (stages.tnr) {
     config.output_connections = MakeLinkRecords(context, plan.itp_to_ztnr, LinkRole::kProducer, plan.itp_to_ztnr_sync);
@@ -204,7 +204,7 @@ StatusOr<BackEndImage> AddSeparateImagePipe(SubgraphBuildContext& context, const
                                             const std::shared_ptr<Allocator>& allocator,
                                             const SeparateImagePipe& pipe) {
   ASSIGN_OR_RETURN(RawToYuvNodeConfig config,
-                   MakeRawToYuvConfig(context, plan, pipe.suffix, YuvConsumer::kScaler, pipe.use_case));
+                   MakeRawToYuvConfig(context, plan, pipe.suffix, pipe.use_case, YuvConsumer::kScaler));
   if (pipe.format) config.output_format = *pipe.format;
   config.output_connections = pipe.output_connections;
   ASSIGN_OR_RETURN(auto* const node, context.Add(RawToYuvNode::Make(context.device_context, allocator, config)));
@@ -233,6 +233,7 @@ StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPla
   if (stages.tnr) {
     RETURN_IF_ERROR(AddTemporalDenoiseStage(args, plan, statistics, stage));
   } else {
+    LOG(INFO) << "Align map output not enabled!";
     stage.final.emplace(*stage.intermediate);
   }
   context.signals.final_yuv_image.SetOutput(stage.final->output);

@@ -14,6 +14,9 @@ namespace rezaz {
 class IlkNode;
 class StatisticsNode;
 
+// Who reads a picture; the numbers appear in the log.
+enum class YuvConsumer : int32_t { kTemporalDenoise = 0, kVideoBokeh = 1, kScaler = 2, kFramework = 3 };
+
 // A picture on its way to the warp and the scalers.
 struct BackEndImage {
   OutputProxy output;

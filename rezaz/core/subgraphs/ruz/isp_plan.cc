@@ -6,6 +6,8 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/ml_aligner/ml_aligner_controller.h"
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
+#include "rezaz/fabric/graph/graph_configuration.h"
+#include "rezaz/utils/camera_mode/guess_camera_mode.h"
 
 namespace rezaz {
 namespace {
@@ -46,22 +48,26 @@ constexpr LinkRow kLinks[] = {
 };
 
 constexpr float kHighestSpeedFps = 240;
+constexpr int32_t kIlkStrideAlignment = 64;
 
 AlignerKind ChooseAligner(const IspSubgraphArgs& args) {
   const SubgraphBuildContext& context = args.context;
   const auto learned = context.device_context.GetController<MlAlignerController>();
-  const AlignerKind kind = DecideAligner({.tnr_enabled = context.stages.tnr,
-                                          .ilk_available = context.config.ilk_available,
-                                          .ml_aligner_supported = context.config.ml_aligner_available && learned.ok() &&
-                                                                  (*learned)->SupportsCamera(context.camera_id),
-                                          .video_bokeh_session = args.first_party_app && args.video_bokeh,
-                                          .first_party_app = args.first_party_app,
-                                          .max_resolution_photo_use_case = context.config.max_resolution_photo_use_case,
-                                          .video_call_power_saving = args.video_call_power_saving,
-                                          .camera = context.camera_id,
-                                          .max_fps = context.fps_range.max,
-                                          .chip_revision = GetFeatureRevision(context.device_context)},
-                                         context.streams);
+  const bool is_camera_app =
+      GetAppInfo(context.graph_configuration.GetSessionParams(context.camera_id)) == AppType::kFirstPartyCamera;
+  const AlignerKind kind =
+      DecideAligner({.tnr_enabled = context.stages.tnr,
+                     .ilk_available = context.config.ilk_available,
+                     .ml_aligner_supported = context.config.ml_aligner_available && learned.ok() &&
+                                             (*learned)->SupportsCamera(context.camera_id),
+                     .video_bokeh_session = is_camera_app && context.config.video_bokeh_node_enabled,
+                     .first_party_app = is_camera_app,
+                     .max_resolution_photo_use_case = context.config.max_resolution_photo_use_case,
+                     .video_call_power_saving = args.video_call_power_saving,
+                     .camera = context.camera_id,
+                     .max_fps = context.fps_range.max,
+                     .chip_revision = GetFeatureRevision(context.device_context)},
+                    context.streams);
   LOG(INFO) << "The aligner on camera " << CameraIdToString(context.camera_id) << " is " << AlignerKindToString(kind);
   return kind;
 }
@@ -93,7 +99,8 @@ void RouteStreams(const SubgraphBuildContext& context, bool is_blurred, IspPlan&
   plan.has_preview_scaler = !realtime.empty() && (stages.back_end || context.config.z3a_network_scaler_output);
   plan.has_preview_mesh_warp = plan.has_preview_scaler && stages.mesh_warp;
   if (plan.aligner == AlignerKind::kIlk) {
-    plan.post_itsc_scaler_specs.push_back({.format = HalPixelFormat::YCBCR_420_888});  // the size follows later
+    plan.post_itsc_scaler_specs.push_back({.format = HalImageFormat(HalPixelFormat::YCBCR_420_888, kIlkStrideAlignment),
+                                           .allocation_flags = kAllocGpuAccess});  // the size follows later
   }
   plan.has_post_itsc_scaler = !plan.post_itsc_scaler_specs.empty();
 }

@@ -31,10 +31,12 @@ StatusOr<HalImageFormat> SelectOutputFormat(const IspSubgraphArgs& args, const H
 StatusOr<TnrAlignNode*> AddAlign(const IspSubgraphArgs& args, const IspPlan& plan, const BackEndImage& source) {
   SubgraphBuildContext& context = args.context;
   const SubgraphConfig& config = context.config;
-  ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("tnr_align", 2 * kItemsPerOutput),
+  const bool makes_align_maps = plan.aligner == AlignerKind::kHwTnrAlign;
+  ASSIGN_OR_RETURN(const auto allocator,
+                   context.MakeRecycler("tnr_align", (makes_align_maps ? 2 : 1) * kItemsPerOutput),
                    "Failed to make tnr align allocator for TNR subgraph");
   const TnrAlignNodeSettings settings = {
-      .bypass_msa = plan.aligner != AlignerKind::kHwTnrAlign,
+      .bypass_msa = !makes_align_maps,
       .use_tuning = UsesTuning(args),
       .tone_mapping_available = config.tuning_enabled && config.ltm_enabled,
       .fps = static_cast<int32_t>(context.fps_range.max),
@@ -165,13 +167,15 @@ StatusOr<TnrMergeNode*> AddMerge(const IspSubgraphArgs& args, const IspPlan& pla
       .output_connections = MakeLinkRecords(context, context.stages.mesh_warp ? plan.ztnr_to_gdc : plan.ztnr_to_scaler,
                                             LinkRole::kProducer),
   };
+  if (args.video_bokeh) settings.output_accesses = {BufferAccess::kGpu};
   ASSIGN_OR_RETURN(settings.output_format,
                    SelectOutputFormat(args, GetTemporalDenoiseInputFormat(context.device_context)));
   ASSIGN_OR_RETURN(auto* const node,
                    context.Add(TnrMergeNode::Make(context.Name("tnr_merge"), settings, context.device_context,
                                                   allocator, context.camera_id)));
-  LOG(INFO) << "TnrMergeNode is configured to output fmt: " << settings.output_format.ToString() << " for "
-            << CameraIdToString(context.camera_id);
+  const YuvConsumer consumer = args.video_bokeh ? YuvConsumer::kVideoBokeh : YuvConsumer::kScaler;
+  LOG(INFO) << "TnrMergeNode is configured to output consumer type " << static_cast<int32_t>(consumer)
+            << " fmt: " << settings.output_format.ToString() << " for " << CameraIdToString(context.camera_id);
   node->max_frame_rate().Set(context.fps_range.max);
   node->input_image_size().Follow(source.size);
   node->tnr_input_image_format().Set(source.format);
