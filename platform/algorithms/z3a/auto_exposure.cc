@@ -114,7 +114,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   // A camera that joins others goes by theirs until it has measured, so that their frames are equally long.
-  if (const double total = latest_total; total > 0 && input.multicam_state != nullptr && input.parsed_ae == nullptr) {
+  if (const double total = latest_total; total > 0 && input.multicam_state != nullptr && !session_->scene_total) {
     session_->total = total;
   }
   Meter(input, request);
