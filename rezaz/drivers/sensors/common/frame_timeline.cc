@@ -47,7 +47,11 @@ SettingsApplyTiming FrameTimeline::EstimateSettingsApplyTiming(int32_t period, T
 void SharedFrameTimeline::SetSyncSettings(const SensorSyncAdjustment& adjustment) {
   std::lock_guard lock(mutex_);
   SensorSyncAdjustment& sync = timeline_.sync;
-  if (adjustment.stream_on_delay >= sync.stream_on_delay) {
+  Duration pending = sync.stream_on_delay;
+  if (sync.reference_time && adjustment.reference_time) {
+    pending -= *adjustment.reference_time - *sync.reference_time - HeldSince(*sync.reference_time);
+  }
+  if (adjustment.stream_on_delay >= pending) {
     sync.stream_on_delay = adjustment.stream_on_delay;
     sync.reference_time = adjustment.reference_time;
   }

@@ -129,6 +129,7 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
                                                               rezaz_api::SensorPerFrameSettings settings) {
   CHECK(requests_.has_value()) << "a context that only powers its sensor takes no request";
   RETURN_IF_ERROR(power_.DeviceResume(/*skip_settings=*/false));
+  if (!state_.is_started && SkipsStopFence(request.transition_info)) stream_.AwaitRestOfFrontEnd();
   return requests_->ProcessRequest(request, settings);
 }
 

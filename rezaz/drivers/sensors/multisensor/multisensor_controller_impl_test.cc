@@ -153,6 +153,13 @@ TEST_F(MultiSensorTest, ObserversFollowTheirOwnCamera) {
   controller->DetachObserver(main_camera, SensorEvent::kPoweredUp, observers[0]);
   Open({.camera_id = main_camera, .power_up_only = true});
   EXPECT_THAT(heard, ElementsAre("up", "mode", "start", "stop", "down", "down"));
+
+  heard.clear();
+  const Context context = Open(main_camera);
+  Ask(*context, 0);
+  machine().FailCommand(kSensor, QMIS_CMD_ID_EVENT_CONTROL_SET, -EIO);
+  EXPECT_THAT(SetMode(*context, PowerMode::kNormal, 0), Not(IsOk()));
+  EXPECT_THAT(heard, ElementsAre("mode", "start", "stop")) << "of a start that fails";
 }
 
 TEST_F(MultiSensorTest, AStartThatIsCalledOffAnswersItsShutterAndIsTriedAgain) {

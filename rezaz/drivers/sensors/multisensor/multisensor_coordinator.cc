@@ -70,7 +70,8 @@ Status MultisensorCoordinator::HandleCameraSync(const RequestSyncEntry& request)
   const SettingsRecord* const lead = request.Find(SensorSyncRole::kLead);
   const SettingsRecord* const follower = request.Find(SensorSyncRole::kFollower);
   if (lead == nullptr || follower == nullptr) {
-    LOG(WARNING) << "sensor_generic driver is null. request " << id << " not received in all drivers.";
+    // No warning: the first to hand in its settings may have gone to standby meanwhile.
+    LOG(INFO) << "sensor_generic driver is null. request " << id << " not received in all drivers.";
     return OkStatus();
   }
   SensorDriver& lead_driver = *lead->driver;

@@ -84,7 +84,7 @@ StatusOr<SensorResult> SensorRequestProcessor::ProcessRequest(const SensorReques
   };
   RETURN_IF_ERROR(shared_.recovery.RunRequest(state_, request.frame_number, request.request_id, apply));
 
-  shared_.request_order.NoteApplied(camera, request.request_id, sensor);
+  shared_.request_order.NoteApplied(camera, request.request_id, result.properties.sensor_frame_count, sensor);
   if (const auto report = shared_.coordinator.GetSyncReport(camera, request.request_id)) {
     result.properties.sync_difference = report->reported_sync_diff;
     result.properties.exposure_difference = report->exposure_diff;
@@ -96,7 +96,8 @@ Status SensorRequestProcessor::Synchronize(const SensorRequest& request, SensorP
   SensorDriver& sensor = *drivers_.physical_driver;
   // First, since the settings may wake a peer that is to start with this sensor, not before it.
   const bool is_streaming = sensor.IsStreaming();
-  if (!is_streaming) shared_.request_order.AlignStart(request.request_id, settings.exposure_time, sensor);
+  if (!is_streaming)
+    shared_.request_order.AlignStart(drivers_.camera, request.request_id, settings.exposure_time, sensor);
 
   const MulticamState* const state = request.multicam_state;
   const bool in_group = state != nullptr && state->num_active_cameras >= 2;

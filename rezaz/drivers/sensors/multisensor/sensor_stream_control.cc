@@ -67,8 +67,12 @@ StatusOr<SensorStreamControl::StartToken> SensorStreamControl::PrepareAndWaitFor
 StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StreamOn(uint32_t request_id, const StartToken& token) {
   RETURN_IF_ERROR(shared_.permissions.Acquire(drivers_.camera, kDefaultTimeout));
   shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kStreamStarting);
-  return shared_.coordinator.joint_stream_on().SyncStreamOn(request_id, {drivers_.camera, drivers_.physical_driver},
-                                                            token != nullptr ? token->kernel_fence : nullptr);
+  shared_.request_order.CorrectStart(drivers_.camera, request_id, *drivers_.physical_driver);
+  StatusOr<std::shared_ptr<QmisFence>> start_fence = shared_.coordinator.joint_stream_on().SyncStreamOn(
+      request_id, {drivers_.camera, drivers_.physical_driver}, token != nullptr ? token->kernel_fence : nullptr);
+  // The observers have prepared for a stream that does not come.
+  if (!start_fence.ok()) shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kStreamStopped);
+  return start_fence;
 }
 
 Status SensorStreamControl::StopStreaming(const std::optional<uint32_t>& request_id,
@@ -113,14 +117,14 @@ Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& requ
   return shared_.sensor_stop_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
 }
 
+void SensorStreamControl::AwaitRestOfFrontEnd() const {
+  if (shared_.sensor_streaming_barrier == nullptr) return;
+  const Status rested = shared_.sensor_streaming_barrier->WaitUntilStepTaken(drivers_.camera, Stretched(kRestLimit));
+  if (!rested.ok()) LOG(WARNING) << name_ << " takes its sensor over while its front end is up: " << rested;
+}
+
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
   shared_.permissions.Inherit(drivers_.camera);
-  // The front end may still be about to power down for the last time that this camera has left. It would take the
-  // sensor to stream for that on and on.
-  if (shared_.sensor_streaming_barrier != nullptr) {
-    const Status rested = shared_.sensor_streaming_barrier->WaitUntilStepTaken(drivers_.camera, Stretched(kRestLimit));
-    if (!rested.ok()) LOG(WARNING) << name_ << " takes its sensor over while its front end is up: " << rested;
-  }
   MarkStarted();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
                                                           /*immediately=*/false, std::move(leaving_front_end));

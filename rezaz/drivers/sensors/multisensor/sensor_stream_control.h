@@ -26,6 +26,11 @@ class SensorStreamControl {
 
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it.
   // `leaving_front_end` is kept until the sensor has switched.
+  //
+  // Before a camera takes over, its own front end must have powered down for the last time that it has left; it would
+  // take the sensor to stream for that on and on. That wait comes before the request's settings are written, since the
+  // sensor is to switch with the same frame.
+  void AwaitRestOfFrontEnd() const;
   Status TakeOver(std::shared_ptr<void> leaving_front_end);
   Status HandOver();
 

@@ -275,8 +275,10 @@ Status CameraHardware::UpdateDriverPowerModes(PowerMode mode, int64_t frame_numb
 }
 
 Status CameraHardware::WaitForSensorStop() {
-  const auto stopped = drivers_.sensor_streaming_barrier->Wait(camera_, Stretched(kSensorStopLimit));
-  if (stopped.status().code() != StatusCode::kDeadlineExceeded) return OkStatus();
+  auto stopped = drivers_.sensor_streaming_barrier->Wait(camera_, Stretched(kSensorStopLimit));
+  const StatusCode outcome = stopped.status().code();
+  sensor_rest_ = std::move(stopped).value_or(nullptr);
+  if (outcome != StatusCode::kDeadlineExceeded) return OkStatus();
   CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.sensor-stop-timeout");
   return DeadlineExceededError("sensor stop taking too long?");
 }
@@ -296,6 +298,7 @@ Status CameraHardware::ReleaseDriverContexts(bool all) {
   if (all || z3aa_dynamic_acquire_) release(drivers_.z3aa, contexts_.z3aa);
   release(drivers_.ipp, contexts_.ipp);
   if (all) contexts_.stream_interface.reset();
+  sensor_rest_ = nullptr;
   return status;
 }
 

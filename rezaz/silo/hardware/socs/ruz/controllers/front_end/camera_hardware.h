@@ -102,6 +102,9 @@ class CameraHardware final : public FrontEndUnit {
   std::optional<CameraInterfaceRequirements> camera_interface_requirements_;
   int32_t pdp_channel_;
   std::shared_ptr<PerCameraBarrier::BlockerToken> sensor_start_blocker_;
+  // From the sensor's stop until the contexts are released: what the sensor is told for one of its frames would be lost
+  // with the receiver that counts them.
+  std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken> sensor_rest_;
 
   // Changed under both mutexes, so either is enough to read. This one is taken second, and never held while a standby
   // waits for frames or for the sensor.
