@@ -96,6 +96,27 @@ TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
   }
 }
 
+TEST_F(LogicalCamera, TheSensorSwitchesBetweenTwinsWithEachRequest) {
+  std::vector<float> zooms;
+  for (int i = 0; i < 24; ++i) zooms.push_back(i % 2 == 0 ? 1.8 : 2.2);
+  const std::vector<Photo> photos = TakeAt(*OpenManual({"yuv:1280x960"}), zooms);
+  for (size_t i = 0; i < zooms.size(); ++i) {
+    EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05)
+        << "request " << i << ", led by " << LeadOf(photos[i]);
+  }
+}
+
+// With automatic exposure, whose long frames the tele must share from its first one on.
+TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  const std::vector<float> zooms = Sweep(1, 6, 50);
+  const std::vector<Photo> photos =
+      session->Skip(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
+  EXPECT_EQ(LeadOf(photos.front()), kWide);
+  EXPECT_EQ(LeadOf(photos.back()), kTele);
+}
+
 TEST_F(LogicalCamera, ACameraThatWakesToLeadDoesNotOvertakeTheOldLead) {
   const std::vector<float> zooms = {2.5, 2.5, 6, 6, 6, 6, 1, 1, 1, 0.6, 0.6, 0.6, 6, 6, 6, 2.5, 2.5, 2.5, 2.5, 6, 6, 6};
   for (const char* stream : {"yuv:640x480", "yuv:1280x960"}) {
