@@ -118,7 +118,7 @@ class StageRules {
   }
 
   bool ShouldEnableTnr() const {
-    if (config_.is_reprocessing()) return false;
+    if (config_.is_reprocessing() || !config_.tuning_enabled) return false;  // it aligns frames by their tuning
     bool tnr = kTnr.Get() && !config_.simple_computer_vision_graph && !config_.secure && streams_.HasYuvOrJpegOutput();
     if (const char* const reason = GetReasonAgainstTnr()) {
       LOG(INFO) << "TNR subgraph is disabled, because " << reason;

@@ -49,6 +49,8 @@ TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
   device.AddController({ControllerId::kEis}, std::make_shared<PresentController>());
   device.AddController({ControllerId::kRectiface}, std::make_shared<PresentController>());
   const SubgraphConfig full = MakeGenericSubgraphConfig({}, /*hfr_raw_streaming=*/false);
+  SubgraphConfig untuned = full;
+  untuned.tuning_enabled = false;
   const auto high_speed = [](float fps) {
     return MakeGenericSubgraphConfig({{fps, fps}, rezaz_api::StreamConfigurationMode::kConstrainedHighSpeed}, false);
   };
@@ -64,6 +66,7 @@ TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
       {"", {Raw(kFull)}, full},
       {"back_end tnr warp rectiface", {Jpeg(kFull)}, full},
       {"back_end tnr warp rectiface eaf", {Preview(k1080p), Jpeg(kFull)}, full},
+      {"back_end warp rectiface", {Preview(k1080p), Jpeg(kFull)}, untuned},
       {"back_end tnr warp rectiface", {Preview(k1080p)}, full, {tags::kFirstPartyCamera}},
       {"back_end tnr warp rectiface", {Preview(k4k)}, full},
       {"back_end tnr warp rectiface bifurcate snapshot eaf", {Preview(k1080p), Video(k1080p), Jpeg(kFull)}, full},
