@@ -106,6 +106,9 @@ class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
                                         graph().is_remote ? "" : graph().name};
   const platform::ScopedProperty recycling_{"vendor.camera.debug.force_graph_recycling",
                                             std::get<bool>(GetParam()) ? "true" : "false"};
+  // Both numbers of parts in which results come, without more runs.
+  const platform::ScopedProperty partial_results_{"persist.vendor.camera.partial_result_count",
+                                                  std::get<bool>(GetParam()) ? "1" : "2"};
   std::optional<platform::RemoteCamera> remote_;
   std::unique_ptr<CameraService> service_;
   std::vector<std::unique_ptr<Camera>> cameras_;
