@@ -116,6 +116,18 @@ TEST(ManualControlsTest, EachRequestGetsItsOwnExposureAndGains) {
   }
 }
 
+// Later ones may get that of the request before, when exposure misses the sensor's deadline.
+TEST(ManualControlsTest, TheFirstRequestsGetTheirOwnExposureFromTheDeciderToo) {
+  LoadedDevice device(kTablet, {"vendor.camera.debug.enable_ae_decider_node=true"});
+  const auto session = device.Open(0, {kYuv});
+  session->SetExposure();
+  const std::vector<int64_t> times = {5'000'000, 10'000'000, 20'000'000};
+  const Photos photos = session->Skip(times.size(), [&](int index, hal::CaptureRequest& request) {
+    Put<int64_t>(request, ANDROID_SENSOR_EXPOSURE_TIME, {times[index]});
+  });
+  for (size_t i = 0; i < times.size(); ++i) EXPECT_NEAR(1.0 * ExposureTime(photos[i]) / times[i], 1, 0.01) << i;
+}
+
 TEST(ManualControlsTest, OneStopOfCompensationDoublesTheLevel) {
   LoadedDevice device(kTablet, GreyWall());
   const auto session = device.Open(0, {kRaw});
