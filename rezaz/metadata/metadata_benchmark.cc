@@ -6,7 +6,6 @@
 
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -14,6 +13,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/benchmark_references.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/metadata/metadata_view.h"
 #include "rezaz/metadata/native_camera_metadata.h"
@@ -120,11 +120,11 @@ BENCHMARK_CAPTURE(Set, Growing, Growing());
 
 void CompareLockedMap(benchmark::State& state, auto access) {
   Fixture fixture(*Growing());
-  std::mutex mutex;
+  Mutex mutex;
   fixture.Compare(
       state,
       [&](uint32_t tag) {
-        const std::lock_guard lock(mutex);
+        const MutexLock lock(mutex);
         access(fixture.map, tag);
       },
       [&](uint32_t tag) { access(fixture.map, tag); });

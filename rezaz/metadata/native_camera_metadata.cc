@@ -151,10 +151,13 @@ NativeCameraMetadata NativeCameraMetadata::Adopt(camera_metadata_t* raw) {
 
 const camera_metadata_t* NativeCameraMetadata::GetRawCameraMetadata() const { return storage_->metadata(); }
 
-camera_metadata_t* NativeCameraMetadata::Release() { return storage_->Release(); }
+camera_metadata_t* NativeCameraMetadata::Release() {
+  const MutexLock lock(mutex_);
+  return storage_->Release();
+}
 
 int NativeCameraMetadata::Append(const NativeCameraMetadata& other) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   CHECK(!finalized_) << "Append is called after the metadata is finalized";
   const camera_metadata_t* source = other.GetRawCameraMetadata();
   if (source == nullptr) return OK;
@@ -202,10 +205,13 @@ size_t NativeCameraMetadata::GetDataSize() const {
   return size;
 }
 
-void NativeCameraMetadata::Clear() { storage_ = MakeStorage(nullptr); }
+void NativeCameraMetadata::Clear() {
+  const MutexLock lock(mutex_);
+  storage_ = MakeStorage(nullptr);
+}
 
 bool NativeCameraMetadata::Erase(uint32_t tag) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (finalized_) FailOnWriteAfterFinalize("Erase", tag);
   const Place* place = storage_->Find(tag);
   if (place == nullptr) return false;
@@ -216,7 +222,7 @@ bool NativeCameraMetadata::Erase(uint32_t tag) {
 int NativeCameraMetadata::GetImplementationType() const { return kNative; }
 
 void NativeCameraMetadata::Finalize() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   finalized_ = true;
 }
 
@@ -235,7 +241,7 @@ InsertOrUpdateResult NativeCameraMetadata::InsertOrUpdate(uint32_t tag, const En
 }
 
 InsertOrUpdateResult NativeCameraMetadata::InsertOrUpdateRaw(uint32_t tag, RawValues values) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (finalized_) FailOnWriteAfterFinalize("InsertOrUpdate", tag);
   const Place* place = storage_->Find(tag);
   if (place == nullptr || place->type != values.type || place->count != values.count || place->size > kMaxInlineBytes) {

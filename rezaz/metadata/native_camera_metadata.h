@@ -10,9 +10,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -65,12 +65,12 @@ class NativeCameraMetadata : public CameraMetadata {
  private:
   explicit NativeCameraMetadata(std::shared_ptr<NativeMetadataStorage> storage);
 
-  // Every write but that of a few values over as many. mutex_ is held.
-  InsertOrUpdateResult WriteThroughPlatform(uint32_t tag, RawValues values);
+  // Every write but that of a few values over as many.
+  InsertOrUpdateResult WriteThroughPlatform(uint32_t tag, RawValues values) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   std::shared_ptr<NativeMetadataStorage> storage_;  // never null; shared with iterators and large entries
-  std::mutex mutex_;                                // serialises the writers and guards finalized_
-  bool finalized_ = false;
+  Mutex mutex_;                                     // also serialises the writers
+  bool finalized_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 // The data capacity of a platform buffer that holds exactly these entries.

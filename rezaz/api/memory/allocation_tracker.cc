@@ -36,7 +36,7 @@ void AllocationTracker::LogEventData(Event event, int64_t time_ns, std::string_v
                  .height = image_size.height,
                  .format = format,
                  .caller = metadata.name};
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (log_.size() == kMaxLogEntries) log_.pop_front();
   log_.push_back(std::move(entry));
 }
@@ -44,7 +44,7 @@ void AllocationTracker::LogEventData(Event event, int64_t time_ns, std::string_v
 std::vector<AllocationTracker::LogEntry> AllocationTracker::FetchLogs() {
   std::deque<LogEntry> log;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     log.swap(log_);
   }
   return {std::make_move_iterator(log.begin()), std::make_move_iterator(log.end())};

@@ -6,13 +6,13 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "rezaz/api/memory/allocation_spec.h"
 #include "rezaz/api/memory/buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/containers.h"
 
 namespace rezaz {
@@ -64,8 +64,8 @@ class AllocationTracker {
 
  private:
   const std::string name_;
-  std::mutex mutex_;  // guards log_
-  std::deque<LogEntry> log_;
+  Mutex mutex_;
+  std::deque<LogEntry> log_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -49,22 +49,22 @@ void Allocator::Flush() {}
 Span<const std::shared_ptr<Allocator>> Allocator::GetParents() const { return parents_; }
 
 void Allocator::AddChild(Allocator* child) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   children_.insert(child);
 }
 
 void Allocator::RemoveChild(Allocator* child) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   children_.erase(child);
 }
 
 std::vector<Allocator*> Allocator::GetChildren() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return {children_.begin(), children_.end()};
 }
 
 void Allocator::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   tracker_.swap(tracker);
 }
 
@@ -73,7 +73,7 @@ const FenceFactory& Allocator::FenceFactoryFor(const AllocationSpec& spec) const
 }
 
 std::shared_ptr<AllocationTracker> Allocator::allocation_tracker() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return tracker_;
 }
 

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -16,6 +15,7 @@
 #include "rezaz/api/memory/allocation_spec.h"
 #include "rezaz/api/memory/allocation_tracker.h"
 #include "rezaz/api/memory/buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/containers.h"
 
 namespace rezaz {
@@ -82,11 +82,11 @@ class Allocator : public virtual Printable {
              Span<const std::shared_ptr<Buffer>> buffers, const AllocationLogMetadata& metadata) const;
 
  private:
-  mutable std::mutex mutex_;  // guards children_ and tracker_
-  absl::flat_hash_set<Allocator*> children_;
+  mutable Mutex mutex_;
+  absl::flat_hash_set<Allocator*> children_ ABSL_GUARDED_BY(mutex_);
   const std::vector<std::shared_ptr<Allocator>> parents_;
   const FenceFactory done_fence_factory_;
-  std::shared_ptr<AllocationTracker> tracker_;
+  std::shared_ptr<AllocationTracker> tracker_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

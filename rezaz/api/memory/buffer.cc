@@ -77,7 +77,7 @@ bool Buffer::IsFrameworkBuffer() const { return false; }
 int Buffer::GetFrameworkFd() const { return -1; }
 
 void Buffer::AddCleanup(std::function<void(Buffer&)> cleanup, bool) {
-  std::lock_guard lock(cleanup_mutex_);
+  MutexLock lock(cleanup_mutex_);
   cleanups_.push_back(std::move(cleanup));
 }
 
@@ -85,7 +85,7 @@ void Buffer::RunCleanups() {
   // Without the lock, since a cleanup may take one under which others are added.
   std::vector<std::function<void(Buffer&)>> cleanups;
   {
-    std::lock_guard lock(cleanup_mutex_);
+    MutexLock lock(cleanup_mutex_);
     cleanups.swap(cleanups_);
   }
   for (; !cleanups.empty(); cleanups.pop_back()) cleanups.back()(*this);

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <new>
 #include <string>
 #include <string_view>
@@ -18,6 +17,7 @@
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/printable.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/source_location.h"
 
 namespace rezaz {
@@ -173,8 +173,8 @@ class Buffer : public FencedObject, public virtual Printable, public std::enable
   const FenceFactory fence_factory_;
   std::unique_ptr<Fence> done_fence_;
 
-  std::mutex cleanup_mutex_;  // guards cleanups_
-  std::vector<std::function<void(Buffer&)>> cleanups_;
+  Mutex cleanup_mutex_;
+  std::vector<std::function<void(Buffer&)>> cleanups_ ABSL_GUARDED_BY(cleanup_mutex_);
 };
 
 // `count` elements of process memory, zero-filled and aligned to a cache line.

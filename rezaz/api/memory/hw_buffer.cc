@@ -64,7 +64,7 @@ int HwBuffer::GetFd() const { return fd_; }
 
 StatusOr<std::unique_ptr<BufferMapping>> HwBuffer::Map(int64_t offset, uint64_t size, BufferAccessMode mode) {
   RETURN_IF_ERROR(CheckRange(offset, size));
-  std::lock_guard lock(mapping_mutex_);
+  MutexLock lock(mapping_mutex_);
   ASSIGN_OR_RETURN(uint8_t* base, GetBaseAddress(mode));
   SyncRegion(/*begin=*/true, offset, size, mode).IgnoreError();
   return std::make_unique<BufferMapping>(base + offset, offset, size, mode, shared_from_this());

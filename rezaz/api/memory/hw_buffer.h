@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "rezaz/api/memory/buffer.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -50,13 +50,13 @@ class HwBuffer : public Buffer {
  private:
   static constexpr int kNumAccessModes = 3;
 
-  StatusOr<uint8_t*> GetBaseAddress(BufferAccessMode mode);
+  StatusOr<uint8_t*> GetBaseAddress(BufferAccessMode mode) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mapping_mutex_);
   Status SyncRegion(bool begin, int64_t offset, uint64_t size, BufferAccessMode mode) const;
   Status SyncWhole(bool begin, BufferAccessMode mode) const;
 
   const int fd_;
-  std::mutex mapping_mutex_;  // guards base_addresses_; taken before the lock of the cleanups
-  std::array<uint8_t*, kNumAccessModes> base_addresses_{};
+  Mutex mapping_mutex_;  // taken before the lock of the cleanups
+  std::array<uint8_t*, kNumAccessModes> base_addresses_ ABSL_GUARDED_BY(mapping_mutex_){};
 };
 
 // Protected memory, which the CPU cannot see.

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <mutex>
 #include <string>
 #include <thread>
 
 #include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 namespace {
@@ -36,7 +36,7 @@ TEST(LocklessUnorderedQueueTest, RecordsOfManyThreadsArriveOnceWhileSlotsAreReus
   constexpr int kRecordsPerThread = 10'000;
   constexpr int kRecordsBetweenDrains = 2;
   LocklessUnorderedQueue<Record> queue(kThreads * kRecordsBetweenDrains);
-  std::mutex consumer_mutex;
+  Mutex consumer_mutex;
   std::vector<int> arrivals(kThreads * kRecordsPerThread);
   {
     std::vector<std::jthread> threads;
@@ -44,10 +44,9 @@ TEST(LocklessUnorderedQueueTest, RecordsOfManyThreadsArriveOnceWhileSlotsAreReus
       threads.emplace_back([&, thread] {
         for (int i = 0; i < kRecordsPerThread; ++i) {
           // A slot that the consumer is just emptying is back when it has left.
-          queue.Push(0, {std::to_string(thread * kRecordsPerThread + i)},
-                     [&] { std::lock_guard wait(consumer_mutex); });
+          queue.Push(0, {std::to_string(thread * kRecordsPerThread + i)}, [&] { MutexLock wait(consumer_mutex); });
           if ((i + 1) % kRecordsBetweenDrains != 0) continue;
-          std::lock_guard lock(consumer_mutex);
+          MutexLock lock(consumer_mutex);
           while (!queue.Empty()) ++arrivals[std::stoi(queue.Pop().text)];
         }
       });

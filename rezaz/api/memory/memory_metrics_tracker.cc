@@ -50,7 +50,7 @@ std::unique_ptr<MemoryMetricsTracker> MemoryMetricsTracker::Make() { return std:
 MemoryMetricsTracker::MemoryMetricsTracker() : log_{Sample()} {}
 
 std::vector<LogEntry> MemoryMetricsTracker::FetchMemoryMetricLogs() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   log_.push_back(Sample());
   return std::exchange(log_, {});
 }

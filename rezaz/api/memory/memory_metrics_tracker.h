@@ -3,8 +3,9 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
+
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -28,8 +29,8 @@ class MemoryMetricsTracker {
   std::vector<LogEntry> FetchMemoryMetricLogs();
 
  private:
-  std::mutex mutex_;  // guards log_
-  std::vector<LogEntry> log_;
+  Mutex mutex_;
+  std::vector<LogEntry> log_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

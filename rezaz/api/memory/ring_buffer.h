@@ -11,13 +11,13 @@
 #include <limits>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -201,7 +201,7 @@ class SampleRingBuffer {
   // Also completes the retrievals that waited for these samples.
   void PushBack(std::vector<T> samples) {
     {
-      std::lock_guard lock(data_mutex_);
+      MutexLock lock(data_mutex_);
       if (transform_) samples = transform_(std::move(samples));
       if (samples.empty()) LOG(WARNING) << "Pushback called with num_entries: 0";
       for (T& sample : samples) entries_.Push(std::move(sample));
@@ -210,13 +210,13 @@ class SampleRingBuffer {
   }
 
   int Size() const {
-    std::lock_guard lock(data_mutex_);
+    MutexLock lock(data_mutex_);
     return static_cast<int>(entries_.Size());
   }
 
   // What there is now; never null.
   Samples RetrieveInterval(int64_t start, int64_t end) const {
-    std::lock_guard lock(data_mutex_);
+    MutexLock lock(data_mutex_);
     if (entries_.Empty()) return std::make_unique<std::vector<T>>();
     CHECK_LE(start, end);
     return std::make_unique<std::vector<T>>(Copy(CountLeading([start](int64_t time) { return time < start; }),
@@ -224,7 +224,7 @@ class SampleRingBuffer {
   }
 
   std::vector<T> RetrieveLastN(int n) const {
-    std::lock_guard lock(data_mutex_);
+    MutexLock lock(data_mutex_);
     const auto size = static_cast<int>(entries_.Size());
     return Copy(size - std::clamp(n, 0, size), size);
   }
@@ -235,7 +235,7 @@ class SampleRingBuffer {
     if (start_ns > end_ns) return FailedPreconditionError("Invalid temporal interval");
     if (IsCompleteUpTo(end_ns)) return RetrieveInterval(start_ns, end_ns);
     if (!done) return Samples();
-    std::lock_guard lock(pending_mutex_);
+    MutexLock lock(pending_mutex_);
     // The missing samples may have been pushed meanwhile, and may be the last for a long time.
     if (IsCompleteUpTo(end_ns)) return RetrieveInterval(start_ns, end_ns);
     pending_by_end_.emplace(end_ns, PendingRetrieval{start_ns, std::move(done)});
@@ -261,14 +261,14 @@ class SampleRingBuffer {
   };
 
   bool IsCompleteUpTo(int64_t end_ns) const {
-    std::lock_guard lock(data_mutex_);
+    MutexLock lock(data_mutex_);
     if (entries_.Empty()) return false;
     return end_ns < get_timestamp_ns_(entries_.FromOldest(entries_.Size() - 1)) + data_sample_interval_;
   }
 
   template <typename Predicate>
   int CompleteWhile(Predicate is_due) {
-    std::lock_guard lock(pending_mutex_);
+    MutexLock lock(pending_mutex_);
     int count = 0;
     for (; !pending_by_end_.empty() && is_due(pending_by_end_.begin()->first); ++count) {
       const auto node = pending_by_end_.extract(pending_by_end_.begin());
@@ -279,7 +279,7 @@ class SampleRingBuffer {
 
   // How many of the oldest entries have a timestamp that is `early`.
   template <typename Predicate>
-  uint32_t CountLeading(Predicate early) const {
+  uint32_t CountLeading(Predicate early) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(data_mutex_) {
     uint32_t low = 0;
     uint32_t high = entries_.Size();
     while (low < high) {
@@ -293,7 +293,7 @@ class SampleRingBuffer {
     return low;
   }
 
-  std::vector<T> Copy(uint32_t first, uint32_t end) const {
+  std::vector<T> Copy(uint32_t first, uint32_t end) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(data_mutex_) {
     std::vector<T> samples;
     if (first < end) samples.reserve(end - first);
     for (uint32_t position = first; position < end; ++position) samples.push_back(entries_.FromOldest(position));
@@ -304,11 +304,11 @@ class SampleRingBuffer {
   const std::function<std::vector<T>(std::vector<T>)> transform_;
   const int64_t data_sample_interval_;
 
-  std::mutex pending_mutex_;  // guards pending_by_end_ and is held for completions; taken before data_mutex_
-  std::multimap<int64_t, PendingRetrieval> pending_by_end_;
+  Mutex pending_mutex_;  // also held for completions; taken before data_mutex_
+  std::multimap<int64_t, PendingRetrieval> pending_by_end_ ABSL_GUARDED_BY(pending_mutex_);
 
-  mutable std::mutex data_mutex_;  // guards entries_
-  FixedRingBuffer<T, kBufferSize> entries_;
+  mutable Mutex data_mutex_;
+  FixedRingBuffer<T, kBufferSize> entries_ ABSL_GUARDED_BY(data_mutex_);
 };
 
 }  // namespace rezaz

@@ -44,7 +44,7 @@ class CameraMetadataImplementation::Iterator : public MetadataIterator {
 
   void Next() override {
     ++position_;
-    const std::lock_guard lock(metadata_.mutex_);
+    const MutexLock lock(metadata_.mutex_);
     Load();
   }
 
@@ -59,6 +59,7 @@ class CameraMetadataImplementation::Iterator : public MetadataIterator {
 
  private:
   void Load() {
+    metadata_.mutex_.AssertHeld();
     const std::vector<Slot>& slots = metadata_.entries_;
     current_ = position_ < slots.size() ? TagEntry{slots[position_].tag, slots[position_].ToEntry()} : TagEntry();
   }
@@ -74,14 +75,14 @@ CameraMetadataImplementation::CameraMetadataImplementation(size_t expected_entri
 }
 
 EntryVariant CameraMetadataImplementation::GetEntry(uint32_t tag) const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return {};
   return entries_[position->second].ToEntry();
 }
 
 size_t CameraMetadataImplementation::CopyInlineValues(uint32_t tag, int type, void* values) const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return 0;
   const Slot& slot = entries_[position->second];
@@ -100,32 +101,32 @@ int CameraMetadataImplementation::GetTagType(uint32_t tag) const {
 }
 
 bool CameraMetadataImplementation::Exists(uint32_t tag) const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return positions_.contains(tag);
 }
 
 size_t CameraMetadataImplementation::GetEntryCount() const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return entries_.size();
 }
 
 bool CameraMetadataImplementation::IsEmpty() const { return GetEntryCount() == 0; }
 
 size_t CameraMetadataImplementation::GetDataSize() const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   size_t size = 0;
   for (const Slot& slot : entries_) size += slot.size;
   return size;
 }
 
 void CameraMetadataImplementation::Clear() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   entries_.clear();
   positions_.clear();
 }
 
 bool CameraMetadataImplementation::Erase(uint32_t tag) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (finalized_) FailOnWriteAfterFinalize("Erase", tag);
   const auto erased = positions_.extract(tag);
   if (erased.empty()) return false;
@@ -137,17 +138,17 @@ bool CameraMetadataImplementation::Erase(uint32_t tag) {
 }
 
 void CameraMetadataImplementation::Finalize() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   finalized_ = true;
 }
 
 std::unique_ptr<MetadataIterator> CameraMetadataImplementation::Begin() const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return std::make_unique<Iterator>(*this, 0);
 }
 
 std::unique_ptr<MetadataIterator> CameraMetadataImplementation::Find(uint32_t tag) const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto position = positions_.find(tag);
   return std::make_unique<Iterator>(*this, position != positions_.end() ? position->second : entries_.size());
 }
@@ -158,7 +159,7 @@ InsertOrUpdateResult CameraMetadataImplementation::InsertOrUpdate(uint32_t tag, 
 }
 
 InsertOrUpdateResult CameraMetadataImplementation::InsertOrUpdateRaw(uint32_t tag, RawValues values) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (finalized_) FailOnWriteAfterFinalize("InsertOrUpdate", tag);
   const auto position = positions_.find(tag);
   if (position == positions_.end()) return Insert(tag, values);

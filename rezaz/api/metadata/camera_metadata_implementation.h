@@ -7,11 +7,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -51,13 +51,13 @@ class CameraMetadataImplementation : public CameraMetadata {
     std::shared_ptr<const void> large_values;  // when they do not fit inline; shared with readers, so never changed
   };
 
-  // The tag is absent, and mutex_ is held.
-  InsertOrUpdateResult Insert(uint32_t tag, RawValues values);
+  // The tag is absent.
+  InsertOrUpdateResult Insert(uint32_t tag, RawValues values) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  mutable std::mutex mutex_;  // guards all below
-  std::vector<Slot> entries_;
-  absl::flat_hash_map<uint32_t, uint32_t> positions_;  // in entries_, by tag
-  bool finalized_ = false;
+  mutable Mutex mutex_;
+  std::vector<Slot> entries_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<uint32_t, uint32_t> positions_ ABSL_GUARDED_BY(mutex_);  // in entries_, by tag
+  bool finalized_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

@@ -1,10 +1,10 @@
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
 
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 
 namespace rezaz {
@@ -12,8 +12,9 @@ namespace {
 
 constexpr Duration kMinTimeBetweenTriggers = Seconds(60);
 
-constinit std::mutex trigger_mutex;                  // guards last_trigger_time
-constinit std::optional<int64_t> last_trigger_time;  // boot clock, ns; of a trigger of any name
+constinit Mutex trigger_mutex;
+// Boot clock, ns; of a trigger of any name.
+constinit std::optional<int64_t> last_trigger_time ABSL_GUARDED_BY(trigger_mutex);
 
 }  // namespace
 
@@ -26,7 +27,7 @@ void CameraPerfettoDataSource::Initialize() {
 }
 
 void CameraPerfettoDataSource::ActivateTraceTrigger(std::string_view name, uint32_t ttl_ms) {
-  std::lock_guard lock(trigger_mutex);
+  MutexLock lock(trigger_mutex);
   if (!perfetto::Tracing::IsInitialized()) {
     LOG(INFO) << "Perfetto tracing is not initialized. Trace trigger for " << name << " will be ignored.";
     return;

@@ -1,7 +1,6 @@
 #include "rezaz/api/properties/system_properties.h"
 
 #include <concepts>
-#include <mutex>
 #include <optional>
 
 #include "platform/android/properties.h"
@@ -45,14 +44,14 @@ SystemProperties& SystemProperties::GetInstance() {
 }
 
 void SystemProperties::SetProxy(SystemPropertyProxy* proxy) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   proxy_ = proxy != nullptr ? proxy : &platform_proxy_;
 }
 
 StatusOr<std::string> SystemProperties::Get(std::string_view key) const { return GetAs<std::string>(key); }
 
 std::string SystemProperties::Get(std::string_view key, std::string_view default_value) const {
-  std::shared_lock lock(mutex_);
+  ReaderLock lock(mutex_);
   std::string value = proxy_->Get(std::string(key));
   if (value.empty()) value = default_value;
   return value;
@@ -79,7 +78,7 @@ template StatusOr<double> SystemProperties::GetAs(std::string_view) const;
 template StatusOr<std::string> SystemProperties::GetAs(std::string_view) const;
 
 Status SystemProperties::Set(std::string_view key, std::string_view value) {
-  std::shared_lock lock(mutex_);
+  ReaderLock lock(mutex_);
   if (proxy_->Set(std::string(key), std::string(value)) == 0) return OkStatus();
   return UnknownError(StrCat("Failed to set system property ", key));
 }

@@ -4,11 +4,11 @@
 #pragma once
 
 #include <cstdint>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -46,8 +46,8 @@ class SystemProperties {
   SystemProperties() = default;
 
   SystemPropertyProxy platform_proxy_;
-  mutable std::shared_mutex mutex_;  // guards proxy_, and is held while it is called
-  SystemPropertyProxy* proxy_ = &platform_proxy_;
+  mutable SharedMutex mutex_;  // also held while the proxy is called
+  SystemPropertyProxy* proxy_ ABSL_GUARDED_BY(mutex_) = &platform_proxy_;
 };
 
 // These give the default for a property that is unset or does not parse, and for an empty key.

@@ -1,13 +1,13 @@
 #include "rezaz/api/test_support/benchmark_references.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <cstdint>
 #include <cstring>
-#include <mutex>
 #include <optional>
 #include <thread>
 #include <vector>
+
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 namespace {
@@ -20,21 +20,21 @@ double MedianOf(int samples, std::invocable auto measure) {
 }
 
 double WakeOneThread() {
-  std::mutex mutex;  // guards since_notified
-  std::condition_variable notified;
+  Mutex mutex;  // guards since_notified
+  CondVar notified;
   std::optional<Stopwatch> since_notified;
   double seconds = 0;
   std::thread sleeper([&] {
-    std::unique_lock lock(mutex);
-    notified.wait(lock, [&] { return since_notified.has_value(); });
+    MutexLock lock(mutex);
+    while (!since_notified.has_value()) notified.Wait(mutex);
     seconds = since_notified->Seconds();
   });
   std::this_thread::sleep_for(std::chrono::microseconds(500));  // Time for it to fall asleep.
   {
-    std::scoped_lock lock(mutex);
+    MutexLock lock(mutex);
     since_notified.emplace();
   }
-  notified.notify_one();
+  notified.Signal();
   sleeper.join();
   return seconds;
 }

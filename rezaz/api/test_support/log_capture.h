@@ -5,11 +5,11 @@
 //   EXPECT_THAT(log.text(), HasSubstr("Sensor is late"));
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -20,7 +20,7 @@ class LogCapture {
         previous_logger_(
             android::base::SetLogger([this, minimum](auto, auto severity, auto, auto, auto, const char* message) {
               if (severity < minimum) return;  // another thread began it before the minimum was raised
-              std::lock_guard lock(mutex_);
+              MutexLock lock(mutex_);
               text_.append(message).push_back('\n');
             })) {}
   ~LogCapture() {
@@ -30,13 +30,13 @@ class LogCapture {
 
   // The messages so far, each followed by a newline.
   std::string text() const {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return text_;
   }
 
  private:
-  mutable std::mutex mutex_;  // guards text_
-  std::string text_;
+  mutable Mutex mutex_;
+  std::string text_ ABSL_GUARDED_BY(mutex_);
   const android::base::LogSeverity previous_minimum_;
   android::base::LogFunction previous_logger_;
 };

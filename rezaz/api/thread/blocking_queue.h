@@ -2,12 +2,12 @@
 // wake up and leave the item to another.
 #pragma once
 
-#include <condition_variable>
 #include <cstddef>
 #include <deque>
 #include <limits>
-#include <mutex>
 #include <utility>
+
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -18,44 +18,44 @@ class BlockingQueue {
 
   // Waits while the queue is full.
   void Push(T item) {
-    std::unique_lock lock(mutex_);
-    not_full_.wait(lock, [this] { return items_.size() < capacity_; });
+    MutexLock lock(mutex_);
+    while (items_.size() >= capacity_) not_full_.Wait(mutex_);
     items_.push_back(std::move(item));
-    not_empty_.notify_one();
+    not_empty_.Signal();
   }
 
   // False when the queue is stopped and empty, so stopping drains it.
   bool WaitForItem() {
-    std::unique_lock lock(mutex_);
+    MutexLock lock(mutex_);
     if (!items_.empty()) return true;
-    not_empty_.wait(lock, [this] { return stopped_ || !items_.empty(); });
+    while (!stopped_ && items_.empty()) not_empty_.Wait(mutex_);
     if (items_.empty()) return false;
-    not_empty_.notify_one();  // in case this consumer leaves the item
+    not_empty_.Signal();  // in case this consumer leaves the item
     return true;
   }
 
   bool TryPop(T* item) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (items_.empty()) return false;
     *item = std::move(items_.front());
     items_.pop_front();
-    not_full_.notify_one();
+    not_full_.Signal();
     return true;
   }
 
   void Stop() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     stopped_ = true;
-    not_empty_.notify_all();
+    not_empty_.SignalAll();
   }
 
  private:
   const size_t capacity_;
-  std::mutex mutex_;  // guards items_ and stopped_
-  std::condition_variable not_empty_;
-  std::condition_variable not_full_;
-  std::deque<T> items_;
-  bool stopped_ = false;
+  Mutex mutex_;
+  CondVar not_empty_;
+  CondVar not_full_;
+  std::deque<T> items_ ABSL_GUARDED_BY(mutex_);
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

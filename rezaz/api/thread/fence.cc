@@ -9,9 +9,6 @@
 namespace rezaz {
 namespace {
 
-// Longer timeouts count as infinite; adding them to the steady clock could overflow.
-constexpr Duration kLongestTimeout = Hours(24 * 365);
-
 // One timeout shared by several waits in a row.
 class TimeBudget {
  public:
@@ -170,26 +167,24 @@ Status Fence::WaitWithTimeout(const std::vector<const FencedObject*>& objects, D
 }
 
 SoftwareFence::~SoftwareFence() {
-  if (std::lock_guard lock(mutex_); waiter_count_ == 0 && listeners_.empty()) return;
+  if (MutexLock lock(mutex_); waiter_count_ == 0 && listeners_.empty()) return;
   SoftwareFence::Signal(CancelledError("The fence was destroyed before it was signalled."));
-  std::unique_lock lock(mutex_);
-  done_cv_.wait(lock, [this] { return waiter_count_ == 0; });
+  MutexLock lock(mutex_);
+  while (waiter_count_ > 0) done_cv_.Wait(mutex_);
 }
 
 FenceState SoftwareFence::WaitForDone(Duration timeout) const {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   if (done_) return last_status_;
   if (timeout <= ZeroDuration()) return std::nullopt;
 
-  const auto signalled = [this, count = signal_count_] { return signal_count_ != count; };
   ++waiter_count_;
-  if (timeout > kLongestTimeout) {
-    done_cv_.wait(lock, signalled);
-  } else {
-    done_cv_.wait_for(lock, ToChronoNanoseconds(timeout), signalled);
-  }
-  if (--waiter_count_ == 0) done_cv_.notify_all();
-  return signalled() ? FenceState(last_status_) : std::nullopt;
+  const bool signalled = done_cv_.WaitFor(mutex_, timeout, [this, count = signal_count_] {
+    mutex_.AssertHeld();
+    return signal_count_ != count;
+  });
+  if (--waiter_count_ == 0) done_cv_.SignalAll();
+  return signalled ? FenceState(last_status_) : std::nullopt;
 }
 
 void SoftwareFence::Signal(const Status& status) {
@@ -197,20 +192,20 @@ void SoftwareFence::Signal(const Status& status) {
   const Status result = status;
   std::vector<FenceListener> listeners;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (done_) return;
     done_ = true;
     ++signal_count_;
     last_status_ = result;
     listeners.swap(listeners_);
-    done_cv_.notify_all();
+    done_cv_.SignalAll();
   }
   for (const FenceListener& listener : listeners) listener(result);
 }
 
 void SoftwareFence::ResetFence() {
   std::vector<FenceListener> dropped;  // destroyed after the lock is released
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   done_ = false;
   dropped.swap(listeners_);
 }
@@ -218,7 +213,7 @@ void SoftwareFence::ResetFence() {
 Status SoftwareFence::AddListenerImpl(FenceListener listener, SourceLocation) {
   Status result;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!done_) {
       listeners_.push_back(std::move(listener));
       return OkStatus();

@@ -6,17 +6,16 @@
 //   RETURN_IF_ERROR(Fence::WaitWithTimeout(&filled, Seconds(1)));
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/api/util/source_location.h"
 
@@ -110,14 +109,14 @@ class SoftwareFence : public Fence {
 
  private:
   const std::string name_;
-  mutable std::mutex mutex_;                 // guards everything below
-  mutable std::condition_variable done_cv_;  // a signal has come, or the last waiter has left
-  mutable int waiter_count_ = 0;
-  bool done_ = false;
+  mutable Mutex mutex_;
+  mutable CondVar done_cv_;  // a signal has come, or the last waiter has left
+  mutable int waiter_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool done_ ABSL_GUARDED_BY(mutex_) = false;
   // These two outlast a reset, so that a waiter that wakes after it still learns of the signal.
-  uint32_t signal_count_ = 0;
-  Status last_status_;
-  std::vector<FenceListener> listeners_;
+  uint32_t signal_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  Status last_status_ ABSL_GUARDED_BY(mutex_);
+  std::vector<FenceListener> listeners_ ABSL_GUARDED_BY(mutex_);
 };
 
 // The fence of what is complete when it is made. It cannot become pending: an owner that needs that

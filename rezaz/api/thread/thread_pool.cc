@@ -24,26 +24,26 @@ ThreadPool::ThreadPool(int num_threads, std::string_view name)
 ThreadPool::~ThreadPool() {
   tasks_.Stop();
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     stopping_ = true;
   }
-  resumed_.notify_all();
+  resumed_.SignalAll();
   for (std::thread& worker : workers_) worker.join();
 }
 
 void ThreadPool::Resize(int num_active_threads) {
   CHECK_GE(num_active_threads, 0);
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (active_count_.exchange(num_active_threads) == num_active_threads) return;
   }
-  resumed_.notify_all();
+  resumed_.SignalAll();
   AddMissingWorkers();
   ReportSize();
 }
 
 std::optional<pid_t> ThreadPool::GetTid(std::thread::id thread) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto it = tids_.find(thread);
   if (it == tids_.end()) return std::nullopt;
   return it->second;
@@ -57,16 +57,16 @@ void ThreadPool::AddMissingWorkers() {
 
 void ThreadPool::RunWorker(int index) {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     tids_.emplace(std::this_thread::get_id(), gettid());
   }
   pthread_setname_np(pthread_self(), name_.c_str());
 
   while (tasks_.WaitForItem()) {
     if (index >= active_count_) {
-      std::unique_lock lock(mutex_);
+      MutexLock lock(mutex_);
       // When the pool ends, parked workers help to drain the queue.
-      resumed_.wait(lock, [&] { return index < active_count_ || stopping_; });
+      while (index >= active_count_ && !stopping_) resumed_.Wait(mutex_);
     }
     if (std::function<void()> task; tasks_.TryPop(&task)) task();
   }

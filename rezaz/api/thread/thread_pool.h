@@ -7,11 +7,9 @@
 #include <sys/types.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <functional>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,6 +20,7 @@
 #include <vector>
 
 #include "rezaz/api/thread/blocking_queue.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_schedule.h"
 
 namespace rezaz {
@@ -73,11 +72,11 @@ class ThreadPool {
   BlockingQueue<std::function<void()>> tasks_;
   std::vector<std::thread> workers_;
 
-  mutable std::mutex mutex_;  // guards tids_, stopping_ and changes of active_count_
-  std::condition_variable resumed_;
-  std::unordered_map<std::thread::id, pid_t> tids_;
+  mutable Mutex mutex_;  // also held to change active_count_
+  CondVar resumed_;
+  std::unordered_map<std::thread::id, pid_t> tids_ ABSL_GUARDED_BY(mutex_);
   std::atomic<int> active_count_;  // workers from this index on are parked
-  bool stopping_ = false;
+  bool stopping_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <map>
-#include <mutex>
+#include <optional>
 #include <utility>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 
 namespace rezaz {
@@ -21,54 +21,55 @@ struct TimeTriggeredTaskPool::Task::Job {
 // What the pool's thread and the tasks share; it lives as long as any of them.
 struct TimeTriggeredTaskPool::Timeline {
   void Run() {
+    ApplyThreadSchedule({.name = "TimeTriggered"});
+    SchedulerPolicy current_policy = {};
+    while (std::optional<Task::Job> job = WaitForDueJob()) {
+      if (std::exchange(current_policy, job->policy) != job->policy) ApplyThreadSchedule({.policy = job->policy});
+      (*job->callback)();
+      job.reset();  // it may hold the last reference to the callback
+      MutexLock lock(mutex);
+      running.reset();
+      run_ended.SignalAll();
+    }
+  }
+
+  // A copy of the job that is now `running`; none once stopped.
+  std::optional<Task::Job> WaitForDueJob() {
     // Waits use the steady clock, which stands still while the device sleeps; this bounds the delay.
     constexpr int64_t kLongestWaitNs = 1'000'000'000;
-    ApplyThreadSchedule({.name = "TimeTriggered"});
-    std::unique_lock lock(mutex);
+    MutexLock lock(mutex);
     thread_id = std::this_thread::get_id();
     while (!stopped) {
       const int64_t now_ns = GetCurrentBootTimeNanos();
       if (triggers.empty()) {
-        changed.wait(lock);
+        changed.Wait(mutex);
       } else if (const int64_t due_ns = triggers.begin()->first; due_ns > now_ns) {
-        changed.wait_for(lock, std::chrono::nanoseconds(std::min(due_ns - now_ns, kLongestWaitNs)));
+        const std::chrono::nanoseconds wait(std::min(due_ns - now_ns, kLongestWaitNs));
+        changed.WaitUntil(mutex, std::chrono::steady_clock::now() + wait);
       } else {
-        RunFirst(lock);
+        running = std::move(triggers.extract(triggers.begin()).mapped());
+        --running->pending_triggers;
+        return *running;
       }
     }
-  }
-
-  void RunFirst(std::unique_lock<std::mutex>& lock) {
-    running = std::move(triggers.extract(triggers.begin()).mapped());
-    --running->pending_triggers;
-    auto callback = running->callback;
-    const SchedulerPolicy policy = running->policy;
-    lock.unlock();
-    if (std::exchange(current_policy, policy) != policy) ApplyThreadSchedule({.policy = policy});
-    (*callback)();
-    callback.reset();
-    lock.lock();
-    running.reset();
-    run_ended.notify_all();
+    return std::nullopt;
   }
 
   // Returns the callback, to be destroyed without the lock.
   auto Cancel(const std::shared_ptr<Task::Job>& job) {
-    std::lock_guard lock(mutex);
+    MutexLock lock(mutex);
     std::erase_if(triggers, [&](const auto& trigger) { return trigger.second == job; });
     job->pending_triggers = 0;
     return std::move(job->callback);
   }
 
-  SchedulerPolicy current_policy;  // of the pool's thread, which alone uses it
-
-  std::mutex mutex;  // guards the members below and all jobs
-  std::condition_variable changed;
-  std::condition_variable run_ended;
-  std::multimap<int64_t, std::shared_ptr<Task::Job>> triggers;  // by boot time
-  std::shared_ptr<Task::Job> running;
-  std::thread::id thread_id;
-  bool stopped = false;
+  Mutex mutex;  // guards all jobs, too
+  CondVar changed;
+  CondVar run_ended;
+  std::multimap<int64_t, std::shared_ptr<Task::Job>> triggers ABSL_GUARDED_BY(mutex);  // by boot time
+  std::shared_ptr<Task::Job> running ABSL_GUARDED_BY(mutex);
+  std::thread::id thread_id ABSL_GUARDED_BY(mutex);
+  bool stopped ABSL_GUARDED_BY(mutex) = false;
 };
 
 TimeTriggeredTaskPool::Task::Task(std::shared_ptr<Timeline> timeline, std::function<void()> callback,
@@ -81,23 +82,23 @@ TimeTriggeredTaskPool::Task::Task(std::shared_ptr<Timeline> timeline, std::funct
 TimeTriggeredTaskPool::Task::~Task() { timeline_->Cancel(job_); }
 
 void TimeTriggeredTaskPool::Task::TriggerAt(int64_t boot_time_ns) {
-  std::lock_guard lock(timeline_->mutex);
+  MutexLock lock(timeline_->mutex);
   if (timeline_->stopped || job_->callback == nullptr) return;
   timeline_->triggers.emplace(boot_time_ns, job_);
   ++job_->pending_triggers;
-  timeline_->changed.notify_one();
+  timeline_->changed.Signal();
 }
 
 int TimeTriggeredTaskPool::Task::GetNumberOfPendingTriggers() const {
-  std::lock_guard lock(timeline_->mutex);
+  MutexLock lock(timeline_->mutex);
   return timeline_->stopped ? 0 : job_->pending_triggers;
 }
 
 void TimeTriggeredTaskPool::Task::ClearCallback() {
   const auto callback = timeline_->Cancel(job_);
-  std::unique_lock lock(timeline_->mutex);
+  MutexLock lock(timeline_->mutex);
   if (std::this_thread::get_id() == timeline_->thread_id) return;
-  timeline_->run_ended.wait(lock, [this] { return timeline_->running != job_; });
+  while (timeline_->running == job_) timeline_->run_ended.Wait(timeline_->mutex);
 }
 
 TimeTriggeredTaskPool::TimeTriggeredTaskPool()
@@ -105,10 +106,10 @@ TimeTriggeredTaskPool::TimeTriggeredTaskPool()
 
 TimeTriggeredTaskPool::~TimeTriggeredTaskPool() {
   {
-    std::lock_guard lock(timeline_->mutex);
+    MutexLock lock(timeline_->mutex);
     timeline_->stopped = true;
   }
-  timeline_->changed.notify_one();
+  timeline_->changed.Signal();
   // A callback may release the last reference to the pool's owner.
   if (thread_.get_id() == std::this_thread::get_id()) {
     thread_.detach();

@@ -46,7 +46,7 @@ AsyncTraceFilter::AsyncTraceFilter(std::string track_name) : track_name_(std::mo
 
 void AsyncTraceFilter::Begin(std::string_view slice) {
   if (!IsCameraTraceOn()) return;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   // The lowest free cookie, so that slices which do not overlap share a row in the viewer.
   int32_t cookie = 0;
   while (std::ranges::any_of(open_cookies_, [&](const auto& open) { return open.second == cookie; })) ++cookie;
@@ -59,7 +59,7 @@ void AsyncTraceFilter::Begin(std::string_view slice) {
 void AsyncTraceFilter::End(std::string_view slice) {
   // Not the tag: a slice that outlasts one trace must not stay open for the next.
   if (!has_open_slices_) return;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto it = open_cookies_.find(slice);
   if (it == open_cookies_.end()) return;
   atrace_async_for_track_end(ATRACE_TAG_CAMERA, track_name_.c_str(), it->second);

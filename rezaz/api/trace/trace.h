@@ -9,12 +9,12 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 
 #include "platform/android/trace.h"
 #include "platform/android/tracing_sdk.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -105,8 +105,8 @@ class AsyncTraceFilter {
  private:
   const std::string track_name_;
   std::atomic<bool> has_open_slices_{false};
-  std::mutex mutex_;  // guards open_cookies_
-  std::map<std::string, int32_t, std::less<>> open_cookies_;
+  Mutex mutex_;
+  std::map<std::string, int32_t, std::less<>> open_cookies_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
