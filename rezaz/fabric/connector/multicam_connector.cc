@@ -18,7 +18,7 @@ MulticamConnectorObserver::MulticamConnectorObserver(MulticamConnector* owner, C
 }
 
 void MulticamConnectorObserver::OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto producer_it = producers_ready_.find(connector);
   CHECK(producer_it != producers_ready_.end())
       << "Internal error: Producer does not exist in the list of multicam connectors.";
@@ -28,7 +28,7 @@ void MulticamConnectorObserver::OnInputReadyChanged(ConnectorConsumerSide* conne
 }
 
 void MulticamConnectorObserver::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (auto& [connector, ready] : producers_ready_) ready = false;
   last_reported_ = false;
 }

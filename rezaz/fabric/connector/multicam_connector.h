@@ -3,11 +3,11 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/connector/connector.h"
 #include "rezaz/fabric/connector/simple_connector.h"
 #include "rezaz/fabric/frame/frame_type_pattern.h"
@@ -32,9 +32,9 @@ class MulticamConnectorObserver : public ConnectorObserver {
   MulticamConnector* const owner_;
   ConnectorObserver* const consumer_observer_;
 
-  std::mutex mutex_;  // guards the rest; taken after the lock of a camera's connector and before the consumer's
-  absl::flat_hash_map<ConnectorConsumerSide*, bool> producers_ready_;
-  bool last_reported_ = false;
+  Mutex mutex_;  // taken after the lock of a camera's connector and before the consumer's
+  absl::flat_hash_map<ConnectorConsumerSide*, bool> producers_ready_ ABSL_GUARDED_BY(mutex_);
+  bool last_reported_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 // Has a SimpleConnector for each MulticamRole, and hands out their frames position by position, each pair as one frame

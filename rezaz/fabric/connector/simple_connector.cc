@@ -38,14 +38,15 @@ int32_t GetLeadCount(const WindowParams& window) {
 }  // namespace
 
 // Holds the connector's mutex, and afterwards signals and releases the frames that left the queue meanwhile.
-class SimpleConnector::Lock {
+class ABSL_SCOPED_LOCKABLE SimpleConnector::Lock {
  public:
-  explicit Lock(SimpleConnector& connector) : connector_(connector), lock_(connector.mutex_) {}
+  explicit Lock(SimpleConnector& connector) ABSL_EXCLUSIVE_LOCK_FUNCTION(connector.mutex_) : connector_(connector) {
+    connector_.mutex_.lock();
+  }
 
-  ~Lock() {
-    if (connector_.retired_.empty()) return;
+  ~Lock() ABSL_UNLOCK_FUNCTION() {
     const auto retired = std::exchange(connector_.retired_, {});
-    lock_.unlock();
+    connector_.mutex_.unlock();
     for (const auto& [frame, abort_reason] : retired) {
       if (abort_reason != nullptr) frame->Signal(*abort_reason);
     }
@@ -53,7 +54,6 @@ class SimpleConnector::Lock {
 
  private:
   SimpleConnector& connector_;
-  std::unique_lock<std::mutex> lock_;
 };
 
 SimpleConnector::SimpleConnector(OutputPort* output_port, InputPort* input_port,
@@ -275,6 +275,7 @@ std::optional<int64_t> SimpleConnector::FindDoneWindow(int64_t nominal_start) co
   const int64_t nominal_end = nominal_start + window_.size - 1;
   const int64_t oldest = std::max(nominal_start - window_.acceptable_slack, queue_.front().position);
   const auto payloads_at = [&](int64_t position) -> int32_t {
+    mutex_.AssertHeld();
     return position >= nominal_end - window_.drop_lookback && At(position).frame->IsUsable();
   };
 
@@ -319,7 +320,7 @@ void SimpleConnector::NotifyIfNewlyReady() {
 }
 
 bool SimpleConnector::IsInputReady() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return is_ready_;
 }
 
@@ -424,8 +425,10 @@ void SimpleConnector::Flush(const FlushMark& mark, bool skip_abort) {
   }
   NotifyIfNewlyReady();
   // Dropped frames may never be signalled. Those that the flush has spared still release a window.
-  StopAwaiting(
-      [this](int64_t position) { return queue_.empty() || position < queue_.front().position || At(position).done; });
+  StopAwaiting([this](int64_t position) {
+    mutex_.AssertHeld();
+    return queue_.empty() || position < queue_.front().position || At(position).done;
+  });
 }
 
 void SimpleConnector::OnStandby(int64_t frame_number) {
@@ -478,7 +481,7 @@ void SimpleConnector::CheckDecimationFactor(int32_t decimation_factor) const {
 }
 
 ConnectorDebugState SimpleConnector::GetDebugState() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   ConnectorDebugState state;
   state.queued_frame_count = static_cast<uint32_t>(queue_.size());
   state.is_ready = is_ready_;

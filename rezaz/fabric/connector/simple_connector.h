@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "absl/container/inlined_vector.h"
 #include "absl/functional/function_ref.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/connector/connector.h"
 #include "rezaz/fabric/connector/frame_rate_history.h"
 #include "rezaz/fabric/ports/window_params.h"
@@ -78,37 +78,42 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
 
   void CheckDecimationFactor(int32_t decimation_factor) const;
 
-  // All of the following run under the lock.
+  StatusOr<RelFrameBundle> TakeWindow();
 
   // Empty: the frame is ignored.
-  std::optional<Admission> CheckSequence(const Frame& frame, int32_t offset) const;
+  std::optional<Admission> CheckSequence(const Frame& frame, int32_t offset) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // False: the frame lies before the window and is ignored.
-  bool Enqueue(const std::shared_ptr<Frame>& frame, const Admission& admission, int32_t offset, bool done);
+  bool Enqueue(const std::shared_ptr<Frame>& frame, const Admission& admission, int32_t offset, bool done)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // For positions that no producer fills.
-  void PushDropFrames(int64_t count);
+  void PushDropFrames(int64_t count) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // With an `abort_reason` the frame is signalled once the lock is released.
-  void ReplaceByDrop(Entry& entry, const Status* abort_reason);
-  void LimitNonDrops();
-  void StopAwaiting(absl::FunctionRef<bool(int64_t position)> is_over);
+  void ReplaceByDrop(Entry& entry, const Status* abort_reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void LimitNonDrops() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void StopAwaiting(absl::FunctionRef<bool(int64_t position)> is_over) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  int64_t GetBaseFrameNumber() const { return window_.skip * windows_consumed_; }
-  int32_t GetCurrentOffset();
-  void UpdateWindow();
-  void DiscardPassedFrames();
-  int64_t PlaceWindowWithSlack(int64_t nominal_start) const;
-  std::optional<int64_t> FindDoneWindow(int64_t nominal_start) const;
-  void UpdateIsReady();
-  void NotifyIfNewlyReady();
-  Status CheckWindowAvailable() const;
-  StatusOr<RelFrameBundle> TakeWindow();
-  void DropUnfinishedFramesOfWindow();
+  int64_t GetBaseFrameNumber() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { return window_.skip * windows_consumed_; }
+  int32_t GetCurrentOffset() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void UpdateWindow() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void DiscardPassedFrames() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int64_t PlaceWindowWithSlack(int64_t nominal_start) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::optional<int64_t> FindDoneWindow(int64_t nominal_start) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void UpdateIsReady() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void NotifyIfNewlyReady() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status CheckWindowAvailable() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void DropUnfinishedFramesOfWindow() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // The position must be queued.
-  Entry& At(int64_t position) { return queue_[position - queue_.front().position]; }
-  const Entry& At(int64_t position) const { return queue_[position - queue_.front().position]; }
+  Entry& At(int64_t position) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    return queue_[position - queue_.front().position];
+  }
+  const Entry& At(int64_t position) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    return queue_[position - queue_.front().position];
+  }
 
   OutputPort* const output_port_;
   InputPort* const input_port_;
@@ -118,37 +123,38 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   const bool reprocess_request_payloads_;
   ConnectorObserver* observer_ = nullptr;
 
-  // Guards all that follows; the atomics are written under it and read without. Taken before the observer's locks.
-  std::mutex mutex_;
-  bool started_ = false;
-  bool has_full_window_ = false;  // the queue reaches the end of the window
-  bool is_ready_ = false;
-  bool observer_ready_ = false;  // what the observer was told last
-  std::deque<Entry> queue_;      // consecutive positions
-  int64_t next_rel_frame_number_ = 0;
+  // The atomics that follow are written under it and read without. Taken before the observer's locks.
+  Mutex mutex_;
+  bool started_ ABSL_GUARDED_BY(mutex_) = false;
+  bool has_full_window_ ABSL_GUARDED_BY(mutex_) = false;  // the queue reaches the end of the window
+  bool is_ready_ ABSL_GUARDED_BY(mutex_) = false;
+  bool observer_ready_ ABSL_GUARDED_BY(mutex_) = false;  // what the observer was told last
+  std::deque<Entry> queue_ ABSL_GUARDED_BY(mutex_);      // consecutive positions
+  int64_t next_rel_frame_number_ ABSL_GUARDED_BY(mutex_) = 0;
   std::atomic<int64_t> last_frame_number_ = -1;  // absolute
   std::atomic<int32_t> waiting_frame_done_count_ = 0;
 
-  int64_t windows_consumed_ = 0;
-  int64_t window_start_ = -1;
-  int64_t window_end_ = -1;      // inclusive
-  int64_t discard_before_ = -1;  // no window will need the positions before it
-  int64_t slack_used_ = -1;
-  FrameRateHistory frame_rate_history_;
+  int64_t windows_consumed_ ABSL_GUARDED_BY(mutex_) = 0;
+  int64_t window_start_ ABSL_GUARDED_BY(mutex_) = -1;
+  int64_t window_end_ ABSL_GUARDED_BY(mutex_) = -1;      // inclusive
+  int64_t discard_before_ ABSL_GUARDED_BY(mutex_) = -1;  // no window will need the positions before it
+  int64_t slack_used_ ABSL_GUARDED_BY(mutex_) = -1;
+  FrameRateHistory frame_rate_history_ ABSL_GUARDED_BY(mutex_);
 
-  std::optional<int64_t> flush_frame_number_;  // absolute
-  int64_t standby_frame_number_ = -1;          // absolute
-  bool abort_dropped_frames_ = true;
-  bool positive_offset_flushed_ = false;
-  uint32_t run_ = 0;                                   // counts resets, after which old listeners mean other frames
-  absl::InlinedVector<int64_t, 8> awaited_positions_;  // of the frames that waiting_frame_done_count_ counts
+  std::optional<int64_t> flush_frame_number_ ABSL_GUARDED_BY(mutex_);  // absolute
+  int64_t standby_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;          // absolute
+  bool abort_dropped_frames_ ABSL_GUARDED_BY(mutex_) = true;
+  bool positive_offset_flushed_ ABSL_GUARDED_BY(mutex_) = false;
+  uint32_t run_ ABSL_GUARDED_BY(mutex_) = 0;  // counts resets, after which old listeners mean other frames
+  // Of the frames that waiting_frame_done_count_ counts.
+  absl::InlinedVector<int64_t, 8> awaited_positions_ ABSL_GUARDED_BY(mutex_);
 
   // Frames that left the queue. Signalling and releasing them runs foreign code, so Lock does it after unlocking.
   struct Retired {
     std::shared_ptr<Frame> frame;
     const Status* abort_reason;  // null: only released
   };
-  absl::InlinedVector<Retired, 2> retired_;
+  absl::InlinedVector<Retired, 2> retired_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -146,7 +146,7 @@ Status GraphRunner::StartGraph() {
 
   Status status = graph_->Start();
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopping_ = false;
   running_ = true;
   watchdog_future_ = thread_pool_->ScheduleWithThreadSchedule([this] { WatchDog(); }, {.name = "WatchDog"});
@@ -177,7 +177,7 @@ void GraphRunner::OnNodeAndInputBecameReady(NodeInputGroupHolder* holder) {
 
   NodeRunState& state = GetRunState(holder);
   {
-    std::lock_guard lock(state.mutex);
+    MutexLock lock(state.mutex);
     if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
       return QueueBehind(holder, thread, /*starts_waiting=*/true);
     }
@@ -186,7 +186,7 @@ void GraphRunner::OnNodeAndInputBecameReady(NodeInputGroupHolder* holder) {
 }
 
 void GraphRunner::OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder) {
-  std::lock_guard lock(early_limit_mutex_);
+  MutexLock lock(early_limit_mutex_);
   early_limit_reached_groups_.insert(holder->name());
 }
 
@@ -240,7 +240,7 @@ NodeInputGroupHolder* GraphRunner::TakeWork(const ThreadConfig& config, std::thr
 }
 
 bool GraphRunner::ClaimOrRequeue(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned) {
-  std::lock_guard lock(state.mutex);
+  MutexLock lock(state.mutex);
   if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
     QueueBehind(holder, thread, /*starts_waiting=*/!was_pinned);
     return false;
@@ -263,7 +263,7 @@ void GraphRunner::RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bo
     holder->MaybeSignalReady(NodeInputGroupHolder::Reason::kNodeReady);
   }
   {
-    std::lock_guard lock(state.mutex);
+    MutexLock lock(state.mutex);
     state.running_groups.erase(std::ranges::find(state.running_groups, holder, &RunningGroup::holder));
   }
 
@@ -271,8 +271,8 @@ void GraphRunner::RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bo
     --scheduled_group_count_;
     return;
   }
-  std::lock_guard lock(mutex_);
-  if (--scheduled_group_count_ == 0) done_cv_.notify_one();
+  MutexLock lock(mutex_);
+  if (--scheduled_group_count_ == 0) done_cv_.Signal();
 }
 
 Status GraphRunner::ProcessWithProfilers(NodeInputGroupHolder* holder) {
@@ -316,7 +316,7 @@ void GraphRunner::Flush(FlushIntent intent) {
 Status GraphRunner::StopGraph(bool flush) {
   const PerfTrace trace(0, "GraphRunner::StopGraph");
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!running_ || stopping_) {
       LOG(WARNING) << "GraphRunner::StopGraph(" << int{flush} << ") called on a graph that is "
                    << (stopping_ ? "already stopping." : "not running.");
@@ -338,7 +338,7 @@ Status GraphRunner::StopGraph(bool flush) {
 
   graph_->AuditOutputPortProduction();
   RETURN_IF_ERROR(graph_->Stop()) << "failed to stop ProcessingGraph";
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopping_ = false;
   return OkStatus();
 }
@@ -346,10 +346,10 @@ Status GraphRunner::StopGraph(bool flush) {
 Status GraphRunner::WaitUntilGraphDone() {
   const PerfTrace trace(0, "GraphRunner::WaitUntilGraphDone");
   const Clock::time_point deadline = Clock::now() + ToChronoNanoseconds(graph_->timeouts().drain);
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   for (auto pause = kFirstDrainPollInterval; !CloseIfDone(); pause = std::min(2 * pause, kLongestDrainPollInterval)) {
     if (Clock::now() >= deadline) return DeadlineExceededError("Timed out waiting for graph to run to completion");
-    done_cv_.wait_for(lock, pause);
+    done_cv_.WaitUntil(mutex_, Clock::now() + pause);
   }
   return OkStatus();
 }
@@ -364,9 +364,9 @@ bool GraphRunner::CloseIfDone() {
 
 void GraphRunner::StopThreads() {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     running_ = false;
-    stop_cv_.notify_one();
+    stop_cv_.Signal();
   }
   run_queue_->Stop();
 

@@ -1,12 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <future>
 #include <latch>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <set>
@@ -20,6 +18,7 @@
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/fabric/debug/graph_state_report.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -90,11 +89,11 @@ class GraphRunner {
     std::thread::id thread;
   };
   struct NodeRunState {
-    // The worker that the group has to wait for; empty: it may run now. Under the mutex.
-    std::thread::id SerializationThread(const NodeInputGroupHolder* holder) const;
+    // The worker that the group has to wait for; empty: it may run now.
+    std::thread::id SerializationThread(const NodeInputGroupHolder* holder) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
 
-    std::mutex mutex;  // guards running_groups; taken before the locks of the run queue
-    absl::InlinedVector<RunningGroup, 2> running_groups;
+    Mutex mutex;  // taken before the locks of the run queue
+    absl::InlinedVector<RunningGroup, 2> running_groups ABSL_GUARDED_BY(mutex);
   };
   using Names = std::set<std::string>;
 
@@ -116,7 +115,7 @@ class GraphRunner {
 
   // Stopping.
   Status WaitUntilGraphDone();
-  bool CloseIfDone();
+  bool CloseIfDone() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StopThreads();
 
   // The watchdog and the reports, in graph_runner_diagnostics.cc.
@@ -150,14 +149,14 @@ class GraphRunner {
   std::vector<std::future<void>> worker_futures_;
   std::future<void> watchdog_future_;
 
-  std::mutex mutex_;  // held to change the two flags and to wait on the two condition variables
+  Mutex mutex_;  // held to change the two flags and to wait on the two condition variables
   std::atomic<bool> running_ = false;
   std::atomic<bool> stopping_ = false;
-  std::condition_variable done_cv_;  // while stopping: no group is scheduled
-  std::condition_variable stop_cv_;  // running_ was cleared
+  CondVar done_cv_;  // while stopping: no group is scheduled
+  CondVar stop_cv_;  // running_ was cleared
 
-  std::mutex early_limit_mutex_;  // guards early_limit_reached_groups_
-  Names early_limit_reached_groups_;
+  Mutex early_limit_mutex_;
+  Names early_limit_reached_groups_ ABSL_GUARDED_BY(early_limit_mutex_);
 
   std::optional<std::latch> unregistered_threads_;  // of this run
 

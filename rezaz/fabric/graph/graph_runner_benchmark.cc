@@ -4,13 +4,12 @@
 #include <oneapi/tbb/flow_graph.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 
 #include "platform/android/properties.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/test_support/benchmark_references.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/graph/graph_test_util.h"
 #include "rezaz/utils/profiling/performance_analyzer_factory.h"
 
@@ -53,14 +52,14 @@ class FabricGraph {
   }
 
   void Run() {
-    std::unique_lock lock(mutex_);
+    MutexLock lock(mutex_);
     finished_ = 0;
     for (int i = 0; i < shape_.in_flight; ++i) SendRequest();
-    all_finished_.wait(lock, [this] { return finished_ == shape_.requests(); });
+    while (finished_ != shape_.requests()) all_finished_.Wait(mutex_);
   }
 
  private:
-  void SendRequest() {
+  void SendRequest() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     const CpaHandle analyzer = analyzer_.get();
     const int64_t frame = next_frame_++;
     const int64_t time = (frame + 1) * kFrameDurationNs;
@@ -72,17 +71,17 @@ class FabricGraph {
 
   Status OnRequestDone(int64_t frame) {
     CpaHandle(analyzer_.get()).RecordFrameworkResponse(kCamera, frame, /*reason=*/0, {});
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (++finished_ + shape_.in_flight <= shape_.requests()) SendRequest();
-    if (finished_ == shape_.requests()) all_finished_.notify_one();
+    if (finished_ == shape_.requests()) all_finished_.Signal();
     return OkStatus();
   }
 
   const Shape shape_;
-  std::mutex mutex_;  // guards the two counts and the source
-  std::condition_variable all_finished_;
-  int64_t finished_ = 0;
-  int64_t next_frame_ = 0;
+  Mutex mutex_;  // also held to send
+  CondVar all_finished_;
+  int64_t finished_ ABSL_GUARDED_BY(mutex_) = 0;
+  int64_t next_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   std::unique_ptr<CameraPerformanceAnalyzer> analyzer_;
   TestGraph graph_;
   TestSource& source_;

@@ -77,8 +77,8 @@ void GraphRunnerDeferringWorkQueue::Push(NodeInputGroupHolder* holder, std::thre
   placement.group->Push(work, push_front);
 
   if (any_pool_waiters_ > 0) {
-    std::lock_guard lock(mutex_);
-    any_pool_cv_.notify_all();
+    MutexLock lock(mutex_);
+    any_pool_cv_.SignalAll();
   }
 }
 
@@ -94,26 +94,23 @@ NodeInputGroupHolder* GraphRunnerDeferringWorkQueue::Pop(const std::optional<Thr
   if (pool.has_value()) return Unpack(GetGroup(*pool).Pop(), run_on_thread);
 
   NodeInputGroupHolder* holder = nullptr;
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   ++any_pool_waiters_;
-  any_pool_cv_.wait(lock, [&] {
-    holder = PopFromAnyPool(run_on_thread);
-    return holder != nullptr || stopped_;
-  });
+  while ((holder = PopFromAnyPool(run_on_thread)) == nullptr && !stopped_) any_pool_cv_.Wait(mutex_);
   --any_pool_waiters_;
   return holder;
 }
 
 void GraphRunnerDeferringWorkQueue::Stop() {
   for (const auto& [pool, group] : schedule_groups_) group->Stop();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopped_ = true;
-  any_pool_cv_.notify_all();
+  any_pool_cv_.SignalAll();
 }
 
 void GraphRunnerDeferringWorkQueue::Reset() {
   for (const auto& [pool, group] : schedule_groups_) group->Reset();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopped_ = false;
 }
 

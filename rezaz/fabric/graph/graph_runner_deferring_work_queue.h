@@ -1,16 +1,15 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <thread>
 
 #include "absl/container/flat_hash_map.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/graph/graph_runner_work_queue.h"
 #include "rezaz/fabric/graph/scheduling_configuration.h"
 
@@ -78,9 +77,9 @@ class GraphRunnerDeferringWorkQueue : public GraphRunnerWorkQueue {
 
   // For a Pop without a pool. A push takes the mutex only while somebody waits there.
   std::atomic<int32_t> any_pool_waiters_ = 0;
-  std::mutex mutex_;  // guards stopped_; taken before that of a group
-  std::condition_variable any_pool_cv_;
-  bool stopped_ = false;
+  Mutex mutex_;  // taken before that of a group
+  CondVar any_pool_cv_;
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

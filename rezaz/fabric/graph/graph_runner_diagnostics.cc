@@ -65,8 +65,8 @@ void GraphRunner::WatchDog() {
     const int64_t threshold =
         std::max<int64_t>(watchdog_count_, exposure ? TimeAllowedFor(Nanoseconds(*exposure)) / tick : 0);
     {
-      std::unique_lock lock(mutex_);
-      if (stop_cv_.wait_for(lock, ToChronoNanoseconds(tick), [this] { return !running_; })) return;
+      MutexLock lock(mutex_);
+      if (stop_cv_.WaitFor(mutex_, tick, [this] { return !running_; })) return;
     }
     if (!has_requests) continue;
 
@@ -89,7 +89,7 @@ void GraphRunner::WatchDog() {
 }
 
 void GraphRunner::CrashIfEarlyProcessLimitReached() {
-  std::unique_lock lock(early_limit_mutex_);
+  MutexLock lock(early_limit_mutex_);
   if (early_limit_reached_groups_.empty()) return;
   const std::string names = StrJoin(early_limit_reached_groups_, ", ");
   lock.unlock();
@@ -204,7 +204,7 @@ void GraphRunner::DumpRunningNodes(std::ostream& out) const {
 std::vector<GraphRunner::RunningGroup> GraphRunner::SnapshotRunningGroups() const {
   std::vector<RunningGroup> groups;
   for (const auto& [node, state] : running_nodes_) {
-    std::lock_guard lock(state->mutex);
+    MutexLock lock(state->mutex);
     groups.insert(groups.end(), state->running_groups.begin(), state->running_groups.end());
   }
   return groups;

@@ -25,19 +25,19 @@ bool GraphRunnerPriorityQueue::RanksBelow(const Entry& a, const Entry& b) {
 GraphRunnerPriorityQueue::GraphRunnerPriorityQueue(Comparator comparator) : comparator_(std::move(comparator)) {}
 
 void GraphRunnerPriorityQueue::Push(NodeInputGroupHolder* holder, std::thread::id run_on_thread, bool push_front) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   // The wall clock may stand still or jump back; the order of pushes must not.
   last_enqueue_time_ = std::max(Now(), last_enqueue_time_ + Nanoseconds(1));
   const Entry entry{holder, run_on_thread, last_enqueue_time_};
   if (run_on_thread != std::thread::id()) return serialized_.push_back(entry);
   queue_.push_back(entry);
   std::ranges::push_heap(queue_, std::cref(comparator_));
-  work_cv_.notify_one();
+  work_cv_.Signal();
 }
 
 NodeInputGroupHolder* GraphRunnerPriorityQueue::TryPop(const std::optional<ThreadConfig>& pool,
                                                        std::thread::id* run_on_thread) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!IsServed(pool)) return nullptr;
   Admit(std::nullopt);
   return queue_.empty() ? nullptr : PopLocked(run_on_thread);
@@ -45,32 +45,32 @@ NodeInputGroupHolder* GraphRunnerPriorityQueue::TryPop(const std::optional<Threa
 
 NodeInputGroupHolder* GraphRunnerPriorityQueue::Pop(const std::optional<ThreadConfig>& pool,
                                                     std::thread::id* run_on_thread) {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   if (IsServed(pool)) {
     Admit(std::this_thread::get_id());
-    work_cv_.wait(lock, [this] { return stopped_ || !queue_.empty(); });
+    while (!stopped_ && queue_.empty()) work_cv_.Wait(mutex_);
   } else {
-    stop_cv_.wait(lock, [this] { return stopped_; });
+    while (!stopped_) stop_cv_.Wait(mutex_);
   }
   return stopped_ ? nullptr : PopLocked(run_on_thread);
 }
 
 void GraphRunnerPriorityQueue::Stop() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopped_ = true;
-  work_cv_.notify_all();
-  stop_cv_.notify_all();
+  work_cv_.SignalAll();
+  stop_cv_.SignalAll();
 }
 
 void GraphRunnerPriorityQueue::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   Admit(std::nullopt);
   CHECK(queue_.empty());
   stopped_ = false;
 }
 
 bool GraphRunnerPriorityQueue::IsEmpty(const std::optional<ThreadConfig>& pool) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return !IsServed(pool) || (queue_.empty() && serialized_.empty());
 }
 
@@ -101,8 +101,9 @@ void GraphRunnerPriorityQueue::DumpScheduling(std::ostream& out, const NodeInput
 
 void GraphRunnerPriorityQueue::Admit(std::optional<std::thread::id> worker) {
   std::erase_if(serialized_, [&](const Entry& entry) {
+    mutex_.AssertHeld();
     if (worker.has_value() && entry.run_on_thread != *worker) return false;
-    if (!queue_.empty()) work_cv_.notify_one();  // the caller takes one entry itself
+    if (!queue_.empty()) work_cv_.Signal();  // the caller takes one entry itself
     queue_.push_back(entry);
     std::ranges::push_heap(queue_, std::cref(comparator_));
     return true;

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <thread>
 #include <vector>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/fabric/graph/graph_runner_work_queue.h"
 
@@ -42,18 +41,18 @@ class GraphRunnerPriorityQueue : public GraphRunnerWorkQueue {
   void SetPerformanceAnalyzer(CpaHandle analyzer) override {}
 
  private:
-  // Under the lock. The first admits what waits behind that worker, or behind any.
-  void Admit(std::optional<std::thread::id> worker);
-  NodeInputGroupHolder* PopLocked(std::thread::id* run_on_thread);
+  // What waits behind that worker, or behind any.
+  void Admit(std::optional<std::thread::id> worker) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  NodeInputGroupHolder* PopLocked(std::thread::id* run_on_thread) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const Comparator comparator_;
-  std::mutex mutex_;                 // guards the rest
-  std::condition_variable work_cv_;  // for the workers of the pool that is served
-  std::condition_variable stop_cv_;  // for those of other pools
-  std::vector<Entry> queue_;         // a heap
-  std::vector<Entry> serialized_;
-  Time last_enqueue_time_;
-  bool stopped_ = false;
+  Mutex mutex_;
+  CondVar work_cv_;                                   // for the workers of the pool that is served
+  CondVar stop_cv_;                                   // for those of other pools
+  std::vector<Entry> queue_ ABSL_GUARDED_BY(mutex_);  // a heap
+  std::vector<Entry> serialized_ ABSL_GUARDED_BY(mutex_);
+  Time last_enqueue_time_ ABSL_GUARDED_BY(mutex_);
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

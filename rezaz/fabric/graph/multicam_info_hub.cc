@@ -11,19 +11,19 @@ MulticamInfoHub::~MulticamInfoHub() {
 }
 
 void MulticamInfoHub::AddSubscriber(Subscriber* subscriber) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (subscribers_.insert(subscriber).second) ++subscriber_count_;
 }
 
 Status MulticamInfoHub::RemoveSubscriber(Subscriber* subscriber) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (subscribers_.erase(subscriber) == 0) return InvalidArgumentError("Subscriber not found");
   --subscriber_count_;
   return OkStatus();
 }
 
 void MulticamInfoHub::Publish(const MulticamInfo& info) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (Subscriber* subscriber : subscribers_) subscriber->OnMulticamInfo(info);
 }
 

@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -35,8 +35,8 @@ class MulticamInfoHub {
   void Publish(const MulticamInfo& info);  // to every subscriber, on the calling thread
 
  private:
-  std::mutex mutex_;  // guards subscribers_
-  absl::flat_hash_set<Subscriber*> subscribers_;
+  Mutex mutex_;
+  absl::flat_hash_set<Subscriber*> subscribers_ ABSL_GUARDED_BY(mutex_);
   std::atomic<int32_t> subscriber_count_ = 0;
 };
 

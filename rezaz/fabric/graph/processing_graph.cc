@@ -103,7 +103,7 @@ std::string ProcessingGraph::DebugStr() const {
 }
 
 void ProcessingGraph::AddNode(std::shared_ptr<Node> node) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   CHECK(!finalized_) << "AddNode cannot be called after Finalize";
   CHECK(node->GetPlatform() == Node::Platform::kAp) << "Platform must be AP";
   node->SetGraph(this);
@@ -112,7 +112,7 @@ void ProcessingGraph::AddNode(std::shared_ptr<Node> node) {
 }
 
 Status ProcessingGraph::Connect(OutputPort* output, InputPort* input) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (finalized_) return FailedPreconditionError("Connect cannot be called after Finalize");
   auto connector = std::make_shared<SimpleConnector>(output, input, request_override_tracker_.get());
   RETURN_IF_ERROR(connector->Connect()) << "Failed to connect " << output << " to: " << input << " in: " << *this;
@@ -121,7 +121,7 @@ Status ProcessingGraph::Connect(OutputPort* output, InputPort* input) {
 }
 
 Status ProcessingGraph::MulticamConnect(OutputPort* output, InputPort* input, int32_t max_num_followers) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (finalized_) return FailedPreconditionError("MulticamConnect cannot be called after Finalize");
   CHECK_GE(max_num_followers, 0) << "Negative max number of followers provided.";
   auto connector =
@@ -138,7 +138,7 @@ NodeInstanceSequencer* ProcessingGraph::AddNodeInstanceSequencer(const Node* nod
   CHECK(node != nullptr) << "Node must not be null";
   CHECK(node->GetPortGroups().contains(group_name)) << "No port group " << group_name << " for node " << *node;
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::unique_ptr<NodeInstanceSequencer>& sequencer = sequencers_[StrCat(node->GetClassName(), ":", group_name)];
   if (sequencer == nullptr) {
     sequencer = std::make_unique<NodeInstanceSequencer>(logic);
@@ -150,7 +150,7 @@ NodeInstanceSequencer* ProcessingGraph::AddNodeInstanceSequencer(const Node* nod
 }
 
 Status ProcessingGraph::Finalize() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (finalized_) return FailedPreconditionError("Finalize() has already been called");
   for (const std::shared_ptr<Node>& node : nodes_) RETURN_IF_ERROR(node->OnGraphFinalize());
   RETURN_IF_ERROR(CheckConnectorsEndAtNodes(nodes_, edges_))

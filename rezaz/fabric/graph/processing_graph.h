@@ -6,7 +6,6 @@
 #include <future>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "rezaz/api/memory/allocator.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/printable.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/api/util/containers.h"
 #include "rezaz/fabric/frame/time_domain.h"
@@ -127,10 +127,11 @@ class ProcessingGraph : public Printable {
   void MakeHolders();
 
   std::vector<std::vector<Node*>> GetNodesInStartOrder() const;  // by camera; each node once
-  void StartNodeWithCriticalOrder(const std::vector<Node*>& nodes, bool preallocate);
+  void StartNodeWithCriticalOrder(const std::vector<Node*>& nodes, bool preallocate)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   NodeTask ScheduleStart(Node* node, bool preallocate);
   Status StartNode(Node* node, bool preallocate) const;
-  Status WaitForNodesStarted();  // under mutex_
+  Status WaitForNodesStarted() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StopNode(Node* node) const;
   std::string AwaitNodeTasks(Span<NodeTask> tasks, const NodeTaskKind& kind) const;  // the text of their failures
   Status AwaitFirstTask(Span<NodeTask> tasks, const NodeTaskKind& kind,
@@ -150,7 +151,7 @@ class ProcessingGraph : public Printable {
   std::shared_ptr<GraphRunner> graph_runner_;
   std::atomic<bool> finalized_ = false;
 
-  std::mutex mutex_;  // guards pending_starts_, and the other members below until the graph is finalised
+  Mutex mutex_;  // guards the other members below, too, until the graph is finalised
   std::vector<std::shared_ptr<Node>> nodes_;
   std::vector<std::shared_ptr<Connector>> edges_;
   std::vector<std::shared_ptr<NodeInputGroupHolder>> holders_;
@@ -158,7 +159,7 @@ class ProcessingGraph : public Printable {
   std::map<uint32_t, std::vector<Node*>> nodes_by_camera_;
   absl::flat_hash_set<uint32_t> camera_ids_;
   absl::flat_hash_set<std::shared_ptr<Allocator>> node_allocators_;  // outlive the buffers that nodes hold
-  std::vector<NodeTask> pending_starts_;                             // that nobody has waited for yet
+  std::vector<NodeTask> pending_starts_ ABSL_GUARDED_BY(mutex_);     // that nobody has waited for yet
 };
 
 }  // namespace rezaz

@@ -93,7 +93,7 @@ Status ProcessingGraph::Start() {
   const bool preallocate = GetBoolProperty("persist.vendor.camera.memory_preallocate", true);
   const bool critical_order = IsCriticalStartOrderEnabled() && force_async_start_;
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::vector<NodeTask> synchronous_starts;
   for (const std::vector<Node*>& nodes : GetNodesInStartOrder()) {
     if (critical_order) {
@@ -176,7 +176,7 @@ Status ProcessingGraph::StartNode(Node* node, bool preallocate) const {
 }
 
 void ProcessingGraph::AwaitNodeStarts() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const Status status = WaitForNodesStarted();
   if (!status.ok()) LOG(ERROR) << "not all nodes started successfully." << status;
 }

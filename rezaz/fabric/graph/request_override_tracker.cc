@@ -6,6 +6,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/metadata/aggregate_metadata.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/metadata/overridable_tag_data.h"
@@ -53,18 +54,18 @@ class RequestOverrideTracker::InflightData {
     };
     if (request_override->metadata.size() != base_metadata_.size()) return;
     if (!std::ranges::all_of(base_metadata_, can_override)) return;
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!is_finalized_) use_override_ = std::move(request_override);
   }
 
   std::shared_ptr<const CameraMetadata> GetFinalizedMetadata(const CameraId& camera_id) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!std::exchange(is_finalized_, true) && use_override_ != nullptr) ApplyOverride();
     return (use_override_ != nullptr ? finalized_metadata_ : base_metadata_).at(camera_id);
   }
 
  private:
-  void ApplyOverride() {
+  void ApplyOverride() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     for (const auto& [camera_id, base] : base_metadata_) {
       auto merged = std::make_shared<AggregateMetadata>(
           std::make_unique<CameraMetadataImplementation>(base->GetEntryCount() + 1), rezaz_vendor_tags::GetTagMap());
@@ -79,10 +80,10 @@ class RequestOverrideTracker::InflightData {
   const uint32_t request_number_;
   const MetadataByCamera base_metadata_;
 
-  std::mutex mutex_;  // guards the rest
-  bool is_finalized_ = false;
-  std::shared_ptr<const RequestOverride> use_override_;  // the next request's
-  MetadataByCamera finalized_metadata_;                  // only with an override
+  Mutex mutex_;
+  bool is_finalized_ ABSL_GUARDED_BY(mutex_) = false;
+  std::shared_ptr<const RequestOverride> use_override_ ABSL_GUARDED_BY(mutex_);  // the next request's
+  MetadataByCamera finalized_metadata_ ABSL_GUARDED_BY(mutex_);                  // only with an override
 };
 
 // Shared by the settings that were sent on for the cameras of a request, which is tracked for as long as this lives.
@@ -120,7 +121,7 @@ RequestOverrideTracker::MetadataByCamera RequestOverrideTracker::TrackRequest(ui
   std::shared_ptr<const RequestOverride> request_override = RequestOverride::From(request_number, metadata);
   std::shared_ptr<InflightData> replaced;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     replaced = std::exchange(inflight_data_[request_number], data);
     if (request_override != nullptr) Link(std::move(request_override));
   }
@@ -147,7 +148,7 @@ std::shared_ptr<MetadataView> RequestOverrideTracker::GetOverriddenMetadata(
     uint32_t request_number, const CameraId& camera_id, const std::shared_ptr<const MetadataAccessList>& tags) {
   std::shared_ptr<InflightData> inflight_data;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     const auto data_it = inflight_data_.find(request_number);
     CHECK(data_it != inflight_data_.end())
         << "Framework request " << request_number << " is not registered in inflight data or already untracked.";
@@ -165,7 +166,7 @@ std::shared_ptr<MetadataView> RequestOverrideTracker::GetOverriddenMetadata(
 
 // The caller holds `data`, so nothing is released under the lock.
 void RequestOverrideTracker::Untrack(const InflightData& data) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto it = inflight_data_.find(data.request_number());
   if (it != inflight_data_.end() && it->second.get() == &data) inflight_data_.erase(it);
 }

@@ -5,13 +5,13 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "absl/container/flat_hash_map.h"
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/metadata/metadata_access_list.h"
 #include "rezaz/metadata/metadata_view.h"
 
@@ -44,17 +44,17 @@ class RequestOverrideTracker : public std::enable_shared_from_this<RequestOverri
   class Tracking;
   class TrackedMetadataView;
 
-  // Offers the override to the request before its own. Under the lock.
-  void Link(std::shared_ptr<const RequestOverride> request_override);
+  // Offers the override to the request before its own.
+  void Link(std::shared_ptr<const RequestOverride> request_override) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Untrack(const InflightData& data);
 
   const std::string name_;
   const absl::flat_hash_set<CameraId> camera_ids_;
 
-  // Guards inflight_data_; taken before a request's own lock. Settings are released without it: they may be the last
-  // that keeps another request tracked.
-  std::mutex mutex_;
-  std::map<uint32_t, std::shared_ptr<InflightData>> inflight_data_;
+  // Taken before a request's own lock. Settings are released without it: they may be the last that keeps another
+  // request tracked.
+  Mutex mutex_;
+  std::map<uint32_t, std::shared_ptr<InflightData>> inflight_data_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

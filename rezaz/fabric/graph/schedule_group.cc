@@ -1,7 +1,6 @@
 #include "rezaz/fabric/graph/schedule_group.h"
 
 #include <algorithm>
-#include <chrono>
 #include <sstream>
 #include <utility>
 
@@ -18,12 +17,12 @@ std::unique_ptr<UnderlyingQueue> MakeUnderlyingQueue(bool ranked) {
 }
 
 // The group's mutex is held for a few dozen instructions, much less than it costs to sleep on it.
-std::unique_lock<std::mutex> LockBriefly(std::mutex& mutex) {
+void LockBriefly(Mutex& mutex) ABSL_EXCLUSIVE_LOCK_FUNCTION(mutex) {
   constexpr int kAttemptsBeforeSleeping = 100;
   for (int attempt = 0; attempt < kAttemptsBeforeSleeping; ++attempt) {
-    if (std::unique_lock lock(mutex, std::try_to_lock); lock) return lock;
+    if (mutex.try_lock()) return;
   }
-  return std::unique_lock(mutex);
+  mutex.lock();
 }
 
 }  // namespace
@@ -47,7 +46,7 @@ ScheduleGroup::ScheduleGroup(std::string name, WakeRules rules, bool ranked, Thr
 }
 
 void ScheduleGroup::RegisterThread(std::thread::id thread) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const bool inserted = std::ranges::none_of(contexts_, [&](const auto& context) { return context->thread == thread; });
   CHECK(inserted) << "RegisterThread failed for thread " << thread << " in queue " << name_;
   ThreadContext& context = *contexts_.emplace_back(std::make_unique<ThreadContext>());
@@ -59,12 +58,13 @@ void ScheduleGroup::RegisterThread(std::thread::id thread) {
 void ScheduleGroup::Push(QueuedWork work, bool push_front) {
   if (scheduling_delay_trace_.has_value()) scheduling_delay_trace_->Begin(work.holder->name());
 
-  std::unique_lock lock = LockBriefly(mutex_);
+  LockBriefly(mutex_);
+  MutexLock lock(mutex_, std::adopt_lock);
   PushOutcome outcome = Place(work, push_front);
   const CpaHandle analyzer = performance_analyzer_;
   lock.unlock();
-  if (outcome.woken != nullptr) outcome.woken->wake_cv.notify_one();
-  if (outcome.called_from_standby != nullptr) outcome.called_from_standby->wake_cv.notify_one();
+  if (outcome.woken != nullptr) outcome.woken->wake_cv.Signal();
+  if (outcome.called_from_standby != nullptr) outcome.called_from_standby->wake_cv.Signal();
 
   QueuePushRecord& record = outcome.record;
   if (analyzer) {
@@ -131,12 +131,13 @@ bool ScheduleGroup::ShouldWake(const QueuedWork& work) const {
 }
 
 std::optional<QueuedWork> ScheduleGroup::TryPop() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return TakeOwnOrDeferred(GetContext(std::this_thread::get_id()));
 }
 
 std::optional<QueuedWork> ScheduleGroup::Pop() {
-  std::unique_lock lock = LockBriefly(mutex_);
+  LockBriefly(mutex_);
+  const MutexLock lock(mutex_, std::adopt_lock);
   ThreadContext& context = GetContext(std::this_thread::get_id());
   while (true) {
     if (std::optional<QueuedWork> work = TakeOwnOrDeferred(context)) return work;
@@ -144,31 +145,35 @@ std::optional<QueuedWork> ScheduleGroup::Pop() {
     if (stopped_) return std::nullopt;
     context.waiting = true;
     waiting_threads_.push_back(&context);
-    context.wake_cv.wait(lock, [&] { return !context.waiting; });
-    if (context.queue.empty()) StandBy(context, lock);
+    while (context.waiting) context.wake_cv.Wait(mutex_);
+    if (context.queue.empty()) StandBy(context);
   }
 }
 
 // Lasts while work keeps coming and none piles up; a single deferred item waits for two intervals at most.
-void ScheduleGroup::StandBy(ThreadContext& context, std::unique_lock<std::mutex>& lock) {
-  constexpr auto kInterval = std::chrono::microseconds(50);
+void ScheduleGroup::StandBy(ThreadContext& context) {
+  constexpr Duration kInterval = Microseconds(50);
+  const auto is_called = [&] {
+    mutex_.AssertHeld();
+    return standing_by_ != &context;
+  };
   if (stopped_ || standing_by_ != nullptr || deferred_->Size() > 1) return;
   if (deferred_->Size() == 1 && deferred_->Front().push_mode == PushToQueueMode::kWakeThread) return;
   standing_by_ = &context;
   for (uint64_t seen = insertion_count_;; seen = insertion_count_) {
-    if (context.wake_cv.wait_for(lock, kInterval, [&] { return standing_by_ != &context; })) return;
+    if (context.wake_cv.WaitFor(mutex_, kInterval, is_called)) return;
     if (insertion_count_ == seen || !context.queue.empty()) break;
   }
   standing_by_ = nullptr;
 }
 
 bool ScheduleGroup::IsEmptyForCaller() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return GetContext(std::this_thread::get_id()).queue.empty() && deferred_->Size() == 0;
 }
 
 std::optional<QueuedWork> ScheduleGroup::TryPopAny() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const std::unique_ptr<ThreadContext>& context : contexts_) {
     if (!context->queue.empty()) return TakeFrom(*context);
   }
@@ -177,23 +182,23 @@ std::optional<QueuedWork> ScheduleGroup::TryPopAny() {
 }
 
 bool ScheduleGroup::IsEmpty() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return deferred_->Size() == 0 &&
          std::ranges::all_of(contexts_, [](const auto& context) { return context->queue.empty(); });
 }
 
 void ScheduleGroup::Stop() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stopped_ = true;
   for (ThreadContext* context : waiting_threads_) {
     context->waiting = false;
-    context->wake_cv.notify_one();
+    context->wake_cv.Signal();
   }
   waiting_threads_.clear();
 }
 
 void ScheduleGroup::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   deferred_->Clear();
   waiting_threads_.clear();
   contexts_.clear();
@@ -205,7 +210,7 @@ void ScheduleGroup::Dump(std::ostream& out) {
   std::ostringstream text;
   text << "Wake threshold: " << rules_.wake_threshold << "; soft maximum " << rules_.soft_maximum << "\n"
        << "Deferred queue: ";
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   deferred_->Dump(text);
   text << "In per thread queues:\n";
   for (const std::unique_ptr<ThreadContext>& context : contexts_) {
@@ -222,12 +227,12 @@ void ScheduleGroup::Dump(std::ostream& out) {
 }
 
 void ScheduleGroup::SetPerformanceAnalyzer(CpaHandle analyzer) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   performance_analyzer_ = analyzer;
 }
 
 void ScheduleGroup::SetThreadPool(ThreadPool* thread_pool) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   thread_pool_ = thread_pool;
 }
 

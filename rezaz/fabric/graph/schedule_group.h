@@ -3,11 +3,9 @@
 
 #include <sys/types.h>
 
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -15,6 +13,7 @@
 #include <vector>
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/fabric/graph/queued_work.h"
@@ -66,7 +65,7 @@ class ScheduleGroup {
     std::thread::id thread;
     std::optional<pid_t> tid;
     std::deque<QueuedWork> queue;  // serialized to this worker, or handed over when it was woken
-    std::condition_variable wake_cv;
+    CondVar wake_cv;
     bool waiting = false;
   };
   struct PushOutcome {
@@ -76,15 +75,14 @@ class ScheduleGroup {
     ThreadContext* called_from_standby = nullptr;
   };
 
-  // These run under the lock.
-  PushOutcome Place(QueuedWork& work, bool push_front);
-  bool ShouldWake(const QueuedWork& work) const;
-  void StandBy(ThreadContext& context, std::unique_lock<std::mutex>& lock);
-  ThreadContext& GetContext(std::thread::id thread) const;
-  std::optional<QueuedWork> TakeOwnOrDeferred(ThreadContext& context);
-  std::optional<QueuedWork> TakeBackHandedOver();
-  QueuedWork TakeFrom(ThreadContext& context);
-  QueuedWork TakeDeferred();
+  PushOutcome Place(QueuedWork& work, bool push_front) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool ShouldWake(const QueuedWork& work) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void StandBy(ThreadContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  ThreadContext& GetContext(std::thread::id thread) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::optional<QueuedWork> TakeOwnOrDeferred(ThreadContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::optional<QueuedWork> TakeBackHandedOver() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  QueuedWork TakeFrom(ThreadContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  QueuedWork TakeDeferred() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void EndDelayTrace(const QueuedWork& work);
 
   const std::string name_;
@@ -92,15 +90,16 @@ class ScheduleGroup {
   const bool verbose_logs_;
   std::optional<AsyncTraceFilter> scheduling_delay_trace_;
 
-  std::mutex mutex_;  // guards the rest, and the contexts
-  const std::unique_ptr<UnderlyingQueue> deferred_;
-  std::vector<std::unique_ptr<ThreadContext>> contexts_;
-  std::vector<ThreadContext*> waiting_threads_;  // the last has slept least, so its caches are the warmest
-  ThreadContext* standing_by_ = nullptr;
-  uint64_t insertion_count_ = 0;
-  bool stopped_ = false;
-  ThreadPool* thread_pool_;
-  CpaHandle performance_analyzer_;
+  Mutex mutex_;  // guards the contexts, too
+  const std::unique_ptr<UnderlyingQueue> deferred_ ABSL_PT_GUARDED_BY(mutex_);
+  std::vector<std::unique_ptr<ThreadContext>> contexts_ ABSL_GUARDED_BY(mutex_);
+  // The last has slept least, so its caches are the warmest.
+  std::vector<ThreadContext*> waiting_threads_ ABSL_GUARDED_BY(mutex_);
+  ThreadContext* standing_by_ ABSL_GUARDED_BY(mutex_) = nullptr;
+  uint64_t insertion_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
+  ThreadPool* thread_pool_ ABSL_GUARDED_BY(mutex_);
+  CpaHandle performance_analyzer_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

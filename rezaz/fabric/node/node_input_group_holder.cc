@@ -117,7 +117,7 @@ void NodeInputGroupHolder::Reset() {
   node_start_failed_ = false;
   early_start_ns_.reset();
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     signalled_ = false;
     last_ready_port_name_ = {};
     last_status_ = OkStatus();
@@ -147,7 +147,7 @@ void NodeInputGroupHolder::OnStandby(int64_t frame_number) {
 
 void NodeInputGroupHolder::MaybeSignalReady(Reason reason, std::string_view port_name) {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!port_name.empty()) last_ready_port_name_ = port_name;
     if (signalled_ || inputs_.empty() || producer_ready_count_ != std::ssize(inputs_)) return;
     const bool sends_drops = node_start_failed_ && !always_ready_;  // no frame would tell when to stop
@@ -174,7 +174,7 @@ StatusOr<int64_t> NodeInputGroupHolder::Run() {
   // In this order: the next run may begin on another thread as soon as signalled_ is cleared.
   running_.store(false, std::memory_order_release);
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     signalled_ = false;
   }
   if (!status.ok()) return status;
@@ -199,7 +199,7 @@ Status NodeInputGroupHolder::TakeWindows() {
 
   latest_received_frame_number_ = newest;
   const Time now = Now();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   in_process_ = true;
   last_run_start_ = now;
   return OkStatus();
@@ -216,7 +216,7 @@ Status NodeInputGroupHolder::Process(int64_t frame_number) {
                                 : node_->ProcessInput(common_input_frame_map_);
   node_->HandleInputGroupPowerMode(common_input_frame_map_);
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     ++processed_count_;
     last_status_ = status;
     in_process_ = false;
@@ -282,7 +282,7 @@ BlockingWork NodeInputGroupHolder::GetBlockingWork() const {
 }
 
 NodeInputGroupHolderDebugState NodeInputGroupHolder::GetDebugState() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   NodeInputGroupHolderDebugState state = {static_cast<int32_t>(processed_count_), last_status_, last_run_start_, {}};
   if (!in_process_) return state;
   for (const Input& input : inputs_) {

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,6 +13,7 @@
 #include "absl/container/inlined_vector.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/fabric/connector/connector.h"
 #include "rezaz/fabric/node/node.h"
@@ -133,13 +133,14 @@ class NodeInputGroupHolder : public ReadyObserver, public ConnectorObserver {
   std::atomic<bool> node_start_failed_ = false;
   std::atomic<int32_t> producer_ready_count_ = 0;  // connectors whose window is ready
 
-  // Guards the rest. Taken after a connector's lock; neither graph nor node is given work under it.
-  mutable std::mutex mutex_;
-  bool signalled_ = false;   // handed to the graph, and the run has not ended
-  bool in_process_ = false;  // the windows are complete and stay as they are, so reports may read them
-  std::string_view last_ready_port_name_;
-  Status last_status_;
-  std::optional<Time> last_run_start_;
+  // Taken after a connector's lock; neither graph nor node is given work under it.
+  mutable Mutex mutex_;
+  bool signalled_ ABSL_GUARDED_BY(mutex_) = false;  // handed to the graph, and the run has not ended
+  // The windows are complete and stay as they are, so reports may read them.
+  bool in_process_ ABSL_GUARDED_BY(mutex_) = false;
+  std::string_view last_ready_port_name_ ABSL_GUARDED_BY(mutex_);
+  Status last_status_ ABSL_GUARDED_BY(mutex_);
+  std::optional<Time> last_run_start_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

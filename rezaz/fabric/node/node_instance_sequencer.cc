@@ -24,7 +24,7 @@ void Connect(WorkGraph& graph, WorkGraph::WorkNode* parent, WorkGraph::WorkNode*
 
 std::shared_ptr<SoftwareFence> NodeInstanceSequencer::AddCameraId(const NodeInputGroupKey& key) {
   auto fence = std::make_shared<SoftwareFence>();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const bool added = instances_.try_emplace(key.camera_id(), Instance{.key = key, .fence = fence}).second;
   CHECK(added) << "Attempt to add a CameraId that has already been added, " << key.camera_id();
   return fence;
@@ -33,7 +33,7 @@ std::shared_ptr<SoftwareFence> NodeInstanceSequencer::AddCameraId(const NodeInpu
 void NodeInstanceSequencer::OnMulticamInfo(const MulticamInfo& info) {
   Fences released;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     WorkGraph request;
     if (const Status status = BuildRequestWork(info, request); !status.ok()) {
       LOG(ERROR) << "Error constructing per-request WorkGraph for request " << info.request_id << ": " << status;
@@ -49,6 +49,7 @@ void NodeInstanceSequencer::OnMulticamInfo(const MulticamInfo& info) {
 Status NodeInstanceSequencer::BuildRequestWork(const MulticamInfo& info, WorkGraph& request) {
   absl::flat_hash_set<uint32_t> seen_cameras;
   const auto add = [&](const CameraId& camera) {
+    mutex_.AssertHeld();
     const uint32_t camera_id = camera.GetVorivuCameraHalIdDeprecated();
     CHECK(seen_cameras.insert(camera_id).second)
         << "CameraId " << camera_id << " is repeated in request " << info.request_id;
@@ -115,7 +116,7 @@ NodeInstanceSequencer::Fences NodeInstanceSequencer::CollectRunnableWork(const W
 Status NodeInstanceSequencer::RecordProcessInputDone(uint32_t camera_id, int64_t frame_number) {
   Fences released;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     const auto it = instances_.find(camera_id);
     if (it == instances_.end() || it->second.running_work == nullptr) {
       return FailedPreconditionErrorBuilder()
@@ -141,7 +142,7 @@ Status NodeInstanceSequencer::RecordProcessInputDone(uint32_t camera_id, int64_t
 }
 
 void NodeInstanceSequencer::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (auto& [camera_id, instance] : instances_) {
     instance.next_frame_number = 0;
     instance.last_work = instance.running_work = nullptr;
@@ -150,12 +151,12 @@ void NodeInstanceSequencer::Reset() {
 }
 
 BlockingWork NodeInstanceSequencer::GetBlockingWork(uint32_t camera_id) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return work_graph_.GetBlockingWork(camera_id);
 }
 
 void NodeInstanceSequencer::SetPerformanceAnalyzer(CpaHandle analyzer) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   performance_analyzer_ = analyzer;
 }
 

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 #include "absl/container/flat_hash_map.h"
 #include "absl/container/inlined_vector.h"
@@ -12,6 +11,7 @@
 #include "rezaz/api/profiling/node_input_group_key.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/graph/multicam_info_hub.h"
 #include "rezaz/fabric/node/work_graph.h"
 
@@ -61,20 +61,21 @@ class NodeInstanceSequencer : public MulticamInfoHub::Subscriber {
   };
   using Fences = absl::InlinedVector<std::shared_ptr<SoftwareFence>, 2>;
 
-  // All of these run under the lock.
-  Status BuildRequestWork(const MulticamInfo& info, WorkGraph& request);
-  WorkNode* AddCameraWork(uint32_t camera_id, uint32_t request_id, WorkGraph& request);  // null: no instance
-  Status ChainRequestWork(WorkGraph&& request);
+  Status BuildRequestWork(const MulticamInfo& info, WorkGraph& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Null: no instance.
+  WorkNode* AddCameraWork(uint32_t camera_id, uint32_t request_id, WorkGraph& request)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status ChainRequestWork(WorkGraph&& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // Marks what may run as running, and returns the fences to signal. `finished` is what made room; may be null.
-  Fences CollectRunnableWork(const WorkGraph::Work* finished);
+  Fences CollectRunnableWork(const WorkGraph::Work* finished) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const OrderingLogic ordering_logic_;
 
-  std::mutex mutex_;  // guards the rest; fences are signalled without it
-  CpaHandle performance_analyzer_;
-  absl::flat_hash_map<uint32_t, Instance> instances_;  // by camera
-  WorkGraph work_graph_;
+  Mutex mutex_;  // fences are signalled without it
+  CpaHandle performance_analyzer_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<uint32_t, Instance> instances_ ABSL_GUARDED_BY(mutex_);  // by camera
+  WorkGraph work_graph_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -4,6 +4,7 @@
 #include "rezaz/api/profiling/port_key_hash.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/connector/connector.h"
 
 namespace rezaz {
@@ -15,7 +16,7 @@ class OutputPort::CompletionReport {
   explicit CompletionReport(const OutputPort* port) : port_(port) {}
 
   void Report(uint32_t camera, int64_t frame_number, bool failed) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (port_ == nullptr) return;
     port_->performance_analyzer_.RecordPortOutput(camera, frame_number, port_->node_name_, port_->name_, port_->id_,
                                                   failed);
@@ -23,13 +24,13 @@ class OutputPort::CompletionReport {
 
   // Returns when no report is under way.
   void Close() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     port_ = nullptr;
   }
 
  private:
-  std::mutex mutex_;  // guards port_
-  const OutputPort* port_;
+  Mutex mutex_;
+  const OutputPort* port_ ABSL_GUARDED_BY(mutex_);
 };
 
 OutputPort::OutputPort(std::string name, FrameTypePattern pattern, TimeDomainHolder& time_domain_source)
@@ -47,7 +48,7 @@ void OutputPort::Send(const std::shared_ptr<Frame>& frame) {
   for (Connector* consumer : consumers_) consumer->PushFrame(frame);
   if (performance_analyzer_) ReportFrame(*frame, is_drop);
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   ++counters_.total_frames;
   counters_.last_frame_produced = frame->GetAbsoluteFrameNumber();
   counters_.has_produced = true;
@@ -89,12 +90,12 @@ void OutputPort::SetFrameworkStreamId(FrameworkStreamId id) {
 }
 
 OutputPortCounters OutputPort::GetCounters() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return counters_;
 }
 
 void OutputPort::ResetCounters() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   counters_ = {};
 }
 

@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -16,6 +15,7 @@
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/printable.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/frame/frame_type_pattern.h"
 #include "rezaz/fabric/frame/payload_frame.h"
 #include "rezaz/fabric/ports/input_port.h"
@@ -145,8 +145,8 @@ class OutputPort : public Printable {
   CpaHandle performance_analyzer_;
   std::shared_ptr<CompletionReport> completion_report_;  // shared with unfinished frames; null without an analyzer
 
-  mutable std::mutex mutex_;  // guards counters_; nothing is called under it
-  OutputPortCounters counters_;
+  mutable Mutex mutex_;  // nothing is called under it
+  OutputPortCounters counters_ ABSL_GUARDED_BY(mutex_);
 };
 
 // An output that carries one payload type. Both frame numbers are the one given; a multi-camera state may follow.

@@ -13,12 +13,12 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 #include "rezaz/fabric/node/node_instance_sequencer.h"
@@ -111,15 +111,16 @@ class ManualGraph : public ProcessingGraph {
 
   void StopAll() {
     CHECK_EQ(Stop(), OkStatus());
-    ready_.clear();
     started_ = false;
+    const MutexLock lock(mutex_);
+    ready_.clear();
   }
 
   // Runs the group that became ready first; false when there is none.
   bool RunOne() {
     NodeInputGroupHolder* holder = nullptr;
     {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       if (ready_.empty()) return false;
       holder = ready_.front();
       ready_.pop_front();
@@ -140,7 +141,7 @@ class ManualGraph : public ProcessingGraph {
   bool AreNodeInstanceSequencersEnabled() const override { return true; }
 
   void OnNodeAndInputBecameReady(NodeInputGroupHolder* holder) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     ready_.push_back(holder);
   }
   void OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder*) override { ++early_limits_reached; }
@@ -150,8 +151,8 @@ class ManualGraph : public ProcessingGraph {
  private:
   bool finalized_ = false;
   bool started_ = false;
-  std::mutex mutex_;  // guards ready_
-  std::deque<NodeInputGroupHolder*> ready_;
+  Mutex mutex_;
+  std::deque<NodeInputGroupHolder*> ready_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
