@@ -14,7 +14,7 @@ AllocationRegistry::AllocationRegistry(std::string_view name) : name_(name) {}
 AllocationRegistry::~AllocationRegistry() { CHECK(spec_counts_.empty()) << name_ << " was not empty at destruction!"; }
 
 void AllocationRegistry::Add(const AllocationSpec& spec, SourceLocation location) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (const auto entry = spec_counts_.find(KeyView{spec, location}); entry != spec_counts_.end()) {
     ++entry->second;
   } else {
@@ -26,7 +26,7 @@ void AllocationRegistry::Add(const AllocationSpec& spec, SourceLocation location
 }
 
 void AllocationRegistry::Remove(const AllocationSpec& spec, SourceLocation location) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto entry = spec_counts_.find(KeyView{spec, location});
   if (entry == spec_counts_.end()) {
     LOG(WARNING) << "Trying to remove spec: " << spec << ", but no entry found";
@@ -40,14 +40,14 @@ void AllocationRegistry::Remove(const AllocationSpec& spec, SourceLocation locat
 bool AllocationRegistry::Empty() const { return GetOutstanding().items == 0; }
 
 AllocationRegistry::Outstanding AllocationRegistry::GetOutstanding() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return {.items = static_cast<int32_t>(lifetime_allocations_ - lifetime_deallocations_), .bytes = current_bytes_};
 }
 
 void AllocationRegistry::DumpStats(std::ostream& os) const { os << StatsStr(); }
 
 std::string AllocationRegistry::StatsStr() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::string text = fmt::format(
       " - lifetime allocations: {}, deallocations: {}, outstanding: {}, peak outstanding: {}\n"
       " - current bytes allocated: {}, peak bytes allocated: {} (framework buffers not tracked)\n",

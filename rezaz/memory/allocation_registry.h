@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <ostream>
 #include <string>
 #include <string_view>
@@ -12,6 +11,7 @@
 #include "absl/hash/hash.h"
 #include "rezaz/api/memory/allocation_spec.h"
 #include "rezaz/api/strings/printable.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/source_location.h"
 
 namespace rezaz {
@@ -61,13 +61,13 @@ class AllocationRegistry : public Printable {
   };
 
   const std::string name_;
-  mutable std::mutex mutex_;  // guards everything below; no other lock is taken inside it
-  absl::flat_hash_map<Key, int32_t, KeyHash, KeyEqual> spec_counts_;  // all above 0
-  int64_t lifetime_allocations_ = 0;
-  int64_t lifetime_deallocations_ = 0;
-  int64_t peak_outstanding_ = 0;
-  uint64_t current_bytes_ = 0;
-  uint64_t peak_bytes_ = 0;
+  mutable Mutex mutex_;  // no other lock is taken inside it
+  absl::flat_hash_map<Key, int32_t, KeyHash, KeyEqual> spec_counts_ ABSL_GUARDED_BY(mutex_);  // all above 0
+  int64_t lifetime_allocations_ ABSL_GUARDED_BY(mutex_) = 0;
+  int64_t lifetime_deallocations_ ABSL_GUARDED_BY(mutex_) = 0;
+  int64_t peak_outstanding_ ABSL_GUARDED_BY(mutex_) = 0;
+  uint64_t current_bytes_ ABSL_GUARDED_BY(mutex_) = 0;
+  uint64_t peak_bytes_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace rezaz

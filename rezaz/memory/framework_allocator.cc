@@ -23,7 +23,7 @@ using Event = AllocationTracker::Event;
 using OneBuffer = std::array<std::shared_ptr<Buffer>, 1>;
 
 constexpr std::string_view kClassName = "FrameworkAllocator";
-constexpr std::chrono::milliseconds kInUseTimeout{100};
+constexpr Duration kInUseTimeout = Milliseconds(100);
 constexpr Duration kAcquireFenceTimeout = Milliseconds(500);
 
 StatusOr<ImageFormat> MakeFormat(const FrameworkImageBuffer& image) {
@@ -83,18 +83,21 @@ Status FrameworkAllocator::RegisterImageIfAbsent(const FrameworkImageRequest& ke
 void FrameworkAllocator::UnregisterImage(const FrameworkImageRequest& key) { TakeRegistration(key); }
 
 bool FrameworkAllocator::IsRegistered(const FrameworkImageRequest& key) const {
-  std::lock_guard lock(registered_images_mutex_);
+  MutexLock lock(registered_images_mutex_);
   return registered_images_.contains(key);
 }
 
 void FrameworkAllocator::WaitUntilFree(int32_t fd) {
   std::shared_ptr<FrameworkBuffer> stale;
   {
-    std::unique_lock lock(fd_cache_mutex_);
-    const auto is_free = [&] { return fd_in_use_counts_[fd] == 0; };
+    MutexLock lock(fd_cache_mutex_);
+    const auto is_free = [&] {
+      fd_cache_mutex_.AssertHeld();
+      return fd_in_use_counts_[fd] == 0;
+    };
     if (is_free()) return;
     LOG(INFO) << "Attempting to register fd " << fd << " which is still in use. Waiting until it is freed.";
-    if (fd_freed_cv_.wait_for(lock, kInUseTimeout * imaging_driver::TimeoutScale(), is_free)) return;
+    if (fd_freed_cv_.WaitFor(fd_cache_mutex_, kInUseTimeout * imaging_driver::TimeoutScale(), is_free)) return;
     stale = Uncache(fd);
   }
   LOG(WARNING) << "Timed out waiting for in use fd " << fd
@@ -107,9 +110,9 @@ StatusOr<bool> FrameworkAllocator::Register(const FrameworkImageRequest& key, co
   ASSIGN_OR_RETURN(const ImageFormat format, MakeFormat(image));
   DroppedBuffers dropped;
   std::vector<std::shared_ptr<Buffer>> buffers;
-  std::lock_guard registered_lock(registered_images_mutex_);
+  MutexLock registered_lock(registered_images_mutex_);
   if (registered_images_.contains(key)) return false;
-  std::lock_guard cache_lock(fd_cache_mutex_);
+  MutexLock cache_lock(fd_cache_mutex_);
   for (size_t i = 0; i < image.fds.size(); ++i) {
     buffers.push_back(FindOrMakeBuffer(image, format, i, metadata, dropped));
     if (buffers.back() == nullptr) {
@@ -153,7 +156,7 @@ std::shared_ptr<FrameworkBuffer> FrameworkAllocator::Uncache(int32_t fd) {
 
 std::optional<FrameworkAllocator::RegisteredImage> FrameworkAllocator::TakeRegistration(
     const FrameworkImageRequest& key) {
-  std::lock_guard lock(registered_images_mutex_);
+  MutexLock lock(registered_images_mutex_);
   auto entry = registered_images_.extract(key);
   if (entry.empty()) return std::nullopt;
   return std::move(entry.mapped());
@@ -173,7 +176,7 @@ StatusOr<Allocation> FrameworkAllocator::Allocate(const AllocationSpec& spec, co
   registry_.Add(spec, location);
   uint64_t generation;
   {
-    std::lock_guard lock(fd_cache_mutex_);
+    MutexLock lock(fd_cache_mutex_);
     generation = flush_generation_;
     for (const auto& buffer : image->allocation.buffers()) ++fd_in_use_counts_[buffer->GetFrameworkFd()];
     ++stream_request_counts_[key.stream_id];
@@ -196,7 +199,7 @@ Status FrameworkAllocator::RequestFromFramework(StreamBufferProvider& provider, 
   }
   const Status status = provider.RequestSingleStreamBuffer(stream_id, key.request_id);
   if (status.ok()) return status;
-  std::lock_guard lock(fd_cache_mutex_);
+  MutexLock lock(fd_cache_mutex_);
   return StatusBuilder(status) << "Failed to request stream buffer from the framework for " << AllocationSpec(key)
                                << ": " << stream_request_counts_[key.stream_id] << " buffers already allocated";
 }
@@ -205,7 +208,7 @@ void FrameworkAllocator::Release(const FrameworkAllocationRecord& record) {
   Track(Event::kReturned, kClassName, record.spec, record.allocation.buffers(), record.metadata);
   registry_.Remove(record.spec, record.location);
 
-  std::lock_guard lock(fd_cache_mutex_);
+  MutexLock lock(fd_cache_mutex_);
   for (const auto& buffer : record.allocation.buffers()) {
     const int32_t fd = buffer->GetFrameworkFd();
     --fd_in_use_counts_[fd];
@@ -220,7 +223,7 @@ void FrameworkAllocator::Release(const FrameworkAllocationRecord& record) {
     }
   }
   --stream_request_counts_[record.stream_id];
-  fd_freed_cv_.notify_all();
+  fd_freed_cv_.SignalAll();
 }
 
 void FrameworkAllocator::RemoveBuffer(Span<const int32_t> fds) {
@@ -228,7 +231,7 @@ void FrameworkAllocator::RemoveBuffer(Span<const int32_t> fds) {
     std::shared_ptr<FrameworkBuffer> buffer;
     bool is_in_use;
     {
-      std::lock_guard lock(fd_cache_mutex_);
+      MutexLock lock(fd_cache_mutex_);
       buffer = Uncache(fd);
       is_in_use = fd_in_use_counts_[fd] > 0;
     }
@@ -242,14 +245,14 @@ void FrameworkAllocator::RemoveBuffer(Span<const int32_t> fds) {
 }
 
 bool FrameworkAllocator::IsCached(int32_t fd) const {
-  std::lock_guard lock(fd_cache_mutex_);
+  MutexLock lock(fd_cache_mutex_);
   return fd_cache_.contains(fd);
 }
 
 void FrameworkAllocator::Flush() {
   PerfTrace trace(0, "FrameworkAllocator::Flush");
   DroppedBuffers dropped;
-  std::lock_guard lock(fd_cache_mutex_);
+  MutexLock lock(fd_cache_mutex_);
   std::vector<int32_t> idle_fds;
   for (const auto& [fd, cached] : fd_cache_) {
     if (fd_in_use_counts_[fd] == 0) idle_fds.push_back(fd);
@@ -261,7 +264,7 @@ void FrameworkAllocator::Flush() {
 void FrameworkAllocator::DumpState(std::ostream& os) {
   std::map<std::pair<uint32_t, int32_t>, ImageFormat> formats;
   {
-    std::lock_guard lock(registered_images_mutex_);
+    MutexLock lock(registered_images_mutex_);
     for (const auto& [key, image] : registered_images_) {
       formats.emplace(std::pair(key.request_id, key.stream_id), *image.allocation.image_format());
     }
@@ -274,7 +277,7 @@ void FrameworkAllocator::DumpState(std::ostream& os) {
 }
 
 std::string FrameworkAllocator::DebugStr() const {
-  std::lock_guard lock(registered_images_mutex_);
+  MutexLock lock(registered_images_mutex_);
   return BuildRezazDebugStr(kClassName, {{"instance_name", GetInstanceName()},
                                          {"registered_allocations", StrCat(registered_images_.size())}});
 }

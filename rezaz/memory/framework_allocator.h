@@ -6,10 +6,8 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -17,6 +15,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/memory/allocation_registry.h"
 #include "rezaz/memory/framework_buffer.h"
 #include "rezaz/memory/free_image_buffer.h"
@@ -85,24 +84,26 @@ class FrameworkAllocator : public Allocator {
   Status RequestFromFramework(StreamBufferProvider& provider, const FrameworkImageRequest& key);
   void Release(const FrameworkAllocationRecord& record);
 
-  // With fd_cache_mutex_ held.
   std::shared_ptr<Buffer> FindOrMakeBuffer(const FrameworkImageBuffer& image, const ImageFormat& format, size_t index,
-                                           const AllocationLogMetadata& metadata, DroppedBuffers& dropped);
-  std::shared_ptr<FrameworkBuffer> Uncache(int32_t fd);
+                                           const AllocationLogMetadata& metadata, DroppedBuffers& dropped)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(fd_cache_mutex_);
+  std::shared_ptr<FrameworkBuffer> Uncache(int32_t fd) ABSL_EXCLUSIVE_LOCKS_REQUIRED(fd_cache_mutex_);
 
   std::atomic<StreamBufferProvider*> stream_buffer_provider_;
   const std::shared_ptr<InternalStreamManager> internal_stream_manager_;
   AllocationRegistry registry_;
 
-  mutable std::mutex registered_images_mutex_;  // guards registered_images_; taken before fd_cache_mutex_
-  absl::flat_hash_map<FrameworkImageRequest, RegisteredImage> registered_images_;
+  mutable Mutex registered_images_mutex_;  // taken before fd_cache_mutex_
+  absl::flat_hash_map<FrameworkImageRequest, RegisteredImage> registered_images_
+      ABSL_GUARDED_BY(registered_images_mutex_);
 
-  mutable std::mutex fd_cache_mutex_;  // guards everything below
-  std::condition_variable fd_freed_cv_;
-  absl::flat_hash_map<int32_t, CachedBuffer> fd_cache_;
-  absl::flat_hash_map<int32_t, int32_t> fd_in_use_counts_;       // allocations that are out, by descriptor
-  absl::flat_hash_map<int32_t, int32_t> stream_request_counts_;  // and by stream
-  uint64_t flush_generation_ = 0;
+  mutable Mutex fd_cache_mutex_;
+  CondVar fd_freed_cv_;
+  absl::flat_hash_map<int32_t, CachedBuffer> fd_cache_ ABSL_GUARDED_BY(fd_cache_mutex_);
+  // Allocations that are out, by descriptor and by stream.
+  absl::flat_hash_map<int32_t, int32_t> fd_in_use_counts_ ABSL_GUARDED_BY(fd_cache_mutex_);
+  absl::flat_hash_map<int32_t, int32_t> stream_request_counts_ ABSL_GUARDED_BY(fd_cache_mutex_);
+  uint64_t flush_generation_ ABSL_GUARDED_BY(fd_cache_mutex_) = 0;
 };
 
 }  // namespace rezaz

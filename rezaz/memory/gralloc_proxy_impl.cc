@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <optional>
 #include <string_view>
 
@@ -12,6 +11,7 @@
 #include "platform/android/graphics.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/memory/graphics_mapper.h"
 
@@ -49,22 +49,22 @@ class BufferTable {
   }
 
   uint32_t Add(buffer_handle_t handle) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     while (!handles_.try_emplace(next_id_, handle).second) ++next_id_;
     return next_id_++;
   }
 
   // Null for an unknown buffer.
   buffer_handle_t Take(uint32_t id) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     const auto entry = handles_.extract(id);
     return entry.empty() ? nullptr : entry.mapped();
   }
 
  private:
-  std::mutex mutex_;  // guards everything below
-  absl::flat_hash_map<uint32_t, buffer_handle_t> handles_;
-  uint32_t next_id_ = 0;
+  Mutex mutex_;
+  absl::flat_hash_map<uint32_t, buffer_handle_t> handles_ ABSL_GUARDED_BY(mutex_);
+  uint32_t next_id_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 // Of the pixels; none for a buffer that a GrallocAllocation cannot describe.

@@ -1,7 +1,6 @@
 #include "rezaz/memory/grallocator.h"
 
 #include <limits>
-#include <mutex>
 #include <sstream>
 #include <string_view>
 #include <utility>
@@ -115,7 +114,7 @@ AllocationFlags Grallocator::GetSupportedFlags() const {
 }
 
 void Grallocator::SetGrallocProxy(GrallocProxy* proxy) {
-  std::lock_guard lock(proxy_mutex_);
+  MutexLock lock(proxy_mutex_);
   proxy_ = proxy;
 }
 
@@ -166,7 +165,7 @@ StatusOr<GrallocAllocation> Grallocator::AllocateFromProxy(const ImageFormat& fo
   const Size image_size = format.GetSize();
   const HalPixelFormat pixel_format = format.GetHalPixelFormat();
   GrallocAllocation gralloc_allocation;
-  std::shared_lock lock(proxy_mutex_);
+  ReaderLock lock(proxy_mutex_);
   if (proxy_ == nullptr) return FailedPreconditionError("gralloc proxy is not initialized");
   const int result = proxy_->Allocate(image_size, pixel_format, ChooseUsage(flags, pixel_format), &gralloc_allocation);
   if (result != 0) return InternalError(StrCat("gralloc allocator failed, proxy returned: ", result));
@@ -204,7 +203,7 @@ void Grallocator::Release(const GrallocatorAllocationRecord& record) {
                           format.GetHalPixelFormat(), record.log_metadata);
   }
   {
-    std::shared_lock lock(proxy_mutex_);
+    ReaderLock lock(proxy_mutex_);
     proxy_ != nullptr ? proxy_->Free(record.buffer_id) : GrallocProxyImpl().Free(record.buffer_id);
   }
   registry_.Remove(record.spec, record.location);

@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <memory>
 #include <ostream>
-#include <shared_mutex>
 #include <string>
 #include <vector>
 
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/memory/allocation_registry.h"
 #include "rezaz/memory/gralloc_buffer.h"
 #include "rezaz/memory/gralloc_proxy.h"
@@ -51,8 +51,8 @@ class Grallocator : public Allocator {
                                              const AllocationLogMetadata& metadata, SourceLocation location);
   void Release(const GrallocatorAllocationRecord& record);
 
-  std::shared_mutex proxy_mutex_;  // guards proxy_, and is held while it is called
-  GrallocProxy* proxy_;
+  SharedMutex proxy_mutex_;  // also held while the proxy is called
+  GrallocProxy* proxy_ ABSL_GUARDED_BY(proxy_mutex_);
   AllocationRegistry registry_;
   const uint32_t flag_check_mode_;
 };

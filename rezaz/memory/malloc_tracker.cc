@@ -38,7 +38,7 @@ void MallocTracker::Start() {
   LOG(INFO) << "Starting malloc tracker";
   // Not in Reset: at exit the tracker is stopped after the tables of the threads are gone.
   pending_sizes.clear();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   Reset();
 }
 
@@ -46,7 +46,7 @@ Status MallocTracker::Stop(const std::function<void(SizeTable)>& receiver) {
   uint32_t total, active, recorded;
   SizeTable sizes;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     total = total_count_;
     active = active_count_;
     recorded = recorded_count_;
@@ -84,8 +84,8 @@ void MallocTracker::RecordAllocation(int32_t size) {
   ++total_count_;
   ++active_count_;
   ++pending_sizes[size];
-  const std::unique_lock lock(mutex_, std::try_to_lock);
-  if (!lock.owns_lock()) return;
+  if (!mutex_.try_lock()) return;
+  const MutexLock lock(mutex_, std::adopt_lock);
   for (const auto& [pending_size, count] : pending_sizes) {
     size_table_[pending_size] += count;
     recorded_count_ += count;

@@ -6,11 +6,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 
 #include "absl/container/flat_hash_map.h"
 #include "platform/android/malloc.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -32,15 +32,15 @@ class MallocTracker {
   static void* MallocHook(size_t size, const void* caller);
   static void FreeHook(void* pointer, const void* caller);
   void RecordAllocation(int32_t size);
-  SizeTable Reset();  // under the mutex; gives the table as it was
+  SizeTable Reset() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);  // gives the table as it was
 
   const android::MallocHook previous_malloc_hook_;
   const android::FreeHook previous_free_hook_;
   std::atomic<uint32_t> total_count_ = 0;
   std::atomic<uint32_t> active_count_ = 0;    // wraps when older blocks are freed
   std::atomic<uint32_t> recorded_count_ = 0;  // those that have reached the table
-  std::mutex mutex_;                          // guards size_table_; the hooks only try it
-  SizeTable size_table_;
+  Mutex mutex_;                               // the hooks only try it
+  SizeTable size_table_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

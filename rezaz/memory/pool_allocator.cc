@@ -67,7 +67,7 @@ StatusOr<Allocation> PoolAllocator::Allocate(const AllocationSpec& spec, const A
   std::shared_ptr<ReturnRecord> record;
   bool forward_cleanups;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     RETURN_IF_ERROR(AdoptOrMatchSpec(spec));
     if (free_allocations_.empty()) {
       if (allocations_from_parent_ >= pool_spec_.count) {
@@ -93,7 +93,7 @@ void PoolAllocator::Return(ReturnRecord& record) {
   }
   RenewFences(record.allocation, FenceFactoryFor(record.spec));
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     const bool is_current = record.generation == generation_;
     Track(is_current ? Event::kReturned : Event::kUncached, kClassName, record.spec, record.allocation.buffers(),
           record.metadata);
@@ -109,7 +109,7 @@ void PoolAllocator::Return(ReturnRecord& record) {
 Status PoolAllocator::Preallocate(const std::vector<AllocationSpec>& specs, const AllocationLogMetadata& metadata) {
   if (specs.empty()) return OkStatus();
   CHECK_EQ(specs.size(), 1U) << "PoolAllocator only supports one allocation spec";
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   RETURN_IF_ERROR(AdoptOrMatchSpec(specs.front()));
   const int32_t target = lazy_ ? 1 : pool_spec_.count;
   while (allocations_from_parent_ < target) RETURN_IF_ERROR(DrawFromParent(metadata));
@@ -140,7 +140,7 @@ Status PoolAllocator::DrawFromParent(const AllocationLogMetadata& metadata) {
 void PoolAllocator::Flush() {
   std::vector<Allocation> dropped;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     dropped.swap(free_allocations_);
     allocations_from_parent_ = 0;
     ++generation_;
@@ -153,7 +153,7 @@ void PoolAllocator::Flush() {
 }
 
 void PoolAllocator::DumpState(std::ostream& os) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   os << fmt::format(
       "PoolAllocator\n - Pool Size: {} allocations\n - In Pool: {} allocations\n"
       " - Allocations from parent allocator: {} allocations\n - Is lazy allocation: {} \n - Allocates: {}\n",
@@ -162,7 +162,7 @@ void PoolAllocator::DumpState(std::ostream& os) {
 }
 
 std::string PoolAllocator::DebugStr() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return BuildRezazDebugStr(kClassName, {{"instance_name", name_},
                                          {"pool_size", StrCat(pool_spec_.count)},
                                          {"free_allocations", StrCat(free_allocations_.size())},

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/memory/allocation_registry.h"
 
 namespace rezaz {
@@ -53,20 +53,19 @@ class PoolAllocator : public Allocator {
 
   void Return(ReturnRecord& record);
 
-  // With mutex_ held.
-  Status AdoptOrMatchSpec(const AllocationSpec& spec);
-  Status DrawFromParent(const AllocationLogMetadata& metadata);
+  Status AdoptOrMatchSpec(const AllocationSpec& spec) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status DrawFromParent(const AllocationLogMetadata& metadata) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const std::string name_;
   const std::shared_ptr<Allocator> parent_;
   const bool lazy_;
   AllocationRegistry registry_;
 
-  mutable std::mutex mutex_;  // guards everything below; held while the parent allocates
-  PoolSpec pool_spec_;
-  std::vector<Allocation> free_allocations_;  // last in, first out
-  int32_t allocations_from_parent_ = 0;       // since the last flush
-  uint32_t generation_ = 0;                   // counts flushes
+  mutable Mutex mutex_;  // held while the parent allocates
+  PoolSpec pool_spec_ ABSL_GUARDED_BY(mutex_);
+  std::vector<Allocation> free_allocations_ ABSL_GUARDED_BY(mutex_);  // last in, first out
+  int32_t allocations_from_parent_ ABSL_GUARDED_BY(mutex_) = 0;       // since the last flush
+  uint32_t generation_ ABSL_GUARDED_BY(mutex_) = 0;                   // counts flushes
 };
 
 }  // namespace rezaz

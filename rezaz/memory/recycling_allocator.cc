@@ -108,7 +108,7 @@ StatusOr<Allocation> RecyclingAllocator::Allocate(const AllocationSpec& spec, co
                                                   SourceLocation location) {
   if (!spec.GetSize().has_value()) {
     {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       ++deferred_framework_allocations_;
     }
     return parent_->Allocate(spec, metadata, location);
@@ -131,7 +131,7 @@ StatusOr<Allocation> RecyclingAllocator::Allocate(const AllocationSpec& spec, co
 
   uint64_t generation;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     generation = generation_;
     stats_.currently_allocated_bytes += allocation->GetSizeInBytes();
     ++stats_.currently_allocated_items;
@@ -152,7 +152,7 @@ StatusOr<AllocationSpec> RecyclingAllocator::MakeKey(const AllocationSpec& spec)
 
 std::optional<Allocation> RecyclingAllocator::TakeFromCache(const AllocationSpec& key,
                                                             const AllocationLogMetadata& metadata) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (const auto found = available_allocations_.find(key); found != available_allocations_.end()) {
     CacheSlot& slot = found->second;
     if (!slot.entries.empty()) {
@@ -176,7 +176,7 @@ void RecyclingAllocator::Return(ReturnRecord& record) {
 
   const uint64_t bytes = record.allocation.GetSizeInBytes();
   DroppedAllocations dropped;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stats_.currently_allocated_bytes -= bytes;
   --stats_.currently_allocated_items;
   if (record.generation < generation_) {
@@ -241,7 +241,7 @@ Status RecyclingAllocator::AddToCache(const AllocationSpec& spec, const Allocati
   }
   ASSIGN_OR_RETURN(Allocation allocation, parent_->Allocate(spec, metadata, SourceLocation::current()));
   DroppedAllocations dropped;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   ++stats_.misses;
   Insert(spec, std::move(allocation), metadata, Event::kCached, dropped);
   return OkStatus();
@@ -265,7 +265,7 @@ void RecyclingAllocator::Flush() { DropAll("RecyclingAllocator::Flush", "recycli
 void RecyclingAllocator::DropAll(std::string caller, std::string_view reason) {
   const AllocationLogMetadata metadata{.name = std::move(caller)};
   DroppedAllocations dropped;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (auto& [key, slot] : available_allocations_) {
     while (!slot.entries.empty()) dropped.Add(Pop(key, slot, metadata, Event::kUncached), reason);
   }
@@ -274,12 +274,12 @@ void RecyclingAllocator::DropAll(std::string caller, std::string_view reason) {
 }
 
 RecyclingAllocator::Stats RecyclingAllocator::GetStats() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return stats_;
 }
 
 void RecyclingAllocator::DumpState(std::ostream& os) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   os << kClassName << "\n"
      << stats_ << " - Number of deferred framework allocations: " << deferred_framework_allocations_ << "\n";
   registry_.DumpSection(os);

@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -15,6 +14,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/memory/allocation_quota.h"
 #include "rezaz/memory/allocation_registry.h"
@@ -92,25 +92,27 @@ class RecyclingAllocator : public Allocator {
   void Return(ReturnRecord& record);
   void DropAll(std::string caller, std::string_view reason);
 
-  // With mutex_ held.
-  bool MakeRoom(uint64_t bytes, const AllocationLogMetadata& metadata, DroppedAllocations& dropped);
-  void EvictOne(const AllocationLogMetadata& metadata, DroppedAllocations& dropped);
+  bool MakeRoom(uint64_t bytes, const AllocationLogMetadata& metadata, DroppedAllocations& dropped)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void EvictOne(const AllocationLogMetadata& metadata, DroppedAllocations& dropped)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Insert(const AllocationSpec& key, Allocation allocation, const AllocationLogMetadata& metadata,
-              AllocationTracker::Event event, DroppedAllocations& dropped);
+              AllocationTracker::Event event, DroppedAllocations& dropped) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Allocation Pop(const AllocationSpec& key, CacheSlot& slot, const AllocationLogMetadata& metadata,
-                 AllocationTracker::Event event);
+                 AllocationTracker::Event event) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const std::string name_;
   const std::shared_ptr<Allocator> parent_;
   const Options options_;
   AllocationRegistry registry_;
 
-  mutable std::mutex mutex_;  // guards everything below; not held while the parent or a fence listener runs
-  Stats stats_;
-  uint32_t deferred_framework_allocations_ = 0;
-  absl::flat_hash_map<AllocationSpec, CacheSlot> available_allocations_;  // a slot stays until a flush, also empty
-  uint64_t insertions_ = 0;
-  uint64_t generation_ = 0;  // counts flushes
+  mutable Mutex mutex_;  // not held while the parent or a fence listener runs
+  Stats stats_ ABSL_GUARDED_BY(mutex_);
+  uint32_t deferred_framework_allocations_ ABSL_GUARDED_BY(mutex_) = 0;
+  // A slot stays until a flush, also empty.
+  absl::flat_hash_map<AllocationSpec, CacheSlot> available_allocations_ ABSL_GUARDED_BY(mutex_);
+  uint64_t insertions_ ABSL_GUARDED_BY(mutex_) = 0;
+  uint64_t generation_ ABSL_GUARDED_BY(mutex_) = 0;  // counts flushes
 };
 
 }  // namespace rezaz

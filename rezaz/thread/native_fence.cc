@@ -35,10 +35,10 @@ NativeFence::~NativeFence() {
 
 FenceState NativeFence::WaitForDone(Duration timeout) const {
   const PerfTrace trace(kTraceLevel, "NativeFence WaitForDone");
-  if (std::lock_guard lock(mutex_); state_) return state_;
+  if (MutexLock lock(mutex_); state_) return state_;
 
   const int error = sync_wait(handle_->data[0], ToUnixPollTimeout(timeout)) == 0 ? 0 : errno;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!state_ && error != ETIME) state_ = StatusFromErrno(error, "Failed to wait for a native fence");
   return state_;
 }

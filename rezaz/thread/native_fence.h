@@ -1,10 +1,9 @@
 // The acquire fence of a framework buffer, as a Fence. The kernel signals it; waiting is all that can be done with it.
 #pragma once
 
-#include <mutex>
-
 #include "platform/android/native_handle.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -24,8 +23,8 @@ class NativeFence : public Fence {
 
  private:
   native_handle_t* const handle_;  // owned; may be null
-  mutable std::mutex mutex_;       // guards state_; not held while waiting
-  mutable FenceState state_;
+  mutable Mutex mutex_;            // not held while waiting
+  mutable FenceState state_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

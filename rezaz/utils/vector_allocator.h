@@ -8,13 +8,13 @@
 #include <cstddef>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <type_traits>
 #include <utility>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -32,7 +32,7 @@ class VectorAllocator {
 
     std::shared_ptr<Buffer> GetBuffer(const EntryType* ptr) const;
     absl::flat_hash_map<const EntryType*, std::shared_ptr<Buffer>> GetBufferMap() const {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       return buffer_map_;
     }
 
@@ -40,9 +40,10 @@ class VectorAllocator {
     const std::shared_ptr<Allocator> allocator_;
     const AllocationFlags flags_;
     const AllocationLogMetadata log_metadata_{.name = "VectorAllocator::EntryStandardAllocator"};
-    mutable std::mutex mutex_;  // guards both maps, which have the same keys
-    absl::flat_hash_map<const EntryType*, std::shared_ptr<Buffer>> buffer_map_;
-    absl::flat_hash_map<const EntryType*, std::unique_ptr<BufferMapping>> handle_map_;
+    mutable Mutex mutex_;
+    // Both have the same keys.
+    absl::flat_hash_map<const EntryType*, std::shared_ptr<Buffer>> buffer_map_ ABSL_GUARDED_BY(mutex_);
+    absl::flat_hash_map<const EntryType*, std::unique_ptr<BufferMapping>> handle_map_ ABSL_GUARDED_BY(mutex_);
   };
 
   using value_type = EntryType;
@@ -95,7 +96,7 @@ EntryType* VectorAllocator<EntryType>::EntryStandardAllocator::allocate(size_t n
   CHECK(handle.ok()) << handle.status();
   auto* ptr = reinterpret_cast<EntryType*>((*handle)->GetData());
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   CHECK(buffer_map_.find(ptr) == buffer_map_.end());
   buffer_map_.emplace(ptr, buffer);
   handle_map_.emplace(ptr, *std::move(handle));
@@ -106,7 +107,7 @@ template <typename EntryType>
 void VectorAllocator<EntryType>::EntryStandardAllocator::deallocate(EntryType* ptr, size_t n) {
   typename decltype(handle_map_)::node_type handle;  // both are released after the lock
   typename decltype(buffer_map_)::node_type buffer;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto buffer_it = buffer_map_.find(ptr);
   CHECK(buffer_it != buffer_map_.end());
   CHECK(buffer_it->second->GetSize() == n * sizeof(EntryType));
@@ -116,7 +117,7 @@ void VectorAllocator<EntryType>::EntryStandardAllocator::deallocate(EntryType* p
 
 template <typename EntryType>
 std::shared_ptr<Buffer> VectorAllocator<EntryType>::EntryStandardAllocator::GetBuffer(const EntryType* ptr) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto pos = buffer_map_.find(ptr);
   CHECK(pos != buffer_map_.end()) << "Cannot find the corresonding buffer. " << buffer_map_.size();
   return pos->second;

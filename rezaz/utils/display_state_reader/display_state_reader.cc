@@ -89,7 +89,7 @@ DisplayStateReader::~DisplayStateReader() {
   if (const Status status = poll_interrupt_ != nullptr ? poll_interrupt_->Interrupt() : OkStatus(); !status.ok()) {
     LOG(ERROR) << "Failed to interrupt call to Poll: " << status;
   }
-  const std::lock_guard wait_has_ended(wait_mutex_);
+  const MutexLock wait_has_ended(wait_mutex_);
   for (const Display& display : displays_) {
     if (display.state_fd >= 0) syscall_->Close(display.state_fd);
     if (display.brightness_fd >= 0) syscall_->Close(display.brightness_fd);
@@ -151,7 +151,7 @@ StatusOr<int32_t> DisplayStateReader::GetMaxBrightness() {
 }
 
 StatusOr<DisplayState> DisplayStateReader::WaitForDisplayStateChange(DisplayState last) {
-  const std::lock_guard lock(wait_mutex_);
+  const MutexLock lock(wait_mutex_);
   if (last == kDisplayStateUnknown) {
     ASSIGN_OR_RETURN(last, ReadDisplays());
   }

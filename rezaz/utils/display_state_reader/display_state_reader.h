@@ -4,10 +4,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -65,7 +65,7 @@ class DisplayStateReader {
   const std::unique_ptr<SyscallInterface> syscall_;
   std::vector<Display> displays_;  // the primary first
   int32_t max_brightness_ = -1;
-  std::mutex wait_mutex_;  // held for the length of a wait, so that the destructor can see it out
+  Mutex wait_mutex_;  // held for the length of a wait, so that the destructor can see it out
 };
 
 }  // namespace rezaz

@@ -24,14 +24,14 @@ InternalStreamManager::InternalStreamManager() : stream_key_to_fwk_stream_id_pai
 InternalStreamManager::~InternalStreamManager() = default;
 
 bool InternalStreamManager::IsInternalStream(int32_t stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return internal_stream_id_map_.contains(stream_id);
 }
 
 StatusOr<int32_t> InternalStreamManager::RegisterInternalStream(FrameworkStreamId framework_stream_id,
                                                                 const CameraId& camera_id) {
   const InternalStream stream{camera_id, framework_stream_id};
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const auto& [id, registered] : internal_stream_id_map_) {
     if (registered != stream) continue;
     return AlreadyExistsErrorBuilder() << " The camera id " << camera_id.GetVorivuCameraHalIdDeprecated()
@@ -45,7 +45,7 @@ StatusOr<int32_t> InternalStreamManager::RegisterInternalStream(FrameworkStreamI
 StatusOr<int32_t> InternalStreamManager::FindInternalStream(FrameworkStreamId framework_stream_id,
                                                             const CameraId& camera_id) const {
   const InternalStream stream{camera_id, framework_stream_id};
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const auto& [id, registered] : internal_stream_id_map_) {
     if (registered == stream) return id;
   }
@@ -54,7 +54,7 @@ StatusOr<int32_t> InternalStreamManager::FindInternalStream(FrameworkStreamId fr
 }
 
 StatusOr<FrameworkStreamId> InternalStreamManager::GetInternalStream(int32_t internal_stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto it = internal_stream_id_map_.find(internal_stream_id);
   if (it != internal_stream_id_map_.end()) return it->second.framework_stream_id;
   return NotFoundErrorBuilder() << " Internal stream id " << internal_stream_id << " is not registered";
@@ -62,7 +62,7 @@ StatusOr<FrameworkStreamId> InternalStreamManager::GetInternalStream(int32_t int
 
 Status InternalStreamManager::RegisterFrameworkStream(const HwlStreamInfo& stream) {
   const FrameworkStreamId id = stream.stream_id;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!stream_key_to_fwk_stream_id_pair_->try_emplace(stream, StreamIdPair{id, id}).second) {
     return AlreadyExistsErrorBuilder() << "Framework stream id " << id << " already registered";
   }
@@ -73,7 +73,7 @@ Status InternalStreamManager::RegisterFrameworkStream(const HwlStreamInfo& strea
 
 FrameworkStreamId InternalStreamManager::RemapFrameworkStream(const HwlStreamInfo& stream) {
   const FrameworkStreamId id = stream.stream_id;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   auto& [curr_stream_id, orig_stream_id] = (*stream_key_to_fwk_stream_id_pair_)[stream];
   CHECK(curr_stream_id != FrameworkStreamId(-1) && orig_stream_id != FrameworkStreamId(-1))
       << "Can't find fwk_stream_id_pair for stream_id: " << id << ", curr_stream_id: " << curr_stream_id
@@ -85,7 +85,7 @@ FrameworkStreamId InternalStreamManager::RemapFrameworkStream(const HwlStreamInf
 }
 
 StatusOr<FrameworkStreamId> InternalStreamManager::GetCurrentStreamId(FrameworkStreamId original_stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (stream_key_to_fwk_stream_id_pair_->empty()) return original_stream_id;
   const auto it = orig_to_curr_stream_id_map_.find(original_stream_id);
   if (it != orig_to_curr_stream_id_map_.end()) return it->second;
@@ -93,7 +93,7 @@ StatusOr<FrameworkStreamId> InternalStreamManager::GetCurrentStreamId(FrameworkS
 }
 
 StatusOr<FrameworkStreamId> InternalStreamManager::GetOriginalStreamId(FrameworkStreamId current_stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (stream_key_to_fwk_stream_id_pair_->empty()) return current_stream_id;
   const auto it = curr_to_orig_stream_id_map_.find(current_stream_id);
   if (it != curr_to_orig_stream_id_map_.end()) return it->second;
@@ -101,7 +101,7 @@ StatusOr<FrameworkStreamId> InternalStreamManager::GetOriginalStreamId(Framework
 }
 
 std::string InternalStreamManager::Dump() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::string text = "Dump rezaz internal stream:";
   for (const auto& [id, stream] : internal_stream_id_map_) {
     text += StrCat("\n internal stream ", id, " map to framework stream id ", stream.framework_stream_id,

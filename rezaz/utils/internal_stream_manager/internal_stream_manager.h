@@ -8,13 +8,13 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/algo/data_types/stream_types.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -58,11 +58,11 @@ class InternalStreamManager {
   };
   struct StreamKeyMap;
 
-  mutable std::mutex mutex_;  // guards all maps
-  std::map<int32_t, InternalStream> internal_stream_id_map_;
-  const std::unique_ptr<StreamKeyMap> stream_key_to_fwk_stream_id_pair_;
-  absl::flat_hash_map<FrameworkStreamId, FrameworkStreamId> orig_to_curr_stream_id_map_;
-  absl::flat_hash_map<FrameworkStreamId, FrameworkStreamId> curr_to_orig_stream_id_map_;
+  mutable Mutex mutex_;
+  std::map<int32_t, InternalStream> internal_stream_id_map_ ABSL_GUARDED_BY(mutex_);
+  const std::unique_ptr<StreamKeyMap> stream_key_to_fwk_stream_id_pair_ ABSL_PT_GUARDED_BY(mutex_);
+  absl::flat_hash_map<FrameworkStreamId, FrameworkStreamId> orig_to_curr_stream_id_map_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<FrameworkStreamId, FrameworkStreamId> curr_to_orig_stream_id_map_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -72,7 +72,7 @@ StatusOr<int32_t> BinderMotionSensorDataStreamer::GetSensorHandle() {
 void BinderMotionSensorDataStreamer::DeliverQueuedEvents() {
   std::vector<BufferedMotionSample> samples;
   {
-    const std::lock_guard lock(queue_mutex_);
+    const MutexLock lock(queue_mutex_);
     for (const auto& [event, receive_time_ns] : event_queue_) {
       if (event.payload.getTag() != Event::PayloadTag::vec3) continue;  // another process sent it
       const auto [x, y, z] = event.payload.get<Event::PayloadTag::vec3>();

@@ -1,22 +1,11 @@
 #include "rezaz/utils/per_camera_barrier/per_camera_barrier_impl.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 
 namespace rezaz {
-namespace {
-
-template <typename Predicate>
-bool WaitFor(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Duration timeout, Predicate holds) {
-  // Adding more than this to the steady clock could overflow.
-  constexpr Duration kForever = Hours(24 * 365 * 100);
-  return changed.wait_for(lock, ToChronoNanoseconds(std::clamp(timeout, ZeroDuration(), kForever)), holds);
-}
-
-}  // namespace
 
 struct PerCameraBarrierImpl::HeldBlocker : BlockerToken {
   HeldBlocker(std::shared_ptr<PerCameraBarrierImpl> owner, CameraState& state, std::string_view name)
@@ -28,10 +17,10 @@ struct PerCameraBarrierImpl::HeldBlocker : BlockerToken {
                       ? " with qmis fence, which will be waited at sensor start transaction in kernel"
                       : " without qmis fence.");
     // In one step, so that no waiter sees the release without its fence. The fence replaced ends after the lock.
-    std::lock_guard lock(barrier->mutex_);
+    MutexLock lock(barrier->mutex_);
     blocker->release_status = release_status;
     camera.pending_fence.swap(kernel_fence);
-    barrier->changed_.notify_all();
+    barrier->changed_.SignalAll();
   }
 
   const std::shared_ptr<PerCameraBarrierImpl> barrier;
@@ -44,9 +33,9 @@ struct PerCameraBarrierImpl::HeldExclusiveBlocker : ExclusiveBlockerToken {
       : ExclusiveBlockerToken{std::move(state.pending_fence)}, barrier(std::move(owner)), camera(state) {}
 
   ~HeldExclusiveBlocker() {
-    std::lock_guard lock(barrier->mutex_);
+    MutexLock lock(barrier->mutex_);
     camera.exclusive_token_held = false;
-    barrier->changed_.notify_all();
+    barrier->changed_.SignalAll();
   }
 
   const std::shared_ptr<PerCameraBarrierImpl> barrier;
@@ -55,9 +44,9 @@ struct PerCameraBarrierImpl::HeldExclusiveBlocker : ExclusiveBlockerToken {
 
 StatusOr<std::shared_ptr<PerCameraBarrier::BlockerToken>> PerCameraBarrierImpl::AcquireBlocker(
     const CameraId& camera_id, std::string_view name, Duration timeout) {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   CameraState& camera = cameras_[camera_id];
-  if (!WaitFor(changed_, lock, timeout, [&] { return !camera.exclusive_token_held; })) {
+  if (!changed_.WaitFor(mutex_, timeout, [&] { return !camera.exclusive_token_held; })) {
     return DeadlineExceededErrorBuilder()
            << "Timed out waiting for exclusive blocker for" << BlockersToString(camera_id) << " to be freed";
   }
@@ -69,7 +58,7 @@ StatusOr<std::shared_ptr<PerCameraBarrier::BlockerToken>> PerCameraBarrierImpl::
 
 StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCameraBarrierImpl::Wait(
     const CameraId& camera_id, Duration timeout) {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   CameraState& camera = cameras_[camera_id];
   Status abort;
   const auto is_decided = [&] {
@@ -82,9 +71,9 @@ StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCamera
     return all_released || !abort.ok() || camera.exclusive_token_held;
   };
   ++camera.waiters;
-  const bool decided = WaitFor(changed_, lock, timeout, is_decided);
+  const bool decided = changed_.WaitFor(mutex_, timeout, is_decided);
   --camera.waiters;
-  changed_.notify_all();
+  changed_.SignalAll();
 
   if (camera.exclusive_token_held) {
     return FailedPreconditionErrorBuilder() << "Cannot call Wait while ExclusiveBlocker token for "
@@ -93,7 +82,7 @@ StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCamera
   if (!decided) return DeadlineExceededErrorBuilder() << "Un-freed Blocker tokens: " << BlockersToString(camera_id);
   camera.blockers.clear();
   if (!abort.ok()) {
-    changed_.notify_all();
+    changed_.SignalAll();
     LOG(INFO) << "Blocker owners abort the barrier to wait: " << abort;
     return abort;
   }
@@ -102,30 +91,30 @@ StatusOr<std::shared_ptr<PerCameraBarrierImpl::ExclusiveBlockerToken>> PerCamera
 }
 
 bool PerCameraBarrierImpl::IsWaiting(const CameraId& camera_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return cameras_[camera_id].waiters > 0;
 }
 
 Status PerCameraBarrierImpl::WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   const CameraState& camera = cameras_[camera_id];
-  if (WaitFor(changed_, lock, timeout, [&] { return camera.waiters == 0; })) return OkStatus();
+  if (changed_.WaitFor(mutex_, timeout, [&] { return camera.waiters == 0; })) return OkStatus();
   return DeadlineExceededErrorBuilder() << "Failed to wait for the blockers " << BlockersToString(camera_id);
 }
 
 Status PerCameraBarrierImpl::WaitUntilStepTaken(const CameraId& camera_id, Duration timeout) const {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   const CameraState& camera = cameras_[camera_id];
-  if (WaitFor(changed_, lock, timeout, [&] { return camera.blockers.empty() && !camera.exclusive_token_held; })) {
+  if (changed_.WaitFor(mutex_, timeout, [&] { return camera.blockers.empty() && !camera.exclusive_token_held; })) {
     return OkStatus();
   }
   return DeadlineExceededErrorBuilder() << "Nobody has waited for the blockers " << BlockersToString(camera_id);
 }
 
 Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::erase_if(cameras_[camera_id].blockers, [](const auto& blocker) { return blocker->release_status.has_value(); });
-  changed_.notify_all();
+  changed_.SignalAll();
   return OkStatus();
 }
 

@@ -4,15 +4,14 @@
 //   return sensor.StreamOn(exclusive->kernel_fence);
 #pragma once
 
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "absl/container/node_hash_map.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/per_camera_barrier/per_camera_barrier.h"
 
 namespace rezaz {
@@ -52,12 +51,12 @@ class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_
   struct HeldBlocker;
   struct HeldExclusiveBlocker;
 
-  // Needs mutex_.
-  std::string BlockersToString(const CameraId& camera_id) const;
+  std::string BlockersToString(const CameraId& camera_id) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  mutable std::mutex mutex_;                                    // guards cameras_ and all blockers
-  mutable std::condition_variable changed_;                     // a token was released or a wait has ended
-  mutable absl::node_hash_map<CameraId, CameraState> cameras_;  // entries are made when first asked for, and stay
+  mutable Mutex mutex_;      // guards all blockers, too
+  mutable CondVar changed_;  // a token was released or a wait has ended
+  // Entries are made when first asked for, and stay.
+  mutable absl::node_hash_map<CameraId, CameraState> cameras_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -4,7 +4,6 @@
 #include <sys/resource.h>
 
 #include <latch>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -23,7 +22,7 @@ TEST(BriefMutexTest, LetsInOneAtATimeAlsoWhenHoldersLoseTheProcessor) {
   for (int i = 0; i < kThreads; ++i) {
     threads.emplace_back([&] {
       for (int round = 0; round < kRounds; ++round) {
-        const std::lock_guard lock(mutex);
+        const MutexLock lock(mutex);
         const int before = count;
         if (round % 1000 == 0) SleepFor(Microseconds(100));
         count = before + 1;
@@ -39,14 +38,14 @@ TEST(BriefMutexTest, WaitersSleepThroughALongSection) {
   BriefMutex mutex;
   std::latch started(kThreads);
   std::vector<std::jthread> waiters;
-  const std::lock_guard long_section(mutex);
+  const MutexLock long_section(mutex);
   for (int i = 0; i < kThreads; ++i) {
     waiters.emplace_back([&] {
       rusage before, after;
       const int64_t start_time = GetCurrentBootTimeNanos();
       getrusage(RUSAGE_THREAD, &before);
       started.count_down();
-      const std::lock_guard lock(mutex);
+      const MutexLock lock(mutex);
       getrusage(RUSAGE_THREAD, &after);
       const Duration waited = Nanoseconds(GetCurrentBootTimeNanos() - start_time);
       EXPECT_LT(after.ru_nvcsw - before.ru_nvcsw, waited / Milliseconds(2));

@@ -99,12 +99,12 @@ CameraLatencyAnalyzer::CameraLatencyAnalyzer()
 }
 
 void CameraLatencyAnalyzer::SetTelemetryController(std::shared_ptr<TelemetryController> controller) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   telemetry_controller_ = std::move(controller);
 }
 
 void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies latencies) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (Contains(profile_name, "Open")) {
     AnalyzeOpen(profile_name, latencies);
   } else if (Contains(profile_name, "Close")) {

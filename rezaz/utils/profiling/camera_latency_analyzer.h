@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <random>
 #include <string>
 #include <string_view>
@@ -13,6 +12,7 @@
 
 #include "rezaz/api/controllers/telemetry_controller.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -35,19 +35,18 @@ class CameraLatencyAnalyzer {
     Latencies latencies;
   };
 
-  // These run under the lock.
-  void AnalyzeOpen(std::string_view profile_name, const Latencies& latencies);
-  void EndSession();
-  Status WriteReport() const;
+  void AnalyzeOpen(std::string_view profile_name, const Latencies& latencies) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void EndSession() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status WriteReport() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const bool lite_mode_;  // no report is ever written
 
-  std::mutex mutex_;                           // guards the rest
-  std::vector<LatencyEntry> latency_records_;  // the newest since the last report
-  bool slow_latency_detected_ = false;
-  CameraLatencyAtom atom_;  // only the reconfigurations are forgotten with the session
-  std::shared_ptr<TelemetryController> telemetry_controller_;
-  std::minstd_rand random_engine_;
+  Mutex mutex_;
+  std::vector<LatencyEntry> latency_records_ ABSL_GUARDED_BY(mutex_);  // the newest since the last report
+  bool slow_latency_detected_ ABSL_GUARDED_BY(mutex_) = false;
+  CameraLatencyAtom atom_ ABSL_GUARDED_BY(mutex_);  // only the reconfigurations are forgotten with the session
+  std::shared_ptr<TelemetryController> telemetry_controller_ ABSL_GUARDED_BY(mutex_);
+  std::minstd_rand random_engine_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

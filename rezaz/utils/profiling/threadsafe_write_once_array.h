@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -24,7 +24,7 @@ class ThreadSafeWriteOnceArray {
   T* Get(IndexType index, const Args&... args) {
     CHECK(index >= IndexType(0) && index < size_);
     if (T* element = entries_[index]) return element;
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (elements_[index] == nullptr) {
       elements_[index] = std::make_unique<T>(args...);
       entries_[index] = elements_[index].get();
@@ -45,7 +45,7 @@ class ThreadSafeWriteOnceArray {
 
   // Nobody may be using an element.
   void Clear() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     for (std::atomic<T*>& entry : entries_) entry = nullptr;
     for (std::unique_ptr<T>& element : elements_) element.reset();
     created_count_ = 0;
@@ -56,8 +56,8 @@ class ThreadSafeWriteOnceArray {
   std::vector<std::atomic<T*>> entries_;  // the elements, published when they are complete
   std::atomic<size_t> created_count_ = 0;
 
-  std::mutex mutex_;  // guards elements_
-  std::vector<std::unique_ptr<T>> elements_;
+  Mutex mutex_;
+  std::vector<std::unique_ptr<T>> elements_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

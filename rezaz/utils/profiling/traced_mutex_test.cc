@@ -22,8 +22,8 @@ TEST(TracedMutexTest, ShowsInATraceOnlyAtItsLevel) {
   PerfTrace::SetLevel(5);
   for (const bool contested_locks : {true, false}) {
     PerfTrace::SetTraceContestedLocks(contested_locks);
-    const std::lock_guard first(quiet);
-    const std::lock_guard second(traced);
+    const MutexLock first(quiet);
+    const MutexLock second(traced);
   }
   PerfTrace::SetLevel(0);
   platform::StopTrace();

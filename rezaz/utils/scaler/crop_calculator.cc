@@ -47,7 +47,7 @@ StatusOr<Rect> CropCalculator::Calculate(int64_t frame_number, Size input_size, 
     return InvalidArgumentErrorBuilder() << "Input size: " << input_size << " or output size: " << output_size
                                          << " is not aligned with " << alignment;
   }
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (const auto it = frame_cache_.find(frame_number); it != frame_cache_.end()) return it->second;
 
   const Request request = {input_size, output_size, input_crop, target_crop};
@@ -66,7 +66,7 @@ StatusOr<Rect> CropCalculator::Calculate(int64_t frame_number, Size input_size, 
 }
 
 void CropCalculator::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   last_.reset();
   frame_cache_.clear();
 }

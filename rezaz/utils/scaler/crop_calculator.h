@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/scaler/crop_coordinator.h"
 #include "rezaz/utils/scaler/scaler_spec.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
@@ -48,11 +48,10 @@ class CropCalculator {
     Rect result;
   };
 
-  // These need mutex_.
-  StatusOr<CropLimits> GetLimits(const Request& request);
-  StatusOr<Rect> FindCrop(const Request& request, const CropLimits& limits);
-  StatusOr<PixelAlignment> Negotiate(Size input_size, Rect* crop);
-  void AddToCache(int64_t frame_number, const Rect& crop);
+  StatusOr<CropLimits> GetLimits(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StatusOr<Rect> FindCrop(const Request& request, const CropLimits& limits) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StatusOr<PixelAlignment> Negotiate(Size input_size, Rect* crop) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AddToCache(int64_t frame_number, const Rect& crop) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const CameraId camera_id_;
   const ScalerSpec scaler_spec_;
@@ -61,9 +60,9 @@ class CropCalculator {
   const std::optional<rezaz_api::Range<float>> target_crop_ratio_limit_;
   const int32_t cache_size_;
 
-  std::mutex mutex_;  // guards what follows, and is held while the coordinator is asked
-  std::optional<Calculation> last_;
-  std::map<int64_t, Rect> frame_cache_;
+  Mutex mutex_;  // also held while the coordinator is asked
+  std::optional<Calculation> last_ ABSL_GUARDED_BY(mutex_);
+  std::map<int64_t, Rect> frame_cache_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -42,7 +42,7 @@ class BinderEnvironmentSensorReader : public SensorListener, public EnvironmentS
 
   std::vector<EnvironmentSensorSample> GetRecentSamples(size_t max_count) override {
     std::vector<EnvironmentSensorSample> samples;
-    std::lock_guard lock(queue_mutex_);
+    MutexLock lock(queue_mutex_);
     for (auto it = event_queue_.rbegin(); it != event_queue_.rend() && samples.size() < max_count; ++it) {
       const Event& event = it->sensor_event;
       if (event.payload.getTag() != Event::PayloadTag::scalar) continue;  // another process sent it

@@ -44,7 +44,7 @@ class BinderOneShotSensorReader : public SensorListener, public OneShotSensorRea
   }
 
   std::optional<OneShotSensorEvent> GetLatestEvent() override {
-    const std::lock_guard lock(queue_mutex_);
+    const MutexLock lock(queue_mutex_);
     for (auto it = event_queue_.rbegin(); it != event_queue_.rend(); ++it) {
       if (const auto event = ToOneShotEvent(*it)) return event;
     }

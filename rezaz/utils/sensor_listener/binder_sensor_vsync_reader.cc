@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/format.h"
 #include "rezaz/utils/sensor_listener/sensor_listener.h"
 #include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
 
@@ -56,7 +57,7 @@ class BinderSensorVsyncReader : public SensorListener, public SensorVsyncReader 
     }
     std::optional<SensorVsyncEvent> closest;
     Duration least = kFarthestMatch;
-    const std::lock_guard lock(queue_mutex_);
+    const MutexLock lock(queue_mutex_);
     for (const QueuedSensorEvent& queued : event_queue_) {
       const Duration distance = AbsDuration(Nanoseconds(queued.sensor_event.timestamp) - Nanoseconds(timestamp_ns));
       if (const auto event = ToVsyncEvent(queued); event && distance < least) {

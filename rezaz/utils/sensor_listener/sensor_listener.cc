@@ -53,7 +53,7 @@ std::shared_ptr<SensorListener::ISensorManager> SensorListener::ConnectToSensorM
 
 Status SensorListener::Enable() {
   if (enabled_) return OkStatus();  // also from within an event callback, which holds the lock
-  std::lock_guard lock(connection_mutex_);
+  MutexLock lock(connection_mutex_);
   if (service_queue_ == nullptr) {
     RETURN_IF_ERROR(Connect());
   }
@@ -61,7 +61,9 @@ Status SensorListener::Enable() {
 }
 
 Status SensorListener::EnableAgain() {
+  connection_mutex_.AssertHeld();  // OnEvent has taken it
   const auto result = Timed(&latencies_.enable_sensor, [this] {
+    connection_mutex_.AssertHeld();
     return service_queue_->enableSensor(sensor_handle_, sampling_period_us_, /*maxBatchReportLatencyUs=*/0);
   });
   if (!result.isOk()) return InternalError("Failed to enable sensor, " + result.getDescription());
@@ -88,23 +90,25 @@ Status SensorListener::Connect() {
 }
 
 Status SensorListener::Disable() {
-  std::lock_guard lock(connection_mutex_);
+  MutexLock lock(connection_mutex_);
   if (!enabled_) return OkStatus();
-  const auto result =
-      Timed(&latencies_.disable_sensor, [this] { return service_queue_->disableSensor(sensor_handle_); });
+  const auto result = Timed(&latencies_.disable_sensor, [this] {
+    connection_mutex_.AssertHeld();
+    return service_queue_->disableSensor(sensor_handle_);
+  });
   if (!result.isOk()) return InternalError("Failed to disable sensor, " + result.getDescription());
   enabled_ = false;
   return OkStatus();
 }
 
 Status SensorListener::SetEventCallback(EventCallback callback) {
-  std::lock_guard lock(callback_mutex_);
+  MutexLock lock(callback_mutex_);
   callback_.swap(callback);
   return OkStatus();
 }
 
 std::string SensorListener::LatenciesToString() const {
-  std::lock_guard lock(connection_mutex_);
+  MutexLock lock(connection_mutex_);
   const std::string text = StrCat("{get_service_manager = ", FormatDuration(latencies_.get_service_manager),
                                   ", create_event_queue = ", FormatDuration(latencies_.create_event_queue),
                                   ", enable_sensor = ", FormatDuration(latencies_.enable_sensor),
@@ -113,15 +117,15 @@ std::string SensorListener::LatenciesToString() const {
 }
 
 void SensorListener::OnEvent(const Event& event) {
-  std::lock_guard connection_lock(connection_mutex_);
+  MutexLock connection_lock(connection_mutex_);
   if (event.sensorHandle != sensor_handle_ || event.sensorType == SensorType::ADDITIONAL_INFO) return;
   const QueuedSensorEvent queued = {event, GetCurrentBootTimeNanos()};
   {
-    std::lock_guard lock(queue_mutex_);
+    MutexLock lock(queue_mutex_);
     if (event_queue_.size() == queue_capacity_) event_queue_.pop_front();
     event_queue_.push_back(queued);
   }
-  std::lock_guard lock(callback_mutex_);
+  MutexLock lock(callback_mutex_);
   if (callback_) callback_(queued);
 }
 

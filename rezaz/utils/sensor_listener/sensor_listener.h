@@ -8,13 +8,13 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "platform/android/services/sensors.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/utils/sensor_listener/environment_sensor_reader.h"
 
@@ -57,9 +57,9 @@ class SensorListener : public std::enable_shared_from_this<SensorListener> {
 
   virtual StatusOr<int32_t> GetSensorHandle() = 0;
 
-  // Guards event_queue_. Locks are taken in the order connection, callback, queue.
-  std::mutex queue_mutex_;
-  std::deque<QueuedSensorEvent> event_queue_;  // oldest first
+  // Locks are taken in the order connection, callback, queue.
+  Mutex queue_mutex_;
+  std::deque<QueuedSensorEvent> event_queue_ ABSL_GUARDED_BY(queue_mutex_);  // oldest first
 
  private:
   class SensorEventQueueCallback;
@@ -70,22 +70,22 @@ class SensorListener : public std::enable_shared_from_this<SensorListener> {
     Duration disable_sensor;
   };
 
-  Status Connect();  // needs connection_mutex_
+  Status Connect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(connection_mutex_);
   void OnEvent(const aidl::android::hardware::sensors::Event& event);
 
   const size_t queue_capacity_;
   const int32_t sampling_period_us_;
   const std::optional<MinSchedulerPolicy> min_scheduler_policy_;
 
-  mutable std::mutex
-      connection_mutex_;  // guards the next three and changes of enabled_; held while an event is handled
-  std::shared_ptr<aidl::android::frameworks::sensorservice::IEventQueue> service_queue_;
-  int32_t sensor_handle_ = -1;
-  Latencies latencies_;
+  mutable Mutex connection_mutex_;  // also held to change enabled_ and while an event is handled
+  std::shared_ptr<aidl::android::frameworks::sensorservice::IEventQueue> service_queue_
+      ABSL_GUARDED_BY(connection_mutex_);
+  int32_t sensor_handle_ ABSL_GUARDED_BY(connection_mutex_) = -1;
+  Latencies latencies_ ABSL_GUARDED_BY(connection_mutex_);
   std::atomic<bool> enabled_ = false;
 
-  std::mutex callback_mutex_;  // guards callback_ and is held while it runs
-  EventCallback callback_;
+  Mutex callback_mutex_;  // also held while it runs
+  EventCallback callback_ ABSL_GUARDED_BY(callback_mutex_);
 };
 
 }  // namespace rezaz

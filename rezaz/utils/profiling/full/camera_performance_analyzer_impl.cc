@@ -226,7 +226,7 @@ void CameraPerformanceAnalyzerImpl::TraceCounter(uint32_t camera, std::string_vi
 // Traces of sessions without trouble, to compare the others with.
 void CameraPerformanceAnalyzerImpl::SampleRandomSession() {
   {
-    std::lock_guard lock(sampler_mutex_);
+    MutexLock lock(sampler_mutex_);
     if (!std::bernoulli_distribution(kRandomSessionProbability)(sampler_)) return;
   }
   ActivateTraceTrigger("android.hardware.camera.random-camera-sessions");

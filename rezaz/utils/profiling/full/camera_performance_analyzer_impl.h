@@ -10,7 +10,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <random>
 #include <string>
 #include <string_view>
@@ -20,6 +19,7 @@
 #include "rezaz/api/memory/memory_metrics_tracker.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/profiling/full/analyzer_options.h"
 #include "rezaz/utils/profiling/full/camera_recorder.h"
 #include "rezaz/utils/profiling/full/node_group_table.h"
@@ -174,7 +174,7 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   void TraceCounter(uint32_t camera, std::string_view name, uint32_t FrameCounters::* counter) const;
   void SampleRandomSession();
 
-  void AddCamerasToReport(CameraPerformanceDataFile& report);  // under report_mutex_
+  void AddCamerasToReport(CameraPerformanceDataFile& report) ABSL_EXCLUSIVE_LOCKS_REQUIRED(report_mutex_);
   void LogUnsignaledFrames();
   std::string GetReportSuffix() const;
   void LogReportSuffix() const;
@@ -195,12 +195,12 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   SessionEvents session_events_;
   const std::unique_ptr<MemoryMetricsTracker> memory_metrics_;  // may be null
 
-  mutable TracedMutex report_mutex_{"CPA: PerFrameMutex"};  // guards the next two; taken before any other
-  const std::unique_ptr<GraphRepresentation> graph_;
-  std::shared_ptr<AllocationTracker> allocation_tracker_;
+  mutable TracedMutex report_mutex_{"CPA: PerFrameMutex"};  // taken before any other
+  const std::unique_ptr<GraphRepresentation> graph_ ABSL_PT_GUARDED_BY(report_mutex_);
+  std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(report_mutex_);
 
-  std::mutex sampler_mutex_;  // guards sampler_
-  std::minstd_rand sampler_;
+  Mutex sampler_mutex_;
+  std::minstd_rand sampler_ ABSL_GUARDED_BY(sampler_mutex_);
 };
 
 }  // namespace rezaz

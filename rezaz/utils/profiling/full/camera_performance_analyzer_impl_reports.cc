@@ -32,24 +32,24 @@ CameraPerformanceData& GetOrAddCamera(uint32_t camera, CameraPerformanceDataFile
 void CameraPerformanceAnalyzerImpl::SetGraphRepresentation(
     const std::vector<GraphRepresentation_Node>& nodes,
     const std::vector<GraphRepresentation_Connection>& connections) {
-  std::lock_guard lock(report_mutex_);
+  MutexLock lock(report_mutex_);
   graph_->mutable_nodes()->Add(nodes.begin(), nodes.end());
   graph_->mutable_connections()->Add(connections.begin(), connections.end());
 }
 
 std::shared_ptr<AllocationTracker> CameraPerformanceAnalyzerImpl::GetAllocationTracker() const {
-  std::lock_guard lock(report_mutex_);
+  MutexLock lock(report_mutex_);
   return allocation_tracker_;
 }
 
 void CameraPerformanceAnalyzerImpl::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
-  std::lock_guard lock(report_mutex_);
+  MutexLock lock(report_mutex_);
   allocation_tracker_ = std::move(tracker);
 }
 
 CameraPerformanceDataFile CameraPerformanceAnalyzerImpl::ConvertToProto() {
   const PerfTrace trace(5, "CameraPerformanceAnalyzerImpl::ConvertToProto");
-  std::lock_guard lock(report_mutex_);
+  MutexLock lock(report_mutex_);
   CameraPerformanceDataFile report;
   AddCamerasToReport(report);
   for (const NodeGroupStats& stats : node_groups_.GetStats()) {
@@ -113,7 +113,7 @@ void CameraPerformanceAnalyzerImpl::DumpUnsignaledFrames(uint32_t reason) {
 }
 
 void CameraPerformanceAnalyzerImpl::LogUnsignaledFrames() {
-  std::lock_guard lock(report_mutex_);
+  MutexLock lock(report_mutex_);
   const PortKeyTable ports(*graph_);
   for (const std::unique_ptr<CameraRecorder>& camera : cameras_) {
     camera->PersistLocklessQueues();

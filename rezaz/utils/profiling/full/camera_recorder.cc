@@ -41,8 +41,8 @@ void CameraRecorder::RecordWithLocks(int64_t frame_number, FrameRecordCallback c
 }
 
 void CameraRecorder::WithFramesAndData(absl::FunctionRef<void(FrameHistory&, PerCameraData&)> callback) {
-  std::lock_guard frames_lock(frames_mutex_);
-  std::lock_guard data_lock(data_mutex_);
+  MutexLock frames_lock(frames_mutex_);
+  MutexLock data_lock(data_mutex_);
   callback(frames_, data_);
 }
 
@@ -81,7 +81,7 @@ void CameraRecorder::PersistLocklessQueues() {
 void CameraRecorder::PersistPayloadTimingQueue(PayloadTimingQueue& queue) {
   if (!queue.records.has_value() || queue.records->Empty()) return;
   const PerfTrace trace(5, [&] { return StrCat("CPA: PersistPayloadTimingQueue camera ", camera_); });
-  std::lock_guard lock(frames_mutex_);
+  MutexLock lock(frames_mutex_);
   for (const PayloadTimingRecord& record : TakeRecords(*queue.records)) {
     if (FrameRecord* frame = frames_.LookupOrInsertFrame(record.frame_number)) (frame->*queue.list).Add(record.event);
   }
@@ -90,7 +90,7 @@ void CameraRecorder::PersistPayloadTimingQueue(PayloadTimingQueue& queue) {
 void CameraRecorder::PersistEventRecordQueue() {
   if (!events_.has_value() || events_->Empty()) return;
   const PerfTrace trace(5, [&] { return StrCat("CPA: PersistEventRecordQueue camera ", camera_); });
-  std::lock_guard lock(frames_mutex_);
+  MutexLock lock(frames_mutex_);
   for (EventRecord& record : TakeRecords(*events_)) {
     record.group->CountName(record.event.name);
     if (FrameRecord* frame = frames_.LookupOrInsertFrame(record.frame_number)) {

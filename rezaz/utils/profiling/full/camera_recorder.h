@@ -2,7 +2,6 @@
 
 #include <concepts>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string_view>
 
@@ -38,13 +37,13 @@ class CameraRecorder {
   void RecordWithLocks(int64_t frame_number, FrameRecordCallback callback);
   template <std::invocable<FrameRecord&> Callback>
   void RecordInFrame(int64_t frame_number, const Callback& callback) {
-    std::lock_guard lock(frames_mutex_);
+    MutexLock lock(frames_mutex_);
     if (FrameRecord* frame = frames_.LookupOrInsertFrame(frame_number)) callback(*frame);
   }
 
   template <std::invocable<PerCameraData&> Callback>
   auto WithData(const Callback& callback) {
-    std::lock_guard lock(data_mutex_);
+    MutexLock lock(data_mutex_);
     return callback(data_);
   }
 
@@ -88,12 +87,12 @@ class CameraRecorder {
   PayloadTimingQueue port_outputs_{&FrameRecord::port_outputs};
   std::optional<LocklessUnorderedQueue<EventRecord>> events_;
 
-  // Guards frames_ and taking from the queues. Taken before data_mutex_ and before the lock of a node group.
+  // Also held to take from the queues. Taken before data_mutex_ and before the lock of a node group.
   TracedMutex frames_mutex_{"CPA: RingBuffers"};
-  FrameHistory frames_;
+  FrameHistory frames_ ABSL_GUARDED_BY(frames_mutex_);
 
-  TracedMutex data_mutex_{"CPA: PerCameraDataMutex"};  // guards data_
-  PerCameraData data_;
+  TracedMutex data_mutex_{"CPA: PerCameraDataMutex"};
+  PerCameraData data_ ABSL_GUARDED_BY(data_mutex_);
 
   MulticamHistory multicam_;
 };

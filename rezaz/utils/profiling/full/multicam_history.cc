@@ -1,6 +1,5 @@
 #include "rezaz/utils/profiling/full/multicam_history.h"
 
-#include <mutex>
 #include <utility>
 
 #include "rezaz/api/profiling/camera_performance_data.pb.h"
@@ -49,7 +48,7 @@ void MulticamHistory::Record(uint32_t framework_request_id, Span<const Activatio
     }
   }
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!data_.has_value()) data_.emplace(PerMultiCameraData());
   for (const ActivationVote& vote : votes) data_->votes.Push() = vote;
   if (stored_votes != nullptr) data_->resolutions.Push() = std::move(resolution);
@@ -58,7 +57,7 @@ void MulticamHistory::Record(uint32_t framework_request_id, Span<const Activatio
 }
 
 void MulticamHistory::AddToReport(CameraPerformanceDataFile& report) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!data_.has_value()) return;
   MulticamData& out = *report.add_multicam();
   for (const ActivationVote& vote : data_->votes) Fill(vote, *out.add_votes());
@@ -72,7 +71,7 @@ void MulticamHistory::AddToReport(CameraPerformanceDataFile& report) {
 }
 
 void MulticamHistory::Clear() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   data_.reset();
 }
 

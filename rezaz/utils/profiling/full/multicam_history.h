@@ -37,8 +37,8 @@ class MulticamHistory {
     RingBuffer<MulticamZoomSample> zoom_samples{kCapacity};
   };
 
-  TracedMutex mutex_{"CPA: PerMultiCameraDataMutex"};  // guards data_
-  std::optional<PerMultiCameraData> data_;             // from the first record on
+  TracedMutex mutex_{"CPA: PerMultiCameraDataMutex"};
+  std::optional<PerMultiCameraData> data_ ABSL_GUARDED_BY(mutex_);  // from the first record on
 };
 
 }  // namespace rezaz

@@ -1,6 +1,5 @@
 #include "rezaz/utils/profiling/full/node_group_recorder.h"
 
-#include <mutex>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -8,11 +7,11 @@
 
 namespace rezaz {
 
-NodeGroupRecorder::NodeGroupRecorder(NodeInputGroupKey key) : stats_{.key = std::move(key)} {}
+NodeGroupRecorder::NodeGroupRecorder(NodeInputGroupKey key) : key_(std::move(key)), stats_{.key = key_} {}
 
 void NodeGroupRecorder::RecordReady(std::string_view last_port) {
   const int64_t now = GetCurrentBootTimeNanos();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (last_port != last_port_) {
     const auto known = port_names_.find(last_port);
     last_port_ = known != port_names_.end() ? *known : *port_names_.emplace(last_port).first;
@@ -27,7 +26,7 @@ void NodeGroupRecorder::RecordWait(uint32_t wake_value) {
 
 void NodeGroupRecorder::RecordSerializationStart() {
   const int64_t now = GetCurrentBootTimeNanos();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   ++pending_serializations_;
   serialization_start_times_.Push(now);
   CHECK(!serialization_start_times_.Full())
@@ -37,7 +36,7 @@ void NodeGroupRecorder::RecordSerializationStart() {
 
 void NodeGroupRecorder::RecordSerializationStop() {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!serialization_start_times_.Empty()) {
       last_serialization_delay_ = GetCurrentBootTimeNanos() - serialization_start_times_.PopFront();
       stats_.serialization_delay.Add(last_serialization_delay_);
@@ -56,7 +55,7 @@ NodeTimingEntry NodeGroupRecorder::RecordCall(int64_t start_time, int64_t end_ti
                            .system_cpu_time = usage.system_time};
   const uint32_t waits = pending_waits_.load(std::memory_order_relaxed) == 0 ? 0 : pending_waits_.exchange(0);
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   entry.serialization_delay = last_serialization_delay_;
   if (!ready_times_.Empty() && ready_times_.Front().time <= start_time) {
     const Readiness ready = ready_times_.PopFront();
@@ -77,18 +76,18 @@ NodeTimingEntry NodeGroupRecorder::RecordCall(int64_t start_time, int64_t end_ti
 }
 
 void NodeGroupRecorder::RecordStartAfterAcceptance(int64_t delay) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   stats_.start_after_acceptance.Add(delay);
 }
 
 void NodeGroupRecorder::CountName(std::string_view name) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   StringMap<uint32_t>& counts = stats_.name_counts;
   ++counts[counts.size() < kMaxNames || counts.contains(name) ? name : kOtherNames];
 }
 
 std::optional<NodeGroupStats> NodeGroupRecorder::GetStats() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const bool awaits_call = !ready_times_.Empty() || pending_waits_ > 0 || pending_serializations_ > 0;
   if (stats_.process_calls() == 0 && stats_.name_counts.empty() && !awaits_call) return std::nullopt;
   stats_.last_wake_value = last_wake_value_;

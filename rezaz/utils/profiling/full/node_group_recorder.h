@@ -72,7 +72,7 @@ class NodeGroupRecorder {
 
   explicit NodeGroupRecorder(NodeInputGroupKey key);
 
-  const NodeInputGroupKey& key() const { return stats_.key; }
+  const NodeInputGroupKey& key() const { return key_; }
 
   void RecordReady(std::string_view last_port);
   void RecordWait(uint32_t wake_value);
@@ -93,17 +93,18 @@ class NodeGroupRecorder {
     std::string_view port;  // in port_names_
   };
 
+  const NodeInputGroupKey key_;
   std::atomic<uint32_t> pending_waits_ = 0;  // since the last call
   std::atomic<uint32_t> last_wake_value_ = 0;
 
-  TracedMutex mutex_{"CPA: PerHolderMutex"};  // guards the rest, except for the key
-  NodeGroupStats stats_;
-  int32_t pending_serializations_ = 0;  // since the last call
-  int64_t last_serialization_delay_ = 0;
-  std::set<std::string, std::less<>> port_names_;
-  std::string_view last_port_;  // in port_names_
-  FixedRingBuffer<Readiness, 64> ready_times_;
-  FixedRingBuffer<int64_t, 32> serialization_start_times_;
+  TracedMutex mutex_{"CPA: PerHolderMutex"};
+  NodeGroupStats stats_ ABSL_GUARDED_BY(mutex_);
+  int32_t pending_serializations_ ABSL_GUARDED_BY(mutex_) = 0;  // since the last call
+  int64_t last_serialization_delay_ ABSL_GUARDED_BY(mutex_) = 0;
+  std::set<std::string, std::less<>> port_names_ ABSL_GUARDED_BY(mutex_);
+  std::string_view last_port_ ABSL_GUARDED_BY(mutex_);  // in port_names_
+  FixedRingBuffer<Readiness, 64> ready_times_ ABSL_GUARDED_BY(mutex_);
+  FixedRingBuffer<int64_t, 32> serialization_start_times_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

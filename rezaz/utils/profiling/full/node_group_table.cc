@@ -1,6 +1,5 @@
 #include "rezaz/utils/profiling/full/node_group_table.h"
 
-#include <mutex>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -35,7 +34,7 @@ NodeGroupRecorder& NodeGroupTable::Intern(const NodeInputGroupKeyView& key) {
   const uint64_t hash = key.Hash();
   if (const auto found = graph_groups_.find(hash); found != graph_groups_.end()) return *found->second;
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   NodeGroupRecorder*& recorder = other_groups_[hash];
   if (recorder == nullptr) recorder = &recorders_.emplace_back(NodeInputGroupKey(key));
   return *recorder;
@@ -43,7 +42,7 @@ NodeGroupRecorder& NodeGroupTable::Intern(const NodeInputGroupKeyView& key) {
 
 std::vector<NodeGroupStats> NodeGroupTable::GetStats() {
   std::vector<NodeGroupStats> all;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (NodeGroupRecorder& recorder : recorders_) {
     if (std::optional<NodeGroupStats> stats = recorder.GetStats()) all.push_back(*std::move(stats));
   }

@@ -34,9 +34,9 @@ class NodeGroupTable {
   const bool is_closed_;
   RecordersByHash graph_groups_;
 
-  TracedMutex mutex_{"CPA: NodeGroupHashLookupMutex"};  // guards the rest; taken before the lock of a group
-  RecordersByHash other_groups_;
-  std::deque<NodeGroupRecorder> recorders_;
+  TracedMutex mutex_{"CPA: NodeGroupHashLookupMutex"};  // taken before the lock of a group
+  RecordersByHash other_groups_ ABSL_GUARDED_BY(mutex_);
+  std::deque<NodeGroupRecorder> recorders_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

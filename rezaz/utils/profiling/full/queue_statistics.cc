@@ -1,14 +1,12 @@
 #include "rezaz/utils/profiling/full/queue_statistics.h"
 
-#include <mutex>
-
 #include "rezaz/api/profiling/camera_performance_data.pb.h"
 #include "rezaz/api/util/enum.h"
 
 namespace rezaz {
 
 void QueueStatistics::RecordPush(std::string_view queue_name, QueuePushKind kind, const QueuePushRecord& push) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   auto found = queues_.find(queue_name);
   if (found == queues_.end()) found = queues_.emplace(queue_name, sample_capacity_).first;
   Queue& queue = found->second;
@@ -27,7 +25,7 @@ void QueueStatistics::RecordPush(std::string_view queue_name, QueuePushKind kind
 }
 
 void QueueStatistics::AddToReport(CameraPerformanceDataFile& report) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const auto& [name, queue] : queues_) {
     QueuePerformanceData& out = *report.add_queues();
     out.set_name(name);

@@ -44,8 +44,8 @@ class QueueStatistics {
   };
 
   const int32_t sample_capacity_;
-  TracedMutex mutex_{"CPA: QueueStatsMutex"};  // guards queues_
-  std::map<std::string, Queue, std::less<>> queues_;
+  TracedMutex mutex_{"CPA: QueueStatsMutex"};
+  std::map<std::string, Queue, std::less<>> queues_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -1,6 +1,5 @@
 #include "rezaz/utils/profiling/full/session_events.h"
 
-#include <mutex>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -32,7 +31,7 @@ void Fill(const absl::flat_hash_set<uint64_t>& values, HeapAllocationDistributio
 }  // namespace
 
 void SessionEvents::RecordRequest(uint32_t request_id, uint32_t throttling_severity) {
-  std::lock_guard lock(state_mutex_);
+  MutexLock lock(state_mutex_);
   if (request_id < next_request_id_) return;
   next_request_id_ = request_id + 1;
   RequestRange* last = request_ranges_.empty() ? nullptr : &request_ranges_.At(request_ranges_.size() - 1);
@@ -44,21 +43,21 @@ void SessionEvents::RecordRequest(uint32_t request_id, uint32_t throttling_sever
 }
 
 void SessionEvents::RecordFlush(FlushRecord flush) {
-  std::lock_guard lock(flush_mutex_);
+  MutexLock lock(flush_mutex_);
   flushes_.Push() = std::move(flush);
 }
 
 void SessionEvents::AddHashSet(absl::flat_hash_set<uint64_t> values) {
-  std::lock_guard lock(state_mutex_);
+  MutexLock lock(state_mutex_);
   hash_sets_.Push() = std::move(values);
 }
 
 void SessionEvents::AddToReport(CameraPerformanceDataFile& report) {
   {
-    std::lock_guard lock(flush_mutex_);
+    MutexLock lock(flush_mutex_);
     for (const FlushRecord& flush : flushes_) Fill(flush, *report.mutable_session()->add_flushes());
   }
-  std::lock_guard lock(state_mutex_);
+  MutexLock lock(state_mutex_);
   StateTransitionData& transitions = *report.mutable_state_transitions();
   for (const RequestRange& range : request_ranges_) {
     StateIntervalData& interval = *transitions.add_intervals();
@@ -72,11 +71,11 @@ void SessionEvents::AddToReport(CameraPerformanceDataFile& report) {
 
 void SessionEvents::Reset() {
   {
-    std::lock_guard lock(state_mutex_);
+    MutexLock lock(state_mutex_);
     next_request_id_ = 0;
     request_ranges_.Clear();
   }
-  std::lock_guard lock(flush_mutex_);
+  MutexLock lock(flush_mutex_);
   flushes_.Clear();
 }
 

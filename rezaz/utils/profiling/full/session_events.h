@@ -34,13 +34,13 @@ class SessionEvents {
     uint32_t last_request_id;
   };
 
-  TracedMutex state_mutex_{"CPA: SharedStateMutex"};  // guards the next three
-  uint32_t next_request_id_ = 0;
-  RingBuffer<RequestRange> request_ranges_{kCapacity};
-  RingBuffer<absl::flat_hash_set<uint64_t>> hash_sets_{kCapacity};
+  TracedMutex state_mutex_{"CPA: SharedStateMutex"};
+  uint32_t next_request_id_ ABSL_GUARDED_BY(state_mutex_) = 0;
+  RingBuffer<RequestRange> request_ranges_ ABSL_GUARDED_BY(state_mutex_){kCapacity};
+  RingBuffer<absl::flat_hash_set<uint64_t>> hash_sets_ ABSL_GUARDED_BY(state_mutex_){kCapacity};
 
-  TracedMutex flush_mutex_{"CPA: FlushDataMutex"};  // guards flushes_
-  RingBuffer<FlushRecord> flushes_{kCapacity};
+  TracedMutex flush_mutex_{"CPA: FlushDataMutex"};
+  RingBuffer<FlushRecord> flushes_ ABSL_GUARDED_BY(flush_mutex_){kCapacity};
 };
 
 }  // namespace rezaz

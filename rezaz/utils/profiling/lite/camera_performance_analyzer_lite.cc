@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/random_seed.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/fabric/graph/processing_graph.h"
@@ -39,12 +40,12 @@ struct CameraPerformanceAnalyzerLite::LiteCameraData {
   const uint32_t id;
   std::vector<uint32_t> sensor_peers;  // fixed after construction
 
-  std::mutex mutex;  // guards the rest
-  FrameTracker frames;
-  DurationSamples durations;
-  IspErrorCounter isp;
-  FmcStats fmc;
-  std::optional<bool> flag;
+  Mutex mutex;
+  FrameTracker frames ABSL_GUARDED_BY(mutex);
+  DurationSamples durations ABSL_GUARDED_BY(mutex);
+  IspErrorCounter isp ABSL_GUARDED_BY(mutex);
+  FmcStats fmc ABSL_GUARDED_BY(mutex);
+  std::optional<bool> flag ABSL_GUARDED_BY(mutex);
 };
 
 CameraPerformanceAnalyzerLite::CameraPerformanceAnalyzerLite(const ProcessingGraph& graph,
@@ -106,7 +107,7 @@ uint32_t CameraPerformanceAnalyzerLite::GetSceneMode() const {
 void CameraPerformanceAnalyzerLite::SetCameraFlag(uint32_t camera, bool flag) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->flag = flag;
 }
 
@@ -126,7 +127,7 @@ void CameraPerformanceAnalyzerLite::ActivateTraceTrigger(std::string_view name) 
 
 void CameraPerformanceAnalyzerLite::DumpAndReset() {
   for (const std::unique_ptr<LiteCameraData>& data : cameras_) {
-    const std::lock_guard lock(data->mutex);
+    const MutexLock lock(data->mutex);
     data->frames = FrameTracker(data->id);
     data->durations.Clear();
     data->isp = {};
@@ -136,7 +137,7 @@ void CameraPerformanceAnalyzerLite::DumpAndReset() {
   session_id_ = 0;
   drop_exempt_request_ = kNoRequest;
 
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   throttling_ = {};
   throttling_owner_.reset();
   multi_camera_ = {};
@@ -148,7 +149,7 @@ void CameraPerformanceAnalyzerLite::RecordRequestReceived(uint32_t camera, int64
   LiteCameraData* data = FindCameraOfFrame(camera, frame_number);
   if (data == nullptr) return;
   const int64_t now = GetCurrentBootTimeNanos();
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->frames.OnRequestReceived(frame_number, now);
 }
 
@@ -157,10 +158,10 @@ void CameraPerformanceAnalyzerLite::RecordRequestAccepted(uint32_t camera, int64
   LiteCameraData* data = FindCameraOfFrame(camera, frame_number);
   if (data == nullptr) return;
   {
-    const std::lock_guard lock(data->mutex);
+    const MutexLock lock(data->mutex);
     data->frames.OnRequestAccepted(frame_number, request);
   }
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   throttling_.Add(camera, request, FramesPerRequest(camera_mode_, request.video_recording));
 }
 
@@ -171,13 +172,13 @@ void CameraPerformanceAnalyzerLite::RecordStartOfFrame(uint32_t camera, int64_t 
   if (data == nullptr) return;
   for (const uint32_t peer_id : data->sensor_peers) {
     LiteCameraData& peer = *FindCamera(peer_id);
-    const std::lock_guard lock(peer.mutex);
+    const MutexLock lock(peer.mutex);
     peer.frames.OnSensorUsedElsewhere();
   }
 
   FrameTracker::SensorGap gap;
   {
-    const std::lock_guard lock(data->mutex);
+    const MutexLock lock(data->mutex);
     gap = data->frames.OnStartOfFrame({frame_number, event_counter, shutter_time}, camera_mode_, drop_exempt_request_);
   }
   session_windows_.AddFrame(camera, shutter_time, gap.previous_time, gap.drops);
@@ -187,7 +188,7 @@ void CameraPerformanceAnalyzerLite::RecordPreviewUpdate(uint32_t camera, int64_t
   LiteCameraData* data = FindCameraOfFrame(camera, frame_number);
   if (data == nullptr) return;
   const int64_t now = GetCurrentBootTimeNanos();
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->frames.OnPreviewUpdate(frame_number, now);
 }
 
@@ -198,7 +199,7 @@ void CameraPerformanceAnalyzerLite::RecordFrameworkResponse(uint32_t camera, int
   const int64_t now = GetCurrentBootTimeNanos();
   std::optional<int64_t> dropped_frame_time;
   {
-    const std::lock_guard lock(data->mutex);
+    const MutexLock lock(data->mutex);
     dropped_frame_time = data->frames.OnResponse(frame_number, reason, camera_mode_, now);
   }
   if (dropped_frame_time.has_value()) session_windows_.AddFrameworkDrop(camera, *dropped_frame_time);
@@ -220,14 +221,14 @@ void CameraPerformanceAnalyzerLite::RecordMetricSample(const NodeInputGroupKeyVi
                                                        Duration duration) {
   LiteCameraData* data = FindCameraOrLog(key.camera_id);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->durations.AddMetric(key, metric, duration);
 }
 
 void CameraPerformanceAnalyzerLite::RecordSensorDuration(uint32_t camera, int64_t frame_number, int64_t duration_ns) {
   LiteCameraData* data = FindCameraOfFrame(camera, frame_number);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->durations.AddSensorDuration(frame_number, duration_ns);
 }
 
@@ -239,10 +240,10 @@ void CameraPerformanceAnalyzerLite::RecordIspEntity(uint32_t camera, std::string
   if (data == nullptr) return;
   int64_t latest_overflow_time = IspErrorCounter::kNever;
   for (const std::unique_ptr<LiteCameraData>& any : cameras_) {
-    const std::lock_guard lock(any->mutex);
+    const MutexLock lock(any->mutex);
     latest_overflow_time = std::max(latest_overflow_time, any->isp.last_overflow_time());
   }
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->isp.AddError(entity, error, latest_overflow_time);
 }
 
@@ -250,14 +251,14 @@ void CameraPerformanceAnalyzerLite::RecordIspEvent(uint32_t camera, std::string_
                                                    IspEventRecord event) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   data->isp.AddEvent(event);
 }
 
 void CameraPerformanceAnalyzerLite::RecordBlurRefinement(uint32_t camera, bool processed, bool option) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   if (++data->fmc.blur_refinements == 1) data->fmc.first_blur_option = option;
   if (processed) ++data->fmc.processed_blur_refinements;
 }
@@ -265,7 +266,7 @@ void CameraPerformanceAnalyzerLite::RecordBlurRefinement(uint32_t camera, bool p
 void CameraPerformanceAnalyzerLite::RecordSegmentation(uint32_t camera, bool dropped) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   ++data->fmc.segmentations;
   if (dropped) ++data->fmc.dropped_segmentations;
 }
@@ -274,7 +275,7 @@ void CameraPerformanceAnalyzerLite::RecordSegmentation(uint32_t camera, bool dro
 
 void CameraPerformanceAnalyzerLite::RecordZoomRatio(float zoom_ratio) {
   const float* exact = std::ranges::find(kExactZoomRatios, zoom_ratio);
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   ++multi_camera_.zoom_bins[std::ranges::upper_bound(kZoomBinEdges, zoom_ratio) - kZoomBinEdges];
   if (exact != std::end(kExactZoomRatios)) ++multi_camera_.exact_zoom_counts[exact - kExactZoomRatios];
   if (zoom_ratio >= kFirstHalfStepRatio && zoom_ratio < kEndOfHalfStepRatios)
@@ -283,7 +284,7 @@ void CameraPerformanceAnalyzerLite::RecordZoomRatio(float zoom_ratio) {
 
 void CameraPerformanceAnalyzerLite::RecordLeadTransitionStats(uint32_t from_camera, uint32_t to_camera, uint32_t count,
                                                               uint32_t mean_latency_us, float variance_us2) {
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   multi_camera_.transition_from.push_back(from_camera);
   multi_camera_.transition_to.push_back(to_camera);
   multi_camera_.transition_counts.push_back(count);
@@ -294,7 +295,7 @@ void CameraPerformanceAnalyzerLite::RecordLeadTransitionStats(uint32_t from_came
 void CameraPerformanceAnalyzerLite::RecordMulticamProfilerSummary(uint32_t lead_vote_count,
                                                                   Span<const uint32_t> frame_counts,
                                                                   Span<const float> peak_zoom_ratios) {
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   multi_camera_.profiler_value = lead_vote_count;
   multi_camera_.profiler_integers.assign(frame_counts.begin(), frame_counts.end());
   multi_camera_.profiler_floats.assign(peak_zoom_ratios.begin(), peak_zoom_ratios.end());
@@ -305,7 +306,7 @@ void CameraPerformanceAnalyzerLite::RecordMulticamProfilerSummary(uint32_t lead_
 std::optional<FrameCounters> CameraPerformanceAnalyzerLite::GetCounters(uint32_t camera) const {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return std::nullopt;
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   return data->frames.counters();
 }
 
@@ -315,7 +316,7 @@ StatusOr<CameraSessionStats> CameraPerformanceAnalyzerLite::GetCameraSessionStat
   const CameraMode mode = camera_mode_;
   CameraSessionStats stats;
   {
-    const std::lock_guard lock(data->mutex);
+    const MutexLock lock(data->mutex);
     if (data->frames.counters().frames == 0) return UnusedCameraError();
     data->frames.CloseInterval(mode);
     data->frames.Fill(stats);
@@ -332,7 +333,7 @@ StatusOr<CameraSessionStats> CameraPerformanceAnalyzerLite::GetCameraSessionStat
   stats.warm_up_drops = windows.warm_up_drops;
   stats.rolling_drops = windows.rolling_drops;
 
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   if (!throttling_owner_.has_value()) throttling_owner_ = camera;
   if (throttling_owner_ == camera) throttling_.Fill(stats);
   return stats;
@@ -341,7 +342,7 @@ StatusOr<CameraSessionStats> CameraPerformanceAnalyzerLite::GetCameraSessionStat
 StatusOr<IspStats> CameraPerformanceAnalyzerLite::GetIspStats(uint32_t camera) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return InvalidCameraError();
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   if (data->frames.counters().frames == 0) return UnusedCameraError();
   IspStats stats = data->isp.GetStats();
   stats.camera_id = camera;
@@ -352,7 +353,7 @@ StatusOr<IspStats> CameraPerformanceAnalyzerLite::GetIspStats(uint32_t camera) {
 StatusOr<FmcStats> CameraPerformanceAnalyzerLite::GetFmcStats(uint32_t camera) {
   LiteCameraData* data = FindCameraOrLog(camera);
   if (data == nullptr) return InvalidCameraError();
-  const std::lock_guard lock(data->mutex);
+  const MutexLock lock(data->mutex);
   FmcStats stats = data->fmc;
   stats.camera_id = camera;
   stats.session_random_id = session_random_id_;
@@ -360,7 +361,7 @@ StatusOr<FmcStats> CameraPerformanceAnalyzerLite::GetFmcStats(uint32_t camera) {
 }
 
 StatusOr<FmcLogicalStats> CameraPerformanceAnalyzerLite::GetFmcLogicalStats() {
-  const std::lock_guard lock(session_mutex_);
+  const MutexLock lock(session_mutex_);
   FmcLogicalStats stats = multi_camera_;
   stats.session_random_id = session_random_id_;
   stats.scene_mode = static_cast<uint32_t>(camera_mode_.load());

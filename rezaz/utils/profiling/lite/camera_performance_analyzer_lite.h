@@ -5,12 +5,12 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string_view>
 #include <vector>
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/profiling/lite/frame_tracker.h"
 #include "rezaz/utils/profiling/lite/session_window_counter.h"
 #include "rezaz/utils/profiling/lite/throttling_history.h"
@@ -97,10 +97,10 @@ class CameraPerformanceAnalyzerLite final : public CameraPerformanceAnalyzer {
   std::atomic<int64_t> drop_exempt_request_ = kNoRequest;
   SessionWindowCounter session_windows_;
 
-  std::mutex session_mutex_;  // guards the rest
-  ThrottlingHistory throttling_;
-  std::optional<uint32_t> throttling_owner_;  // the camera whose statistics carry it
-  FmcLogicalStats multi_camera_;
+  Mutex session_mutex_;
+  ThrottlingHistory throttling_ ABSL_GUARDED_BY(session_mutex_);
+  std::optional<uint32_t> throttling_owner_ ABSL_GUARDED_BY(session_mutex_);  // the camera whose statistics carry it
+  FmcLogicalStats multi_camera_ ABSL_GUARDED_BY(session_mutex_);
 };
 
 }  // namespace rezaz

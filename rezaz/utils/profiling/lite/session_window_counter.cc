@@ -20,7 +20,7 @@ uint32_t DropsUpTo(int64_t end, int64_t previous_time, int64_t time, int64_t dro
 }  // namespace
 
 void SessionWindowCounter::AddFrame(uint32_t camera, int64_t time, int64_t previous_time, uint32_t sensor_drops) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (warm_up_end_ == kNoTime) warm_up_end_ = time + kWarmUpNs;
   const uint32_t early_drops = DropsUpTo(warm_up_end_, previous_time, time, sensor_drops);
   warm_up_frames_ += early_drops;
@@ -33,7 +33,7 @@ void SessionWindowCounter::AddFrame(uint32_t camera, int64_t time, int64_t previ
 }
 
 void SessionWindowCounter::AddFrameworkDrop(uint32_t camera, int64_t time) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (time <= warm_up_end_) {
     ++warm_up_drops_;
   } else {
@@ -47,7 +47,7 @@ SessionWindowCounter::RecentFrame& SessionWindowCounter::ExpireAndFind(uint32_t 
 }
 
 SessionWindowCounter::Totals SessionWindowCounter::GetTotals() const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Totals totals{.warm_up_frames = warm_up_frames_, .warm_up_drops = warm_up_drops_};
   for (const auto& [key, frame] : recent_frames_) {
     if (frame.sensor_drops.has_value()) totals.rolling_frames += 1 + *frame.sensor_drops;

@@ -2,9 +2,10 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <utility>
+
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -31,13 +32,13 @@ class SessionWindowCounter {
     bool framework_drop = false;
   };
 
-  RecentFrame& ExpireAndFind(uint32_t camera, int64_t time);
+  RecentFrame& ExpireAndFind(uint32_t camera, int64_t time) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  mutable std::mutex mutex_;  // guards the rest
-  int64_t warm_up_end_ = -1;
-  uint32_t warm_up_frames_ = 0;
-  uint32_t warm_up_drops_ = 0;
-  std::map<std::pair<int64_t, uint32_t>, RecentFrame> recent_frames_;  // by time and camera
+  mutable Mutex mutex_;
+  int64_t warm_up_end_ ABSL_GUARDED_BY(mutex_) = -1;
+  uint32_t warm_up_frames_ ABSL_GUARDED_BY(mutex_) = 0;
+  uint32_t warm_up_drops_ ABSL_GUARDED_BY(mutex_) = 0;
+  std::map<std::pair<int64_t, uint32_t>, RecentFrame> recent_frames_ ABSL_GUARDED_BY(mutex_);  // by time and camera
 };
 
 }  // namespace rezaz

@@ -1,11 +1,11 @@
 #include "rezaz/utils/three_a/algo_parsers/ae_input_parser.h"
 
-#include <mutex>
 #include <utility>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/three_a/algo_parsers/face_roi.h"
 #include "rezaz/utils/three_a/algo_parsers/flicker_input_parser.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_mapping.h"
@@ -57,23 +57,23 @@ class AeInputParser::WorkRecords : public std::enable_shared_from_this<WorkRecor
 
   std::shared_ptr<AeStatsWorkRecord> Lend() {
     return {Take(), [self = shared_from_this()](AeStatsWorkRecord* record) {
-              const std::lock_guard lock(self->mutex_);
+              const MutexLock lock(self->mutex_);
               self->idle_.push_back(record);
             }};
   }
 
  private:
   AeStatsWorkRecord* Take() {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (idle_.empty()) return added_.emplace_back(std::make_unique<AeStatsWorkRecord>()).get();
     AeStatsWorkRecord* const record = idle_.back();
     idle_.pop_back();
     return record;
   }
 
-  std::mutex mutex_;  // guards both lists
-  std::vector<AeStatsWorkRecord*> idle_;
-  std::vector<std::unique_ptr<AeStatsWorkRecord>> added_;
+  Mutex mutex_;
+  std::vector<AeStatsWorkRecord*> idle_ ABSL_GUARDED_BY(mutex_);
+  std::vector<std::unique_ptr<AeStatsWorkRecord>> added_ ABSL_GUARDED_BY(mutex_);
 };
 
 AeInputParser::AeInputParser(AeStatsWorkRecord* work_record)
