@@ -44,7 +44,7 @@ StatusOr<uint64_t> BufferTable::BufferEnrollImpl(const std::shared_ptr<Buffer>& 
 
   Enrolment enrolment{.size = buffer->GetSize(), .dma_read = dma_read, .dma_write = dma_write};
   {
-    const std::lock_guard lock(enrolled_mutex_);
+    const MutexLock lock(enrolled_mutex_);
     if (const auto found = enrolled_fds_.find(fd); found != enrolled_fds_.end()) {
       const Enrolment& has = found->second;
       if ((has.dma_read || !dma_read) && (has.dma_write || !dma_write)) return has.dma_address + buffer->GetOffset();
@@ -89,7 +89,7 @@ Status BufferTable::EnrollWithKernel(int fd, Enrolment& enrolment) {
 
 void BufferTable::BufferDisenroll(int fd) {
   const PerfTrace trace(kTraceLevel, [&] { return channel_->name() + ": BufferDisenroll"; });
-  const std::lock_guard lock(enrolled_mutex_);
+  const MutexLock lock(enrolled_mutex_);
   const auto fd_iter = enrolled_fds_.find(fd);
   CHECK(fd_iter != enrolled_fds_.end()) << "Attempting to disenroll a buffer that was never enrolled";
   const uint64_t address = fd_iter->second.dma_address;
@@ -143,7 +143,7 @@ Status BufferTable::AllocateWithKernel(qmis_cmd_buffer_allocate& packet) {
   const uint64_t requested_size = packet.size;
   const auto failure = [&] { return InternalErrorBuilder() << channel_->FailureText("Allocate"); };
   {
-    const std::lock_guard lock(allocated_mutex_);
+    const MutexLock lock(allocated_mutex_);
     RETURN_IF_ERROR(channel_->Exchange(packet.header)) << channel_->FailureText("Allocate");
     if (packet.header.ret_code != 0) return failure() << " return code : " << +packet.header.ret_code;
     if (packet.dma_fd < 0) return failure() << ": dma_fd=" << +packet.dma_fd;
@@ -168,7 +168,7 @@ void BufferTable::FreeWith(Buffer& buffer) {
 // The descriptor is closed also when the driver refuses: nobody could close it later.
 Status BufferTable::FreeBuffer(int fd) {
   if (fd < 0) return InvalidArgumentError(StrCat("invalid FD: ", fd));
-  const std::lock_guard lock(allocated_mutex_);
+  const MutexLock lock(allocated_mutex_);
   if (allocated_fds_.erase(fd) == 0)
     return FailedPreconditionError(
         StrCat("Attemption to free QMIS buffer: fd = ", fd, ", but not found in allocated fd set"));
@@ -184,7 +184,7 @@ Status BufferTable::FreeBuffer(int fd) {
 }
 
 void BufferTable::DumpEnrolledBuffers() const {
-  const std::lock_guard lock(enrolled_mutex_);
+  const MutexLock lock(enrolled_mutex_);
   LogEnrolledBuffers();
 }
 
@@ -204,10 +204,10 @@ void BufferTable::LogEnrolledBuffers() const {
 
 // An enrolled buffer belongs to someone else, who may keep it; the kernel unmaps it when the device is closed.
 void BufferTable::CheckReleased() const {
-  if (const std::lock_guard lock(enrolled_mutex_); !enrolled_fds_.empty()) {
+  if (const MutexLock lock(enrolled_mutex_); !enrolled_fds_.empty()) {
     LOG(WARNING) << channel_->name() << " buffers still enrolled at destruction of QMIS client";
   }
-  const std::lock_guard lock(allocated_mutex_);
+  const MutexLock lock(allocated_mutex_);
   CHECK(allocated_fds_.empty()) << channel_->name()
                                 << " allocated buffer list not empty at destruction of QMIS client, "
                                 << "buffers should clear themselves on destruction";

@@ -5,13 +5,13 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "absl/container/flat_hash_map.h"
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/memory/allocation_spec.h"
 #include "rezaz/api/memory/hw_buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/command_channel.h"
 #include "rezaz/qmis/device/syscall_interface.h"
 
@@ -41,9 +41,8 @@ class BufferTable : public std::enable_shared_from_this<BufferTable> {
     bool dma_write = false;
   };
 
-  // With enrolled_mutex_ held.
-  Status EnrollWithKernel(int fd, Enrolment& enrolment);
-  void LogEnrolledBuffers() const;
+  Status EnrollWithKernel(int fd, Enrolment& enrolment) ABSL_EXCLUSIVE_LOCKS_REQUIRED(enrolled_mutex_);
+  void LogEnrolledBuffers() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(enrolled_mutex_);
 
   void BufferDisenroll(int fd);
   Status AllocateWithKernel(qmis_cmd_buffer_allocate& packet);
@@ -55,11 +54,11 @@ class BufferTable : public std::enable_shared_from_this<BufferTable> {
   const std::unique_ptr<SyscallInterface> syscalls_;
   std::atomic<bool> print_dma_bufs_once_ = false;
 
-  // Each guards the member after it and is held during the command. Cleanups take them, so none is added under them.
-  mutable std::mutex enrolled_mutex_;
-  absl::flat_hash_map<int, Enrolment> enrolled_fds_;
-  mutable std::mutex allocated_mutex_;
-  absl::flat_hash_set<int> allocated_fds_;
+  // Both are held during commands. Cleanups take them, so none is added under them.
+  mutable Mutex enrolled_mutex_;
+  absl::flat_hash_map<int, Enrolment> enrolled_fds_ ABSL_GUARDED_BY(enrolled_mutex_);
+  mutable Mutex allocated_mutex_;
+  absl::flat_hash_set<int> allocated_fds_ ABSL_GUARDED_BY(allocated_mutex_);
 };
 
 }  // namespace rezaz

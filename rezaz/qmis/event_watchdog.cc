@@ -22,20 +22,20 @@ EventWatchdog::EventWatchdog(std::string name) : name_(std::move(name)) {}
 
 Status EventWatchdog::Watch(const QmisClientWithEventThread* client, const EventId& event, Duration timeout,
                             WatchdogHandler handler, bool one_shot) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   Arm({client, event}, timeout, std::move(handler), one_shot);
   return OkStatus();
 }
 
 Status EventWatchdog::Unwatch(const QmisClientWithEventThread* client, const EventId& event) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return Disarm({client, event});
 }
 
 Status EventWatchdog::WatchSequence(const QmisClientWithEventThread* client, const EventId& start, const EventId& end,
                                     Duration time_to_start, Duration start_to_end, WatchdogHandler handler) {
   const Key key{client, start};
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   sequences_.erase(key);
   watched_events_.erase(Key{client, end});
   Arm(key, time_to_start, handler, /*one_shot=*/true);
@@ -45,7 +45,7 @@ Status EventWatchdog::WatchSequence(const QmisClientWithEventThread* client, con
 
 Status EventWatchdog::UnwatchSequence(const QmisClientWithEventThread* client, const EventId& start,
                                       const EventId& end) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto sequence = sequences_.find({client, start});
   const bool started = sequence == sequences_.end();
   if (!started) {
@@ -65,7 +65,7 @@ void EventWatchdog::OnEvent(const QmisClientWithEventThread* client, const Event
   const Key key{client, event};
   std::optional<Miss> late;
   {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     const auto watch = watched_events_.find(key);
     if (watch != watched_events_.end() && IsFromWatchedDevice(*client, watch->first.second, event)) {
       if (watch->second.next_expiration_time < BootTime()) {
@@ -89,7 +89,7 @@ std::optional<Time> EventWatchdog::GetNextDeadline() {
   while (true) {
     Miss miss;
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       const auto first = std::ranges::min_element(watched_events_, {},
                                                   [](const auto& watch) { return watch.second.next_expiration_time; });
       if (first == watched_events_.end()) return std::nullopt;
@@ -102,13 +102,13 @@ std::optional<Time> EventWatchdog::GetNextDeadline() {
 
 void EventWatchdog::RemoveClient(const QmisClientWithEventThread* client) {
   const auto is_its = [client](const auto& entry) { return entry.first.first == client; };
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   absl::erase_if(watched_events_, is_its);
   absl::erase_if(sequences_, is_its);
 }
 
 void EventWatchdog::Clear() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   watched_events_.clear();
   sequences_.clear();
 }
@@ -146,7 +146,7 @@ void EventWatchdog::Report(const Miss& miss) {
   const Status status = miss.handler(miss.key.second);
   if (status.ok()) return;
   LOG(WARNING) << text() << " Handler status: " << status;
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto watch = watched_events_.find(miss.key);
   if (watch != watched_events_.end() && watch->second.serial == miss.serial) watched_events_.erase(watch);
 }

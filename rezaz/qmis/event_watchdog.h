@@ -3,13 +3,13 @@
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/qmis_event.h"
 
@@ -62,19 +62,19 @@ class EventWatchdog {
   };
   using Watches = absl::flat_hash_map<Key, EventInfo>;
 
-  // With mutex_ held.
-  void Arm(const Key& key, Duration timeout, WatchdogHandler handler, bool one_shot);
-  Status Disarm(const Key& key);
-  void Rearm(Watches::iterator watch);
-  Miss TakeMiss(Watches::iterator watch);
+  void Arm(const Key& key, Duration timeout, WatchdogHandler handler, bool one_shot)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status Disarm(const Key& key) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Rearm(Watches::iterator watch) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Miss TakeMiss(Watches::iterator watch) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   void Report(const Miss& miss);
 
   const std::string name_;
-  std::mutex mutex_;                              // guards the members below
-  Watches watched_events_;                        // a handful
-  absl::flat_hash_map<Key, Sequence> sequences_;  // by their start event, until it arrives
-  uint64_t last_serial_ = 0;
+  Mutex mutex_;
+  Watches watched_events_ ABSL_GUARDED_BY(mutex_);                        // a handful
+  absl::flat_hash_map<Key, Sequence> sequences_ ABSL_GUARDED_BY(mutex_);  // by their start event, until it arrives
+  uint64_t last_serial_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace rezaz

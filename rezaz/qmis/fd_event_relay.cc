@@ -5,7 +5,6 @@
 
 #include <array>
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <utility>
@@ -13,6 +12,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_schedule.h"
 
 namespace rezaz {
@@ -50,7 +50,7 @@ class FdEventRelay::Registry {
   Status Register(const SharedFd& fd) {
     epoll_event event{.events = EPOLLIN | EPOLLONESHOT};
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       if (!monitored_fds_.try_emplace(fd.get(), Entry{.holder = fd, .serial = ++last_serial_}).second) {
         return AlreadyExistsError(StrCat("fd=", fd.get(), " is already monitored"));
       }
@@ -65,7 +65,7 @@ class FdEventRelay::Registry {
   Status AddListener(int fd, Listener listener) {
     uint32_t events = 0;
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       const auto found = monitored_fds_.find(fd);
       if (found == monitored_fds_.end()) return NotRegistered(fd);
       if (!found->second.signaled) {
@@ -90,7 +90,7 @@ class FdEventRelay::Registry {
   void NotifyListeners(int fd, uint32_t events, std::optional<uint32_t> serial = std::nullopt) {
     std::vector<Listener> listeners;
     {
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       const auto found = monitored_fds_.find(fd);
       if (found == monitored_fds_.end()) return;
       Entry& entry = found->second;
@@ -129,7 +129,7 @@ class FdEventRelay::Registry {
 
   // What the listeners hold is destroyed by the caller, without the lock.
   std::optional<Entry> Take(int fd) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     auto node = monitored_fds_.extract(fd);
     return node.empty() ? std::nullopt : std::optional(std::move(node.mapped()));
   }
@@ -137,9 +137,9 @@ class FdEventRelay::Registry {
   const std::shared_ptr<SyscallInterface> syscall_;
   const int epoll_fd_;
   std::atomic<bool> stop_ = false;
-  std::mutex mutex_;  // guards the members below
-  absl::flat_hash_map<int, Entry> monitored_fds_;
-  uint32_t last_serial_ = 0;
+  Mutex mutex_;
+  absl::flat_hash_map<int, Entry> monitored_fds_ ABSL_GUARDED_BY(mutex_);
+  uint32_t last_serial_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 FdEventRelay::FdEventRelay(std::shared_ptr<SyscallInterface> syscalls)

@@ -12,20 +12,33 @@ QmisEventHistory::QmisEventHistory(std::string name, size_t capacity, size_t per
       thread_safety_(thread_safety),
       latest_(static_cast<int32_t>(capacity)) {}
 
-std::unique_lock<std::mutex> QmisEventHistory::LockIfShared() const {
-  return thread_safety_ == ThreadSafety::kThreadSafe ? std::unique_lock(mutex_) : std::unique_lock<std::mutex>();
-}
-
 void QmisEventHistory::Record(const QmisEvent& event) {
   const Entry entry{event.id, event.counter, event.timestamp_ns};
-  const auto lock = LockIfShared();
+  if (thread_safety_ == ThreadSafety::kThreadSafe) {
+    const MutexLock lock(mutex_);
+    return Add(entry);
+  }
+  mutex_.AssertHeld();  // in effect: one thread alone uses it
+  Add(entry);
+}
+
+void QmisEventHistory::Add(const Entry& entry) {
   if (capacity_ > 0) latest_.Push() = entry;
   if (per_event_capacity_ == 0) return;
-  latest_by_event_.try_emplace(event.id, static_cast<int32_t>(per_event_capacity_)).first->second.Push() = entry;
+  latest_by_event_.try_emplace(entry.id, static_cast<int32_t>(per_event_capacity_)).first->second.Push() = entry;
 }
 
 void QmisEventHistory::DumpNamed(absl::FunctionRef<std::string_view(const EventId&)> get_name,
                                  std::ostream& out) const {
+  if (thread_safety_ == ThreadSafety::kThreadSafe) {
+    const MutexLock lock(mutex_);
+    return Print(get_name, out);
+  }
+  mutex_.AssertHeld();  // as above
+  Print(get_name, out);
+}
+
+void QmisEventHistory::Print(absl::FunctionRef<std::string_view(const EventId&)> get_name, std::ostream& out) const {
   const auto dump = [&](const std::string& title, const RingBuffer<Entry>& entries) {
     out << fmt::format("\n================ Dumping For {} Starts ================\n", title);
     for (const Entry& entry : entries) {
@@ -36,7 +49,6 @@ void QmisEventHistory::DumpNamed(absl::FunctionRef<std::string_view(const EventI
     }
     out << fmt::format("================ Dumping For {} Ends ================\n", title);
   };
-  const auto lock = LockIfShared();
   dump(fmt::format("{} Latest QMIS Events", name_), latest_);
   for (const auto& [id, entries] : latest_by_event_) dump(fmt::format("{} {}", name_, id), entries);
 }

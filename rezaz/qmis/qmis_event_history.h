@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <ostream>
 #include <string>
 #include <string_view>
@@ -11,6 +10,7 @@
 #include "absl/container/flat_hash_map.h"
 #include "absl/functional/function_ref.h"
 #include "rezaz/api/memory/ring_buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/qmis_event.h"
 
 namespace rezaz {
@@ -48,15 +48,17 @@ class QmisEventHistory {
   };
 
   void DumpNamed(absl::FunctionRef<std::string_view(const EventId&)> get_name, std::ostream& out) const;
-  std::unique_lock<std::mutex> LockIfShared() const;
+  void Add(const Entry& entry) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Print(absl::FunctionRef<std::string_view(const EventId&)> get_name, std::ostream& out) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const std::string name_;
   const size_t capacity_;
   const size_t per_event_capacity_;
   const ThreadSafety thread_safety_;
-  mutable std::mutex mutex_;  // guards the histories
-  RingBuffer<Entry> latest_;
-  absl::flat_hash_map<EventId, RingBuffer<Entry>> latest_by_event_;
+  mutable Mutex mutex_;  // taken only by a thread-safe history
+  RingBuffer<Entry> latest_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<EventId, RingBuffer<Entry>> latest_by_event_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -54,9 +54,9 @@ void QmisEventThread::AddQmisClientToThread(QmisClientWithEventThread* client) {
   CHECK(client != nullptr) << "Null QmisClientWithEventThread pointer provided to QmisEventThread.";
   CHECK(client->handlers_.event_handler)
       << "Empty event_handler provided to QmisEventThread for QmisClientWithEventThread " << client->GetDeviceName();
-  const std::lock_guard membership_lock(membership_mutex_);
+  const MutexLock membership_lock(membership_mutex_);
   {
-    const std::lock_guard lock(clients_mutex_);
+    const MutexLock lock(clients_mutex_);
     if (!clients_.insert(client).second) return;
     watchdog_in_use_ |= client->watchdog_enabled_;
   }
@@ -66,9 +66,9 @@ void QmisEventThread::AddQmisClientToThread(QmisClientWithEventThread* client) {
 }
 
 void QmisEventThread::RemoveQmisClientFromThread(QmisClientWithEventThread* client) {
-  const std::lock_guard membership_lock(membership_mutex_);
+  const MutexLock membership_lock(membership_mutex_);
   {
-    const std::lock_guard lock(clients_mutex_);
+    const MutexLock lock(clients_mutex_);
     if (clients_.erase(client) == 0) return;
     watchdog_->RemoveClient(client);
     LOG(INFO) << name_ << " Removed " << client->GetInstanceName() << " from event thread";
@@ -78,7 +78,7 @@ void QmisEventThread::RemoveQmisClientFromThread(QmisClientWithEventThread* clie
 }
 
 bool QmisEventThread::IsHandlingClient(const QmisClientWithEventThread* client) const {
-  const std::lock_guard lock(clients_mutex_);
+  const MutexLock lock(clients_mutex_);
   return clients_.contains(client);
 }
 
@@ -89,14 +89,14 @@ std::shared_ptr<EventWatchdog> QmisEventThread::GetWatchdog() const { return wat
 const std::string& QmisEventThread::GetName() const { return name_; }
 
 void QmisEventThread::Start() {
-  const std::lock_guard lock(thread_mutex_);
+  const MutexLock lock(thread_mutex_);
   if (thread_.joinable()) return;
   running_ = true;
   thread_ = std::thread([this] { Loop(); });
 }
 
 void QmisEventThread::Stop() {
-  const std::lock_guard lock(thread_mutex_);
+  const MutexLock lock(thread_mutex_);
   if (!thread_.joinable()) return;
   running_ = false;
   if (const Status status = AbortPoll(); !status.ok() && status.code() != StatusCode::kFailedPrecondition)
@@ -132,14 +132,16 @@ void QmisEventThread::Loop() {
   std::vector<pollfd> entries;
   std::vector<QmisClientWithEventThread*> polled;  // by the index of their entries
   while (running_) {
-    std::unique_lock lock(clients_mutex_);
-    const Duration timeout = TimeToNextDeadline();
-    polled.assign(clients_.begin(), clients_.end());
-    entries.clear();
-    for (const QmisClientWithEventThread* client : polled)
-      entries.push_back({.fd = client->device().GetFd(), .events = POLLIN});
+    Duration timeout;
+    {
+      const MutexLock lock(clients_mutex_);
+      timeout = TimeToNextDeadline();
+      polled.assign(clients_.begin(), clients_.end());
+      entries.clear();
+      for (const QmisClientWithEventThread* client : polled)
+        entries.push_back({.fd = client->device().GetFd(), .events = POLLIN});
+    }
     entries.push_back({.fd = poll_interrupt_->GetFd(), .events = kReadyEvents});
-    lock = {};
 
     const Status status = Wait(entries.data(), entries.size(), timeout);
     if (!status.ok()) {
@@ -147,7 +149,7 @@ void QmisEventThread::Loop() {
         LOG_EVERY_N_SEC(ERROR, 1) << name_ << " event dequeue error: " << status;
       continue;
     }
-    lock = std::unique_lock(clients_mutex_);
+    const MutexLock lock(clients_mutex_);
     for (size_t i = 0; i < polled.size(); ++i) {
       if ((entries[i].revents & kReadyEvents) != 0 && clients_.contains(polled[i])) Dispatch(*polled[i]);
     }

@@ -6,12 +6,12 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/device/poll_interrupt.h"
@@ -42,8 +42,8 @@ class QmisEventThread {
 
  private:
   void Loop();
-  Duration TimeToNextDeadline();                     // with clients_mutex_ held
-  void Dispatch(QmisClientWithEventThread& client);  // likewise
+  Duration TimeToNextDeadline() ABSL_EXCLUSIVE_LOCKS_REQUIRED(clients_mutex_);
+  void Dispatch(QmisClientWithEventThread& client) ABSL_EXCLUSIVE_LOCKS_REQUIRED(clients_mutex_);
 
   const std::unique_ptr<PollInterrupt> poll_interrupt_;
   const std::string name_;
@@ -53,12 +53,12 @@ class QmisEventThread {
   std::atomic<bool> running_ = false;
 
   // Locks nest in the order in which they stand here.
-  std::mutex membership_mutex_;  // makes a change of the clients one step with starting or stopping
-  std::mutex thread_mutex_;      // guards thread_
-  std::thread thread_;
-  mutable std::mutex clients_mutex_;  // guards the members below; held while a handler runs
-  absl::flat_hash_set<QmisClientWithEventThread*> clients_;
-  bool watchdog_in_use_ = false;
+  Mutex membership_mutex_;  // makes a change of the clients one step with starting or stopping
+  Mutex thread_mutex_;
+  std::thread thread_ ABSL_GUARDED_BY(thread_mutex_);
+  mutable Mutex clients_mutex_;  // held while a handler runs
+  absl::flat_hash_set<QmisClientWithEventThread*> clients_ ABSL_GUARDED_BY(clients_mutex_);
+  bool watchdog_in_use_ ABSL_GUARDED_BY(clients_mutex_) = false;
 };
 
 }  // namespace rezaz

@@ -125,7 +125,7 @@ void QmisFence::ResetFence() { LOG(FATAL) << "QMIS fence cannot be reset"; }
 
 Status QmisFence::AddListenerImpl(FenceListener listener, SourceLocation location) {
   if (relay_ == nullptr) return UnavailableError("No listener thread assigned to fence.");
-  if (const std::lock_guard lock(mutex_); !registered_) {
+  if (const MutexLock lock(mutex_); !registered_) {
     RETURN_IF_ERROR(relay_->Register(fd_));
     registered_ = true;
   }

@@ -2,11 +2,11 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/device/syscall_interface.h"
 #include "rezaz/qmis/fd_event_relay.h"
 
@@ -41,8 +41,8 @@ class QmisFence : public Fence {
   const SharedFd fd_;
   const SharedFd signal_fd_;
   const std::shared_ptr<FdEventRelay> relay_;  // may be null
-  std::mutex mutex_;                           // guards registered_
-  bool registered_ = false;                    // with the relay, since the first listener
+  Mutex mutex_;
+  bool registered_ ABSL_GUARDED_BY(mutex_) = false;  // with the relay, since the first listener
 };
 
 }  // namespace rezaz

@@ -1,6 +1,5 @@
 #include "rezaz/qmis/device/device.h"
 
-#include <mutex>
 #include <utility>
 
 namespace rezaz {
@@ -31,16 +30,16 @@ void Device::RecordCommand(const qmis_cmd_header& command) {
   if (telemetry_controller_ == nullptr || IsSizeQuery(command)) return;
   const bool has_session = telemetry_controller_->HasSession();
   if (command.ret_code == 0 && !has_session) return;
-  if (const std::shared_lock lock(telemetry_mutex_); telemetry_ != nullptr) return telemetry_->OnCommand(command);
+  if (const ReaderLock lock(telemetry_mutex_); telemetry_ != nullptr) return telemetry_->OnCommand(command);
   if (has_session) return;
 
-  const std::lock_guard lock(telemetry_mutex_);
+  const MutexLock lock(telemetry_mutex_);
   if (telemetry_ == nullptr) telemetry_ = telemetry_controller_->CreateDeviceTelemetry(telemetry_id_);
   if (telemetry_ != nullptr) telemetry_->OnCommand(command);
 }
 
 std::unique_ptr<DeviceTelemetry> Device::SwapTelemetry(std::unique_ptr<DeviceTelemetry> telemetry) {
-  const std::lock_guard lock(telemetry_mutex_);
+  const MutexLock lock(telemetry_mutex_);
   return std::exchange(telemetry_, std::move(telemetry));
 }
 

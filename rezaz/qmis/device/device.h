@@ -4,10 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <shared_mutex>
 
 #include "platform/imaging_driver/qmis_uapi.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/device/device_telemetry.h"
 
@@ -50,8 +50,8 @@ class Device {
   const TelemetryDeviceId telemetry_id_;
   const std::shared_ptr<DeviceTelemetryController> telemetry_controller_;
   const std::shared_ptr<FdEventRelay> event_relay_;
-  std::shared_mutex telemetry_mutex_;  // guards the pointer below; shared while a command is recorded
-  std::unique_ptr<DeviceTelemetry> telemetry_;
+  SharedMutex telemetry_mutex_;  // shared while a command is recorded
+  std::unique_ptr<DeviceTelemetry> telemetry_ ABSL_GUARDED_BY(telemetry_mutex_);
 };
 
 }  // namespace rezaz

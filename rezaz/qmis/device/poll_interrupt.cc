@@ -28,7 +28,7 @@ Status PollInterrupt::Abort() { return UnimplementedError("PollInterrupt does no
 Status PollInterrupt::Ioctl(uint32_t, void*) { return UnimplementedError("PollInterrupt does not require Ioctl"); }
 
 Status PollInterrupt::Interrupt() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (!reset_) return FailedPreconditionError("Interrupt has not been reset.");
   const uint64_t count = 1;
   if (syscalls_->Uninterrupted([&] { return syscalls_->Write(fd_, &count, sizeof(count)); }) != sizeof(count)) {
@@ -39,7 +39,7 @@ Status PollInterrupt::Interrupt() {
 }
 
 bool PollInterrupt::Reset() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   uint64_t count = 0;
   if (!reset_)
     reset_ = syscalls_->Uninterrupted([&] { return syscalls_->Read(fd_, &count, sizeof(count)); }) == sizeof(count);

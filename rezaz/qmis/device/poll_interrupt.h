@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/device/device.h"
 #include "rezaz/qmis/device/syscall_interface.h"
 
@@ -32,8 +32,8 @@ class PollInterrupt : public Device {
 
   const std::unique_ptr<SyscallInterface> syscalls_;
   const int fd_;
-  std::mutex mutex_;  // guards reset_, and the eventfd's count with it
-  bool reset_ = true;
+  Mutex mutex_;  // guards the eventfd's count, too
+  bool reset_ ABSL_GUARDED_BY(mutex_) = true;
 };
 
 }  // namespace rezaz

@@ -136,7 +136,7 @@ Status DpmBandwidthControllerV1::ProcessQosRequirements(std::string_view request
   if (log_requirements_) LogVote(requester, family, requirement, records);
   if (records.empty()) return OkStatus();
 
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   RETURN_IF_ERROR(client_->UpdateQosRequirements(records)) << "Failed to update qos settings";
   return OkStatus();
 }
@@ -221,19 +221,19 @@ Status DpmBandwidthControllerV1::RegisterSensor(const CameraId& camera, const re
       .secure_session = secure_session};
   LOG(INFO) << "dpm: camera " << state.camera << ", csis_required_clock: " << state.csis_clock
             << ", img_preprocessor_required_clock: " << state.preprocessor_clock;
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   sensor_state_map_.try_emplace(state.camera, state);
   return OkStatus();
 }
 
 Status DpmBandwidthControllerV1::UnregisterSensor(const CameraId& camera) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   sensor_state_map_.erase(camera.GetVorivuCameraHalIdDeprecated());
   return OkStatus();
 }
 
 void DpmBandwidthControllerV1::SetSensorStreaming(const CameraId& camera, bool streaming) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto sensor = sensor_state_map_.find(camera.GetVorivuCameraHalIdDeprecated());
   CHECK(sensor != sensor_state_map_.end())
       << "camera id " << camera.GetVorivuCameraHalIdDeprecated() << " is not registered";
@@ -243,13 +243,13 @@ void DpmBandwidthControllerV1::SetSensorStreaming(const CameraId& camera, bool s
 }
 
 bool DpmBandwidthControllerV1::IsSensorStreaming(const CameraId& camera) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto sensor = sensor_state_map_.find(camera.GetVorivuCameraHalIdDeprecated());
   return sensor != sensor_state_map_.end() && sensor->second.streaming;
 }
 
 void DpmBandwidthControllerV1::SetSensorVoteFlag(const CameraId& camera, bool flag) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   ChangeVoteFlag(camera, flag);
 }
 
@@ -262,7 +262,7 @@ bool DpmBandwidthControllerV1::ChangeVoteFlag(const CameraId& camera, bool flag)
 }
 
 void DpmBandwidthControllerV1::SetSensorNotification(SensorNotificationFunc notify) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   notify_sensors_ = std::move(notify);
 }
 

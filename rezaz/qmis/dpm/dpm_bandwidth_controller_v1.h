@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +15,7 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/sensor/sensor_mode.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {
@@ -83,13 +83,14 @@ class DpmBandwidthControllerV1 : public Controller {
     bool vote_flag = true;   // while it is clear, the clock is held for the sensor although it does not stream
   };
 
-  // With mutex_ held.
-  virtual Status CalculateAndUpdateRequiredClocksBySensor();
-  virtual Status UpdateMinimumMifClock();
-  Status VoteClock(ClockFamily family, int64_t frequency);
-  void VoteFrontendClock(int64_t required);                // unless it stands already; a refusal is logged
-  bool ChangeVoteFlag(const CameraId& camera, bool flag);  // false: it was that already, or the camera is gone
-  bool IsAnySensorStreaming() const;
+  virtual Status CalculateAndUpdateRequiredClocksBySensor() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  virtual Status UpdateMinimumMifClock() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status VoteClock(ClockFamily family, int64_t frequency) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Unless it stands already. A refusal is logged.
+  void VoteFrontendClock(int64_t required) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // False: it was that already, or the camera is gone.
+  bool ChangeVoteFlag(const CameraId& camera, bool flag) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsAnySensorStreaming() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   virtual int32_t GetCsisPixelsPerClock() const { return 4; }
   virtual int32_t GetPreprocessorPixelsPerClock() const { return 4; }
@@ -98,10 +99,10 @@ class DpmBandwidthControllerV1 : public Controller {
 
   const std::unique_ptr<QmisClient> client_;
   const bool force_dpm_on_;
-  mutable std::mutex mutex_;  // the members below
-  absl::flat_hash_map<uint32_t, SensorState> sensor_state_map_;
-  int64_t min_frontend_clock_requirement_ = 0;  // Hz, voted last
-  SensorNotificationFunc notify_sensors_;
+  mutable Mutex mutex_;
+  absl::flat_hash_map<uint32_t, SensorState> sensor_state_map_ ABSL_GUARDED_BY(mutex_);
+  int64_t min_frontend_clock_requirement_ ABSL_GUARDED_BY(mutex_) = 0;  // Hz, voted last
+  SensorNotificationFunc notify_sensors_ ABSL_GUARDED_BY(mutex_);
 
  private:
   Status AddClockRecords(std::string_view requester, const QosRequirement& requirement, ClockFamily family,

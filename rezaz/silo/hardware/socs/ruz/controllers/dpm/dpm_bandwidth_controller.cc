@@ -51,13 +51,13 @@ Status RuzDpmClockBandwidthManager::RegisterSensor(const CameraId& camera, const
   LOG(INFO) << "dpm: camera " << state.camera << ", required_clock: " << clock
             << " (triple-camera WAR enabled: " << triple_camera_war_enabled_
             << ", pip-usecase WAR enabled: " << pip_usecase_war_enabled_ << ")";
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   sensor_state_map_.try_emplace(state.camera, state);
   return CalculateAndUpdateRequiredClocksBySensor();
 }
 
 Status RuzDpmClockBandwidthManager::UnregisterSensor(const CameraId& camera) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   sensor_state_map_.erase(camera.GetVorivuCameraHalIdDeprecated());
   return CalculateAndUpdateRequiredClocksBySensor();
 }
@@ -83,6 +83,7 @@ Status RuzDpmClockBandwidthManager::CalculateAndUpdateRequiredClocksBySensor() {
             << " min_frontend_clock_requirement_: " << min_frontend_clock_requirement_
             << " sensor streaming: " << IsAnySensorStreaming();
   const auto any = [&](bool SensorState::* flag) {
+    mutex_.AssertHeld();
     return std::ranges::any_of(sensor_state_map_ | std::views::values, flag);
   };
   if (required != min_frontend_clock_requirement_ && pip_usecase_war_enabled_ && any(&SensorState::is_front) &&

@@ -19,11 +19,10 @@ class RuzDpmClockBandwidthManager final : public DpmBandwidthControllerV1 {
   Status UnregisterSensor(const CameraId& camera) override;
 
  private:
-  // With mutex_ held.
-  Status CalculateAndUpdateRequiredClocksBySensor() override;
-  int64_t GetRequiredClock() const;
-  Status Vote(int64_t clock);
-  Status VoteInFlight(int64_t clock);
+  Status CalculateAndUpdateRequiredClocksBySensor() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int64_t GetRequiredClock() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status Vote(int64_t clock) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status VoteInFlight(int64_t clock) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const bool triple_camera_war_enabled_;
   const bool pip_usecase_war_enabled_;

@@ -32,7 +32,7 @@ RuzProDpmBandwidthController::RuzProDpmBandwidthController(std::unique_ptr<QmisC
 
 // Called at every frame start, so only a change of the flag leads to a vote.
 void RuzProDpmBandwidthController::SetSensorVoteFlag(const CameraId& camera, bool flag) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (!ChangeVoteFlag(camera, flag) || !flag) return;
   if (const Status status = CalculateAndUpdateRequiredClocksBySensor(); !status.ok()) LOG(ERROR) << status;
 }

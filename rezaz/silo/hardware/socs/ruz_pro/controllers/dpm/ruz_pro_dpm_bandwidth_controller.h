@@ -13,7 +13,7 @@ class RuzProDpmBandwidthController : public DpmBandwidthControllerV1 {
   void SetSensorVoteFlag(const CameraId& camera, bool flag) override;
 
  protected:
-  Status CalculateAndUpdateRequiredClocksBySensor() override;
+  Status CalculateAndUpdateRequiredClocksBySensor() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   const bool round_to_operating_level_;
