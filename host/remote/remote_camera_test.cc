@@ -216,6 +216,7 @@ TEST(RemoteCamera, AStreamThatItCannotFillCostsNoOther) {
     session.WaitUntilAllEnded();
     EXPECT_THAT(delivered, testing::UnorderedElementsAre(testing::Pair(testing::_, ElementsAre(true, true, true)),
                                                          testing::Pair(testing::_, ElementsAre(false, false, false))));
+    session.Close();
     rig.tablet.warnings().Take();  // of the lost frames
   }
 }
