@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/android/task_profiles.h"
+#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -370,7 +371,8 @@ void GraphRunner::StopThreads() {
   }
   run_queue_->Stop();
 
-  const Clock::time_point deadline = Clock::now() + kWorkerExitTimeout;
+  const auto limit = kWorkerExitTimeout * imaging_driver::TimeoutScale();  // a busy workstation may not run them sooner
+  const Clock::time_point deadline = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit);
   const auto still_running = std::ranges::count_if(worker_futures_, [deadline](const std::future<void>& worker) {
     return worker.wait_until(deadline) != std::future_status::ready;
   });
