@@ -28,8 +28,6 @@ TEST_P(ZoomedVideo, LosesNoFrameAndNoCameraWaitsInVainForTheOther) {
   constexpr int kFrames = 36;
   LoadedDevice device(kBench, {fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
   device.warnings().TolerateLostFrames();  // of a sensor that joins
-  // A busy computer can ask for samples that are over half a second old.
-  device.warnings().Tolerate("Failed to get non empty sample packet");
   const auto session = OpenVideo(device, kLogical, /*stabilised=*/true);
   const auto photos = session->TakeSeries(kFrames, [](int i, hal::CaptureRequest& request) {
     request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, 0.5f * std::exp2(5.f * i / kFrames));

@@ -52,7 +52,6 @@ class LogicalCamera : public testing::Test {
         }()) {
     // A sensor that joins loses its second frame, and the other one then waits for it.
     bench_.warnings().TolerateLostFrames();
-    bench_.warnings().Tolerate("Failed to get non empty sample packet");  // on a busy machine
   }
 
   std::unique_ptr<PhotoSession> OpenManual(const std::vector<std::string>& streams) {
