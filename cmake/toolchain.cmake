@@ -38,30 +38,34 @@ include_directories(SYSTEM ${REZAZ_GENERATED_DIR})
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
-      CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+      CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
 endif()
 
-# Precompiles cmake/<name>.h with the further flags given. CMake's own precompiled headers hold the path of the build
-# directory, which would make every cache entry private to it; these are read from standard input, in "/".
+# rezaz_precompile(name HEADERS cmake/header... [FLAGS flag...] [DEPENDS generated_header...])
 function(rezaz_precompile name)
-  set(header ${PROJECT_SOURCE_DIR}/cmake/${name}.h)
-  set(common ${PROJECT_SOURCE_DIR}/cmake/precompiled.h)
+  cmake_parse_arguments(arg "" "" "HEADERS;FLAGS;DEPENDS" ${ARGN})
+  list(TRANSFORM arg_HEADERS PREPEND ${PROJECT_SOURCE_DIR}/cmake/)
+  set(script ${PROJECT_SOURCE_DIR}/cmake/precompile.sh)
   set(output ${PROJECT_BINARY_DIR}/${name}.pch)
   add_custom_command(OUTPUT ${output}
-    COMMAND cat ${common} ${header}
-            | ${CMAKE_CXX_COMPILER} ${REZAZ_CODE_FLAGS} ${ARGN} -x c++-header -Xclang -fno-pch-timestamp
-              -fpch-instantiate-templates -MD -MF ${output}.d -MT ${output} - -o ${output}
+    COMMAND ${script} ${output} ${arg_HEADERS} --
+            ${CMAKE_CXX_COMPILER} -I${PROJECT_SOURCE_DIR} -isystem ${REZAZ_GENERATED_DIR} ${REZAZ_CODE_FLAGS} ${arg_FLAGS}
+            -ffile-prefix-map=${PROJECT_SOURCE_DIR}/= -Xclang -fno-pch-timestamp -fpch-instantiate-templates
     WORKING_DIRECTORY /
-    DEPENDS ${common} ${header}
+    DEPENDS ${script} ${arg_HEADERS} ${arg_DEPENDS}
     DEPFILE ${output}.d
-    COMMENT "Precompiling cmake/${name}.h")
+    COMMENT "Precompiling headers: ${name}")
   add_custom_target(${name} DEPENDS ${output})
+  set(REZAZ_FLAGS_${name} ${arg_FLAGS} PARENT_SCOPE)
 endfunction()
 
-set(REZAZ_FLAGS_precompiled "")
-set(REZAZ_FLAGS_precompiled_test -O0)  # Optimising the expansions of test macros takes long and gains nothing.
-rezaz_precompile(precompiled)
-rezaz_precompile(precompiled_test ${REZAZ_FLAGS_precompiled_test})
+# Optimising the expansions of test macros takes long and gains nothing, hence -O0.
+set(node_depends ${REZAZ_GENERATED_DIR}/rezaz/api/metadata/declared_tag_types.h)
+rezaz_precompile(precompiled HEADERS precompiled.h)
+rezaz_precompile(precompiled_test HEADERS precompiled.h precompiled_test.h FLAGS -O0)
+rezaz_precompile(precompiled_node HEADERS precompiled.h precompiled_node.h DEPENDS ${node_depends})
+rezaz_precompile(precompiled_node_test HEADERS precompiled.h precompiled_test.h precompiled_node.h FLAGS -O0
+  DEPENDS ${node_depends})
 
 function(rezaz_use_precompiled target name)
   set(pch ${PROJECT_BINARY_DIR}/${name}.pch)

@@ -1,0 +1,18 @@
+// What nodes and controllers get precompiled beyond precompiled.h: headers of ours that most of them include and that
+// hardly ever change, since each change compiles them all again. No file may rely on it.
+#include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "rezaz/api/controllers/controller.h"
+#include "rezaz/api/image/hal_pixel_format.h"
+#include "rezaz/api/memory/allocator.h"
+#include "rezaz/api/memory/image.h"
+#include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/sensor/camera_sensor.h"
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/fenced_optional.h"
+#include "rezaz/api/thread/mutex.h"
+#include "rezaz/controllers/device_context.h"
+#include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/core/node_utils/optional_ports.h"
+#include "rezaz/fabric/node/node_run.h"
+#include "rezaz/fabric/ports/request_input_port.h"
