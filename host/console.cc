@@ -6,21 +6,22 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <mutex>
 #include <thread>
 #include <utility>
+
+#include "platform/thread/mutex.h"
 
 namespace host {
 namespace {
 
-std::mutex handler_mutex;  // guards current_handler, also while it runs
-std::function<void()> current_handler;
+platform::Mutex handler_mutex;  // held while the handler runs
+std::function<void()> current_handler ABSL_GUARDED_BY(handler_mutex);
 
 [[noreturn]] void WaitForInterrupts(sigset_t signals) {
   while (true) {
     int number = 0;
     sigwait(&signals, &number);
-    std::lock_guard lock(handler_mutex);
+    platform::MutexLock lock(handler_mutex);
     if (!current_handler) std::_Exit(Fail("interrupted"));
     std::exchange(current_handler, nullptr)();
   }
@@ -57,12 +58,12 @@ void CatchInterrupts() {
 }
 
 InterruptHandler::InterruptHandler(std::function<void()> handler) {
-  std::lock_guard lock(handler_mutex);
+  platform::MutexLock lock(handler_mutex);
   current_handler = std::move(handler);
 }
 
 InterruptHandler::~InterruptHandler() {
-  std::lock_guard lock(handler_mutex);
+  platform::MutexLock lock(handler_mutex);
   current_handler = nullptr;
 }
 

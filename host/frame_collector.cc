@@ -3,8 +3,8 @@
 namespace host {
 
 bool FrameCollector::Open(uint32_t number, size_t num_buffers, size_t limit) {
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return stop_reason_ || open_.size() < limit; });
+  platform::MutexLock lock(mutex_);
+  while (!stop_reason_ && open_.size() >= limit) changed_.Wait(mutex_);
   if (stop_reason_) return false;
   open_[number] = {.frame = {.number = number, .metadata = hal::HalCameraMetadata::Create(0, 0)},
                    .num_buffers = num_buffers};
@@ -13,13 +13,13 @@ bool FrameCollector::Open(uint32_t number, size_t num_buffers, size_t limit) {
 
 FrameCollector::OpenFrame* FrameCollector::HearOf(uint32_t number) {
   last_heard_ = std::chrono::steady_clock::now();
-  changed_.notify_all();
+  changed_.SignalAll();
   const auto found = open_.find(number);
   return found == open_.end() || found->second.frame.metadata == nullptr ? nullptr : &found->second;
 }
 
 void FrameCollector::AddResult(std::unique_ptr<hal::CaptureResult> result) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   OpenFrame* const open = HearOf(result->frame_number);
   if (open == nullptr) return;
   for (const hal::StreamBuffer& buffer : result->output_buffers) open->frame.buffers[buffer.stream_id] = buffer;
@@ -36,7 +36,7 @@ void FrameCollector::AddMessage(const hal::NotifyMessage& message) {
   if (error != nullptr && error->error_code == hal::ErrorCode::kErrorDevice) {
     return Stop("the camera failed; the log above says why");
   }
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   OpenFrame* const open = HearOf(std::visit([](const auto& any) { return any.frame_number; }, message));
   if (open == nullptr) return;
   if (error == nullptr) {
@@ -49,7 +49,7 @@ void FrameCollector::AddMessage(const hal::NotifyMessage& message) {
 }
 
 std::optional<Frame> FrameCollector::Take(uint32_t number, std::chrono::milliseconds patience) {
-  std::unique_lock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   last_heard_ = std::chrono::steady_clock::now();  // the taker may have kept the camera waiting
   while (!stop_reason_) {
     if (const auto found = open_.find(number); found != open_.end()) {
@@ -60,25 +60,25 @@ std::optional<Frame> FrameCollector::Take(uint32_t number, std::chrono::millisec
     }
     const auto deadline = last_heard_ + patience;
     if (std::chrono::steady_clock::now() >= deadline) break;
-    changed_.wait_until(lock, deadline);
+    changed_.WaitUntil(mutex_, deadline);
   }
   return std::nullopt;
 }
 
 void FrameCollector::Close(uint32_t number) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   open_.erase(number);
-  changed_.notify_all();
+  changed_.SignalAll();
 }
 
 void FrameCollector::Stop(std::string reason) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   if (!stop_reason_) stop_reason_ = std::move(reason);
-  changed_.notify_all();
+  changed_.SignalAll();
 }
 
 std::optional<std::string> FrameCollector::stop_reason() const {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   return stop_reason_;
 }
 

@@ -3,15 +3,14 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "platform/camera_framework/hal_types.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 
@@ -53,14 +52,14 @@ class FrameCollector {
   };
 
   // Null for a frame that is not open or was taken. Notes that the camera is alive.
-  OpenFrame* HearOf(uint32_t number);
+  OpenFrame* HearOf(uint32_t number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const uint32_t partial_result_count_;
-  mutable std::mutex mutex_;  // guards everything below
-  std::condition_variable changed_;
-  std::map<uint32_t, OpenFrame> open_;
-  std::chrono::steady_clock::time_point last_heard_;
-  std::optional<std::string> stop_reason_;
+  mutable platform::Mutex mutex_;
+  platform::CondVar changed_;
+  std::map<uint32_t, OpenFrame> open_ ABSL_GUARDED_BY(mutex_);
+  std::chrono::steady_clock::time_point last_heard_ ABSL_GUARDED_BY(mutex_);
+  std::optional<std::string> stop_reason_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace host

@@ -92,7 +92,7 @@ CameraDeviceHwlImpl::CameraDeviceHwlImpl(uint32_t camera_id, std::unique_ptr<Cam
       device_manager_(std::move(device_manager)) {}
 
 CameraDeviceHwlImpl::~CameraDeviceHwlImpl() {
-  std::lock_guard lock(sessions_mutex_);
+  MutexLock lock(sessions_mutex_);
   for (CameraDeviceSessionHwlImpl* session : sessions_) {
     ReleaseCostOf(session);
     session->ForgetDevice();
@@ -307,7 +307,7 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
   }
   is_logical_camera_ = opened->GetPhysicalCameraIds().size() > 1;
   {
-    std::lock_guard lock(sessions_mutex_);
+    MutexLock lock(sessions_mutex_);
     sessions_.push_back(opened.get());
   }
   *session = std::move(opened);
@@ -318,7 +318,7 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
 }
 
 void CameraDeviceHwlImpl::OnSessionClosed(CameraDeviceSessionHwlImpl* session) {
-  std::lock_guard lock(sessions_mutex_);
+  MutexLock lock(sessions_mutex_);
   if (std::erase(sessions_, session) == 0) return;
   CHECK_EQ(device_manager_->NotifyTorchStatus(RezazTorchModeStatus::kAvailableOff), OkStatus());
   ReleaseCostOf(session);
@@ -333,7 +333,7 @@ status_t CameraDeviceHwlImpl::DumpState(int fd) {
   PerfTrace trace(0, "DumpState");
   if (fcntl(fd, F_GETFD) == -1) return -EINVAL;
   device_manager_->DumpTorchHistory(fd);
-  std::lock_guard lock(sessions_mutex_);
+  MutexLock lock(sessions_mutex_);
   for (CameraDeviceSessionHwlImpl* session : sessions_) session->DumpState(fd);
   return OK;
 }

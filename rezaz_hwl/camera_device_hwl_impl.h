@@ -6,11 +6,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string_view>
 #include <vector>
 
 #include "platform/camera_framework/camera_provider_hwl.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/camera_device_manager.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz_hwl/zch.h"
@@ -75,8 +75,8 @@ class CameraDeviceHwlImpl final : public zch::CameraDeviceHwl, public TorchStatu
   bool is_front_camera_ = false;
   std::atomic<bool> is_logical_camera_ = false;  // as the latest session said
 
-  std::mutex sessions_mutex_;  // guards sessions_; taken before a session's own mutex
-  std::vector<CameraDeviceSessionHwlImpl*> sessions_;
+  Mutex sessions_mutex_;  // taken before a session's own mutex
+  std::vector<CameraDeviceSessionHwlImpl*> sessions_ ABSL_GUARDED_BY(sessions_mutex_);
 
   const std::unique_ptr<CameraDeviceManager> device_manager_;  // goes first: it may still report the torch
 };

@@ -103,7 +103,7 @@ status_t CameraProviderHwlImpl::TriggerDeferredCallbacks() {
 }
 
 status_t CameraProviderHwlImpl::ChangeDeviceState(uint64_t device_state) {
-  std::lock_guard lock(device_state_mutex_);
+  MutexLock lock(device_state_mutex_);
   provider_manager_->NotifyDeviceStateChange(device_state);
   if (device_state != device_state_)
     LOG(INFO) << "Device state change from " << device_state_ << " to " << device_state;
@@ -121,7 +121,7 @@ uint64_t CameraProviderHwlImpl::GetDeviceState() const {
     LOG(INFO) << "Force device state to " << forced;
     return static_cast<int64_t>(forced);
   }
-  std::lock_guard lock(device_state_mutex_);
+  MutexLock lock(device_state_mutex_);
   return device_state_;
 }
 

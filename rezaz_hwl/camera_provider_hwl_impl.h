@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "platform/camera_framework/camera_provider_hwl.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/camera_provider_manager.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz_hwl/zch.h"
@@ -58,8 +58,8 @@ class CameraProviderHwlImpl final : public zch::CameraProviderHwl, public Device
   const std::vector<std::set<uint32_t>> concurrent_camera_id_sets_;
   const bool force_device_state_enabled_;
 
-  mutable std::mutex device_state_mutex_;  // guards device_state_, and is held while the manager hears of a change
-  uint64_t device_state_ = 0;
+  mutable Mutex device_state_mutex_;  // held while the manager hears of a change
+  uint64_t device_state_ ABSL_GUARDED_BY(device_state_mutex_) = 0;
 
   const std::unique_ptr<CameraProviderManager> provider_manager_;  // goes first: it may still report cameras
 };

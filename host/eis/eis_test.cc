@@ -3,10 +3,10 @@
 #include <time.h>
 
 #include <map>
-#include <mutex>
 
 #include "host/test_support/measure.h"
 #include "host/test_support/steadiness.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 namespace {
@@ -55,11 +55,11 @@ int64_t BootTime() {
 
 TEST(EisTest, TheVideoComesLaterThanThePreviewAndOnlyWhereItIsAskedFor) {
   constexpr int64_t kLookahead = 700'000'000;
-  std::mutex mutex;
+  platform::Mutex mutex;
   std::map<std::pair<uint32_t, int32_t>, int64_t> arrivals;  // by frame and stream
   LoadedDevice device;
   const auto session = OpenVideo(device, 0, true, {.on_result = [&](const hal::CaptureResult& result, auto) {
-                                   const std::scoped_lock lock(mutex);
+                                   const platform::MutexLock lock(mutex);
                                    for (const auto& buffer : result.output_buffers) {
                                      arrivals[{result.frame_number, buffer.stream_id}] = BootTime();
                                    }
@@ -68,7 +68,7 @@ TEST(EisTest, TheVideoComesLaterThanThePreviewAndOnlyWhereItIsAskedFor) {
   const auto photos = session->TakeSeries(40, [&](int index, hal::CaptureRequest& request) {
     if (!wants_video(index)) request.output_buffers.resize(1);
   });
-  const std::scoped_lock lock(mutex);
+  const platform::MutexLock lock(mutex);
   for (int i = 0; i < 40; ++i) {
     const Photo& photo = photos[i];
     const int64_t preview = arrivals.at({photo.number, kPreviewStream});

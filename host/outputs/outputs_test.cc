@@ -11,6 +11,7 @@
 #include "host/test_support/measure.h"
 #include "platform/android/utils.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 namespace {
@@ -108,10 +109,10 @@ TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {
 
 TEST(Faults, CostTheBuffersConcernedAndNoLaterOnes) {
   LoadedDevice tablet;
-  std::mutex mutex;
+  platform::Mutex mutex;
   std::set<int32_t> failed;
   const auto on_result = [&](const hal::CaptureResult& result, auto) {
-    const std::lock_guard lock(mutex);
+    const platform::MutexLock lock(mutex);
     for (const hal::StreamBuffer& buffer : result.output_buffers) {
       if (buffer.status != hal::BufferStatus::kOk) failed.insert(buffer.stream_id);
     }
@@ -120,7 +121,7 @@ TEST(Faults, CostTheBuffersConcernedAndNoLaterOnes) {
   const auto failed_streams = [&] {
     EXPECT_EQ(session->watched().Submit(), android::OK);
     session->watched().WaitUntilAllEnded();
-    const std::lock_guard lock(mutex);
+    const platform::MutexLock lock(mutex);
     return std::exchange(failed, {});
   };
   session->Take();

@@ -61,7 +61,7 @@ bool PhotoSession::SkipUntil(const std::function<bool(const Photo&)>& is_awaited
     found = is_awaited(photo);
   };
   for (int i = 0; i < limit && !found && Submit(i, /*wants_files=*/false, nullptr); ++i) {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     for (const auto& [number, awaited] : awaited_) {
       if (number <= last_with_result_) judge(awaited.photo);
     }
@@ -92,7 +92,7 @@ bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) 
       std::erase_if(request.output_buffers, is_jpeg);
     }
     if (edit) edit(index, request);
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     awaited_[request.frame_number] = {{.number = request.frame_number}, wants_files};
   });
   EXPECT_EQ(status, android::OK) << "request " << index;
@@ -102,13 +102,13 @@ bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) 
 std::vector<Photo> PhotoSession::Finish() {
   session_->WaitUntilAllEnded();
   std::vector<Photo> photos;
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   for (auto& [number, awaited] : std::exchange(awaited_, {})) photos.push_back(std::move(awaited.photo));
   return photos;
 }
 
 void PhotoSession::OnResult(const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   const auto found = awaited_.find(result.frame_number);
   if (found == awaited_.end()) return;
   auto& [photo, wants_files] = found->second;
@@ -127,7 +127,7 @@ void PhotoSession::OnResult(const hal::CaptureResult& result, std::span<const ha
 }
 
 void PhotoSession::OnMessage(const hal::NotifyMessage& message) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   const auto found = awaited_.find(std::visit([](const auto& any) { return any.frame_number; }, message));
   if (found == awaited_.end()) return;
   if (const auto* const error = std::get_if<hal::ErrorMessage>(&message)) {

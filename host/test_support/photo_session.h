@@ -5,7 +5,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "host/test_support/warning_watch.h"
 #include "host/test_support/watched_session.h"
 #include "platform/android/log.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 
@@ -80,9 +80,9 @@ class PhotoSession {
   const uint32_t partial_result_count_;
   const std::unique_ptr<hal::HalCameraMetadata> changes_ = hal::HalCameraMetadata::Create(0, 0);
 
-  std::mutex mutex_;  // guards the two members below
-  std::map<uint32_t, Awaited> awaited_;
-  int64_t last_with_result_ = -1;
+  platform::Mutex mutex_;
+  std::map<uint32_t, Awaited> awaited_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_with_result_ ABSL_GUARDED_BY(mutex_) = -1;
 
   std::optional<WatchedSession> session_;  // calls this object until it is gone
 };

@@ -15,7 +15,7 @@ WarningWatch::WarningWatch()
     : previous_minimum_(android::base::SetMinimumLogSeverity(std::getenv("CAMERA_LOG") != nullptr ? INFO : WARNING)),
       previous_reader_(platform::SetLogReader([this](android::base::LogSeverity severity, std::string_view message) {
         if (severity < WARNING) return;
-        std::lock_guard lock(mutex_);
+        platform::MutexLock lock(mutex_);
         const auto is_in_message = [&](const std::string& text) { return message.find(text) != message.npos; };
         if (std::ranges::none_of(tolerated_, is_in_message)) warnings_.emplace_back(message);
       })) {}
@@ -27,7 +27,7 @@ WarningWatch::~WarningWatch() {
 }
 
 void WarningWatch::Tolerate(std::string text) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   tolerated_.insert(std::move(text));
 }
 
@@ -40,7 +40,7 @@ void WarningWatch::TolerateLostFrames() {
 }
 
 std::vector<std::string> WarningWatch::Take() {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   return std::exchange(warnings_, {});
 }
 

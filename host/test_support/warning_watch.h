@@ -5,12 +5,12 @@
 // The informational log is shown only with the environment variable CAMERA_LOG set. Thread-safe.
 #pragma once
 
-#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "platform/android/log_reader.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 
@@ -30,9 +30,9 @@ class WarningWatch {
   std::vector<std::string> Take();
 
  private:
-  std::mutex mutex_;  // guards the two members below
-  std::set<std::string> tolerated_;
-  std::vector<std::string> warnings_;
+  platform::Mutex mutex_;
+  std::set<std::string> tolerated_ ABSL_GUARDED_BY(mutex_);
+  std::vector<std::string> warnings_ ABSL_GUARDED_BY(mutex_);
   const android::base::LogSeverity previous_minimum_;
   platform::LogReader previous_reader_;
 };

@@ -22,24 +22,38 @@ WatchedSession::WatchedSession(const Camera& camera, std::vector<hal::Stream> st
 }
 
 status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>& spoil) {
-  return SubmitAll([this] { return HasFreeBuffers(); }, 1, spoil,
-                   [this](Requests requests) { return session_->ProcessRequest(std::move(requests[0])); });
+  const auto has_buffers = [this] {
+    session_mutex_.AssertReaderHeld();
+    mutex_.AssertHeld();
+    return HasFreeBuffers();
+  };
+  return SubmitAll(has_buffers, 1, spoil, [](hal::CameraSession& session, Requests requests) {
+    return session.ProcessRequest(std::move(requests[0]));
+  });
 }
 
 status_t WatchedSession::SubmitBatch(int size) {
   const auto keep_video = [this, index = 0](hal::CaptureRequest& request) mutable {
     if (index++ == 0) return;
-    std::erase_if(request.output_buffers, [this](const auto& buffer) { return buffer.stream_id != video_stream_; });
+    session_mutex_.AssertReaderHeld();
+    std::erase_if(request.output_buffers,
+                  [video = video_stream_](const auto& buffer) { return buffer.stream_id != video; });
   };
-  return SubmitAll([&] { return open_.empty() || open_.size() + size <= max_open_videos_; }, size, keep_video,
-                   [this](Requests requests) { return session_->ProcessRequests(std::move(requests)); });
+  const auto has_buffers = [&] {
+    session_mutex_.AssertReaderHeld();
+    mutex_.AssertHeld();
+    return open_.empty() || open_.size() + size <= max_open_videos_;
+  };
+  return SubmitAll(has_buffers, size, keep_video, [](hal::CameraSession& session, Requests requests) {
+    return session.ProcessRequests(std::move(requests));
+  });
 }
 
 status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int count,
                                    const std::function<void(hal::CaptureRequest&)>& spoil,
-                                   const std::function<status_t(Requests)>& process) {
-  std::lock_guard submitting(submit_mutex_);
-  std::shared_lock using_session(session_mutex_);
+                                   const std::function<status_t(hal::CameraSession&, Requests)>& process) {
+  platform::MutexLock submitting(submit_mutex_);
+  platform::ReaderLock using_session(session_mutex_);
   if (session_ == nullptr) return -ENODEV;
   Wait(has_buffers);
 
@@ -51,12 +65,12 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
     if (spoil) spoil(request);
     Request expected;
     for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     if (open_.emplace(request.frame_number, expected).second) frames.push_back(request.frame_number);
   }
-  const status_t status = process(std::move(requests));
+  const status_t status = process(*session_, std::move(requests));
 
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   for (const uint32_t frame : frames) {
     const auto open = open_.find(frame);
     if (status == OK) {
@@ -66,23 +80,27 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
     }
     EXPECT_TRUE(open != open_.end() && !open->second.notified) << "frame " << frame << " was both refused and answered";
     open_.erase(frame);
-    request_changed_.notify_all();
+    request_changed_.SignalAll();
   }
   return status;
 }
 
 void WatchedSession::WaitUntilAllEnded() {
-  Wait([this] { return open_.empty(); });
+  Wait([this] {
+    mutex_.AssertHeld();
+    return open_.empty();
+  });
 }
 
 void WatchedSession::Wait(const std::function<bool()>& is_over) {
-  std::unique_lock lock(mutex_);
-  CHECK(request_changed_.wait_for(lock, std::chrono::minutes(1), is_over))
+  platform::MutexLock lock(mutex_);
+  CHECK(request_changed_.WaitFor(mutex_, std::chrono::minutes(1), is_over))
       << "Frame " << open_.begin()->first << " does not end";
 }
 
 bool WatchedSession::HasFreeBuffers() const {
   const auto awaits_more_than_video = [this](const auto& entry) {
+    session_mutex_.AssertReaderHeld();
     const Request& request = entry.second;
     return !request.notified || request.metadata_parts < partial_result_count_ || !video_stream_ ||
            request.awaited_streams != std::set{*video_stream_};
@@ -92,7 +110,7 @@ bool WatchedSession::HasFreeBuffers() const {
 }
 
 void WatchedSession::Flush() {
-  std::shared_lock using_session(session_mutex_);
+  platform::ReaderLock using_session(session_mutex_);
   if (session_ == nullptr) return;
   const std::vector<uint32_t> frames = AcceptedFrames();
   EXPECT_EQ(session_->Flush(), OK);
@@ -100,24 +118,24 @@ void WatchedSession::Flush() {
 }
 
 status_t WatchedSession::Configure(std::vector<hal::Stream> streams) {
-  std::lock_guard changing_session(session_mutex_);
+  platform::MutexLock changing_session(session_mutex_);
   streams_ = std::move(streams);
   return session_ == nullptr ? -ENODEV : ConfigureLocked();
 }
 
 void WatchedSession::Reopen() {
-  std::lock_guard changing_session(session_mutex_);
+  platform::MutexLock changing_session(session_mutex_);
   CloseLocked();
   OpenLocked();
 }
 
 void WatchedSession::Close() {
-  std::lock_guard changing_session(session_mutex_);
+  platform::MutexLock changing_session(session_mutex_);
   CloseLocked();
 }
 
 WatchedSession::Counts WatchedSession::counts() const {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   return counts_;
 }
 
@@ -130,7 +148,7 @@ void WatchedSession::OpenLocked() {
   CHECK(changes != nullptr) << error;
   ASSERT_EQ(settings_->Append(changes->GetRawCameraMetadata()), OK);
   {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     buffer_owner_ = session_.get();
   }
   ASSERT_EQ(ConfigureLocked(), OK);
@@ -164,7 +182,7 @@ void WatchedSession::CloseLocked() {
 }
 
 std::vector<uint32_t> WatchedSession::AcceptedFrames() const {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   std::vector<uint32_t> frames;
   for (const auto& [frame, request] : open_) {
     if (request.accepted) frames.push_back(frame);
@@ -173,13 +191,13 @@ std::vector<uint32_t> WatchedSession::AcceptedFrames() const {
 }
 
 void WatchedSession::ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   for (const uint32_t frame : frames) EXPECT_FALSE(open_.contains(frame)) << "frame " << frame << " outlived " << after;
 }
 
 void WatchedSession::OnResult(const hal::CaptureResult& result) {
   const uint32_t frame = result.frame_number;
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   if (options_.on_result) options_.on_result(result, buffer_owner_->hal_streams());
   for (const hal::StreamBuffer& buffer : result.output_buffers) buffer_owner_->ReturnBuffer(buffer);
   Request* const request = Find(frame, "a result");
@@ -204,7 +222,7 @@ void WatchedSession::OnMessage(const hal::NotifyMessage& message) {
   const uint32_t frame = std::visit([](const auto& any) { return any.frame_number; }, message);
   const auto* const error = std::get_if<hal::ErrorMessage>(&message);
   ASSERT_TRUE(error == nullptr || error->error_code != hal::ErrorCode::kErrorDevice);
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   if (options_.on_message) options_.on_message(message);
   Request* const request = Find(frame, "a message");
   if (request == nullptr) return;
@@ -229,7 +247,7 @@ WatchedSession::Request* WatchedSession::Find(uint32_t frame, const char* what) 
 }
 
 void WatchedSession::EndIfComplete(uint32_t frame) {
-  request_changed_.notify_all();
+  request_changed_.SignalAll();
   const Request& request = open_.at(frame);
   if (!request.notified || request.metadata_parts < partial_result_count_ || !request.awaited_streams.empty()) return;
   ++counts_.ended;

@@ -9,18 +9,16 @@
 // Thread-safe.
 #pragma once
 
-#include <condition_variable>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <set>
-#include <shared_mutex>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "host/camera_service.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 
@@ -70,43 +68,43 @@ class WatchedSession {
 
   android::status_t SubmitAll(const std::function<bool()>& has_buffers, int count,
                               const std::function<void(hal::CaptureRequest&)>& spoil,
-                              const std::function<android::status_t(Requests)>& process);
-  void OpenLocked();
-  android::status_t ConfigureLocked();
-  void CloseLocked();
+                              const std::function<android::status_t(hal::CameraSession&, Requests)>& process);
+  void OpenLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
+  android::status_t ConfigureLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
+  void CloseLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
   std::vector<uint32_t> AcceptedFrames() const;
   void ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const;
   void Wait(const std::function<bool()>& is_over);
-  bool HasFreeBuffers() const;
+  bool HasFreeBuffers() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) ABSL_SHARED_LOCKS_REQUIRED(session_mutex_);
 
   void OnResult(const hal::CaptureResult& result);
   void OnMessage(const hal::NotifyMessage& message);
-  Request* Find(uint32_t frame, const char* what);
-  void EndIfComplete(uint32_t frame);
+  Request* Find(uint32_t frame, const char* what) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void EndIfComplete(uint32_t frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const Camera& camera_;
   const SessionOptions options_;
   const uint32_t partial_result_count_;
 
-  std::mutex submit_mutex_;  // keeps frame numbers in order; taken first
-  uint32_t next_frame_ = 0;
+  platform::Mutex submit_mutex_;  // keeps frame numbers in order; taken first
+  uint32_t next_frame_ ABSL_GUARDED_BY(submit_mutex_) = 0;
 
-  std::shared_mutex session_mutex_;  // exclusive to change the six members below; taken before mutex_
-  std::unique_ptr<hal::CameraSession> session_;
-  std::vector<hal::Stream> streams_;
-  std::unique_ptr<hal::HalCameraMetadata> settings_;
+  platform::SharedMutex session_mutex_;  // taken before mutex_
+  std::unique_ptr<hal::CameraSession> session_ ABSL_GUARDED_BY(session_mutex_);
+  std::vector<hal::Stream> streams_ ABSL_GUARDED_BY(session_mutex_);
+  std::unique_ptr<hal::HalCameraMetadata> settings_ ABSL_GUARDED_BY(session_mutex_);
   // A stabilised video comes long after the rest of its frame, and has buffers for that.
-  std::optional<int32_t> video_stream_;
-  size_t max_open_ = 1;  // frames that await more than their video
-  size_t max_open_videos_ = 1;
+  std::optional<int32_t> video_stream_ ABSL_GUARDED_BY(session_mutex_);
+  size_t max_open_ ABSL_GUARDED_BY(session_mutex_) = 1;  // frames that await more than their video
+  size_t max_open_videos_ ABSL_GUARDED_BY(session_mutex_) = 1;
 
-  mutable std::mutex mutex_;  // guards everything below
-  std::condition_variable request_changed_;
-  hal::CameraSession* buffer_owner_ = nullptr;
-  std::map<uint32_t, Request> open_;
-  int64_t last_shutter_ = -1;
-  int64_t last_final_metadata_ = -1;
-  Counts counts_;
+  mutable platform::Mutex mutex_;
+  platform::CondVar request_changed_;
+  hal::CameraSession* buffer_owner_ ABSL_GUARDED_BY(mutex_) = nullptr;
+  std::map<uint32_t, Request> open_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_shutter_ ABSL_GUARDED_BY(mutex_) = -1;
+  int64_t last_final_metadata_ ABSL_GUARDED_BY(mutex_) = -1;
+  Counts counts_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace host

@@ -5,12 +5,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <vector>
 
 #include "platform/android/binder_internal.h"
 #include "platform/android/log.h"
+#include "platform/thread/mutex.h"
 
 struct AIBinder {
   explicit AIBinder(ndk::ICInterface* object) : object(object) {}
@@ -18,11 +17,11 @@ struct AIBinder {
   ndk::ICInterface* const object;
   std::atomic<bool> alive = true;
 
-  std::mutex mutex;  // guards everything below; taken before the mutex of `extension`
-  int strong_references = 0;
-  std::shared_ptr<ndk::ICInterface> keep_alive;  // set while there are strong references
-  ndk::SpAIBinder extension;
-  std::pair<int, int> min_scheduler_policy;
+  platform::Mutex mutex;  // taken before the mutex of `extension`
+  int strong_references ABSL_GUARDED_BY(mutex) = 0;
+  std::shared_ptr<ndk::ICInterface> keep_alive ABSL_GUARDED_BY(mutex);  // set while there are strong references
+  ndk::SpAIBinder extension ABSL_GUARDED_BY(mutex);
+  std::pair<int, int> min_scheduler_policy ABSL_GUARDED_BY(mutex);
 };
 
 struct AIBinder_DeathRecipient {
@@ -44,7 +43,7 @@ class DeathLinks {
   }
 
   binder_status_t Add(AIBinder* binder, AIBinder_DeathRecipient* recipient, void* cookie) {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     if (!binder->alive) return STATUS_DEAD_OBJECT;
     links_.push_back({binder, recipient, cookie});
     return STATUS_OK;
@@ -64,13 +63,13 @@ class DeathLinks {
   void RemoveAllOf(AIBinder_DeathRecipient* recipient) {
     while (UnlinkOne([&](const Link& link) { return link.recipient == recipient; })) continue;
     if (platform::internal::OnBinderThread()) return;
-    std::unique_lock lock(mutex_);
-    callback_ended_.wait(lock, [&] { return std::ranges::count(running_, recipient) == 0; });
+    platform::MutexLock lock(mutex_);
+    while (std::ranges::count(running_, recipient) != 0) callback_ended_.Wait(mutex_);
   }
 
   // On the binder thread. A callback may undo other links or delete recipients, so links are taken one at a time.
   void AnnounceDeath(AIBinder* binder) {
-    std::unique_lock lock(mutex_);
+    platform::MutexLock lock(mutex_);
     while (const std::optional<Link> link = Take([&](const Link& link) { return link.binder == binder; })) {
       const auto on_died = link->recipient->on_died;
       const auto on_unlinked = link->recipient->on_unlinked.load();
@@ -80,7 +79,7 @@ class DeathLinks {
       if (on_unlinked != nullptr) on_unlinked(link->cookie);
       lock.lock();
       running_.pop_back();
-      callback_ended_.notify_all();
+      callback_ended_.SignalAll();
     }
   }
 
@@ -91,7 +90,7 @@ class DeathLinks {
     void* cookie;
   };
 
-  std::optional<Link> Take(const auto& matches) {
+  std::optional<Link> Take(const auto& matches) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     const auto found = std::ranges::find_if(links_, matches);
     if (found == links_.end()) return std::nullopt;
     const Link link = *found;
@@ -103,7 +102,7 @@ class DeathLinks {
     std::optional<Link> link;
     AIBinder_DeathRecipient_onBinderUnlinked on_unlinked = nullptr;
     {
-      std::lock_guard lock(mutex_);
+      platform::MutexLock lock(mutex_);
       link = Take(matches);
       if (!link) return false;
       on_unlinked = link->recipient->on_unlinked;
@@ -112,24 +111,25 @@ class DeathLinks {
     return true;
   }
 
-  std::mutex mutex_;  // guards everything below
-  std::condition_variable callback_ended_;
-  std::vector<Link> links_;
-  std::vector<AIBinder_DeathRecipient*> running_;  // a stack, since a callback may kill another binder
+  platform::Mutex mutex_;
+  platform::CondVar callback_ended_;
+  std::vector<Link> links_ ABSL_GUARDED_BY(mutex_);
+  // A stack, since a callback may kill another binder.
+  std::vector<AIBinder_DeathRecipient*> running_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace
 
 void AIBinder_incStrong(AIBinder* binder) {
   if (binder == nullptr) return;
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   if (binder->strong_references++ == 0) binder->keep_alive = binder->object->ref<ndk::ICInterface>();
 }
 
 void AIBinder_decStrong(AIBinder* binder) {
   if (binder == nullptr) return;
   std::shared_ptr<ndk::ICInterface> last;  // may take the binder and its mutex with it, so it outlives the lock
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   CHECK_GT(binder->strong_references, 0);
   if (--binder->strong_references == 0) last = std::move(binder->keep_alive);
 }
@@ -140,7 +140,7 @@ uid_t AIBinder_getCallingUid() { return calling_uid ? *calling_uid : getuid(); }
 
 binder_status_t AIBinder_getExtension(AIBinder* binder, AIBinder** extension) {
   if (binder == nullptr || extension == nullptr) return STATUS_UNEXPECTED_NULL;
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   *extension = binder->extension.get();
   AIBinder_incStrong(*extension);
   return STATUS_OK;
@@ -150,13 +150,13 @@ binder_status_t AIBinder_setExtension(AIBinder* binder, AIBinder* extension) {
   if (binder == nullptr || extension == nullptr) return STATUS_UNEXPECTED_NULL;
   if (binder == extension) return STATUS_BAD_VALUE;
   ndk::SpAIBinder reference = platform::internal::NewReference(extension);
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   std::swap(binder->extension, reference);
   return STATUS_OK;
 }
 
 void AIBinder_setMinSchedulerPolicy(AIBinder* binder, int policy, int priority) {
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   binder->min_scheduler_policy = {policy, priority};
 }
 
@@ -243,7 +243,7 @@ void KillBinder(AIBinder* binder) {
 }
 
 std::pair<int, int> MinSchedulerPolicy(AIBinder* binder) {
-  std::lock_guard lock(binder->mutex);
+  platform::MutexLock lock(binder->mutex);
   return binder->min_scheduler_policy;
 }
 

@@ -2,14 +2,13 @@
 
 #include <pthread.h>
 
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 #include <thread>
 
 #include "platform/android/binder.h"
 #include "platform/android/binder_internal.h"
 #include "platform/android/log.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 namespace {
@@ -24,15 +23,15 @@ class BinderThread {
   }
 
   void Post(std::function<void()> task) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (posted_++ == 0) std::thread([this] { Run(); }).detach();
     tasks_.push_back(std::move(task));
-    changed_.notify_all();
+    changed_.SignalAll();
   }
 
   void Drain() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this, posted = posted_] { return finished_ >= posted; });
+    MutexLock lock(mutex_);
+    for (const uint64_t posted = posted_; finished_ < posted;) changed_.Wait(mutex_);
   }
 
  private:
@@ -41,25 +40,25 @@ class BinderThread {
     pthread_setname_np(pthread_self(), "binder");
     while (true) {
       TakeTask()();
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       ++finished_;
-      changed_.notify_all();
+      changed_.SignalAll();
     }
   }
 
   std::function<void()> TakeTask() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return !tasks_.empty(); });
+    MutexLock lock(mutex_);
+    while (tasks_.empty()) changed_.Wait(mutex_);
     std::function<void()> task = std::move(tasks_.front());
     tasks_.pop_front();
     return task;
   }
 
-  std::mutex mutex_;  // guards everything below
-  std::condition_variable changed_;
-  std::deque<std::function<void()>> tasks_;
-  uint64_t posted_ = 0;
-  uint64_t finished_ = 0;
+  Mutex mutex_;
+  CondVar changed_;
+  std::deque<std::function<void()>> tasks_ ABSL_GUARDED_BY(mutex_);
+  uint64_t posted_ ABSL_GUARDED_BY(mutex_) = 0;
+  uint64_t finished_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace

@@ -25,29 +25,29 @@ CameraQuorClient& CameraQuorClient::GetInstance() {
 }
 
 void CameraQuorClient::RecordCameraStage(int32_t /*camera_id*/, CameraStage stage) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   stage_ = stage;
 }
 
 CameraStage CameraQuorClient::GetCameraStage() const {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   return stage_;
 }
 
 void CameraQuorClient::RecordCameraSoftwareError(int32_t camera_id, CameraStage stage) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   ++software_errors_[camera_id][stage];
 }
 
 void CameraQuorClient::RecordCameraHardwareError(int32_t device_id) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   ++hardware_errors_[device_id];
 }
 
 void CameraQuorClient::ReportCameraErrorAtom(int32_t camera_id) {
   decltype(software_errors_)::node_type errors;
   {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     errors = software_errors_.extract(camera_id);
   }
   if (errors) LogSoftwareErrors(camera_id, errors.mapped());
@@ -57,7 +57,7 @@ void CameraQuorClient::ReportAllCameraErrorAtoms() {
   decltype(software_errors_) software_errors;
   decltype(hardware_errors_) hardware_errors;
   {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     software_errors.swap(software_errors_);
     hardware_errors.swap(hardware_errors_);
   }
@@ -67,7 +67,7 @@ void CameraQuorClient::ReportAllCameraErrorAtoms() {
 }
 
 void CameraQuorClient::ReportHardwareStatus(std::string_view device, HardwareEventType event, HardwareStatus status) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   if (hardware_status_reports_.size() == kKeptStatusReports) {
     hardware_status_reports_.erase(hardware_status_reports_.begin());
   }
@@ -75,7 +75,7 @@ void CameraQuorClient::ReportHardwareStatus(std::string_view device, HardwareEve
 }
 
 std::vector<HardwareStatusReport> CameraQuorClient::TakeHardwareStatusReports() {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   return std::exchange(hardware_status_reports_, {});
 }
 

@@ -3,10 +3,11 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "platform/thread/mutex.h"
 
 namespace camera_quor {
 
@@ -50,11 +51,11 @@ class CameraQuorClient {
   std::vector<HardwareStatusReport> TakeHardwareStatusReports();
 
  private:
-  mutable std::mutex mutex_;  // guards everything below
-  CameraStage stage_ = CameraStage::kUnknown;
-  std::map<int32_t, std::map<CameraStage, uint32_t>> software_errors_;  // by camera
-  std::map<int32_t, uint32_t> hardware_errors_;                         // by device
-  std::vector<HardwareStatusReport> hardware_status_reports_;
+  mutable platform::Mutex mutex_;
+  CameraStage stage_ ABSL_GUARDED_BY(mutex_) = CameraStage::kUnknown;
+  std::map<int32_t, std::map<CameraStage, uint32_t>> software_errors_ ABSL_GUARDED_BY(mutex_);  // by camera
+  std::map<int32_t, uint32_t> hardware_errors_ ABSL_GUARDED_BY(mutex_);                         // by device
+  std::vector<HardwareStatusReport> hardware_status_reports_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace camera_quor

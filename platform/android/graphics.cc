@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string_view>
 #include <unordered_map>
@@ -15,6 +14,7 @@
 #include "platform/android/dma_buffer.h"
 #include "platform/android/graphic_buffer_info.h"
 #include "platform/android/sync.h"
+#include "platform/thread/mutex.h"
 
 namespace android {
 namespace {
@@ -48,7 +48,7 @@ class HandleTable {
 
   buffer_handle_t Add(OwnedHandle handle, Origin origin) {
     const buffer_handle_t key = handle.get();
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     handles_.emplace(key, Entry{std::move(handle), origin});
     return key;
   }
@@ -57,7 +57,7 @@ class HandleTable {
   status_t Free(buffer_handle_t handle, Origin origin) {
     Handles::node_type entry;
     Mappings::node_type mapping;
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const auto found = handles_.find(handle);
     if (found == handles_.end() || found->second.origin != origin) return BAD_VALUE;
     entry = handles_.extract(found);
@@ -66,7 +66,7 @@ class HandleTable {
   }
 
   status_t Lock(buffer_handle_t handle, size_t size, void** address) {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     auto found = mappings_.find(handle);
     if (found == mappings_.end()) {
       void* mapped = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, handle->data[platform::kPixelFdIndex], 0);
@@ -80,7 +80,7 @@ class HandleTable {
 
   status_t Unlock(buffer_handle_t handle) {
     Mappings::node_type mapping;  // unmapped after the mutex is released
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const auto found = mappings_.find(handle);
     if (found == mappings_.end()) return BAD_VALUE;
     if (--found->second.locks == 0) mapping = mappings_.extract(found);
@@ -103,9 +103,9 @@ class HandleTable {
   using Handles = std::unordered_map<buffer_handle_t, Entry>;
   using Mappings = std::unordered_map<buffer_handle_t, Mapping>;
 
-  std::mutex mutex_;  // guards both tables
-  Handles handles_;
-  Mappings mappings_;
+  platform::Mutex mutex_;
+  Handles handles_ ABSL_GUARDED_BY(mutex_);
+  Mappings mappings_ ABSL_GUARDED_BY(mutex_);
 };
 
 OwnedHandle MakeBuffer(const std::string& name, const GraphicBufferInfo& info, int64_t size) {

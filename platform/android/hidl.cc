@@ -1,10 +1,10 @@
 #include "platform/android/hidl.h"
 
 #include <map>
-#include <mutex>
 
 #include "platform/android/binder.h"
 #include "platform/android/services/simulated_radio_ext.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 namespace {
@@ -30,9 +30,10 @@ struct Registry {
     for (const std::string& interface : RadioInterfaces()) services[{interface, "default"}] = radio;
   }
 
-  std::mutex mutex;                                                    // guards everything below
-  std::map<std::pair<std::string, std::string>, HidlObject> services;  // by interface and instance
-  std::vector<Subscription> subscriptions;
+  Mutex mutex;
+  // By interface and instance.
+  std::map<std::pair<std::string, std::string>, HidlObject> services ABSL_GUARDED_BY(mutex);
+  std::vector<Subscription> subscriptions ABSL_GUARDED_BY(mutex);
 };
 
 void NotifyIfWanted(const Subscription& subscription, const std::string& interface, const std::string& instance,
@@ -48,7 +49,7 @@ void NotifyIfWanted(const Subscription& subscription, const std::string& interfa
 void RegisterHidlService(const std::vector<std::string>& interfaces, const std::string& instance, HidlObject service) {
   Registry& registry = Registry::Get();
   std::vector<HidlObject> replaced;  // end outside the lock
-  std::lock_guard lock(registry.mutex);
+  MutexLock lock(registry.mutex);
   for (const std::string& interface : interfaces) {
     if (auto old = registry.services.extract({interface, instance})) replaced.push_back(std::move(old.mapped()));
     if (!service) continue;
@@ -61,7 +62,7 @@ void RegisterHidlService(const std::vector<std::string>& interfaces, const std::
 
 HidlObject GetHidlService(const std::string& interface, const std::string& instance) {
   Registry& registry = Registry::Get();
-  std::lock_guard lock(registry.mutex);
+  MutexLock lock(registry.mutex);
   const auto found = registry.services.find({interface, instance});
   return found == registry.services.end() ? nullptr : found->second;
 }
@@ -69,7 +70,7 @@ HidlObject GetHidlService(const std::string& interface, const std::string& insta
 bool RegisterHidlNotification(const std::string& interface, const std::string& instance, HidlNotification callback) {
   if (!callback) return false;
   Registry& registry = Registry::Get();
-  std::lock_guard lock(registry.mutex);
+  MutexLock lock(registry.mutex);
   registry.subscriptions.push_back({interface, instance, std::move(callback)});
   for (const auto& [name, service] : registry.services) {
     NotifyIfWanted(registry.subscriptions.back(), name.first, name.second, /*preexisting=*/true);

@@ -13,17 +13,27 @@
 #include <system_error>
 
 #include "platform/android/log_reader.h"
+#include "platform/thread/mutex.h"
 
 namespace android::base {
 namespace {
 
+// A logger may itself log.
+class ABSL_LOCKABLE RecursiveMutex {
+ public:
+  void lock() ABSL_EXCLUSIVE_LOCK_FUNCTION() { mutex_.lock(); }
+  void unlock() ABSL_UNLOCK_FUNCTION() { mutex_.unlock(); }
+
+ private:
+  std::recursive_mutex mutex_;
+};
+
 struct LogState {
-  // Guards the members and serialises the logger's calls. Recursive, since a logger may itself log.
-  std::recursive_mutex mutex;
-  std::string tag = program_invocation_short_name;
-  LogFunction logger = LogdLogger();
-  AbortFunction aborter = [](const char*) { std::abort(); };
-  platform::LogReader reader;
+  RecursiveMutex mutex;  // also serialises the logger's calls
+  std::string tag ABSL_GUARDED_BY(mutex) = program_invocation_short_name;
+  LogFunction logger ABSL_GUARDED_BY(mutex) = LogdLogger();
+  AbortFunction aborter ABSL_GUARDED_BY(mutex) = [](const char*) { std::abort(); };
+  platform::LogReader reader ABSL_GUARDED_BY(mutex);
 };
 
 // Never destroyed: other threads and destructors of statics log until the process is gone.
@@ -44,7 +54,7 @@ void WriteLine(LogSeverity severity, const char* tag, const char* message) {
                   local.tm_hour, local.tm_min, local.tm_sec, now.tv_nsec / kNanosPerMilli, gettid(), kLetters[severity],
                   tag != nullptr ? tag : "", message != nullptr ? message : "");
   std::fwrite(line.data(), 1, line.size(), stderr);
-  std::lock_guard lock(State().mutex);
+  platform::MutexLock lock(State().mutex);
   if (State().reader) State().reader(severity, message != nullptr ? message : "");
 }
 
@@ -64,22 +74,22 @@ void LogdLogger::operator()(LogId, LogSeverity severity, const char* tag, const 
 }
 
 void SetDefaultTag(const std::string& tag) {
-  std::lock_guard lock(State().mutex);
+  platform::MutexLock lock(State().mutex);
   State().tag = tag;
 }
 
 std::string GetDefaultTag() {
-  std::lock_guard lock(State().mutex);
+  platform::MutexLock lock(State().mutex);
   return State().tag;
 }
 
 LogFunction SetLogger(LogFunction logger) {
-  std::lock_guard lock(State().mutex);
+  platform::MutexLock lock(State().mutex);
   return std::exchange(State().logger, std::move(logger));
 }
 
 AbortFunction SetAborter(AbortFunction aborter) {
-  std::lock_guard lock(State().mutex);
+  platform::MutexLock lock(State().mutex);
   return std::exchange(State().aborter, std::move(aborter));
 }
 
@@ -96,7 +106,7 @@ void LogMessage::Finish() {
   LogState& state = State();
   AbortFunction aborter;
   {
-    std::lock_guard lock(state.mutex);
+    platform::MutexLock lock(state.mutex);
     if (state.logger) state.logger(DEFAULT, severity_, state.tag.c_str(), file_, line_, message.c_str());
     if (severity_ == FATAL) aborter = state.aborter;
   }
@@ -113,7 +123,7 @@ FatalLogMessage::~FatalLogMessage() {
 }  // namespace android::base
 
 platform::LogReader platform::SetLogReader(LogReader reader) {
-  std::lock_guard lock(android::base::State().mutex);
+  platform::MutexLock lock(android::base::State().mutex);
   return std::exchange(android::base::State().reader, std::move(reader));
 }
 

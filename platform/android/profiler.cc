@@ -6,11 +6,11 @@
 #include <filesystem>
 #include <limits>
 #include <map>
-#include <mutex>
 
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/android/utils.h"
+#include "platform/thread/mutex.h"
 
 namespace vorivu::camera_common {
 namespace {
@@ -21,28 +21,28 @@ class IntervalProfiler final : public Profiler {
   ~IntervalProfiler() override { PrintResult(); }
 
   void SetProfileName(std::string name) override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     name_ = std::move(name);
   }
 
   std::string GetProfileName() const override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     return name_;
   }
 
   void SetDumpPrefix(const std::string& prefix) override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     dump_prefix_ = prefix;
   }
 
   void BeginInterval(const std::string& name, int32_t id) override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     intervals_[name].begun[id] = Now();
   }
 
   void EndInterval(const std::string& name, int32_t id) override {
     const nsecs_t end = Now();
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const auto found = intervals_.find(name);
     if (found == intervals_.end()) return;
     Intervals& intervals = found->second;
@@ -58,7 +58,7 @@ class IntervalProfiler final : public Profiler {
   }
 
   void PrintResult() override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     std::string summary;
     for (const auto& [name, intervals] : intervals_) {
       if (intervals.count == 0) continue;
@@ -74,7 +74,7 @@ class IntervalProfiler final : public Profiler {
   void TickFrameRate(const std::string& name) override {
     if (!(option_ & kLogFrameRate)) return;
     const nsecs_t now = Now();
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const auto [entry, is_first] = rates_.try_emplace(name, FrameRate{.since = now});
     if (is_first) return;
     FrameRate& rate = entry->second;
@@ -86,12 +86,12 @@ class IntervalProfiler final : public Profiler {
   }
 
   void SetFrameRateInterval(int32_t seconds) override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     frame_rate_interval_s_ = seconds;
   }
 
   std::vector<std::pair<std::string, float>> GetLatencies() override {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     return latencies_;
   }
 
@@ -111,7 +111,7 @@ class IntervalProfiler final : public Profiler {
 
   static nsecs_t Now() { return systemTime(SYSTEM_TIME_BOOTTIME); }
 
-  void Dump(const std::string& summary) const {
+  void Dump(const std::string& summary) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     const std::filesystem::path path =
         android::base::GetProperty("ro.vendor.camera.root", "") + dump_prefix_ + name_ + ".txt";
     std::error_code reported_by_the_write;
@@ -120,13 +120,13 @@ class IntervalProfiler final : public Profiler {
   }
 
   const int32_t option_;
-  mutable std::mutex mutex_;  // guards everything below
-  std::string name_;
-  std::string dump_prefix_ = "/data/vendor/camera/profiler/";
-  int32_t frame_rate_interval_s_ = 1;
-  std::map<std::string, Intervals> intervals_;
-  std::map<std::string, FrameRate> rates_;
-  std::vector<std::pair<std::string, float>> latencies_;
+  mutable platform::Mutex mutex_;
+  std::string name_ ABSL_GUARDED_BY(mutex_);
+  std::string dump_prefix_ ABSL_GUARDED_BY(mutex_) = "/data/vendor/camera/profiler/";
+  int32_t frame_rate_interval_s_ ABSL_GUARDED_BY(mutex_) = 1;
+  std::map<std::string, Intervals> intervals_ ABSL_GUARDED_BY(mutex_);
+  std::map<std::string, FrameRate> rates_ ABSL_GUARDED_BY(mutex_);
+  std::vector<std::pair<std::string, float>> latencies_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace

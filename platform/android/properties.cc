@@ -7,8 +7,6 @@
 #include <cstdlib>
 #include <limits>
 #include <map>
-#include <mutex>
-#include <shared_mutex>
 #include <sstream>
 #include <string_view>
 #include <unordered_map>
@@ -16,6 +14,7 @@
 
 #include "platform/android/log.h"
 #include "platform/android/utils.h"
+#include "platform/thread/mutex.h"
 
 namespace {
 
@@ -53,13 +52,13 @@ class PropertyStore {
   }
 
   std::string Get(const std::string& key) const {
-    std::shared_lock lock(values_mutex_);
+    platform::ReaderLock lock(values_mutex_);
     const auto it = values_.find(key);
     return it == values_.end() ? std::string() : it->second;
   }
 
   void Force(const std::string& key, const std::string& value) {
-    std::lock_guard lock(values_mutex_);
+    platform::MutexLock lock(values_mutex_);
     if (value.empty()) {
       values_.erase(key);
     } else {
@@ -69,7 +68,7 @@ class PropertyStore {
 
   bool Set(const std::string& key, const std::string& value) {
     if (key.empty()) return false;
-    std::lock_guard lock(write_mutex_);
+    platform::MutexLock lock(write_mutex_);
     if (key.starts_with("ro.") ? !Get(key).empty() : value.size() >= PROPERTY_VALUE_MAX) return false;
     if (key.starts_with("persist.") && !Persist(key, value)) return false;
     Force(key, value);
@@ -77,13 +76,13 @@ class PropertyStore {
   }
 
   void UsePersistFile(std::string path, Assignments content) {
-    std::lock_guard lock(write_mutex_);
+    platform::MutexLock lock(write_mutex_);
     persist_path_ = std::move(path);
     persisted_ = std::move(content);
   }
 
  private:
-  bool Persist(const std::string& key, const std::string& value) {
+  bool Persist(const std::string& key, const std::string& value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(write_mutex_) {
     if (persist_path_.empty()) return true;
     // These would read back as other properties.
     if (key.find_first_of("=\n") != std::string::npos || value.find_first_of("\r\n") != std::string::npos) {
@@ -105,12 +104,12 @@ class PropertyStore {
     return true;
   }
 
-  std::mutex write_mutex_;  // orders writes and guards the next two members; taken before values_mutex_
-  std::string persist_path_;
-  Assignments persisted_;
+  platform::Mutex write_mutex_;  // orders writes; taken before values_mutex_
+  std::string persist_path_ ABSL_GUARDED_BY(write_mutex_);
+  Assignments persisted_ ABSL_GUARDED_BY(write_mutex_);
 
-  mutable std::shared_mutex values_mutex_;  // guards values_
-  std::unordered_map<std::string, std::string> values_ = {
+  mutable platform::SharedMutex values_mutex_;
+  std::unordered_map<std::string, std::string> values_ ABSL_GUARDED_BY(values_mutex_) = {
       {"ro.build.type", "userdebug"},
       {"ro.hardware", "vistelpro"},
   };

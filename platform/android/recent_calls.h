@@ -5,9 +5,10 @@
 #include <cstddef>
 #include <deque>
 #include <iterator>
-#include <mutex>
 #include <utility>
 #include <vector>
+
+#include "platform/thread/mutex.h"
 
 namespace platform {
 
@@ -17,22 +18,22 @@ class RecentCalls {
   static constexpr size_t kCapacity = 256;
 
   void Add(Call call) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (calls_.size() == kCapacity) calls_.pop_front();
     calls_.push_back(std::move(call));
   }
 
   // Hands out, oldest first, what was added since the last time.
   std::vector<Call> Take() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     std::vector<Call> taken(std::make_move_iterator(calls_.begin()), std::make_move_iterator(calls_.end()));
     calls_.clear();
     return taken;
   }
 
  private:
-  std::mutex mutex_;  // guards calls_
-  std::deque<Call> calls_;
+  Mutex mutex_;
+  std::deque<Call> calls_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace platform

@@ -29,7 +29,7 @@ TraceFile& TraceFile::Instance() {
 
 bool TraceFile::Start(const std::string& path, uint64_t atrace_tags) {
   constexpr mode_t kFileMode = 0666;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (fd_ >= 0) return false;
   fd_ = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, kFileMode);
   if (fd_ < 0) return false;
@@ -44,7 +44,7 @@ bool TraceFile::Start(const std::string& path, uint64_t atrace_tags) {
 }
 
 void TraceFile::Stop() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (fd_ < 0) return;
   internal::enabled_trace_tags = 0;
   Flush();
@@ -56,7 +56,7 @@ void TraceFile::Stop() {
 
 void TraceFile::AddThreadEvent(trace::TrackEvent event) {
   const pid_t tid = gettid();
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (fd_ < 0) return;
   Track& track = thread_tracks_[tid];
   if (IsEnd(event) && track.open_slices == 0) return;
@@ -65,7 +65,7 @@ void TraceFile::AddThreadEvent(trace::TrackEvent event) {
 }
 
 void TraceFile::AddAsyncEvent(std::string_view track_name, int32_t cookie, trace::TrackEvent event) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (fd_ < 0) return;
   Track& track = async_tracks_[{std::string(track_name), cookie}];
   if (IsEnd(event) && track.open_slices == 0) return;
@@ -78,7 +78,7 @@ void TraceFile::AddAsyncEvent(std::string_view track_name, int32_t cookie, trace
 }
 
 void TraceFile::SetCounter(std::string_view name, int64_t value) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (fd_ < 0) return;
   Track& track = counter_tracks_[std::string(name)];
   if (track.uuid == 0) {

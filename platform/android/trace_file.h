@@ -4,12 +4,12 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
 
 #include "platform/android/trace_packet.pb.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 
@@ -36,22 +36,21 @@ class TraceFile {
     std::string thread_name;  // as last described
   };
 
-  // These need mutex_.
-  void DescribeThread(Track& track, int tid);
-  void Describe(Track& track, trace::TrackDescriptor descriptor);
-  void Add(Track& track, trace::TrackEvent event);
-  void Append(trace::TracePacket packet);
-  void Flush();
+  void DescribeThread(Track& track, int tid) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Describe(Track& track, trace::TrackDescriptor descriptor) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Add(Track& track, trace::TrackEvent event) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Append(trace::TracePacket packet) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Flush() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  std::mutex mutex_;  // guards everything below
-  int fd_ = -1;
-  bool write_failed_ = false;
-  std::string buffer_;
-  uint64_t last_uuid_ = 0;
-  Track process_track_;
-  std::map<int, Track> thread_tracks_;
-  std::map<std::pair<std::string, int32_t>, Track> async_tracks_;
-  std::map<std::string, Track> counter_tracks_;
+  Mutex mutex_;
+  int fd_ ABSL_GUARDED_BY(mutex_) = -1;
+  bool write_failed_ ABSL_GUARDED_BY(mutex_) = false;
+  std::string buffer_ ABSL_GUARDED_BY(mutex_);
+  uint64_t last_uuid_ ABSL_GUARDED_BY(mutex_) = 0;
+  Track process_track_ ABSL_GUARDED_BY(mutex_);
+  std::map<int, Track> thread_tracks_ ABSL_GUARDED_BY(mutex_);
+  std::map<std::pair<std::string, int32_t>, Track> async_tracks_ ABSL_GUARDED_BY(mutex_);
+  std::map<std::string, Track> counter_tracks_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace platform

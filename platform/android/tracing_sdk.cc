@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 #include "platform/android/recent_calls.h"
 #include "platform/android/trace_file.h"
+#include "platform/thread/mutex.h"
 
 namespace {
 
@@ -16,8 +16,8 @@ constinit std::atomic<bool> initialized{false};
 
 struct Records {
   platform::RecentCalls<platform::TraceTrigger> triggers;
-  std::mutex mutex;  // guards data_sources
-  std::vector<std::string> data_sources;
+  platform::Mutex mutex;
+  std::vector<std::string> data_sources ABSL_GUARDED_BY(mutex);
 };
 
 Records& GetRecords() {
@@ -55,7 +55,7 @@ void Tracing::ActivateTriggers(const std::vector<std::string>& triggers, uint32_
 
 bool RegisterDataSource(const DataSourceDescriptor& descriptor) {
   Records& records = GetRecords();
-  std::lock_guard lock(records.mutex);
+  platform::MutexLock lock(records.mutex);
   if (std::ranges::count(records.data_sources, descriptor.name()) == 0)
     records.data_sources.push_back(descriptor.name());
   return true;
@@ -90,7 +90,7 @@ std::vector<TraceTrigger> TakeTraceTriggers() { return GetRecords().triggers.Tak
 
 std::vector<std::string> RegisteredDataSources() {
   Records& records = GetRecords();
-  std::lock_guard lock(records.mutex);
+  platform::MutexLock lock(records.mutex);
   return records.data_sources;
 }
 

@@ -5,10 +5,10 @@
 
 #include <cerrno>
 #include <map>
-#include <mutex>
 #include <string_view>
 
 #include "platform/android/recent_calls.h"
+#include "platform/thread/mutex.h"
 
 namespace {
 
@@ -23,9 +23,9 @@ struct SecureWorld {
   }
 
   platform::RecentCalls<platform::SecureCameraRequest> requests;
-  std::mutex mutex;  // guards everything below
-  std::optional<int32_t> result = 0;
-  std::map<int, int> own_ends;  // by the client's end
+  platform::Mutex mutex;
+  std::optional<int32_t> result ABSL_GUARDED_BY(mutex) = 0;
+  std::map<int, int> own_ends ABSL_GUARDED_BY(mutex);  // by the client's end
 };
 
 }  // namespace
@@ -33,7 +33,7 @@ struct SecureWorld {
 int tipc_connect(const char* device, const char* port) {
   if (device != kDevice || port != kSecureCameraPort) return -ENOENT;
   SecureWorld& world = SecureWorld::Get();
-  std::lock_guard lock(world.mutex);
+  platform::MutexLock lock(world.mutex);
   if (!world.result) return -ECONNREFUSED;
 
   int ends[2];
@@ -50,7 +50,7 @@ int tipc_connect(const char* device, const char* port) {
 
 int tipc_close(int fd) {
   SecureWorld& world = SecureWorld::Get();
-  std::lock_guard lock(world.mutex);
+  platform::MutexLock lock(world.mutex);
   if (const auto own_end = world.own_ends.extract(fd)) {
     platform::SecureCameraRequest request = {};
     if (recv(own_end.mapped(), &request, kRequestBytes, MSG_DONTWAIT) == kRequestBytes) world.requests.Add(request);
@@ -65,7 +65,7 @@ std::vector<SecureCameraRequest> TakeSecureCameraRequests() { return SecureWorld
 
 void SetSecureCameraResult(std::optional<int32_t> result) {
   SecureWorld& world = SecureWorld::Get();
-  std::lock_guard lock(world.mutex);
+  platform::MutexLock lock(world.mutex);
   world.result = result;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <mutex>
 #include <utility>
 
 #include "platform/android/log.h"
@@ -53,7 +52,7 @@ CameraSession::CameraSession(std::unique_ptr<CameraDeviceSessionHwl> hwl, const 
 CameraSession::~CameraSession() { EndCaptureSession(); }
 
 status_t CameraSession::ConfigureStreams(const StreamConfiguration& config) {
-  std::unique_lock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   Unconfigure();
   if (!hwl_->IsStreamConfigurationSupported(config)) return -EINVAL;
   if (const status_t status = hwl_->PrepareConfigureStreams(config); status != OK) return status;
@@ -69,7 +68,7 @@ status_t CameraSession::ConfigureStreams(const StreamConfiguration& config) {
 }
 
 status_t CameraSession::ProcessRequest(CaptureRequest request) {
-  std::shared_lock lock(mutex_);
+  platform::ReaderLock lock(mutex_);
   std::vector<StreamBuffer> taken;
   status_t status = Prepare(request, &taken);
   if (status == OK) status = capture_session_->ProcessRequest(request);
@@ -80,7 +79,7 @@ status_t CameraSession::ProcessRequest(CaptureRequest request) {
 }
 
 status_t CameraSession::ProcessRequests(std::vector<CaptureRequest> requests) {
-  std::shared_lock lock(mutex_);
+  platform::ReaderLock lock(mutex_);
   std::vector<StreamBuffer> taken;
   status_t status = OK;
   for (size_t i = 0; i < requests.size() && status == OK; ++i) status = Prepare(requests[i], &taken);
@@ -94,7 +93,7 @@ status_t CameraSession::ProcessRequests(std::vector<CaptureRequest> requests) {
 void CameraSession::ReturnBuffer(const StreamBuffer& buffer) { buffers_.Return(buffer); }
 
 status_t CameraSession::Flush() {
-  std::shared_lock lock(mutex_);
+  platform::ReaderLock lock(mutex_);
   return capture_session_ != nullptr ? capture_session_->Flush() : OK;
 }
 

@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <memory>
 #include <set>
-#include <shared_mutex>
 #include <vector>
 
 #include "platform/camera_framework/camera_device_hwl.h"
 #include "platform/camera_framework/capture_session.h"
 #include "platform/camera_framework/stream_buffer_pool.h"
+#include "platform/thread/mutex.h"
 
 namespace android::vorivu_camera_hal {
 
@@ -52,10 +52,11 @@ class CameraSession {
   std::unique_ptr<CaptureSession> CreateCaptureSession(const StreamConfiguration& config);
   status_t AllocateBuffers(const StreamConfiguration& config);
   // Ends the capture session and makes the library forget its buffers, which stay allocated.
-  void EndCaptureSession();
-  void Unconfigure();
-  status_t Prepare(CaptureRequest& request, std::vector<StreamBuffer>* taken);
-  status_t AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken);
+  void EndCaptureSession() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Unconfigure() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  status_t Prepare(CaptureRequest& request, std::vector<StreamBuffer>* taken) ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  status_t AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken)
+      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
   void OnResult(std::unique_ptr<CaptureResult> result);
 
   CaptureSessionFactory* const capture_sessions_;
@@ -67,11 +68,10 @@ class CameraSession {
   const std::unique_ptr<CameraDeviceSessionHwl> hwl_;
   const ZoomRatioMapper zoom_ratio_mapper_;
 
-  // Guards the members below: shared by requests and flushes, exclusive while configuring.
-  std::shared_mutex mutex_;
-  std::unique_ptr<CaptureSession> capture_session_;
-  std::vector<HalStream> hal_streams_;
-  std::set<int32_t> on_demand_streams_;
+  platform::SharedMutex mutex_;  // shared by requests and flushes, exclusive while configuring
+  std::unique_ptr<CaptureSession> capture_session_ ABSL_GUARDED_BY(mutex_);
+  std::vector<HalStream> hal_streams_;  // also read without it, between configurations
+  std::set<int32_t> on_demand_streams_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace android::vorivu_camera_hal

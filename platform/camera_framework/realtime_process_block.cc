@@ -44,7 +44,7 @@ std::unique_ptr<RealtimeProcessBlock> RealtimeProcessBlock::Create(CameraDeviceS
 
 status_t RealtimeProcessBlock::ConfigureStreams(const StreamConfiguration& block_config,
                                                 const StreamConfiguration& overall_config) {
-  std::lock_guard lock(setup_mutex_);
+  platform::MutexLock lock(setup_mutex_);
   if (configured_) return -EEXIST;
   const status_t status = session_.ConfigurePipeline(session_.GetCameraId(), MakePipelineCallback(), block_config,
                                                      overall_config, &pipeline_id_);
@@ -56,7 +56,7 @@ status_t RealtimeProcessBlock::ConfigureStreams(const StreamConfiguration& block
 
 status_t RealtimeProcessBlock::SetResultProcessor(std::unique_ptr<ResultProcessor>&& processor) {
   if (processor == nullptr) return -EINVAL;
-  std::lock_guard lock(setup_mutex_);
+  platform::MutexLock lock(setup_mutex_);
   if (owned_result_processor_ != nullptr) return -EEXIST;
   owned_result_processor_ = std::move(processor);
   result_processor_ = owned_result_processor_.get();

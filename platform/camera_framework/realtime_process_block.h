@@ -4,10 +4,10 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "platform/camera_framework/process_block.h"
+#include "platform/thread/mutex.h"
 
 namespace android::vorivu_camera_hal {
 
@@ -45,11 +45,11 @@ class RealtimeProcessBlock : public ProcessBlock {
   CameraDeviceSessionHwl& session_;
 
   // The pipeline and the processor are each set once, under the mutex, and published by an atomic.
-  std::mutex setup_mutex_;
+  platform::Mutex setup_mutex_;
   std::vector<Stream> streams_;
   uint32_t pipeline_id_ = 0;
   std::atomic<bool> configured_ = false;
-  std::unique_ptr<ResultProcessor> owned_result_processor_;
+  std::unique_ptr<ResultProcessor> owned_result_processor_ ABSL_GUARDED_BY(setup_mutex_);
   std::atomic<ResultProcessor*> result_processor_ = nullptr;
 };
 

@@ -54,64 +54,65 @@ ResultDispatcher::ResultDispatcher(Callbacks callbacks, uint32_t partial_result_
 
 ResultDispatcher::~ResultDispatcher() {
   {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     sequencer_.RemoveAllRequests();
     stopping_ = true;
   }
-  wake_.notify_one();
+  wake_.Signal();
   thread_.join();
 }
 
 template <typename Change>
 status_t ResultDispatcher::Update(Change change) {
-  std::lock_guard lock(mutex_);
-  const status_t status = change();
-  if (sequencer_.HasDeliverable()) wake_.notify_one();
+  platform::MutexLock lock(mutex_);
+  const status_t status = change(sequencer_);
+  if (sequencer_.HasDeliverable()) wake_.Signal();
   return status;
 }
 
 status_t ResultDispatcher::AddPendingRequest(const CaptureRequest& request) {
-  return Update([&] { return sequencer_.AddRequest(request); });
+  return Update([&](ResultSequencer& sequencer) { return sequencer.AddRequest(request); });
 }
 
 void ResultDispatcher::RemovePendingRequest(uint32_t frame_number) {
-  Update([&] {
-    sequencer_.RemoveRequest(frame_number);
+  Update([&](ResultSequencer& sequencer) {
+    sequencer.RemoveRequest(frame_number);
     return OK;
   });
 }
 
 status_t ResultDispatcher::AddResult(std::unique_ptr<CaptureResult> result) {
-  return Update([&] { return sequencer_.AddResult(std::move(result)); });
+  return Update([&](ResultSequencer& sequencer) { return sequencer.AddResult(std::move(result)); });
 }
 
 status_t ResultDispatcher::AddShutter(const ShutterMessage& shutter) {
-  return Update([&] { return sequencer_.AddShutter(shutter); });
+  return Update([&](ResultSequencer& sequencer) { return sequencer.AddShutter(shutter); });
 }
 
 status_t ResultDispatcher::AddError(const ErrorMessage& error) {
-  return Update([&] { return sequencer_.AddError(error); });
+  return Update([&](ResultSequencer& sequencer) { return sequencer.AddError(error); });
 }
 
 status_t ResultDispatcher::NotifyOverridePendingBuffer(uint32_t frame_number,
                                                        std::vector<StreamGroupState> stream_groups) {
-  return Update([&] { return sequencer_.AddOverride({frame_number, std::move(stream_groups)}); });
+  return Update(
+      [&](ResultSequencer& sequencer) { return sequencer.AddOverride({frame_number, std::move(stream_groups)}); });
 }
 
 void ResultDispatcher::Drain() {
-  std::unique_lock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   const uint64_t last_round = rounds_begun_ + (sequencer_.HasDeliverable() ? 1 : 0);
-  round_ended_.wait(lock, [&] { return rounds_ended_ >= last_round; });
+  while (rounds_ended_ < last_round) round_ended_.Wait(mutex_);
 }
 
 void ResultDispatcher::Run() {
   while (true) {
     Deliveries deliveries;
     {
-      std::unique_lock lock(mutex_);
+      platform::MutexLock lock(mutex_);
       rounds_ended_ = rounds_begun_;
-      round_ended_.notify_all();
-      wake_.wait(lock, [this] { return stopping_ || sequencer_.HasDeliverable(); });
+      round_ended_.SignalAll();
+      while (!stopping_ && !sequencer_.HasDeliverable()) wake_.Wait(mutex_);
       deliveries = sequencer_.TakeDeliverable();
       ++rounds_begun_;
     }

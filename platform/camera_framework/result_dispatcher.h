@@ -2,16 +2,15 @@
 // from one thread. For capture sessions, whose pipelines answer in any order.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string_view>
 #include <thread>
 #include <vector>
 
 #include "platform/camera_framework/hal_types.h"
 #include "platform/camera_framework/result_sequencer.h"
+#include "platform/thread/mutex.h"
 
 namespace android::vorivu_camera_hal {
 
@@ -67,13 +66,13 @@ class ResultDispatcher {
 
   const Callbacks callbacks_;
 
-  std::mutex mutex_;  // guards the members from here to the thread
-  std::condition_variable wake_;
-  std::condition_variable round_ended_;
-  ResultSequencer sequencer_;
-  bool stopping_ = false;
-  uint64_t rounds_begun_ = 0;  // a round delivers all that is deliverable when it begins
-  uint64_t rounds_ended_ = 0;
+  platform::Mutex mutex_;
+  platform::CondVar wake_;
+  platform::CondVar round_ended_;
+  ResultSequencer sequencer_ ABSL_GUARDED_BY(mutex_);
+  bool stopping_ ABSL_GUARDED_BY(mutex_) = false;
+  uint64_t rounds_begun_ ABSL_GUARDED_BY(mutex_) = 0;  // a round delivers all that is deliverable when it begins
+  uint64_t rounds_ended_ ABSL_GUARDED_BY(mutex_) = 0;
 
   std::thread thread_;
 };

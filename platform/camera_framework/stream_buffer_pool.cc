@@ -18,7 +18,7 @@ status_t StreamBufferPool::AddStream(const Stream& stream, const HalStream& hal_
                                  &handles);
   if (status != OK) return status;
 
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   std::vector<Buffer>& buffers = streams_[stream.id];
   for (const buffer_handle_t handle : handles) {
     buffers.push_back({.id = next_buffer_id_++, .handle = handle});
@@ -28,9 +28,10 @@ status_t StreamBufferPool::AddStream(const Stream& stream, const HalStream& hal_
 
 status_t StreamBufferPool::Take(int32_t stream_id, uint32_t count, std::chrono::milliseconds timeout,
                                 std::vector<StreamBuffer>* buffers) {
-  std::unique_lock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   auto stream = streams_.end();
-  const bool decided = changed_.wait_for(lock, timeout, [&] {
+  const bool decided = changed_.WaitFor(mutex_, timeout, [&] {
+    mutex_.AssertHeld();
     stream = streams_.find(stream_id);
     return stream == streams_.end() || std::ranges::count(stream->second, false, &Buffer::lent) >= count;
   });
@@ -45,18 +46,18 @@ status_t StreamBufferPool::Take(int32_t stream_id, uint32_t count, std::chrono::
 }
 
 void StreamBufferPool::Return(const StreamBuffer& buffer) {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   // By identifier alone: within a stream group, a result may name another stream than its request.
   for (auto& [stream_id, buffers] : streams_) {
     const auto found = std::ranges::find(buffers, buffer.buffer_id, &Buffer::id);
     if (found != buffers.end()) found->lent = false;
   }
-  changed_.notify_all();
+  changed_.SignalAll();
 }
 
 std::vector<buffer_handle_t> StreamBufferPool::Handles() const {
   std::vector<buffer_handle_t> handles;
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   for (const auto& [stream_id, buffers] : streams_) {
     for (const Buffer& buffer : buffers) handles.push_back(buffer.handle);
   }
@@ -64,12 +65,12 @@ std::vector<buffer_handle_t> StreamBufferPool::Handles() const {
 }
 
 void StreamBufferPool::Clear() {
-  std::lock_guard lock(mutex_);
+  platform::MutexLock lock(mutex_);
   for (const auto& [stream_id, buffers] : streams_) {
     for (const Buffer& buffer : buffers) allocator_.FreeBuffers({buffer.handle});
   }
   streams_.clear();
-  changed_.notify_all();
+  changed_.SignalAll();
 }
 
 }  // namespace android::vorivu_camera_hal

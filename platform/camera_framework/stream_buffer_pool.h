@@ -3,14 +3,13 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <vector>
 
 #include "platform/camera_framework/buffer_allocator.h"
 #include "platform/camera_framework/hal_types.h"
+#include "platform/thread/mutex.h"
 
 namespace android::vorivu_camera_hal {
 
@@ -41,10 +40,10 @@ class StreamBufferPool {
 
   PlatformBufferAllocator allocator_;
 
-  mutable std::mutex mutex_;  // guards the two members below
-  std::map<int32_t, std::vector<Buffer>> streams_;
-  uint64_t next_buffer_id_ = 1;  // never used twice, so a late return hits no newer buffer
-  std::condition_variable changed_;
+  mutable platform::Mutex mutex_;
+  std::map<int32_t, std::vector<Buffer>> streams_ ABSL_GUARDED_BY(mutex_);
+  uint64_t next_buffer_id_ ABSL_GUARDED_BY(mutex_) = 1;  // never used twice, so a late return hits no newer buffer
+  platform::CondVar changed_;
 };
 
 }  // namespace android::vorivu_camera_hal

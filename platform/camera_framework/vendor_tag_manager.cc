@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <mutex>
 
 namespace android::vorivu_camera_hal {
 namespace {
@@ -39,7 +38,7 @@ VendorTagManager::VendorTagManager() {
 }
 
 status_t VendorTagManager::AddTags(const std::vector<VendorTagSection>& sections) {
-  std::unique_lock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   if (!AreAcceptable(sections)) return -EINVAL;
   for (const VendorTagSection& section : sections) {
     for (const VendorTag& tag : section.tags) {
@@ -54,8 +53,13 @@ const VendorTag* VendorTagManager::Find(uint32_t tag_id) const {
   return entry != nullptr ? &entry->tag : nullptr;
 }
 
+std::vector<VendorTagSection> VendorTagManager::sections() const {
+  platform::ReaderLock lock(mutex_);
+  return sections_;
+}
+
 const VendorTagManager::Entry* VendorTagManager::FindEntry(uint32_t tag_id) const {
-  std::shared_lock lock(mutex_);
+  platform::ReaderLock lock(mutex_);
   const auto found = entries_.find(tag_id);
   return found != entries_.end() ? &found->second : nullptr;
 }

@@ -3,12 +3,12 @@
 
 #include <cstdint>
 #include <map>
-#include <shared_mutex>
 #include <string>
 #include <vector>
 
 #include "platform/android/metadata/camera_metadata.h"
 #include "platform/android/utils.h"
+#include "platform/thread/mutex.h"
 
 namespace android::vorivu_camera_hal {
 
@@ -49,8 +49,7 @@ class VendorTagManager {
   // Null when unknown; otherwise valid for the rest of the process.
   const VendorTag* Find(uint32_t tag_id) const;
 
-  // Must not be read while another thread adds tags.
-  const std::vector<VendorTagSection>& sections() const { return sections_; }
+  std::vector<VendorTagSection> sections() const;
 
  private:
   struct Entry {
@@ -62,12 +61,12 @@ class VendorTagManager {
   VendorTagManager();
 
   const Entry* FindEntry(uint32_t tag_id) const;
-  bool AreAcceptable(const std::vector<VendorTagSection>& sections) const;
-  void Register(const std::string& section_name, const VendorTag& tag);
+  bool AreAcceptable(const std::vector<VendorTagSection>& sections) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Register(const std::string& section_name, const VendorTag& tag) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  mutable std::shared_mutex mutex_;  // guards both containers
-  std::map<uint32_t, Entry> entries_;
-  std::vector<VendorTagSection> sections_;
+  mutable platform::SharedMutex mutex_;
+  std::map<uint32_t, Entry> entries_ ABSL_GUARDED_BY(mutex_);
+  std::vector<VendorTagSection> sections_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace android::vorivu_camera_hal

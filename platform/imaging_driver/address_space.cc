@@ -43,7 +43,7 @@ int64_t AddressSpace::Map(int fd) {
   if (memory == MAP_FAILED) return errno == ENOMEM ? -ENOMEM : -EINVAL;
   auto mapping = std::make_shared<Mapping>(std::span(static_cast<std::byte*>(memory), size), file.st_ino);
 
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   uint64_t address = FindGap(std::max(next_address_, kFirstAddress), Footprint(size));
   if (address == 0) address = FindGap(kFirstAddress, Footprint(size));
   if (address == 0) return -ENOMEM;
@@ -60,13 +60,13 @@ uint64_t AddressSpace::FindGap(uint64_t from, uint64_t size) const {
 }
 
 std::shared_ptr<AddressSpace::Mapping> AddressSpace::Unmap(uint64_t address) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   auto entry = mappings_.extract(address);
   return entry.empty() ? nullptr : std::move(entry.mapped());
 }
 
 AddressSpace::Range AddressSpace::Find(uint64_t address) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto behind = mappings_.upper_bound(address);
   if (behind == mappings_.begin()) return {};
   const auto& [start, mapping] = *std::prev(behind);
@@ -76,7 +76,7 @@ AddressSpace::Range AddressSpace::Find(uint64_t address) const {
 }
 
 size_t AddressSpace::size() const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return mappings_.size();
 }
 

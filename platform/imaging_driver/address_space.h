@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <span>
 
 #include "platform/imaging_driver/device_model.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -33,11 +33,11 @@ class AddressSpace {
   size_t size() const;  // buffers
 
  private:
-  uint64_t FindGap(uint64_t from, uint64_t size) const;  // 0: none
+  uint64_t FindGap(uint64_t from, uint64_t size) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);  // 0: none
 
-  mutable std::mutex mutex_;  // guards the members below
-  std::map<uint64_t, std::shared_ptr<Mapping>> mappings_;
-  uint64_t next_address_ = 0;
+  mutable platform::Mutex mutex_;
+  std::map<uint64_t, std::shared_ptr<Mapping>> mappings_ ABSL_GUARDED_BY(mutex_);
+  uint64_t next_address_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace imaging_driver

@@ -42,9 +42,10 @@ struct CommandQueue::Header {
 };
 
 CommandQueue::CommandQueue(DeviceHost& host, int block, uint32_t bus_address, std::function<void(Frame)> start)
-    : host_(host), block_(block), bus_address_(bus_address), start_(std::move(start)) {}
+    : host_(host), mutex_(host.mutex()), block_(block), bus_address_(bus_address), start_(std::move(start)) {}
 
 bool CommandQueue::Write(uint32_t offset, uint32_t value) {
+  mutex_.AssertHeld();
   const bool set = (value & 1) != 0;
   switch (offset) {
     case kCmdqEnable:
@@ -54,6 +55,7 @@ bool CommandQueue::Write(uint32_t offset, uint32_t value) {
     case kSwReset:
       if (!set) return true;
       Reset();
+      host_.model().mutex().AssertHeld();
       host_.model().Reset();
       return true;
     case kQueCmdH:
@@ -70,6 +72,7 @@ bool CommandQueue::Write(uint32_t offset, uint32_t value) {
 }
 
 bool CommandQueue::Read(uint32_t offset, uint32_t* value) {
+  mutex_.AssertHeld();
   const bool busy = running_ || (enabled_ && !waiting_.empty());
   switch (offset) {
     case kCmdqEnable: *value = enabled_ ? 1 : 0; return true;
@@ -81,6 +84,7 @@ bool CommandQueue::Read(uint32_t offset, uint32_t* value) {
 }
 
 void CommandQueue::Reset() {
+  mutex_.AssertHeld();
   waiting_.clear();
   enabled_ = false;
   running_ = false;
@@ -88,21 +92,12 @@ void CommandQueue::Reset() {
   host_.machine().WakeLinkReaders();
 }
 
-std::unique_lock<std::mutex> CommandQueue::LockUnlessReset(const Frame& frame) const {
-  auto lock = host_.Lock();
-  return frame.resets_before == resets_ ? std::move(lock) : std::unique_lock<std::mutex>();
-}
-
 bool CommandQueue::RaiseEvent(const Frame& frame, uint32_t code) const {
-  auto lock = LockUnlessReset(frame);
-  if (!lock) return false;
-  host_.RaiseEventAndUnlock(code, std::move(lock));
-  return true;
+  return host_.RaiseEventIf([&] { return !WasReset(frame); }, code);
 }
 
 YuvFramePtr CommandQueue::TakeLink(const Frame& frame, int consumer_ip) const {
-  return host_.machine().TakeLink(consumer_ip, /*dma=*/0, kLongestWaitForLink,
-                                  [&] { return frame.resets_before != resets_; });
+  return host_.machine().TakeLink(consumer_ip, /*dma=*/0, kLongestWaitForLink, [&] { return WasReset(frame); });
 }
 
 void CommandQueue::Enqueue() {
@@ -115,7 +110,7 @@ void CommandQueue::RunNext() {
   Command command;
   uint64_t resets_before = 0;
   {
-    const auto lock = host_.Lock();
+    const platform::MutexLock lock(mutex_);
     if (!enabled_ || waiting_.empty()) return;
     command = waiting_.front();
     waiting_.pop_front();
@@ -127,7 +122,7 @@ void CommandQueue::RunNext() {
           .first = Bits(command.frame, 0, 1) != 0,
           .last = Bits(command.frame, 1, 1) != 0,
           .resets_before = resets_before});
-  const auto lock = host_.Lock();
+  const platform::MutexLock lock(mutex_);
   running_ = false;
 }
 

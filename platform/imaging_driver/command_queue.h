@@ -10,14 +10,14 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
-#include <mutex>
 
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
-// Called with the node's lock held, like the model that owns it.
+// Called with the node's mutex held, like the model that owns it.
 class CommandQueue {
  public:
   struct Frame {
@@ -27,7 +27,7 @@ class CommandQueue {
     uint64_t resets_before = 0;
   };
 
-  // `start` processes one frame: on the engine thread, without the lock, after the frame's register program has run.
+  // `start` processes one frame: on the engine thread, without the mutex, after the frame's register program has run.
   // Programs name registers by `bus_address` plus their offset.
   CommandQueue(DeviceHost& host, int block, uint32_t bus_address, std::function<void(Frame)> start);
 
@@ -39,11 +39,11 @@ class CommandQueue {
   // reset or powered off.
   void Reset();
 
-  // For `start`, without the lock. A frame that a reset has ended leaves no trace when it stores its pixels under the
-  // first, and raises its events and waits for its input through the other two.
-  std::unique_lock<std::mutex> LockUnlessReset(const Frame& frame) const;  // owns nothing after a reset
-  bool RaiseEvent(const Frame& frame, uint32_t code) const;                // false after a reset
-  YuvFramePtr TakeLink(const Frame& frame, int consumer_ip) const;         // null after a reset, or when none came
+  // For `start`. A frame that a reset has ended leaves no trace when it holds the mutex from the first of these until
+  // it has stored its pixels, and raises its events and waits for its input through the other two, without the mutex.
+  bool WasReset(const Frame& frame) const { return frame.resets_before != resets_; }
+  bool RaiseEvent(const Frame& frame, uint32_t code) const;         // false after a reset
+  YuvFramePtr TakeLink(const Frame& frame, int consumer_ip) const;  // null after a reset, or when none came
 
  private:
   struct Command {
@@ -53,19 +53,20 @@ class CommandQueue {
   };
   struct Header;
 
-  void Enqueue();
+  void Enqueue() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void RunNext();
   void RunProgram(const Command& command);
   bool RunHeader(const Header& header);
 
   DeviceHost& host_;
+  platform::Mutex& mutex_;  // the node's
   const int block_;
   const uint32_t bus_address_;
   const std::function<void(Frame)> start_;
-  std::deque<Command> waiting_;
-  bool enabled_ = false;
-  bool running_ = false;
-  std::atomic<uint64_t> resets_ = 0;  // changes under the lock
+  std::deque<Command> waiting_ ABSL_GUARDED_BY(mutex_);
+  bool enabled_ ABSL_GUARDED_BY(mutex_) = false;
+  bool running_ ABSL_GUARDED_BY(mutex_) = false;
+  std::atomic<uint64_t> resets_ = 0;  // changes under the mutex
 };
 
 }  // namespace imaging_driver

@@ -8,24 +8,24 @@ RegisterBank::RegisterBank(const RegisterBank& other) : values_(other.CopyOfValu
 
 RegisterBank& RegisterBank::operator=(const RegisterBank& other) {
   Values values = other.CopyOfValues();
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   values_ = std::move(values);
   return *this;
 }
 
 RegisterBank::Values RegisterBank::CopyOfValues() const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return values_;
 }
 
 uint32_t RegisterBank::Get(uint32_t offset) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = values_.find(offset);
   return found == values_.end() ? 0 : found->second;
 }
 
 void RegisterBank::Set(uint32_t offset, uint32_t value) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   values_[offset] = value;
 }
 
@@ -34,7 +34,7 @@ uint32_t RegisterBank::Field(uint32_t offset, int first_bit, int width) const {
 }
 
 void RegisterBank::CopyWritten(uint32_t from, uint32_t to, uint32_t size) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   std::vector<std::pair<uint32_t, uint32_t>> copies;
   for (const auto& [offset, value] : values_) {
     if (offset >= from && offset - from < size) copies.emplace_back(offset - from + to, value);
@@ -43,7 +43,7 @@ void RegisterBank::CopyWritten(uint32_t from, uint32_t to, uint32_t size) {
 }
 
 void RegisterBank::Clear() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   values_.clear();
 }
 

@@ -17,13 +17,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/functional/function_ref.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -63,8 +64,8 @@ class RegisterBank {
   using Values = absl::flat_hash_map<uint32_t, uint32_t>;
   Values CopyOfValues() const;
 
-  mutable std::mutex mutex_;  // guards values_; nothing is locked under it
-  Values values_;
+  mutable platform::Mutex mutex_;  // nothing is locked under it
+  Values values_ ABSL_GUARDED_BY(mutex_);
 };
 
 // Names a byte of memory; the same on every device that has it enrolled.
@@ -85,16 +86,17 @@ class DeviceHost {
   virtual RegisterBank& bank(int block) = 0;  // the owner's, for a block of another device
   virtual bool IsPowered() const = 0;         // on and not suspended
 
-  // The lock under which the model's virtual functions are called. A job takes it to touch the state that they share,
-  // and holds it neither while it raises an event nor while it takes that of another device.
-  [[nodiscard]] virtual std::unique_lock<std::mutex> Lock() = 0;
+  // Held while the model's virtual functions are called. A job takes it to touch the state that they share, and holds
+  // it neither while it raises an event nor while it takes that of another device.
+  virtual platform::Mutex& mutex() = 0;
 
   // From jobs only. Transactions that wait for the event in event context have run when it returns.
   virtual void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) = 0;
 
-  // The same, for a job that has checked under the node's lock that it was not reset: the event is counted and queued
-  // before `lock` is given up.
-  virtual void RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) = 0;
+  // The same for a job that a reset may have ended: `may_raise` tells under the node's mutex, which is held until the
+  // event is counted and queued. Returns its answer.
+  virtual bool RaiseEventIf(absl::FunctionRef<bool()> may_raise, uint32_t code) = 0;
+
   // Whether a client of this node has asked for a hardware event of the device `device_id`.
   virtual bool QueuesEvent(uint32_t device_id, uint32_t code) = 0;
 
@@ -110,26 +112,32 @@ class DeviceHost {
   virtual void RunAt(Nanoseconds time, std::function<void()> job) = 0;
 };
 
-// By itself a plain register file. The virtual functions are called with the node's lock held and return at once: a
+// By itself a plain register file. The virtual functions are called with the node's mutex held and return at once: a
 // write that starts work hands it to Run or RunAt. No job runs any more when a model is destroyed.
 class DeviceModel {
  public:
   // Other nodes exist by now, their models perhaps not.
-  explicit DeviceModel(DeviceHost& host) : host_(host) {}
+  explicit DeviceModel(DeviceHost& host) : mutex_(host.mutex()), host_(host) {}
   virtual ~DeviceModel() = default;
   DeviceModel(const DeviceModel&) = delete;
   DeviceModel& operator=(const DeviceModel&) = delete;
 
-  virtual void PowerOn() {}   // also when it resumes
-  virtual void PowerOff() {}  // also when it is suspended; the banks are cleared afterwards
-  virtual void Reset() {}
+  virtual void PowerOn() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {}  // also when it resumes
+  // Also when it is suspended; the banks are cleared afterwards.
+  virtual void PowerOff() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {}
+  virtual void Reset() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {}
 
   // A register of a block has 32 bits; one of an I2C device 8, and its block is always 0.
-  virtual uint32_t ReadRegister(int block, uint32_t offset);               // the bank's value
-  virtual void WriteRegister(int block, uint32_t offset, uint32_t value);  // stores it in the bank
+  // By itself a register gives back what was stored in the bank.
+  virtual uint32_t ReadRegister(int block, uint32_t offset) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  virtual void WriteRegister(int block, uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+
+  platform::Mutex& mutex() const ABSL_LOCK_RETURNED(mutex_) { return mutex_; }
 
  protected:
   DeviceHost& host() const { return host_; }
+
+  platform::Mutex& mutex_;  // the node's
 
  private:
   DeviceHost& host_;

@@ -26,7 +26,7 @@ DeviceNode::DeviceNode(Machine& machine, DeviceDescription description)
 DeviceNode::~DeviceNode() = default;
 
 void DeviceNode::SetModel(std::unique_ptr<DeviceModel> model) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   model_ = std::move(model);
 }
 
@@ -36,13 +36,13 @@ std::unique_ptr<NodeClient> DeviceNode::Open() {
 }
 
 void DeviceNode::AddPowerUser() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (power_users_++ == 0) EnterState(QMIS_DEVICE_ON);
 }
 
 void DeviceNode::RemovePowerUser() {
   worker_.Drain();  // what was submitted to a powered device reaches it
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (--power_users_ > 0) return;
   EnterState(QMIS_DEVICE_OFF);
   machine_.events().ForgetSoftwareCounters(description_.id);
@@ -50,20 +50,21 @@ void DeviceNode::RemovePowerUser() {
 
 int DeviceNode::Suspend() {
   worker_.Drain();
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (state_ != QMIS_DEVICE_ON) return -EALREADY;
   EnterState(QMIS_DEVICE_SUSPENDED);
   return 0;
 }
 
 int DeviceNode::Resume() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (state_ == QMIS_DEVICE_OFF) return -ENODEV;
   EnterState(QMIS_DEVICE_ON);
   return 0;
 }
 
 void DeviceNode::EnterState(qmis_device_state state) {
+  model_->mutex().AssertHeld();  // is this node's
   const bool was_on = state_.exchange(state) == QMIS_DEVICE_ON;
   if (was_on == (state == QMIS_DEVICE_ON)) return;
   if (!was_on) return model_->PowerOn();
@@ -109,9 +110,17 @@ void DeviceNode::RaiseEvent(uint32_t code, uint32_t flags) {
   machine_.transactions().Raise(qmis_event_id(flags, description_.id, code));
 }
 
-void DeviceNode::RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) {
-  if (faults_.TakeHeldEvent(code)) return;
-  machine_.transactions().Raise(qmis_event_id(QMIS_EVENT_HW, description_.id, code), {}, std::move(lock));
+bool DeviceNode::RaiseEventIf(absl::FunctionRef<bool()> may_raise, uint32_t code) {
+  TransactionScheduler::DueList due;
+  {
+    Wakeups wakeups;
+    const platform::MutexLock lock(mutex_);
+    if (!may_raise()) return false;
+    if (faults_.TakeHeldEvent(code)) return true;
+    due = machine_.transactions().Queue(qmis_event_id(QMIS_EVENT_HW, description_.id, code), {}, wakeups);
+  }
+  machine_.transactions().Start(due);
+  return true;
 }
 
 bool DeviceNode::QueuesEvent(uint32_t device_id, uint32_t code) {

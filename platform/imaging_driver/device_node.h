@@ -17,6 +17,7 @@
 #include "platform/imaging_driver/fault_plan.h"
 #include "platform/imaging_driver/job_thread.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -58,9 +59,9 @@ class DeviceNode final : public DeviceHost {
   DeviceModel& model() override { return *model_; }
   RegisterBank& bank(int block) override;
   bool IsPowered() const override { return state_ == QMIS_DEVICE_ON; }
-  [[nodiscard]] std::unique_lock<std::mutex> Lock() override { return std::unique_lock(mutex_); }
+  platform::Mutex& mutex() override ABSL_LOCK_RETURNED(mutex_) { return mutex_; }
   void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) override;
-  void RaiseEventAndUnlock(uint32_t code, std::unique_lock<std::mutex> lock) override;
+  bool RaiseEventIf(absl::FunctionRef<bool()> may_raise, uint32_t code) override;
   bool QueuesEvent(uint32_t device_id, uint32_t code) override;
   std::span<std::byte> Dma(uint64_t address, size_t size) override;
   size_t DmaSizeFrom(uint64_t address) override;
@@ -69,7 +70,7 @@ class DeviceNode final : public DeviceHost {
   void RunAt(Nanoseconds time, std::function<void()> job) override;
 
  private:
-  void EnterState(qmis_device_state state);  // with mutex_ held
+  void EnterState(qmis_device_state state) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   Machine& machine_;
   const DeviceDescription description_;
@@ -80,9 +81,9 @@ class DeviceNode final : public DeviceHost {
   std::once_flag blocks_resolved_;
   std::vector<BlockOwner> block_owners_;
 
-  std::mutex mutex_;  // guards the model and the power state; never held together with another node's
+  platform::Mutex mutex_;  // guards what the model holds too; never held together with another node's
   std::unique_ptr<DeviceModel> model_;
-  int power_users_ = 0;
+  int power_users_ ABSL_GUARDED_BY(mutex_) = 0;
   std::atomic<qmis_device_state> state_ = QMIS_DEVICE_OFF;
 
   JobThread worker_;  // transactions and periodic I/O

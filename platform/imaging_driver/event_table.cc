@@ -40,12 +40,12 @@ Wakeups::~Wakeups() {
 }
 
 void EventTable::AddClient(int client, uint32_t device_id) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   clients_[client].device_id = device_id;
 }
 
 std::vector<uint64_t> EventTable::RemoveClient(int client) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   std::vector<uint64_t> withdrawn;
   Client& leaving = clients_.at(client);
   for (const auto controls = leaving.controls; const auto& [event_id, control] : controls) {
@@ -57,29 +57,29 @@ std::vector<uint64_t> EventTable::RemoveClient(int client) {
 }
 
 bool EventTable::HasClients() const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return !clients_.empty();
 }
 
 std::optional<uint32_t> EventTable::DeviceOf(int client) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = clients_.find(client);
   return found == clients_.end() ? std::nullopt : std::optional(found->second.device_id);
 }
 
 uint64_t EventTable::GetControl(int client, uint64_t event_id) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return ControlOf(clients_.at(client).controls, event_id);
 }
 
 std::map<uint64_t, uint64_t> EventTable::GetControls(int client) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto& controls = clients_.at(client).controls;
   return {controls.begin(), controls.end()};
 }
 
 std::vector<uint64_t> EventTable::SetControls(int client, std::span<const qmis_event_control> controls) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   std::vector<uint64_t> withdrawn;
   for (const qmis_event_control& entry : controls)
     SetControl(clients_.at(client), entry.event_id, entry.control, withdrawn);
@@ -101,7 +101,7 @@ bool EventTable::IsInterruptEnabled(uint64_t event_id) const {
 }
 
 bool EventTable::IsQueuedBy(uint32_t device_id, uint64_t event_id) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return std::ranges::any_of(clients_, [&](const auto& entry) {
     const Client& client = entry.second;
     return client.device_id == device_id && (ControlOf(client.controls, event_id) & QMIS_EVENT_CONTROL_QUEUE) != 0;
@@ -110,7 +110,7 @@ bool EventTable::IsQueuedBy(uint32_t device_id, uint64_t event_id) const {
 
 std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<const std::byte> payload,
                                                 Wakeups& wakeups) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (IsHardwareEvent(event_id) && !IsInterruptEnabled(event_id)) return std::nullopt;
   const EventOccurrence occurrence = Count(event_id);
   for (auto& [fd, client] : clients_) {
@@ -126,7 +126,7 @@ std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<con
 
 void EventTable::PostTo(int client, uint64_t event_id) {
   Wakeups wakeups;
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   Enqueue(client, clients_.at(client), {event_id, Count(event_id), {}}, wakeups);
 }
 
@@ -147,20 +147,20 @@ void EventTable::Enqueue(int fd, Client& client, Event event, Wakeups& wakeups) 
 }
 
 EventOccurrence EventTable::Latest(uint64_t event_id) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = latest_.find(event_id);
   return found == latest_.end() ? EventOccurrence{} : found->second;
 }
 
 void EventTable::ForgetSoftwareCounters(uint32_t device_id) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   absl::erase_if(latest_, [&](const auto& entry) {
     return qmis_event_device(entry.first) == device_id && !IsHardwareEvent(entry.first);
   });
 }
 
 int EventTable::Dequeue(int client, qmis_cmd_event_dequeue& packet) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   std::deque<Event>& queue = clients_.at(client).queue;
   if (queue.empty()) return -ENOENT;
   const Event& event = queue.front();
@@ -177,7 +177,7 @@ int EventTable::Dequeue(int client, qmis_cmd_event_dequeue& packet) {
 }
 
 size_t EventTable::QueueLength(int client) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return clients_.at(client).queue.size();
 }
 

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <deque>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "absl/container/flat_hash_map.h"
 #include "absl/container/inlined_vector.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -77,14 +77,15 @@ class EventTable {
   };
 
   // With mutex_ held.
-  bool IsInterruptEnabled(uint64_t event_id) const;
-  void SetControl(Client& client, uint64_t event_id, uint64_t control, std::vector<uint64_t>& withdrawn);
-  EventOccurrence Count(uint64_t event_id);
-  void Enqueue(int fd, Client& client, Event event, Wakeups& wakeups);
+  bool IsInterruptEnabled(uint64_t event_id) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void SetControl(Client& client, uint64_t event_id, uint64_t control, std::vector<uint64_t>& withdrawn)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  EventOccurrence Count(uint64_t event_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Enqueue(int fd, Client& client, Event event, Wakeups& wakeups) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  mutable std::mutex mutex_;  // guards both maps
-  std::map<int, Client> clients_;
-  absl::flat_hash_map<uint64_t, EventOccurrence> latest_;
+  mutable platform::Mutex mutex_;
+  std::map<int, Client> clients_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<uint64_t, EventOccurrence> latest_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

@@ -3,7 +3,7 @@
 namespace imaging_driver {
 
 void FaultPlan::FailCommand(uint32_t command, int32_t ret_code, int times, int granted_first) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   CommandRecord& record = commands_[command];
   record.grants_left = granted_first;
   record.refusals_left = times;
@@ -11,18 +11,18 @@ void FaultPlan::FailCommand(uint32_t command, int32_t ret_code, int times, int g
 }
 
 void FaultPlan::HoldEvent(uint32_t code, int times) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   held_events_[code] = times;
 }
 
 int FaultPlan::CommandCount(uint32_t command) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = commands_.find(command);
   return found == commands_.end() ? 0 : found->second.received;
 }
 
 std::optional<int32_t> FaultPlan::OnCommand(uint32_t command) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   CommandRecord& record = commands_[command];
   ++record.received;
   if (record.refusals_left <= 0 || record.grants_left-- > 0) return std::nullopt;
@@ -31,7 +31,7 @@ std::optional<int32_t> FaultPlan::OnCommand(uint32_t command) {
 }
 
 bool FaultPlan::TakeHeldEvent(uint32_t code) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = held_events_.find(code);
   if (found == held_events_.end() || found->second <= 0) return false;
   --found->second;

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
 #include "absl/container/flat_hash_map.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -28,9 +28,9 @@ class FaultPlan {
     int32_t ret_code = 0;
   };
 
-  mutable std::mutex mutex_;  // guards both maps
-  absl::flat_hash_map<uint32_t, CommandRecord> commands_;
-  absl::flat_hash_map<uint32_t, int> held_events_;
+  mutable platform::Mutex mutex_;
+  absl::flat_hash_map<uint32_t, CommandRecord> commands_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<uint32_t, int> held_events_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

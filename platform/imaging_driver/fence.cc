@@ -9,10 +9,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 
 #include "platform/imaging_driver/descriptor.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -24,8 +24,8 @@ struct SignalEnds {
     ino_t fence = 0;
     ino_t signal = 0;
   };
-  std::mutex mutex;
-  std::map<int, Inodes> by_descriptor;
+  platform::Mutex mutex;
+  std::map<int, Inodes> by_descriptor ABSL_GUARDED_BY(mutex);
 };
 
 SignalEnds& GetSignalEnds() {
@@ -49,7 +49,7 @@ platform::SyncFence MakeFence() {
   const platform::SyncFence fence = platform::MakeSyncFence();
   if (fence.fence_fd < 0) return fence;
   SignalEnds& ends = GetSignalEnds();
-  const std::lock_guard lock(ends.mutex);
+  const platform::MutexLock lock(ends.mutex);
   ends.by_descriptor[fence.signal_fd] = {InodeOf(fence.fence_fd), InodeOf(fence.signal_fd)};
   return fence;
 }
@@ -66,7 +66,7 @@ int FenceStatus(int fence_fd) {
 int DuplicateSignalEnd(int fence_fd) {
   const ino_t fence = InodeOf(fence_fd);
   SignalEnds& ends = GetSignalEnds();
-  const std::lock_guard lock(ends.mutex);
+  const platform::MutexLock lock(ends.mutex);
   for (const auto& [fd, inodes] : ends.by_descriptor) {
     if (inodes.fence != fence) continue;
     Descriptor copy = Descriptor::Duplicate(fd);

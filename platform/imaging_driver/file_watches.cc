@@ -33,7 +33,7 @@ int FileWatches::Poll(std::span<pollfd> fds, int timeout_ms) {
   std::vector<pollfd> polled(fds.begin(), fds.end());
   for (pollfd& file : polled) {
     if (!IsWanted(file)) continue;
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     const auto [entry, is_new] = watches_.try_emplace(file.fd);
     if (is_new) entry->second.descriptor = WatchFile(file.fd);
     if (!entry->second.was_reported) timeout_ms = 0;
@@ -47,7 +47,7 @@ int FileWatches::Poll(std::span<pollfd> fds, int timeout_ms) {
     if (fds[i].revents != 0) ++ready;
   }
   if (ready > 0) return ready;
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   for (size_t i = 0; i < fds.size(); ++i) {
     if (!IsWanted(fds[i])) continue;
     const bool is_first = !std::exchange(watches_[fds[i].fd].was_reported, true);
@@ -60,7 +60,7 @@ int FileWatches::Poll(std::span<pollfd> fds, int timeout_ms) {
 }
 
 void FileWatches::Forget(int fd) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   watches_.erase(fd);
 }
 

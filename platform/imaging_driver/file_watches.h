@@ -4,10 +4,10 @@
 #include <poll.h>
 
 #include <map>
-#include <mutex>
 #include <span>
 
 #include "platform/imaging_driver/descriptor.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -30,8 +30,8 @@ class FileWatches {
     bool was_reported = false;
   };
 
-  std::mutex mutex_;  // guards watches_
-  std::map<int, Watch> watches_;
+  platform::Mutex mutex_;
+  std::map<int, Watch> watches_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

@@ -10,6 +10,7 @@
 #include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/held_time.h"
 #include "platform/imaging_driver/models/sensor.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -59,25 +60,31 @@ class EntryRunner {
  private:
   int Select(const qmis_io_entry& entry) {
     if (entry.offset >= RegisterBank::kSize) return -EINVAL;
-    if (lock_.owns_lock() && entry.block == block_) return 0;
+    if (lock_ && entry.block == block_) return 0;
     const DeviceNode::BlockOwner owner = node_.FindBlock(entry.block);
     if (owner.node == nullptr) return -EINVAL;
-    if (!lock_.owns_lock() || owner.node != owner_.node) {
-      lock_ = {};
-      lock_ = owner.node->Lock();
+    if (!lock_ || owner.node != owner_.node) {
+      lock_.reset();
+      lock_.emplace(owner.node->mutex());
     }
     block_ = entry.block;
     owner_ = owner;
     if (node_.AcceptsIo()) return 0;
-    lock_ = {};
+    lock_.reset();
     return -ENODEV;
   }
 
-  uint32_t Read(uint32_t offset) { return owner_.node->model().ReadRegister(owner_.block, offset); }
+  uint32_t Read(uint32_t offset) {
+    DeviceModel& model = owner_.node->model();
+    model.mutex().AssertHeld();  // by lock_
+    return model.ReadRegister(owner_.block, offset);
+  }
 
   void Write(uint32_t offset, uint64_t value) {
     const uint32_t bits = register_size_ == 1 ? static_cast<uint8_t>(value) : static_cast<uint32_t>(value);
-    owner_.node->model().WriteRegister(owner_.block, offset, bits);
+    DeviceModel& model = owner_.node->model();
+    model.mutex().AssertHeld();  // by lock_
+    model.WriteRegister(owner_.block, offset, bits);
   }
 
   bool Matches(const qmis_io_entry& entry) {
@@ -129,7 +136,7 @@ class EntryRunner {
   }
 
   void Sleep(Nanoseconds time) {
-    lock_ = {};
+    lock_.reset();
     std::this_thread::sleep_for(time);
   }
 
@@ -137,7 +144,7 @@ class EntryRunner {
   const uint64_t register_size_;
   int32_t block_ = 0;
   DeviceNode::BlockOwner owner_;  // of block_, while lock_ is held
-  std::unique_lock<std::mutex> lock_;
+  std::optional<platform::MutexLock<platform::Mutex>> lock_;
 };
 
 void AppendBytes(std::vector<std::byte>& to, const void* bytes, size_t size) {

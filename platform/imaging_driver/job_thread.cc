@@ -28,16 +28,16 @@ void JobThread::Run(std::function<void()> job) { RunAt(BootTime(), std::move(job
 
 void JobThread::RunAt(std::chrono::nanoseconds boot_time, std::function<void()> job) {
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     if (stopped_) return;
     jobs_.emplace(boot_time, std::move(job));
     if (!thread_.joinable()) thread_ = std::thread([this] { Loop(); });
   }
-  changed_.notify_one();
+  changed_.Signal();
 }
 
 void JobThread::Drain() {
-  if (const std::lock_guard lock(mutex_); stopped_ || !thread_.joinable()) return;
+  if (const platform::MutexLock lock(mutex_); stopped_ || !thread_.joinable()) return;
   auto reached = std::make_shared<std::promise<void>>();
   const std::future<void> done = reached->get_future();
   Run([reached = std::move(reached)] { reached->set_value(); });
@@ -47,11 +47,11 @@ void JobThread::Drain() {
 void JobThread::Stop() {
   decltype(jobs_) dropped;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     if (std::exchange(stopped_, true)) return;
     dropped.swap(jobs_);
   }
-  changed_.notify_one();
+  changed_.Signal();
   if (thread_.joinable()) thread_.join();
 }
 
@@ -60,11 +60,11 @@ void JobThread::Loop() {
   while (true) {
     std::function<void()> job;
     {
-      std::unique_lock lock(mutex_);
-      changed_.wait(lock, [this] { return stopped_ || !jobs_.empty(); });
+      platform::MutexLock lock(mutex_);
+      while (!stopped_ && jobs_.empty()) changed_.Wait(mutex_);
       if (stopped_) return;
       if (const auto early = jobs_.begin()->first - BootTime(); early.count() > 0) {
-        changed_.wait_for(lock, early);
+        changed_.WaitUntil(mutex_, std::chrono::steady_clock::now() + early);
         continue;
       }
       job = std::move(jobs_.extract(jobs_.begin()).mapped());

@@ -2,12 +2,12 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 #include <thread>
+
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -32,10 +32,10 @@ class JobThread {
   void Loop();
 
   const std::string name_;
-  std::mutex mutex_;  // guards the members below; not held while a job runs
-  std::condition_variable changed_;
-  std::multimap<std::chrono::nanoseconds, std::function<void()>> jobs_;
-  bool stopped_ = false;
+  platform::Mutex mutex_;  // not held while a job runs
+  platform::CondVar changed_;
+  std::multimap<std::chrono::nanoseconds, std::function<void()>> jobs_ ABSL_GUARDED_BY(mutex_);
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
   std::thread thread_;
 };
 

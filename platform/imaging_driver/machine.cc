@@ -17,8 +17,8 @@ namespace {
 constexpr size_t kMaxFramesOnLink = 16;  // the longest batch
 
 struct Installed {
-  std::mutex mutex;
-  std::unique_ptr<Machine> machine;
+  platform::Mutex mutex;
+  std::unique_ptr<Machine> machine ABSL_GUARDED_BY(mutex);
 };
 
 // Never destroyed: devices may still be open when the process ends.
@@ -48,10 +48,10 @@ Machine::Machine(MachineOptions options)
 // Jobs of one node reach into the others, so every thread ends before the first node goes.
 Machine::~Machine() {
   {
-    const std::lock_guard lock(frames_mutex_);
+    const platform::MutexLock lock(frames_mutex_);
     ending_ = true;
   }
-  link_filled_.notify_all();
+  link_filled_.SignalAll();
   timeline_.Stop();
   transactions_->Stop();
   for (const auto& node : nodes_) node->StopThreads();
@@ -59,14 +59,14 @@ Machine::~Machine() {
 
 Machine& Machine::Get() {
   Installed& installed = GetInstalled();
-  const std::lock_guard lock(installed.mutex);
+  const platform::MutexLock lock(installed.mutex);
   if (installed.machine == nullptr) installed.machine = std::make_unique<Machine>(MachineOptions::FromProperties());
   return *installed.machine;
 }
 
 void Machine::Replace(std::unique_ptr<Machine> machine) {
   Installed& installed = GetInstalled();
-  const std::lock_guard lock(installed.mutex);
+  const platform::MutexLock lock(installed.mutex);
   CHECK(installed.machine == nullptr || !installed.machine->events().HasClients()) << "A device is still open";
   installed.machine.swap(machine);
 }
@@ -96,18 +96,22 @@ CameraModule& Machine::module(std::string_view sensor) {
 }
 
 void Machine::PutLink(int consumer_ip, int dma, YuvFramePtr frame) {
-  const std::lock_guard lock(frames_mutex_);
+  const platform::MutexLock lock(frames_mutex_);
   std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
   if (waiting.size() == kMaxFramesOnLink) waiting.pop_front();
   waiting.push_back(std::move(frame));
-  link_filled_.notify_all();
+  link_filled_.SignalAll();
 }
 
 YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout, const std::function<bool()>& give_up) {
-  std::unique_lock lock(frames_mutex_);
+  platform::MutexLock lock(frames_mutex_);
   std::deque<YuvFramePtr>& waiting = links_[{consumer_ip, dma}];
-  const auto unwanted = [&] { return ending_ || (give_up != nullptr && give_up()); };
-  link_filled_.wait_for(lock, timeout * TimeoutScale(), [&] { return unwanted() || !waiting.empty(); });
+  const auto unwanted = [&] {
+    frames_mutex_.AssertHeld();
+    return ending_ || (give_up != nullptr && give_up());
+  };
+  const auto limit = std::chrono::duration_cast<Nanoseconds>(timeout * TimeoutScale());
+  link_filled_.WaitFor(frames_mutex_, limit, [&] { return unwanted() || !waiting.empty(); });
   if (unwanted() || waiting.empty()) return nullptr;
   YuvFramePtr frame = std::move(waiting.front());
   waiting.pop_front();
@@ -115,28 +119,28 @@ YuvFramePtr Machine::TakeLink(int consumer_ip, int dma, Nanoseconds timeout, con
 }
 
 void Machine::WakeLinkReaders() {
-  const std::lock_guard lock(frames_mutex_);
-  link_filled_.notify_all();
+  const platform::MutexLock lock(frames_mutex_);
+  link_filled_.SignalAll();
 }
 
 void Machine::FlushLink(int consumer_ip, int dma) {
-  const std::lock_guard lock(frames_mutex_);
+  const platform::MutexLock lock(frames_mutex_);
   if (const auto link = links_.find({consumer_ip, dma}); link != links_.end()) link->second.clear();
 }
 
 void Machine::KeepCompressed(MemoryKey key, StoredFrame frame) {
-  const std::lock_guard lock(frames_mutex_);
+  const platform::MutexLock lock(frames_mutex_);
   if (key.inode != 0) compressed_[key] = std::move(frame);
 }
 
 StoredFrame Machine::Compressed(MemoryKey key) {
-  const std::lock_guard lock(frames_mutex_);
+  const platform::MutexLock lock(frames_mutex_);
   const auto found = compressed_.find(key);
   return found == compressed_.end() ? StoredFrame{} : found->second;
 }
 
 void Machine::DropCompressed(uint64_t inode) {
-  const std::lock_guard lock(frames_mutex_);
+  const platform::MutexLock lock(frames_mutex_);
   std::erase_if(compressed_, [&](const auto& image) { return image.first.inode == inode; });
 }
 

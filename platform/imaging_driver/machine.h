@@ -2,13 +2,11 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,6 +19,7 @@
 #include "platform/imaging_driver/job_thread.h"
 #include "platform/imaging_driver/pacer.h"
 #include "platform/imaging_driver/shared_resources.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -132,11 +131,11 @@ class Machine {
   JobThread timeline_{"SimTimeline"};
   Pacer pacer_{timeline_, options_.pacing};
 
-  std::mutex frames_mutex_;  // guards the three members after the condition
-  std::condition_variable link_filled_;
-  std::map<Link, std::deque<YuvFramePtr>> links_;
-  std::map<MemoryKey, StoredFrame> compressed_;
-  bool ending_ = false;
+  platform::Mutex frames_mutex_;
+  platform::CondVar link_filled_;
+  std::map<Link, std::deque<YuvFramePtr>> links_ ABSL_GUARDED_BY(frames_mutex_);
+  std::map<MemoryKey, StoredFrame> compressed_ ABSL_GUARDED_BY(frames_mutex_);
+  bool ending_ ABSL_GUARDED_BY(frames_mutex_) = false;
 
   std::vector<std::unique_ptr<DeviceNode>> nodes_;
 };

@@ -155,7 +155,7 @@ int NodeClient::DescribeDevice(qmis_cmd_device_info& packet) {
 }
 
 int NodeClient::DumpDebugState(qmis_cmd_header&) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   LOG(INFO) << "qmis-" << node_.description().name << ": state " << node_.state() << ", queued events "
             << machine_.events().QueueLength(fd()) << ", waiting transactions "
             << machine_.transactions().CountWaiting(fd()) << ", periodic I/O " << periodic_.size();
@@ -176,7 +176,7 @@ int NodeClient::GetOpLevel(qmis_cmd_op_level& packet) {
 // Power.
 
 int NodeClient::Enable(qmis_cmd_header&) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (!std::exchange(powered_, true)) node_.AddPowerUser();
   return 0;
 }
@@ -187,7 +187,7 @@ int NodeClient::Disable(qmis_cmd_header&) {
 }
 
 void NodeClient::ReleasePower() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (std::exchange(powered_, false)) node_.RemovePowerUser();
   for (const Descriptor& fence : std::exchange(release_fences_, {})) SignalFence(fence.get(), 0);
 }
@@ -205,7 +205,7 @@ int NodeClient::QueryState(qmis_cmd_device_state& packet) {
 
 int NodeClient::Reset(qmis_cmd_register_io& packet) {
   node_.worker().Drain();  // no transaction that was triggered before the reset runs after it
-  if (const auto lock = node_.Lock(); node_.AcceptsIo()) node_.model().Reset();
+  if (const platform::MutexLock lock(node_.model().mutex()); node_.AcceptsIo()) node_.model().Reset();
   return RegisterIo(packet);
 }
 
@@ -229,14 +229,14 @@ int NodeClient::Enroll(qmis_cmd_buffer_enroll& packet) {
   const int64_t address = node_.memory().Map(packet.dma_fd);
   if (address < 0) return static_cast<int>(address);
   packet.dma_address = static_cast<uint64_t>(address);
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   enrolled_[static_cast<uint64_t>(address)] = packet.dma_fd;
   return 0;
 }
 
 int NodeClient::Disenroll(qmis_cmd_buffer_disenroll& packet) {
   const uint64_t address = packet.dma_address;
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = enrolled_.find(address);
   if (found == enrolled_.end() || found->second != packet.dma_fd) return -ENOENT;
   enrolled_.erase(found);
@@ -256,7 +256,7 @@ int NodeClient::Allocate(qmis_cmd_buffer_allocate& packet) {
   const int32_t partition = in_cache ? machine_.partitions().Take() : CachePartitions::kNone;
   if (in_cache && partition == CachePartitions::kNone) return -ENOMEM;
 
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   machine_.partitions().Release(std::exchange(allocated_[memory.get()], partition));  // of one closed without freeing
   packet.size = size;
   packet.partition_id = partition;
@@ -265,7 +265,7 @@ int NodeClient::Allocate(qmis_cmd_buffer_allocate& packet) {
 }
 
 int NodeClient::Free(qmis_cmd_buffer_free& packet) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto allocation = allocated_.extract(+packet.dma_fd);
   if (allocation.empty()) return -ENOENT;
   machine_.partitions().Release(allocation.mapped());
@@ -310,7 +310,7 @@ int NodeClient::CancelTransaction(qmis_cmd_transaction_cancel& packet) {
 
 template <typename Packet>
 int64_t NodeClient::StartPeriodicIo(Packet& packet) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const int64_t id = next_periodic_id_++;
   auto runner = std::make_shared<PeriodicRunner>(node_, id);
   if (const int error = runner->Start(packet); error != 0) return error;
@@ -333,7 +333,7 @@ int NodeClient::SubmitSharedPeriodicIo(qmis_cmd_shared_periodic_io& packet) {
 }
 
 int NodeClient::CancelPeriodicIo(qmis_cmd_periodic_io_cancel& packet) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto entry = periodic_.extract(+packet.periodic_io_id);
   if (entry.empty()) return -ENOENT;
   entry.mapped()->Cancel();
@@ -385,7 +385,7 @@ int NodeClient::GetReleaseFence(qmis_cmd_fence& packet) {
   if (!kept.valid()) return -EMFILE;
   packet.fence_fd = fence.release();
   packet.signal_fd = signal.release();
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   release_fences_.push_back(std::move(kept));
   return 0;
 }

@@ -7,11 +7,11 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "platform/imaging_driver/descriptor.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -76,13 +76,13 @@ class NodeClient {
   Machine& machine_;
   const Descriptor fd_;
 
-  std::mutex mutex_;  // guards the members below; taken before any other lock of the driver
-  bool powered_ = false;
-  std::vector<Descriptor> release_fences_;  // their signal ends
-  std::map<uint64_t, int> enrolled_;        // descriptor by device address
-  std::map<int, int32_t> allocated_;        // cache partition by descriptor
-  std::map<int64_t, std::shared_ptr<PeriodicRunner>> periodic_;
-  int64_t next_periodic_id_ = 1;
+  platform::Mutex mutex_;  // taken before any other lock of the driver
+  bool powered_ ABSL_GUARDED_BY(mutex_) = false;
+  std::vector<Descriptor> release_fences_ ABSL_GUARDED_BY(mutex_);  // their signal ends
+  std::map<uint64_t, int> enrolled_ ABSL_GUARDED_BY(mutex_);        // descriptor by device address
+  std::map<int, int32_t> allocated_ ABSL_GUARDED_BY(mutex_);        // cache partition by descriptor
+  std::map<int64_t, std::shared_ptr<PeriodicRunner>> periodic_ ABSL_GUARDED_BY(mutex_);
+  int64_t next_periodic_id_ ABSL_GUARDED_BY(mutex_) = 1;
 };
 
 }  // namespace imaging_driver

@@ -31,11 +31,11 @@ class IdleWaiter {
   enum class Kind { kHold, kObserver };
 
   explicit IdleWaiter(Kind kind) : kind_(kind) {
-    const std::lock_guard lock(All().mutex);
+    const platform::MutexLock lock(All().mutex);
     All().kinds[gettid()] = kind;
   }
   ~IdleWaiter() {
-    const std::lock_guard lock(All().mutex);
+    const platform::MutexLock lock(All().mutex);
     All().kinds.erase(gettid());
   }
 
@@ -51,8 +51,8 @@ class IdleWaiter {
 
  private:
   struct Waiters {
-    std::mutex mutex;
-    std::map<pid_t, Kind> kinds;
+    platform::Mutex mutex;
+    std::map<pid_t, Kind> kinds ABSL_GUARDED_BY(mutex);
   };
 
   static Waiters& All() {
@@ -72,7 +72,7 @@ class IdleWaiter {
 
   bool Works(int tasks, const char* thread) const {
     {
-      const std::lock_guard lock(All().mutex);
+      const platform::MutexLock lock(All().mutex);
       if (const auto waiter = All().kinds.find(std::atoi(thread)); waiter != All().kinds.end()) {
         return kind_ == Kind::kObserver && waiter->second == Kind::kHold;
       }
@@ -97,21 +97,21 @@ class IdleWaiter {
 bool WaitUntilIdle(std::chrono::nanoseconds limit) { return IdleWaiter(IdleWaiter::Kind::kObserver).Wait(limit); }
 
 Pacer::Nanoseconds Pacer::Now() const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return NowLocked();
 }
 
 Pacer::Nanoseconds Pacer::NowLocked() const { return (holds_ > 0 ? held_since_ : BootTime()) - held_; }
 
 Pacer::Nanoseconds Pacer::ToBootTime(Nanoseconds paced_time) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return paced_time + held_ + (holds_ > 0 ? BootTime() - held_since_ : 0ns);
 }
 
 void Pacer::RunAt(Nanoseconds paced_time, std::function<void()> job) {
   timeline_.RunAt(ToBootTime(paced_time), [this, paced_time, job = std::move(job)]() mutable {
     {
-      const std::lock_guard lock(mutex_);
+      const platform::MutexLock lock(mutex_);
       if (holds_ > 0) return void(overtaken_jobs_.emplace_back(paced_time, std::move(job)));
     }
     Now() < paced_time ? RunAt(paced_time, std::move(job)) : job();
@@ -132,7 +132,7 @@ Pacer::Nanoseconds Pacer::HoldFrameStart(const void* source, Nanoseconds due, Na
   HoldUntilIdle();
   held_source_ = source;
   held_start_ = due;
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (const Nanoseconds stall = NowLocked() - due; stall > 0ns) {  // counts as a hold, so that it too delays all alike
     held_ += stall;
     NoteStall((stalled_until - stall).count(), stalled_until.count());
@@ -146,13 +146,13 @@ bool Pacer::IsPatient() const {
 }
 
 void Pacer::HoldUntilIdle() {
-  if (const std::lock_guard lock(mutex_); holds_++ == 0) {
+  if (const platform::MutexLock lock(mutex_); holds_++ == 0) {
     held_since_ = BootTime();
     NoteHoldBegins();
   }
   IdleWaiter(IdleWaiter::Kind::kHold).Wait(kLongestHold);
   decltype(overtaken_jobs_) jobs;
-  if (const std::lock_guard lock(mutex_); --holds_ == 0) {
+  if (const platform::MutexLock lock(mutex_); --holds_ == 0) {
     held_ += BootTime() - held_since_;
     NoteHoldEnds();
     jobs.swap(overtaken_jobs_);

@@ -7,11 +7,11 @@
 
 #include <chrono>
 #include <functional>
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "platform/imaging_driver/job_thread.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -43,16 +43,17 @@ class Pacer {
  private:
   bool IsPatient() const;
   void HoldUntilIdle();
-  Nanoseconds NowLocked() const;
+  Nanoseconds NowLocked() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   JobThread& timeline_;
   const Pacing pacing_;
 
-  mutable std::mutex mutex_;  // guards the four members below
-  Nanoseconds held_{};        // by the holds that are over
-  int holds_ = 0;             // paced time stands still while there is one
-  Nanoseconds held_since_{};
-  std::vector<std::pair<Nanoseconds, std::function<void()>>> overtaken_jobs_;  // wait for the holds to end
+  mutable platform::Mutex mutex_;
+  Nanoseconds held_ ABSL_GUARDED_BY(mutex_){};  // by the holds that are over
+  int holds_ ABSL_GUARDED_BY(mutex_) = 0;       // paced time stands still while there is one
+  Nanoseconds held_since_ ABSL_GUARDED_BY(mutex_){};
+  // Wait for the holds to end.
+  std::vector<std::pair<Nanoseconds, std::function<void()>>> overtaken_jobs_ ABSL_GUARDED_BY(mutex_);
 
   // Of the timeline: the latest start that was held.
   const void* held_source_ = nullptr;

@@ -20,6 +20,7 @@ constexpr size_t kSharedBufferSize = 64 * 1024;
 
 int PeriodicRunner::Start(const qmis_cmd_periodic_io& request) {
   if (request.batch_size == 0) return -EINVAL;
+  const platform::MutexLock lock(mutex_);
   if (const int error = Load(request.period_ns, request.entries, request.num_entries); error != 0) return error;
   constexpr uint64_t kRoom = QMIS_MAX_EVENT_PAYLOAD - sizeof(qmis_transaction_response_header);
   if (program_.results_size() > kRoom / request.batch_size) return -E2BIG;
@@ -31,6 +32,7 @@ int PeriodicRunner::Start(const qmis_cmd_periodic_io& request) {
 }
 
 int PeriodicRunner::Start(qmis_cmd_shared_periodic_io& request) {
+  const platform::MutexLock lock(mutex_);
   if (const int error = Load(request.period_ns, request.entries, request.num_entries); error != 0) return error;
   if (program_.results_size() > kSharedBufferSize - sizeof(qmis_shared_periodic_io_head)) return -E2BIG;
   shared_buffer_ = Descriptor(platform::AllocateDmaBuffer("qmis-periodic-io", kSharedBufferSize));
@@ -51,7 +53,7 @@ int PeriodicRunner::Load(uint64_t period_ns, uint64_t entries, int64_t num_entri
 }
 
 void PeriodicRunner::Cancel() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   cancelled_ = true;
   shared_buffer_ = {};
 }
@@ -63,7 +65,7 @@ void PeriodicRunner::ScheduleRound() {
 }
 
 void PeriodicRunner::RunRound() {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (cancelled_) return;
   const int error = program_.Run(node_, batch_);
   if (error != 0 || ++rounds_ % batch_size_ == 0) {

@@ -3,12 +3,12 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 
 #include "platform/imaging_driver/descriptor.h"
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/io_program.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -26,10 +26,10 @@ class PeriodicRunner : public std::enable_shared_from_this<PeriodicRunner> {
   void Cancel();
 
  private:
-  int Load(uint64_t period_ns, uint64_t entries, int64_t num_entries);
-  void ScheduleRound();
+  int Load(uint64_t period_ns, uint64_t entries, int64_t num_entries) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ScheduleRound() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void RunRound();
-  void Share(const IoResults& results) const;
+  void Share(const IoResults& results) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   DeviceNode& node_;
   const int64_t id_;
@@ -39,12 +39,12 @@ class PeriodicRunner : public std::enable_shared_from_this<PeriodicRunner> {
   uint64_t success_event_id_ = 0;
   uint64_t error_event_id_ = 0;
 
-  std::mutex mutex_;  // guards the members below; held for a whole round
-  Descriptor shared_buffer_;
-  Nanoseconds next_round_{};
-  uint64_t rounds_ = 0;
-  IoResults batch_;
-  bool cancelled_ = false;
+  platform::Mutex mutex_;  // held for a whole round
+  Descriptor shared_buffer_ ABSL_GUARDED_BY(mutex_);
+  Nanoseconds next_round_ ABSL_GUARDED_BY(mutex_){};
+  uint64_t rounds_ ABSL_GUARDED_BY(mutex_) = 0;
+  IoResults batch_ ABSL_GUARDED_BY(mutex_);
+  bool cancelled_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace imaging_driver

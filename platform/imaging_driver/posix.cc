@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -20,6 +19,7 @@
 #include "platform/imaging_driver/file_watches.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/node_client.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -36,26 +36,26 @@ class OpenNodes {
 
   int Add(std::shared_ptr<NodeClient> client) {
     const int fd = client->fd();
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     clients_[fd] = std::move(client);
     return fd;
   }
 
   std::shared_ptr<NodeClient> Find(int fd) {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     const auto found = clients_.find(fd);
     return found == clients_.end() ? nullptr : found->second;
   }
 
   std::shared_ptr<NodeClient> Take(int fd) {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     auto entry = clients_.extract(fd);
     return entry.empty() ? nullptr : std::move(entry.mapped());
   }
 
  private:
-  std::mutex mutex_;  // guards clients_
-  std::map<int, std::shared_ptr<NodeClient>> clients_;
+  platform::Mutex mutex_;
+  std::map<int, std::shared_ptr<NodeClient>> clients_ ABSL_GUARDED_BY(mutex_);
 };
 
 int Fail(int error_number) {

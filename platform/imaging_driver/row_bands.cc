@@ -3,11 +3,12 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <deque>
 #include <memory>
 #include <mutex>
 #include <thread>
+
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -37,38 +38,38 @@ class BandPool {
   }
 
   void Process(Image& image) {
-    std::unique_lock lock(mutex_);
+    platform::MutexLock lock(mutex_);
     unfinished_.push_back(&image);
-    image_added_.notify_all();
-    while (image.next_row < image.height) WorkOnNextBand(image, lock);
-    band_done_.wait(lock, [&] { return image.bands_in_work == 0; });
+    image_added_.SignalAll();
+    while (image.next_row < image.height) WorkOnNextBand(image);
+    while (image.bands_in_work != 0) band_done_.Wait(mutex_);
   }
 
  private:
   void Help() {
     pthread_setname_np(pthread_self(), "SimRows");
-    std::unique_lock lock(mutex_);
+    platform::MutexLock lock(mutex_);
     while (true) {
-      image_added_.wait(lock, [this] { return !unfinished_.empty(); });
-      WorkOnNextBand(*unfinished_.front(), lock);
+      while (unfinished_.empty()) image_added_.Wait(mutex_);
+      WorkOnNextBand(*unfinished_.front());
     }
   }
 
-  void WorkOnNextBand(Image& image, std::unique_lock<std::mutex>& lock) {
+  void WorkOnNextBand(Image& image) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     const int first_row = image.next_row;
     const int end_row = image.next_row = std::min(first_row + image.band_rows, image.height);
     if (end_row == image.height) std::erase(unfinished_, &image);
     ++image.bands_in_work;
-    lock.unlock();
+    mutex_.unlock();
     image.work(first_row, end_row);
-    lock.lock();
-    if (--image.bands_in_work == 0 && image.next_row == image.height) band_done_.notify_all();
+    mutex_.lock();
+    if (--image.bands_in_work == 0 && image.next_row == image.height) band_done_.SignalAll();
   }
 
-  std::mutex mutex_;  // guards unfinished_ and the counts of the images
-  std::condition_variable image_added_;
-  std::condition_variable band_done_;
-  std::deque<Image*> unfinished_;  // those with bands that nobody has taken
+  platform::Mutex mutex_;  // guards the counts of the images too
+  platform::CondVar image_added_;
+  platform::CondVar band_done_;
+  std::deque<Image*> unfinished_ ABSL_GUARDED_BY(mutex_);  // those with bands that nobody has taken
 };
 
 }  // namespace

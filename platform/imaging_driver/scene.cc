@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 #include <random>
 
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/picture_file.h"
 #include "platform/imaging_driver/row_bands.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -140,7 +140,7 @@ class Scene::PixelPool : public std::enable_shared_from_this<PixelPool> {
  public:
   std::shared_ptr<RawFrame> Take() {
     const auto owner = std::make_shared<Lease>(shared_from_this());
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     if (!spare_.empty()) {
       owner->frame.pixels = std::move(spare_.back());
       spare_.pop_back();
@@ -154,7 +154,7 @@ class Scene::PixelPool : public std::enable_shared_from_this<PixelPool> {
   struct Lease {
     explicit Lease(std::shared_ptr<PixelPool> pool) : pool(std::move(pool)) {}
     ~Lease() {
-      std::lock_guard lock(pool->mutex_);
+      platform::MutexLock lock(pool->mutex_);
       if (pool->spare_.size() < kMaxSpare) pool->spare_.push_back(std::move(frame.pixels));
     }
 
@@ -162,8 +162,8 @@ class Scene::PixelPool : public std::enable_shared_from_this<PixelPool> {
     RawFrame frame;
   };
 
-  std::mutex mutex_;  // guards spare_
-  std::vector<std::vector<uint16_t>> spare_;
+  platform::Mutex mutex_;
+  std::vector<std::vector<uint16_t>> spare_ ABSL_GUARDED_BY(mutex_);
 };
 
 // All that is decided for a frame before its rows are exposed.

@@ -4,10 +4,10 @@
 #include <bitset>
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <optional>
 
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -34,10 +34,10 @@ class ClockVotes {
   uint32_t DeviceClock(uint32_t device_id) const;
 
  private:
-  mutable std::mutex mutex_;  // guards the maps
-  std::map<int32_t, int64_t> frequencies_;
-  std::map<uint32_t, Bandwidth> bandwidths_;
-  std::map<uint32_t, uint32_t> device_clocks_;
+  mutable platform::Mutex mutex_;
+  std::map<int32_t, int64_t> frequencies_ ABSL_GUARDED_BY(mutex_);
+  std::map<uint32_t, Bandwidth> bandwidths_ ABSL_GUARDED_BY(mutex_);
+  std::map<uint32_t, uint32_t> device_clocks_ ABSL_GUARDED_BY(mutex_);
 };
 
 // Hands out the partition ids 1 to 63. Thread-safe.
@@ -49,8 +49,8 @@ class CachePartitions {
   void Release(int32_t id);
 
  private:
-  std::mutex mutex_;  // guards taken_
-  std::bitset<64> taken_;
+  platform::Mutex mutex_;
+  std::bitset<64> taken_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

@@ -32,7 +32,7 @@ TransactionScheduler::~TransactionScheduler() { Stop(); }
 
 void TransactionScheduler::Stop() {
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     stopped_ = true;
   }
   eventfd_write(wake_.get(), 1);
@@ -46,7 +46,7 @@ int TransactionScheduler::Submit(DeviceNode& node, int client, qmis_transaction_
 
   DueList due;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     const EventOccurrence latest = events_.Latest(info.trigger_event_id);
     info.trigger_event_count = latest.count;
     info.trigger_event_time_ns = latest.time_ns;
@@ -63,7 +63,7 @@ int TransactionScheduler::Submit(DeviceNode& node, int client, qmis_transaction_
 int TransactionScheduler::Cancel(int client, int64_t id) {
   DueList due;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     const auto found = waiting_.find(id);
     if (found == waiting_.end() || found->second->client() != client) return -ENOENT;
     Retire(found->second, -ECANCELED, due);
@@ -72,26 +72,31 @@ int TransactionScheduler::Cancel(int client, int64_t id) {
   return 0;
 }
 
-void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload,
-                                 std::unique_lock<std::mutex> node_lock) {
+void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload) {
   DueList due;
   {
     Wakeups wakeups;
-    const auto held_until_queued = std::move(node_lock);
-    const std::lock_guard lock(mutex_);
-    const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups);
-    if (!occurrence) return;
-    for (const TransactionPtr& transaction : Waiting([&](const auto& t) { return t.WaitsFor(event_id); })) {
-      if (transaction->OnEvent(event_id, occurrence->count)) Evaluate(transaction, due);
-    }
+    due = Queue(event_id, payload, wakeups);
   }
   Start(due);
+}
+
+TransactionScheduler::DueList TransactionScheduler::Queue(uint64_t event_id, std::span<const std::byte> payload,
+                                                          Wakeups& wakeups) {
+  DueList due;
+  const platform::MutexLock lock(mutex_);
+  const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups);
+  if (!occurrence) return due;
+  for (const TransactionPtr& transaction : Waiting([&](const auto& t) { return t.WaitsFor(event_id); })) {
+    if (transaction->OnEvent(event_id, occurrence->count)) Evaluate(transaction, due);
+  }
+  return due;
 }
 
 void TransactionScheduler::SetControls(int client, std::span<const qmis_event_control> controls) {
   DueList due;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     for (const uint64_t withdrawn : events_.SetControls(client, controls)) {
       CancelIf([&](const auto& t) { return t.WaitsFor(withdrawn); }, due);
     }
@@ -103,7 +108,7 @@ void TransactionScheduler::CloseClient(const DeviceNode& node, int client) {
   const uint64_t cleanup_event = qmis_event_id(0, node.description().id, QMIS_CODE_CLEANUP);
   std::vector<TransactionPtr> cleanups;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     cleanups = Waiting([&](const auto& t) { return t.client() == client && t.WaitsFor(cleanup_event); });
     for (const TransactionPtr& cleanup : cleanups) waiting_.erase(cleanup->id());
   }
@@ -111,7 +116,7 @@ void TransactionScheduler::CloseClient(const DeviceNode& node, int client) {
 
   DueList due;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     CancelIf([&](const auto& t) { return t.client() == client; }, due);
     for (const uint64_t withdrawn : events_.RemoveClient(client)) {
       CancelIf([&](const auto& t) { return t.WaitsFor(withdrawn); }, due);
@@ -121,7 +126,7 @@ void TransactionScheduler::CloseClient(const DeviceNode& node, int client) {
 }
 
 size_t TransactionScheduler::CountWaiting(int client) const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return Waiting([&](const auto& t) { return t.client() == client; }).size();
 }
 
@@ -227,7 +232,7 @@ void TransactionScheduler::WatchFences() {
     std::vector<TransactionPtr> watched;  // keeps their descriptors open during the wait
     std::vector<int> fds = {wake_.get()};
     {
-      const std::lock_guard lock(mutex_);
+      const platform::MutexLock lock(mutex_);
       if (stopped_) return;
       for (const TransactionPtr& transaction : Waiting(WaitsForFence)) Evaluate(transaction, due);
       watched = Waiting(WaitsForFence);

@@ -17,6 +17,7 @@
 #include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/pending_transaction.h"
 #include "platform/imaging_driver/qmis_uapi.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -31,8 +32,16 @@ class TransactionScheduler {
 
   // Counts and queues the event, runs the transactions with event context on the spot in the order of their submission,
   // and hands the others to their devices' workers.
-  // The lock of the raising node may be handed in; it is given up once the event is queued.
-  void Raise(uint64_t event_id, std::span<const std::byte> payload = {}, std::unique_lock<std::mutex> node_lock = {});
+  void Raise(uint64_t event_id, std::span<const std::byte> payload = {});
+
+  // The two halves of that, for a node that holds its own mutex until the event is queued.
+  struct Due {  // a transaction whose waiting is over
+    std::shared_ptr<PendingTransaction> transaction;
+    int error = 0;  // it ends with this, unrun
+  };
+  using DueList = std::vector<Due>;
+  DueList Queue(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups);
+  void Start(const DueList& due);
 
   // Withdrawing an interrupt cancels the transactions that wait for it.
   void SetControls(int client, std::span<const qmis_event_control> controls);
@@ -46,22 +55,16 @@ class TransactionScheduler {
  private:
   using TransactionPtr = std::shared_ptr<PendingTransaction>;
 
-  // A transaction whose waiting is over.
-  struct Due {
-    TransactionPtr transaction;
-    int error = 0;  // it ends with this, unrun
-  };
-  using DueList = std::vector<Due>;
-
-  // With mutex_ held.
-  bool Evaluate(const TransactionPtr& transaction, DueList& due);  // false: it stays as it is
-  void Retire(TransactionPtr transaction, int error, DueList& due);
-  void CancelIf(const std::function<bool(const PendingTransaction&)>& matches, DueList& due);
-  std::vector<TransactionPtr> Waiting(const std::function<bool(const PendingTransaction&)>& matches) const;
-  void WakeFenceThread();
+  // False: it stays as it is.
+  bool Evaluate(const TransactionPtr& transaction, DueList& due) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Retire(TransactionPtr transaction, int error, DueList& due) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void CancelIf(const std::function<bool(const PendingTransaction&)>& matches, DueList& due)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::vector<TransactionPtr> Waiting(const std::function<bool(const PendingTransaction&)>& matches) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WakeFenceThread() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   void StartAtSubmission(const Due& due);
-  void Start(const DueList& due);
   void RunAndComplete(const PendingTransaction& transaction);
   void Complete(const PendingTransaction& transaction, int error, const IoResults& results);
   void WatchFences();
@@ -70,9 +73,9 @@ class TransactionScheduler {
   std::atomic<int64_t> next_id_ = 1;
   const Descriptor wake_;  // an eventfd that ends the fence thread's wait
 
-  mutable std::mutex mutex_;                   // guards the members below; taken before the event table's
-  std::map<int64_t, TransactionPtr> waiting_;  // by id, which is the order of submission
-  bool stopped_ = false;
+  mutable platform::Mutex mutex_;                                      // taken before the event table's
+  std::map<int64_t, TransactionPtr> waiting_ ABSL_GUARDED_BY(mutex_);  // by id, which is the order of submission
+  bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
   std::thread fence_thread_;  // started for the first transaction that waits for a fence
 };
 

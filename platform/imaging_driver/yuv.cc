@@ -1,7 +1,6 @@
 #include "platform/imaging_driver/yuv.h"
 
 #include <algorithm>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
@@ -9,6 +8,7 @@
 #include "platform/imaging_driver/row_bands.h"
 #include "platform/imaging_driver/row_loops/resample_rows.h"
 #include "platform/imaging_driver/row_loops/yuv_rows.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -64,8 +64,8 @@ std::optional<YuvMemory> Reach(DeviceHost& host, const YuvSurface& surface) {
 }  // namespace
 
 struct YuvFramePool::Spare {
-  std::mutex mutex;  // guards frames
-  std::vector<std::unique_ptr<YuvFrame>> frames;
+  platform::Mutex mutex;
+  std::vector<std::unique_ptr<YuvFrame>> frames ABSL_GUARDED_BY(mutex);
 };
 
 YuvFramePool::YuvFramePool() : spare_(std::make_shared<Spare>()) {}
@@ -73,7 +73,7 @@ YuvFramePool::YuvFramePool() : spare_(std::make_shared<Spare>()) {}
 std::shared_ptr<YuvFrame> YuvFramePool::New(int width, int height) {
   std::unique_ptr<YuvFrame> frame;
   {
-    const std::lock_guard lock(spare_->mutex);
+    const platform::MutexLock lock(spare_->mutex);
     for (auto it = spare_->frames.begin(); it != spare_->frames.end(); ++it) {
       if ((*it)->width != width || (*it)->height != height) continue;
       frame = std::move(*it);
@@ -87,14 +87,14 @@ std::shared_ptr<YuvFrame> YuvFramePool::New(int width, int height) {
         YuvFrame{width, height, std::vector<uint16_t>(pixels), std::vector<uint16_t>(pixels / 2)});
   }
   return {frame.release(), [spare = spare_](YuvFrame* returned) {
-            const std::lock_guard lock(spare->mutex);
+            const platform::MutexLock lock(spare->mutex);
             if (spare->frames.size() == kMaxSpareFrames) spare->frames.erase(spare->frames.begin());
             spare->frames.emplace_back(returned);
           }};
 }
 
 void YuvFramePool::Clear() {
-  const std::lock_guard lock(spare_->mutex);
+  const platform::MutexLock lock(spare_->mutex);
   spare_->frames.clear();
 }
 

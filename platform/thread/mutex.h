@@ -86,12 +86,20 @@ class ABSL_SCOPED_LOCKABLE ReaderLock {
   [[nodiscard]] explicit ReaderLock(SharedMutex& mutex) ABSL_SHARED_LOCK_FUNCTION(mutex) : mutex_(mutex) {
     mutex_.lock_shared();
   }
-  ~ReaderLock() ABSL_UNLOCK_FUNCTION() { mutex_.unlock_shared(); }
+  ~ReaderLock() ABSL_UNLOCK_FUNCTION() {
+    if (is_held_) mutex_.unlock_shared();
+  }
   ReaderLock(const ReaderLock&) = delete;
   ReaderLock& operator=(const ReaderLock&) = delete;
 
+  void unlock() ABSL_UNLOCK_FUNCTION() {
+    is_held_ = false;
+    mutex_.unlock_shared();
+  }
+
  private:
   SharedMutex& mutex_;
+  bool is_held_ = true;
 };
 
 // Any wait may end without a signal.

@@ -1,10 +1,10 @@
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/api/thread/mutex.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <future>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -133,16 +133,16 @@ class DeviceContextTest : public testing::Test {
   }
 
   std::vector<std::string> TakeEvents() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return std::exchange(events_, {});
   }
 
-  std::mutex mutex_;  // guards events_
-  std::vector<std::string> events_;
+  Mutex mutex_;
+  std::vector<std::string> events_ ABSL_GUARDED_BY(mutex_);
   Journal before_event_;
   const Journal journal_ = [this](const std::string& event) {
     if (before_event_) before_event_(event);
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     events_.push_back(event);
   };
   const std::shared_ptr<Phone> phone_ = std::make_shared<Phone>();

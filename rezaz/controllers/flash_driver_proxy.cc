@@ -19,7 +19,7 @@ TorchAppliedResult ResultAfter(const ApplyDetail& detail) {
 }  // namespace
 
 Status FlashDriverProxy::PowerUp() {
-  std::lock_guard lock(history_mutex_);
+  MutexLock lock(history_mutex_);
   if (power_users() == 0) {
     const int64_t now = GetCurrentBootTimeNanos();
     history_.Push({ApplyDetail::Event::kPowerUp, std::pair(now, now), std::nullopt});
@@ -28,7 +28,7 @@ Status FlashDriverProxy::PowerUp() {
 }
 
 Status FlashDriverProxy::PowerDown() {
-  std::lock_guard lock(history_mutex_);
+  MutexLock lock(history_mutex_);
   RETURN_IF_ERROR(RemovePowerUser());
   if (power_users() == 0) history_ = {};
   return OkStatus();
@@ -37,13 +37,13 @@ Status FlashDriverProxy::PowerDown() {
 Status FlashDriverProxy::Apply(const FlashSetting& setting) {
   ASSIGN_OR_RETURN(const ApplyDetail detail, driver_->Apply(setting));
   if (detail.event == ApplyDetail::Event::kNone) return OkStatus();
-  std::lock_guard lock(history_mutex_);
+  MutexLock lock(history_mutex_);
   history_.Push(detail);
   return OkStatus();
 }
 
 StatusOr<TorchAppliedResult> FlashDriverProxy::GetTorchAppliedResult(int64_t begin, int64_t end) const {
-  std::lock_guard lock(history_mutex_);
+  MutexLock lock(history_mutex_);
   if (history_.Empty()) return InternalError(" buffer shouldn't be empty");
   for (uint32_t position = history_.Size(); position-- > 0;) {
     const ApplyDetail& current_apply_detail = history_.FromOldest(position);

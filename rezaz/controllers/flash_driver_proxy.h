@@ -3,11 +3,11 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 
 #include "rezaz/api/memory/ring_buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/flash/flash_controller.h"
 #include "rezaz/controllers/ref_counted_power_base.h"
 
@@ -31,8 +31,8 @@ class FlashDriverProxy : public FlashController, private RefCountedPowerBase {
   Status DoPowerDown() override { return driver_->PowerDown(); }
 
   const std::unique_ptr<FlashDriver> driver_;
-  mutable std::mutex history_mutex_;  // guards history_; taken before the power mutex
-  FixedRingBuffer<ApplyDetail, 10> history_;
+  mutable Mutex history_mutex_;  // taken before the power mutex
+  FixedRingBuffer<ApplyDetail, 10> history_ ABSL_GUARDED_BY(history_mutex_);
 };
 
 }  // namespace rezaz

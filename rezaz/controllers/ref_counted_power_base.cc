@@ -5,14 +5,14 @@
 namespace rezaz {
 
 Status RefCountedPowerBase::AddPowerUser() {
-  std::lock_guard lock(power_mutex_);
+  MutexLock lock(power_mutex_);
   if (power_users_ == 0) RETURN_IF_ERROR(DoPowerUp());
   ++power_users_;
   return OkStatus();
 }
 
 Status RefCountedPowerBase::RemovePowerUser() {
-  std::lock_guard lock(power_mutex_);
+  MutexLock lock(power_mutex_);
   if (power_users_ == 0) return OkStatus();
   if (power_users_ == 1) RETURN_IF_ERROR(DoPowerDown());
   --power_users_;
@@ -20,7 +20,7 @@ Status RefCountedPowerBase::RemovePowerUser() {
 }
 
 int32_t RefCountedPowerBase::power_users() const {
-  std::lock_guard lock(power_mutex_);
+  MutexLock lock(power_mutex_);
   return power_users_;
 }
 

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -23,8 +23,8 @@ class RefCountedPowerBase {
   virtual Status DoPowerDown() = 0;
 
  private:
-  mutable std::mutex power_mutex_;  // guards the count and is held while the device changes its power
-  int32_t power_users_ = 0;
+  mutable Mutex power_mutex_;  // held while the device changes its power
+  int32_t power_users_ ABSL_GUARDED_BY(power_mutex_) = 0;
 };
 
 }  // namespace rezaz

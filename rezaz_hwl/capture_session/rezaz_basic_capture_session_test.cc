@@ -1,6 +1,6 @@
 #include "rezaz_hwl/capture_session/rezaz_basic_capture_session.h"
+#include "rezaz/api/thread/mutex.h"
 
-#include <mutex>
 #include <string>
 
 #include "platform/camera_framework/hwl_library.h"
@@ -74,7 +74,7 @@ class RezazBasicCaptureSessionTest : public ::testing::Test {
   }
 
   void Hear(std::string text) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     heard_.push_back(std::move(text));
   }
 
@@ -83,8 +83,8 @@ class RezazBasicCaptureSessionTest : public ::testing::Test {
   const std::unique_ptr<zch::CaptureSessionFactory> factory_{GetCaptureSessionFactory()};
   zch::PlatformBufferAllocator allocator_;
   std::vector<buffer_handle_t> handles_;
-  std::mutex mutex_;  // guards heard_
-  std::vector<std::string> heard_;
+  Mutex mutex_;
+  std::vector<std::string> heard_ ABSL_GUARDED_BY(mutex_);
   FakeSessionManager* manager_ = nullptr;
   std::unique_ptr<CameraDeviceSessionHwlImpl> device_;
   std::unique_ptr<zch::CaptureSession> session_;
@@ -113,6 +113,7 @@ TEST_F(RezazBasicCaptureSessionTest, AnswersComeInFrameOrderAndARefusedRequestHo
   Answer(2);
   Answer(1);
   ASSERT_EQ(session_->Flush(), OK);
+  const MutexLock lock(mutex_);
   std::vector<std::string> images = heard_;
   std::erase_if(images, [](const std::string& text) { return text.ends_with("shutter"); });
   EXPECT_EQ(heard_.at(0), "1 shutter");

@@ -1,7 +1,6 @@
 #include "rezaz_hwl/capture_session/rezaz_basic_request_processor.h"
 
 #include <cerrno>
-#include <mutex>
 #include <utility>
 
 #include "rezaz/api/trace/trace.h"
@@ -20,7 +19,7 @@ status_t RezazBasicRequestProcessor::ConfigureStreams(zch::InternalStreamManager
 status_t RezazBasicRequestProcessor::SetProcessBlock(std::unique_ptr<zch::ProcessBlock>&& process_block) {
   PerfTrace trace(0, "SetProcessBlock");
   if (process_block == nullptr) return Refuse(-EINVAL, "process_block is nullptr");
-  std::unique_lock lock(process_block_lock_);
+  MutexLock lock(process_block_lock_);
   if (process_block_ != nullptr) return Refuse(-EEXIST, "Process block already configured");
   process_block_ = std::move(process_block);
   return OK;
@@ -28,7 +27,7 @@ status_t RezazBasicRequestProcessor::SetProcessBlock(std::unique_ptr<zch::Proces
 
 status_t RezazBasicRequestProcessor::ProcessRequest(const zch::CaptureRequest& request) {
   PerfTrace trace(0, "ProcessRequest");
-  std::shared_lock lock(process_block_lock_);
+  ReaderLock lock(process_block_lock_);
   if (process_block_ == nullptr) return Refuse(-ENODEV, " Process block not configured yet");
   return process_block_->ProcessRequest({.request = zch::CloneCaptureRequest(request)}, request);
 }
@@ -37,7 +36,7 @@ status_t RezazBasicRequestProcessor::ProcessRequests(const std::vector<zch::Capt
 
 status_t RezazBasicRequestProcessor::Flush() {
   PerfTrace trace(0, "Flush");
-  std::shared_lock lock(process_block_lock_);
+  ReaderLock lock(process_block_lock_);
   return process_block_ != nullptr ? process_block_->Flush() : OK;
 }
 

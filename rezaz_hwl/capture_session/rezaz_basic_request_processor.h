@@ -2,10 +2,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <shared_mutex>
 #include <vector>
 
 #include "platform/camera_framework/process_block.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz_hwl/zch.h"
 
 namespace rezaz {
@@ -28,8 +28,8 @@ class RezazBasicRequestProcessor : public zch::RequestProcessor {
   void NotifyRepeatingRequestEnd(uint32_t frame_number) override {}
 
  private:
-  std::shared_mutex process_block_lock_;  // guards the pointer; held shared during calls into the block
-  std::unique_ptr<zch::ProcessBlock> process_block_;
+  SharedMutex process_block_lock_;  // held shared during calls into the block
+  std::unique_ptr<zch::ProcessBlock> process_block_ ABSL_GUARDED_BY(process_block_lock_);
 };
 
 }  // namespace rezaz

@@ -3,11 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <mutex>
 #include <set>
 
 #include "platform/android/binder.h"
@@ -21,6 +19,7 @@
 #include "platform/imaging_driver/machine.h"
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/external_task/external_task.h"
 #include "rezaz/core/bench/bench_subgraph_controller.h"
 #include "rezaz/core/session_context.h"
@@ -141,8 +140,12 @@ class RareNodesTest : public testing::Test {
     zch::CaptureRequest request = {requests_++, zch::HalCameraMetadata::Clone(settings_.get())};
     request.output_buffers = {{.stream_id = 0}, {.stream_id = kPhoto}};
     if (session_->ProcessRequest(std::move(request)) != OK) return false;
-    std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::minutes(1), [&] { return ended_ == requests_; }) && last_is_good_;
+    MutexLock lock(mutex_);
+    const auto has_ended = [this] {
+      mutex_.AssertHeld();
+      return ended_ == requests_;
+    };
+    return changed_.WaitFor(mutex_, std::chrono::minutes(1), has_ended) && last_is_good_;
   }
 
   const fs::path root_ = fs::path(testing::TempDir()) / "rare_nodes";
@@ -153,10 +156,10 @@ class RareNodesTest : public testing::Test {
     for (const zch::StreamBuffer& buffer : result.output_buffers) {
       session_->ReturnBuffer(buffer);
       if (buffer.stream_id != kPhoto) continue;
-      const std::lock_guard lock(mutex_);
+      const MutexLock lock(mutex_);
       ++ended_;
       last_is_good_ = buffer.status == zch::BufferStatus::kOk;
-      changed_.notify_all();
+      changed_.SignalAll();
     }
   }
 
@@ -165,10 +168,10 @@ class RareNodesTest : public testing::Test {
   std::unique_ptr<zch::HalCameraMetadata> settings_;
   uint32_t requests_ = 0;
 
-  std::mutex mutex_;  // guards the rest
-  std::condition_variable changed_;
-  uint32_t ended_ = 0;
-  bool last_is_good_ = false;
+  Mutex mutex_;
+  CondVar changed_;
+  uint32_t ended_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool last_is_good_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 TEST_F(RareNodesTest, HazeIsMeasuredAndUltraHdrPhotosAreEnhanced) {

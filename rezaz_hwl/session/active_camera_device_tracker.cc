@@ -43,7 +43,7 @@ ActiveCameraDeviceTracker& ActiveCameraDeviceTracker::GetInstance() {
 }
 
 status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCameraDevice& camera) {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   const bool tele_is_active = IsTeleCameraActive();
   LOG(INFO) << "Adding camera: " << camera_id << ", is_logical_camera: " << camera.is_logical_camera
             << ", is_front_camera: " << camera.is_front_camera << ", is_1p_camera_app: " << camera.is_1p_camera_app
@@ -58,7 +58,7 @@ status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCa
   std::shared_ptr<SoftwareFence> done;
   if (accepted && camera.is_front_camera && tele_is_active) {
     done = add_camera_device_done_fence_ = std::make_shared<SoftwareFence>();
-    AwaitPause(camera_id, lock);
+    AwaitPause(camera_id);
     accepted = MayAdd(camera_id, camera) && RestartActiveCameras();  // another camera may have come meanwhile
   }
   accepted = accepted && BuildAndStartGraph(*camera.session_manager);
@@ -76,7 +76,7 @@ status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCa
 }
 
 status_t ActiveCameraDeviceTracker::RemoveCamera(uint32_t camera_id) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto camera = active_camera_devices_.find(camera_id);
   if (camera == active_camera_devices_.end()) return -EINVAL;
   if (const Status status = camera->second.session_manager->DestroyGraph(); !status.ok()) LOG(ERROR) << status;
@@ -90,7 +90,7 @@ status_t ActiveCameraDeviceTracker::WaitForCameraAddition() {
   if (!adding_camera_device_) return OK;
   std::shared_ptr<SoftwareFence> done;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (!adding_camera_device_) return OK;
     add_camera_device_start_fence_->Signal(OkStatus());
     done = add_camera_device_done_fence_;
@@ -132,12 +132,12 @@ bool ActiveCameraDeviceTracker::MayAdd(uint32_t camera_id, const ActiveCameraDev
   return false;
 }
 
-void ActiveCameraDeviceTracker::AwaitPause(uint32_t camera_id, std::unique_lock<std::mutex>& lock) {
+void ActiveCameraDeviceTracker::AwaitPause(uint32_t camera_id) {
   const auto start = add_camera_device_start_fence_ = std::make_shared<SoftwareFence>();
   adding_camera_device_ = true;
-  lock.unlock();
+  mutex_.unlock();
   const bool paused = start->WaitForDone(kHandshakeTimeout).has_value();
-  lock.lock();
+  mutex_.lock();
   if (!paused) LOG(WARNING) << "Wait to add camera " << camera_id << " to tracker timedout!";
 }
 

@@ -12,6 +12,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/camera_device_session_manager.h"
 #include "rezaz_hwl/zch.h"
 
@@ -39,18 +40,17 @@ class ActiveCameraDeviceTracker {
  private:
   ActiveCameraDeviceTracker() = default;
 
-  // These are called with the mutex held.
-  bool IsTeleCameraActive() const;
-  bool MayAdd(uint32_t camera_id, const ActiveCameraDevice& camera) const;
+  bool IsTeleCameraActive() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool MayAdd(uint32_t camera_id, const ActiveCameraDevice& camera) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Lets go of the mutex while it waits for the running session.
-  void AwaitPause(uint32_t camera_id, std::unique_lock<std::mutex>& lock);
-  bool RestartActiveCameras();
+  void AwaitPause(uint32_t camera_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool RestartActiveCameras() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  // Guards all below, and is held while graphs are built, started and destroyed. Never taken by a graph's threads.
-  std::mutex mutex_;
-  absl::flat_hash_map<uint32_t, ActiveCameraDevice> active_camera_devices_;
-  std::shared_ptr<SoftwareFence> add_camera_device_start_fence_;
-  std::shared_ptr<SoftwareFence> add_camera_device_done_fence_;
+  // Held while graphs are built, started and destroyed. Never taken by a graph's threads.
+  Mutex mutex_;
+  absl::flat_hash_map<uint32_t, ActiveCameraDevice> active_camera_devices_ ABSL_GUARDED_BY(mutex_);
+  std::shared_ptr<SoftwareFence> add_camera_device_start_fence_ ABSL_GUARDED_BY(mutex_);
+  std::shared_ptr<SoftwareFence> add_camera_device_done_fence_ ABSL_GUARDED_BY(mutex_);
   std::atomic<bool> adding_camera_device_ = false;  // read without the mutex after every request
 };
 

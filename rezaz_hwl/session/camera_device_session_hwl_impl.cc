@@ -120,7 +120,7 @@ CameraDeviceSessionHwlImpl::~CameraDeviceSessionHwlImpl() {
   AwaitBuild();
   if (pipelines_built_) {
     LOG(WARNING) << "Pipeline is not destroyed, stop the processing graph";
-    std::lock_guard lock(session_mutex_);  // the device may be dumping this session
+    MutexLock lock(session_mutex_);  // the device may be dumping this session
     StopAndRemoveCamera();
   }
   SetProcessPowerHal({});
@@ -129,27 +129,27 @@ CameraDeviceSessionHwlImpl::~CameraDeviceSessionHwlImpl() {
 }
 
 void CameraDeviceSessionHwlImpl::DumpState(int fd) {
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   session_manager_->DumpGraphState(fd);
 }
 
 void CameraDeviceSessionHwlImpl::SetSessionCallbacks(const zch::SessionCallbacks& callbacks) {
-  std::lock_guard lock(shared_state_mutex_);
+  MutexLock lock(shared_state_mutex_);
   session_callbacks_ = callbacks;
 }
 
 zch::SessionCallbacks CameraDeviceSessionHwlImpl::GetSessionCallbacks() const {
-  std::lock_guard lock(shared_state_mutex_);
+  MutexLock lock(shared_state_mutex_);
   return session_callbacks_;
 }
 
 std::shared_ptr<RequestManager> CameraDeviceSessionHwlImpl::GetRequestManager() const {
-  std::lock_guard lock(shared_state_mutex_);
+  MutexLock lock(shared_state_mutex_);
   return request_manager_;
 }
 
 CameraDeviceSessionHwlImpl::Configuration CameraDeviceSessionHwlImpl::GetConfiguration() const {
-  std::lock_guard lock(shared_state_mutex_);
+  MutexLock lock(shared_state_mutex_);
   return configuration_;
 }
 

@@ -10,13 +10,13 @@
 #include <functional>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
 #include <vector>
 
 #include "platform/camera_framework/camera_device_session_hwl.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/camera_device_session_manager.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/memory/free_image_buffer.h"
@@ -121,7 +121,7 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   bool AcceptsFrontCameraStreams(const zch::StreamConfiguration& overall_config) const;
   Configuration DeriveConfiguration(const zch::StreamConfiguration& request_config,
                                     const zch::StreamConfiguration& overall_config) const;
-  status_t BuildPipelinesLocked();
+  status_t BuildPipelinesLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
   // The result of the build that nobody has asked for yet, or 0. Not under the session mutex.
   status_t AwaitBuild();
   status_t WaitAndStopRezazGraphs();
@@ -129,7 +129,8 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   status_t StopAndRemoveCamera();
 
   status_t Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch);
-  status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position);
+  status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
   status_t InjectDueRequests(RequestManager& requests, const zch::HwlPipelineRequest& latest);
   StatusOr<FreeImageBuffer> DescribeBuffer(const Route& route, uint32_t frame_number, const zch::StreamBuffer& buffer);
 
@@ -147,23 +148,23 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   bool is_logical_camera_ = false;
   ClosedCallback on_session_closed_;
 
-  // Serialises configuration, the build, submissions and destruction, and guards the four members below. The graph's
-  // threads never take it.
-  std::mutex session_mutex_;
-  std::vector<PipelineRecord> pipelines_;
-  std::future<status_t> build_result_;
-  bool pipelines_built_ = false;
-  bool first_request_recorded_ = false;
+  // Serialises configuration, the build, submissions and destruction. The graph's threads never
+  // take it.
+  Mutex session_mutex_;
+  std::vector<PipelineRecord> pipelines_ ABSL_GUARDED_BY(session_mutex_);
+  std::future<status_t> build_result_ ABSL_GUARDED_BY(session_mutex_);
+  bool pipelines_built_ ABSL_GUARDED_BY(session_mutex_) = false;
+  bool first_request_recorded_ ABSL_GUARDED_BY(session_mutex_) = false;
 
   // Lets one flush or destruction of the pipelines run at a time. Taken after session_mutex_, which a flush does not
   // need, so that it can free a submission that waits for room in the graph.
-  std::mutex flush_mutex_;
+  Mutex flush_mutex_;
   std::atomic<bool> graph_started_ = false;  // the graph may have something to flush
 
-  mutable std::mutex shared_state_mutex_;  // guards the three members below; nothing is called under it
-  Configuration configuration_;
-  std::shared_ptr<RequestManager> request_manager_;  // of the latest build
-  zch::SessionCallbacks session_callbacks_;
+  mutable Mutex shared_state_mutex_;  // nothing is called under it
+  Configuration configuration_ ABSL_GUARDED_BY(shared_state_mutex_);
+  std::shared_ptr<RequestManager> request_manager_ ABSL_GUARDED_BY(shared_state_mutex_);  // of the latest build
+  zch::SessionCallbacks session_callbacks_ ABSL_GUARDED_BY(shared_state_mutex_);
 
   std::atomic<int32_t> jpeg_stream_id_ = -1;
   FreeImageBufferBuilder buffer_builder_;

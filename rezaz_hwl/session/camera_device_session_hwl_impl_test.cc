@@ -1,4 +1,5 @@
 #include "rezaz_hwl/session/camera_device_session_hwl_impl.h"
+#include "rezaz/api/thread/mutex.h"
 
 #include <future>
 #include <thread>
@@ -122,17 +123,17 @@ class SessionTest : public ::testing::Test {
   }
 
   void Hear(std::string text) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     heard_.push_back(std::move(text));
   }
   std::vector<std::string> Heard() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return std::exchange(heard_, {});
   }
 
   LogCapture log_;
-  std::mutex mutex_;  // guards heard_
-  std::vector<std::string> heard_;
+  Mutex mutex_;
+  std::vector<std::string> heard_ ABSL_GUARDED_BY(mutex_);
   zch::PlatformBufferAllocator allocator_;
   std::vector<buffer_handle_t> handles_;
   std::vector<zch::Stream> streams_;

@@ -35,18 +35,18 @@ class CameraThermalManager::ThermalChangedCallback : public thermal::BnThermalCh
 
   // Both enumerations count from none to shutdown.
   void Set(thermal::ThrottlingSeverity severity, float temperature) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     state_ = {static_cast<ThrottlingSeverity>(severity), temperature, Now()};
   }
 
   ThermalThrottlingState Get() const {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return state_;
   }
 
  private:
-  mutable std::mutex mutex_;  // guards state_
-  ThermalThrottlingState state_;
+  mutable Mutex mutex_;
+  ThermalThrottlingState state_ ABSL_GUARDED_BY(mutex_);
 };
 
 CameraThermalManager& CameraThermalManager::GetInstance() {
@@ -63,10 +63,10 @@ CameraThermalManager::CameraThermalManager()
 CameraThermalManager::~CameraThermalManager() {
   death_recipient_.reset();  // waits for a reconnection that is under way
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     stop_requested_ = true;
   }
-  thread_condition_.notify_one();
+  thread_condition_.Signal();
   if (monitor_thread_.joinable()) monitor_thread_.join();
   if (thermal_ == nullptr) return;
   if (const auto status = thermal_->unregisterThermalChangedCallback(thermal_callback_); !status.isOk()) {
@@ -77,9 +77,9 @@ CameraThermalManager::~CameraThermalManager() {
 ThermalThrottlingState CameraThermalManager::GetCurrentThrottlingState() {
   ThermalThrottlingState state = thermal_callback_->Get();
   if (AbsDuration(Now() - state.update_time) >= kRefreshAge) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     refresh_requested_ = true;
-    thread_condition_.notify_one();
+    thread_condition_.Signal();
   }
   if (state.severity > ThrottlingSeverity::kShutdown) {
     LOG(WARNING) << "Unknown throttling severity, return ThrottlingSeverity::kNone";
@@ -107,7 +107,7 @@ void CameraThermalManager::Connect() {
   }
   LOG(INFO) << "IThermal service connected.";
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     thermal_ = service;
     if (!monitor_thread_.joinable()) monitor_thread_ = std::thread([this] { RunMonitor(); });
   }
@@ -122,7 +122,7 @@ void CameraThermalManager::Connect() {
 }
 
 std::shared_ptr<CameraThermalManager::IThermal> CameraThermalManager::GetService() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return thermal_;
 }
 
@@ -146,8 +146,8 @@ void CameraThermalManager::RunMonitor() {
   pthread_setname_np(pthread_self(), std::string(kThreadName.substr(0, kMaxThreadNameLength)).c_str());
   while (true) {
     {
-      std::unique_lock lock(mutex_);
-      thread_condition_.wait(lock, [this] { return stop_requested_ || refresh_requested_; });
+      MutexLock lock(mutex_);
+      while (!stop_requested_ && !refresh_requested_) thread_condition_.Wait(mutex_);
       if (stop_requested_) return;
       refresh_requested_ = false;
     }

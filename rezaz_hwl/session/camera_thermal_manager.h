@@ -2,12 +2,11 @@
 // asks it on a thread of its own when the last word is old, and reconnects when the service dies. Thread-safe.
 #pragma once
 
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <thread>
 
 #include "platform/android/services/thermal.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/hwl_types.h"
 
 namespace rezaz {
@@ -38,11 +37,11 @@ class CameraThermalManager {
   ndk::ScopedAIBinder_DeathRecipient death_recipient_;
   AIBinder_DeathRecipient* const death_link_ = death_recipient_.get();  // for a reconnection during destruction
 
-  std::mutex mutex_;  // guards all below
-  std::shared_ptr<IThermal> thermal_;
-  std::condition_variable thread_condition_;
-  bool refresh_requested_ = false;
-  bool stop_requested_ = false;
+  Mutex mutex_;
+  std::shared_ptr<IThermal> thermal_ ABSL_GUARDED_BY(mutex_);
+  CondVar thread_condition_;
+  bool refresh_requested_ ABSL_GUARDED_BY(mutex_) = false;
+  bool stop_requested_ ABSL_GUARDED_BY(mutex_) = false;
   std::thread monitor_thread_;
 };
 

@@ -159,7 +159,7 @@ StatusOr<FreeImageBuffer> FreeImageBufferBuilder::BuildFreeImageBuffer(uint32_t 
 
 StatusOr<FreeImageBuffer> FreeImageBufferBuilder::GetLayout(const zch::StreamBuffer& buffer, Size size,
                                                             HalPixelFormat format) {
-  std::lock_guard lock(compression_layout_cache_mutex_);
+  MutexLock lock(compression_layout_cache_mutex_);
   const auto cached = compression_layout_cache_.find(buffer.stream_id);
   if (cached != compression_layout_cache_.end() && cached->second.size == size) return cached->second;
   ASSIGN_OR_RETURN(FreeImageBuffer layout, ReadLayout(buffer.buffer, format));
@@ -167,7 +167,7 @@ StatusOr<FreeImageBuffer> FreeImageBufferBuilder::GetLayout(const zch::StreamBuf
 }
 
 void FreeImageBufferBuilder::ForgetLayouts() {
-  std::lock_guard lock(compression_layout_cache_mutex_);
+  MutexLock lock(compression_layout_cache_mutex_);
   compression_layout_cache_.clear();
 }
 

@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/memory/free_image_buffer.h"
 #include "rezaz_hwl/zch.h"
@@ -27,8 +27,10 @@ class FreeImageBufferBuilder {
  private:
   StatusOr<FreeImageBuffer> GetLayout(const zch::StreamBuffer& buffer, Size size, HalPixelFormat format);
 
-  std::mutex compression_layout_cache_mutex_;
-  absl::flat_hash_map<int32_t, FreeImageBuffer> compression_layout_cache_;  // by stream; only the layout is filled
+  Mutex compression_layout_cache_mutex_;
+  // By stream; only the layout is filled.
+  absl::flat_hash_map<int32_t, FreeImageBuffer> compression_layout_cache_
+      ABSL_GUARDED_BY(compression_layout_cache_mutex_);
 };
 
 // Keeps a value with a finished buffer, for its consumer.

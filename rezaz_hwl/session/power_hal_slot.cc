@@ -1,23 +1,24 @@
 #include "rezaz_hwl/session/power_hal_slot.h"
 
-#include <mutex>
 #include <utility>
+
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 namespace {
 
-std::mutex slot_mutex;  // guards slot
-std::weak_ptr<CameraPowerHal> slot;
+Mutex slot_mutex;
+std::weak_ptr<CameraPowerHal> slot ABSL_GUARDED_BY(slot_mutex);
 
 }  // namespace
 
 void SetProcessPowerHal(std::weak_ptr<CameraPowerHal> power_hal) {
-  std::lock_guard lock(slot_mutex);
+  MutexLock lock(slot_mutex);
   slot = std::move(power_hal);
 }
 
 std::shared_ptr<CameraPowerHal> GetProcessPowerHal() {
-  std::lock_guard lock(slot_mutex);
+  MutexLock lock(slot_mutex);
   return slot.lock();
 }
 

@@ -141,16 +141,19 @@ void RequestManager::SubmitRequest(zch::HwlPipelineRequest& request, BatchPositi
   pending->pipeline_id = request.pipeline_id;
   pending->batch_position = position;
   pending->settings = pipeline.latest_settings;
-  pending->input_buffers = request.input_buffers;
-  for (const zch::StreamBuffer& output : request.output_buffers) {
-    if (IsRequested(output)) pending->output_buffers[GetStreamKey(output.stream_id)] = {output};
+  {
+    MutexLock lock(pending->lock);
+    pending->input_buffers = request.input_buffers;
+    for (const zch::StreamBuffer& output : request.output_buffers) {
+      if (IsRequested(output)) pending->output_buffers[GetStreamKey(output.stream_id)] = {output};
+    }
   }
   {
-    std::unique_lock lock(intermediate_results_mutex_);
+    MutexLock lock(intermediate_results_mutex_);
     intermediate_results_[{request.frame_number, request.pipeline_id}] = std::move(pending);
   }
 
-  std::lock_guard lock(batch_mutex_);
+  MutexLock lock(batch_mutex_);
   pipeline.pending_requests.push_back(std::move(record));
   if (position != BatchPosition::kAlone && options_.effective_batch_size > 1) {
     pipeline.batch_frames.emplace_back(request.frame_number, position);
@@ -193,7 +196,7 @@ CaptureRequestRecord RequestManager::MakeRecord(zch::HwlPipelineRequest& request
 }
 
 std::vector<CaptureRequestRecord> RequestManager::TakeRequestsToInject(uint32_t pipeline_id) {
-  std::lock_guard lock(batch_mutex_);
+  MutexLock lock(batch_mutex_);
   std::vector<CaptureRequestRecord>& waiting = pipelines_[pipeline_id].pending_requests;
   if (vendor_batch_active_ && waiting.size() < options_.batch_size) return {};
   return std::exchange(waiting, {});
@@ -207,7 +210,7 @@ void RequestManager::OverridePendingBuffers(
 
   std::vector<zch::StreamBuffer> unused;
   if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) {
-    std::lock_guard lock(request->lock);
+    MutexLock lock(request->lock);
     for (const int32_t stream_id : named) {
       const StreamKey key = GetStreamKey(stream_id);
       if (request->output_buffers.try_emplace(key, zch::StreamBuffer{.stream_id = stream_id}).second) continue;
@@ -237,7 +240,7 @@ status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipelin
     return -EINVAL;
   }
   const StreamKey key = GetStreamKey(buffer.stream_id);
-  std::lock_guard lock(request->lock);
+  MutexLock lock(request->lock);
   const auto output = request->output_buffers.find(key);
   if (buffer.buffer_id == 0) {
     LOG(ERROR) << "Invalid buffer ID " << buffer.buffer_id;
@@ -265,7 +268,7 @@ StreamKey RequestManager::GetStreamKey(int32_t stream_id) const {
 
 std::shared_ptr<RequestManager::IntermediateResult> RequestManager::FindIntermediateResult(uint32_t frame_number,
                                                                                            uint32_t pipeline_id) const {
-  std::shared_lock lock(intermediate_results_mutex_);
+  ReaderLock lock(intermediate_results_mutex_);
   const auto found = intermediate_results_.find({frame_number, pipeline_id});
   return found != intermediate_results_.end() ? found->second : nullptr;
 }
@@ -284,7 +287,7 @@ std::shared_ptr<RequestManager::IntermediateResult> RequestManager::GetIntermedi
 }
 
 void RequestManager::RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) {
-  std::unique_lock lock(intermediate_results_mutex_);
+  MutexLock lock(intermediate_results_mutex_);
   intermediate_results_.erase({frame_number, pipeline_id});
 }
 

@@ -10,16 +10,15 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
-#include <shared_mutex>
 #include <utility>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
 #include "platform/camera_framework/camera_device_session_hwl.h"
 #include "rezaz/api/thread/blocking_queue.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/powerhal/camera_powerhal.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/metadata/native_camera_metadata.h"
@@ -130,13 +129,13 @@ class RequestManager {
     BatchPosition batch_position = BatchPosition::kAlone;
     std::shared_ptr<const NativeCameraMetadata> settings;
 
-    std::mutex lock;                               // guards all below
-    std::vector<zch::StreamBuffer> input_buffers;  // go back with the last image
-    absl::flat_hash_map<StreamKey, Output> output_buffers;
-    size_t received_count = 0;  // metadata parts and images
-    bool shutter_reported = false;
-    bool metadata_ended = false;  // the final part, or the loss of a part, has been reported
-    std::shared_ptr<const CameraMetadata> last_partial_metadata;
+    Mutex lock;
+    std::vector<zch::StreamBuffer> input_buffers ABSL_GUARDED_BY(lock);  // go back with the last image
+    absl::flat_hash_map<StreamKey, Output> output_buffers ABSL_GUARDED_BY(lock);
+    size_t received_count ABSL_GUARDED_BY(lock) = 0;  // metadata parts and images
+    bool shutter_reported ABSL_GUARDED_BY(lock) = false;
+    bool metadata_ended ABSL_GUARDED_BY(lock) = false;  // the final part, or the loss of a part, has been reported
+    std::shared_ptr<const CameraMetadata> last_partial_metadata ABSL_GUARDED_BY(lock);
   };
 
   struct Pipeline {
@@ -191,9 +190,11 @@ class RequestManager {
   BlockingQueue<int32_t> removed_buffer_fds_;
 
   // No two of this class's locks are held together.
-  std::mutex batch_mutex_;
-  mutable std::shared_mutex intermediate_results_mutex_;  // guards the map, whose key is frame and pipeline
-  absl::flat_hash_map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> intermediate_results_;
+  Mutex batch_mutex_;
+  mutable SharedMutex intermediate_results_mutex_;
+  // By frame and pipeline.
+  absl::flat_hash_map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> intermediate_results_
+      ABSL_GUARDED_BY(intermediate_results_mutex_);
 };
 
 }  // namespace rezaz

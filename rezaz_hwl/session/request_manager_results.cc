@@ -4,6 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 #include "rezaz_hwl/session/request_manager.h"
@@ -68,7 +69,7 @@ void RequestManager::Collect(std::vector<Item>& held, std::optional<Item> item, 
                              const Deliver& deliver) {
   std::vector<Item> due;
   {
-    std::lock_guard lock(batch_mutex_);
+    MutexLock lock(batch_mutex_);
     if (item) held.push_back(*std::move(item));
     if (ends_batch || held.size() >= options_.effective_batch_size) due.swap(held);
   }
@@ -84,7 +85,7 @@ status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipelin
     return -EINVAL;
   }
   if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) {
-    std::lock_guard lock(request->lock);
+    MutexLock lock(request->lock);
     request->shutter_reported = true;
   }
 
@@ -106,7 +107,7 @@ status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipelin
 
 std::optional<BatchPosition> RequestManager::TakeBatchFrame(Pipeline& pipeline, uint32_t frame_number) {
   if (options_.effective_batch_size < 2) return std::nullopt;
-  std::lock_guard lock(batch_mutex_);
+  MutexLock lock(batch_mutex_);
   while (!pipeline.batch_frames.empty() && pipeline.batch_frames.front().first <= frame_number) {
     const auto [number, position] = pipeline.batch_frames.front();
     pipeline.batch_frames.pop_front();
@@ -141,7 +142,7 @@ status_t RequestManager::OnMetadataFrameDone(uint32_t frame_number, uint32_t pip
   }
 
   {
-    std::lock_guard lock(request->lock);
+    MutexLock lock(request->lock);
     request->metadata_ended |= is_final;
     if (!is_final) request->last_partial_metadata = std::move(metadata);
   }
@@ -170,7 +171,7 @@ ResultPointer RequestManager::MakeMetadataResult(IntermediateResult& request, co
     return converted;
   };
   const auto early = [&] {
-    std::lock_guard lock(request.lock);
+    MutexLock lock(request.lock);
     return request.last_partial_metadata;
   }();
 
@@ -189,7 +190,7 @@ ResultPointer RequestManager::MakeMetadataResult(IntermediateResult& request, co
 
 void RequestManager::ReportLostMetadata(IntermediateResult& request, ErrorCode code) {
   {
-    std::lock_guard lock(request.lock);
+    MutexLock lock(request.lock);
     if (std::exchange(request.metadata_ended, true)) return;
   }
   NotifyError(request.pipeline_id, request.frame_number, kNoStream, code);
@@ -203,7 +204,7 @@ status_t RequestManager::OnImageFrameDone(uint32_t frame_number, uint32_t pipeli
 
   ResultPointer result = MakeResult(*request);
   {
-    std::lock_guard lock(request->lock);
+    MutexLock lock(request->lock);
     const auto output = request->output_buffers.find(GetStreamKey(stream_id));
     if (output == request->output_buffers.end() || std::exchange(output->second.reported, true)) {
       LOG(ERROR) << "StreamBuffer* out_buffer is nullptr!";
@@ -240,7 +241,7 @@ void RequestManager::AbortRequest(uint32_t frame_number, uint32_t pipeline_id) {
   ResultPointer result = MakeResult(*request);
   bool shutter_reported = false;
   {
-    std::lock_guard lock(request->lock);
+    MutexLock lock(request->lock);
     shutter_reported = request->shutter_reported;
     result->input_buffers = TakeInputs(request->input_buffers);
     for (auto& [key, output] : request->output_buffers) {
@@ -264,7 +265,7 @@ void RequestManager::AbortRequest(uint32_t frame_number, uint32_t pipeline_id) {
 void RequestManager::AbortUninjectedRequests() {
   for (uint32_t id = 0; id < pipelines_.size(); ++id) {
     const std::vector<CaptureRequestRecord> waiting = [&] {
-      std::lock_guard lock(batch_mutex_);
+      MutexLock lock(batch_mutex_);
       return std::exchange(pipelines_[id].pending_requests, {});
     }();
     for (const CaptureRequestRecord& record : waiting) AbortRequest(record.frame_number, id);
@@ -280,7 +281,7 @@ void RequestManager::AbortAllRequests() {
   for (Pipeline& pipeline : pipelines_) ReleaseHeldResults(pipeline);
   std::vector<std::pair<uint32_t, uint32_t>> open;
   {
-    std::shared_lock lock(intermediate_results_mutex_);
+    ReaderLock lock(intermediate_results_mutex_);
     for (const auto& [key, request] : intermediate_results_) open.push_back(key);
   }
   std::ranges::sort(open);
@@ -310,7 +311,7 @@ ResultPointer RequestManager::MakeResult(const IntermediateResult& request) cons
 
 void RequestManager::CountResultAndComplete(IntermediateResult& request) {
   {
-    std::lock_guard lock(request.lock);
+    MutexLock lock(request.lock);
     if (++request.received_count != request.output_buffers.size() + options_.partial_result_count) return;
   }
   RemoveIntermediateResult(request.frame_number, request.pipeline_id);

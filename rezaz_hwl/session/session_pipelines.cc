@@ -8,6 +8,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/utils/camera_mode/guess_camera_mode.h"
@@ -127,7 +128,7 @@ zch::HalStream MakeHalStream(const zch::Stream& stream, const HalStreamInfo& inf
 
 status_t CameraDeviceSessionHwlImpl::PrepareConfigureStreams(const zch::StreamConfiguration& /*config*/) {
   PerfTrace trace(0, "PrepareConfigureStreams");
-  std::lock_guard lock(session_mutex_);  // only waits for what the session is doing
+  MutexLock lock(session_mutex_);  // only waits for what the session is doing
   return OK;
 }
 
@@ -136,7 +137,7 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
                                                        const zch::StreamConfiguration& request_config,
                                                        const zch::StreamConfiguration& overall_config,
                                                        uint32_t* pipeline_id) {
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   PerfTrace trace(0, "ConfigurePipeline");
   if (pipeline_id == nullptr) return Refuse(-EINVAL, "Pipeline_id is nullptr!");
   if (!zch::IsAbsentOrSound(request_config.session_params.get()) ||
@@ -186,7 +187,7 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
   }
   *pipeline_id = pipelines_.size();
   pipelines_.push_back({configured_camera, pipeline_callback, request_config.streams});
-  std::lock_guard state_lock(shared_state_mutex_);
+  MutexLock state_lock(shared_state_mutex_);
   configuration_ = configuration;
   return OK;
 }
@@ -223,7 +224,7 @@ CameraDeviceSessionHwlImpl::Configuration CameraDeviceSessionHwlImpl::DeriveConf
 
 status_t CameraDeviceSessionHwlImpl::BuildPipelines() {
   AwaitBuild();
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   // Here and not on the pool, whose threads the running graph holds.
   if (pipelines_built_) return Refuse(-EEXIST, "The pipelines has already been built!");
   const StatusOr<ThreadPool*> pool = session_manager_->GetThreadPool();
@@ -235,8 +236,11 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelines() {
   schedule.name = "BuildPipelines";
   build_result_ = (*pool)->ScheduleWithThreadSchedule(
       [this] {
-        std::lock_guard build_lock(session_mutex_);
-        return ReportCameraStage(camera_id_, CameraStage::kBuildPipelines, [this] { return BuildPipelinesLocked(); });
+        MutexLock build_lock(session_mutex_);
+        return ReportCameraStage(camera_id_, CameraStage::kBuildPipelines, [this] {
+          session_mutex_.AssertHeld();
+          return BuildPipelinesLocked();
+        });
       },
       std::move(schedule));
   return OK;
@@ -261,7 +265,7 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
           .camera_power_hal = session_manager_->GetPowerHintProvider(),
       });
   {
-    std::lock_guard lock(shared_state_mutex_);
+    MutexLock lock(shared_state_mutex_);
     request_manager_.swap(requests);
   }
 
@@ -284,7 +288,7 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
 status_t CameraDeviceSessionHwlImpl::AwaitBuild() {
   std::future<status_t> build;
   {
-    std::lock_guard lock(session_mutex_);
+    MutexLock lock(session_mutex_);
     build = std::move(build_result_);
   }
   return build.valid() ? build.get() : OK;
@@ -294,7 +298,7 @@ status_t CameraDeviceSessionHwlImpl::GetConfiguredHalStream(uint32_t pipeline_id
                                                             std::vector<zch::HalStream>* hal_streams) {
   PerfTrace trace(0, "GetConfiguredHalStream");
   if (const status_t status = AwaitBuild(); status != OK) return status;
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   if (hal_streams == nullptr) return Refuse(-EINVAL, "hal_streams is nullptr!");
   if (!pipelines_built_) return Refuse(-ENODEV, "No pipelines are built yet!");
   if (pipeline_id >= pipelines_.size()) {
@@ -316,7 +320,7 @@ status_t CameraDeviceSessionHwlImpl::GetConfiguredHalStream(uint32_t pipeline_id
 }
 
 status_t CameraDeviceSessionHwlImpl::PreparePipeline(uint32_t pipeline_id) {
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   PerfTrace trace(0, "PreparePipeline");
   if (!pipelines_built_) return Refuse(-ENODEV, "Pipelines are not built yet!");
   if (pipeline_id >= pipelines_.size()) {
@@ -328,9 +332,10 @@ status_t CameraDeviceSessionHwlImpl::PreparePipeline(uint32_t pipeline_id) {
 
 void CameraDeviceSessionHwlImpl::DestroyPipelines() {
   AwaitBuild();
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   PerfTrace trace(0, "DestroyPipelines");
   ReportCameraStage(camera_id_, CameraStage::kDestroyPipelines, [this] {
+    session_mutex_.AssertHeld();
     LOG(INFO) << "DestroyPipelines entered, camera_id: " << camera_id_;
     if (pipelines_built_) return StopAndRemoveCamera();
     // Streams that no build has used would become part of the next configuration.
@@ -341,12 +346,12 @@ void CameraDeviceSessionHwlImpl::DestroyPipelines() {
   pipelines_.clear();
   buffer_builder_.ForgetLayouts();
   jpeg_stream_id_ = -1;
-  std::lock_guard state_lock(shared_state_mutex_);
+  MutexLock state_lock(shared_state_mutex_);
   configuration_ = {};
 }
 
 status_t CameraDeviceSessionHwlImpl::StopAndRemoveCamera() {
-  std::lock_guard lock(flush_mutex_);
+  MutexLock lock(flush_mutex_);
   const status_t stopped = WaitAndStopRezazGraphs();
   if (stopped != OK) LOG(ERROR) << "WaitAndStopRezazGraphs() failed!, errno: " << stopped;
   const status_t removed = ActiveCameraDeviceTracker::GetInstance().RemoveCamera(camera_id_);

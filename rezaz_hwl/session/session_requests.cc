@@ -7,6 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz_hwl/session/active_camera_device_tracker.h"
 #include "rezaz_hwl/session/camera_device_session_hwl_impl.h"
@@ -25,7 +26,7 @@ status_t CameraDeviceSessionHwlImpl::SubmitRequests(std::vector<zch::HwlPipeline
 status_t CameraDeviceSessionHwlImpl::Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch) {
   constexpr auto kStage = camera_quor::CameraStage::kSubmitRequest;
   auto& telemetry = camera_quor::CameraQuorClient::GetInstance();
-  std::lock_guard lock(session_mutex_);
+  MutexLock lock(session_mutex_);
   if (!std::exchange(first_request_recorded_, true)) telemetry.RecordCameraStage(camera_id_, kStage);
 
   for (size_t i = 0; i < requests.size(); ++i) {
@@ -110,7 +111,7 @@ StatusOr<FreeImageBuffer> CameraDeviceSessionHwlImpl::DescribeBuffer(const Route
 status_t CameraDeviceSessionHwlImpl::Flush() {
   PerfTrace trace(0, "Flush");
   LOG(INFO) << "Flush entered, camera_id: " << camera_id_;
-  std::lock_guard lock(flush_mutex_);
+  MutexLock lock(flush_mutex_);
   if (!graph_started_.exchange(false)) return OK;
   const std::shared_ptr<RequestManager> requests = GetRequestManager();
   requests->EndVendorBatching();

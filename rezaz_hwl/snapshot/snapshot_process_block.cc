@@ -70,7 +70,7 @@ void SnapshotProcessBlock::InitializeMurNode() {
 status_t SnapshotProcessBlock::ConfigureStreams(const zch::StreamConfiguration& block_config,
                                                 const zch::StreamConfiguration& overall_config) {
   PerfTrace trace(0, "ConfigureStreams");
-  const std::lock_guard lock(setup_mutex_);
+  const MutexLock lock(setup_mutex_);
   if (streams_) return Refuse(-EEXIST, "Already configured.");
   streams_.emplace();
   for (const zch::StreamConfiguration* config : {&block_config, &overall_config}) {
@@ -82,7 +82,7 @@ status_t SnapshotProcessBlock::ConfigureStreams(const zch::StreamConfiguration& 
 status_t SnapshotProcessBlock::SetResultProcessor(std::unique_ptr<zch::ResultProcessor>&& processor) {
   PerfTrace trace(0, "SetResultProcessor");
   if (processor == nullptr) return Refuse(-EINVAL, "result_processor is nullptr");
-  const std::lock_guard lock(setup_mutex_);
+  const MutexLock lock(setup_mutex_);
   if (result_processor_ != nullptr) return Refuse(-EEXIST, "result_processor_ was already set.");
   result_processor_ = std::move(processor);
   return OK;
@@ -100,7 +100,7 @@ status_t SnapshotProcessBlock::ProcessRequest(zch::ProcessBlockRequest block_req
   if (!frame) return Refuse(-EINVAL, "can't find a ZSL buffer that meets the requirement");
 
   // A request is announced only when it is sure to be answered.
-  const std::lock_guard lock(setup_mutex_);
+  const MutexLock lock(setup_mutex_);
   if (result_processor_ == nullptr) return Refuse(-ENODEV, "result processor was not set.");
   if (!streams_) return Refuse(-ENODEV, "block is not configured.");
   if (const status_t status = result_processor_->AddPendingRequest(block_request, request); status != OK) {

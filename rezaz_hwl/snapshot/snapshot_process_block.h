@@ -2,11 +2,11 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "platform/camera_framework/process_block.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz_hwl/snapshot/snapshot_output.h"
@@ -50,7 +50,7 @@ class SnapshotProcessBlock : public zch::ProcessBlock {
 
   // Guards the setting of the next two. Each is set once, before any request is accepted, so the pool reads them
   // freely.
-  std::mutex setup_mutex_;
+  Mutex setup_mutex_;
   std::optional<StreamTable> streams_;
   std::unique_ptr<zch::ResultProcessor> result_processor_;
 

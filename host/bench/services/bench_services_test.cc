@@ -17,6 +17,7 @@
 #include "platform/android/sysfs.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/test_support/rounds.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 namespace {
@@ -34,34 +35,34 @@ std::shared_ptr<Service> Find() {
 class Subscriber : public intelligent::BnIntelligentCameraCallback {
  public:
   ndk::ScopedAStatus onCameraData(const std::vector<intelligent::CameraData>& data) override {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     for (const auto& record : data) sequence_.push_back(record.sequence);
-    changed_.notify_all();
+    changed_.SignalAll();
     return ndk::ScopedAStatus::ok();
   }
   ndk::ScopedAStatus onError(ErrorCode code, const std::string&) override {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     error_ = code;
-    changed_.notify_all();
+    changed_.SignalAll();
     return ndk::ScopedAStatus::ok();
   }
 
   std::vector<int64_t> AwaitRecords(size_t count) {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return sequence_.size() >= count; });
+    platform::MutexLock lock(mutex_);
+    while (sequence_.size() < count) changed_.Wait(mutex_);
     return sequence_;
   }
   ErrorCode AwaitError() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return error_.has_value(); });
+    platform::MutexLock lock(mutex_);
+    while (!error_) changed_.Wait(mutex_);
     return *error_;
   }
 
  private:
-  std::mutex mutex_;  // guards everything below
-  std::condition_variable changed_;
-  std::vector<int64_t> sequence_;
-  std::optional<ErrorCode> error_;
+  platform::Mutex mutex_;
+  platform::CondVar changed_;
+  std::vector<int64_t> sequence_ ABSL_GUARDED_BY(mutex_);
+  std::optional<ErrorCode> error_ ABSL_GUARDED_BY(mutex_);
 };
 
 TEST(BenchServices, ClientsSeeWhatTheOneOpenCameraSees) {
@@ -162,7 +163,7 @@ struct RestartedPower : aidl::vorivu::hardware::power::extension::orlex::BnPower
     return ndk::ScopedAStatus::ok();
   }
   ndk::ScopedAStatus setBoost(const std::string& boost, int32_t duration_ms) override {
-    const std::lock_guard lock(mutex);
+    const platform::MutexLock lock(mutex);
     boosts[boost] = duration_ms;
     return ndk::ScopedAStatus::ok();
   }
@@ -170,8 +171,8 @@ struct RestartedPower : aidl::vorivu::hardware::power::extension::orlex::BnPower
     return isModeSupported(boost, supported);
   }
 
-  std::mutex mutex;
-  std::map<std::string, int32_t> boosts;  // the latest call of each
+  platform::Mutex mutex;
+  std::map<std::string, int32_t> boosts ABSL_GUARDED_BY(mutex);  // the latest call of each
 };
 
 // The last test, since the service stays replaced.
@@ -190,7 +191,7 @@ TEST(BenchServices, ARestartOfThePowerServiceCostsNoFrame) {
   platform::DrainBinderThread();
   session->Skip(4);
   SetThermalLevel(0);
-  const std::lock_guard lock(extension->mutex);
+  const platform::MutexLock lock(extension->mutex);
   EXPECT_EQ(extension->boosts["CAMERA_SHOT"], -1);  // of the clean-up
   EXPECT_EQ(extension->boosts["CAMERA_THERMAL_MODERATE_BOOST"], INT32_MAX);
 }

@@ -5,10 +5,10 @@
 #include <sys/types.h>
 
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 #include "platform/algorithms/hwjpeg/hwjpeg_exif.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz {
 
@@ -51,11 +51,8 @@ class HwJpegCompressor {
 };
 
 // All calls are made under its lock. Setters answer 0 when they have taken the value.
-class HwJpegEncoder {
+class HwJpegEncoder : public platform::Mutex {
  public:
-  void lock() { mutex_.lock(); }
-  void unlock() { mutex_.unlock(); }
-
   void SetInputFormat(uint32_t format) { input_format_ = format; }
   int setJpegFormat(int format);
   void SetImageSize(int width, int height);
@@ -77,7 +74,6 @@ class HwJpegEncoder {
   HwJpegInput image_;
 
  private:
-  std::mutex mutex_;
   HwJpegCompressor compressor_{image_};
 };
 

@@ -4,13 +4,13 @@
 #include <iterator>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "platform/algorithms/murlane/node_kind.h"
 #include "platform/android/properties.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz {
 namespace {
@@ -70,8 +70,8 @@ struct Node {
 };
 
 struct StaticProperties {
-  std::mutex mutex;  // guards the types
-  std::map<MurNodeType, Properties> types;
+  platform::Mutex mutex;
+  std::map<MurNodeType, Properties> types ABSL_GUARDED_BY(mutex);
 };
 
 StaticProperties& GetStaticProperties() {
@@ -138,14 +138,14 @@ bool MurNodeInitStatic(MurNodeType type) { return KindOf(type) != nullptr; }
 bool MurNodeGetStaticProperty(MurNodeType type, const char* name, MetadataType value_type, uint32_t count, uint32_t,
                               void* value) {
   StaticProperties& properties = GetStaticProperties();
-  const std::lock_guard lock(properties.mutex);
+  const platform::MutexLock lock(properties.mutex);
   return GetProperty(properties.types[type], name, value_type, count, value);
 }
 
 bool MurNodeSetStaticProperty(MurNodeType type, const char* name, MetadataType value_type, uint32_t count, uint32_t,
                               const void* value) {
   StaticProperties& properties = GetStaticProperties();
-  const std::lock_guard lock(properties.mutex);
+  const platform::MutexLock lock(properties.mutex);
   return SetProperty(properties.types[type], name, value_type, count, value);
 }
 

@@ -5,10 +5,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <condition_variable>
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <numeric>
 #include <span>
 #include <thread>
@@ -16,6 +14,7 @@
 #include "platform/algorithms/spectral/simulated_spectral_sensors.h"
 #include "platform/android/simulated_world.h"
 #include "platform/imaging_driver/scene.h"
+#include "platform/thread/mutex.h"
 
 namespace vbf {
 namespace {
@@ -37,12 +36,12 @@ struct Coprocessor {
     return instance;
   }
 
-  bool TakeFailure() { return failures > 0 && failures--; }
+  bool TakeFailure() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) { return failures > 0 && failures--; }
 
-  std::mutex mutex;
-  std::condition_variable changed;
-  platform::SpectralState state;
-  int failures = 0;
+  platform::Mutex mutex;
+  platform::CondVar changed;
+  platform::SpectralState state ABSL_GUARDED_BY(mutex);
+  int failures ABSL_GUARDED_BY(mutex) = 0;
 };
 
 class SimulatedApi final : public VbfSpectralApi {
@@ -51,17 +50,18 @@ class SimulatedApi final : public VbfSpectralApi {
 
   ~SimulatedApi() {
     {
-      const std::lock_guard lock(chip_.mutex);
+      const platform::MutexLock lock(chip_.mutex);
       ending_ = true;
       while (!sessions_.empty()) Close(sessions_.begin()->first);
       chip_.state.torch_on.reset();
     }
-    chip_.changed.notify_all();
+    chip_.changed.SignalAll();
     reporter_.join();
   }
 
   int32_t OpenAls(const char* sensor, uint32_t* session_id, uint32_t report_mode) override {
     return Call([&] {
+      chip_.mutex.AssertHeld();
       *session_id = Open({.sensor = sensor});
       chip_.state.als_modes[sensor] = report_mode;
       chip_.state.als_reports = 0;
@@ -72,10 +72,11 @@ class SimulatedApi final : public VbfSpectralApi {
   int32_t ChangeAlsReportMode(uint32_t session_id, uint32_t report_mode) override {
     // A session that refuses this is lost.
     const int32_t result = Call([&] {
+      chip_.mutex.AssertHeld();
       if (sessions_.contains(session_id)) chip_.state.als_modes[sessions_[session_id].sensor] = report_mode;
       return sessions_.contains(session_id);
     });
-    if (const std::lock_guard lock(chip_.mutex); result != kDone) Close(session_id);
+    if (const platform::MutexLock lock(chip_.mutex); result != kDone) Close(session_id);
     return result;
   }
 
@@ -83,6 +84,7 @@ class SimulatedApi final : public VbfSpectralApi {
 
   int32_t SetFlickerChannel(const char* sensor, uint32_t channel_mask, uint32_t /*fallback_mask*/) override {
     return Call([&] {
+      chip_.mutex.AssertHeld();
       chip_.state.flicker_channels[sensor] = channel_mask;
       return true;
     });
@@ -91,6 +93,7 @@ class SimulatedApi final : public VbfSpectralApi {
   int32_t EnableFlicker(const char* sensor, int32_t* buffer, uint32_t size, uint32_t /*option*/,
                         uint32_t* session_id) override {
     return Call([&] {
+      chip_.mutex.AssertHeld();
       if (buffer == nullptr || size == 0) return false;
       *session_id = Open({.sensor = sensor, .buffer = {buffer, size}});
       chip_.state.flickering.insert(sensor);
@@ -100,13 +103,17 @@ class SimulatedApi final : public VbfSpectralApi {
   }
 
   int32_t DisableFlicker(uint32_t session_id) override {
-    return Call([&] { return Close(session_id); });
+    return Call([&] {
+      chip_.mutex.AssertHeld();
+      return Close(session_id);
+    });
   }
 
   uint32_t QuerySensor(uint32_t /*kind*/, const char* /*sensor*/) override { return 1; }
 
   int32_t SetTorchState(uint32_t /*index*/, bool on) override {
     return Call([&] {
+      chip_.mutex.AssertHeld();
       chip_.state.torch_on = on;
       return true;
     });
@@ -122,14 +129,16 @@ class SimulatedApi final : public VbfSpectralApi {
   };
 
   int32_t Call(const auto& succeeds) {
-    const std::lock_guard lock(chip_.mutex);
-    chip_.changed.notify_all();
+    const platform::MutexLock lock(chip_.mutex);
+    chip_.changed.SignalAll();
     return !chip_.TakeFailure() && succeeds() ? kDone : kRefused;
   }
 
-  uint32_t Open(Session session) { return sessions_.emplace(++last_id_, std::move(session)).first->first; }
+  uint32_t Open(Session session) ABSL_EXCLUSIVE_LOCKS_REQUIRED(chip_.mutex) {
+    return sessions_.emplace(++last_id_, std::move(session)).first->first;
+  }
 
-  bool Close(uint32_t id) {
+  bool Close(uint32_t id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(chip_.mutex) {
     const auto session = sessions_.extract(id);
     if (session.empty()) return false;
     const std::string& sensor = session.mapped().sensor;
@@ -139,7 +148,7 @@ class SimulatedApi final : public VbfSpectralApi {
 
   void Report() {
     pthread_setname_np(pthread_self(), "SimSpectral");
-    std::unique_lock lock(chip_.mutex);
+    platform::MutexLock lock(chip_.mutex);
     callback_.OnConnected();
     while (!ending_) {
       nanoseconds next = nanoseconds::max();
@@ -147,15 +156,19 @@ class SimulatedApi final : public VbfSpectralApi {
         if (const nanoseconds now = BootTime(); session.next_report <= now) {
           session.buffer.empty() ? ReportAmbientLight(id, session, now) : ReportFlicker(id, session, now);
           session.next_report = now + kReportInterval;
-          chip_.changed.notify_all();
+          chip_.changed.SignalAll();
         }
         next = std::min(next, session.next_report);
       }
-      sessions_.empty() ? chip_.changed.wait(lock) : void(chip_.changed.wait_for(lock, next - BootTime()));
+      if (sessions_.empty()) {
+        chip_.changed.Wait(chip_.mutex);
+      } else {
+        chip_.changed.WaitUntil(chip_.mutex, std::chrono::steady_clock::now() + (next - BootTime()));
+      }
     }
   }
 
-  void ReportAmbientLight(uint32_t id, Session& session, nanoseconds now) {
+  void ReportAmbientLight(uint32_t id, Session& session, nanoseconds now) ABSL_EXCLUSIVE_LOCKS_REQUIRED(chip_.mutex) {
     constexpr int kChannels = 6;
     constexpr int kOwnOrder[kChannels] = {0, 3, 2, 5, 4, 1};
     const platform::Light light = platform::CurrentLight();
@@ -179,7 +192,7 @@ class SimulatedApi final : public VbfSpectralApi {
   }
 
   // After a stall the samples come in several reports, so that they stay evenly spaced.
-  void ReportFlicker(uint32_t id, Session& session, nanoseconds now) {
+  void ReportFlicker(uint32_t id, Session& session, nanoseconds now) ABSL_EXCLUSIVE_LOCKS_REQUIRED(chip_.mutex) {
     const platform::Light light = platform::CurrentLight();
     const double seconds = std::chrono::duration<double>(kSampleInterval).count();
     while (const size_t due = (now - session.next_sample) / kSampleInterval) {
@@ -207,9 +220,9 @@ class SimulatedApi final : public VbfSpectralApi {
 
   Coprocessor& chip_ = Coprocessor::Get();
   VbfSpectralApiCallbackInterface& callback_;
-  std::map<uint32_t, Session> sessions_;
-  uint32_t last_id_ = 0;
-  bool ending_ = false;
+  std::map<uint32_t, Session> sessions_ ABSL_GUARDED_BY(chip_.mutex);
+  uint32_t last_id_ ABSL_GUARDED_BY(chip_.mutex) = 0;
+  bool ending_ ABSL_GUARDED_BY(chip_.mutex) = false;
   std::thread reporter_{[this] { Report(); }};
 };
 
@@ -217,7 +230,7 @@ class SimulatedApi final : public VbfSpectralApi {
 
 int32_t VbfSpectralApi::Create(VbfSpectralApi** api, VbfSpectralApiCallbackInterface* callback, VbfLogLevel /*level*/) {
   Coprocessor& chip = Coprocessor::Get();
-  if (const std::lock_guard lock(chip.mutex); api == nullptr || callback == nullptr || chip.TakeFailure())
+  if (const platform::MutexLock lock(chip.mutex); api == nullptr || callback == nullptr || chip.TakeFailure())
     return kRefused;
   *api = std::make_unique<SimulatedApi>(*callback).release();
   return kDone;
@@ -234,13 +247,16 @@ namespace platform {
 
 bool WaitForSpectralState(const std::function<bool(const SpectralState&)>& holds) {
   vbf::Coprocessor& chip = vbf::Coprocessor::Get();
-  std::unique_lock lock(chip.mutex);
-  return chip.changed.wait_for(lock, std::chrono::minutes(1), [&] { return holds(chip.state); });
+  platform::MutexLock lock(chip.mutex);
+  return chip.changed.WaitFor(chip.mutex, std::chrono::minutes(1), [&] {
+    chip.mutex.AssertHeld();
+    return holds(chip.state);
+  });
 }
 
 void FailSpectralCalls(int count) {
   vbf::Coprocessor& chip = vbf::Coprocessor::Get();
-  const std::lock_guard lock(chip.mutex);
+  const platform::MutexLock lock(chip.mutex);
   chip.failures = count;
 }
 

@@ -41,13 +41,13 @@ StatusOr<ActuatorInfo> ActuatorConverter::GetActuatorInfo(const ActuatorConfigur
   } else if (configuration.lens != nullptr && configuration.lens->near_focus_distance > 0) {
     travel.closest_diopters = 1 / configuration.lens->near_focus_distance;
   }
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   travels_[configuration.camera_id] = travel;
   return ActuatorInfo();
 }
 
 ActuatorConverter::Travel ActuatorConverter::GetTravel(uint32_t camera_id) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   const auto found = travels_.find(camera_id);
   return found != travels_.end() ? found->second : Travel();
 }

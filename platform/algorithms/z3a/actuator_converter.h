@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 
@@ -25,8 +25,8 @@ class ActuatorConverter final : public ExternalActuatorInterface {
 
   Travel GetTravel(uint32_t camera_id);
 
-  std::mutex mutex_;  // guards travels_
-  std::map<uint32_t, Travel> travels_;
+  platform::Mutex mutex_;
+  std::map<uint32_t, Travel> travels_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz::z3a

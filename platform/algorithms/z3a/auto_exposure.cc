@@ -95,7 +95,7 @@ struct AutoExposure::Request {
 
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
   session_->limits_ois_angle = config.enable_ois_angle_limit;
@@ -109,7 +109,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
 
 StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControllerInput& input,
                                                                 ResultMetadata metadata) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
@@ -131,7 +131,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
 }
 
 StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   std::vector<ZovaAeOutput> outputs;
   for (const AeSynchronizedFrame& frame : input.synchronized_input) {
@@ -144,7 +144,7 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 }
 
 void AutoExposure::Flush(uint32_t) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   if (!session_) return;
   session_->precapture_frames_left = 0;
   session_->flash.Cancel();

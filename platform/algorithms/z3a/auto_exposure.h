@@ -3,13 +3,13 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "platform/algorithms/z3a/exposure_program.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 
@@ -54,18 +54,20 @@ class AutoExposure final : public AeInterface {
     std::optional<int32_t> mains_hz;
   };
 
-  Request ReadRequest(const AeControllerInput& input) const;
-  void Meter(const AeControllerInput& input, const Request& request);
-  ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request);
-  ExposureConfig ExposeAutomatically(const Request& request);
-  bool NeedsFlash(const Request& request) const;
-  void AdvancePrecapture(const Request& request);
-  uint8_t GetState(const Request& request) const;
+  Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  ExposureConfig ExposeAutomatically(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AdvancePrecapture(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
-  AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const;
+  AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  std::mutex mutex_;  // guards session_
-  std::optional<Session> session_;
+  platform::Mutex mutex_;
+  std::optional<Session> session_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz::z3a

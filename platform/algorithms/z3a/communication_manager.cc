@@ -18,7 +18,7 @@ void CommunicationManager::SendToNetworkImpl(rezaz::SourceLocation location, Pro
 }
 
 bool CommunicationManager::HasClients() const {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   return enabled_ || client_count_ >= 1;
 }
 

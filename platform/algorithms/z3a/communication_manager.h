@@ -3,11 +3,11 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <span>
 #include <string_view>
 #include <vector>
 
+#include "platform/thread/mutex.h"
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/util/source_location.h"
 
@@ -49,14 +49,14 @@ class CommunicationManager {
  protected:
   // For the link that implements this.
   void SetEnabled(bool enabled) {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     enabled_ = enabled;
   }
   void SetClientCount(int32_t count) { client_count_ = count; }
 
  private:
-  mutable std::mutex mutex_;
-  bool enabled_ = false;
+  mutable platform::Mutex mutex_;
+  bool enabled_ ABSL_GUARDED_BY(mutex_) = false;
   std::atomic<int32_t> client_count_{0};
 };
 

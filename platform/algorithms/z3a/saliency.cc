@@ -29,20 +29,20 @@ void Mark(const platform::Oval& oval, Size image, Size map, int bits, std::span<
 
 Status Saliency::ConfigureForSession(const SaliencySessionConfig& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Saliency needs a sensor mode");
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   active_arrays_[config.camera_id] = config.sensor_mode->active_array_size;
   return OkStatus();
 }
 
 void Saliency::EndSession(uint32_t camera_id) {
-  const std::lock_guard lock(mutex_);
+  const platform::MutexLock lock(mutex_);
   active_arrays_.erase(camera_id);
 }
 
 Status Saliency::ProcessAsyncOutputFrame(const SaliencyControllerInput& input, SaliencyData& data) {
   Size array;
   {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     const auto session = active_arrays_.find(input.camera_id);
     if (session == active_arrays_.end()) return FailedPreconditionError("Saliency has no session of this camera");
     array = session->second;

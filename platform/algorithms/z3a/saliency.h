@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 
@@ -28,8 +28,8 @@ class Saliency final : public SaliencyInterface {
   void EndSession(uint32_t camera_id) override;
 
  private:
-  std::mutex mutex_;                        // guards the next
-  std::map<uint32_t, Size> active_arrays_;  // of the cameras that have a session
+  platform::Mutex mutex_;
+  std::map<uint32_t, Size> active_arrays_ ABSL_GUARDED_BY(mutex_);  // of the cameras that have a session
   std::atomic<int64_t> next_id_ = 1;
 };
 

@@ -1,7 +1,6 @@
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
 #include <algorithm>
-#include <mutex>
 #include <numeric>
 #include <optional>
 
@@ -13,6 +12,7 @@
 #include "platform/algorithms/z3a/saliency.h"
 #include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -154,22 +154,22 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
   }
 
   Status AwbAuxiliaryOperation(const Calibrations& calibration) override {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     calibrations_ = calibration;
     return OkStatus();
   }
 
  private:
   std::vector<WhiteBalanceCalibration> FindCalibration(const ModuleSpec& module) {
-    const std::lock_guard lock(mutex_);
+    const platform::MutexLock lock(mutex_);
     for (const auto& [calibrated, lights] : calibrations_) {
       if (calibrated.RealCounterpart() == module.RealCounterpart()) return lights;
     }
     return {};
   }
 
-  std::mutex mutex_;  // guards calibrations_
-  Calibrations calibrations_;
+  platform::Mutex mutex_;
+  Calibrations calibrations_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace

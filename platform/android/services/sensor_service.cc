@@ -14,6 +14,7 @@
 
 #include "platform/android/simulated_world.h"
 #include "platform/android/utils.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 namespace {
@@ -80,19 +81,20 @@ class Receiver {
 class SensorService::Hub {
  public:
   void AddSensor(SensorInfo sensor) {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     std::erase_if(sensors_, [&](const SensorInfo& s) { return s.sensorHandle == sensor.sensorHandle; });
     sensors_.push_back(std::move(sensor));
   }
 
   std::vector<SensorInfo> Sensors() const {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     return sensors_;
   }
 
   // A period of 0 ends the subscription. False for an unknown sensor.
   bool Subscribe(Receiver* receiver, int32_t handle, int64_t period_ns) {
     return ChangeSubscriptions([&] {
+      mutex_.AssertHeld();
       const auto sensor = std::ranges::find(sensors_, handle, &SensorInfo::sensorHandle);
       if (sensor == sensors_.end()) return false;
       std::erase_if(subscriptions_,
@@ -106,26 +108,27 @@ class SensorService::Hub {
 
   void Remove(Receiver* receiver) {
     ChangeSubscriptions([&] {
+      mutex_.AssertHeld();
       return std::erase_if(subscriptions_, [&](const Subscription& s) { return s.receiver == receiver; }) > 0;
     });
   }
 
   bool IsOneShot(int32_t handle) const {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const auto sensor = std::ranges::find(sensors_, handle, &SensorInfo::sensorHandle);
     return sensor != sensors_.end() && (sensor->flags & SensorInfo::SENSOR_FLAG_BITS_ONE_SHOT_MODE) != 0;
   }
 
   // A null receiver stands for any.
   bool IsSubscribed(const Receiver* receiver, int32_t handle) const {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     return std::ranges::any_of(subscriptions_, [&](const Subscription& s) {
       return s.handle == handle && (receiver == nullptr || s.receiver == receiver);
     });
   }
 
   void Push(const Event& event) {
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     for (const Subscription& subscription : subscriptions_) {
       if (subscription.handle == event.sensorHandle) subscription.receiver->Deliver(event);
     }
@@ -143,7 +146,7 @@ class SensorService::Hub {
   // Afterwards the sampling thread runs exactly if a motion sensor is in use.
   bool ChangeSubscriptions(const std::function<bool()>& change) {
     std::jthread finished;  // is joined outside the lock
-    std::lock_guard lock(mutex_);
+    platform::MutexLock lock(mutex_);
     const bool result = change();
     if (NextDue() == kNever) {
       finished = std::move(sampler_);
@@ -154,7 +157,7 @@ class SensorService::Hub {
     return result;
   }
 
-  int64_t NextDue() const {
+  int64_t NextDue() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     int64_t due = kNever;
     for (const Subscription& subscription : subscriptions_) due = std::min(due, subscription.due);
     return due;
@@ -163,7 +166,7 @@ class SensorService::Hub {
   void Sample(const std::stop_token& stop) {
     constexpr int64_t kLongestWaitNs = 1'000'000'000;
     pthread_setname_np(pthread_self(), "motion_sensors");
-    std::unique_lock lock(mutex_);
+    platform::MutexLock lock(mutex_);
     while (!stop.stop_requested()) {
       const int64_t now = systemTime(SYSTEM_TIME_BOOTTIME);
       for (Subscription& s : subscriptions_) {
@@ -175,15 +178,18 @@ class SensorService::Hub {
       }
       const int64_t due = NextDue();
       const std::chrono::nanoseconds wait(std::min(due - now, kLongestWaitNs));
-      changed_.wait_for(lock, stop, wait, [&] { return NextDue() < due; });
+      changed_.wait_for(mutex_, stop, wait, [&] {
+        mutex_.AssertHeld();
+        return NextDue() < due;
+      });
     }
   }
 
-  mutable std::mutex mutex_;  // guards everything below
-  std::condition_variable_any changed_;
-  std::vector<SensorInfo> sensors_;
-  std::vector<Subscription> subscriptions_;
-  std::jthread sampler_;
+  mutable platform::Mutex mutex_;
+  std::condition_variable_any changed_;  // which a stop ends too
+  std::vector<SensorInfo> sensors_ ABSL_GUARDED_BY(mutex_);
+  std::vector<Subscription> subscriptions_ ABSL_GUARDED_BY(mutex_);
+  std::jthread sampler_ ABSL_GUARDED_BY(mutex_);
 };
 
 class SensorService::EventQueue final : public service::BnEventQueue, Receiver {

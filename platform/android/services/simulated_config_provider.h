@@ -3,11 +3,11 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "platform/android/services/camera_services.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 
@@ -21,7 +21,7 @@ class SimulatedConfigProvider
   }
 
   ndk::ScopedAStatus getConfig(const std::string& cameraId, std::vector<uint8_t>* config) override {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     const auto found = answers_.find(cameraId);
     *config = found != answers_.end() ? found->second : std::vector<uint8_t>();
     return ndk::ScopedAStatus::ok();
@@ -29,14 +29,14 @@ class SimulatedConfigProvider
 
   // The keys are cameras.
   ndk::ScopedAStatus updateConfig(const std::vector<ConfigUpdate>& updates) override {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     for (const ConfigUpdate& update : updates) answers_[update.key] = update.config;
     return ndk::ScopedAStatus::ok();
   }
 
  private:
-  std::mutex mutex_;  // guards answers_
-  std::map<std::string, std::vector<uint8_t>> answers_;
+  Mutex mutex_;
+  std::map<std::string, std::vector<uint8_t>> answers_ ABSL_GUARDED_BY(mutex_);
 };
 
 std::shared_ptr<SimulatedConfigProvider> GetSimulatedConfigProvider();

@@ -4,11 +4,11 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <vector>
 
 #include "platform/android/services/eco.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 
@@ -37,8 +37,8 @@ class SimulatedEcoSession : public aidl::android::media::eco::BnECOSession {
   const int32_t width_;
   const int32_t height_;
   std::atomic<int32_t> providers_ = 1;
-  mutable std::mutex mutex_;  // guards listeners_
-  std::set<Listener> listeners_;
+  mutable Mutex mutex_;
+  std::set<Listener> listeners_ ABSL_GUARDED_BY(mutex_);
 };
 
 class SimulatedEco : public aidl::android::media::eco::BnECOService {
@@ -48,8 +48,8 @@ class SimulatedEco : public aidl::android::media::eco::BnECOService {
   ndk::ScopedAStatus getSessions(std::vector<ndk::SpAIBinder>* sessions) override;
 
  private:
-  std::mutex mutex_;  // guards sessions_
-  std::vector<ndk::SpAIBinder> sessions_;
+  Mutex mutex_;
+  std::vector<ndk::SpAIBinder> sessions_ ABSL_GUARDED_BY(mutex_);
 };
 
 std::shared_ptr<SimulatedEco> GetSimulatedEco();

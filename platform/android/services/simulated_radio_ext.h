@@ -2,11 +2,11 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "platform/android/services/radio_ext.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 
@@ -15,7 +15,7 @@ class SimulatedRadioExt : public vendor::vorivu::radioext::V1_5::IRadioExt {
   using FrequencyCallback = vendor::vorivu::radioext::FrequencyCallback;
 
   void SetPreferred(int32_t camera_id, int32_t type, std::vector<uint32_t> frequencies) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     preferred_[{camera_id, type}] = std::move(frequencies);
   }
 
@@ -25,15 +25,15 @@ class SimulatedRadioExt : public vendor::vorivu::radioext::V1_5::IRadioExt {
 
   android::hardware::Return<void> getPreferredCameraFreq_1_5(int32_t camera_id, int32_t type,
                                                              FrequencyCallback callback) override {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     const auto found = preferred_.find({camera_id, type});
     callback(found != preferred_.end() ? found->second : std::vector<uint32_t>());
     return android::hardware::Void();
   }
 
  private:
-  std::mutex mutex_;  // guards preferred_
-  std::map<std::pair<int32_t, int32_t>, std::vector<uint32_t>> preferred_;
+  Mutex mutex_;
+  std::map<std::pair<int32_t, int32_t>, std::vector<uint32_t>> preferred_ ABSL_GUARDED_BY(mutex_);
 };
 
 // A fresh one in place of whatever was there. The first is there from the start.

@@ -1,7 +1,6 @@
 #include "platform/android/services/simulated_services.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "platform/android/binder_internal.h"
 #include "platform/android/recent_calls.h"
@@ -9,6 +8,7 @@
 #include "platform/android/services/sensor_service.h"
 #include "platform/android/services/simulated_config_provider.h"
 #include "platform/android/services/simulated_eco.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 namespace {
@@ -25,7 +25,7 @@ class ThermalService : public thermal::BnThermal, public SimulatedThermal {
   using Callback = std::shared_ptr<thermal::IThermalChangedCallback>;
 
   void SetSkin(float celsius, thermal::ThrottlingSeverity severity) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     skin_.value = celsius;
     skin_.throttlingStatus = severity;
     for (const auto& [callback, type] : callbacks_) {
@@ -38,43 +38,44 @@ class ThermalService : public thermal::BnThermal, public SimulatedThermal {
 
   ScopedAStatus getTemperaturesWithType(thermal::TemperatureType type,
                                         std::vector<thermal::Temperature>* temperatures) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     temperatures->assign(type == skin_.type ? 1 : 0, skin_);
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus registerThermalChangedCallbackWithType(const Callback& callback,
                                                        thermal::TemperatureType type) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     const bool added = callback != nullptr && callbacks_.emplace(callback, type).second;
     return ScopedAStatus::fromExceptionCode(added ? EX_NONE : EX_ILLEGAL_ARGUMENT);
   }
 
   ScopedAStatus unregisterThermalChangedCallback(const Callback& callback) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return ScopedAStatus::fromExceptionCode(callbacks_.erase(callback) > 0 ? EX_NONE : EX_ILLEGAL_ARGUMENT);
   }
 
  private:
   bool IsRegistered(const Callback& callback) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return callbacks_.contains(callback);
   }
 
-  std::mutex mutex_;  // guards everything below
-  thermal::Temperature skin_ = {thermal::TemperatureType::SKIN, "VIRTUAL-SKIN", 25, thermal::ThrottlingSeverity::NONE};
-  std::map<Callback, thermal::TemperatureType> callbacks_;
+  Mutex mutex_;
+  thermal::Temperature skin_ ABSL_GUARDED_BY(mutex_) = {thermal::TemperatureType::SKIN, "VIRTUAL-SKIN", 25,
+                                                        thermal::ThrottlingSeverity::NONE};
+  std::map<Callback, thermal::TemperatureType> callbacks_ ABSL_GUARDED_BY(mutex_);
 };
 
 class PowerExtension : public BnPowerExt, public SimulatedPower {
  public:
   void SetUnsupported(std::set<std::string> modes_and_boosts) override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     unsupported_ = std::move(modes_and_boosts);
   }
 
   std::map<std::string, bool> Modes() const override {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return modes_;
   }
 
@@ -84,7 +85,7 @@ class PowerExtension : public BnPowerExt, public SimulatedPower {
   ScopedAStatus setMode(const std::string& mode, bool enabled) override {
     if (!Supports(mode)) return ScopedAStatus::fromExceptionCode(EX_UNSUPPORTED_OPERATION);
     hints_.Add({mode, enabled});
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     modes_[mode] = enabled;
     return ScopedAStatus::ok();
   }
@@ -107,15 +108,15 @@ class PowerExtension : public BnPowerExt, public SimulatedPower {
 
  private:
   bool Supports(const std::string& name) const {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return !unsupported_.contains(name);
   }
 
   RecentCalls<BoostCall> boosts_;
   RecentCalls<PowerHint> hints_;
-  mutable std::mutex mutex_;  // guards everything below
-  std::set<std::string> unsupported_;
-  std::map<std::string, bool> modes_;
+  mutable Mutex mutex_;
+  std::set<std::string> unsupported_ ABSL_GUARDED_BY(mutex_);
+  std::map<std::string, bool> modes_ ABSL_GUARDED_BY(mutex_);
 };
 
 class StatsService : public stats::BnStats {
@@ -136,7 +137,7 @@ class SuspendService : public suspend::BnSystemSuspend {
   ScopedAStatus acquireWakeLock(suspend::WakeLockType /*type*/, const std::string& debugName,
                                 std::shared_ptr<suspend::IWakeLock>* wakeLock) override {
     auto acquired = make<WakeLock>(debugName);
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     std::erase_if(locks_, [](const std::weak_ptr<WakeLock>& old) { return old.expired(); });
     locks_.push_back(acquired);
     *wakeLock = std::move(acquired);
@@ -145,7 +146,7 @@ class SuspendService : public suspend::BnSystemSuspend {
 
   std::vector<std::string> Held() {
     std::vector<std::string> names;
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     for (const std::weak_ptr<WakeLock>& weak : locks_) {
       if (const auto wake_lock = weak.lock(); wake_lock && wake_lock->held) names.push_back(wake_lock->name);
     }
@@ -165,8 +166,8 @@ class SuspendService : public suspend::BnSystemSuspend {
     std::atomic<bool> held = true;
   };
 
-  std::mutex mutex_;  // guards locks_
-  std::vector<std::weak_ptr<WakeLock>> locks_;
+  Mutex mutex_;
+  std::vector<std::weak_ptr<WakeLock>> locks_ ABSL_GUARDED_BY(mutex_);
 };
 
 struct Services {
@@ -185,22 +186,22 @@ class CurrentServices {
  public:
   static std::shared_ptr<Services> Get() {
     AServiceManager_isDeclared("");  // the service manager's first call makes the first set
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return Slot();
   }
 
   static void Set(std::shared_ptr<Services> services) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     Slot().swap(services);
   }
 
  private:
-  static std::shared_ptr<Services>& Slot() {
+  static std::shared_ptr<Services>& Slot() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     static auto& services = *new std::shared_ptr<Services>;  // lives as long as the service manager
     return services;
   }
 
-  static inline std::mutex mutex_;  // guards Slot()
+  static inline Mutex mutex_;
 };
 
 template <typename Service>

@@ -86,7 +86,7 @@ CsiModel::CsiModel(DeviceHost& host) : DeviceModel(host) {
 }
 
 void CsiModel::SetFrameSink(int link, FrameSink sink) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   links_.at(link).sink.swap(sink);
 }
 
@@ -94,7 +94,7 @@ bool CsiModel::IsEnabled(int link) const { return host().bank(kSystemBlock).Fiel
 
 // The DMAs take over their registers before the start is raised: what that triggers is for the next frame.
 std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, std::function<RawFramePtr()> capture) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   Link& state = links_[link];
   if (!IsEnabled(link) || state.busy || state.stalled) return nullptr;
   state.busy = true;
@@ -107,7 +107,7 @@ std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, std::function<RawFr
 
   const LazyFrame frame(std::move(capture));
   const auto passage = std::make_shared<FramePassage>([this, link] {
-    const auto relock = host().Lock();
+    const platform::MutexLock relock(mutex_);
     links_[link].busy = false;
   });
   host().RaiseEvent(FrameStartCode(link));
@@ -118,7 +118,7 @@ std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, std::function<RawFr
 }
 
 void CsiModel::StartPdpFrame(int core, uint32_t number, const LazyFrame& frame, FramePassage& passage) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   const std::vector<Transfer> transfers = StartTransfers(std::nullopt, {core}, number);
   lock.unlock();
   PassOn(transfers, {core}, frame, passage);
@@ -138,6 +138,7 @@ std::vector<CsiModel::Transfer> CsiModel::StartTransfers(std::optional<int> link
   using enum Transfer::Source;
   std::vector<Transfer> transfers;
   const auto start = [&](Transfer transfer) {
+    mutex_.AssertHeld();
     const auto frame = DmaOf(transfer).StartFrame(host().bank(kDmaBlock), number, link);
     if (!frame) return;
     transfer.frame = *frame;
@@ -179,7 +180,7 @@ CsiWriteDma& CsiModel::DmaOf(const Transfer& transfer) {
 
 void CsiModel::Store(const Transfer& transfer, const LazyFrame& source) {
   const RawFramePtr& frame = source.Get();
-  if (const auto lock = host().Lock(); !DmaOf(transfer).IsRunning(transfer.frame.batch)) return;
+  if (const platform::MutexLock lock(mutex_); !DmaOf(transfer).IsRunning(transfer.frame.batch)) return;
   const DmaTarget& target = *transfer.frame.target;
   if (transfer.channel == 0) {
     target.Store(host(), frame, transfer.source == Transfer::Source::kPreprocessor ? kProcessedRawBits : kSensorBits);
@@ -192,7 +193,7 @@ void CsiModel::Store(const Transfer& transfer, const LazyFrame& source) {
 }
 
 void CsiModel::EndTransfer(const Transfer& transfer) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   if (!DmaOf(transfer).IsRunning(transfer.frame.batch)) return;
   DmaOf(transfer).EndBatch();
   lock.unlock();
@@ -200,7 +201,7 @@ void CsiModel::EndTransfer(const Transfer& transfer) {
 }
 
 void CsiModel::EndFrame(int link, uint64_t resets, const LazyFrame& frame) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   Link& state = links_[link];
   if (!IsEnabled(link) || state.resets != resets) return;
   const bool is_started = (host().bank(link).Get(kCommonControl) & kLinkStartedBit) != 0;

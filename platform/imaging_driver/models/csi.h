@@ -45,9 +45,9 @@ class CsiModel : public DeviceModel {
   // For a core of the phase-detection processor that makes its frame `number` itself, from a job.
   void StartPdpFrame(int core, uint32_t number, const LazyFrame& frame, FramePassage& passage);
 
-  void PowerOff() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   struct Link {
@@ -68,23 +68,22 @@ class CsiModel : public DeviceModel {
     CsiWriteDma::Frame frame;
   };
 
-  // With the host's lock.
   bool IsEnabled(int link) const;
   std::vector<int> FindCoresBehind(int link) const;
-  std::vector<Transfer> StartTransfers(std::optional<int> link, const std::vector<int>& cores, uint32_t number);
-  void ResetLink(int link);
-  CsiWriteDma* FindDma(int block, uint32_t offset);
+  std::vector<Transfer> StartTransfers(std::optional<int> link, const std::vector<int>& cores, uint32_t number)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ResetLink(int link) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  CsiWriteDma* FindDma(int block, uint32_t offset) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   void PassOn(const std::vector<Transfer>& transfers, const std::vector<int>& cores, const LazyFrame& frame,
               FramePassage& passage);
   void Store(const Transfer& transfer, const LazyFrame& source);
   void EndTransfer(const Transfer& transfer);
   void EndFrame(int link, uint64_t resets, const LazyFrame& frame);
-  CsiWriteDma& DmaOf(const Transfer& transfer);
+  CsiWriteDma& DmaOf(const Transfer& transfer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  // Guarded by the host's lock.
-  std::array<Link, kNumLinks> links_;
-  std::vector<CsiWriteDma> dmas_;  // by instance and channel
+  std::array<Link, kNumLinks> links_ ABSL_GUARDED_BY(mutex_);
+  std::vector<CsiWriteDma> dmas_ ABSL_GUARDED_BY(mutex_);  // by instance and channel
 };
 
 }  // namespace imaging_driver

@@ -15,9 +15,10 @@ class EepromModel : public DeviceModel {
 
   using DeviceModel::DeviceModel;
 
-  void PowerOn() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int /*block*/, uint32_t /*offset*/, uint32_t /*value*/) override {}
+  void PowerOn() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int /*block*/, uint32_t /*offset*/, uint32_t /*value*/) override
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {}
 
  private:
   std::string content_;

@@ -16,7 +16,7 @@ void FlashModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
   if (value != kPulse) return;
   Pacer& pacer = host().machine().pacer();
   pacer.RunAt(pacer.Now() + kPulseLength, [this, pulse = mode_changes_] {
-    const auto lock = host().Lock();
+    const platform::MutexLock lock(mutex_);
     if (pulse == mode_changes_) SetMode(kOff);
   });
 }

@@ -12,13 +12,13 @@ class FlashModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  void PowerOff() override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
-  void SetMode(uint32_t mode);
+  void SetMode(uint32_t mode) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  uint64_t mode_changes_ = 0;  // by which the end of a pulse knows that it was overtaken
+  uint64_t mode_changes_ ABSL_GUARDED_BY(mutex_) = 0;  // by which the end of a pulse knows that it was overtaken
 };
 
 }  // namespace imaging_driver

@@ -136,15 +136,17 @@ void GdcModel::Run(const CommandQueue::Frame& frame) {
 bool GdcModel::WarpFrame(const CommandQueue::Frame& frame) {
   const RegisterBank& bank = batch_registers_;
   YuvFramePtr input;
-  if (const auto lock = queue_.LockUnlessReset(frame)) {  // after a reset the buffer may be gone
+  {
+    const platform::MutexLock lock(mutex_);
+    if (queue_.WasReset(frame)) return false;  // the buffer may be gone
     input = ReadYuv(host(), ReadDmaSurface(bank, kReadDma, frame.index), pool_);
   }
   const PixelArea crop = ReadArea(bank, kInputCropStart, kInputCropSize);
   input = Scale(std::move(input), crop, crop.width, crop.height, pool_);
   YuvFramePtr output = Warp(bank, std::move(input), ReadArea(bank, kOutputCropStart, kOutputCropSize), pool_);
 
-  const auto lock = queue_.LockUnlessReset(frame);
-  if (!lock || output == nullptr) return false;
+  const platform::MutexLock lock(mutex_);
+  if (queue_.WasReset(frame) || output == nullptr) return false;
   if (bank.Get(kWriteToLink) == 0) {
     return WriteYuv(host(), ReadDmaSurface(bank, kWriteDma, frame.index), std::move(output));
   }

@@ -40,7 +40,7 @@ void IppModel::StartBatch(int core) {
 }
 
 LazyFrame IppModel::StartFrame(int core, const LazyFrame& input, FramePassage& passage) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   Core& state = cores_[core];
   const bool is_first = state.frames_left == 0;
   if (is_first) StartBatch(core);
@@ -70,7 +70,7 @@ LazyFrame IppModel::StartFrame(int core, const LazyFrame& input, FramePassage& p
 }
 
 bool IppModel::WasStopped(int core, uint64_t stops) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   return cores_[core].stops != stops;
 }
 

@@ -26,11 +26,11 @@ class IppModel : public DeviceModel {
   // For the phase-detection processor, from a job: raises the core's start, and gives the corrected frame.
   LazyFrame StartFrame(int core, const LazyFrame& input, FramePassage& passage);
 
-  void PowerOn() override { Reset(); }
-  void PowerOff() override { Reset(); }
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOn() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   // What one batch is processed with.
@@ -48,13 +48,12 @@ class IppModel : public DeviceModel {
     uint64_t stops = 0;
   };
 
-  // With the host's lock.
-  void StartBatch(int core);
-  bool WriteShadingPort(Core& core, uint32_t offset, uint32_t value);
+  void StartBatch(int core) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool WriteShadingPort(Core& core, uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   bool WasStopped(int core, uint64_t stops);
 
-  std::array<Core, kNumCores> cores_;  // guarded by the host's lock
+  std::array<Core, kNumCores> cores_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

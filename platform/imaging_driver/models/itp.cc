@@ -99,8 +99,8 @@ bool ItpModel::WriteToneGrid(uint32_t offset, uint32_t value) {
 }
 
 std::optional<CommandQueue::Frame> ItpModel::TakeFrameStartedByAll(Block block, const Frame& frame) {
-  const auto lock = queues_[block].LockUnlessReset(frame);
-  if (!lock) return std::nullopt;
+  const platform::MutexLock lock(mutex_);
+  if (queues_[block].WasReset(frame)) return std::nullopt;
   started_[block].push_back(frame);
   if (std::ranges::any_of(started_, [](const auto& frames) { return frames.empty(); })) return std::nullopt;
   const Frame common = started_[kDns].front();
@@ -149,8 +149,8 @@ bool ItpModel::Develop(const Frame& frame) {
   });
   YuvFramePtr output = chain->Run(developed, pool_);
 
-  const auto lock = queues_[kDns].LockUnlessReset(frame);
-  if (!lock || output == nullptr) return false;
+  const platform::MutexLock lock(mutex_);
+  if (queues_[kDns].WasReset(frame) || output == nullptr) return false;
   // What goes over a link also reaches memory.
   if (!WriteYuv(host(), ReadSurface(registers_[kItsc], ScalerChain::DmaBase(0), frame.index), output)) return false;
   if (registers_[kItsc].Get(kWriteToLink) != 0) {

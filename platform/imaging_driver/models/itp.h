@@ -20,28 +20,27 @@ class ItpModel : public DeviceModel {
  public:
   explicit ItpModel(DeviceHost& host);
 
-  void PowerOff() override;
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   enum Block { kItp, kDns, kItsc, kQueuedBlocks };
   using Frame = CommandQueue::Frame;
 
   CommandQueue MakeQueue(Block block);
-  bool WriteToneGrid(uint32_t offset, uint32_t value);
+  bool WriteToneGrid(uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   std::optional<Frame> TakeFrameStartedByAll(Block block, const Frame& frame);
-  void TakeRegisters();
+  void TakeRegisters() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Run(const Frame& frame);
   bool Develop(const Frame& frame);
   std::optional<Mosaic> ReachInput(int index, RawFramePtr& holder);
 
-  // Guarded by the host's lock.
   std::array<CommandQueue, kQueuedBlocks> queues_;
-  std::array<std::deque<Frame>, kQueuedBlocks> started_;
-  std::array<std::vector<uint32_t>, 2> tone_grids_;  // sets A and B
-  size_t next_tone_word_ = 0;
+  std::array<std::deque<Frame>, kQueuedBlocks> started_ ABSL_GUARDED_BY(mutex_);
+  std::array<std::vector<uint32_t>, 2> tone_grids_ ABSL_GUARDED_BY(mutex_);  // sets A and B
+  size_t next_tone_word_ ABSL_GUARDED_BY(mutex_) = 0;
 
   YuvFramePool pool_;
 

@@ -11,19 +11,19 @@ class ActuatorModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  void PowerOn() override;
-  void PowerOff() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOn() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 };
 
 class OisModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  void PowerOff() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 };
 
 // The blades snap to the nearest stop; parked or without power they are open.
@@ -31,8 +31,8 @@ class ApertureModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  void PowerOff() override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 };
 
 // Sees the subject of "vendor.camera.sim.subject_diopters".
@@ -40,7 +40,7 @@ class RangingModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  uint32_t ReadRegister(int block, uint32_t offset) override;
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 };
 
 }  // namespace imaging_driver

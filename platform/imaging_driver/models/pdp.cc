@@ -99,7 +99,7 @@ bool PdpModel::FeedsPreprocessor(int core) const {
 }
 
 PdpModel::Outputs PdpModel::StartFrame(int core, const LazyFrame& input, FramePassage& passage) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   const RegisterBank registers = host().bank(core);
   const uint64_t resets = resets_;
   lock.unlock();
@@ -136,7 +136,7 @@ void PdpModel::FeedStatistics(int core, const RegisterBank& registers, const Laz
 }
 
 bool PdpModel::WasReset(uint64_t resets) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   return resets != resets_;
 }
 
@@ -148,7 +148,7 @@ void PdpModel::StartNextOneShot(int core) {
 }
 
 void PdpModel::RunOneShot(int core) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   Core& state = cores_[core];
   state.busy = !state.one_shots.empty();
   if (!state.busy) return;
@@ -158,7 +158,7 @@ void PdpModel::RunOneShot(int core) {
   lock.unlock();
 
   const auto passage = std::make_shared<FramePassage>([this, core] {
-    const auto relock = host().Lock();
+    const platform::MutexLock relock(mutex_);
     cores_[core].busy = false;
     StartNextOneShot(core);
   });

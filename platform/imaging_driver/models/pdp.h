@@ -30,10 +30,10 @@ class PdpModel : public DeviceModel {
   // For the receiver, from a job: raises the starts of the core and of the blocks behind it.
   Outputs StartFrame(int core, const LazyFrame& input, FramePassage& passage);
 
-  void PowerOff() override { Reset(); }
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   struct Core {
@@ -42,15 +42,14 @@ class PdpModel : public DeviceModel {
     uint32_t frames = 0;                 // one-shots since the counter's reset
   };
 
-  void StartNextOneShot(int core);  // with the host's lock
+  void StartNextOneShot(int core) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void RunOneShot(int core);
   RawFramePtr ReadInput(const RegisterBank& registers, uint32_t number);
   void FeedStatistics(int core, const RegisterBank& registers, const LazyFrame& frame, FramePassage& passage);
   bool WasReset(uint64_t resets);
 
-  // Guarded by the host's lock.
-  std::array<Core, kNumCores> cores_;
-  uint64_t resets_ = 0;
+  std::array<Core, kNumCores> cores_ ABSL_GUARDED_BY(mutex_);
+  uint64_t resets_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace imaging_driver

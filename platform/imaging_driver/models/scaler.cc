@@ -63,8 +63,9 @@ bool ScalerModel::ScaleFrame(const CommandQueue::Frame& frame) {
     const std::optional<ScalerChain> chain = ScalerChain::Read(bank, k);
     if (!chain) continue;
     YuvFramePtr output = chain->Run(input, pool_);
-    const auto lock = queue_.LockUnlessReset(frame);
-    if (!lock || !WriteYuv(host(), ReadSurface(bank, ScalerChain::DmaBase(k), frame.index), std::move(output))) {
+    const platform::MutexLock lock(mutex_);
+    if (queue_.WasReset(frame) ||
+        !WriteYuv(host(), ReadSurface(bank, ScalerChain::DmaBase(k), frame.index), std::move(output))) {
       return false;
     }
   }

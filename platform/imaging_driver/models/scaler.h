@@ -14,10 +14,10 @@ class ScalerModel : public DeviceModel {
  public:
   explicit ScalerModel(DeviceHost& host);
 
-  void PowerOff() override;
-  void Reset() override { queue_.Reset(); }
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { queue_.Reset(); }
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   void Run(const CommandQueue::Frame& frame);

@@ -119,19 +119,22 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
 }
 
 void SensorModel::HoldFramesAfter(std::optional<uint32_t> number) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   last_allowed_frame_ = number;
   if (std::exchange(start_withheld_, false)) ScheduleFrame(host().machine().pacer().Now());
 }
 
 bool SensorModel::StepTo(uint32_t number) {
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   const uint64_t stream = streaming_ ? stream_ : stream_ + 1;
   lock.unlock();
   HoldFramesAfter(number);
   lock.lock();
-  if (!frame_ended_.wait_for(lock, 1min, [&] { return stream_ >= stream && last_ended_frame_ >= number; }))
-    return false;
+  const auto has_ended = [&] {
+    mutex_.AssertHeld();
+    return stream_ >= stream && last_ended_frame_ >= number;
+  };
+  if (!frame_ended_.WaitFor(mutex_, 1min, has_ended)) return false;
   lock.unlock();
   return WaitUntilIdle();
 }
@@ -205,7 +208,7 @@ bool SensorModel::MayStartFrame(uint64_t stream) {
 
 void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   Pacer& pacer = host().machine().pacer();
-  auto lock = host().Lock();
+  platform::MutexLock lock(mutex_);
   if (!MayStartFrame(stream)) return;
   const Nanoseconds frame_time = next_frame_.frame_time;
   lock.unlock();
@@ -246,9 +249,9 @@ SensorModel::FrameSettings SensorModel::TakeNextFrame() {
 }
 
 void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   if (stream == stream_) last_ended_frame_ = number;
-  frame_ended_.notify_all();
+  frame_ended_.SignalAll();
 }
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -13,6 +12,7 @@
 
 #include "platform/imaging_driver/device_model.h"
 #include "platform/imaging_driver/scene.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -46,20 +46,20 @@ class SensorModel : public DeviceModel {
   // idle, or with false after a minute. A sensor that is off steps in its next stream. Not from a job.
   bool StepTo(uint32_t number);
 
-  void PowerOff() override;
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   bool streaming() const { return streaming_; }
 
  private:
-  void Apply(uint32_t offset, uint32_t value);
-  void StartStreaming();
-  void ScheduleFrame(Nanoseconds due);
-  bool MayStartFrame(uint64_t stream);
+  void Apply(uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void StartStreaming() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ScheduleFrame(Nanoseconds due) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool MayStartFrame(uint64_t stream) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartFrame(uint64_t stream, Nanoseconds due);
-  FrameSettings TakeNextFrame();
+  FrameSettings TakeNextFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void EndFrame(uint64_t stream, uint32_t number);
   RawFramePtr Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start);
 
@@ -67,19 +67,18 @@ class SensorModel : public DeviceModel {
   const int link_;
   std::optional<Scene> scene_;  // of the frame that passes the link; made for the first frame that shows it
 
-  // Guarded by the host's lock.
-  bool holding_ = false;
-  std::vector<std::pair<uint32_t, uint32_t>> held_writes_;
+  bool holding_ ABSL_GUARDED_BY(mutex_) = false;
+  std::vector<std::pair<uint32_t, uint32_t>> held_writes_ ABSL_GUARDED_BY(mutex_);
   std::atomic<bool> streaming_ = false;
-  uint64_t stream_ = 0;  // tells the jobs of an ended stream from those of the next
-  uint32_t frame_count_ = 0;
-  std::optional<uint32_t> last_allowed_frame_;
-  bool start_withheld_ = false;  // the next frame waits for that limit to rise
-  uint32_t last_ended_frame_ = 0;
-  std::condition_variable frame_ended_;
-  Nanoseconds readout_end_{};  // of the latest frame, in paced time
-  SceneOptions stream_scene_;
-  FrameSettings next_frame_;
+  uint64_t stream_ ABSL_GUARDED_BY(mutex_) = 0;  // tells the jobs of an ended stream from those of the next
+  uint32_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  std::optional<uint32_t> last_allowed_frame_ ABSL_GUARDED_BY(mutex_);
+  bool start_withheld_ ABSL_GUARDED_BY(mutex_) = false;  // the next frame waits for that limit to rise
+  uint32_t last_ended_frame_ ABSL_GUARDED_BY(mutex_) = 0;
+  platform::CondVar frame_ended_;
+  Nanoseconds readout_end_ ABSL_GUARDED_BY(mutex_){};  // of the latest frame, in paced time
+  SceneOptions stream_scene_ ABSL_GUARDED_BY(mutex_);
+  FrameSettings next_frame_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

@@ -1,4 +1,5 @@
 #include "platform/imaging_driver/models/sensor.h"
+#include "platform/thread/mutex.h"
 
 #include <gtest/gtest.h>
 
@@ -19,10 +20,10 @@ class SimulatedSensor : public testing::Test {
     machine_.node("csi").AddPowerUser();
     machine_.node("csi").bank(CsiModel::kSystemBlock).Set(CsiModel::kLinkEnable, 1 << 4);
     machine_.model<CsiModel>("csi").SetFrameSink(4, [this](RawFramePtr frame) {
-      std::lock_guard lock(mutex_);
+      platform::MutexLock lock(mutex_);
       frames_.push_back(std::move(frame));
       ++frame_count_;
-      arrived_.notify_all();
+      arrived_.SignalAll();
     });
     node_.AddPowerUser();
     // 282.624 MHz, lines of 3672 pixels, 400 lines a frame, 64 x 48 pixels from the whole array.
@@ -40,14 +41,14 @@ class SimulatedSensor : public testing::Test {
 
   // Returns the frame count at the time of the writes.
   uint32_t Write(std::initializer_list<std::pair<int, int>> writes) {
-    const auto lock = node_.Lock();
+    const platform::MutexLock lock(node_.model().mutex());
     for (const auto& [address, value] : writes) node_.model().WriteRegister(0, address, value);
     return node_.model().ReadRegister(0, 0x0005);
   }
 
   RawFramePtr Frame(uint32_t number) {
-    std::unique_lock lock(mutex_);
-    arrived_.wait(lock, [&] { return frames_.size() >= number; });
+    platform::MutexLock lock(mutex_);
+    while (frames_.size() < number) arrived_.Wait(mutex_);
     return frames_[number - 1];
   }
 
@@ -55,9 +56,9 @@ class SimulatedSensor : public testing::Test {
     return std::accumulate(frame->pixels.begin(), frame->pixels.end(), 0.0) / frame->pixels.size() - kBlackLevel;
   }
 
-  std::mutex mutex_;
-  std::condition_variable arrived_;
-  std::vector<RawFramePtr> frames_;
+  platform::Mutex mutex_;
+  platform::CondVar arrived_;
+  std::vector<RawFramePtr> frames_ ABSL_GUARDED_BY(mutex_);
   std::atomic<uint32_t> frame_count_ = 0;
   Machine machine_{{.scene = "grey", .lux = 4000}};
   DeviceNode& node_ = machine_.node("sensor-gorlan-front");

@@ -20,7 +20,7 @@ void TestSourceModel::PowerOn() {
 }
 
 void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
-  if (const auto lock = host().Lock(); power_cycle != power_cycle_) return;
+  if (const platform::MutexLock lock(mutex_); power_cycle != power_cycle_) return;
 
   Machine& machine = host().machine();
   const Nanoseconds frame_time(std::llround(1e9 / kFramesPerSecond / machine.options().speed));
@@ -38,7 +38,7 @@ void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
     const uint32_t number = frame_counts_[link] + 1;
     const auto passage = csi.StartFrame(link, [=, this] {
       const MachineOptions& options = host().machine().options();
-      const std::lock_guard lock(scene_mutex_);
+      const platform::MutexLock lock(scene_mutex_);
       if (!scene_ || (number == 1 && scene_->options() != SceneOptions::FromProperties(options)))
         scene_.emplace(options);
       return scene_->Capture(kWindow, kExposure, number, start, end);

@@ -24,7 +24,7 @@ class VotfModel : public DeviceModel {
   // Hands the frame to where that of the producer's first write DMA goes. From any thread.
   void Send(int producer_ip, YuvFramePtr frame) const;
 
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 };
 
 }  // namespace imaging_driver

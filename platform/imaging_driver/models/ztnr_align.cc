@@ -4,6 +4,7 @@
 
 #include "platform/algorithms/pixels/find_shift.h"
 #include "platform/imaging_driver/row_bands.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -82,21 +83,18 @@ void ZtnrAlignModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
   host().Run([this, batch = host().bank(kBlock), resets = resets_] { Run(batch, resets); });
 }
 
-std::unique_lock<std::mutex> ZtnrAlignModel::LockUnlessReset(uint64_t resets_before) {
-  auto lock = host().Lock();
-  if (resets_ != resets_before) lock = {};
-  return lock;
-}
-
 void ZtnrAlignModel::Run(const RegisterBank& batch, uint64_t resets_before) {
   for (uint32_t frame = 0; frame <= batch.Field(kFramesInBatch, 0, 4); ++frame) {
     if (batch.Field(kAlignmentBypass, 0, 1) == 0 && !AlignFrame(batch, frame, resets_before)) return;
     if (batch.Field(kNoiseMapBypass, 0, 1) == 0 && !WriteNoiseMap(batch, frame, resets_before)) return;
   }
-  if (auto lock = LockUnlessReset(resets_before)) {
+  const auto end_unless_reset = [&] {
+    mutex_.AssertHeld();
+    if (resets_ != resets_before) return false;
     busy_ = false;
-    host().RaiseEventAndUnlock(kBatchDone, std::move(lock));
-  }
+    return true;
+  };
+  host().RaiseEventIf(end_unless_reset, kBatchDone);
 }
 
 // The memory stays reachable after a reset, but may have a new user by then: what is found in it comes to nothing.
@@ -106,14 +104,14 @@ bool ZtnrAlignModel::AlignFrame(const RegisterBank& batch, uint32_t frame, uint6
   const int height = DivideUp(size.height, 1 << kLevel);
   const int stride = RowStride(width);
   std::span<const std::byte> current, previous;
-  if (const auto lock = LockUnlessReset(resets_before)) {
+  {
+    const platform::MutexLock lock(mutex_);
+    if (resets_ != resets_before) return false;
     current = host().Dma(batch.Get(kCurrentLevel2 + 4 * frame), size_t{1} * stride * height);
     previous = host().Dma(batch.Get(kPreviousLevel2 + 4 * frame), size_t{1} * stride * height);
     if (current.empty() || previous.empty()) return false;
     TouchEnds(current);
     TouchEnds(previous);
-  } else {
-    return false;
   }
   const auto plane = [stride](std::span<const std::byte> level) {
     return platform::GreyPlane{reinterpret_cast<const uint8_t*>(level.data()), stride};
@@ -121,13 +119,15 @@ bool ZtnrAlignModel::AlignFrame(const RegisterBank& batch, uint32_t frame, uint6
   platform::Shift shift = platform::FindShift(plane(current), plane(previous), width, height);
   shift = {shift.x << kLevel, shift.y << kLevel};
 
-  const auto lock = LockUnlessReset(resets_before);
-  return lock && FillMap(host(), batch.Get(kAlignmentMap + 4 * frame), size, kAlignmentBlock, MotionEntry(shift));
+  const platform::MutexLock lock(mutex_);
+  return resets_ == resets_before &&
+         FillMap(host(), batch.Get(kAlignmentMap + 4 * frame), size, kAlignmentBlock, MotionEntry(shift));
 }
 
 bool ZtnrAlignModel::WriteNoiseMap(const RegisterBank& batch, uint32_t frame, uint64_t resets_before) {
-  const auto lock = LockUnlessReset(resets_before);
-  return lock && FillMap(host(), batch.Get(kNoiseMap + 4 * frame), ImageSize(batch), kNoiseBlock, kNoise);
+  const platform::MutexLock lock(mutex_);
+  return resets_ == resets_before &&
+         FillMap(host(), batch.Get(kNoiseMap + 4 * frame), ImageSize(batch), kNoiseBlock, kNoise);
 }
 
 }  // namespace imaging_driver

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "platform/imaging_driver/device_model.h"
+#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 
@@ -13,20 +14,18 @@ class ZtnrAlignModel : public DeviceModel {
  public:
   using DeviceModel::DeviceModel;
 
-  void PowerOff() override { Reset(); }
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   void Run(const RegisterBank& batch, uint64_t resets_before);
-  std::unique_lock<std::mutex> LockUnlessReset(uint64_t resets_before);  // owns nothing after a reset
   bool AlignFrame(const RegisterBank& batch, uint32_t frame, uint64_t resets_before);
   bool WriteNoiseMap(const RegisterBank& batch, uint32_t frame, uint64_t resets_before);
 
-  // Guarded by the host's lock.
-  bool busy_ = false;
-  uint64_t resets_ = 0;
+  bool busy_ ABSL_GUARDED_BY(mutex_) = false;
+  uint64_t resets_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace imaging_driver

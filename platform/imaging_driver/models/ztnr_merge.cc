@@ -94,14 +94,16 @@ bool ZtnrMergeModel::MergeFrame(const CommandQueue::Frame& frame) {
   YuvFramePtr output;
   if (bank.Field(kReadFromLink, 0, 1) != 0) {
     output = queue_.TakeLink(frame, kLinkIp);
-  } else if (const auto lock = queue_.LockUnlessReset(frame)) {  // after a reset the buffers may be gone
+  } else {
+    const platform::MutexLock lock(mutex_);
+    if (queue_.WasReset(frame)) return false;  // the buffers may be gone
     output = ReadYuv(host(), ReadSurface(bank, kCurrentImage, frame.index), pool_);
   }
   if (output == nullptr) return false;
   if (bank.Field(kMergeOff, 0, 1) == 0) output = Merge(frame, output);
 
-  const auto lock = queue_.LockUnlessReset(frame);
-  if (!lock || output == nullptr) return false;
+  const platform::MutexLock lock(mutex_);
+  if (queue_.WasReset(frame) || output == nullptr) return false;
   for (const uint32_t dma : {kDenoisedImage, kSharpenedImage}) {
     if (IsDmaEnabled(bank, dma) && !WriteYuv(host(), ReadSurface(bank, dma, frame.index), output)) return false;
   }
@@ -117,7 +119,9 @@ YuvFramePtr ZtnrMergeModel::Merge(const CommandQueue::Frame& frame, const YuvFra
   YuvFramePtr previous;
   std::vector<uint32_t> motion;
   std::vector<uint16_t> noise;
-  if (const auto lock = queue_.LockUnlessReset(frame)) {
+  {
+    const platform::MutexLock lock(mutex_);
+    if (queue_.WasReset(frame)) return nullptr;
     previous = ReadYuv(host(), ReadSurface(bank, kPreviousImage, frame.index), pool_);
     motion = ReadMap<uint32_t>(host(), bank.Get(kMotionMaps + 4 * frame.index), motion_columns,
                                Blocks(height, MergeMaps::kMotionBlock));

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -19,6 +18,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 
 namespace rezaz {
@@ -47,7 +47,7 @@ class AlgorithmInstances {
   // Never null. An error is the library's.
   StatusOr<Interface*> GetOrCreate(uint32_t camera_id) {
     PerfTrace trace(0, trace_name_);
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (const auto found = instances_.find(camera_id); found != instances_.end()) return found->second.get();
 
     ASSIGN_OR_RETURN(std::unique_ptr<Interface> interface, factory_(camera_id));
@@ -67,8 +67,8 @@ class AlgorithmInstances {
  private:
   const std::string_view trace_name_;
   const Factory factory_;
-  std::mutex mutex_;  // guards instances_, and serialises the factory
-  absl::flat_hash_map<uint32_t, std::unique_ptr<Interface>> instances_;
+  Mutex mutex_;  // also serialises the factory
+  absl::flat_hash_map<uint32_t, std::unique_ptr<Interface>> instances_ ABSL_GUARDED_BY(mutex_);
 };
 
 // The number of the requirements' camera. InvalidArgument, in the name of the class `proxy`, when they name none or

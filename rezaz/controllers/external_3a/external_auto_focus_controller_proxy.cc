@@ -82,13 +82,13 @@ StatusOr<std::unique_ptr<AlgorithmTelemeter>> ExternalAutoFocusControllerProxy::
 }
 
 AfSessionInfo ExternalAutoFocusControllerProxy::GetSessionInfo(uint32_t camera_id) {
-  const std::lock_guard lock(session_info_mutex_);
+  const MutexLock lock(session_info_mutex_);
   const auto found = last_lens_positions_.find(camera_id);
   return {session_state_, found != last_lens_positions_.end() ? std::optional(found->second) : std::nullopt};
 }
 
 void ExternalAutoFocusControllerProxy::StoreSessionInfo(uint32_t camera_id, AfSessionInfo info) {
-  const std::lock_guard lock(session_info_mutex_);
+  const MutexLock lock(session_info_mutex_);
   session_state_.swap(info.session_state);
   if (info.lens_position) last_lens_positions_[camera_id] = *info.lens_position;
 }

@@ -2,13 +2,13 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include <absl/container/flat_hash_map.h>
 
 #include "rezaz/api/controllers/auto_focus_controller.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/external_3a/algorithm_instances.h"
 
 namespace rezaz {
@@ -55,9 +55,9 @@ class ExternalAutoFocusControllerProxy final : public AutoFocusController {
   const bool parse_af_arguments_;
   const bool parse_af_output_arguments_;
 
-  std::mutex session_info_mutex_;                  // guards the two below
-  std::shared_ptr<AfSessionState> session_state_;  // shared by all cameras
-  absl::flat_hash_map<uint32_t, float> last_lens_positions_;
+  Mutex session_info_mutex_;
+  std::shared_ptr<AfSessionState> session_state_ ABSL_GUARDED_BY(session_info_mutex_);  // shared by all cameras
+  absl::flat_hash_map<uint32_t, float> last_lens_positions_ ABSL_GUARDED_BY(session_info_mutex_);
 };
 
 }  // namespace rezaz

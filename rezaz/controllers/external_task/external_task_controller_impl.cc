@@ -27,7 +27,7 @@ ExternalTaskControllerImpl::ExternalTaskControllerImpl(int32_t num_threads)
 
 void ExternalTaskControllerImpl::SubmitTask(ExternalTask task) {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (intercept_enabled_ && interceptor_) return interceptor_(std::move(task)).IgnoreError();
   }
   thread_pool_.ScheduleWithThreadSchedule(std::move(task.work),
@@ -35,7 +35,7 @@ void ExternalTaskControllerImpl::SubmitTask(ExternalTask task) {
 }
 
 void ExternalTaskControllerImpl::SetTaskInterceptor(std::function<Status(ExternalTask)> interceptor) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   interceptor_.swap(interceptor);
 }
 

@@ -4,10 +4,10 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <string>
 
 #include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/external_task/external_task.h"
 
 namespace rezaz {
@@ -30,8 +30,8 @@ class ExternalTaskControllerImpl : public ExternalTaskController, public TaskSub
 
  private:
   std::atomic<bool> intercept_enabled_ = false;
-  std::mutex mutex_;  // guards interceptor_, and is held while it runs: one that was replaced is not in use any more
-  std::function<Status(ExternalTask)> interceptor_;
+  Mutex mutex_;  // held while the interceptor runs: one that was replaced is not in use any more
+  std::function<Status(ExternalTask)> interceptor_ ABSL_GUARDED_BY(mutex_);
   ThreadPool thread_pool_;
 };
 

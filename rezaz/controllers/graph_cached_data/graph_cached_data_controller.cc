@@ -46,14 +46,14 @@ void GraphCachedDataController::CacheGraph(GraphCacheKey key, GraphCachedData da
   data.allocators.gralloc->SetGrallocProxy(nullptr);
   data.allocators.framework->SetStreamBufferProvider(nullptr);
   EraseCachedGraph(key);
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::deque<Entry>& entries = cached_graphs_[key.camera_id];
   entries.emplace_back(std::move(key), std::make_shared<GraphCachedData>(std::move(data)));
 }
 
 void GraphCachedDataController::TrimCachedGraphs(const CameraId& camera_id) {
   std::vector<Entry> trimmed;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (std::deque<Entry>& entries = cached_graphs_[camera_id]; entries.size() > 1; entries.pop_front()) {
     trimmed.push_back(std::move(entries.front()));
   }
@@ -73,7 +73,7 @@ void GraphCachedDataController::RebindCachedGraph(const GraphCacheKey& key, cons
 }
 
 std::shared_ptr<GraphCachedData> GraphCachedDataController::FindCachedGraph(const GraphCacheKey& key) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto entries = cached_graphs_.find(key.camera_id);
   if (entries == cached_graphs_.end()) return nullptr;
   const auto entry = std::ranges::find(entries->second, key, &Entry::first);
@@ -82,7 +82,7 @@ std::shared_ptr<GraphCachedData> GraphCachedDataController::FindCachedGraph(cons
 
 void GraphCachedDataController::EraseCachedGraph(const GraphCacheKey& key) {
   std::shared_ptr<GraphCachedData> erased;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::deque<Entry>& entries = cached_graphs_[key.camera_id];
   const auto entry = std::ranges::find(entries, key, &Entry::first);
   if (entry == entries.end()) return;

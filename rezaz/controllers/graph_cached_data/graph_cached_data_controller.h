@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/core/data_types/internal_camera_mapper.h"
 #include "rezaz/core/data_types/stream_description.h"
@@ -116,8 +116,8 @@ class GraphCachedDataController : public Controller {
  private:
   using Entry = std::pair<GraphCacheKey, std::shared_ptr<GraphCachedData>>;
 
-  mutable std::mutex mutex_;  // guards cached_graphs_; not held while a graph is destroyed
-  absl::flat_hash_map<CameraId, std::deque<Entry>> cached_graphs_;  // oldest first
+  mutable Mutex mutex_;  // not held while a graph is destroyed
+  absl::flat_hash_map<CameraId, std::deque<Entry>> cached_graphs_ ABSL_GUARDED_BY(mutex_);  // oldest first
 };
 
 }  // namespace rezaz

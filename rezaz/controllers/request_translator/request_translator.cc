@@ -10,7 +10,7 @@ void RequestTranslator::StoreRequest(const std::shared_ptr<TimeDomain>& time_dom
     LOG(WARNING) << "Unable to store request with null time domain";
     return;
   }
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (!requests_.contains(time_domain)) {
     // Every graph brings new time domains; nobody can ask for those that only this map still holds.
     absl::erase_if(requests_, [](const auto& entry) { return entry.first.use_count() == 1; });
@@ -27,7 +27,7 @@ void RequestTranslator::StoreRequest(const std::shared_ptr<TimeDomain>& time_dom
 
 std::optional<uint32_t> RequestTranslator::GetRequestId(const std::shared_ptr<TimeDomain>& time_domain,
                                                         int64_t frame_number, bool extrapolate) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto domain = requests_.find(time_domain);
   if (domain == requests_.end()) return std::nullopt;
   const Requests& requests = domain->second;
@@ -39,7 +39,7 @@ std::optional<uint32_t> RequestTranslator::GetRequestId(const std::shared_ptr<Ti
 }
 
 void RequestTranslator::EraseRequest(const std::shared_ptr<TimeDomain>& time_domain, int64_t frame_number) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   const auto domain = requests_.find(time_domain);
   if (domain != requests_.end()) domain->second.by_frame_number.erase(frame_number);
 }

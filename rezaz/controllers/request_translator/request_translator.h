@@ -4,13 +4,13 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -39,8 +39,8 @@ class RequestTranslator : public Controller {
     uint32_t latest_request_id = 0;
   };
 
-  mutable std::mutex mutex_;  // guards requests_
-  absl::flat_hash_map<std::shared_ptr<TimeDomain>, Requests> requests_;
+  mutable Mutex mutex_;
+  absl::flat_hash_map<std::shared_ptr<TimeDomain>, Requests> requests_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -103,7 +103,7 @@ std::unique_ptr<CdafStatsConfigV1> SimpleAutoFocusController::GetDefaultCdafStat
 
 StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const AfInput& input,
                                                                           ResultMetadata response_metadata) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (frame_count_++ % kFramesPerOverrideRead == 0) lens_position_override_ = ReadLensPositionOverride();
 
   if (const std::optional<float> position = AsLensPosition(input.lens_position)) {
@@ -143,7 +143,7 @@ StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const 
 }
 
 void SimpleAutoFocusController::Reset() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   state_ = {};
   state_machine_->Reset();
   cdaf_algorithm_->Reset();

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "rezaz/api/algo/three_a/af_state_machine.h"
 #include "rezaz/api/algo/three_a/thin_lens.h"
 #include "rezaz/api/controllers/auto_focus_controller.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/simple_3a/simple_cdaf_algorithm.h"
 
 namespace rezaz {
@@ -50,17 +50,17 @@ class SimpleAutoFocusController : public AutoFocusController {
 
   StatusOr<std::vector<AutoFocusResult>> Process(const AfInput& input, ResultMetadata response_metadata);
   void Reset();
-  void ReadRequest(const CameraMetadata& request);
-  Status RunAutoFocus(const rezaz_api::CdafCommonStatistics& stats);
-  void WriteResponse(CameraMetadata& response) const;
+  void ReadRequest(const CameraMetadata& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status RunAutoFocus(const rezaz_api::CdafCommonStatistics& stats) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteResponse(CameraMetadata& response) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  std::mutex mutex_;  // guards all below: the cameras of a logical camera focus on different threads
+  Mutex mutex_;  // the cameras of a logical camera focus on different threads
   const std::unique_ptr<AfStateMachine> state_machine_;
   const std::unique_ptr<SimpleCdafAlgorithm> cdaf_algorithm_;
-  FocusState state_;
-  std::optional<float> lens_position_override_;
-  uint32_t frame_count_ = 0;
-  int32_t recent_focus_frames_ = 0;  // for how many more frames the image counts as in focus
+  FocusState state_ ABSL_GUARDED_BY(mutex_);
+  std::optional<float> lens_position_override_ ABSL_GUARDED_BY(mutex_);
+  uint32_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  int32_t recent_focus_frames_ ABSL_GUARDED_BY(mutex_) = 0;  // for how many more frames the image counts as in focus
 };
 
 }  // namespace rezaz

@@ -78,7 +78,7 @@ void QmisTelemetry::OnCommand(const qmis_cmd_header& command) {
 
 void QmisTelemetry::HandleCmd(const qmis_cmd_header& command) {
   const int32_t error = CommandError(command);
-  const uint32_t occurrence = Count(commands_, command.id, error);
+  const uint32_t occurrence = Count(&QmisTelemetry::commands_, command.id, error);
   if (error == 0 || occurrence > kMaxReportsPerError) return;
   const Status status = telemetry_controller_->ReportCommandError({.hal_id = hal_id_,
                                                                    .device = device_,
@@ -92,7 +92,7 @@ void QmisTelemetry::HandleCmd(const qmis_cmd_header& command) {
 void QmisTelemetry::HandleEvent(const qmis_cmd_event_dequeue& dequeue) {
   const auto key = static_cast<uint16_t>((dequeue.event_id >> kEventFlagsShift) & ~QMIS_EVENT_ERROR);
   const int32_t error = EventError(dequeue, key);
-  const uint32_t occurrence = Count(events_, key, error);
+  const uint32_t occurrence = Count(&QmisTelemetry::events_, key, error);
   if (error == 0 || occurrence > kMaxReportsPerError) return;
   const Status status = telemetry_controller_->ReportEventError({.hal_id = hal_id_,
                                                                  .device = device_,
@@ -103,10 +103,10 @@ void QmisTelemetry::HandleEvent(const qmis_cmd_event_dequeue& dequeue) {
   if (!status.ok()) LogUnreported("event", key, error, status);
 }
 
-uint32_t QmisTelemetry::Count(CountsByKey& counts, uint32_t key, int32_t error) {
+uint32_t QmisTelemetry::Count(CountsByKey QmisTelemetry::* counts, uint32_t key, int32_t error) {
   if (!hal_id_.has_value()) return 0;
-  const std::lock_guard lock(mutex_);
-  Counts& entry = counts[key];
+  const MutexLock lock(mutex_);
+  Counts& entry = (this->*counts)[key];
   ++entry.all;
   if (error == 0) return 0;
   ++entry.errors;
@@ -115,14 +115,14 @@ uint32_t QmisTelemetry::Count(CountsByKey& counts, uint32_t key, int32_t error) 
 
 std::vector<CommandStat> QmisTelemetry::GetCommandStats() const {
   std::vector<CommandStat> stats;
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   for (const auto& [command, counts] : commands_) stats.push_back({device_, command, counts.all, counts.errors});
   return stats;
 }
 
 std::vector<EventStat> QmisTelemetry::GetEventStats() const {
   std::vector<EventStat> stats;
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   for (const auto& [key, counts] : events_)
     stats.push_back({device_, static_cast<uint16_t>(key), counts.all, counts.errors});
   return stats;

@@ -2,13 +2,13 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/device/device_telemetry.h"
 
 namespace rezaz {
@@ -36,15 +36,15 @@ class QmisTelemetry : public DeviceTelemetry {
   void HandleCmd(const qmis_cmd_header& command);
   void HandleEvent(const qmis_cmd_event_dequeue& dequeue);
   // How often the session has now seen this error under this key; 0 without an error or without a session.
-  uint32_t Count(CountsByKey& counts, uint32_t key, int32_t error);
+  uint32_t Count(CountsByKey QmisTelemetry::* counts, uint32_t key, int32_t error);
 
   const std::shared_ptr<TelemetryController> telemetry_controller_;
   const std::optional<int64_t> hal_id_;
   const TelemetryDeviceId device_;
 
-  mutable std::mutex mutex_;  // guards the two below; not held while reporting
-  CountsByKey commands_;
-  CountsByKey events_;
+  mutable Mutex mutex_;  // not held while reporting
+  CountsByKey commands_ ABSL_GUARDED_BY(mutex_);
+  CountsByKey events_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

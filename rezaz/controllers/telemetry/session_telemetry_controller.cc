@@ -15,7 +15,7 @@ SessionTelemetryController::SessionTelemetryController(std::shared_ptr<Telemetry
     : telemetry_controller_(std::move(telemetry_controller)) {}
 
 void SessionTelemetryController::SetTelemetryController(std::shared_ptr<TelemetryController> telemetry_controller) {
-  const std::lock_guard lock(controller_mutex_);
+  const MutexLock lock(controller_mutex_);
   telemetry_controller_.swap(telemetry_controller);
 }
 
@@ -23,7 +23,7 @@ Status SessionTelemetryController::AddDevice(Device* device, std::string_view no
   constexpr std::string_view kNodePrefix = "/dev/qmis-";
   if (!node.starts_with(kNodePrefix)) return InternalError(StrCat("Unable to get device name from node: ", node));
 
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   devices_.push_back({std::string(node.substr(kNodePrefix.size())), id, device});
   if (hal_id_.has_value() && JoinSession(devices_.back()))
     LOG(WARNING) << "Telemetry was not previously disabled for device " << devices_.back().name;
@@ -31,7 +31,7 @@ Status SessionTelemetryController::AddDevice(Device* device, std::string_view no
 }
 
 Status SessionTelemetryController::RemoveDevice(Device* device) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto entry = std::ranges::find(devices_, device, &DeviceEntry::device);
   if (entry == devices_.end()) return InternalError("Telemetry failed to removed target qmis device");
   devices_.erase(entry);
@@ -46,7 +46,7 @@ void SessionTelemetryController::LogSessionInfo(const SessionInfo& info) {
   if (!telemetry_controller()->LogSessionInfo(info).ok())
     LOG(WARNING) << "Unable to log session information with hal_id: " << info.hal_id.value_or(0);
 
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   SetHalId(info.hal_id);
   for (const DeviceEntry& entry : devices_) {
     // Between sessions a device has telemetry only if one of its commands failed.
@@ -59,7 +59,7 @@ void SessionTelemetryController::EndSession() {
   std::vector<CommandStat> commands;
   std::vector<EventStat> events;
   {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (!hal_id_.has_value()) return;
     hal_id = *hal_id_;
     for (const DeviceEntry& entry : devices_) {
@@ -86,7 +86,7 @@ std::unique_ptr<DeviceTelemetry> SessionTelemetryController::CreateDeviceTelemet
 }
 
 std::shared_ptr<TelemetryController> SessionTelemetryController::telemetry_controller() const {
-  const std::lock_guard lock(controller_mutex_);
+  const MutexLock lock(controller_mutex_);
   return telemetry_controller_;
 }
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,6 +11,7 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/device/device_telemetry.h"
 
 namespace rezaz {
@@ -47,17 +47,18 @@ class SessionTelemetryController : public Controller, public DeviceTelemetryCont
   };
 
   std::shared_ptr<TelemetryController> telemetry_controller() const;
-  void SetHalId(std::optional<int64_t> hal_id);
-  bool JoinSession(const DeviceEntry& entry);  // true when this replaced the device's telemetry
+  void SetHalId(std::optional<int64_t> hal_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // True when this replaced the device's telemetry.
+  bool JoinSession(const DeviceEntry& entry) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // Lock order: mutex_, a device's telemetry lock, controller_mutex_.
-  std::mutex mutex_;  // guards the two below
-  std::vector<DeviceEntry> devices_;
-  std::optional<int64_t> hal_id_;
+  Mutex mutex_;
+  std::vector<DeviceEntry> devices_ ABSL_GUARDED_BY(mutex_);
+  std::optional<int64_t> hal_id_ ABSL_GUARDED_BY(mutex_);
   std::atomic<bool> has_session_ = false;  // follows hal_id_
 
-  mutable std::mutex controller_mutex_;  // guards the pointer below
-  std::shared_ptr<TelemetryController> telemetry_controller_;
+  mutable Mutex controller_mutex_;
+  std::shared_ptr<TelemetryController> telemetry_controller_ ABSL_GUARDED_BY(controller_mutex_);
 };
 
 }  // namespace rezaz

@@ -13,7 +13,7 @@ constexpr std::string_view kRefusedAtom = "Failed to report vendor atom to IStat
 }  // namespace
 
 Status TelemetryControllerImpl::ConnectStatsService() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (state_ == State::kConnected) return OkStatus();
   if (state_ == State::kError) return UnavailableError("Stats service is in an error state.");
 
@@ -29,7 +29,12 @@ Status TelemetryControllerImpl::ConnectStatsService() {
 Status TelemetryControllerImpl::Report(absl::FunctionRef<VendorAtom()> make_atom, std::string_view refusal_text,
                                        StatusCode refusal_code) {
   RETURN_IF_ERROR(ConnectStatsService());
-  return stats_->reportVendorAtom(make_atom()).isOk() ? OkStatus() : Status(refusal_code, refusal_text);
+  std::shared_ptr<IStats> stats;
+  {
+    const MutexLock lock(mutex_);
+    stats = stats_;
+  }
+  return stats->reportVendorAtom(make_atom()).isOk() ? OkStatus() : Status(refusal_code, refusal_text);
 }
 
 Status TelemetryControllerImpl::ReportCameraSessionStats(const CameraSessionStats& stats) {

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "absl/functional/function_ref.h"
 #include "platform/android/services/stats.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -50,9 +50,9 @@ class TelemetryControllerImpl : public TelemetryController {
   std::atomic<uint64_t> session_id_ = 0;
   std::atomic<uint32_t> node_flag_ = 0;
 
-  std::mutex mutex_;  // guards the two below, which no longer change after the first connection
-  State state_ = State::kNotConnected;
-  std::shared_ptr<aidl::android::frameworks::stats::IStats> stats_;
+  Mutex mutex_;
+  State state_ ABSL_GUARDED_BY(mutex_) = State::kNotConnected;
+  std::shared_ptr<aidl::android::frameworks::stats::IStats> stats_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

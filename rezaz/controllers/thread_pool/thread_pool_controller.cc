@@ -8,7 +8,7 @@ namespace rezaz {
 
 void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optional<uint64_t> session_id) {
   std::unique_ptr<ThreadPool> replaced;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   std::unique_ptr<ThreadPool>& pool = pools_[MakeKey(camera, session_id)];
   if (persist_threads_ && pool != nullptr) return;
 
@@ -20,7 +20,7 @@ void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optiona
 
 StatusOr<ThreadPool*> ThreadPoolController::GetThreadPool(const CameraId& camera,
                                                           std::optional<uint64_t> session_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (const auto pool = pools_.find(MakeKey(camera, session_id)); pool != pools_.end()) return pool->second.get();
   StatusBuilder error = NotFoundErrorBuilder();
   error << "ThreadPool not found for logical_camera_id: " << camera.GetVorivuCameraHalIdDeprecated();
@@ -32,7 +32,7 @@ void ThreadPoolController::ReleaseThreadPool(const CameraId& camera, std::option
   const ThreadPoolKey key = MakeKey(camera, session_id);
   if (persist_threads_) return;
   decltype(pools_)::node_type released;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   released = pools_.extract(key);
 }
 

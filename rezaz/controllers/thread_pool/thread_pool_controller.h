@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
@@ -14,6 +13,7 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/thread_pool.h"
 
 namespace rezaz {
@@ -43,8 +43,8 @@ class ThreadPoolController : public Controller {
 
   const int32_t default_num_threads_;
   const bool persist_threads_;
-  mutable std::mutex mutex_;  // guards pools_; not held while a pool ends
-  std::map<ThreadPoolKey, std::unique_ptr<ThreadPool>> pools_;
+  mutable Mutex mutex_;  // not held while a pool ends
+  std::map<ThreadPoolKey, std::unique_ptr<ThreadPool>> pools_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -14,13 +14,13 @@ Status NotFound(std::string_view what, const CameraId& camera_id, std::optional<
 
 void InternalCameraMapper::Add(const CameraId& physical_camera_id, int32_t stream_id,
                                const CameraId& internal_camera_id) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   internal_cameras_[{physical_camera_id, stream_id}].insert(internal_camera_id);
 }
 
 StatusOr<CameraId> InternalCameraMapper::InternalToPhysicalCameraId(const CameraId& internal_camera_id,
                                                                     std::optional<int32_t> stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const auto& [key, cameras] : internal_cameras_) {
     if (cameras.contains(internal_camera_id) && key.second == stream_id.value_or(key.second)) return key.first;
   }
@@ -29,7 +29,7 @@ StatusOr<CameraId> InternalCameraMapper::InternalToPhysicalCameraId(const Camera
 
 StatusOr<absl::flat_hash_set<CameraId>> InternalCameraMapper::PhysicalToInternalCameraIds(
     const CameraId& physical_camera_id, std::optional<int32_t> stream_id) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const auto& [key, cameras] : internal_cameras_) {
     if (key.first == physical_camera_id && key.second == stream_id.value_or(key.second)) return cameras;
   }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -11,6 +10,7 @@
 #include "absl/container/flat_hash_set.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 
@@ -26,8 +26,9 @@ class InternalCameraMapper {
                                                                       std::optional<int32_t> stream_id) const;
 
  private:
-  mutable std::mutex mutex_;  // guards internal_cameras_
-  absl::flat_hash_map<std::pair<CameraId, int32_t>, absl::flat_hash_set<CameraId>> internal_cameras_;
+  mutable Mutex mutex_;
+  absl::flat_hash_map<std::pair<CameraId, int32_t>, absl::flat_hash_set<CameraId>> internal_cameras_
+      ABSL_GUARDED_BY(mutex_);
 };
 using InternalCameraIdMap = InternalCameraMapper;
 

@@ -45,8 +45,8 @@ Torch::~Torch() {
 }
 
 Status Torch::TurnOn(std::optional<uint32_t> level) {
-  std::lock_guard switch_lock(switch_mutex_);
-  std::lock_guard lock(torch_mutex_);
+  MutexLock switch_lock(switch_mutex_);
+  MutexLock lock(torch_mutex_);
   torch_strength_level_ = level.value_or(torch_strength_level_);
   if (is_lit_) return Light();
 
@@ -58,12 +58,12 @@ Status Torch::TurnOn(std::optional<uint32_t> level) {
 }
 
 Status Torch::TurnOff() {
-  std::lock_guard switch_lock(switch_mutex_);
+  MutexLock switch_lock(switch_mutex_);
   Status status;
   {
-    std::lock_guard lock(torch_mutex_);
+    MutexLock lock(torch_mutex_);
     if (!std::exchange(is_lit_, false)) return OkStatus();
-    torch_condition_.notify_one();
+    torch_condition_.Signal();
     status = Extinguish();
   }
   if (const Status kept = torch_keep_alive_future_.get(); !kept.ok())
@@ -72,8 +72,12 @@ Status Torch::TurnOff() {
 }
 
 Status Torch::KeepAlive() {
-  std::unique_lock lock(torch_mutex_);
-  for (auto delay = kFirstKeepAliveDelay; !torch_condition_.wait_for(lock, delay, [this] { return !is_lit_; });
+  const auto is_dark = [this] {
+    torch_mutex_.AssertHeld();
+    return !is_lit_;
+  };
+  MutexLock lock(torch_mutex_);
+  for (auto delay = kFirstKeepAliveDelay; !torch_condition_.WaitFor(torch_mutex_, delay, is_dark);
        delay = kKeepAlivePeriod) {
     RETURN_IF_ERROR(Light());
   }
@@ -138,12 +142,12 @@ void Torch::Record(TorchMode mode, float current, std::optional<LensCoveredState
 }
 
 uint32_t Torch::GetStrengthLevel() const {
-  std::lock_guard lock(torch_mutex_);
+  MutexLock lock(torch_mutex_);
   return torch_strength_level_;
 }
 
 void Torch::DumpHistory(std::ostream& out) const {
-  std::lock_guard lock(torch_mutex_);
+  MutexLock lock(torch_mutex_);
   out << "Torch history:\n";
   if (torch_history_.empty()) out << "  <empty>\n";
   for (const TorchHistoryEntry& entry : torch_history_) {

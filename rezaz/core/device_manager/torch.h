@@ -2,16 +2,15 @@
 // twice a second, so that the current follows what the ranging sensor sees before the lens.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <ostream>
 #include <string>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/flash/flash_controller.h"
 #include "rezaz/controllers/tof/tof_controller.h"
 #include "rezaz/core/device_manager/flashlight_level_calculation.h"
@@ -45,28 +44,28 @@ class Torch {
 
   Status KeepAlive();
 
-  // Under torch_mutex_.
-  Status Light();
-  Status Extinguish();
-  std::optional<LensCoveredState> SenseLensCover();
-  Status StartLensCoverDetection();
-  Status StopLensCoverDetection();
-  void Record(rezaz_api::TorchMode mode, float current, std::optional<LensCoveredState> lens_covered_state);
+  Status Light() ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
+  Status Extinguish() ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
+  std::optional<LensCoveredState> SenseLensCover() ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
+  Status StartLensCoverDetection() ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
+  Status StopLensCoverDetection() ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
+  void Record(rezaz_api::TorchMode mode, float current, std::optional<LensCoveredState> lens_covered_state)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(torch_mutex_);
 
   const std::shared_ptr<FlashController> flash_controller_;
   const std::shared_ptr<TofController> tof_controller_;
   const uint32_t default_torch_strength_level_;
 
-  std::mutex switch_mutex_;  // serialises the switches and guards the future; taken before torch_mutex_
-  std::future<Status> torch_keep_alive_future_;
+  Mutex switch_mutex_;  // serialises the switches; taken before torch_mutex_
+  std::future<Status> torch_keep_alive_future_ ABSL_GUARDED_BY(switch_mutex_);
 
-  mutable std::mutex torch_mutex_;  // guards all below
-  std::condition_variable torch_condition_;
-  bool is_lit_ = false;  // and powered; whatever the framework was told
-  uint32_t torch_strength_level_;
-  std::shared_ptr<TofContext> lens_cover_ranging_context_;
-  LensCoveredState lens_covered_state_ = LensCoveredState::kUnknown;
-  std::deque<TorchHistoryEntry> torch_history_;
+  mutable Mutex torch_mutex_;
+  CondVar torch_condition_;
+  bool is_lit_ ABSL_GUARDED_BY(torch_mutex_) = false;  // and powered; whatever the framework was told
+  uint32_t torch_strength_level_ ABSL_GUARDED_BY(torch_mutex_);
+  std::shared_ptr<TofContext> lens_cover_ranging_context_ ABSL_GUARDED_BY(torch_mutex_);
+  LensCoveredState lens_covered_state_ ABSL_GUARDED_BY(torch_mutex_) = LensCoveredState::kUnknown;
+  std::deque<TorchHistoryEntry> torch_history_ ABSL_GUARDED_BY(torch_mutex_);
 };
 
 }  // namespace rezaz

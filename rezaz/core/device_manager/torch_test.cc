@@ -1,4 +1,5 @@
 #include "rezaz/core/device_manager/torch.h"
+#include "rezaz/api/thread/mutex.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -36,21 +37,24 @@ struct Flash : FlashController {
   StatusOr<TorchAppliedResult> GetTorchAppliedResult(int64_t, int64_t) const override { return UnimplementedError(""); }
 
   Status Note(const std::string& call) {
-    std::lock_guard lock(mutex);
+    MutexLock lock(mutex);
     calls += call + " ";
-    called.notify_all();
+    called.SignalAll();
     return call == failing ? InternalError("bus error") : OkStatus();
   }
   // Waits for the keep-alive thread when `until` has not been called yet.
   std::string TakeCalls(const std::string& until = "") {
-    std::unique_lock lock(mutex);
-    called.wait_for(lock, std::chrono::seconds(20), [&] { return calls.find(until) != std::string::npos; });
+    MutexLock lock(mutex);
+    called.WaitFor(mutex, std::chrono::seconds(20), [&] {
+      mutex.AssertHeld();
+      return calls.find(until) != std::string::npos;
+    });
     return std::exchange(calls, "");
   }
 
   std::string failing;
-  std::mutex mutex;
-  std::condition_variable called;
+  Mutex mutex;
+  CondVar called;
   std::string calls;
 };
 

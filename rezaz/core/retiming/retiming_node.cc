@@ -155,12 +155,12 @@ void RetimingNode::CheckCamera(const CameraId& camera) const {
 }
 
 std::pair<int64_t, uint32_t> RetimingNode::FlushCurrentRequests() {
-  std::lock_guard dispatch_lock(dispatch_mutex_);
+  MutexLock dispatch_lock(dispatch_mutex_);
   while (!new_request_queue_.empty()) {
     DispatchQueuedRequest({.accepted_reason = AcceptedReason::kFlushOccurred}, /*drop=*/false);
   }
   flushing_ = true;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (InflightRequest& request : current_requests_) request.MarkFlushed();
   if (current_requests_.empty()) return {next_frame_number_ - 1, last_framework_request_id_};
   return {current_requests_.front().frame_number(), current_requests_.front().request().request_id()};
@@ -172,12 +172,12 @@ Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
   std::optional<ResponseRateWindow::Report> report;
   for (bool drained = false; !drained;) {
     {
-      std::unique_lock lock(mutex_);
-      requests_retired_.wait(lock, [&] { return current_requests_.empty(); });
+      MutexLock lock(mutex_);
+      while (!current_requests_.empty()) requests_retired_.Wait(mutex_);
     }
     // Requests that are entering as drops right now belong to the flush too.
-    std::lock_guard dispatch_lock(dispatch_mutex_);
-    std::lock_guard lock(mutex_);
+    MutexLock dispatch_lock(dispatch_mutex_);
+    MutexLock lock(mutex_);
     drained = current_requests_.empty();
     if (drained) {
       flushing_ = false;
@@ -193,9 +193,9 @@ Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
 
 Status RetimingNode::StopImpl() {
   std::deque<InflightRequest> abandoned;  // released after the locks
-  std::lock_guard dispatch_lock(dispatch_mutex_);
+  MutexLock dispatch_lock(dispatch_mutex_);
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     abandoned.swap(current_requests_);
     shutters_.responses.clear();
     metadata_.responses.clear();
@@ -220,18 +220,18 @@ Status RetimingNode::StopImpl() {
   for (QueuedRequest* queued : std::exchange(new_request_queue_, {})) {
     queued->done.Signal(CancelledError("RetimingNode stopped"));
   }
-  requests_retired_.notify_all();
+  requests_retired_.SignalAll();
   return OkStatus();
 }
 
 uint64_t RetimingNode::GetInflightRequestCount() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return current_requests_.size();
 }
 
 std::optional<int64_t> RetimingNode::GetMaxInflightManualExposureTime() {
   std::optional<int64_t> longest;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   for (const InflightRequest& request : current_requests_) {
     const CameraMetadata* const settings = request.request().request_metadata().get();
     if (settings == nullptr) continue;
@@ -244,13 +244,13 @@ std::optional<int64_t> RetimingNode::GetMaxInflightManualExposureTime() {
 }
 
 std::optional<uint32_t> RetimingNode::GetOldestInflightRequestId() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (current_requests_.empty()) return std::nullopt;
   return current_requests_.front().request().request_id();
 }
 
 bool RetimingNode::HasResponsesBeingSent() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return std::ranges::any_of(current_requests_, &InflightRequest::HasResponsesBeingSent);
 }
 
@@ -262,7 +262,7 @@ void RetimingNode::DumpInflightRequests(std::ostream& out) {
 void RetimingNode::DumpState(std::ostream& out) {
   // A copy: the stream may be a pipe that nobody reads.
   const std::deque<InflightRequest> requests = [&] {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return current_requests_;
   }();
   if (requests.empty()) {

@@ -3,11 +3,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,6 +18,7 @@
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/fence.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/graph_request.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/data_types/request_payload.h"
@@ -118,7 +117,7 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   // The responses of one kind, in the order in which they were decided.
   template <typename Response>
   struct DeliveryQueue {
-    std::mutex delivery_mutex;       // held while they go to the session, so that they arrive in that order
+    Mutex delivery_mutex;            // held while they go to the session, so that they arrive in that order
     std::deque<Response> responses;  // guarded by mutex_
   };
 
@@ -134,22 +133,28 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   // Lets in what is queued and marks all requests as flushed. Returns the frame number and the id of the oldest.
   std::pair<int64_t, uint32_t> FlushCurrentRequests();
 
-  // The way in (retiming_node_requests.cc). All but the first run under dispatch_mutex_.
+  // The way in (retiming_node_requests.cc).
   void OnRoomForRequest(const RequestAnalyzerRecord& record);
-  void TryInjectNextRequest(const RequestAnalyzerRecord& record);  // lets in one at most
-  bool IsWithinLimits(const QueuedRequest& queued);
-  void DispatchQueuedRequest(const RequestAnalyzerRecord& record, bool drop);
-  std::optional<MulticamState> Dispatch(GraphRequestParam param, RequestAnalyzerRecord record, bool drop);
-  rezaz_api::StreamMode GetStreamModeOf(const GraphRequestParam& param, const CameraMetadata& settings);
-  void UpdateDecimation(int32_t factor);
-  PowerMode UpdatePowerMode(std::optional<PowerMode> requested, const PowerModeUpdateInfo& info);
-  void SendFillerFrames(int64_t count, const std::optional<MulticamState>& multicam_state);
+  // Lets in one at most.
+  void TryInjectNextRequest(const RequestAnalyzerRecord& record) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  bool IsWithinLimits(const QueuedRequest& queued) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  void DispatchQueuedRequest(const RequestAnalyzerRecord& record, bool drop)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  std::optional<MulticamState> Dispatch(GraphRequestParam param, RequestAnalyzerRecord record, bool drop)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  rezaz_api::StreamMode GetStreamModeOf(const GraphRequestParam& param, const CameraMetadata& settings)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  void UpdateDecimation(int32_t factor) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  PowerMode UpdatePowerMode(std::optional<PowerMode> requested, const PowerModeUpdateInfo& info)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  void SendFillerFrames(int64_t count, const std::optional<MulticamState>& multicam_state)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
 
   // The way out (retiming_node_responses.cc).
   Status AcceptShutter(const Frame& frame);
   Status AcceptMetadata(const Frame& frame, bool early);
   Status AcceptImage(const Frame& frame, int32_t stream_id);
-  InflightRequest* FindRequest(int64_t frame_number);  // under mutex_; null for a filler frame
+  InflightRequest* FindRequest(int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);  // null for a filler frame
   template <typename Response>
   void SendResponses(DeliveryQueue<Response>& queue);
   Status Report(ShutterResponse& response);
@@ -186,25 +191,25 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   std::unique_ptr<CommonProfilerAdapter> profiler_;  // may be null
   std::string profiler_label_;
 
-  // Guards the members down to the next mutex, and sending on the outputs. Taken before mutex_.
-  std::mutex dispatch_mutex_;
-  std::deque<QueuedRequest*> new_request_queue_;
+  // Also for sending on the outputs. Taken before mutex_.
+  Mutex dispatch_mutex_;
+  std::deque<QueuedRequest*> new_request_queue_ ABSL_GUARDED_BY(dispatch_mutex_);
   std::atomic<bool> has_queued_requests_ = false;  // spares the workers this lock
-  int64_t next_frame_number_ = 0;
-  uint32_t last_framework_request_id_ = UINT32_MAX;
-  ThrottlingSeverity thermal_severity_ = ThrottlingSeverity::kNone;
+  int64_t next_frame_number_ ABSL_GUARDED_BY(dispatch_mutex_) = 0;
+  uint32_t last_framework_request_id_ ABSL_GUARDED_BY(dispatch_mutex_) = UINT32_MAX;
+  ThrottlingSeverity thermal_severity_ ABSL_GUARDED_BY(dispatch_mutex_) = ThrottlingSeverity::kNone;
   std::atomic<PowerMode> power_mode_ = PowerMode::kUndefined;  // read without the lock
-  int32_t fps_decimation_factor_ = 1;
-  bool flushing_ = false;
-  StreamSummary last_streams_;
+  int32_t fps_decimation_factor_ ABSL_GUARDED_BY(dispatch_mutex_) = 1;
+  bool flushing_ ABSL_GUARDED_BY(dispatch_mutex_) = false;
+  StreamSummary last_streams_ ABSL_GUARDED_BY(dispatch_mutex_);
 
-  // Guards the rest. Neither session nor graph is called under it, so the watchdog can always have it.
-  std::mutex mutex_;
-  std::condition_variable requests_retired_;
-  std::deque<InflightRequest> current_requests_;  // oldest first
-  uint32_t inflight_frame_count_ = 0;             // requests whose shutter has not come back
-  absl::flat_hash_map<int32_t, uint32_t> inflight_count_by_stream_;
-  ResponseRateWindow response_rate_;
+  // Neither session nor graph is called under it, so the watchdog can always have it.
+  Mutex mutex_;
+  CondVar requests_retired_;
+  std::deque<InflightRequest> current_requests_ ABSL_GUARDED_BY(mutex_);  // oldest first
+  uint32_t inflight_frame_count_ ABSL_GUARDED_BY(mutex_) = 0;             // requests whose shutter has not come back
+  absl::flat_hash_map<int32_t, uint32_t> inflight_count_by_stream_ ABSL_GUARDED_BY(mutex_);
+  ResponseRateWindow response_rate_ ABSL_GUARDED_BY(mutex_);
   DeliveryQueue<ShutterResponse> shutters_;
   DeliveryQueue<MetadataResponse> metadata_;
   DeliveryQueue<ImageResponse> images_;

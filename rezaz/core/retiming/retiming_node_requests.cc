@@ -6,6 +6,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/core/data_types/dpm.h"
@@ -83,7 +84,7 @@ Status RetimingNode::InjectRequest(std::vector<GraphRequestParam> params) {
   CHECK(!params.empty());
   QueuedRequest queued = {std::move(params), {}};
   {
-    std::lock_guard dispatch_lock(dispatch_mutex_);
+    MutexLock dispatch_lock(dispatch_mutex_);
     int64_t frame_number = next_frame_number_;
     for (const GraphRequestParam& param : queued.params) {
       CheckCamera(param.physical_camera_id);
@@ -119,7 +120,7 @@ Status RetimingNode::InjectFreeImageBuffer(uint32_t frame_number, FreeImageBuffe
 
 void RetimingNode::OnRoomForRequest(const RequestAnalyzerRecord& record) {
   if (!has_queued_requests_) return;
-  std::lock_guard dispatch_lock(dispatch_mutex_);
+  MutexLock dispatch_lock(dispatch_mutex_);
   TryInjectNextRequest(record);
 }
 
@@ -133,7 +134,7 @@ void RetimingNode::TryInjectNextRequest(const RequestAnalyzerRecord& record) {
 bool RetimingNode::IsWithinLimits(const QueuedRequest& queued) {
   const uint32_t frontend_limit = session_context_->GetFrontendInflightLimit(camera_id_);
   if (frontend_limit != 0 && !options_.ignore_frontend_inflight_limit) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (inflight_frame_count_ >= frontend_limit) return false;
   }
   for (const int32_t stream_id : image_stream_ids_) {
@@ -142,7 +143,7 @@ bool RetimingNode::IsWithinLimits(const QueuedRequest& queued) {
     });
     if (count == 0) continue;
     {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       count += inflight_count_by_stream_[stream_id];
     }
     if (count > session_context_->GetStreamInflightLimit(stream_id)) {
@@ -185,7 +186,7 @@ std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_para
   request.is_video_preview = stream_mode == StreamMode::kVideoPreview;
   if (drop) request.MarkFlushed();
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     current_requests_.push_back(std::move(request));
     record.inflight_requests = static_cast<int32_t>(current_requests_.size());
     ++inflight_frame_count_;
@@ -253,7 +254,7 @@ PowerMode RetimingNode::UpdatePowerMode(std::optional<PowerMode> requested, cons
   if (before == mode) return PowerMode::kUndefined;
 
   if (before == PowerMode::kStandby) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     response_rate_ = {};
   }
   LOG(INFO) << "******** dpm: " << GetInstanceName() << " change DPM mode from " << PowerModeToString(before) << " to "

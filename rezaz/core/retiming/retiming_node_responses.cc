@@ -8,6 +8,7 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/core/retiming/retiming_node.h"
@@ -73,7 +74,7 @@ InflightRequest* RetimingNode::FindRequest(int64_t frame_number) {
 
 Status RetimingNode::AcceptShutter(const Frame& frame) {
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     InflightRequest* const request = FindRequest(frame.GetAbsoluteFrameNumber());
     if (request == nullptr) return OkStatus();
     std::optional<ShutterInfo> shutter;
@@ -93,7 +94,7 @@ Status RetimingNode::AcceptMetadata(const Frame& frame, bool early) {
   if (frame.IsUsable()) {
     ASSIGN_OR_RETURN(metadata, frame.AsMetadata());
   }
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   InflightRequest* const request = FindRequest(frame.GetAbsoluteFrameNumber());
   if (request == nullptr) return OkStatus();
   if (early) {
@@ -109,7 +110,7 @@ Status RetimingNode::AcceptImage(const Frame& frame, int32_t stream_id) {
   if (frame.IsUsable()) {
     ASSIGN_OR_RETURN(image, ReadImage(frame));
   }
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   InflightRequest* const request = FindRequest(frame.GetAbsoluteFrameNumber());
   if (request != nullptr) request->AcceptImage(stream_id, std::move(image), images_.responses);
   return OkStatus();
@@ -119,11 +120,11 @@ Status RetimingNode::AcceptImage(const Frame& frame, int32_t stream_id) {
 template <typename Response>
 void RetimingNode::SendResponses(DeliveryQueue<Response>& queue) {
   constexpr bool kImages = std::is_same_v<Response, ImageResponse>;
-  std::lock_guard delivery_lock(queue.delivery_mutex);
+  MutexLock delivery_lock(queue.delivery_mutex);
   while (true) {
     std::optional<Response> response;
     {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       if (queue.responses.empty()) return;
       response = std::move(queue.responses.front());
       queue.responses.pop_front();
@@ -134,7 +135,7 @@ void RetimingNode::SendResponses(DeliveryQueue<Response>& queue) {
                  << status;
     }
     {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       response->state->stage = ResponseState::Stage::kSent;
       if constexpr (kImages) --inflight_count_by_stream_[response->stream_id];
     }
@@ -184,7 +185,7 @@ bool RetimingNode::RetireOldestRequest() {
   bool counted = false;
   bool stays_in_standby = false;
   {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     if (current_requests_.empty() || !current_requests_.front().IsComplete()) return false;
     request = std::move(current_requests_.front());
     current_requests_.pop_front();
@@ -192,7 +193,7 @@ bool RetimingNode::RetireOldestRequest() {
     rate_report = response_rate_.Count(request->HadError(), GetCurrentBootTimeNanos());
     stays_in_standby = request->requested_power_mode == PowerMode::kStandby &&
                        std::ranges::none_of(current_requests_, asks_for_normal);
-    if (current_requests_.empty()) requests_retired_.notify_all();
+    if (current_requests_.empty()) requests_retired_.SignalAll();
   }
 
   if (stays_in_standby) ReleaseMemoryForStandby();

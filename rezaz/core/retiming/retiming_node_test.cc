@@ -1,4 +1,5 @@
 #include "rezaz/core/retiming/retiming_node.h"
+#include "rezaz/api/thread/mutex.h"
 
 #include <functional>
 #include <future>
@@ -69,7 +70,7 @@ class Session : public SessionContext {
   std::shared_ptr<InternalCameraIdMap> GetInternalCameraIdMap() const override { return nullptr; }
 
   std::vector<std::string> TakeEvents() {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return std::exchange(events_, {});
   }
 
@@ -83,13 +84,13 @@ class Session : public SessionContext {
 
  private:
   Status Note(char kind, uint32_t request) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     events_.push_back(StrCat(kind, request));
     return answer;
   }
 
-  std::mutex mutex_;  // guards events_
-  std::vector<std::string> events_;
+  Mutex mutex_;
+  std::vector<std::string> events_ ABSL_GUARDED_BY(mutex_);
 };
 
 struct FlushCountingAllocator : HeapAllocator {

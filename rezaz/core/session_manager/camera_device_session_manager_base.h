@@ -10,7 +10,6 @@
 #include <functional>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -19,6 +18,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/memory/allocation_tracker.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/page_release/page_release_controller.h"
@@ -192,16 +192,16 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   // streams were shared out.
   std::vector<std::pair<HalStreamInfo*, int32_t>> GetLogicalStreamsServedBy(const CameraId& camera_id);
 
-  // The graph; all under the graph mutex.
-  Status ConstructGraph(const std::string& requested_graph);
-  Status CreateAllocators();
-  Status CreateAllocationTracker();
-  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker);
-  Status CreateGraphRunner();
-  void ReportBuiltGraph();
-  Status StopGraphLocked(bool flush);
-  void CacheGraph();
-  void ReleaseGraphResourcesLocked();
+  // The graph.
+  Status ConstructGraph(const std::string& requested_graph) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  Status CreateAllocators() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  Status CreateAllocationTracker() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  Status CreateGraphRunner() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void ReportBuiltGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  Status StopGraphLocked(bool flush) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void CacheGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void ReleaseGraphResourcesLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
 
   // Requests and the flush.
   StatusOr<GraphRequestParam> ToGraphRequest(const CaptureRequestRecord& request) const;
@@ -225,31 +225,32 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
 
   // Serialises the building, starting, flushing, stopping and release of the graph; taken before all others. Requests,
   // buffers and results go without it: they come only while a graph exists.
-  std::mutex graph_mutex_;
+  Mutex graph_mutex_;
   // For calls that may come at any time. Held to change the next four members or the analyzer of the graph's nodes, and
   // throughout a dump.
-  mutable std::mutex inspection_mutex_;
+  mutable Mutex inspection_mutex_;
   SessionAllocators allocators_;  // stay when the graph goes
   std::shared_ptr<CameraPerformanceAnalyzer> performance_analyzer_;
   std::shared_ptr<ProcessingGraph> graph_;
   std::shared_ptr<GraphRunner> graph_runner_;
 
-  std::shared_ptr<AllocationTracker> allocation_tracker_;
+  std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(graph_mutex_);
   std::shared_ptr<CommonProfilerAdapter> processing_profiler_;
   std::shared_ptr<CommonProfilerAdapter> latency_profiler_;
-  std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_;
-  int32_t session_camera_mode_ = 0;    // a CameraMode
-  uint32_t analyzer_camera_mode_ = 0;  // telemetry's code for it; 0 without a graph
-  bool is_graph_borrowed_ = false;     // the cache holds the graph too, bound to this session
+  std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_ ABSL_GUARDED_BY(graph_mutex_);
+  int32_t session_camera_mode_ ABSL_GUARDED_BY(graph_mutex_) = 0;  // a CameraMode
+  uint32_t analyzer_camera_mode_ = 0;                              // telemetry's code for it; 0 without a graph
+  bool is_graph_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;   // the cache holds it too, bound to this session
 
-  mutable std::mutex limits_mutex_;  // guards inflight_limits_
-  InflightLimits inflight_limits_;
+  mutable Mutex limits_mutex_;
+  InflightLimits inflight_limits_ ABSL_GUARDED_BY(limits_mutex_);
 
-  std::mutex image_done_mutex_;                                // guards last_frame_numbers_
-  absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_;  // by stream
+  Mutex image_done_mutex_;
+  absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_ ABSL_GUARDED_BY(image_done_mutex_);  // by stream
 
-  std::mutex framework_flush_mutex_;   // guards framework_flush_
-  std::future<void> framework_flush_;  // empties the framework allocator after a flush; valid until it is waited for
+  // Empties the framework allocator after a flush; valid until it is waited for.
+  Mutex framework_flush_mutex_;
+  std::future<void> framework_flush_ ABSL_GUARDED_BY(framework_flush_mutex_);
 };
 
 }  // namespace rezaz

@@ -9,6 +9,7 @@
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/external_task/external_task.h"
@@ -110,7 +111,7 @@ bool IsCacheable(CameraMode mode) {
 std::shared_ptr<Allocator> CameraDeviceSessionManagerBase::GetGraphAllocator() const { return allocators_.graph; }
 
 Status CameraDeviceSessionManagerBase::BuildGraph(const std::string& requested_graph) {
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   PerfTrace trace(0, "BuildGraph");
   if (graph_configuration_ == nullptr) return FailedPreconditionError("GraphConfiguration is not initialized yet!");
   if (graph_ != nullptr) {
@@ -138,7 +139,7 @@ Status CameraDeviceSessionManagerBase::ConstructGraph(const std::string& request
   analyzer->SetAllocationTracker(allocation_tracker_);
   analyzer->SetCameraMode(session_camera_mode_);
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     AttachPerformanceAnalyzer(*graph_, analyzer.get());
     performance_analyzer_ = std::move(analyzer);
   }
@@ -164,7 +165,7 @@ Status CameraDeviceSessionManagerBase::CreateAllocators() {
   ASSIGN_OR_RETURN(made.graph, QuotaAllocator::Create("graph", made.root, ByteQuota{kGraphQuotaBytes}),
                    "Failed to create QuotaAllocator for graph");
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     std::swap(allocators_, made);
   }
 
@@ -193,7 +194,7 @@ Status CameraDeviceSessionManagerBase::ChooseGraph(std::span<const GraphCandidat
                                                    const std::string& graph_name) {
   ASSIGN_OR_RETURN(std::shared_ptr<ProcessingGraph> graph, ChooseAndMake(candidates, graph_name, this));
   if (graph->GetRequestInjector() == nullptr) return InternalError("Graph framework entry point inaccessible");
-  std::lock_guard lock(inspection_mutex_);
+  MutexLock lock(inspection_mutex_);
   graph_ = std::move(graph);
   return OkStatus();
 }
@@ -223,7 +224,7 @@ Status CameraDeviceSessionManagerBase::CreateGraphRunner() {
                           translator->TranslateAffinityMap(scheduling->GetAffinityTable()), graph_configuration_,
                           translator),
       " failed to make GraphRunner for " << graph_->GetInstanceName());
-  std::lock_guard lock(inspection_mutex_);
+  MutexLock lock(inspection_mutex_);
   graph_runner_ = std::move(runner);
   return OkStatus();
 }
@@ -247,7 +248,7 @@ void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
 }
 
 bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
-  std::lock_guard graph_lock(graph_mutex_);
+  MutexLock graph_lock(graph_mutex_);
   const StatusOr<ThreadPool*> thread_pool = GetThreadPool();
   CHECK(thread_pool.ok()) << thread_pool.status();
   controllers_.graph_cache->RebindCachedGraph(*graph_cache_key_, {.session_context = this,
@@ -267,11 +268,11 @@ bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
   processing_profiler_ = cached->processing_profiler;
   latency_profiler_ = cached->latency_profiler;
   {
-    std::lock_guard lock(limits_mutex_);
+    MutexLock lock(limits_mutex_);
     inflight_limits_ = cached->inflight_limits;
   }
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     allocators_ = cached->allocators;
     performance_analyzer_ = cached->performance_analyzer;
     graph_ = cached->graph;
@@ -286,7 +287,7 @@ bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
 
 Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
   PerfTrace trace(0, "Camera Device Session: StartProcessingGraph");
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   if (graph_ == nullptr) return FailedPreconditionError("graph not initialized");
   if (graph_runner_ == nullptr) return FailedPreconditionError("StartProcessingGraph: graph_runner is not initialized");
 
@@ -305,7 +306,7 @@ Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
 Status CameraDeviceSessionManagerBase::StopProcessingGraph(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
   if (controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;
@@ -332,7 +333,7 @@ Status CameraDeviceSessionManagerBase::StopGraphLocked(bool flush) {
 }
 
 Status CameraDeviceSessionManagerBase::DestroyGraph() {
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   const std::string name = graph_ != nullptr ? graph_->GetInstanceName() : "none";
   LOG(INFO) << "Attempting to destroy graph:" << name;
   if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
@@ -340,7 +341,7 @@ Status CameraDeviceSessionManagerBase::DestroyGraph() {
     RETURN_IF_ERROR(StopGraphLocked(/*flush=*/true)) << "Error stopping graph when trying to destroy graph";
   }
   {
-    std::lock_guard flush_lock(framework_flush_mutex_);
+    MutexLock flush_lock(framework_flush_mutex_);
     if (!framework_flush_.valid() && allocators_.framework != nullptr) allocators_.framework->Flush();
   }
   if (graph_cache_key_ && graph_ != nullptr && IsCacheable(CameraMode{session_camera_mode_})) CacheGraph();
@@ -355,7 +356,7 @@ void CameraDeviceSessionManagerBase::CacheGraph() {
       CameraPerformanceAnalyzer::Create(*graph_, *graph_configuration_, log_id_);
   analyzer->SetCameraMode(session_camera_mode_);
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     graph_runner_->SetPerformanceAnalyzer(analyzer.get());
     AttachPerformanceAnalyzer(*graph_, analyzer.get());
   }
@@ -376,7 +377,7 @@ void CameraDeviceSessionManagerBase::CacheGraph() {
       .graph_runner = graph_runner_,
   };
   {
-    std::lock_guard lock(limits_mutex_);
+    MutexLock lock(limits_mutex_);
     data.inflight_limits = inflight_limits_;
   }
   controllers_.graph_cache->CacheGraph(*graph_cache_key_, std::move(data));
@@ -389,7 +390,7 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
   if (controllers_.power_hal && controllers_.power_hal->GetActiveSessions() <= 1) {
     controllers_.power_hal->UnsetPowerStreamingMode();
   }
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   if (graph_runner_ != nullptr) {
     if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
     // A runner runs also when its graph has failed to start.
@@ -405,7 +406,7 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
   SetAllocationTracker(nullptr);
   page_release_pause_.reset();
 
-  std::unique_lock lock(inspection_mutex_);
+  MutexLock lock(inspection_mutex_);
   std::shared_ptr<GraphRunner> runner = std::move(graph_runner_);
   std::shared_ptr<ProcessingGraph> graph = std::move(graph_);
   std::shared_ptr<CameraPerformanceAnalyzer> analyzer = std::move(performance_analyzer_);
@@ -424,7 +425,7 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
 }
 
 void CameraDeviceSessionManagerBase::NotifyPerformanceAnalyzer(uint32_t frame_number) {
-  std::lock_guard lock(inspection_mutex_);
+  MutexLock lock(inspection_mutex_);
   if (performance_analyzer_ != nullptr) performance_analyzer_->SetDropExemptRequestBase(frame_number);
 }
 
@@ -432,7 +433,7 @@ void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
   // Through a string, so that a slow reader holds nobody up.
   std::ostringstream report;
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     if (graph_ == nullptr) {
       LOG(ERROR) << "Unable to DumpState as graph does not exist";
       return;

@@ -11,6 +11,7 @@
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
@@ -115,7 +116,7 @@ Status CameraDeviceSessionManagerBase::InjectFreeImageBuffer(std::vector<FreeIma
 void CameraDeviceSessionManagerBase::RemoveFrameworkBuffer(int32_t fd) {
   std::shared_ptr<FrameworkAllocator> allocator;
   {
-    std::lock_guard lock(inspection_mutex_);
+    MutexLock lock(inspection_mutex_);
     allocator = allocators_.framework;
   }
   // The framework names every buffer that it frees, also those that no request used or that a flush has let go.
@@ -175,7 +176,7 @@ Status CameraDeviceSessionManagerBase::OnImageFrameDone(std::vector<int32_t> fds
 
   std::optional<uint32_t> previous;
   if (!is_drop) {
-    std::lock_guard lock(image_done_mutex_);
+    MutexLock lock(image_done_mutex_);
     const auto [last, is_first] = last_frame_numbers_.try_emplace(stream_id, frame_number);
     if (!is_first) previous = std::exchange(last->second, frame_number);
   }
@@ -198,7 +199,7 @@ void CameraDeviceSessionManagerBase::OnFrameError(uint32_t frame_number, uint32_
 
 void CameraDeviceSessionManagerBase::Flush() {
   PerfTrace trace(kFlushTraceLevel, "CameraDeviceSessionManagerBase::Flush");
-  std::lock_guard lock(graph_mutex_);
+  MutexLock lock(graph_mutex_);
   if (graph_ == nullptr) {
     LOG(WARNING) << "Flush skipped as graph is uninitialized";
     return;
@@ -210,7 +211,7 @@ void CameraDeviceSessionManagerBase::Flush() {
   FlushRunnerUnderWatchdog();
   for (const CameraId& camera : graph_configuration_->camera_ids()) WaitForFlushedRequests(camera);
   {
-    std::lock_guard flush_lock(framework_flush_mutex_);
+    MutexLock flush_lock(framework_flush_mutex_);
     if (!framework_flush_.valid()) {
       framework_flush_ = std::async(std::launch::async, [allocator = allocators_.framework] { allocator->Flush(); });
     }
@@ -249,7 +250,7 @@ void CameraDeviceSessionManagerBase::LogFlushFailure(const CameraId& camera_id, 
 }
 
 void CameraDeviceSessionManagerBase::AwaitFrameworkFlush() {
-  std::lock_guard lock(framework_flush_mutex_);
+  MutexLock lock(framework_flush_mutex_);
   if (framework_flush_.valid()) framework_flush_.get();
 }
 

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -155,24 +156,24 @@ void CameraDeviceSessionManagerBase::UpdateHalPixelFormat(const CameraId& camera
 void CameraDeviceSessionManagerBase::LimitStreamInflightRequests(const absl::flat_hash_map<int32_t, uint32_t>& limits) {
   for (const auto& [stream_id, limit] : limits) {
     LOG(INFO) << "Stream " << stream_id << " limited to " << limit << " inflight requests";
-    std::lock_guard lock(limits_mutex_);
+    MutexLock lock(limits_mutex_);
     inflight_limits_.streams[stream_id] = limit;
   }
 }
 
 void CameraDeviceSessionManagerBase::LimitFrontendInflightRequests(const CameraId& camera_id, uint32_t limit) {
   LOG(INFO) << CameraIdToString(camera_id) << " frontend limited to " << limit << " inflight requests";
-  std::lock_guard lock(limits_mutex_);
+  MutexLock lock(limits_mutex_);
   inflight_limits_.frontends[camera_id] = limit;
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetStreamInflightLimit(int32_t stream_id) const {
-  std::lock_guard lock(limits_mutex_);
+  MutexLock lock(limits_mutex_);
   return ValueOr(inflight_limits_.streams, stream_id, kNoInflightLimit);
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetFrontendInflightLimit(const CameraId& camera_id) const {
-  std::lock_guard lock(limits_mutex_);
+  MutexLock lock(limits_mutex_);
   return ValueOr(inflight_limits_.frontends, camera_id, kNoInflightLimit);
 }
 

@@ -1,6 +1,5 @@
 #include "rezaz/drivers/proxy_camera/proxy_camera_driver_impl.h"
 
-#include <condition_variable>
 #include <future>
 #include <thread>
 
@@ -10,6 +9,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 namespace {
@@ -27,21 +27,24 @@ class Announcements {
  public:
   DeviceStatusCallback callback() {
     return [this](ProxyCameraId id, CameraDeviceStatus status) {
-      std::lock_guard lock(mutex_);
+      MutexLock lock(mutex_);
       events_.push_back(StrCat(id, status == CameraDeviceStatus::kPresent ? " comes" : " goes"));
-      changed_.notify_all();
+      changed_.SignalAll();
     };
   }
 
   std::vector<std::string> Take(size_t count) {
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, std::chrono::seconds(20), [&] { return events_.size() >= count; });
+    MutexLock lock(mutex_);
+    changed_.WaitFor(mutex_, std::chrono::seconds(20), [&] {
+      mutex_.AssertHeld();
+      return events_.size() >= count;
+    });
     return std::exchange(events_, {});
   }
 
  private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
+  Mutex mutex_;
+  CondVar changed_;
   std::vector<std::string> events_;
 };
 

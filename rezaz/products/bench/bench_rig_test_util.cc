@@ -37,7 +37,7 @@ WatchedSensor::WatchedSensor(const SimulatedMachine& bench, const ModuleSpec& mo
   driver_ = MakeSensorDriver(bench.OpenClient(device_), Describe(module_), {{start, end}}, std::nullopt);
   CHECK(driver_->PowerUpAndLoadSettings().ok());
   bench.machine().model<CsiModel>("csi").SetFrameSink(module_.csi_port, [frames = frames_](RawFramePtr frame) {
-    std::lock_guard lock(frames->mutex);
+    MutexLock lock(frames->mutex);
     frames->list.push_back(std::move(frame));
   });
 }
@@ -49,7 +49,7 @@ void WatchedSensor::Start(int32_t mode) {
     CHECK(csi_->UpdateEventControls(CsiModel::kDeviceId, FrameEvents(module_.csi_port), control).ok());
   }
   {
-    std::lock_guard lock(frames_->mutex);
+    MutexLock lock(frames_->mutex);
     frames_->list.clear();
   }
   CHECK(driver_->SetMode({.frame_rate_range = {7.5, 30}, .force_sensor_mode_index = mode}).ok());
@@ -78,7 +78,7 @@ std::vector<RawFramePtr> WatchedSensor::StepTo(uint32_t number) {
 }
 
 std::vector<RawFramePtr> WatchedSensor::frames() const {
-  std::lock_guard lock(frames_->mutex);
+  MutexLock lock(frames_->mutex);
   return frames_->list;
 }
 

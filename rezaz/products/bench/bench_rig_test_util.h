@@ -2,9 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
@@ -33,8 +33,8 @@ class WatchedSensor {
 
  private:
   struct Frames {
-    std::mutex mutex;
-    std::vector<imaging_driver::RawFramePtr> list;
+    Mutex mutex;
+    std::vector<imaging_driver::RawFramePtr> list ABSL_GUARDED_BY(mutex);
   };
 
   const SimulatedMachine& bench_;

@@ -4,10 +4,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <deque>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <thread>
 
@@ -15,6 +13,7 @@
 #include "platform/android/services/camera_connectivity.h"
 #include "platform/android/services/camera_services.h"
 #include "platform/android/services/remote_camera/remote_picture.h"
+#include "platform/thread/mutex.h"
 
 namespace platform {
 namespace {
@@ -88,37 +87,37 @@ struct Request {
 
 // Shared by the handle, the binder objects and the thread that takes the pictures.
 struct RemoteCameraState {
-  mutable std::mutex mutex;  // guards everything below; not held when the library is called
-  std::condition_variable changed;
-  bool dead = false;
-  RemoteCameraDescription description;
-  bool null_binding = false;
-  bool open_fails = false;
-  bool configure_fails = false;
-  bool with_face = false;
-  int32_t content_rotation = 0;
-  std::multimap<int32_t, RemoteFault> faults;
+  mutable Mutex mutex;  // not held when the library is called
+  CondVar changed;
+  bool dead ABSL_GUARDED_BY(mutex) = false;
+  RemoteCameraDescription description ABSL_GUARDED_BY(mutex);
+  bool null_binding ABSL_GUARDED_BY(mutex) = false;
+  bool open_fails ABSL_GUARDED_BY(mutex) = false;
+  bool configure_fails ABSL_GUARDED_BY(mutex) = false;
+  bool with_face ABSL_GUARDED_BY(mutex) = false;
+  int32_t content_rotation ABSL_GUARDED_BY(mutex) = 0;
+  std::multimap<int32_t, RemoteFault> faults ABSL_GUARDED_BY(mutex);
 
-  std::shared_ptr<services::IServiceConnection> connection;
-  bool connected = false;  // and it has been told
-  std::shared_ptr<hal::provider::ICameraProviderCallback> provider_callback;
-  std::shared_ptr<services::IServiceBinder> service;
-  std::vector<std::shared_ptr<Session>> sessions;
-  std::deque<Request> requests;
-  std::vector<Request> late_requests;
-  RemoteCameraStream stream;
-  MetadataPtr last_settings;
-  std::vector<int32_t> failure_reasons;
-  int num_binds = 0;
+  std::shared_ptr<services::IServiceConnection> connection ABSL_GUARDED_BY(mutex);
+  bool connected ABSL_GUARDED_BY(mutex) = false;  // and it has been told
+  std::shared_ptr<hal::provider::ICameraProviderCallback> provider_callback ABSL_GUARDED_BY(mutex);
+  std::shared_ptr<services::IServiceBinder> service ABSL_GUARDED_BY(mutex);
+  std::vector<std::shared_ptr<Session>> sessions ABSL_GUARDED_BY(mutex);
+  std::deque<Request> requests ABSL_GUARDED_BY(mutex);
+  std::vector<Request> late_requests ABSL_GUARDED_BY(mutex);
+  RemoteCameraStream stream ABSL_GUARDED_BY(mutex);
+  MetadataPtr last_settings ABSL_GUARDED_BY(mutex);
+  std::vector<int32_t> failure_reasons ABSL_GUARDED_BY(mutex);
+  int num_binds ABSL_GUARDED_BY(mutex) = 0;
   std::thread photographer;
 
   // The answer of every object of a dead process.
-  std::optional<ScopedAStatus> IfDead() const {
+  std::optional<ScopedAStatus> IfDead() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) {
     if (dead) return ScopedAStatus::fromStatus(STATUS_DEAD_OBJECT);
     return std::nullopt;
   }
 
-  bool TakeFault(int32_t frame_number, RemoteFault fault) {
+  bool TakeFault(int32_t frame_number, RemoteFault fault) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) {
     for (auto [at, end] = faults.equal_range(frame_number); at != end; ++at) {
       if (at->second != fault) continue;
       faults.erase(at);
@@ -128,10 +127,10 @@ struct RemoteCameraState {
   }
 
   void TakePictures();
-  void Answer(Request request);
+  void Answer(Request request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
   static void Report(const Request& request, std::vector<uint8_t> metadata, int num_buffers = 1);
   static void ReportError(const Request& request);
-  void Abandon(const std::shared_ptr<Session>& session);
+  void Abandon(const std::shared_ptr<Session>& session) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
 };
 
 void RemoteCameraState::Report(const Request& request, std::vector<uint8_t> metadata, int num_buffers) {
@@ -152,7 +151,7 @@ void RemoteCameraState::ReportError(const Request& request) {
   RunOnBinderThread([session = request.session, message] { session->callback->notify({message}); });
 }
 
-// With the mutex held. The session's open requests end with an error.
+// The session's open requests end with an error.
 void RemoteCameraState::Abandon(const std::shared_ptr<Session>& session) {
   std::erase_if(requests, [&](const Request& request) {
     if (request.session == session) ReportError(request);
@@ -162,14 +161,14 @@ void RemoteCameraState::Abandon(const std::shared_ptr<Session>& session) {
 
 void RemoteCameraState::TakePictures() {
   pthread_setname_np(pthread_self(), "remote_camera");
-  std::unique_lock lock(mutex);
+  MutexLock lock(mutex);
   Clock::time_point due = Clock::now();
   while (true) {
-    changed.wait(lock, [&] { return dead || !requests.empty(); });
+    while (!dead && requests.empty()) changed.Wait(mutex);
     if (dead) return;
     const int64_t buffer_id = requests.front().buffer_id;
     due = std::max(due + requests.front().session->frame_duration, Clock::now());
-    changed.wait_until(lock, due, [&] { return dead; });
+    while (!dead && changed.WaitUntil(mutex, due)) continue;
     const bool is_open = !dead && !requests.empty() && requests.front().buffer_id == buffer_id;
     if (!is_open) continue;  // flushed meanwhile
     Request request = std::move(requests.front());
@@ -215,7 +214,7 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
 
   ScopedAStatus configureStreams(const hal::device::StreamConfiguration& config,
                                  std::vector<hal::device::HalStream>* streams) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     if (state_->configure_fails) return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
     std::ranges::copy(ReadIntegers(config.sessionParams, kFailureReasonTag),
@@ -232,7 +231,7 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
 
   ScopedAStatus processCaptureRequest(const std::vector<hal::device::CaptureRequest>& requests,
                                       int32_t* processed) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     for (const hal::device::CaptureRequest& request : requests) {
       if (request.outputBuffers.size() != 1) return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
@@ -244,19 +243,19 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
       state_->last_settings = UnparcelMetadata(request.settings.metadata);
       ++*processed;
     }
-    state_->changed.notify_all();
+    state_->changed.SignalAll();
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus flush() override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     state_->Abandon(session_);
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus close() override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     state_->Abandon(session_);
     std::erase(state_->sessions, session_);
@@ -273,7 +272,7 @@ class Device : public hal::device::BnCameraDevice {
   explicit Device(StatePtr state) : state_(std::move(state)) {}
 
   ScopedAStatus getCameraCharacteristics(hal::device::CameraMetadata* characteristics) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     characteristics->metadata = MakeCharacteristics(state_->description);
     return ScopedAStatus::ok();
@@ -281,7 +280,7 @@ class Device : public hal::device::BnCameraDevice {
 
   ScopedAStatus open(const std::shared_ptr<hal::device::ICameraDeviceCallback>& callback,
                      std::shared_ptr<hal::device::ICameraDeviceSession>* session) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     if (state_->open_fails) return ScopedAStatus::fromServiceSpecificErrorWithMessage(1, "the camera is in use");
     state_->sessions.push_back(std::make_shared<Session>(callback));
@@ -298,14 +297,14 @@ class Provider : public hal::provider::BnCameraProvider {
   explicit Provider(StatePtr state) : state_(std::move(state)) {}
 
   ScopedAStatus setCallback(const std::shared_ptr<hal::provider::ICameraProviderCallback>& callback) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     state_->provider_callback = callback;
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus getCameraIdList(std::vector<std::string>* cameraIds) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     *cameraIds = state_->description.ids;
     return ScopedAStatus::ok();
@@ -313,7 +312,7 @@ class Provider : public hal::provider::BnCameraProvider {
 
   ScopedAStatus getCameraDevice(const std::string& cameraId,
                                 std::shared_ptr<hal::device::ICameraDevice>* device) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     if (std::ranges::find(state_->description.ids, cameraId) == state_->description.ids.end()) {
       return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
@@ -332,7 +331,7 @@ class Service : public services::BnServiceBinder {
 
   ScopedAStatus bind(const std::string& /*serviceName*/,
                      const std::shared_ptr<services::IServiceConnection>& connection) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     if (state_->connection == connection) return ScopedAStatus::ok();  // answered, or about to be
     state_->connection = connection;
@@ -343,15 +342,15 @@ class Service : public services::BnServiceBinder {
         return;
       }
       connection->onServiceConnected(make<Provider>(state)->asBinder());
-      std::lock_guard lock(state->mutex);
+      MutexLock lock(state->mutex);
       state->connected = !state->dead && state->connection == connection;
-      state->changed.notify_all();
+      state->changed.SignalAll();
     });
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus unbind(const std::shared_ptr<services::IServiceConnection>& connection) override {
-    std::lock_guard lock(state_->mutex);
+    MutexLock lock(state_->mutex);
     if (auto dead = state_->IfDead()) return *std::move(dead);
     if (state_->connection == connection) {
       state_->connection = nullptr;
@@ -381,7 +380,7 @@ RemoteCamera::~RemoteCamera() {
 }
 
 void RemoteCamera::Die() {
-  std::unique_lock lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   if (std::exchange(state_->dead, true)) return;
   // Released outside the lock, as the library's objects may end with them.
   const auto requests = std::exchange(state_->requests, {});
@@ -391,21 +390,25 @@ void RemoteCamera::Die() {
   const auto provider_callback = std::exchange(state_->provider_callback, nullptr);
   const auto service = std::exchange(state_->service, nullptr);
   state_->connected = false;
-  state_->changed.notify_all();
+  state_->changed.SignalAll();
   lock.unlock();
   KillBinder(service->asBinder().get());
 }
 
 bool RemoteCamera::WaitUntilConnected() {
-  std::unique_lock lock(state_->mutex);
-  if (!state_->changed.wait_for(lock, std::chrono::seconds(20), [this] { return state_->connected; })) return false;
+  MutexLock lock(state_->mutex);
+  const auto is_connected = [this] {
+    state_->mutex.AssertHeld();
+    return state_->connected;
+  };
+  if (!state_->changed.WaitFor(state_->mutex, std::chrono::seconds(20), is_connected)) return false;
   lock.unlock();
   DrainBinderThread();
   return true;
 }
 
 void RemoteCamera::Disconnect() {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->connected = false;
   RunOnBinderThread([connection = state_->connection] {
     if (connection != nullptr) connection->onServiceDisconnected();
@@ -413,81 +416,81 @@ void RemoteCamera::Disconnect() {
 }
 
 void RemoteCamera::Reconnect() {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   RunOnBinderThread([state = state_, connection = state_->connection] {
     if (connection != nullptr) connection->onServiceConnected(ndk::SharedRefBase::make<Provider>(state)->asBinder());
   });
 }
 
 void RemoteCamera::SetPlugged(bool plugged) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   RunOnBinderThread([callback = state_->provider_callback, id = state_->description.ids.at(0), plugged] {
     if (callback != nullptr) callback->cameraDeviceStatusChange(id, plugged ? kPresent : 0);
   });
 }
 
 void RemoteCamera::Describe(RemoteCameraDescription description) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->description = std::move(description);
 }
 
 void RemoteCamera::SetNullBinding(bool null_binding) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->null_binding = null_binding;
 }
 
 void RemoteCamera::SetOpenFails(bool fails) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->open_fails = fails;
 }
 
 void RemoteCamera::SetConfigureFails(bool fails) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->configure_fails = fails;
 }
 
 void RemoteCamera::AddFault(int32_t frame_number, RemoteFault fault) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->faults.emplace(frame_number, fault);
 }
 
 void RemoteCamera::ShowFace(bool with_face) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->with_face = with_face;
 }
 
 void RemoteCamera::SetContentRotation(int32_t degrees) {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   state_->content_rotation = degrees;
 }
 
 RemoteCameraStream RemoteCamera::configured_stream() const {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return state_->stream;
 }
 
 MetadataPtr RemoteCamera::last_settings() const {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return MetadataPtr(clone_camera_metadata(state_->last_settings.get()));
 }
 
 std::vector<int32_t> RemoteCamera::TakeFailureReasons() {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return std::exchange(state_->failure_reasons, {});
 }
 
 int RemoteCamera::num_binds() const {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return state_->num_binds;
 }
 
 int RemoteCamera::num_sessions() const {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return static_cast<int>(state_->sessions.size());
 }
 
 int RemoteCamera::num_pending_requests() const {
-  std::lock_guard lock(state_->mutex);
+  MutexLock lock(state_->mutex);
   return static_cast<int>(state_->requests.size() + state_->late_requests.size());
 }
 

@@ -34,7 +34,7 @@ FrameWork Z3aaModel::StartPdFrame(int context) {
 FrameWork Z3aaModel::StartFrame(int index, bool from_memory) {
   FrameWork work;
   {
-    const auto lock = host().Lock();
+    const platform::MutexLock lock(mutex_);
     Path& path = paths_[index];
     const auto& sets = sets_[ContextOf(index)];
     if (!host().IsPowered() || (!from_memory && !IsConnected(index))) return {};
@@ -79,7 +79,7 @@ bool Z3aaModel::IsConnected(int path) {
 }
 
 bool Z3aaModel::IsCurrent(uint64_t generation) {
-  const auto lock = host().Lock();
+  const platform::MutexLock lock(mutex_);
   return generation == generation_;
 }
 

@@ -26,10 +26,10 @@ class Z3aaModel : public DeviceModel, public StatisticsInput {
   FrameWork StartBayerFrame(int context) override;
   FrameWork StartPdFrame(int context) override;
 
-  void PowerOff() override { Reset(); }
-  void Reset() override;
-  uint32_t ReadRegister(int block, uint32_t offset) override;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override;
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
+  void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
  private:
   static constexpr int kNumPaths = kNumContexts + kNumPdafContexts;  // in the order of their sync blocks
@@ -47,18 +47,17 @@ class Z3aaModel : public DeviceModel, public StatisticsInput {
   };
 
   FrameWork StartFrame(int path, bool from_memory);
-  FrameWork EndOfBatch(int path);  // with the lock
-  bool IsConnected(int path);      // likewise
+  FrameWork EndOfBatch(int path) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsConnected(int path) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool IsCurrent(uint64_t generation);
-  void WriteBank(uint32_t offset, uint32_t value);
+  void WriteBank(uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void RunFromMemory(int path);
 
   z3aa::TileMemory tile_memory_;  // of the engine's thread
 
-  // Guarded by the host's lock.
-  uint64_t generation_ = 0;  // work of an earlier one does nothing
-  std::array<Path, kNumPaths> paths_;
-  std::array<std::array<z3aa::ShadowSet, 2>, kNumContexts> sets_;
+  uint64_t generation_ ABSL_GUARDED_BY(mutex_) = 0;  // work of an earlier one does nothing
+  std::array<Path, kNumPaths> paths_ ABSL_GUARDED_BY(mutex_);
+  std::array<std::array<z3aa::ShadowSet, 2>, kNumContexts> sets_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace imaging_driver

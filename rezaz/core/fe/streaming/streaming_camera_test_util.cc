@@ -113,17 +113,19 @@ class StreamingCamera::ResultNode : public Node {
         *result.statistics += 1.0 * green.sum / green.pixel_count / grid.GetNumRegions();
       }
     }
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     results_.push_back(result);
-    arrived_.notify_all();
+    arrived_.SignalAll();
     return run.Finish();
   }
 
   Result Wait(int64_t frame_number) {
-    std::unique_lock lock(mutex_);
-    CHECK(arrived_.wait_for(lock, absl::ToChronoSeconds(kTestTimeout),
-                            [&] { return std::ssize(results_) > frame_number; }))
-        << "frame " << results_.size() << " is not answered";
+    MutexLock lock(mutex_);
+    const auto is_answered = [&] {
+      mutex_.AssertHeld();
+      return std::ssize(results_) > frame_number;
+    };
+    CHECK(arrived_.WaitFor(mutex_, kTestTimeout, is_answered)) << "frame " << results_.size() << " is not answered";
     return results_[frame_number];
   }
 
@@ -136,9 +138,9 @@ class StreamingCamera::ResultNode : public Node {
 
  private:
   const bool measure_;
-  std::mutex mutex_;  // guards results_
-  std::condition_variable arrived_;
-  std::vector<Result> results_;
+  Mutex mutex_;
+  CondVar arrived_;
+  std::vector<Result> results_ ABSL_GUARDED_BY(mutex_);
 };
 
 StreamingCamera::StreamingCamera(const Tablet& tablet, const Options& options)

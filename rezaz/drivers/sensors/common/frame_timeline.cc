@@ -45,7 +45,7 @@ SettingsApplyTiming FrameTimeline::EstimateSettingsApplyTiming(int32_t period, T
 }
 
 void SharedFrameTimeline::SetSyncSettings(const SensorSyncAdjustment& adjustment) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   SensorSyncAdjustment& sync = timeline_.sync;
   Duration pending = sync.stream_on_delay;
   if (sync.reference_time && adjustment.reference_time) {
@@ -63,12 +63,12 @@ void SharedFrameTimeline::SetSyncSettings(const SensorSyncAdjustment& adjustment
 }
 
 void SharedFrameTimeline::Restart() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   timeline_ = {.frame_delay = timeline_.frame_delay, .is_high_speed = timeline_.is_high_speed};
 }
 
 void SharedFrameTimeline::RestartCounting() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   FrameTimeline& t = timeline_;
   t.current_frame_count = t.last_exposure_trigger_frame_count = t.last_setting_effective_count = 0;
   t.previous_frame_time = t.current_frame_time;

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 
 namespace rezaz {
@@ -52,14 +52,14 @@ struct FrameTimeline {
 class SharedFrameTimeline {
  public:
   FrameTimeline Get() const {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return timeline_;
   }
 
   // `change` must not call anything that locks.
   template <typename Change>
   auto Update(Change change) {
-    std::lock_guard lock(mutex_);
+    MutexLock lock(mutex_);
     return change(timeline_);
   }
 
@@ -72,8 +72,8 @@ class SharedFrameTimeline {
   void RestartCounting();
 
  private:
-  mutable std::mutex mutex_;  // guards timeline_
-  FrameTimeline timeline_;
+  mutable Mutex mutex_;
+  FrameTimeline timeline_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

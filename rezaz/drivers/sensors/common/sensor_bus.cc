@@ -52,7 +52,7 @@ TransactionSubmitResult SensorBus::SubmitTransaction(SensorTransaction kind, Sen
 
 TransactionSubmitResult SensorBus::SubmitTransactionLocked(SensorTransaction kind, SensorProgram& program) {
   if (program.empty()) return {.status = program.Take().CheckComplete()};
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   TransactionSubmitResult result = SubmitTransaction(kind, program);
   IdRing& pending = kind == SensorTransaction::kStreamOff ? pending_stream_off_transactions_ : pending_transactions_;
   if (result.status.ok()) pending.Push(result.transaction_id);
@@ -78,13 +78,13 @@ Status SensorBus::SubmitSettings(const Settings& settings, SensorProgram& progra
     LOG_EVERY_N_SEC(WARNING, 1) << setup_->name << " Unable to add listener for " << settings.contents
                                 << ", status: " << listening;
   }
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   pending_settings_fences_.Push(result.completion_fence);
   return OkStatus();
 }
 
 Status SensorBus::CheckSettingsWritten() {
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   for (uint32_t i = 0; i < pending_settings_fences_.Size(); ++i) {
     RETURN_IF_ERROR(pending_settings_fences_.FromOldest(i)->WaitForDone(ZeroDuration()).value_or(OkStatus()))
         << setup_->name << " did not take its settings";
@@ -99,7 +99,7 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
   program.SetTriggerEventId(trigger.event)
       .SetTriggerEventDeviceId(trigger.device_id)
       .SetTriggerEventCounter(trigger.count);
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   TransactionSubmitResult result =
       program.SubmitWithRetry(client_.get(), kMaxSubmitTimes, /*counter_step=*/trigger.trigger_on_next_period ? 1 : 0);
   if (result.status.ok()) pending_frame_transactions_.Push(result.transaction_id);
@@ -108,7 +108,7 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
 }
 
 TransactionSubmitResult SensorBus::SubmitStreamOn(SensorProgram& program, uint32_t request_id) {
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   TransactionSubmitResult result = SubmitTransaction(SensorTransaction::kStreamOn, program);
   if (result.status.ok()) pending_stream_on_transactions_.Push({result.transaction_id, request_id});
   return result;
@@ -122,7 +122,7 @@ SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const Qm
     return {};
   }
   const int64_t id = response->transaction_id;
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   if (id <= last_withdrawn_stream_on_) return {.transaction_id = id, .withdrawn = true};
   auto& pending = pending_stream_on_transactions_;
   if (pending.Empty()) {
@@ -152,12 +152,12 @@ void SensorBus::CancelAll(IdRing& ring, std::string_view failure) {
 }
 
 void SensorBus::CancelFrameTransactions() {
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   CancelAll(pending_frame_transactions_, kNotCancelled);
 }
 
 void SensorBus::CancelStreamOn() {
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   while (!pending_stream_on_transactions_.Empty()) {
     last_withdrawn_stream_on_ = pending_stream_on_transactions_.PopFront().transaction_id;
     Cancel(last_withdrawn_stream_on_, "Cancel pending stream-on transaction failed : ");
@@ -167,7 +167,7 @@ void SensorBus::CancelStreamOn() {
 void SensorBus::CancelPendingTransactions() {
   CancelFrameTransactions();
   CancelStreamOn();
-  std::lock_guard lock(transaction_mutex_);
+  MutexLock lock(transaction_mutex_);
   CancelAll(pending_transactions_, kNotCancelled);
   CancelAll(pending_stream_off_transactions_, kStreamOffNotCancelled);
   pending_settings_fences_ = {};

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string_view>
 
 #include "rezaz/api/memory/ring_buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_program.h"
 #include "rezaz/drivers/sensors/common/sensor_setup.h"
 #include "rezaz/qmis/qmis_client.h"
@@ -117,9 +117,10 @@ class SensorBus {
   };
   using IdRing = FixedRingBuffer<int64_t, 16>;
 
-  TransactionSubmitResult SubmitTransaction(SensorTransaction kind, SensorProgram& program);  // under the mutex
+  TransactionSubmitResult SubmitTransaction(SensorTransaction kind, SensorProgram& program)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(transaction_mutex_);
   void Cancel(int64_t transaction_id, std::string_view failure);
-  void CancelAll(IdRing& ring, std::string_view failure);
+  void CancelAll(IdRing& ring, std::string_view failure) ABSL_EXCLUSIVE_LOCKS_REQUIRED(transaction_mutex_);
   Status LogRegister(uint64_t address);
 
   const std::unique_ptr<QmisClient> client_;
@@ -127,13 +128,13 @@ class SensorBus {
   int32_t burst_data_bytes_ = 0;
   bool kernel_supports_transaction_info_ = false;
 
-  std::mutex transaction_mutex_;  // guards the rings; held across a submission, so that no event overtakes its note
-  IdRing pending_transactions_;
-  IdRing pending_frame_transactions_;
-  IdRing pending_stream_off_transactions_;
-  FixedRingBuffer<PendingStreamOn, 16> pending_stream_on_transactions_;
-  int64_t last_withdrawn_stream_on_ = -1;
-  FixedRingBuffer<std::shared_ptr<QmisFence>, 8> pending_settings_fences_;
+  Mutex transaction_mutex_;  // held across a submission, so that no event overtakes its note
+  IdRing pending_transactions_ ABSL_GUARDED_BY(transaction_mutex_);
+  IdRing pending_frame_transactions_ ABSL_GUARDED_BY(transaction_mutex_);
+  IdRing pending_stream_off_transactions_ ABSL_GUARDED_BY(transaction_mutex_);
+  FixedRingBuffer<PendingStreamOn, 16> pending_stream_on_transactions_ ABSL_GUARDED_BY(transaction_mutex_);
+  int64_t last_withdrawn_stream_on_ ABSL_GUARDED_BY(transaction_mutex_) = -1;
+  FixedRingBuffer<std::shared_ptr<QmisFence>, 8> pending_settings_fences_ ABSL_GUARDED_BY(transaction_mutex_);
 };
 
 // For SetTriggerExpression: runs when the fence signals success, and fails with it otherwise.

@@ -5,10 +5,10 @@
 #include <atomic>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "absl/functional/function_ref.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/frame_timeline.h"
 #include "rezaz/drivers/sensors/common/sensor_calibration.h"
 #include "rezaz/drivers/sensors/common/sensor_frame_events.h"
@@ -23,26 +23,28 @@ namespace rezaz {
 class PendingTransitions {
  public:
   void Add(std::shared_ptr<void> kept) {
-    Change([&] { kept_.push_back(std::move(kept)); });
+    Change([&](auto& all) { all.push_back(std::move(kept)); });
   }
   void RemoveFirst() {
-    Change([&] { kept_.empty() ? void() : kept_.pop_front(); });
+    Change([](auto& all) { all.empty() ? void() : all.pop_front(); });
   }
   void RemoveLast() {
-    Change([&] { kept_.empty() ? void() : kept_.pop_back(); });
+    Change([](auto& all) { all.empty() ? void() : all.pop_back(); });
   }
   void Clear() {
-    Change([&] { kept_.clear(); });
+    Change([](auto& all) { all.clear(); });
   }
 
  private:
-  void Change(absl::FunctionRef<void()> change) {
-    const std::lock_guard lock(mutex_);
-    change();
+  using List = std::deque<std::shared_ptr<void>>;
+
+  void Change(absl::FunctionRef<void(List&)> change) {
+    const MutexLock lock(mutex_);
+    change(kept_);
   }
 
-  std::mutex mutex_;
-  std::deque<std::shared_ptr<void>> kept_;  // in the order of the transitions
+  Mutex mutex_;
+  List kept_ ABSL_GUARDED_BY(mutex_);  // in the order of the transitions
 };
 
 struct SensorContext {
@@ -52,7 +54,7 @@ struct SensorContext {
   SensorBus& bus;
 
   // The driver's I/O lock, held by every operation that writes to the sensor. The event thread never takes it.
-  std::mutex io_mutex;
+  Mutex io_mutex;
 
   SensorModes modes{setup, bus};
   SensorCalibration calibration{setup, bus};

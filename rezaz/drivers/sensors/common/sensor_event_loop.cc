@@ -49,7 +49,7 @@ void SensorEventLoop::DrainEvents() {
 }
 
 void SensorEventLoop::NoteStreamOn() {
-  std::lock_guard lock(times_mutex_);
+  MutexLock lock(times_mutex_);
   times_ = {.submitted = SensorNow()};
 }
 
@@ -99,7 +99,7 @@ void SensorEventLoop::HandleSofTimeout() {
     LOG(WARNING) << name_ << " sof timeout, frame count register: " << *count;
     return;
   }
-  std::lock_guard lock(times_mutex_);
+  MutexLock lock(times_mutex_);
   LOG(WARNING) << name_ << " sof timeout, sensor is not streaming"
                << (times_.succeeded ? " although stream-on transaction took place."
                                     : " because stream on transaction didn't take place.");
@@ -136,7 +136,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
     LOG(ERROR) << name_ << " stream off error.";
   } else if (ends(SensorTransaction::kResume) && ok) {
     LOG(INFO) << name_ << " resume succeed.";
-    std::lock_guard lock(times_mutex_);
+    MutexLock lock(times_mutex_);
     times_.succeeded = SensorNow();
   } else if (ends(SensorTransaction::kResume)) {
     LOG(ERROR) << name_ << " failed to resume. Will attempt to stream on upon next frame";
@@ -197,7 +197,7 @@ void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_
 
 void SensorEventLoop::LogFirstFrame(Duration exposure_time) {
   const Time now = SensorNow();
-  std::lock_guard lock(times_mutex_);
+  MutexLock lock(times_mutex_);
   if (!times_.submitted) return;
   const PerfTrace trace = context_.setup.Step("Sensor: 1st SOF received ");
   std::string transaction = " Delay from stream on transaction is not timed.";
@@ -222,7 +222,7 @@ void SensorEventLoop::HandleStreamOnSuccess(const QmisEvent& event) {
   const PerfTrace trace = context_.setup.Step("Sensor: stream on done");
   RecordStreamState(/*on=*/true, event.timestamp_ns);
   {
-    std::lock_guard lock(times_mutex_);
+    MutexLock lock(times_mutex_);
     times_.succeeded = SensorNow();
     LOG(INFO) << name_ << " stream on success. Transaction delay"
               << (times_.submitted ? ": " + FormatDuration(*times_.succeeded - *times_.submitted) : " is not timed.");

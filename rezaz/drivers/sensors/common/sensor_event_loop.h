@@ -4,10 +4,10 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <thread>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_context.h"
 
 namespace rezaz {
@@ -56,8 +56,8 @@ class SensorEventLoop {
   Time deadline_ = InfinitePast();
   bool timed_out_ = false;  // since the last frame start
 
-  std::mutex times_mutex_;  // guards times_
-  StreamOnTimes times_;
+  Mutex times_mutex_;
+  StreamOnTimes times_ ABSL_GUARDED_BY(times_mutex_);
 };
 
 }  // namespace rezaz

@@ -29,24 +29,24 @@ SensorFrameEvents::SensorFrameEvents(const SensorSetup& setup, SensorBus& bus) :
 }
 
 std::optional<SensorFrameEvents::Source> SensorFrameEvents::frame_start() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return frame_start_event_;
 }
 
 std::optional<SensorFrameEvents::Source> SensorFrameEvents::frame_end() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return frame_end_event_ && alternative_frame_end_event_ ? alternative_frame_end_event_ : frame_end_event_;
 }
 
 void SensorFrameEvents::Register(EventId frame_start, EventId frame_end, std::optional<uint32_t> device_id) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   CHECK(!frame_start_event_.has_value() && !frame_end_event_.has_value());
   frame_start_event_ = {frame_start, device_id.value_or(kCsiDevice)};
   frame_end_event_ = {frame_end, device_id.value_or(kCsiDevice)};
 }
 
 void SensorFrameEvents::Unregister() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   frame_start_event_ = frame_end_event_ = std::nullopt;
 }
 
@@ -55,7 +55,7 @@ void SensorFrameEvents::ChooseAlternativeFrameEnd(bool has_large_sensor) {
   const std::optional<size_t> core =
       FindFrontEndCore(setup_.name, setup_.module.module_spec.position, has_large_sensor);
   if (per_frame_event_enabled_ || !core || *core >= events.size()) return;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   alternative_frame_end_event_ = {events[*core], kPdpDevice};
 }
 

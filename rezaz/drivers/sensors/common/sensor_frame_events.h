@@ -3,9 +3,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 
 namespace rezaz {
@@ -37,10 +37,10 @@ class SensorFrameEvents {
   SensorBus& bus_;
   bool per_frame_event_enabled_ = false;
 
-  mutable std::mutex mutex_;  // guards the rest
-  std::optional<Source> frame_start_event_;
-  std::optional<Source> frame_end_event_;
-  std::optional<Source> alternative_frame_end_event_;
+  mutable Mutex mutex_;
+  std::optional<Source> frame_start_event_ ABSL_GUARDED_BY(mutex_);
+  std::optional<Source> frame_end_event_ ABSL_GUARDED_BY(mutex_);
+  std::optional<Source> alternative_frame_end_event_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

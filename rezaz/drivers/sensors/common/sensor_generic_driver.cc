@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_mode_choice.h"
 #include "rezaz/drivers/sensors/common/sensor_power.h"
 #include "rezaz/drivers/sensors/common/sensor_stream.h"
@@ -24,8 +25,6 @@ struct SensorGenericDriver::Parts {
       : setup(std::move(product), std::move(module), std::move(options)), bus(std::move(sensor_bus)) {
     bus->Attach(setup);
   }
-
-  std::unique_lock<std::mutex> LockIo() { return std::unique_lock(context.io_mutex); }
 
   Status CheckPowered() const {
     if (power.IsSuspended()) return FailedPreconditionError("Sensor device suspended.");
@@ -94,7 +93,7 @@ void SensorGenericDriver::SetPowerDownCallback(std::function<void()> callback) {
 Deferrable<bool>& SensorGenericDriver::GetLargeSensorDeferrable() { return parts_->large_sensor; }
 
 void SensorGenericDriver::SetBaseIso(float iso) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   parts_->writer.SetBaseIso(iso);
 }
 
@@ -119,19 +118,19 @@ Status SensorGenericDriver::PowerUp(bool non_blocking, bool load_settings_in_ear
 }
 
 Status SensorGenericDriver::LoadOtpAndResetSettings() {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->power.LoadOtpAndResetSettings();
 }
 
 Status SensorGenericDriver::LoadInitSettings(bool synchronous) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->power.LoadInitSettings(synchronous);
 }
 
 Status SensorGenericDriver::PowerDown(bool reset_mode) {
   RETURN_IF_ERROR(parts_->setup.product->BeforePowerDown(reset_mode));
   if (reset_mode) {  // with no word to the sensor, which might refuse it and must go off all the same
-    const auto lock = parts_->LockIo();
+    const MutexLock lock(parts_->context.io_mutex);
     parts_->ForgetMode();
   }
   parts_->power.PowerDown();
@@ -139,7 +138,7 @@ Status SensorGenericDriver::PowerDown(bool reset_mode) {
 }
 
 Status SensorGenericDriver::Suspend() {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   if (parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
   RETURN_IF_ERROR(parts_->power.Suspend());
   if (parts_->context.is_streaming) parts_->stream.Interrupt();
@@ -149,7 +148,7 @@ Status SensorGenericDriver::Suspend() {
 
 Status SensorGenericDriver::Resume(bool skip_settings) {
   const Time start = SensorNow();
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   if (!parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
   RETURN_IF_ERROR(parts_->power.Resume());
   if (!skip_settings) RETURN_IF_ERROR(parts_->ReloadSettingsAfterResume(!parts_->setup.debug.async_resume));
@@ -170,7 +169,7 @@ Status SensorGenericDriver::SetMode(const SensorModeRequirement& requirement, bo
   const SensorSetup& setup = parts_->setup;
   SensorContext& context = parts_->context;
   if (requirement.camera_id) context.modes.SetCameraId(*requirement.camera_id);
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   if (!is_virtual && !IsInitSettingsLoaded()) return FailedPreconditionError("Sensor not powered on");
   if (context.modes.Get() != nullptr) {
     LOG(INFO) << GetName() << "Mode already set, is_virtual: " << is_virtual;
@@ -208,7 +207,7 @@ StatusOr<SensorModeInfo> SensorGenericDriver::GetModeInfo() const {
 }
 
 Status SensorGenericDriver::ResetSensorMode() {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   RETURN_IF_ERROR(parts_->stream.StreamOff(std::nullopt));
   parts_->ForgetMode();
   return OkStatus();
@@ -227,7 +226,7 @@ bool SensorGenericDriver::IsXtcSupported() const {
 }
 
 Status SensorGenericDriver::SetCalibrationData(CalibrationData data) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   parts_->context.calibration.Set(std::move(data));
   if (parts_->power.IsSuspended()) return OkStatus();
   return parts_->context.calibration.LoadCalibrationData(/*wait_for_completion=*/false);
@@ -241,20 +240,20 @@ StatusOr<bool> SensorGenericDriver::ValidateCalibrationData() {
 
 Status SensorGenericDriver::SetFrameEvents(std::optional<EventId> sof_event, std::optional<EventId> eof_event,
                                            bool enable, std::optional<uint32_t> device_id) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->stream.SetFrameEvents(sof_event, eof_event, enable, device_id);
 }
 
 Status SensorGenericDriver::PrepareStart(bool virtual_mode) {
   const PerfTrace trace = parts_->setup.Step("Sensor: Start Prepare ");
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   RETURN_IF_ERROR(parts_->CheckPowered());
   return parts_->stream.PrepareStart(virtual_mode);
 }
 
 StatusOr<std::shared_ptr<QmisFence>> SensorGenericDriver::StreamOn(uint32_t request_id,
                                                                    std::shared_ptr<QmisFence> ispfe_fence) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   RETURN_IF_ERROR(parts_->CheckPowered());
   return parts_->stream.StreamOn(request_id, std::move(ispfe_fence), parts_->power.power_up_time());
 }
@@ -262,7 +261,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorGenericDriver::StreamOn(uint32_t requ
 std::shared_ptr<QmisFence> SensorGenericDriver::CreateStopFence() { return parts_->bus->client().CreateFence(); }
 
 Status SensorGenericDriver::StreamOff(const std::optional<StandbyRequest>& stop_info) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->stream.StreamOff(stop_info);
 }
 
@@ -270,7 +269,7 @@ bool SensorGenericDriver::IsStreaming() const { return parts_->context.IsStreami
 
 StatusOr<SensorFrameResult> SensorGenericDriver::ApplyPerFrameSettings(const SensorFrameRequest& request,
                                                                        rezaz_api::SensorPerFrameSettings& settings) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   if (parts_->setup.options.sensor_ispfe_sync_in_kernel_without_barrier && settings.fe_sensor_sync) {
     parts_->stream.CheckStreamOnTransactionResult();
   }
@@ -279,7 +278,7 @@ StatusOr<SensorFrameResult> SensorGenericDriver::ApplyPerFrameSettings(const Sen
 }
 
 SensorProperties SensorGenericDriver::GetSensorProperties() const {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->writer.sensor_properties();
 }
 
@@ -301,7 +300,7 @@ void SensorGenericDriver::FailPendingShutters(const Status& failure) {
 
 Status SensorGenericDriver::Pause(bool resume_streaming, std::shared_ptr<QmisFence>* resume_fence,
                                   bool use_virtual_mode) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   if (parts_->power.IsSuspended() || !IsPoweredUp()) {
     LOG(INFO) << GetName() << " already suspended or powered off. It does not need Hang Recovery.";
     return OkStatus();
@@ -313,7 +312,7 @@ Status SensorGenericDriver::Pause(bool resume_streaming, std::shared_ptr<QmisFen
 void SensorGenericDriver::SetAbortOnPause(bool abort) { parts_->stream.SetAbortOnPause(abort); }
 
 void SensorGenericDriver::ResetSyncCounter(bool resume) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   parts_->stream.ResetSyncCounter(resume);
 }
 
@@ -371,7 +370,7 @@ std::vector<rezaz_api::SensorTransition> SensorGenericDriver::GetTransitionInfo(
 
 Status SensorGenericDriver::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
                                                    std::shared_ptr<void> kept) {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   return parts_->writer.TransitDuringStreaming(transit_to_virtual, transit, immediately, std::move(kept));
 }
 
@@ -404,7 +403,7 @@ void SensorGenericDriver::SetCurrentFrameCount(int64_t frame_count) {
 }
 
 void SensorGenericDriver::ResetFrameState() {
-  const auto lock = parts_->LockIo();
+  const MutexLock lock(parts_->context.io_mutex);
   parts_->writer.RestartCounting();
 }
 

@@ -17,47 +17,51 @@ constexpr Duration kLongestRecheck = Milliseconds(800);
 }  // namespace
 
 void SensorIdleMonitor::OnFrameStart() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   is_reading_frame_ = true;
-  if (std::exchange(awaits_first_sof_, false)) changed_.notify_all();
+  if (std::exchange(awaits_first_sof_, false)) changed_.SignalAll();
 }
 
 uint64_t SensorIdleMonitor::OnFrameEnd() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   is_reading_frame_ = false;
-  changed_.notify_all();
+  changed_.SignalAll();
   return ++eof_count_;
 }
 
 void SensorIdleMonitor::ExpectFirstSof() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   awaits_first_sof_ = setup_.properties.uses_first_sof_fence;
 }
 
 void SensorIdleMonitor::WaitForFirstSof() {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   if (!awaits_first_sof_) return;
   LOG(INFO) << setup_.name << " stream off waiting for first sof after stream on";
-  if (!changed_.wait_for(lock, ToChronoNanoseconds(Stretched(kTimeout)), [this] { return !awaits_first_sof_; })) {
+  const auto has_come = [this] {
+    mutex_.AssertHeld();
+    return !awaits_first_sof_;
+  };
+  if (!changed_.WaitFor(mutex_, Stretched(kTimeout), has_come)) {
     LOG(WARNING) << setup_.name << " waiting for first SOF time out, might be in long exposure mode";
   }
   awaits_first_sof_ = false;
 }
 
 void SensorIdleMonitor::Reset() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   awaits_first_sof_ = is_reading_frame_ = false;
   eof_count_ = 0;
 }
 
 bool SensorIdleMonitor::IsReadingFrame() {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return is_reading_frame_;
 }
 
 uint32_t SensorIdleMonitor::ExpectedFrameCount() {
   const uint32_t period = *setup_.registers.frame_count_period;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return (eof_count_ + period - 1) % period + 1;
 }
 
@@ -125,8 +129,12 @@ Status SensorIdleMonitor::WaitForLastFrameEnd() {
   const auto deadline = std::chrono::steady_clock::now() + ToChronoNanoseconds(Stretched(kTimeout));
   for (uint64_t seen = UINT64_MAX;;) {
     {
-      std::unique_lock lock(mutex_);
-      if (!changed_.wait_until(lock, deadline, [&] { return !is_reading_frame_ && eof_count_ != seen; })) {
+      MutexLock lock(mutex_);
+      const auto has_ended = [&] {
+        mutex_.AssertHeld();
+        return !is_reading_frame_ && eof_count_ != seen;
+      };
+      if (!changed_.WaitFor(mutex_, deadline - std::chrono::steady_clock::now(), has_ended)) {
         return DeadlineExceededErrorBuilder() << setup_.name << " did not end its last frame";
       }
       seen = eof_count_;

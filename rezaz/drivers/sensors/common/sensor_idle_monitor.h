@@ -2,10 +2,9 @@
 // Thread-safe.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/frame_timeline.h"
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 
@@ -42,11 +41,11 @@ class SensorIdleMonitor {
   const SensorSetup& setup_;
   SensorBus& bus_;
 
-  std::mutex mutex_;  // guards the rest
-  std::condition_variable changed_;
-  bool awaits_first_sof_ = false;
-  bool is_reading_frame_ = false;
-  uint64_t eof_count_ = 0;
+  Mutex mutex_;
+  CondVar changed_;
+  bool awaits_first_sof_ ABSL_GUARDED_BY(mutex_) = false;
+  bool is_reading_frame_ ABSL_GUARDED_BY(mutex_) = false;
+  uint64_t eof_count_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace rezaz

@@ -11,12 +11,12 @@ using rezaz_api::SensorModeInfo;
 using rezaz_api::SensorTransition;
 
 std::shared_ptr<const ActiveSensorMode> SensorModes::Get() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return current_mode_;
 }
 
 Status SensorModes::Change(absl::FunctionRef<void(ActiveSensorMode&)> change) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (current_mode_ == nullptr) return FailedPreconditionError("Sensor mode not set");
   auto changed = std::make_shared<ActiveSensorMode>(*current_mode_);
   change(*changed);
@@ -25,7 +25,7 @@ Status SensorModes::Change(absl::FunctionRef<void(ActiveSensorMode&)> change) {
 }
 
 std::shared_ptr<const SensorModeInfo> SensorModes::FindModeInfo(bool is_virtual) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (is_virtual) return virtual_mode_info_;
   if (current_mode_ == nullptr) return nullptr;
   return {current_mode_, &current_mode_->info};
@@ -40,47 +40,47 @@ std::shared_ptr<const SensorModeInfo> SensorModes::GetModeInfo(bool is_virtual) 
 void SensorModes::SetVirtualDriver(SensorDriver* virtual_driver) {
   CHECK(virtual_driver != nullptr) << setup_.name << " virtual driver is nullptr";
   auto mode_info = std::make_shared<const SensorModeInfo>(virtual_driver->GetModeInfo().value());
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   virtual_driver_ = virtual_driver;
   virtual_mode_info_ = std::move(mode_info);
 }
 
 SensorDriver* SensorModes::virtual_driver() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return virtual_driver_;
 }
 
 void SensorModes::SetTransitionIndex(int32_t index) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   transition_index_ = index;
 }
 
 std::optional<int32_t> SensorModes::GetTransitionIndex() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return transition_index_;
 }
 
 void SensorModes::SetCameraId(const CameraId& camera) {
   if (camera.GetCameraCharacteristics() == nullptr) return;
   const bool is_own = camera.GetModuleSpec().instance == setup_.module.module_spec.instance;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   (is_own ? camera_number_ : virtual_camera_number_) = camera.GetVorivuCameraHalIdDeprecated();
 }
 
 std::optional<uint32_t> SensorModes::GetCameraIdentity() const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return active_virtual_state_.value_or(false) && virtual_camera_number_ ? virtual_camera_number_ : camera_number_;
 }
 
 void SensorModes::SetVirtualState(std::optional<bool> is_virtual) {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   active_virtual_state_ = is_virtual;
 }
 
 Status SensorModes::Set(std::shared_ptr<const ActiveSensorMode> mode, bool load) {
   is_loaded_ = false;
   if (load) RETURN_IF_ERROR(LoadModeSettings(*mode, /*synchronous=*/false));
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   transition_index_ = mode->transition_index;
   current_mode_ = std::move(mode);
   return OkStatus();
@@ -88,7 +88,7 @@ Status SensorModes::Set(std::shared_ptr<const ActiveSensorMode> mode, bool load)
 
 void SensorModes::Reset() {
   is_loaded_ = false;
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   current_mode_ = nullptr;
   transition_index_.reset();
   active_virtual_state_.reset();
@@ -143,7 +143,7 @@ void SensorModes::WriteModeId(std::optional<uint8_t> id, SensorProgram& program)
 }
 
 bool SensorModes::NeedsTransition(bool to_virtual) const {
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   return current_mode_ != nullptr && current_mode_->HasTransitions() && active_virtual_state_ != to_virtual;
 }
 

@@ -4,10 +4,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "absl/functional/function_ref.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/active_sensor_mode.h"
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
@@ -55,14 +55,14 @@ class SensorModes {
   SensorBus& bus_;
   bool is_loaded_ = false;
 
-  mutable std::mutex mutex_;  // guards what follows; no other lock is taken under it
-  std::shared_ptr<const ActiveSensorMode> current_mode_;
-  std::optional<int32_t> transition_index_;
-  std::optional<bool> active_virtual_state_;
-  SensorDriver* virtual_driver_ = nullptr;
-  std::shared_ptr<const rezaz_api::SensorModeInfo> virtual_mode_info_;
-  std::optional<uint32_t> camera_number_;
-  std::optional<uint32_t> virtual_camera_number_;
+  mutable Mutex mutex_;  // no other lock is taken under it
+  std::shared_ptr<const ActiveSensorMode> current_mode_ ABSL_GUARDED_BY(mutex_);
+  std::optional<int32_t> transition_index_ ABSL_GUARDED_BY(mutex_);
+  std::optional<bool> active_virtual_state_ ABSL_GUARDED_BY(mutex_);
+  SensorDriver* virtual_driver_ ABSL_GUARDED_BY(mutex_) = nullptr;
+  std::shared_ptr<const rezaz_api::SensorModeInfo> virtual_mode_info_ ABSL_GUARDED_BY(mutex_);
+  std::optional<uint32_t> camera_number_ ABSL_GUARDED_BY(mutex_);
+  std::optional<uint32_t> virtual_camera_number_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -20,7 +20,7 @@ void SensorPower::JoinWorker() {
 
 Status SensorPower::PowerUp(bool non_blocking, bool load_settings_in_early_stage) {
   const PerfTrace trace = setup_.Step("Sensor: Power Up ");
-  std::lock_guard lock(power_mutex_);
+  MutexLock lock(power_mutex_);
   JoinWorker();
   if (is_powered_up_) return OkStatus();
   if (!is_device_enabled_) {
@@ -51,7 +51,7 @@ void SensorPower::Enable(bool load_settings_in_early_stage) {
   is_device_enabled_ = true;
   if (setup_.powerup_callback) setup_.powerup_callback();
 
-  std::lock_guard lock(context_.io_mutex);
+  MutexLock lock(context_.io_mutex);
   if (setup_.module.supports_suspend) {
     const Status status = bus_.client().DeviceResume();
     if (!status.ok()) LOG(ERROR) << setup_.name << " DeviceResume() failed " << status;
@@ -90,7 +90,7 @@ bool SensorPower::VerifySensorId() {
 }
 
 void SensorPower::PowerDown() {
-  std::lock_guard lock(power_mutex_);
+  MutexLock lock(power_mutex_);
   const PerfTrace trace(0, "Sensor: Power Down");
   JoinWorker();
   if (!is_device_enabled_) return;
@@ -110,7 +110,7 @@ void SensorPower::PowerDown() {
 void SensorPower::Disable() {
   const PerfTrace trace(0, "Sensor: DeviceDisable");
   if (setup_.powerdown_callback) setup_.powerdown_callback();
-  std::lock_guard lock(context_.io_mutex);
+  MutexLock lock(context_.io_mutex);
   on_power_off_();
   // Withdrawn first, so that the cancellations queue nothing for the next stream to find.
   if (const Status status = SetTransactionEvents(false); !status.ok()) LOG(WARNING) << setup_.name << " " << status;

@@ -4,9 +4,9 @@
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <thread>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_context.h"
 
 namespace rezaz {
@@ -37,7 +37,7 @@ class SensorPower {
   Duration GetRemainingInitSettleTime() const;
 
  private:
-  void JoinWorker();
+  void JoinWorker() ABSL_EXCLUSIVE_LOCKS_REQUIRED(power_mutex_);
   void Enable(bool load_settings_in_early_stage);
   bool VerifySensorId();
   void Disable();
@@ -51,9 +51,9 @@ class SensorPower {
   SensorBus& bus_;
   const std::function<void()> on_power_off_;
 
-  // Guards the worker and, once that is joined, the two flags that it writes. Taken before the I/O lock.
-  std::mutex power_mutex_;
-  std::thread power_thread_;
+  // Guards the two flags as well, once the worker that writes them is joined. Taken before the I/O lock.
+  Mutex power_mutex_;
+  std::thread power_thread_ ABSL_GUARDED_BY(power_mutex_);
   bool is_device_enabled_ = false;
   bool is_sensor_id_verified_ = false;
 

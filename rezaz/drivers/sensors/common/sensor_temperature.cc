@@ -12,7 +12,7 @@ StatusOr<float> SensorTemperature::ReadSensorTemp(int64_t frame_count) {
     return UnavailableError("ReadSensorTemp is not ready");
   }
   const std::optional<Reading> reading = [this] {
-    std::lock_guard lock(temperature_mutex_);
+    MutexLock lock(temperature_mutex_);
     return last_temperature_;
   }();
   const Duration age = reading ? Nanoseconds(GetCurrentBootTimeNanos() - reading->time_ns) : InfiniteDuration();
@@ -54,13 +54,13 @@ void SensorTemperature::OnEvent(const QmisEvent& event) {
   const uint64_t raw = response->results[0].Value() & 0xFFFF;
   const int fraction_bits = setup_.registers.HasWideRegisters() ? setup_.registers.temperature_fraction_bits : 0;
   const float fraction = std::ldexp(static_cast<float>(raw & ((uint64_t{1} << fraction_bits) - 1)), -fraction_bits);
-  std::lock_guard lock(temperature_mutex_);
+  MutexLock lock(temperature_mutex_);
   if (last_temperature_ && last_temperature_->time_ns >= event.timestamp_ns) return;
   last_temperature_ = {static_cast<int8_t>(raw >> fraction_bits) + fraction, event.timestamp_ns};
 }
 
 void SensorTemperature::Forget() {
-  std::lock_guard lock(temperature_mutex_);
+  MutexLock lock(temperature_mutex_);
   last_temperature_.reset();
 }
 

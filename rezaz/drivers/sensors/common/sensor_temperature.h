@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 
 namespace rezaz {
@@ -28,8 +28,8 @@ class SensorTemperature {
 
   const SensorSetup& setup_;
   SensorBus& bus_;
-  std::mutex temperature_mutex_;  // guards last_temperature_
-  std::optional<Reading> last_temperature_;
+  Mutex temperature_mutex_;
+  std::optional<Reading> last_temperature_ ABSL_GUARDED_BY(temperature_mutex_);
 };
 
 }  // namespace rezaz

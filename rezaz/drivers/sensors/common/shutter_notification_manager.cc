@@ -27,13 +27,13 @@ ShutterNotificationManager::ShutterNotificationManager(SensorVsyncReaderFactory 
 
 ShutterNotificationManager::~ShutterNotificationManager() {
   {
-    std::lock_guard lock(worker_mutex_);
+    MutexLock lock(worker_mutex_);
     worker_running_ = false;
   }
-  vsync_request_cv_.notify_all();
+  vsync_request_cv_.SignalAll();
   if (vsync_worker_.joinable()) vsync_worker_.join();
   if (binder_vsync_sensor_ != nullptr) {  // it has refused before, and must not call a manager that is gone
-    if (const Status status = binder_vsync_sensor_->SetEventProcessor(nullptr); !status.ok()) {
+    if (const Status status = GetVsyncReader()->SetEventProcessor(nullptr); !status.ok()) {
       LOG(ERROR) << "Failed to reset event processor for sensor vsync reader, " << status;
     }
   }
@@ -42,25 +42,25 @@ ShutterNotificationManager::~ShutterNotificationManager() {
 
 void ShutterNotificationManager::SetTimestampOffsets(int64_t timestamp_offset, int64_t short_frame_timestamp_offset,
                                                      bool use_short_frame_timestamp_offset) {
-  std::lock_guard lock(sof_mutex_);
+  MutexLock lock(sof_mutex_);
   timestamp_offset_ = timestamp_offset;
   short_frame_timestamp_offset_ = short_frame_timestamp_offset;
   use_short_frame_timestamp_offset_ = use_short_frame_timestamp_offset;
 }
 
 void ShutterNotificationManager::SetPerformanceAnalyzer(CpaHandle analyzer) {
-  std::lock_guard lock(sof_mutex_);
+  MutexLock lock(sof_mutex_);
   cpa_ = analyzer;
 }
 
 void ShutterNotificationManager::RequestVsyncSensor(std::optional<uint32_t> cam_vsync_id) {
-  std::lock_guard lock(worker_mutex_);
+  MutexLock lock(worker_mutex_);
   if (!vsync_worker_.joinable()) {
     if (!cam_vsync_id) return;
     vsync_worker_ = std::thread([this] { RunVsyncWorker(); });
   }
   pending_vsync_request_.emplace(cam_vsync_id);
-  vsync_request_cv_.notify_all();
+  vsync_request_cv_.SignalAll();
 }
 
 void ShutterNotificationManager::RunVsyncWorker() {
@@ -68,8 +68,8 @@ void ShutterNotificationManager::RunVsyncWorker() {
   while (true) {
     std::optional<uint32_t> cam_vsync_id;
     {
-      std::unique_lock lock(worker_mutex_);
-      vsync_request_cv_.wait(lock, [this] { return pending_vsync_request_ || !worker_running_; });
+      MutexLock lock(worker_mutex_);
+      while (!pending_vsync_request_ && worker_running_) vsync_request_cv_.Wait(worker_mutex_);
       if (!worker_running_) break;
       cam_vsync_id = *std::exchange(pending_vsync_request_, std::nullopt);
     }
@@ -107,8 +107,13 @@ void ShutterNotificationManager::EnableVsyncSensor(uint32_t cam_vsync_id) {
 }
 
 void ShutterNotificationManager::ReplaceVsyncReader(std::shared_ptr<SensorVsyncReader> reader) {
-  std::lock_guard lock(vsync_reader_mutex_);
+  MutexLock lock(vsync_reader_mutex_);
   reader.swap(binder_vsync_sensor_);  // the old one is closed after the lock
+}
+
+std::shared_ptr<SensorVsyncReader> ShutterNotificationManager::GetVsyncReader() {
+  MutexLock lock(vsync_reader_mutex_);
+  return binder_vsync_sensor_;
 }
 
 void ShutterNotificationManager::DisableVsyncSensor() {
@@ -118,7 +123,7 @@ void ShutterNotificationManager::DisableVsyncSensor() {
   }
   const PerfTrace trace(0, "ShutterNotificationManager::DisableVsyncSensor");
   const int64_t start = GetCurrentBootTimeNanos();
-  if (const Status status = binder_vsync_sensor_->SetEventProcessor(nullptr); !status.ok()) {
+  if (const Status status = GetVsyncReader()->SetEventProcessor(nullptr); !status.ok()) {
     LOG(ERROR) << "Failed to disable vsync sensor, reset event processor failed. " << status;
     return;
   }
@@ -129,14 +134,14 @@ void ShutterNotificationManager::DisableVsyncSensor() {
 }
 
 void ShutterNotificationManager::AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters) {
-  std::lock_guard lock(queue_mutex_);
+  MutexLock lock(queue_mutex_);
   for (const auto& shutter : shutters) {
     if (shutter != nullptr) inflight_shutter_notification_queue_.push_back(shutter);
   }
 }
 
 void ShutterNotificationManager::ProcessVsyncEvent(const SensorVsyncEvent& event) {
-  std::lock_guard lock(queue_mutex_);
+  MutexLock lock(queue_mutex_);
   if (inflight_shutter_notification_queue_.empty()) return;
   ShutterNotification& oldest = *inflight_shutter_notification_queue_.front();
   const auto frame_count = static_cast<int32_t>(vsync_counter_offset_ + event.counter);
@@ -145,10 +150,7 @@ void ShutterNotificationManager::ProcessVsyncEvent(const SensorVsyncEvent& event
 
 std::optional<int64_t> ShutterNotificationManager::FindVsyncTime(const ShutterNotification& shutter,
                                                                  int64_t frame_count, int64_t sof_time) {
-  const auto reader = [this] {
-    std::lock_guard lock(vsync_reader_mutex_);
-    return binder_vsync_sensor_;
-  }();
+  const std::shared_ptr<SensorVsyncReader> reader = GetVsyncReader();
   if (reader == nullptr) return std::nullopt;
 
   const bool arrived = shutter.vsync_fence().WaitForDone(Stretched(kVsyncWait)).has_value();
@@ -174,9 +176,9 @@ std::optional<int64_t> ShutterNotificationManager::FindVsyncTime(const ShutterNo
 }
 
 void ShutterNotificationManager::OnStartOfFrame(int64_t frame_count, int64_t sof_time) {
-  std::lock_guard sof_lock(sof_mutex_);
+  MutexLock sof_lock(sof_mutex_);
   std::shared_ptr<ShutterNotification> shutter;
-  if (std::lock_guard lock(queue_mutex_); !inflight_shutter_notification_queue_.empty()) {
+  if (MutexLock lock(queue_mutex_); !inflight_shutter_notification_queue_.empty()) {
     shutter = inflight_shutter_notification_queue_.front();
   }
   if (shutter == nullptr) {
@@ -202,7 +204,7 @@ void ShutterNotificationManager::OnStartOfFrame(int64_t frame_count, int64_t sof
   if (const Status status = RecordStartOfFrame(*shutter); !status.ok()) {
     LOG(WARNING) << "StartOfFrame not recorded in CPA: " << status;
   }
-  std::lock_guard lock(queue_mutex_);
+  MutexLock lock(queue_mutex_);
   inflight_shutter_notification_queue_.pop_front();
 }
 
@@ -220,8 +222,8 @@ Status ShutterNotificationManager::RecordStartOfFrame(const ShutterNotification&
 void ShutterNotificationManager::FailPendingShutters(const Status& failure) {
   std::deque<std::shared_ptr<ShutterNotification>> lost;
   {
-    std::lock_guard sof_lock(sof_mutex_);
-    std::lock_guard lock(queue_mutex_);
+    MutexLock sof_lock(sof_mutex_);
+    MutexLock lock(queue_mutex_);
     lost.swap(inflight_shutter_notification_queue_);
     vsync_counter_offset_ = 0;
   }
@@ -232,8 +234,8 @@ void ShutterNotificationManager::CleanupPendingShutters(std::optional<uint32_t> 
   std::deque<std::shared_ptr<ShutterNotification>> dropped;
   size_t left = 0;
   {
-    std::lock_guard sof_lock(sof_mutex_);
-    std::lock_guard lock(queue_mutex_);
+    MutexLock sof_lock(sof_mutex_);
+    MutexLock lock(queue_mutex_);
     auto& queue = inflight_shutter_notification_queue_;
     for (; !queue.empty() && (!request_id || queue.front()->request_id() <= *request_id); queue.pop_front()) {
       dropped.push_back(std::move(queue.front()));

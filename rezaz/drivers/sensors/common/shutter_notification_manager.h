@@ -3,16 +3,15 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <thread>
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
 
@@ -48,32 +47,33 @@ class ShutterNotificationManager {
   void EnableVsyncSensor(uint32_t cam_vsync_id);
   void DisableVsyncSensor();
   void ReplaceVsyncReader(std::shared_ptr<SensorVsyncReader> reader);
+  std::shared_ptr<SensorVsyncReader> GetVsyncReader();  // null: none
   void ProcessVsyncEvent(const SensorVsyncEvent& event);
   std::optional<int64_t> FindVsyncTime(const ShutterNotification& shutter, int64_t frame_count, int64_t sof_time);
-  Status RecordStartOfFrame(const ShutterNotification& shutter) const;
+  Status RecordStartOfFrame(const ShutterNotification& shutter) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(sof_mutex_);
 
   const SensorVsyncReaderFactory vsync_reader_factory_;
   std::atomic<uint32_t> vsync_counter_offset_ = 0;  // frame count minus vsync counter
   bool vsync_sensor_enabled_ = false;  // of the worker; a reader that could not be detached stays without it
 
-  // Guards what follows, and is held by whoever takes notifications out. Taken before the other three.
-  std::mutex sof_mutex_;
-  int64_t timestamp_offset_ = 0;
-  int64_t short_frame_timestamp_offset_ = 0;
-  bool use_short_frame_timestamp_offset_ = false;
-  int64_t vsync_sof_offset_ = 0;  // of the last frame that had a vsync
-  CpaHandle cpa_;
+  // Held by whoever takes notifications out. Taken before the other three.
+  Mutex sof_mutex_;
+  int64_t timestamp_offset_ ABSL_GUARDED_BY(sof_mutex_) = 0;
+  int64_t short_frame_timestamp_offset_ ABSL_GUARDED_BY(sof_mutex_) = 0;
+  bool use_short_frame_timestamp_offset_ ABSL_GUARDED_BY(sof_mutex_) = false;
+  int64_t vsync_sof_offset_ ABSL_GUARDED_BY(sof_mutex_) = 0;  // of the last frame that had a vsync
+  CpaHandle cpa_ ABSL_GUARDED_BY(sof_mutex_);
 
-  std::mutex queue_mutex_;  // guards the queue
-  std::deque<std::shared_ptr<ShutterNotification>> inflight_shutter_notification_queue_;
+  Mutex queue_mutex_;
+  std::deque<std::shared_ptr<ShutterNotification>> inflight_shutter_notification_queue_ ABSL_GUARDED_BY(queue_mutex_);
 
-  std::mutex vsync_reader_mutex_;  // guards the pointer, which only the worker changes; not held for calls
-  std::shared_ptr<SensorVsyncReader> binder_vsync_sensor_;
+  Mutex vsync_reader_mutex_;  // not held for calls
+  std::shared_ptr<SensorVsyncReader> binder_vsync_sensor_ ABSL_GUARDED_BY(vsync_reader_mutex_);
 
-  std::mutex worker_mutex_;  // guards the rest
-  std::condition_variable vsync_request_cv_;
-  bool worker_running_ = true;
-  std::optional<std::optional<uint32_t>> pending_vsync_request_;
+  Mutex worker_mutex_;
+  CondVar vsync_request_cv_;
+  bool worker_running_ ABSL_GUARDED_BY(worker_mutex_) = true;
+  std::optional<std::optional<uint32_t>> pending_vsync_request_ ABSL_GUARDED_BY(worker_mutex_);
   std::thread vsync_worker_;  // started by the first request for a sensor
 };
 

@@ -76,7 +76,7 @@ class GorlanTest : public testing::Test, public SensorRig {
 
   bool IsOffWhenAllIsDone() const { return imaging_driver::WaitUntilIdle() && !IsPowered(kSensor); }
   uint32_t FrameCountRegister() {
-    const auto lock = machine().node(kSensor).Lock();
+    const MutexLock lock(model().mutex());
     return model().ReadRegister(0, 0x0005);
   }
 

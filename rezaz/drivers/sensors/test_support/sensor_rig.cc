@@ -24,7 +24,7 @@ void SensorRig::RestartFrontEnd() {
   for (const uint32_t control : {0u, kEventIrqEnable}) {
     CHECK(csi_->UpdateEventControls(CsiModel::kDeviceId, kFrameEvents, control).ok());
   }
-  std::lock_guard lock(seen_->mutex);
+  MutexLock lock(seen_->mutex);
   seen_->frames.clear();
   seen_->restart_ns = GetCurrentBootTimeNanos();
 }
@@ -34,18 +34,21 @@ void SensorRig::WatchFrames() {
     double sum = 0;
     size_t count = 0;
     for (size_t i = 0; i < frame->pixels.size(); i += kSampleStep, ++count) sum += frame->pixels[i];
-    std::lock_guard lock(seen->mutex);
+    MutexLock lock(seen->mutex);
     if (frame->start.count() < seen->restart_ns) return;
     seen->frames.push_back(
         {frame->number, {frame->width, frame->height}, frame->start.count(), sum / count - kBlackLevel});
-    seen->arrived.notify_all();
+    seen->arrived.SignalAll();
   });
 }
 
 SensorRig::Frame SensorRig::WaitForFrame(size_t n) {
-  std::unique_lock lock(seen_->mutex);
-  CHECK(seen_->arrived.wait_for(lock, ToChronoNanoseconds(kTestTimeout), [&] { return seen_->frames.size() >= n; }))
-      << "frame " << n << " does not come";
+  MutexLock lock(seen_->mutex);
+  const auto has_come = [&] {
+    seen_->mutex.AssertHeld();
+    return seen_->frames.size() >= n;
+  };
+  CHECK(seen_->arrived.WaitFor(seen_->mutex, kTestTimeout, has_come)) << "frame " << n << " does not come";
   return seen_->frames[n - 1];
 }
 

@@ -1,12 +1,11 @@
 // A simulated machine on which the test plays the front end of the rear sensor, and sees the frames that arrive.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
@@ -54,10 +53,10 @@ class SensorRig : public SimulatedMachine {
 
   // Shared with the receiver's thread, which may outlast the rig.
   struct Seen {
-    std::mutex mutex;
-    std::condition_variable arrived;
-    std::vector<Frame> frames;
-    int64_t restart_ns = 0;
+    Mutex mutex;
+    CondVar arrived;
+    std::vector<Frame> frames ABSL_GUARDED_BY(mutex);
+    int64_t restart_ns ABSL_GUARDED_BY(mutex) = 0;
   };
   const std::shared_ptr<Seen> seen_ = std::make_shared<Seen>();
 };

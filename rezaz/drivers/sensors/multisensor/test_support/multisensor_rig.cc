@@ -75,7 +75,7 @@ imaging_driver::SensorModel& MultiSensorRig::model(std::string_view sensor) cons
 }
 
 bool MultiSensorRig::IsIdle(std::string_view sensor) const {
-  const auto lock = machine().node(sensor).Lock();
+  const MutexLock lock(model(sensor).mutex());
   return model(sensor).ReadRegister(0, kFrameCountRegister) == kIdleFrameCount;
 }
 

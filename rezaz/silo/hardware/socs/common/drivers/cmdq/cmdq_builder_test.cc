@@ -25,7 +25,7 @@ constexpr RegisterDescriptor kMesh{"gdc", "mesh", 0x2000};
 class QueueOnly : public imaging_driver::DeviceModel {
  public:
   using DeviceModel::DeviceModel;
-  void WriteRegister(int block, uint32_t offset, uint32_t value) override {
+  void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     if (!queue_.Write(offset, value)) DeviceModel::WriteRegister(block, offset, value);
   }
 

@@ -24,7 +24,7 @@ SlcContext::~SlcContext() { driver_.ReleaseContext(*this); }
 
 StatusOr<std::shared_ptr<CachePartition>> SlcContext::AllocateBuffer(uint64_t size, std::string_view name,
                                                                      bool large_ways) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (const auto kept = buffers_.find(name); kept != buffers_.end()) return kept->second;
   StatusOr<std::shared_ptr<CachePartition>> buffer = driver_.io_->AllocateBuffer(size);
   if (!buffer.ok()) {
@@ -45,7 +45,7 @@ SlcDriver::SlcDriver(std::unique_ptr<QmisClient> client) : io_(std::move(client)
 SlcDriver::~SlcDriver() = default;
 
 StatusOr<std::shared_ptr<SlcContext>> SlcDriver::AcquireContext(std::string_view name) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (const auto named = contexts_.find(name); named != contexts_.end()) {
     if (std::shared_ptr<SlcContext> alive = named->second.shared.lock()) return alive;
   }
@@ -61,7 +61,7 @@ StatusOr<std::shared_ptr<SlcContext>> SlcDriver::AcquireContext(std::string_view
 }
 
 void SlcDriver::ReleaseContext(const SlcContext& context) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   std::erase_if(contexts_, [&](const auto& entry) { return entry.second.context == &context; });
   if (--context_count_ > 0) return;
   const PerfTrace trace(0, "SlcDriver-PowerDown");
@@ -70,12 +70,15 @@ void SlcDriver::ReleaseContext(const SlcContext& context) {
 
 std::ostream& SlcDriver::DumpState(std::ostream& out) const {
   out << "====== Beginning of DumpState() for SlcDriver ======\n";
-  if (const std::unique_lock lock(mutex_, std::try_to_lock); lock) {
+  if (mutex_.try_lock()) {
+    const MutexLock lock(mutex_, std::adopt_lock);
     std::vector<std::string> counters;
     for (const auto& [name, named] : contexts_) {
-      const std::unique_lock context_lock(named.context->mutex_, std::try_to_lock);
-      if (!context_lock || named.shared.expired()) continue;
-      for (const auto& [path, buffer] : named.context->buffers_) {
+      SlcContext& context = *named.context;
+      if (!context.mutex_.try_lock()) continue;
+      const MutexLock context_lock(context.mutex_, std::adopt_lock);
+      if (named.shared.expired()) continue;
+      for (const auto& [path, buffer] : context.buffers_) {
         out << "SLC_INFO: path=" << path << ", partition_id=" << buffer->GetPartitionId() << ", fd=" << buffer->GetFd()
             << "\n";
         for (const std::string_view counter : kCounters)

@@ -5,13 +5,13 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <ostream>
 #include <string>
 #include <string_view>
 
 #include "rezaz/api/memory/hw_buffer.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {
@@ -33,8 +33,8 @@ class SlcContext {
 
   SlcDriver& driver_;
   const std::string name_;
-  std::mutex mutex_;  // guards buffers_; taken after the driver's
-  std::map<std::string, std::shared_ptr<CachePartition>, std::less<>> buffers_;
+  Mutex mutex_;  // taken after the driver's
+  std::map<std::string, std::shared_ptr<CachePartition>, std::less<>> buffers_ ABSL_GUARDED_BY(mutex_);
 };
 
 class SlcDriver {
@@ -50,13 +50,13 @@ class SlcDriver {
   void ReleaseContext(const SlcContext& context);
 
   const std::unique_ptr<QmisClient> io_;
-  mutable std::mutex mutex_;  // guards the members below and the device's power
+  mutable Mutex mutex_;
   struct NamedContext {
     std::weak_ptr<SlcContext> shared;
     SlcContext* context = nullptr;  // valid while it stands here, also when its last holder has let go
   };
-  std::map<std::string, NamedContext, std::less<>> contexts_;
-  int context_count_ = 0;  // unnamed ones too
+  std::map<std::string, NamedContext, std::less<>> contexts_ ABSL_GUARDED_BY(mutex_);
+  int context_count_ ABSL_GUARDED_BY(mutex_) = 0;  // unnamed ones too
 };
 
 }  // namespace rezaz

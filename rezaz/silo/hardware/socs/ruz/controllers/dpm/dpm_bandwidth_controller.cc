@@ -10,6 +10,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {

@@ -1,6 +1,5 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/camera_hardware.h"
 
-#include <mutex>
 #include <string>
 #include <utility>
 
@@ -137,7 +136,7 @@ Z3aaRequirements CameraHardware::MakeZ3aaRequirements(const FrontEndStatsRequire
 }
 
 Status CameraHardware::AcquireDriverContexts() {
-  const std::unique_lock lock(mutex_);
+  const MutexLock lock(mutex_);
   if (stats_requirements_.has_value()) RETURN_IF_ERROR(AcquireStatsDriverContexts(*stats_requirements_));
   if (raw_requirements_.has_value() && contexts_.raw_preprocessing_csi == nullptr) {
     RETURN_IF_ERROR(AcquireRawDriverContexts(*raw_requirements_));
@@ -284,7 +283,7 @@ Status CameraHardware::WaitForSensorStop() {
 }
 
 Status CameraHardware::ReleaseDriverContexts(bool all) {
-  const std::unique_lock lock(mutex_);
+  const MutexLock lock(mutex_);
   power_mode_ = PowerMode::kStandby;
   Status status;
   const auto release = [&](const auto& driver, auto*& context) {
@@ -306,10 +305,10 @@ void CameraHardware::TakeKeptContextsOf(FrontEndUnit& sibling) {
   auto& other = static_cast<CameraHardware&>(sibling);
   if (contexts_.z3aa != nullptr || other.contexts_.z3aa == nullptr) return;
   Z3aaContext* const kept = [&] {
-    const std::unique_lock lock(other.mutex_);
+    const MutexLock lock(other.mutex_);
     return std::exchange(other.contexts_.z3aa, nullptr);
   }();
-  const std::unique_lock lock(mutex_);
+  const MutexLock lock(mutex_);
   contexts_.z3aa = kept;
 }
 
@@ -337,7 +336,7 @@ StatusOr<bool> CameraHardware::SetStatisticsPowerSave(const Use& use, bool power
 }
 
 Status CameraHardware::Flush(bool long_exposure) {
-  const Use use = UseContexts();
+  const Use use(*this);
   RETURN_IF_ERROR(FlushReceiverAndPreprocessor(use, long_exposure));
   if (use->z3aa != nullptr && !long_exposure)
     RETURN_IF_ERROR(drivers_.z3aa->Flush(use->z3aa)) << "Z3AA failed to flush";
@@ -359,7 +358,7 @@ Status CameraHardware::FlushReceiverAndPreprocessor(const Use& use, bool long_ex
 }
 
 int64_t CameraHardware::GetSofCount() const {
-  const Use use = UseContexts();
+  const Use use(*this);
   const CsiContext* const csi =
       use->raw_preprocessing_csi != nullptr ? use->raw_preprocessing_csi : use->camera_interface_csi;
   return csi != nullptr ? drivers_.csi->GetSofCount(csi) : 0;

@@ -9,6 +9,7 @@
 #include <optional>
 #include <shared_mutex>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/front_end/camera_interface_controller.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
 #include "rezaz/controllers/front_end/raw_preprocessor_controller.h"
@@ -32,11 +33,19 @@ class CameraHardware final : public FrontEndUnit {
   };
 
   // None is released while it lives.
-  struct Use {
-    const Contexts* operator->() const { return contexts; }
+  class ABSL_SCOPED_LOCKABLE Use {
+   public:
+    explicit Use(const CameraHardware& hardware) ABSL_SHARED_LOCK_FUNCTION(hardware.mutex_) : hardware_(hardware) {
+      hardware_.mutex_.lock_shared();
+    }
+    ~Use() ABSL_UNLOCK_FUNCTION() { hardware_.mutex_.unlock_shared(); }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
 
-    std::shared_lock<std::shared_mutex> lock;
-    const Contexts* contexts;
+    const Contexts* operator->() const { return &hardware_.contexts_; }
+
+   private:
+    const CameraHardware& hardware_;
   };
 
   // The drivers outlive this. They call `on_hang` on their event threads.
@@ -52,7 +61,6 @@ class CameraHardware final : public FrontEndUnit {
   void Describe(const CameraInterfaceRequirements& requirements) { camera_interface_requirements_ = requirements; }
 
   // From any thread.
-  Use UseContexts() const { return {std::shared_lock(mutex_), &contexts_}; }
   bool IsPowered() const { return power_mode_ != PowerMode::kStandby; }
   Status Flush(bool long_exposure);
 
@@ -62,7 +70,7 @@ class CameraHardware final : public FrontEndUnit {
   // For a recovery.
   int64_t GetSofCount() const;
   Status FlushReceiverAndPreprocessor(const Use& use, bool long_exposure);
-  void WaitUntilUnused() const { const std::unique_lock lock(mutex_); }
+  void WaitUntilUnused() const { const MutexLock lock(mutex_); }
 
   uint32_t source_id() const override { return camera_.GetVorivuCameraHalIdDeprecated(); }
   int32_t pdp_channel() const override { return pdp_channel_; }
@@ -81,13 +89,14 @@ class CameraHardware final : public FrontEndUnit {
   CsiRequirements MakeCsiRequirements(const FrontEndRequirements& role, uint32_t usage) const;
   Z3aaRequirements MakeZ3aaRequirements(const FrontEndStatsRequirements& stats, int32_t channel) const;
 
-  // With mutex_ held. What they got before a failure stays in contexts_.
-  Status AcquireStatsDriverContexts(const FrontEndStatsRequirements& stats);
-  Status AcquireRawDriverContexts(const RawPreprocessorRequirements& raw);
-  Status AcquireCameraInterfaceCsiContext(const CameraInterfaceRequirements& camif);
+  // What they got before a failure stays in contexts_.
+  Status AcquireStatsDriverContexts(const FrontEndStatsRequirements& stats) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status AcquireRawDriverContexts(const RawPreprocessorRequirements& raw) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status AcquireCameraInterfaceCsiContext(const CameraInterfaceRequirements& camif)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Unless the camera has one, into `slot`. Gives its channel.
   StatusOr<int32_t> AcquirePdpContext(const FrontEndRequirements& role, FrontEndRoutingConfig routing,
-                                      RuzPdpProcessingContext*& slot);
+                                      RuzPdpProcessingContext*& slot) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const FrontEndDrivers& drivers_;
   const CameraId camera_;
@@ -108,7 +117,7 @@ class CameraHardware final : public FrontEndUnit {
 
   // Changed under both mutexes, so either is enough to read. This one is taken second, and never held while a standby
   // waits for frames or for the sensor.
-  mutable std::shared_mutex mutex_;
+  mutable SharedMutex mutex_;
   Contexts contexts_;
 
   std::atomic<PowerMode> power_mode_ = PowerMode::kStandby;  // of the drivers

@@ -30,7 +30,7 @@ RuzFrontEndContext::RuzFrontEndContext(const FrontEndDrivers& drivers, FrontEndA
 
 Status RuzFrontEndContext::ProgramWindow(std::string_view role, const SensorTarget& target, int64_t frame_number,
                                          absl::FunctionRef<Status(const CameraHardware::Use&)> work) {
-  const CameraHardware::Use use = hardware_.UseContexts();
+  const CameraHardware::Use use(hardware_);
   RETURN_IF_ERROR(recovery_.CheckWindow(target));
   if (recovery_.IsWaitingForWarmUp()) {
     LOG(INFO) << "[Hang Recovery] " << role

@@ -119,7 +119,7 @@ bool FrontEndRecovery::FlushCameras(std::span<FrontEndUnit* const> active) {
               << ", is waiting on: sensor_start_barrier_: " << is_waiting(drivers_.sensor_start_barrier)
               << ", sensor_stop_barrier_:" << is_waiting(drivers_.sensor_stop_barrier);
     const int64_t frames = hardware.GetSofCount();
-    CHECK_EQ(hardware.FlushReceiverAndPreprocessor(hardware.UseContexts(), /*long_exposure=*/false), OkStatus());
+    CHECK_EQ(hardware.FlushReceiverAndPreprocessor(CameraHardware::Use(hardware), /*long_exposure=*/false), OkStatus());
     if (frames >= kFramesOfAGoodRecovery) continue;
     LOG(INFO) << "[Hang Recovery] Active camera : " << unit->source_id()
               << " seems not recovery correctly. Sof count: " << frames;

@@ -91,7 +91,7 @@ Status RawPreprocessorRole::Program(const CameraHardware::Use& use, const RawPre
 }
 
 BufferCompression RawPreprocessorRole::GetOutputCompression() const {
-  const CameraHardware::Use use = context_->hardware().UseContexts();
+  const CameraHardware::Use use(context_->hardware());
   return use->stream_interface != nullptr ? use->stream_interface->GetCompression() : BufferCompression::kNone;
 }
 

@@ -130,7 +130,7 @@ Status StatisticsRole::AddTuning(const std::shared_ptr<const TuningPoint>& point
 }
 
 Status StatisticsRole::NotifyGraphStop() {
-  const CameraHardware::Use use = context_->hardware().UseContexts();
+  const CameraHardware::Use use(context_->hardware());
   if (use->z3aa != nullptr)
     RETURN_IF_ERROR(drivers().z3aa->NotifyGraphStop(use->z3aa)) << "Z3AA failed to notify graph stop";
   return OkStatus();

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <limits>
-#include <mutex>
 #include <optional>
 #include <span>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/encoder_image_info.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/hw_jpeg_exif_builder.h"
 #include "rezaz/utils/exif/srgb_icc_profile.h"
@@ -61,7 +61,7 @@ StatusOr<size_t> RuzJpegCompressorController::Compress(const Image& image, Buffe
   char* destination = reinterpret_cast<char*>(mapping->GetData());
   int capacity = static_cast<int>(std::min<uint64_t>(output.GetSize(), std::numeric_limits<int>::max()));
 
-  const std::lock_guard lock(encoder_);
+  const MutexLock lock(encoder_);
   RETURN_IF_ERROR(SetImage(image.GetSize(), options.quality, info));
   if (thumbnail) RETURN_IF_ERROR(SetThumbnail(options.thumbnail->GetSize(), options.thumbnail_quality, *thumbnail));
   const int refused = encoder_.encode(&capacity, exif.ok() ? &*exif : nullptr, output.GetFd(), &destination, &segments);

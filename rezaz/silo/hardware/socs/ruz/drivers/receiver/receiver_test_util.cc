@@ -250,7 +250,7 @@ void TestCamera::Step(int frames) {
 void TestCamera::RecordFrames() {
   rig_.machine().model<CsiModel>("csi").SetFrameSink(options.link,
                                                      [recording = recording_](imaging_driver::RawFramePtr frame) {
-                                                       const std::lock_guard lock(recording->mutex);
+                                                       const MutexLock lock(recording->mutex);
                                                        recording->frames[frame->number] = frame->pixels;
                                                      });
 }
@@ -259,7 +259,7 @@ void TestCamera::RecordFrames() {
 std::vector<uint16_t> TestCamera::TakeFrame(uint32_t number) {
   for (const Time limit = Now() + kTestTimeout; Now() < limit;
        imaging_driver::WaitUntilIdle(std::chrono::milliseconds(5))) {
-    const std::lock_guard lock(recording_->mutex);
+    const MutexLock lock(recording_->mutex);
     if (auto frame = recording_->frames.extract(number)) return std::move(frame.mapped());
   }
   return {};

@@ -8,7 +8,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -19,6 +18,7 @@
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
@@ -135,8 +135,8 @@ class TestCamera {
 
  private:
   struct Recording {
-    std::mutex mutex;
-    std::map<uint32_t, std::vector<uint16_t>> frames;
+    Mutex mutex;
+    std::map<uint32_t, std::vector<uint16_t>> frames ABSL_GUARDED_BY(mutex);
   };
 
   Status AcquireAll();

@@ -41,7 +41,7 @@ void ExpectHoldsFrames(TestCamera& camera, const TestCamera::Batch& batch) {
 void Stream(ReceiverRig& rig, TestCamera& camera, int batches, std::string_view sensor = "") {
   const auto write_sensor = [&](std::initializer_list<std::pair<int, int>> bytes) {
     imaging_driver::DeviceNode& node = rig.machine().node(sensor);
-    const auto lock = node.Lock();
+    const MutexLock lock(node.model().mutex());
     for (const auto& [address, value] : bytes) node.model().WriteRegister(0, address, value);
   };
   const int size = camera.options.batch_size;

@@ -28,7 +28,7 @@ VotfDriver::~VotfDriver() = default;
 
 Status VotfDriver::PowerUp() {
   const PerfTrace trace(0, "VotfDriver-PowerUp");
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (powered_) return OkStatus();
   RETURN_IF_ERROR(io_->DeviceEnable());
   const Status status = StartRing();
@@ -64,7 +64,7 @@ Status VotfDriver::ArmCleanups() {
 
 Status VotfDriver::PowerDown() {
   const PerfTrace trace(0, "VotfDriver-PowerDown");
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (std::exchange(powered_, false)) io_->DeviceDisable();
   return OkStatus();
 }
@@ -78,7 +78,7 @@ StatusOr<VotfC2Serv*> VotfDriver::Find(VotfIp ip) {
 
 Status VotfDriver::Connect(VotfIp producer, int32_t producer_dma, VotfIp consumer, int32_t consumer_dma,
                            const VotfLinkSettings& settings) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   ASSIGN_OR_RETURN(VotfC2Serv* const transmitter, Find(producer));
   ASSIGN_OR_RETURN(VotfC2Serv* const receiver, Find(consumer));
   RETURN_IF_ERROR(transmitter->ConfigureWriteChannel(io_.get(), producer_dma, consumer, consumer_dma, settings));
@@ -86,7 +86,7 @@ Status VotfDriver::Connect(VotfIp producer, int32_t producer_dma, VotfIp consume
 }
 
 Status VotfDriver::Flush(VotfIp producer, int32_t producer_dma, VotfIp consumer, int32_t consumer_dma) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   ASSIGN_OR_RETURN(VotfC2Serv* const transmitter, Find(producer));
   ASSIGN_OR_RETURN(VotfC2Serv* const receiver, Find(consumer));
   RETURN_IF_ERROR(receiver->FlushReadChannel(io_.get(), consumer_dma, producer, producer_dma));

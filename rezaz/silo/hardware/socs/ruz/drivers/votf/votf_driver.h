@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "rezaz/api/status/status.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/qmis/qmis_client.h"
 #include "rezaz/silo/hardware/socs/common/drivers/votf_c2serv/votf_c2serv.h"
@@ -31,16 +31,16 @@ class VotfDriver {
   Status Flush(VotfIp producer, int32_t producer_dma, VotfIp consumer, int32_t consumer_dma);
 
  private:
-  Status StartRing();  // with mutex_ held, like the next two
-  Status ArmCleanups();
-  StatusOr<VotfC2Serv*> Find(VotfIp ip);
+  Status StartRing() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status ArmCleanups() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StatusOr<VotfC2Serv*> Find(VotfIp ip) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const std::unique_ptr<QmisClient> io_;
   const ChipRevision chip_revision_;
-  std::mutex mutex_;  // guards the members below
-  std::map<VotfIp, VotfC2Serv> connections_;
-  size_t armed_cleanups_ = 0;  // they last until the device is closed
-  bool powered_ = false;
+  Mutex mutex_;
+  std::map<VotfIp, VotfC2Serv> connections_ ABSL_GUARDED_BY(mutex_);
+  size_t armed_cleanups_ ABSL_GUARDED_BY(mutex_) = 0;  // they last until the device is closed
+  bool powered_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace rezaz

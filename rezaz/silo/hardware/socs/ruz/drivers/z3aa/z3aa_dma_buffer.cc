@@ -33,7 +33,7 @@ std::span<const uint8_t> Z3aaDmaBuffer::GetMappedData() const {
   if (const uint8_t* data = data_) return {data, static_cast<size_t>(size_)};
   if (buffer_ == nullptr) return {};
 
-  std::lock_guard lock(mutex_);
+  MutexLock lock(mutex_);
   if (cpu_view_ == nullptr) {
     auto view = buffer_->Map(offset_, size_, BufferAccessMode::kRead);
     if (!view.ok()) {

@@ -6,10 +6,10 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <span>
 
 #include "rezaz/api/memory/buffer.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_types.h"
 
 namespace rezaz {
@@ -47,8 +47,8 @@ class Z3aaDmaBuffer {
   const int32_t offset_ = 0;
   std::atomic<bool> needs_cache_invalidate_ = true;
 
-  mutable std::mutex mutex_;  // guards cpu_view_
-  mutable std::unique_ptr<BufferMapping> cpu_view_;
+  mutable Mutex mutex_;
+  mutable std::unique_ptr<BufferMapping> cpu_view_ ABSL_GUARDED_BY(mutex_);
   mutable std::atomic<const uint8_t*> data_ = nullptr;  // of cpu_view_
 };
 

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "rezaz/api/thread/mutex.h"
+
 namespace rezaz {
 namespace {
 

@@ -129,7 +129,7 @@ StatusOr<Z3aaContext*> Z3aaDriver::AcquireProcessingContext(const Z3aaRequiremen
     RETURN_IF_ERROR(CheckContextIsFree(requirements));
   }
   {
-    const std::unique_lock contexts_lock(contexts_mutex_);
+    const MutexLock contexts_lock(contexts_mutex_);
     context = requirements.power_up_only ? power_up_only_contexts_.emplace_back(std::make_unique<Z3aaContext>()).get()
                                          : contexts_[requirements.context_index].get();
     context->acquired = true;
@@ -181,7 +181,7 @@ Status Z3aaDriver::EndContext(Z3aaContext& context) {
   Status first = context.ReleasePipelines(context.graph_stopped);
   const auto keep_first = [&first](const Status& status) { first = first.ok() ? status : first; };
   {
-    const std::unique_lock contexts_lock(contexts_mutex_);
+    const MutexLock contexts_lock(contexts_mutex_);
     if (context.index >= 0) keep_first(engine_->RemoveLoad(context.index));
     context.acquired = false;
     context.power_mode = PowerMode::kUndefined;
@@ -238,7 +238,7 @@ StatusOr<int64_t> Z3aaDriver::Process(Z3aaContext* processing_context, bool asyn
                                       std::optional<int64_t> target_frame, int32_t batch_size,
                                       Z3aaInternalBuffers* internal_buffers_out, std::ostream* register_dump) {
   const PerfTrace trace(5, "Z3aaDriver-Process");
-  std::shared_lock contexts_lock(contexts_mutex_);
+  ReaderLock contexts_lock(contexts_mutex_);
   RETURN_IF_ERROR(CheckNotRecovering("Process"));
   RETURN_IF_ERROR(CheckProcessingContext(processing_context));
   const Z3aaContext& context = *processing_context;
@@ -266,7 +266,7 @@ StatusOr<int64_t> Z3aaDriver::Process(Z3aaContext* processing_context, bool asyn
     *register_dump << csrs.ToString();
     for (const Z3aaPipeline* pipeline : context.pipelines) pipeline->DumpLastRequestCsrs(*register_dump);
   }
-  contexts_lock = {};
+  contexts_lock.unlock();
   if (frame_number.ok() && !async) RETURN_IF_ERROR(WaitForStatisticsOutputs(*outputs, Stretched(kOutputTimeout)));
   return frame_number;
 }
@@ -368,7 +368,7 @@ Status Z3aaDriver::ResetHw() {
     return FailedPreconditionError("Cannot reset HW while hang recovery is already in progress");
   const MutexLock lock(mutex_);
   {
-    const std::unique_lock running_frames_end(contexts_mutex_);
+    const MutexLock running_frames_end(contexts_mutex_);
   }  // later ones are refused
   for (const auto& context : contexts_) {
     for (const Z3aaPipeline* pipeline : context->GetPipelinesInUse())

@@ -11,7 +11,6 @@
 #include <memory>
 #include <optional>
 #include <ostream>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -109,7 +108,7 @@ class Z3aaDriver {
   // Lock order: mutex_, contexts_mutex_, then the engine's or a pipeline's.
   Mutex mutex_;  // everything but Process takes it
   // Shared by Process. What that reads of the lists and the contexts changes under both locks.
-  mutable std::shared_mutex contexts_mutex_;
+  mutable SharedMutex contexts_mutex_;
   std::vector<std::unique_ptr<Z3aaContext>> contexts_;  // the hardware's; the list is constant
   std::vector<std::unique_ptr<Z3aaContext>> power_up_only_contexts_;
   std::unique_ptr<EventThreadHandle> event_thread_ ABSL_GUARDED_BY(mutex_);  // while a context is held
