@@ -72,9 +72,10 @@ YuvSurface ReadDmaSurface(const RegisterBank& bank, const Dma& dma, int index) {
   return surface;
 }
 
-// Null for a null frame, and for an area that is odd, empty or leaves the frame.
+// Null for a null frame, for one whose chroma is a single row or column, and for an area that is odd, empty or leaves
+// the frame.
 YuvFramePtr Warp(const RegisterBank& bank, YuvFramePtr frame, const PixelArea& area, YuvFramePool& pool) {
-  if (frame == nullptr || area.width == 0 || area.height == 0 ||
+  if (frame == nullptr || frame->width < 4 || frame->height < 4 || area.width == 0 || area.height == 0 ||
       (area.x | area.y | area.width | area.height) % 2 != 0 || area.x + area.width > frame->width ||
       area.y + area.height > frame->height) {
     return nullptr;

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
+#include <type_traits>
+
+#include "platform/imaging_driver/row_loops/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -10,6 +14,7 @@ constexpr int kCells = WarpGrid::kCells;
 constexpr int kPlaceBits = 24;  // fraction of a place in the source while it is stepped along a row
 constexpr int kWeightBits = 8;
 constexpr int kFullWeight = 1 << kWeightBits;
+constexpr int kRun = 256;  // samples that are worked on together
 
 using RowOfVertices = std::array<int64_t, kCells + 1>;
 
@@ -24,41 +29,80 @@ RowOfVertices InterpolateRow(const int64_t* vertices, const WarpPlane& plane, in
   return row;
 }
 
-// With kWeightBits, from 0 to the last sample.
-inline int Clamp(int64_t place, int samples) {
+// Where the samples of a run lie in the source along one axis: between a sample and the next.
+struct Places {
+  std::array<int32_t, kRun> sample;
+  std::array<int32_t, kRun> way;  // to the next one, with kWeightBits
+};
+
+ROW_LOOP void StepPlaces(int64_t place, int64_t step, int samples, int count, Places& places) {
   constexpr int kDropped = kPlaceBits - kWeightBits;
-  return static_cast<int>(
-      std::clamp<int64_t>((place + (1 << (kDropped - 1))) >> kDropped, 0, (samples - 1) << kWeightBits));
+  constexpr int64_t kRest = (1 << kDropped) - 1;
+  place += 1 << (kDropped - 1);
+  // In two parts, so that 32 bits are enough. What lies further away than any frame is long may wrap.
+  const auto whole = static_cast<uint32_t>(place >> kDropped), whole_step = static_cast<uint32_t>(step >> kDropped);
+  const auto rest = static_cast<uint32_t>(place & kRest), rest_step = static_cast<uint32_t>(step & kRest);
+  for (int i = 0; i < count; ++i) {
+    const auto stepped = static_cast<int32_t>(whole + i * whole_step + ((rest + i * rest_step) >> kDropped));
+    const int32_t clamped = std::clamp(stepped, 0, (samples - 1) << kWeightBits);
+    places.sample[i] = std::min(clamped >> kWeightBits, samples - 2);  // the last one has none after it
+    places.way[i] = clamped - (places.sample[i] << kWeightBits);
+  }
+}
+
+// Of a sample and the next in its row: Y Y, or U V U V.
+template <int kChannels>
+using Neighbours = std::conditional_t<kChannels == 1, uint32_t, uint64_t>;
+
+// The first of its channels.
+template <typename Pair>
+inline uint32_t Blend(Pair upper, Pair lower, uint32_t right, uint32_t down) {
+  constexpr int kNext = 4 * sizeof(Pair);
+  const auto across = [right](Pair pair) {
+    return (pair & 0xFFFF) * (kFullWeight - right) + (pair >> kNext & 0xFFFF) * right;
+  };
+  return (across(upper) * (kFullWeight - down) + across(lower) * down + kFullWeight * kFullWeight / 2) >>
+         2 * kWeightBits;
+}
+
+ROW_LOOP void BlendRun(const uint32_t* __restrict upper, const uint32_t* __restrict lower, const Places& x,
+                       const Places& y, int count, uint16_t* __restrict to) {
+  for (int i = 0; i < count; ++i) to[i] = Blend(upper[i], lower[i], x.way[i], y.way[i]);
+}
+
+ROW_LOOP void BlendRun(const uint64_t* __restrict upper, const uint64_t* __restrict lower, const Places& x,
+                       const Places& y, int count, uint16_t* __restrict to) {
+  for (int i = 0; i < count; ++i) {
+    to[2 * i] = Blend(upper[i], lower[i], x.way[i], y.way[i]);
+    to[2 * i + 1] = Blend(upper[i] >> 16, lower[i] >> 16, x.way[i], y.way[i]);
+  }
 }
 
 template <int kChannels>
 void WarpRow(const WarpGrid& grid, const WarpPlane& plane, int row) {
-  const int width = plane.source_width, height = plane.source_height;
+  const int width = plane.source_width;
+  const size_t stride = static_cast<size_t>(width) * kChannels;
   const int y = plane.top + row;
   const RowOfVertices dx = InterpolateRow(grid.dx.data(), plane, y), dy = InterpolateRow(grid.dy.data(), plane, y);
-  const size_t stride = static_cast<size_t>(width) * kChannels;
   uint16_t* out = plane.target + static_cast<size_t>(row) * plane.width * kChannels;
+  Places at_x, at_y;
+  std::array<Neighbours<kChannels>, kRun> upper, lower;
 
   const int end = plane.left + plane.width;
-  for (int x = plane.left; x < end;) {
+  for (int x = plane.left, count = 0; x < end; x += count, out += count * kChannels) {
     const int cell = x * kCells / width, rest = x * kCells % width;
-    const int cell_end = std::min(end, ((cell + 1) * width + kCells - 1) / kCells);
+    count = std::min({end, ((cell + 1) * width + kCells - 1) / kCells, x + kRun}) - x;
     const int64_t rise_x = dx[cell + 1] - dx[cell], rise_y = dy[cell + 1] - dy[cell];
-    const int64_t step_x = (int64_t{1} << kPlaceBits) + rise_x * kCells / width, step_y = rise_y * kCells / width;
-    int64_t place_x = (int64_t{x} << kPlaceBits) + dx[cell] + rise_x * rest / width;
-    int64_t place_y = (int64_t{y} << kPlaceBits) + dy[cell] + rise_y * rest / width;
-    for (; x < cell_end; ++x, place_x += step_x, place_y += step_y) {
-      const int at_x = Clamp(place_x, width), at_y = Clamp(place_y, height);
-      const int right = at_x & (kFullWeight - 1), down = at_y & (kFullWeight - 1);
-      const uint16_t* upper = plane.source + (at_y >> kWeightBits) * stride + (at_x >> kWeightBits) * kChannels;
-      const uint16_t* lower = upper + (down != 0 ? stride : 0);
-      const int next = right != 0 ? kChannels : 0;
-      for (int channel = 0; channel < kChannels; ++channel, ++upper, ++lower) {
-        const int above = upper[0] * (kFullWeight - right) + upper[next] * right;
-        const int below = lower[0] * (kFullWeight - right) + lower[next] * right;
-        *out++ = (above * (kFullWeight - down) + below * down + kFullWeight * kFullWeight / 2) >> 2 * kWeightBits;
-      }
+    StepPlaces((int64_t{x} << kPlaceBits) + dx[cell] + rise_x * rest / width,
+               (int64_t{1} << kPlaceBits) + rise_x * kCells / width, width, count, at_x);
+    StepPlaces((int64_t{y} << kPlaceBits) + dy[cell] + rise_y * rest / width, rise_y * kCells / width,
+               plane.source_height, count, at_y);
+    for (int i = 0; i < count; ++i) {
+      const uint16_t* const source = plane.source + at_y.sample[i] * stride + at_x.sample[i] * kChannels;
+      std::memcpy(&upper[i], source, sizeof(upper[i]));
+      std::memcpy(&lower[i], source + stride, sizeof(lower[i]));
     }
+    BlendRun(upper.data(), lower.data(), at_x, at_y, count, out);
   }
 }
 

@@ -16,7 +16,8 @@ struct WarpGrid {
   std::array<int64_t, (kCells + 1) * (kCells + 1)> dy;
 };
 
-// In its own samples: for chroma, pairs of U and V at half the size. Rows have no gaps.
+// In its own samples: for chroma, pairs of U and V at half the size. Rows have no gaps; the source has at least two
+// rows and columns.
 struct WarpPlane {
   bool is_chroma = false;
   const uint16_t* source = nullptr;
