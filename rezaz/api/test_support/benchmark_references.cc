@@ -41,6 +41,15 @@ double WakeOneThread() {
 
 }  // namespace
 
+double ProcessorStopwatch::Now(clockid_t clock) {
+  timespec time;
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
+}
+
+double ProcessorStopwatch::ThreadSeconds() const { return Now(CLOCK_THREAD_CPUTIME_ID) - thread_start_; }
+double ProcessorStopwatch::ProcessSeconds() const { return Now(CLOCK_PROCESS_CPUTIME_ID) - process_start_; }
+
 double SecondsToWakeThread() {
   static const double seconds = MedianOf(201, WakeOneThread);
   return seconds;

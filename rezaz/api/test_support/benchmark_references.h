@@ -2,6 +2,8 @@
 // machine.
 #pragma once
 
+#include <time.h>
+
 #include <chrono>
 #include <concepts>
 
@@ -13,6 +15,19 @@ class Stopwatch {
 
  private:
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+// What processors have spent since it was made.
+class ProcessorStopwatch {
+ public:
+  double ThreadSeconds() const;  // on the thread that made it, which alone may ask
+  double ProcessSeconds() const;
+
+ private:
+  static double Now(clockid_t clock);
+
+  const double thread_start_ = Now(CLOCK_THREAD_CPUTIME_ID);
+  const double process_start_ = Now(CLOCK_PROCESS_CPUTIME_ID);
 };
 
 // The mean time of a call, over that many.

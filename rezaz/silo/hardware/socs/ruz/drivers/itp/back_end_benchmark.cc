@@ -2,8 +2,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "platform/android/properties.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/test_support/benchmark_references.h"
@@ -20,12 +18,6 @@ namespace {
 constexpr Size kRaw{3280, 2464};
 constexpr Size kVideo{1920, 1080};
 constexpr double kRawFrameInImages = 4.0 / 3;  // 16 bits a pixel against 12
-
-double ProcessorSeconds(clockid_t clock) {
-  timespec time;
-  clock_gettime(clock, &time);
-  return time.tv_sec + 1e-9 * time.tv_nsec;
-}
 
 // Bounds, in copies of the raw frame: the calls of the drivers at most 2, the whole process at most 150. And 30 frames
 // a second on 8 cores.
@@ -61,8 +53,7 @@ void RawToVideo(benchmark::State& state) {
   for (const auto& image : {developed[1], warped[1]}) image->Signal(OkStatus());
 
   const double copy = kRawFrameInImages * SecondsToCopyImage();
-  const double calls_before = ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID);
-  const double all_before = ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID);
+  const ProcessorStopwatch spent;
   for (auto _ : state) {
     ItpResult result;
     frame.out_images = {developed[0]};
@@ -76,9 +67,8 @@ void RawToVideo(benchmark::State& state) {
     std::swap(developed[0], developed[1]);
     for (const auto& image : {developed[0], warped[0], video}) image->ResetFence();
   }
-  state.counters["call_copies"] =
-      (ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID) - calls_before) / state.iterations() / copy;
-  state.counters["all_copies"] = (ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID) - all_before) / state.iterations() / copy;
+  state.counters["call_copies"] = spent.ThreadSeconds() / state.iterations() / copy;
+  state.counters["all_copies"] = spent.ProcessSeconds() / state.iterations() / copy;
   state.counters["frames"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
   CHECK_EQ(scaler.ReleaseProcessingContext(scaling), OkStatus());
   CHECK_EQ(warp.ReleaseProcessingContext(warping), OkStatus());

@@ -9,13 +9,14 @@
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
 #include "platform/android/properties.h"
+#include "platform/imaging_driver/pacer.h"
 #include "platform/test_support/rounds.h"
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/api/memory/hw_buffer.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/align_rig.h"
-#include "rezaz_iq/z3_shared/ruz/translators/test_support/sample_tuning.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_test_util.h"
 
 namespace rezaz {
 namespace {
@@ -49,27 +50,8 @@ class ZtnrAlignDriverTest : public testing::Test, public AlignRig {
     return *driver_->AcquireProcessingContext({.dpm_mode = PowerMode::kNormal, .max_input_size = size, .fps = 30});
   }
 
-  static ZtnrAlignTuningInputs NewTuning(Size size = kSize) {
-    static const std::shared_ptr<const TuningBundle> bundle = MakeSampleTuningBundle();
-    const Rect whole(0, 0, size.width, size.height);
-    return {.tuning_bundle = bundle,
-            .align = {.gp_input_resolution = size, .pre_scaler_crop = whole, .pre_scaler_output_size = size},
-            .noise_map = {
-                .ccm = ColorMatrixArray{1, 0, 0, 0, 1, 0, 0, 0, 1},
-                .gamma = bundle->GetBlock("GammaTuning"),
-                .lsc_tables = {bundle->GetBlock("LscTuning"),
-                               &static_cast<const LscTuningBlock&>(*bundle->GetBlock("LscTuning")).GetLscTables()},
-                .wb = WhiteBalanceGainArray{2, 1, 1, 2},
-                .rgb2yuv = bundle->GetBlock("RgbYuvConversionTuning"),
-                .gtm_gain = std::vector<float>(kZtnrNoiseLutSize, 1),
-                .pre_scaler_crop = whole,
-                .pre_scaler_output_size = size,
-                .gp_input_resolution = size,
-                .noise_model = {1e-3, 1e-5}}};
-  }
-
   Batch NewBatch(Point motion = {}, size_t frames = 1, Size size = kSize) const {
-    return {AlignRig::NewBatch(motion, frames, size), {NewTuning(size)}};
+    return {AlignRig::NewBatch(motion, frames, size), {NewAlignTuning(size)}};
   }
 
   Status Process(RuzZtnrAlignDriverContext& context, Batch& batch) const {
@@ -146,7 +128,7 @@ TEST_F(ZtnrAlignDriverTest, TwoExposuresShareTheFirstOnesNoiseMap) {
       ExposureSetBase<std::shared_ptr<ImagePyramid>>(rezaz_api::ExposureMode::kDualExposure, {pyramid, pyramid}));
   batch.input.alignment_bypassed = true;
   batch.input.current_pyramid_sets = {two};
-  batch.tuning.push_back(NewTuning());
+  batch.tuning.push_back(NewAlignTuning(kSize));
   Batch next = NewBatch({4, 4});
   ASSERT_OK(Process(*context, batch));
   ASSERT_OK(Process(*context, next));
@@ -178,7 +160,7 @@ TEST_F(ZtnrAlignDriverTest, WrongBatchesAreRefused) {
       {[this](Batch& b) { b = NewBatch({}, 17); }, "16 frames at most, not 17"},
       {[this](Batch& b) { b.input.previous_pyramid_sets[0] = NewPyramid({}, kSize, 6, 7); },
        "no valid levels in previous pyramid"},
-      {[](Batch& b) { b.tuning[0] = NewTuning({320, 240}); }, "tuning parameters with image size"},
+      {[](Batch& b) { b.tuning[0] = NewAlignTuning({320, 240}); }, "tuning parameters with image size"},
       {[](Batch& b) { b.input.msa_motion_vector_variant = static_cast<const MotionVectorField*>(nullptr); },
        "only support global motion vector"},
   };
@@ -232,6 +214,11 @@ TEST_F(ZtnrAlignDriverTest, FaultsCostTheFramesInTheBlock) {
       {"vote", [&] { machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO); }, 0},
       {"buffer", [&] { machine().FailCommand(kDevice, QMIS_CMD_ID_BUFFER_ENROLL, -ENOMEM); }, 0},
       {"interrupt", [&] { machine().HoldEvent(kDevice, kFroDone); }, -1, {0, 1, 2}, true},
+      {"extra interrupt",
+       [&] {
+         RaiseInterrupt(kDevice, kFroDone);
+         imaging_driver::WaitUntilIdle();
+       }},
   };
   for (const char* const in_flight : {"false", "true"}) {
     const platform::ScopedProperty flush_in_flight("vendor.camera.tnr_align.flush_in_flight", in_flight);
@@ -249,6 +236,7 @@ TEST_F(ZtnrAlignDriverTest, FaultsCostTheFramesInTheBlock) {
       Batch of_other = NewBatch({4, 0});
       ASSERT_OK(Process(*other, of_other));
       if (fault.needs_flush) {
+        imaging_driver::WaitUntilIdle();  // the interrupt that is held is the first batch's
         EXPECT_TRUE(IsPending(of_other));
         const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "0.1");
         ASSERT_OK(context->Flush());

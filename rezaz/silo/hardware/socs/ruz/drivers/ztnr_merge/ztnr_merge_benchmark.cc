@@ -2,8 +2,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <ctime>
-
 #include "platform/android/properties.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/math/size_utils.h"
@@ -17,12 +15,6 @@ namespace {
 
 constexpr Size kSize{1920, 1080};
 constexpr double kFrameInImages = 0.5;  // 2 megapixels of 16 bits against 8 of 8
-
-double ProcessorSeconds(clockid_t clock) {
-  timespec time;
-  clock_gettime(clock, &time);
-  return time.tv_sec + 1e-9 * time.tv_nsec;
-}
 
 std::shared_ptr<Buffer> NewMap(QmisClient& allocator, int block, size_t entry_size) {
   const uint64_t size =
@@ -53,8 +45,7 @@ void MergeFullHd(benchmark::State& state) {
       .merge_input = {10, 10, kSize}};
 
   const double copy = kFrameInImages * SecondsToCopyImage();
-  const double calls_before = ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID);
-  const double all_before = ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID);
+  const ProcessorStopwatch spent;
   for (auto _ : state) {
     inputs.previous_images = {denoised[0]};
     ZtnrMergeOutputs outputs{.sharpener_dma_outputs = {sharpened}, .denoise_outputs = {denoised[1]}};
@@ -63,9 +54,8 @@ void MergeFullHd(benchmark::State& state) {
     std::swap(denoised[0], denoised[1]);
     for (const auto& image : {sharpened, denoised[1]}) image->ResetFence();
   }
-  state.counters["call_copies"] =
-      (ProcessorSeconds(CLOCK_THREAD_CPUTIME_ID) - calls_before) / state.iterations() / copy;
-  state.counters["all_copies"] = (ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID) - all_before) / state.iterations() / copy;
+  state.counters["call_copies"] = spent.ThreadSeconds() / state.iterations() / copy;
+  state.counters["all_copies"] = spent.ProcessSeconds() / state.iterations() / copy;
   CHECK_EQ(driver.ReleaseProcessingContext(context), OkStatus());
 }
 BENCHMARK(MergeFullHd)->Unit(benchmark::kMillisecond)->Iterations(300)->UseRealTime()->MeasureProcessCPUTime();
