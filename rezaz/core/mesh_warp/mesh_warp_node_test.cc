@@ -8,6 +8,7 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
 #include "rezaz/core/mesh_warp/generate_test_mesh_node.h"
@@ -141,6 +142,22 @@ TEST_F(MeshWarpNodeTest, AFaultOfAnEngineOrTheAllocatorCostsOneFrame) {
   }
   machine().HoldEvent("gdc0", /*code=*/1, /*times=*/0);
   for (int k = 0; k < 3; ++k) EXPECT_NE(Warp(fed), nullptr);
+}
+
+TEST_F(MeshWarpNodeTest, ARefusedReleaseIsLoggedAndLeavesTheEnginesFree) {
+  const LogCapture log;
+  MakeNode();
+  {
+    FedNode fed(node_);
+    ASSERT_NE(Warp(fed), nullptr);
+    machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO);
+  }
+  node_.reset();
+  EXPECT_THAT(log.text(), testing::HasSubstr("Failed to release a context of ruz-common-gdc"));
+  for (const char* const engine : {"gdc0", "gdc1"}) EXPECT_FALSE(IsPowered(engine)) << engine;
+  MakeNode();
+  FedNode next(node_);
+  EXPECT_NE(Warp(next), nullptr);
 }
 
 TEST_F(MeshWarpNodeTest, ADroppedTriggerStillGetsATestMesh) {

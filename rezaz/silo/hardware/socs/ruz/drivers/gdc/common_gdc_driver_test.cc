@@ -7,6 +7,7 @@
 #include "gtest/gtest.h"
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/pacer.h"
+#include "platform/test_support/rounds.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
 
@@ -232,6 +233,36 @@ TEST_F(CommonGdcDriverTest, StuckBatchesAreGivenUpAndThoseOfOthersGoOn) {
   driver_->TimeOut(*late);
   EXPECT_THAT(WaitFor(late), StatusIs(kDeadlineExceeded));
   EXPECT_TRUE(IsInput(Queue(context_)));
+}
+
+TEST_F(CommonGdcDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {
+  constexpr Size kLarge{1024, 768};
+  const auto input = PaintYuv(kLarge, Pattern);
+  const auto shifted = MakeMesh([](float, float) { return PointF{64, 0}; });
+  for (int round = 0; round < platform::Rounds(40); ++round) {
+    GdcProcessingContext* const context = *driver_->AcquireProcessingContext(Stream(kLarge));
+    Images outputs;
+    for (int k = 0; k < 4; ++k) {
+      outputs.push_back(NewYuv(kLarge));
+      ASSERT_OK(driver_->Process(context, /*async=*/true, /*hw_dma_sync=*/false, Whole({input}, shifted),
+                                 Images{outputs.back()}));
+    }
+    if (round % 3 == 0) ASSERT_OK(WaitFor(outputs[0]));
+    if (round % 2 == 0) ASSERT_OK(driver_->Flush(context));
+    {
+      const platform::ScopedProperty impatient(kTimeoutScale, "0.001");  // or the release would wait for them
+      ASSERT_OK(driver_->ReleaseProcessingContext(context));
+    }
+
+    std::vector<bool> untouched;
+    for (const auto& output : outputs) {
+      ASSERT_TRUE(output->IsSignaled());
+      untouched.push_back(YuvReader(*output).IsUntouched());
+      if (WaitFor(output).ok()) EXPECT_TRUE(IsNear(YuvReader(*output).At(500, 300), Pattern(508, 300), 0));
+    }
+    EXPECT_TRUE(IsInput(Queue(context_)));
+    for (int k = 0; k < 4; ++k) EXPECT_EQ(YuvReader(*outputs[k]).IsUntouched(), untouched[k]);
+  }
 }
 
 TEST_F(CommonGdcDriverTest, AConsumerThatIsNeverReadyOrDeclinesCostsOnlyItsFrame) {

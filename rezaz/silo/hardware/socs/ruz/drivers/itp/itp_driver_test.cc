@@ -175,13 +175,26 @@ TEST_F(ItpDriverTest, QueuedFramesShowTheirOwnMatrixAndCurve) {
   }
 }
 
-TEST_F(ItpDriverTest, InterleavedContextsKeepTheirOwnSizeAndOrder) {
+TEST_F(ItpDriverTest, AMatrixBeyondItsRegistersSaturates) {
+  ItpFrame frame = FrameOf(Flat());
+  frame.tuning.color_matrix = kIdentity;
+  frame.tuning.color_matrix->matrix[0] = 20;  // in 16 bits it would be negative
+  EXPECT_GT(ColorOf(Queue(Acquire(), frame)).v, kWithIdentity.v);
+}
+
+TEST_F(ItpDriverTest, InterleavedContextsKeepTheirOwnSizeOrderAndMatrix) {
   constexpr Size kOther{320, 64};
   ItpProcessingContext* const contexts[] = {Acquire(), Acquire(Stream(kOther))};
   const std::shared_ptr<Image> inputs[] = {Flat(), PaintRaw(kOther, [](int, int) { return kOrange; }, kBggr)};
   std::vector<std::shared_ptr<Image>> outputs;
-  for (int k = 0; k < 12; ++k) outputs.push_back(Queue(contexts[k % 2], FrameOf(inputs[k % 2])));
-  for (const auto& output : outputs) EXPECT_THAT(ColorOf(output), Near(kWithDefaultMatrix));
+  for (int k = 0; k < 12; ++k) {
+    ItpFrame frame = FrameOf(inputs[k % 2]);
+    if (k % 2 == 1) frame.tuning.color_matrix = kIdentity;
+    outputs.push_back(Queue(contexts[k % 2], frame));
+  }
+  for (int k = 0; k < 12; ++k) {
+    EXPECT_THAT(ColorOf(outputs[k]), Near(k % 2 == 1 ? kWithIdentity : kWithDefaultMatrix)) << k;
+  }
   EXPECT_EQ(Register(kDevice, 0, 0x2088), kOther.width);
 }
 

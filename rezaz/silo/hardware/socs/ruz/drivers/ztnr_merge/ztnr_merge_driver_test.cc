@@ -436,8 +436,13 @@ TEST_F(ZtnrMergeDriverTest, AProducerThatGivesUpAsItBeginsLeavesNoImagePending) 
   EXPECT_TRUE(batch.inputs.current_images[1]->IsSignaled());
 }
 
-TEST_F(ZtnrMergeDriverTest, AVoteThatIsRefusedAtItsEndDoesNotHoldAFrameUp) {
+TEST_F(ZtnrMergeDriverTest, ARefusedVoteLosesAFrameAtItsStartButNotAtItsEnd) {
   ZtnrMergeProcessingContext* const context = Acquire(SharpenOnly());
+  Frame refused = Flat();
+  machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO);
+  EXPECT_FALSE(driver_->Process(context, refused.inputs, refused.outputs).ok());
+  EXPECT_FALSE(refused.sharpened()->IsSignaled());
+
   machine().HoldEvent(kDevice, kFrameEnd);
   const Frame frame = Queue(context);  // with more clocks than merging
   imaging_driver::WaitUntilIdle();
