@@ -88,6 +88,15 @@ TEST_F(AlignerNodesTest, MapsFollowTheContent) {
   });
 }
 
+TEST_F(AlignerNodesTest, OnAChipWithoutTheAcceleratorEachMapIsADrop) {
+  const auto node = MakeIlkNode();
+  const std::optional<ChipRevision> chip = std::exchange(kChipRevision, ChipRevision::kRuzB0);
+  FedNode fed(node);
+  kChipRevision = chip;
+  fed.Put(node->yuv_image(), NewSmallImage({})).Advance(2, PowerMode::kNormal);
+  EXPECT_EQ(fed.Pattern(node->align_map()), "--");
+}
+
 TEST_F(AlignerNodesTest, EveryOutputGetsEachFrameOnce) {
   const auto points = [points = MakePoints()](int64_t) { return points; };
   for (const int32_t batch_size : {1, 4}) {

@@ -100,19 +100,38 @@ TEST_F(LumaFiltersTest, AnswerEveryFrame) {
                                     Feed(sharpen->yuv_image(), [&](int64_t) { return MakeYuv(); })});
 }
 
+TEST_F(LumaFiltersTest, LoseOneFrameForWantOfMemory) {
+  const auto dsnr = MakeDsnrNode();
+  const auto sharpen = MakeSharpenNode();
+  FedNode dsnr_fed(dsnr), sharpen_fed(sharpen);
+  for (const bool is_short : {false, true, false}) {
+    const auto request = MakeEdgeRequest(1, ANDROID_EDGE_MODE_FAST);
+    dsnr_fed.Put(dsnr->request(), request).Put(dsnr->y_image(), MakeLuma());
+    sharpen_fed.Put(sharpen->request(), request).Put(sharpen->y_image(), MakeLuma());
+    sharpen_fed.Put(sharpen->yuv_image(), MakeYuv());
+    for (FedNode* const fed : {&dsnr_fed, &sharpen_fed}) {
+      if (is_short) allocator_->failing_call = allocator_->calls + 1;
+      fed->Advance(1, PowerMode::kNormal);
+    }
+  }
+  EXPECT_EQ(dsnr_fed.Pattern(dsnr->image_high_frequency_output()), "x-x");
+  EXPECT_EQ(sharpen_fed.Pattern(sharpen->sharp_yuv_image()), "x-x");
+}
+
 TEST_F(LumaFiltersTest, KnowTheConditionsAndSurviveAFailure) {
   const auto node = MakeSharpenNode();
   FedNode fed(node);
-  const auto run = [&](uint8_t edge_mode) {
+  const auto run = [&](uint8_t edge_mode, PowerMode mode = PowerMode::kUndefined) {
     const auto image = MakeYuv();
     fed.Put(node->request(), MakeEdgeRequest(1, edge_mode)).Put(node->y_image(), MakeLuma());
-    fed.Put(node->yuv_image(), image).Advance(1, PowerMode::kNormal);
+    fed.Put(node->yuv_image(), image).Advance(1, mode);
     return image;
   };
-  const auto image = run(ANDROID_EDGE_MODE_FAST);
+  const auto first_byte = [](const Image& image) { return (*Image::MappedImage::Make(image))->GetPointer(0)[0]; };
+  const auto image = run(ANDROID_EDGE_MODE_FAST, PowerMode::kNormal);
   EXPECT_EQ(sharpener_->filter.conditions.back().edge_mode, EdgeMode::kFast);
   EXPECT_EQ(fed.Last<Image>(node->sharp_yuv_image()), image.get()) << "sharpened where it lies";
-  EXPECT_EQ((*Image::MappedImage::Make(*image))->GetPointer(0)[0], 77);
+  EXPECT_EQ(first_byte(*image), 77);
   EXPECT_EQ(fed.Last<CamDataDump>(node->software_post_sharpen_node_dump_data())->image_dumps.size(), 2);
 
   run(ANDROID_EDGE_MODE_ZERO_SHUTTER_LAG);
@@ -122,6 +141,16 @@ TEST_F(LumaFiltersTest, KnowTheConditionsAndSurviveAFailure) {
   sharpener_->filter.outcome = OkStatus();
   run(ANDROID_EDGE_MODE_FAST);
   EXPECT_EQ(fed.Pattern(node->sharp_yuv_image()), "xx-x");
+
+  device_.throttle[ThrottleFeature::kTnrDenoise] = ThrottleDecision::Bypass();
+  const auto untouched = run(ANDROID_EDGE_MODE_FAST);
+  EXPECT_EQ(fed.Last<Image>(node->sharp_yuv_image()), untouched.get());
+  EXPECT_NE(first_byte(*untouched), 77);
+  device_.throttle.clear();
+  for (const PowerMode mode : {PowerMode::kStandby, PowerMode::kUndefined, PowerMode::kNormal}) {
+    run(ANDROID_EDGE_MODE_FAST, mode);
+  }
+  EXPECT_EQ(fed.Pattern(node->sharp_yuv_image()), "xx-xx--x");
 }
 
 }  // namespace

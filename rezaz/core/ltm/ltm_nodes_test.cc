@@ -9,6 +9,7 @@
 #include "rezaz/core/ltm/local_tone_mapping_node.h"
 #include "rezaz/core/ltm/local_tone_mapping_post_processing_node.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
@@ -59,9 +60,10 @@ class LtmNodesTest : public testing::Test {
     return image;
   }
 
-  FedNode& PutFrame(FedNode& fed, LocalToneMappingNode& node, std::shared_ptr<const CameraMetadata> settings) {
+  FedNode& PutFrame(FedNode& fed, LocalToneMappingNode& node, std::shared_ptr<const CameraMetadata> settings,
+                    std::shared_ptr<AeFrameData> ae = MakeAe()) {
     return fed.Put(node.request(), MakeRequest(0, std::move(settings)))
-        .Put(node.ae_data(), MakeAe())
+        .Put(node.ae_data(), std::move(ae))
         .Put(node.scaled_image(), MakeBlackThumbnail())
         .Put(node.sensor_properties(), MakeSensorProperties())
         .Put(node.post_sensor_gain_set(), MakeGains());
@@ -126,6 +128,56 @@ TEST_F(LtmNodesTest, TonesStayWhereTheRequestOrTheHeatWantsIt) {
   EXPECT_EQ(fed.Pattern(node->local_tone_mapping()), "xxx-");
   PutFrame(fed, *node, MakeAutoSettings()).Advance(1, PowerMode::kNormal);
   EXPECT_EQ(FirstSlope(fed.Last<Data>(node->local_tone_mapping())), 1.25);
+}
+
+// Refuses the next power mode.
+struct StubbornTones : LocalToneMappingV1Controller {
+  struct Context : LocalToneMappingContext {
+    StatusOr<std::shared_ptr<Data>> Process(Allocator&, const LocalToneMappingControllerInput&, CamDataDump*) override {
+      return std::shared_ptr<Data>(*HeapAllocateLocalToneMappingDataV1());
+    }
+    Status UpdatePowerMode(PowerMode) override { return std::exchange(outcome, OkStatus()); }
+    Status outcome = InternalError("injected");
+  };
+  std::string GetName() const override { return "StubbornTones"; }
+  StatusOr<std::shared_ptr<LocalToneMappingContext>> CreateContext() override { return std::make_shared<Context>(); }
+  Size GetScaledImageSize() const override { return {}; }
+};
+
+TEST_F(LtmNodesTest, WhatGoesWrongCostsOneFrame) {
+  const auto with_curve = MakeAutoSettings();
+  UpdateMetadataOrDie(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_CONTRAST_CURVE}, with_curve.get());
+  const auto without = [](auto AeFrameData::* part) {
+    auto ae = MakeAe();
+    (ae.get()->*part) = nullptr;
+    return ae;
+  };
+  const struct {
+    const char* name;
+    std::shared_ptr<AeFrameData> ae = MakeAe();
+    std::shared_ptr<const CameraMetadata> settings = MakeAutoSettings();
+    bool lacks_memory = false;
+    PowerMode mode = PowerMode::kUndefined;
+  } kFaults[] = {
+      {.name = "no exposure", .ae = without(&AeFrameData::zova)},
+      {.name = "no result of the algorithm", .ae = without(&AeFrameData::algo_result)},
+      {.name = "no memory for the identity", .settings = with_curve, .lacks_memory = true},
+      {.name = "the power mode is refused", .mode = PowerMode::kNormal},
+  };
+  const auto memory = std::make_shared<OutputAllocator>();
+  const auto node = std::make_shared<LocalToneMappingNode>(
+      "ltm", LocalToneMappingNode::Controllers{.tone_mapping = std::make_shared<StubbornTones>()}, device_.camera,
+      GraphConfiguration(), memory, LocalToneMappingNodeConfig());
+  FedNode fed(node);
+  PutFrame(fed, *node, MakeAutoSettings()).Advance();
+  std::string expected = "x";
+  for (const auto& fault : kFaults) {
+    SCOPED_TRACE(fault.name);
+    if (fault.lacks_memory) memory->failing_call = memory->calls + 1;
+    PutFrame(fed, *node, fault.settings, fault.ae).Advance(1, fault.mode);
+    PutFrame(fed, *node, MakeAutoSettings()).Advance();
+    EXPECT_EQ(fed.Pattern(node->local_tone_mapping()), expected += "-x");
+  }
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int64_t kFrameNs = 33'000'000;
 
-// Samples once a millisecond. Null when it is not there.
+// Samples once a millisecond.
 class SteadyGyro : public MotionSensorController {
  public:
   class Context : public GyroContext {
@@ -35,6 +35,7 @@ class SteadyGyro : public MotionSensorController {
 
   std::string GetName() const override { return "SteadyGyro"; }
   StatusOr<std::shared_ptr<GyroContext>> GetGyroContext() override {
+    if (!is_found) return NotFoundError("no gyroscope");
     return std::shared_ptr<GyroContext>(std::make_shared<Context>(*this));
   }
   StatusOr<std::shared_ptr<GravityContext>> GetGravityContext() override { return UnimplementedError("none"); }
@@ -49,6 +50,7 @@ class SteadyGyro : public MotionSensorController {
   StatusOr<std::shared_ptr<FreefallContext>> GetFreefallContext() override { return UnimplementedError("none"); }
 
   double speed = 1;  // rad/s
+  bool is_found = true;
   bool is_awake = true;
 };
 
@@ -56,9 +58,11 @@ class SteadyGyro : public MotionSensorController {
 struct ResettableMotion : bench::BenchGlobalMotion {
   StatusOr<GlobalMotion> ComputeGlobalMotion(const GlobalMotionInput& input, std::span<const BufferedMotionSample> gyro,
                                              std::span<const OisSample> ois) override {
+    RETURN_IF_ERROR(outcome);
     resets += input.reset ? 'x' : '-';
     return BenchGlobalMotion::ComputeGlobalMotion(input, gyro, ois);
   }
+  Status outcome;
   std::string resets;
 };
 
@@ -105,6 +109,7 @@ class RefineGmvNodeTest : public testing::Test {
 
 TEST_F(RefineGmvNodeTest, TheVectorFollowsTheGyroscope) {
   const auto node = MakeNode();
+  gyro_->is_found = false;
   FedNode fed(node);
   int64_t frame = 0;
   // The vector, and whether it was refined.
@@ -120,6 +125,8 @@ TEST_F(RefineGmvNodeTest, TheVectorFollowsTheGyroscope) {
   // A turn by 33 mrad between two frames.
   const std::pair refined(Point(-3, 3), true);
   EXPECT_EQ(send(1, PowerMode::kNormal), measured);  // the first
+  EXPECT_EQ(send(), measured);
+  gyro_->is_found = true;
   EXPECT_EQ(send(), refined);
   EXPECT_EQ(send(1.5), refined);
   EXPECT_EQ(send(2.4), std::pair(Point(0, 0), true));  // brightnesses cannot be compared
@@ -129,6 +136,10 @@ TEST_F(RefineGmvNodeTest, TheVectorFollowsTheGyroscope) {
   gyro_->is_awake = false;
   EXPECT_EQ(send(), measured);
   gyro_->is_awake = true;
+  EXPECT_EQ(send(), refined);
+  motion_->outcome = InternalError("broken");
+  EXPECT_EQ(send(), measured);
+  motion_->outcome = OkStatus();
   EXPECT_EQ(send(), refined);
   EXPECT_EQ(motion_->resets, "x------");
   EXPECT_EQ(send(1, PowerMode::kStandby), lost);

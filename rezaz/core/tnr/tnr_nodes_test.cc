@@ -1,5 +1,6 @@
 // The nodes over their real controllers and the simulated blocks.
 #include <functional>
+#include <thread>
 
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
@@ -188,11 +189,12 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   maps.output.alignment_maps[0]->Signal(OkStatus());
   maps.output.noise_maps[0]->Signal(OkStatus());
   FedNode fed(node, {{node->merge_feedback_input(), node->merge_feedback_output()}});
+  std::shared_ptr<Image> image = image_;
   const auto send = [&](const InputPort* lost = nullptr, PowerMode mode = PowerMode::kUndefined) {
     const auto put = [&](const InputProxy& input, const auto& payload) {
       if (input.port() != lost) fed.Put(input, payload);
     };
-    put(node->initial_image(), image_);
+    put(node->initial_image(), image);
     put(node->tuning_point_set(), MakePoints());
     put(node->align_map(), maps.output.alignment_maps[0]);
     put(node->noise_map(), maps.output.noise_maps[0]);
@@ -217,6 +219,14 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     EXPECT_EQ(send(), "xx");
   }
 
+  for (const Status& outcome : {OkStatus(), InternalError("injected")}) {
+    image = NewYuv(kSize);
+    const std::jthread producer([&] { image->SignalFences(outcome); });
+    EXPECT_EQ(send(), outcome.ok() ? "xx" : "--");
+  }
+  image = image_;
+  EXPECT_EQ(send(), "xx");
+
   // A hot phone passes the pictures on, and denoises as soon as it has cooled.
   EXPECT_EQ(send(nullptr, PowerMode::kLowPowerExtreme), "x-");
   EXPECT_EQ(fed.Last<Image>(node->final_image()), image_.get());
@@ -225,7 +235,9 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   EXPECT_NE(fed.Last<Image>(node->final_image()), image_.get());
   EXPECT_EQ(send(nullptr, PowerMode::kStandby), "--");
   EXPECT_EQ(send(), "--");
-  EXPECT_EQ(send(nullptr, PowerMode::kNormal), "xx");
+  machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO);
+  EXPECT_EQ(send(nullptr, PowerMode::kNormal), "--");
+  EXPECT_EQ(send(), "xx");
 }
 
 // A frame after a lost one is compared with the last before it, unless that is too old.
@@ -251,6 +263,9 @@ TEST_F(TnrNodesTest, AlignsWithTheLatestPyramid) {
   for (int lost = 0; lost < 5; ++lost) EXPECT_EQ(motion(std::nullopt), std::nullopt);
   EXPECT_EQ(motion(Point(0, 0)), std::nullopt);
   EXPECT_EQ(motion(Point(0, 4)), Point(0, -4));
+  allocator_->failing_call = 1;
+  EXPECT_EQ(motion(Point(4, 4)), std::nullopt);
+  EXPECT_EQ(motion(Point(4, 8)), Point(0, -4));
 }
 
 // Follows the brightness of its input.
