@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "host/test_support/loaded_device.h"
@@ -29,23 +30,33 @@ class TestSensorGraph : public testing::Test {
                        {"persist.vendor.camera.request_specific_graph=TestSensorGraph", "vendor.camera.sim.shading=0"}};
 };
 
-TEST_F(TestSensorGraph, EachPictureHasTheExposureOfItsRequestAlsoWhenThatComesLate) {
-  const auto session = tablet_.Open(0, {"raw10"});
+TEST_F(TestSensorGraph, BothPicturesHaveTheExposureOfTheirRequestAlsoWhenThatComesLate) {
+  const auto session = tablet_.Open(0, {"raw10", kSmall});
   session->SetExposure();
+  std::map<int64_t, double> lumas;  // by exposure time and sensitivity together
   int64_t last_timestamp = 0;
   // After each series the sensor runs on, so the first request of the next is late.
   for (int series = 0; series < std::max(2, platform::Rounds(10)); ++series) {
     const auto exposure_of = [](int index) { return (index % 2 == 0 ? 5 : 10) * kMillisecond; };
+    const auto sensitivity_of = [](int index) { return index % 3 == 0 ? 200 : 400; };
     const std::vector<Photo> photos = session->TakeSeries(6, [&](int index, hal::CaptureRequest& request) {
       request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, exposure_of(index));
+      request.settings->Set<int32_t>(ANDROID_SENSOR_SENSITIVITY, sensitivity_of(index));
     });
     for (int index = 0; const Photo& photo : photos) {
-      EXPECT_NEAR(photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME), exposure_of(index++), kMillisecond / 50);
-      EXPECT_NEAR(RelativeSignal(photo), 1, 0.05) << "frame " << photo.number;
+      SCOPED_TRACE(testing::Message() << "frame " << photo.number);
+      EXPECT_NEAR(photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME), exposure_of(index), kMillisecond / 50);
+      EXPECT_NEAR(photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY), sensitivity_of(index), 4);
+      EXPECT_NEAR(RelativeSignal(photo), 1, 0.05);
+      const double luma = MeasurePatch(photo.image(1), ChartPatchArea(kMidGreyPatch)).luma;
+      const auto alike = lumas.emplace(exposure_of(index) * sensitivity_of(index), luma).first;
+      EXPECT_NEAR(luma, alike->second, 0.05 * luma);
       EXPECT_EQ(photo.Get<int64_t>(ANDROID_SENSOR_TIMESTAMP), photo.shutter_ns);
       EXPECT_GT(photo.shutter_ns, std::exchange(last_timestamp, photo.shutter_ns));
+      ++index;
     }
   }
+  EXPECT_GT(lumas.rbegin()->second, lumas.begin()->second * 1.5);
   session->Set({"android.sensor.frameDuration=100000000"});
   EXPECT_NEAR(session->Take().Get<int64_t>(ANDROID_SENSOR_FRAME_DURATION), 100 * kMillisecond, kMillisecond / 10);
 }
@@ -61,6 +72,15 @@ TEST_F(TestSensorGraph, GivesRawAndColourPicturesOfOneFrame) {
     EXPECT_GT(red.red, 2 * red.blue);
     EXPECT_GT(blue.blue, 2 * blue.red);
   }
+}
+
+TEST_F(TestSensorGraph, ASecondRawStreamIsRefusedSinceItWouldNeverBeFilled) {
+  const auto session = tablet_.Open(0, {"raw10"});
+  EXPECT_NE(session->watched().Configure(tablet_.MakeStreams(0, {"raw10", "raw10"})), android::OK);
+  EXPECT_FALSE(tablet_.warnings().Take().empty());
+  EXPECT_EQ(session->watched().Configure(tablet_.MakeStreams(0, {"raw10"})), android::OK);
+  session->SetExposure();
+  EXPECT_NEAR(RelativeSignal(session->Take()), 1, 0.05);
 }
 
 TEST_F(TestSensorGraph, ATestPatternReachesOnlyItsOwnPicture) {
