@@ -6,6 +6,7 @@
 
 #include "host/test_support/measure.h"
 #include "host/test_support/steadiness.h"
+#include "platform/android/services/simulated_services.h"
 #include "platform/thread/mutex.h"
 
 namespace host {
@@ -78,6 +79,18 @@ TEST(EisTest, TheVideoComesLaterThanThePreviewAndOnlyWhereItIsAskedFor) {
     EXPECT_GE(video - photo.shutter_ns, kLookahead) << i;
     EXPECT_LT(preview, video) << i;
   }
+}
+
+TEST(EisTest, AGyroscopeThatFallsSilentCostsNoFrame) {
+  constexpr int kFrames = 12;
+  LoadedDevice device(kTablet, {"vendor.camera.sim.timeout_scale=10"});
+  {
+    const auto session = OpenVideo(device, 0, true);
+    session->Skip(kFrames);
+    platform::GetSimulatedSensors()->Silence(aidl::android::hardware::sensors::SensorType::GYROSCOPE);
+    for (const Photo& photo : session->TakeSeries(kFrames)) EXPECT_TRUE(photo.files.contains(kVideoStream));
+  }
+  EXPECT_THAT(device.warnings().Take(), testing::Contains(testing::HasSubstr("Failed to get non empty sample packet")));
 }
 
 TEST(EisTest, AFailureOfTheLibraryCostsOneFrame) {

@@ -127,6 +127,16 @@ class SensorService::Hub {
     });
   }
 
+  void Silence(SensorType type) {
+    ChangeSubscriptions([&] {
+      mutex_.AssertHeld();
+      for (Subscription& subscription : subscriptions_) {
+        if (subscription.type == type) subscription.due = kNever;
+      }
+      return true;
+    });
+  }
+
   void Push(const Event& event) {
     platform::MutexLock lock(mutex_);
     for (const Subscription& subscription : subscriptions_) {
@@ -289,6 +299,8 @@ void SensorService::AddSensor(SensorInfo sensor) { hub_->AddSensor(std::move(sen
 void SensorService::Push(const Event& event) { hub_->Push(event); }
 
 bool SensorService::IsEnabled(int32_t sensor_handle) const { return hub_->IsSubscribed(nullptr, sensor_handle); }
+
+void SensorService::Silence(SensorType type) { hub_->Silence(type); }
 
 ScopedAStatus SensorService::getSensorList(std::vector<SensorInfo>* sensors) {
   *sensors = hub_->Sensors();

@@ -26,6 +26,7 @@ class SensorService : public aidl::android::frameworks::sensorservice::BnSensorM
   void AddSensor(SensorInfo sensor) override;
   void Push(const Event& event) override;
   bool IsEnabled(int32_t sensor_handle) const override;
+  void Silence(SensorType type) override;
 
   ndk::ScopedAStatus getSensorList(std::vector<SensorInfo>* sensors) override;
   ndk::ScopedAStatus getDefaultSensor(SensorType type, SensorInfo* sensor) override;

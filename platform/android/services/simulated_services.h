@@ -30,6 +30,8 @@ class SimulatedSensors {  // behind an ISensorManager
   // Reaches direct channels on the caller's thread, event queues on the binder thread.
   virtual void Push(const aidl::android::hardware::sensors::Event& event) = 0;
   virtual bool IsEnabled(int32_t sensor_handle) const = 0;
+  // From now on a motion sensor that is in use reports nothing by itself, until it is enabled again.
+  virtual void Silence(aidl::android::hardware::sensors::SensorType type) = 0;
 };
 
 // Starts at 25 °C without throttling. Callbacks run on the binder thread.
