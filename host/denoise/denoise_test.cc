@@ -43,23 +43,6 @@ TEST(Denoise, AStillSceneLosesItsNoise) {
   }
 }
 
-// The steepest rise over two pixels at the left edge of the white patch, free of noise.
-double Steepness(const Photo& photo) {
-  const Image image = photo.image();
-  const Area white = ChartPatchArea(kWhitePatch);
-  const int top = std::lround(white.top * image.height), bottom = top + std::lround(white.height * image.height);
-  const auto green = [&](int x) {
-    double sum = 0;
-    for (int y = top; y < bottom; ++y) sum += image.At(x, y, 1);
-    return sum / (bottom - top);
-  };
-  double steepest = 0;
-  for (int x = std::lround((white.left - white.width) * image.width); x < white.left * image.width; ++x)
-    steepest = std::max(steepest, green(x + 2) - green(x));
-  return steepest;
-}
-
-// An edge is steeper where it falls between two pixels, so that single pictures differ.
 TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
   constexpr int kFirst = 8, kEnd = 14;
   for (const std::string ilk : {"false", "true"}) {
@@ -67,12 +50,13 @@ TEST(Denoise, AShakingSceneTooAndKeepsItsEdges) {
     LoadedDevice tablet(
         kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0", "vendor.camera.debug.enable_ilk=" + ilk});
     const std::vector<Photo> photos = OpenFixed(tablet, {"yuv:1280x960"})->TakeSeries(kEnd);
-    double steepness = 0;
+    double rise = 0;
     for (int photo = kFirst; photo < kEnd; ++photo) {
       EXPECT_LT(Noise(photos[photo]), 0.7 * Noise(photos[0]));
-      steepness += Steepness(photos[photo]) / (kEnd - kFirst);
+      EXPECT_NEAR(Luma(photos[photo]), Luma(photos[0]), 3);
+      rise += MeasureWhiteEdgeRise(photos[photo].image()) / (kEnd - kFirst);
     }
-    EXPECT_GT(steepness, 0.8 * Steepness(photos[0]));
+    EXPECT_GT(rise, 0.8 * MeasureWhiteEdgeRise(photos[0].image()));
   }
 }
 
@@ -153,19 +137,27 @@ TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
   }
 }
 
-// The lost frame end of a block costs some frames, and denoising starts anew.
+// Frames that the merge block does not finish are lost; those that cannot be aligned still come. Denoising starts anew.
 TEST(Denoise, GoesOnAfterAFaultOfABlock) {
-  constexpr uint32_t kMergeFrameEnd = 1, kAlignFrameEnd = 2;
+  constexpr int kFrames = 20;
+  const struct {
+    const char* block;
+    uint32_t frame_end;
+    int most_lost;  // of the frames in work
+  } kFaults[] = {{"ztnr-merge", 1, 8}, {"ztnr-align", 2, 0}};
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.timeout_scale=10"});
   const auto session = OpenFixed(tablet, {"yuv:640x480"});
   const double noisy = Noise(session->Take());
-  for (const auto& [block, frame_end] : {std::pair("ztnr-merge", kMergeFrameEnd), {"ztnr-align", kAlignFrameEnd}}) {
+  for (const auto& [block, frame_end, most_lost] : kFaults) {
+    SCOPED_TRACE(block);
     session->Skip(5);
+    const int good_before = session->watched().counts().good;
     imaging_driver::Machine::Get().HoldEvent(block, frame_end);
-    for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(session->watched().Submit(), android::OK);
+    for (int frame = 0; frame < kFrames; ++frame) ASSERT_EQ(session->watched().Submit(), android::OK);
     session->watched().WaitUntilAllEnded();
-    EXPECT_THAT(tablet.warnings().Take(), testing::Not(testing::IsEmpty())) << block;
-    EXPECT_LT(Noise(session->Take()), 0.7 * noisy) << block;
+    EXPECT_GE(session->watched().counts().good - good_before, kFrames - most_lost);
+    EXPECT_THAT(tablet.warnings().Take(), testing::Not(testing::IsEmpty()));
+    EXPECT_LT(Noise(session->Take()), 0.7 * noisy);
   }
 }
 

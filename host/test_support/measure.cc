@@ -105,6 +105,20 @@ double MeasureWhiteEdge(const Image& image, double zoom) {
   return 0.5 + ((column + 0.5) / image.width - 0.5) / zoom;
 }
 
+double MeasureWhiteEdgeRise(const Image& image) {
+  const Area white = ChartPatchArea(kWhitePatch);
+  const int top = std::lround(white.top * image.height), bottom = top + std::lround(white.height * image.height);
+  const auto green = [&](int x) {
+    double sum = 0;
+    for (int y = top; y < bottom; ++y) sum += image.At(x, y, 1);
+    return sum / (bottom - top);
+  };
+  double steepest = 0;
+  for (int x = std::lround((white.left - white.width) * image.width); x < white.left * image.width; ++x)
+    steepest = std::max(steepest, green(x + 2) - green(x));
+  return steepest;
+}
+
 double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   CHECK(a.width == b.width && a.height == b.height);
   double sum = 0;

@@ -42,6 +42,10 @@ double MeasureSharpness(const Image& image, const Area& area = {});
 // shows `zoom`, also while the phone shakes a little.
 double MeasureWhiteEdge(const Image& image, double zoom = 1);
 
+// The steepest rise over two pixels at the left edge of the chart's white patch, free of noise. An edge is steeper
+// where it falls between two pixels, so that single pictures of a shaking phone differ.
+double MeasureWhiteEdgeRise(const Image& image);
+
 // The mean absolute difference between the lumas of two pictures of one size.
 double MeasureDifference(const Image& a, const Image& b, const Area& area = {});
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <numeric>
 
 #include <gtest/gtest.h>
 
@@ -33,9 +34,13 @@ TEST(BenchDenoise, AShakingSceneLosesItsNoiseWithEachAligner) {
     session->Set({"android.control.awbMode=5"});  // daylight
     // On a busy machine the sensor may skip a frame, after which the denoise begins anew.
     const std::vector<Photo> photos = session->TakeSeries(15);
-    std::vector<float> noise;
-    for (const Photo& photo : photos) noise.push_back(MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).noise);
+    std::vector<float> noise, rise;
+    for (const Photo& photo : photos) {
+      noise.push_back(MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).noise);
+      rise.push_back(MeasureWhiteEdgeRise(photo.image()));
+    }
     EXPECT_LT(*std::min_element(noise.begin() + 10, noise.end()), 0.7 * noise[0]);
+    EXPECT_GT(std::accumulate(rise.begin() + 10, rise.end(), 0.f) / 5, 0.8 * rise[0]);
   }
 }
 
