@@ -24,7 +24,13 @@ FourInts Any(FourInts mask) {
   mask |= __builtin_shufflevector(mask, mask, 2, 3, 0, 1);
   return mask | __builtin_shufflevector(mask, mask, 1, 0, 3, 2);
 }
-int Luma(const Tile& tile) { return (tile[0] + tile[1] + tile[2] + tile[3]) >> 2; }
+// Adds the samples in pairs, as halves of one word, so that loops over tiles become vectors.
+int Luma(const Tile& tile) {
+  constexpr uint64_t kEvenSamples = 0x0000FFFF'0000FFFF;
+  const auto samples = __builtin_bit_cast(uint64_t, tile);
+  const uint64_t pairs = (samples & kEvenSamples) + (samples >> 16 & kEvenSamples);
+  return static_cast<uint32_t>(pairs + (pairs >> 32)) >> 2;
+}
 
 const Tile* RowAt(const TileImage& image, int y) {
   return image.HeldRow(std::min(y, image.height() - 1) >> image.shift());
@@ -264,8 +270,8 @@ void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* 
 ROW_LOOP void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
                            const ScaledYuvPlanes& planes) {
   const auto& curve = SrgbCurve();
-  ForEachScaledPixel(view, first_row, end_row, [&](int x, int y, const Rgb& rgb) {
-    const auto encode = [&](int color) -> int {
+  ForEachScaledPixel(view, first_row, end_row, [&](int x, int y, const Rgb& rgb) __attribute__((always_inline)) {
+    const auto encode = [&](int color) __attribute__((always_inline)) -> int {
       const float* const row = &matrix.rows[3 * color];
       const float linear = row[0] * rgb[0] + row[1] * rgb[1] + row[2] * rgb[2] + matrix.offsets[color];
       return curve[std::clamp(static_cast<int>(linear), 0, kTileFullScale) >> kCurveShift];
