@@ -55,6 +55,23 @@ double MeasureSteepestEdge(const Image& image) {
   return steepest;
 }
 
+TEST(EncoderAwareFilter, PicturesGoOnWithoutItsServiceAndWhenThatDies) {
+  for (const bool is_there : {false, true}) {
+    SCOPED_TRACE(is_there);
+    {
+      LoadedDevice tablet(kTablet, {}, [&] {
+        if (!is_there) platform::RemoveService("media.ecoservice");
+      });
+      for (const char* const complaint : {"ecoservice", "EcoService"}) tablet.warnings().Tolerate(complaint);
+      const auto session = tablet.Open(0, {"yuv:640x480,preview"});
+      session->Skip(2);
+      if (is_there) platform::KillBinder(platform::GetSimulatedEco()->asBinder().get());
+      session->Skip(6);
+    }
+    platform::ResetServices();
+  }
+}
+
 TEST(BlurRefinement, SteepensTheEdgesOfAShakenVideo) {
   constexpr int kFrames = 30;
   const auto measure = [](const std::string& is_on) {

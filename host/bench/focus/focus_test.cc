@@ -7,10 +7,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <ranges>
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/android/services/simulated_services.h"
 #include "platform/imaging_driver/lens_registers.h"
 #include "platform/imaging_driver/machine.h"
 
@@ -20,7 +22,7 @@ namespace {
 using imaging_driver::Machine;
 using testing::Each;
 
-constexpr uint32_t kLogical = 0, kWide = 2;
+constexpr uint32_t kLogical = 0, kFront = 1, kWide = 2;
 constexpr uint32_t kPdDebugRequest = 0x83000011;
 constexpr uint32_t kPdDebugData = 0x83000126;
 constexpr uint32_t kSyncedDacSamples = 0x8300009a;
@@ -216,20 +218,50 @@ TEST(RangingTest, ReportsTheSubjectsDistanceInEveryZone) {
   EXPECT_THAT(std::vector(distances.begin(), distances.end()), testing::AllOf(testing::SizeIs(16), Each(500)));
 }
 
-constexpr const char* kParts[] = {"actuator-bench-wide", "ois-bench-wide", "ranging-bench-rear"};
+constexpr const char* kParts[] = {"actuator-bench-wide", "ois-bench-wide", "aperture-bench-wide", "ranging-bench-rear"};
 
-TEST(LensPartsTest, AreOffAfterACloseWithRequestsInFlight) {
+bool IsAnyMotionSensorOn() {
+  constexpr int kHandles = 8;
+  return std::ranges::any_of(std::views::iota(1, kHandles),
+                             [](int handle) { return platform::GetSimulatedSensors()->IsEnabled(handle); });
+}
+
+TEST(LensPartsTest, AreOffAfterTheLastCloseWithRequestsInFlight) {
   LoadedDevice bench(kBench);
   bench.warnings().Tolerate("");  // the front end reports the frames that it loses
-  for (int round = 0; round < 2; ++round) {
-    const auto session = bench.Open(kWide, {kRaw});
-    session->Skip(5);
+  for (const bool front_first : {true, false}) {
+    SCOPED_TRACE(front_first);
+    const auto front = bench.Open(kFront, {"yuv:320x240"});
+    const auto wide = bench.Open(kWide, {kRaw});
+    front->Skip(1);
+    wide->Skip(5);
     for (const char* part : kParts) EXPECT_TRUE(Machine::Get().node(part).IsPowered()) << part;
-    for (int i = 0; i < 4; ++i) session->watched().Submit();
-    if (round == 0) session->watched().Flush();
-    session->watched().Close();
+    for (PhotoSession* const session : {front_first ? &*front : &*wide, front_first ? &*wide : &*front}) {
+      EXPECT_TRUE(IsAnyMotionSensorOn());
+      for (int i = 0; i < 4; ++i) session->watched().Submit();
+      if (front_first) session->watched().Flush();
+      session->watched().Close();
+    }
     imaging_driver::WaitUntilIdle();
     for (const char* part : kParts) EXPECT_FALSE(Machine::Get().node(part).IsPowered()) << part;
+    EXPECT_FALSE(IsAnyMotionSensorOn());
+  }
+}
+
+TEST(LensPartsTest, AStartThatAPartRefusesNamesItAndTheNextIsGood) {
+  LoadedDevice bench(kBench);
+  const std::vector<hal::Stream> streams = bench.MakeStreams(kWide, {kRaw});
+  for (const char* const part : {"actuator-bench-wide", "ois-bench-wide", "aperture-bench-wide"}) {
+    for (const uint32_t command : {QMIS_CMD_ID_DEVICE_ENABLE, QMIS_CMD_ID_REGISTER_IO}) {
+      SCOPED_TRACE(testing::Message() << part << " command " << command);
+      Machine::Get().FailCommand(part, command, -EIO);
+      auto session = bench.camera(kWide).Open([](auto) {}, [](const auto&) {});
+      ASSERT_NE(session, nullptr);
+      EXPECT_NE(session->ConfigureStreams({.streams = streams}), android::OK);
+      EXPECT_THAT(bench.warnings().Take(), testing::Contains(testing::HasSubstr(part)));
+      session.reset();
+      bench.Open(kWide, {kRaw})->Take();
+    }
   }
 }
 
@@ -243,6 +275,21 @@ TEST(LensPartsTest, OneThatStopsAnsweringCostsNoRequestAndTheScanEnds) {
   for (const char* part : kParts) Machine::Get().FailCommand(part, QMIS_CMD_ID_REGISTER_IO, -EIO, 1'000'000);
   Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
   EXPECT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED), 150));
+}
+
+TEST(LensPartsTest, FocusNeedsNoSensorService) {
+  {
+    LoadedDevice bench(kBench, {},
+                       [] { platform::RemoveService("android.frameworks.sensorservice.ISensorManager/default"); });
+    bench.warnings().Tolerate("");
+    const auto session = bench.Open(kWide, {kRaw});
+    session->SetExposure();
+    session->Set({"android.control.afMode=1"});
+    session->Skip(5);
+    Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
+    EXPECT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED), 90));
+  }
+  platform::ResetServices();
 }
 
 }  // namespace

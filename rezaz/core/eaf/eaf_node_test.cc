@@ -95,7 +95,7 @@ TEST_F(EafNodeTest, TheFilterLearnsWhatTheFrameShows) {
       .Put(node->focus_type(), FocusType{3})
       .Advance();
   ASSERT_EQ(filter_->inputs.size(), 1u);
-  const EafContextInput& input = filter_->inputs.front();
+  const EafContextInput input = filter_->inputs.front();
   EXPECT_EQ(input.framework_request_id, 7u);
   EXPECT_EQ(input.frame_duration, Milliseconds(50));
   EXPECT_EQ(input.crop_region, Rect(1000, 750, 3000, 2250));
