@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <functional>
-#include <map>
 #include <thread>
 #include <utility>
 
 #include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
@@ -21,7 +21,21 @@ using android::OK;
 using imaging_driver::Machine;
 
 constexpr char kSensor[] = "sensor-gorlan-rear";
-constexpr const char* kFrontEndBlocks[] = {"csi", "pdp", "ipp", "z3aa"};
+constexpr const char* kDevices[] = {"sensor-gorlan-rear",
+                                    "sensor-gorlan-front",
+                                    "csi",
+                                    "pdp",
+                                    "ipp",
+                                    "z3aa",
+                                    "itp",
+                                    "ztnr-align",
+                                    "gdc0",
+                                    "gdc1",
+                                    "ztnr-merge",
+                                    "mcsc",
+                                    "scsc",
+                                    "votf",
+                                    "slc"};
 
 std::function<void(hal::CaptureRequest&)> With(uint32_t tag, auto value) {
   return [=](hal::CaptureRequest& request) { request.settings->Set(tag, value); };
@@ -42,9 +56,15 @@ int Take(WatchedSession& session, int count) {
   return session.counts().good - good_before;
 }
 
-bool IsAnyBlockPowered() {
-  EXPECT_TRUE(imaging_driver::WaitUntilIdle());
-  return std::ranges::any_of(kFrontEndBlocks, [](const char* name) { return Machine::Get().node(name).IsPowered(); });
+// After the last close.
+void ExpectAllGivenBack() {
+  ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+  Machine& machine = Machine::Get();
+  for (const char* device : kDevices) EXPECT_FALSE(machine.node(device).IsPowered()) << device;
+  for (const int clock_family : {0, 1, 2}) EXPECT_EQ(machine.votes().VotedFrequency(clock_family).value_or(0), 0);
+  const int32_t partition = machine.partitions().Take();
+  EXPECT_EQ(partition, 1) << "those of the cache before it are still taken";
+  machine.partitions().Release(partition);
 }
 
 class FrontEndTest : public testing::Test {
@@ -93,7 +113,7 @@ TEST_F(FrontEndTest, ALostRequestCostsNoOther) {
     }
   }
   session.Close();
-  EXPECT_FALSE(IsAnyBlockPowered());
+  ExpectAllGivenBack();
   for (const std::string& warning : tablet_.warnings().Take())
     EXPECT_FALSE(warning.find("barrier") != warning.npos || warning.find("DEADLINE") != warning.npos) << warning;
 }
@@ -129,30 +149,22 @@ TEST_F(FrontEndTest, ARefusedCommandIsOutlived) {
 TEST_F(FrontEndTest, PicturesReturnAfterAStandbyWithTheirOwnSettings) {
   constexpr uint32_t kDpmMode = 0x83000005;
   constexpr int32_t kNormal = 0, kStandby = 4;
-  std::map<uint32_t, int64_t> exposures;
-  SessionOptions options;
-  options.on_result = [&](const hal::CaptureResult& result, auto) {
-    if (result.result_metadata == nullptr) return;
-    for (const int64_t time : result.result_metadata->Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME))
-      exposures[result.frame_number] = time;
-  };
-  WatchedSession session(tablet_.camera(0), Streams(), options);
+  const auto session = tablet_.Open(0, {"yuv:640x480,preview"});
+  double last_luma = 0;
   for (int round = 0; round < platform::Rounds(20); ++round) {
-    session.Submit(With(kDpmMode, kStandby));
-    session.WaitUntilAllEnded();
+    session->watched().Submit(With(kDpmMode, kStandby));
+    session->watched().WaitUntilAllEnded();
     ASSERT_TRUE(imaging_driver::WaitUntilIdle());
     EXPECT_FALSE(Machine::Get().model<imaging_driver::SensorModel>(kSensor).streaming()) << "round " << round;
-    const int good_before = session.counts().good;
-    const int64_t exposure = (2 + round % 2 * 6) * 1'000'000;
-    session.Submit([&](hal::CaptureRequest& request) {
-      request.settings->Set(kDpmMode, kNormal);
-      SetExposure(request, exposure);
-    });
-    session.WaitUntilAllEnded();
-    EXPECT_EQ(session.counts().good - good_before, 1) << "round " << round;
-    EXPECT_NEAR(exposures.rbegin()->second, exposure, 50'000);
+    const bool is_long = round % 2 == 0;
+    session->SetExposure(is_long ? 8'000'000 : 2'000'000);
+    const Photo photo =
+        session->Take([&](int, hal::CaptureRequest& request) { request.settings->Set(kDpmMode, kNormal); });
+    EXPECT_NEAR(photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME), is_long ? 8'000'000 : 2'000'000, 50'000);
+    const double luma = MeasurePatch(photo.image(), ChartPatchArea(kMidGreyPatch)).luma;
+    EXPECT_GT((luma - std::exchange(last_luma, luma)) * (is_long ? 1 : -1), 20) << "round " << round;
   }
-  session.Close();  // which reports what was lost
+  session->watched().Close();  // which reports what was lost
   tablet_.warnings().Take();
 }
 
@@ -175,7 +187,7 @@ TEST_F(FrontEndTest, ASecondCameraCostsTheFirstLittleAndAllIsGivenBack) {
     sessions[first_to_close].Close();
     EXPECT_EQ(Take(sessions[1 - first_to_close], 3), 3);
     sessions[1 - first_to_close].Close();
-    EXPECT_FALSE(IsAnyBlockPowered());
+    ExpectAllGivenBack();
   }
   tablet_.warnings().Take();
 }
