@@ -8,6 +8,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace host {
 namespace {
@@ -229,6 +230,21 @@ TEST(HostileSettingsTest, EveryRequestEndsAndTheNextGoodOnesConverge) {
   EXPECT_EQ(session->watched().counts().ended, session->watched().counts().accepted);
   EXPECT_TRUE(session->Settle());
   device.warnings().Take();
+}
+
+TEST(LostStatisticsTest, CostNoRequestAndExposureFollowsTheLightAfterwards) {
+  constexpr uint32_t kFrameStart = 0, kFrameEnd = 1, kExposureStatistics = 4;
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kYuv});
+  ASSERT_TRUE(session->Settle());
+  for (const uint32_t event : {kFrameStart, kFrameEnd, kExposureStatistics}) {
+    imaging_driver::Machine::Get().HoldEvent("z3aa", event, 3);
+    session->Skip(12);
+  }
+  device.SetProperty(kLux, "100");
+  EXPECT_TRUE(SearchesAndConverges(*session, AeState, ANDROID_CONTROL_AE_STATE_SEARCHING,
+                                   ANDROID_CONTROL_AE_STATE_CONVERGED, 60));
+  EXPECT_FALSE(device.warnings().Take().empty());
 }
 
 }  // namespace
