@@ -270,13 +270,14 @@ void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* 
 ROW_LOOP void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
                            const ScaledYuvPlanes& planes) {
   const auto& curve = SrgbCurve();
+  const auto& rows = matrix.rows;
+  const Four columns[] = {{rows[0], rows[3], rows[6]}, {rows[1], rows[4], rows[7]}, {rows[2], rows[5], rows[8]}};
+  const Four offsets = {matrix.offsets[0], matrix.offsets[1], matrix.offsets[2]};
   ForEachScaledPixel(view, first_row, end_row, [&](int x, int y, const Rgb& rgb) __attribute__((always_inline)) {
-    const auto encode = [&](int color) __attribute__((always_inline)) -> int {
-      const float* const row = &matrix.rows[3 * color];
-      const float linear = row[0] * rgb[0] + row[1] * rgb[1] + row[2] * rgb[2] + matrix.offsets[color];
-      return curve[std::clamp(static_cast<int>(linear), 0, kTileFullScale) >> kCurveShift];
-    };
-    const int red = encode(0), green = encode(1), blue = encode(2);
+    const Four linear = columns[0] * rgb[0] + columns[1] * rgb[1] + columns[2] * rgb[2] + offsets;
+    const Four limited = __builtin_elementwise_min(__builtin_elementwise_max(linear, Four{}), Four{} + kTileFullScale);
+    const FourInts places = __builtin_convertvector(limited, FourInts) >> kCurveShift;
+    const int red = curve[places[0]], green = curve[places[1]], blue = curve[places[2]];
     planes.luma[y * planes.luma_stride + x] = (77 * red + 150 * green + 29 * blue + 128) >> 8;
     if (planes.chroma == nullptr || x % 2 != 0 || (y & planes.chroma_row_shift) != 0) return;
     uint8_t* const pair = &planes.chroma[(y >> planes.chroma_row_shift) * planes.chroma_stride + x];
