@@ -80,17 +80,20 @@ SelectionSession::~SelectionSession() = default;
 
 Status SelectionSession::Open() {
   context_.reset();
-  const CameraId logical = phone_.Camera(logical_camera);
-  ASSIGN_OR_RETURN(context_,
-                   controller_->CreateContext({.logical_camera_id = logical,
-                                               .default_camera_id = phone_.GetDefaultPhysicalCameraId(logical).value(),
-                                               .session_params = session_params.get(),
-                                               .streams = streams,
-                                               .three_a_source = [this](uint32_t) { return three_a; },
-                                               .adaptive_stream_source = [this] { return adaptive_stream; },
-                                               .power_throttle_controller = std::make_shared<Throttle>(throttled),
-                                               .roi_transformation_type = roi_transformation_type}));
+  ASSIGN_OR_RETURN(context_, MakeContext());
   return OkStatus();
+}
+
+StatusOr<std::unique_ptr<MulticamContext>> SelectionSession::MakeContext() {
+  const CameraId logical = phone_.Camera(logical_camera);
+  return controller_->CreateContext({.logical_camera_id = logical,
+                                     .default_camera_id = phone_.GetDefaultPhysicalCameraId(logical).value(),
+                                     .session_params = session_params.get(),
+                                     .streams = streams,
+                                     .three_a_source = [this](uint32_t) { return three_a; },
+                                     .adaptive_stream_source = [this] { return adaptive_stream; },
+                                     .power_throttle_controller = std::make_shared<Throttle>(throttled),
+                                     .roi_transformation_type = roi_transformation_type});
 }
 
 std::string SelectionSession::Choose(float zoom_ratio) {

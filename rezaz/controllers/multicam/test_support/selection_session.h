@@ -44,6 +44,9 @@ class SelectionSession {
   // Ends the one before.
   Status Open();
 
+  // For a test that chooses the cameras itself. It must go before this session, which tells it what 3A wants.
+  StatusOr<std::unique_ptr<MulticamContext>> MakeContext();
+
   // These hold from the next request on.
   MulticamContextRequest request;
   const std::shared_ptr<CameraMetadata> settings = std::make_shared<CameraMetadataImplementation>();

@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <future>
+
+#include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/multicam/geometry/metadata_regions.h"
+#include "rezaz/core/multicam/coordinator/coordinator_rig_test_util.h"
+#include "rezaz/core/multicam/coordinator/request_pacer.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+
+namespace rezaz {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class CoordinatorTest : public testing::Test {
+ protected:
+  LogCapture log_{android::base::WARNING};
+  CoordinatorRig rig_;
+};
+
+TEST_F(CoordinatorTest, OnlyACameraWithAStreamOfItsOwnHasAPhysicalResult) {
+  ASSERT_OK(rig_.Run(3));
+  EXPECT_THAT(rig_.cameras, ElementsAre(2, 4));
+  EXPECT_TRUE(rig_.physical_results.empty());
+  ASSERT_OK(rig_.Run(3.1, {.streams = {rig_.kStream, rig_.kTeleStream}}));
+  EXPECT_EQ(rig_.images, 2);
+  ASSERT_EQ(rig_.physical_results.size(), 1u);
+  EXPECT_EQ(NumberOf(rig_.physical_results.begin()->first), 4);
+  EXPECT_EQ(log_.text(), "");
+}
+
+TEST_F(CoordinatorTest, SettingsThatAreMissingOrSenselessCountAsTheWholeView) {
+  const auto set_ratio = [](float ratio) {
+    return [=](CameraMetadata& settings) { UpdateMetadataOrDie(ANDROID_CONTROL_ZOOM_RATIO, ratio, &settings); };
+  };
+  const auto without = [](std::initializer_list<uint32_t> tags) {
+    return [=](CameraMetadata& settings) {
+      for (const uint32_t tag : tags) settings.Erase(tag);
+    };
+  };
+  const struct {
+    std::function<void(CameraMetadata&)> change_settings;
+    uint32_t lead;
+    int32_t width;  // of its whole view, in pixels of the logical camera
+  } kCases[] = {
+      {without({ANDROID_SCALER_CROP_REGION}), 4, 640},
+      {without({ANDROID_CONTROL_AF_MODE, ANDROID_CONTROL_AF_TRIGGER, ANDROID_CONTROL_AF_REGIONS}), 4, 640},
+      {without({ANDROID_CONTROL_ZOOM_RATIO}), 2, 2560},
+      {set_ratio(NAN), 2, 2560},
+      {set_ratio(INFINITY), 2, 2560},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(&c - kCases);
+    ASSERT_OK(rig_.Run(6, {.change_settings = c.change_settings}));
+    EXPECT_EQ(rig_.cameras.front(), c.lead);
+    ASSERT_NE(rig_.result, nullptr);
+    EXPECT_EQ(GetCropRegion(*rig_.result).value_or(Rect()).width(), c.width);
+  }
+}
+
+TEST_F(CoordinatorTest, WhenNoOtherCameraCanBeChosenTheLastOnesGoOn) {
+  ASSERT_OK(rig_.Run(0.6));
+  EXPECT_THAT(rig_.cameras, ElementsAre(2)) << "at first it is the default one";
+  ASSERT_OK(rig_.Run(6));
+  ASSERT_OK(rig_.Run(0.6));
+  EXPECT_THAT(rig_.cameras, ElementsAre(4, 2));
+  EXPECT_NE(rig_.result, nullptr);
+  EXPECT_THAT(log_.text(), HasSubstr("No cameras could be chosen for frame 1"));
+}
+
+TEST_F(CoordinatorTest, AResultThatCannotBeMadeIsToldAsLost) {
+  const auto spoil_crop = [](CameraMetadata& result) {
+    UpdateMetadataOrDie(ANDROID_SCALER_CROP_REGION, int32_t{1}, &result);
+  };
+  ASSERT_OK(rig_.Run(6, {.change_result = spoil_crop}));
+  EXPECT_EQ(rig_.results, 1);
+  EXPECT_EQ(rig_.result, nullptr);
+  EXPECT_EQ(rig_.images, 1);
+  ASSERT_OK(rig_.Run(6));
+  EXPECT_NE(rig_.result, nullptr);
+}
+
+TEST_F(CoordinatorTest, ARefusedRequestLeavesNothing) {
+  EXPECT_THAT(rig_.Run(1, {.streams = {77}}), StatusIs(StatusCode::kNotFound, HasSubstr("77")));
+  ASSERT_OK(rig_.Run(1));
+  EXPECT_EQ(rig_.results, 1);
+  EXPECT_EQ(log_.text(), "");
+}
+
+TEST(RequestPacerTest, AStopReleasesWhoeverWaits) {
+  RequestPacer pacer([] { return false; }, std::nullopt);
+  ASSERT_OK(pacer.Enter());
+  pacer.OnSplit();
+  std::future<Status> waits_for_room = std::async(std::launch::async, [&] { return pacer.WaitForRoom(); });
+  pacer.BeginFlush(2);
+  std::future<Status> waits_for_flush = std::async(std::launch::async, [&] { return pacer.Enter(); });
+  EXPECT_EQ(waits_for_flush.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  pacer.Stop();
+  EXPECT_THAT(waits_for_room.get(), StatusIs(StatusCode::kCancelled));
+  EXPECT_THAT(waits_for_flush.get(), StatusIs(StatusCode::kCancelled));
+}
+
+}  // namespace
+}  // namespace rezaz
