@@ -1,4 +1,4 @@
-// The whole library, loaded as a phone loads it, on the test-pattern graph.
+// The whole library, loaded as a phone loads it.
 
 #include <benchmark/benchmark.h>
 #include <time.h>
@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "host/device_root.h"
-#include "host/test_support/watched_session.h"
+#include "host/test_support/loaded_device.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "rezaz/api/test_support/benchmark_references.h"
@@ -94,6 +94,31 @@ void RequestWithoutDrawing(benchmark::State& state) {
   state.counters["ratio"] = seconds[seconds.size() / 2] / rezaz::SecondsToCopyImage();
 }
 BENCHMARK(RequestWithoutDrawing)->ArgName("lite")->Arg(0)->Arg(1)->Iterations(15)->Unit(benchmark::kMillisecond);
+
+// From the streams of a preview and a photo to their finished graph, which has not started; the library's log tells
+// when. The ratio is to copying an 8-megapixel image, and should stay below 100.
+void BuildingAGraph(benchmark::State& state) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.debug.force_graph_recycling=false"});
+  const std::vector<hal::Stream> streams = tablet.MakeStreams(0, {"yuv:1920x1080,preview", "jpeg:1920x1080"});
+  WatchedSession session(tablet.camera(0), streams);
+
+  std::optional<rezaz::Stopwatch> building;
+  std::vector<double> seconds;
+  const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
+  auto reader = platform::SetLogReader([&](auto, std::string_view message) {
+    if (message.find("Attempting to build a processing graph") != message.npos) building.emplace();
+    if (message.find("Successfully constructed graph: ") != message.npos) seconds.push_back(building->Seconds());
+  });
+  for (auto _ : state) CHECK_EQ(session.Configure(streams), android::OK);
+  platform::SetLogReader(std::move(reader));
+  android::base::SetMinimumLogSeverity(minimum);
+
+  CHECK_EQ(seconds.size(), state.iterations());
+  std::ranges::sort(seconds);
+  state.counters["building_ms"] = seconds[seconds.size() / 2] * 1e3;
+  state.counters["ratio"] = seconds[seconds.size() / 2] / rezaz::SecondsToCopyImage();
+}
+BENCHMARK(BuildingAGraph)->Iterations(15)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace host
