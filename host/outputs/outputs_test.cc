@@ -107,6 +107,31 @@ TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {
   }
 }
 
+TEST(Streams, ShowOneNeutralPictureAndTheResultSaysHowItWasTaken) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.texture=0"});
+  const auto session = tablet.Open(0, {"yuv:640x480,preview", "yuv:640x480,video", "jpeg:640x480"});
+  EXPECT_TRUE(session->Settle());
+  for (const int zoom : {2, 1}) {
+    SCOPED_TRACE(zoom);
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    const Photo photo = session->Take();
+    // A picture that lies two pixels beside the other has less.
+    EXPECT_GT(LumaPsnr(photo.image(0), photo.image(1)), 30);
+    EXPECT_GT(LumaPsnr(photo.image(0), photo.image(2)), 30);
+    EXPECT_EQ(photo.Get<int64_t>(ANDROID_SENSOR_TIMESTAMP), photo.shutter_ns);
+    EXPECT_GT(photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME), 0);
+    EXPECT_GE(photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY), 100);
+    EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_CONVERGED);
+    EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AWB_STATE), ANDROID_CONTROL_AWB_STATE_CONVERGED);
+    if (zoom > 1) continue;  // which leaves the grey patches out
+    for (int patch = kWhitePatch + 1; patch < kBlackPatch; ++patch) {
+      const Patch grey = MeasurePatch(photo.image(), ChartPatchArea(patch));
+      EXPECT_NEAR(grey.red / grey.green, 1, 0.05) << "patch " << patch;
+      EXPECT_NEAR(grey.blue / grey.green, 1, 0.05) << "patch " << patch;
+    }
+  }
+}
+
 TEST(Faults, CostTheBuffersConcernedAndNoLaterOnes) {
   LoadedDevice tablet;
   platform::Mutex mutex;
