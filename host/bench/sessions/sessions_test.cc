@@ -15,11 +15,13 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <iterator>
 #include <list>
 #include <optional>
 #include <random>
 #include <regex>
 #include <set>
+#include <sstream>
 
 #include "host/test_support/loaded_device.h"
 #include "platform/imaging_driver/machine.h"
@@ -416,6 +418,38 @@ TEST(SessionsTest, EachConformsAndTogetherTheyRunEveryNode) {
     }
   }
   EXPECT_EQ(fmt::format("{}", fmt::join(missing, " ")), "") << "no session has these nodes";
+}
+
+// More would cost every frame of an ordinary application time and power.
+TEST(SessionsTest, TheTabletsGraphHasTheNodesThatItsStreamsNeedAndNoOthers) {
+  const struct {
+    std::vector<std::string> streams;
+    const char* further_nodes;  // than the row before
+  } kRows[] = {
+      {{"raw10"},
+       "ExternalTaskSubgraph ae asd awb camera_interface davad face_detection flicker_processing frontend_request ltm "
+       "metadata_aggregator post_ltm raw_preprocessor retiming segmentation sensor statistics stats_parsing telemetry "
+       "three_a_request tuning"},
+      {{"yuv:1920x1080,preview"},
+       "conditional_dpm eaf preview_mesh_warp preview_scaler raw_to_yuv rectiface scaler_request tnr_align tnr_merge"},
+      {{"yuv:1920x1080,preview", "yuv:1920x1080,video"}, "video_mesh_warp video_scaler"},
+      {{"yuv:1920x1080,preview", "yuv:1920x1080,video", "jpeg"},
+       "jpeg snapshot_conditional snapshot_exceeding_video_mesh_warp snapshot_exceeding_video_raw_to_yuv "
+       "snapshot_exceeding_video_scaler snapshot_exceeding_video_tuning"},
+  };
+  const std::filesystem::path root = testing::TempDir() + "sessions";
+  std::set<std::string> expected;
+  for (const auto& row : kRows) {
+    std::filesystem::remove_all(root);
+    EXPECT_TRUE(RunInChild([&] {
+      platform::ForceProperty("ro.vendor.camera.root", root);
+      LoadedDevice tablet(kTablet, {"vendor.camera.debug.dump_graph_on_stop=true"});
+      WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, row.streams));
+    }));
+    std::istringstream further_nodes(row.further_nodes);
+    expected.insert(std::istream_iterator<std::string>(further_nodes), {});
+    EXPECT_EQ(ReadReports(root / "data/vendor/camera").all, expected) << fmt::format("{}", fmt::join(row.streams, " "));
+  }
 }
 
 // What is refused once it has been configured well, and may be again.
