@@ -324,6 +324,10 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
                : late                  ? DropKind::kLateRequest
                                        : DropKind::kKernelDelay);
   }
+  if (request.camera_id) {
+    setup_.performance_analyzer.load().RecordSensorDuration(request.camera_id->GetVorivuCameraHalIdDeprecated(),
+                                                            request.frame_number, ToInt64Nanoseconds(time_left));
+  }
   context_.timeline.Update([&](FrameTimeline& timeline) {
     timeline.last_exposure_trigger_frame_count = FirstFrameOf(trigger, frames_per_event);
     timeline.last_setting_effective_count = effective;

@@ -1,11 +1,13 @@
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
 
 #include <cmath>
+#include <map>
 
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/drivers/sensors/common/exposure_model.h"
@@ -170,6 +172,25 @@ TEST_F(GorlanTest, NothingIsWrittenInTheLastMomentsOfAFrame) {
   AdvanceTo(6);
   EXPECT_NEAR(WaitForFrame(5).signal / WaitForFrame(1).signal, 1, 0.04);
   EXPECT_NEAR(WaitForFrame(6).signal / WaitForFrame(1).signal, 0.5, 0.04);
+}
+
+TEST_F(GorlanTest, TheAnalyzerLearnsHowMuchTimeWasLeftForTheSettings) {
+  struct : CameraPerformanceAnalyzer {
+    void RecordSensorDuration(uint32_t /*camera*/, int64_t frame_number, int64_t duration_ns) override {
+      time_left[frame_number] = Nanoseconds(duration_ns);
+    }
+    std::map<int64_t, Duration> time_left;
+  } analyzer;
+  sensor_->SetPerformanceAnalyzer(&analyzer);
+  Configure(/*mode=*/0);  // whose readout fills the frame
+  model().HoldFramesAfter(3);
+  Stream({Exposure(20)});
+  AdvanceTo(3);
+  SensorPerFrameSettings settings = Exposure(10);
+  ASSERT_OK(sensor_->ApplyPerFrameSettings({.frame_number = 7, .request_id = 7, .camera_id = CameraId()}, settings));
+  ASSERT_EQ(analyzer.time_left.size(), 1);
+  EXPECT_LT(analyzer.time_left[7], Milliseconds(6)) << "of the third frame, which has been read out";
+  sensor_->SetPerformanceAnalyzer(nullptr);
 }
 
 // The simulated sensor's frames stand for batches here.
