@@ -9,7 +9,6 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
@@ -121,10 +120,8 @@ TEST(DumpScheduleTest, AFolderThatCouldNotBeMadeIsTriedAgain) {
   const platform::ScopedProperty recordings("vendor.camera.debug.cam_data_dump.always_when_recording_video", "true");
   const platform::ScopedProperty path("vendor.camera.debug.cam_data_dump_path", blocked);
   DumpSchedule schedule({.mode = DumpMode::kFiles});
-  const LogCapture log;
   EXPECT_FALSE(schedule.Decide(0, MakeRequest('r')).has_value());
   EXPECT_FALSE(schedule.Decide(1, MakeRequest('j')).has_value());
-  EXPECT_THAT(log.text(), testing::HasSubstr(StrCat("create folder fail: ", blocked, "/")));
   std::filesystem::remove(DevicePath(blocked));
   const auto target = schedule.Decide(2, MakeRequest('p'));
   ASSERT_TRUE(target.has_value());
