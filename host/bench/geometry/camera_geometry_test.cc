@@ -12,6 +12,7 @@
 #include "platform/android/utils.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/vsync_sensor.h"
+#include "platform/test_support/rounds.h"
 
 namespace host {
 namespace {
@@ -64,6 +65,7 @@ TEST(CameraModelTest, TheWidesSensorIsLoadedWithItsCorrections) {
 // A warning would say that frames and events do not fit together.
 TEST(VsyncTest, TheSensorServiceTellsWhenFramesStart) {
   LoadedDevice bench(kBench, {"vendor.camera.bench.vsync_sensors=true"});
+  if (platform::kSanitized) bench.warnings().Tolerate("vsync");  // its threads can be 10 ms late
   const auto is_enabled = [] {
     return platform::GetSimulatedSensors()->IsEnabled(imaging_driver::kFirstVsyncHandle + kWide);
   };

@@ -108,7 +108,7 @@ TEST_F(Reprocessing, ABadRequestFailsAlone) {
   TakeYuv(3);
   const Capture capture = TakeRaw();
   const Photo unsaved = TakeYuv(1);
-  bench_.warnings().Tolerate("failed to fetch data");
+  bench_.warnings().Tolerate("reprocessing_fetcher drops frame");
   bench_.warnings().Tolerate("InjectRequest");
   bench_.warnings().Tolerate("reported to upper layer as dropped");
   bench_.warnings().Tolerate("Errors of camera 0");
