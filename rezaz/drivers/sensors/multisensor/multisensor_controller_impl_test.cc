@@ -373,7 +373,8 @@ TEST_F(MultiSensorTest, LeadAndFollowerStartTogetherAndStayInStep) {
     pairs.emplace_back(Run(*lead, id, 1, &lead_), Run(*follower, id, 30, &follower_));
     if (id >= 3) Timestamp(pairs[id - 3].second);
   }
-  EXPECT_LT(Median(pairs | std::views::transform(Apart)), Milliseconds(16));
+  // Under a sanitizer a busy computer takes too long between two requests.
+  if (!platform::kSanitized) EXPECT_LT(Median(pairs | std::views::transform(Apart)), Milliseconds(16));
   EXPECT_EQ(pairs.back().second.properties.exposure_difference, Milliseconds(29));
   EXPECT_TRUE(pairs.back().second.properties.sync_difference.has_value());
   EXPECT_THAT(warnings.text(), IsEmpty());
