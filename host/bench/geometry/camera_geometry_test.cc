@@ -29,7 +29,8 @@ TEST(CameraModelTest, IntrinsicsFollowTheLensAndTheStabiliser) {
   const auto session = bench.Open(kWide, {"yuv:320x240"});
   const auto get_intrinsics = [&](const char* diopters) {
     session->Set({"android.control.afMode=0", fmt::format("android.lens.focusDistance={}", diopters)});
-    const auto values = session->Skip(9).back().result->Get<float>(ANDROID_LENS_INTRINSIC_CALIBRATION);
+    const std::vector<Photo> photos = session->Skip(9);
+    const auto values = photos.back().result->Get<float>(ANDROID_LENS_INTRINSIC_CALIBRATION);
     return std::vector(values.begin(), values.end());
   };
   const std::vector<float> far = get_intrinsics("0");
