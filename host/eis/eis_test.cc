@@ -7,6 +7,7 @@
 #include "host/test_support/measure.h"
 #include "host/test_support/steadiness.h"
 #include "platform/android/services/simulated_services.h"
+#include "platform/test_support/rounds.h"
 #include "platform/thread/mutex.h"
 
 namespace host {
@@ -15,6 +16,7 @@ namespace {
 constexpr uint32_t kStabilizationResult = 0x8300003e;
 
 TEST(EisTest, TheVideoStandsStillAndThePreviewMovesHalf) {
+  if (platform::kSanitized) GTEST_SKIP() << "A frame that comes too late under a sanitizer spoils the measure.";
   Wander shaking, steady;
   for (auto& [stabilised, wander] : {std::pair(false, &shaking), std::pair(true, &steady)}) {
     ShakingDevice device(kTablet);
