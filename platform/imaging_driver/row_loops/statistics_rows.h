@@ -22,7 +22,8 @@ class TileImage {
   int shift() const { return shift_; }
   int held_width() const { return (width_ + shift_) >> shift_; }
   int held_height() const { return (height_ + shift_) >> shift_; }
-  Tile* HeldRow(int held_y) const { return &tiles_[static_cast<size_t>(held_y) * held_width()]; }
+  // Ends with a copy of its last tile.
+  Tile* HeldRow(int held_y) const { return &tiles_[static_cast<size_t>(held_y) * (held_width() + 1)]; }
 
  private:
   int width_;

@@ -33,13 +33,16 @@ void StatisticsFrame(benchmark::State& state) {
 
   double process_seconds = 0;
   double engine_seconds = 0;
-  for (auto _ : state) {
+  const auto measure = [&] {
     Z3aaStatisticsOutputs outputs;
     process_seconds += ProcessorSeconds(
         [&] { CHECK(rig.driver().Process(context, true, allocator.get(), frame, &outputs, std::nullopt, 1).ok()); });
     engine_seconds += ProcessorSeconds([&] { rig.Feed(pixels); });
     CHECK(WaitForStatisticsOutputs(outputs, kTestTimeout).ok());
-  }
+  };
+  measure();  // the first frame gets the memory and the tables that the others find in place
+  process_seconds = engine_seconds = 0;
+  for (auto _ : state) measure();
   state.counters["process_copies"] = process_seconds / state.iterations() / SecondsToCopyImage();
   state.counters["engine_copies"] = engine_seconds / state.iterations() / SecondsToCopyImage();
   CHECK(rig.driver().ReleaseProcessingContext(context).ok());
