@@ -251,6 +251,22 @@ TEST_F(Z3aaDriverTest, DefaultsOfALostFirstRequestReplaceNoOtherAndGiveWayToTheN
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(Z3aaDriverTest, AShadingCellThatIsTooSmallForATileHasTheReciprocalZero) {
+  namespace z3aa = imaging_driver::z3aa;
+  for (const auto& [pdaf_size, reciprocal] : {std::pair(Size{640, 480}, 65536u / 10), {Size{2, 1}, 0u}}) {
+    Z3aaRequirements requirements = Requirements();
+    requirements.pdaf_input_size = pdaf_size;
+    Z3aaContext* const context = *driver().AcquireProcessingContext(requirements);
+    ASSERT_OK(driver().UpdatePowerMode(context, PowerMode::kNormal, 1, /*incomplete_request=*/true));
+    const auto word = [&](int i) {
+      return Register("z3aa", 0, z3aa::BankOffset(0, 0) + z3aa::kPdafStatsConfig + 4 * i);
+    };
+    EXPECT_EQ(word(26) >> 22 | (word(27) & 0x3F) << 10, reciprocal) << "across";
+    EXPECT_EQ(word(27) >> 6 & 0xFFFF, reciprocal) << "down";
+    ASSERT_OK(driver().ReleaseProcessingContext(context));
+  }
+}
+
 TEST_F(Z3aaDriverTest, AFirstFrameThatIsRefusedDoesNotKeepTheSensorOff) {
   Stream stream(*this, 0, 1);
   machine().FailCommand("z3aa", QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO, 2);  // of both paths
