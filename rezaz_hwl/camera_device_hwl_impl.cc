@@ -152,7 +152,7 @@ status_t CameraDeviceHwlImpl::GetSessionCharacteristics(const zch::StreamConfigu
     LOG(ERROR) << "InitializeSessionCharacteristics failed: " << zoom.status();
     return zch::kUnknownError;
   }
-  const auto* limits = device_manager_->FindSecondCameraRecord().value_or(nullptr);
+  const auto* limits = device_manager_->FindZoomLimits().value_or(nullptr);
   if (limits != nullptr && !LimitSessionZoom(session_config, *limits, &*zoom)) return -EINVAL;
 
   const float range[] = {zoom->min_ratio, zoom->max_ratio};
@@ -201,7 +201,7 @@ bool CameraDeviceHwlImpl::IsStreamCombinationSupported(const zch::StreamConfigur
   if (!ValidateStreamCombination(stream_config, camera, is_logical)) return false;
   if (!check_session_settings) return true;
 
-  const auto unsupported = device_manager_->FindFirstCameraRecord();
+  const auto unsupported = device_manager_->FindUnsupportedSettings();
   if (unsupported.ok()) return !MatchesUnsupportedCombination(stream_config, *unsupported);
   LOG(WARNING) << "GetUnsupportedSessionSettingCombinations failed. Skip the session setting check as there is no "
                   "valid unsupported feature combinations."

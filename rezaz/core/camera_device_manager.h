@@ -42,11 +42,14 @@ class CameraDeviceManager {
   virtual bool ArePhysicalCamerasCompatible(uint32_t first, uint32_t second) const = 0;
   // Null for a template that the camera does not offer.
   virtual std::unique_ptr<CameraMetadata> ConstructDefaultRequestSettings(RequestTemplate type) const = 0;
-  // The combinations of session settings that the camera refuses; null: none.
+  // See FindUnsupportedSettings() and FindZoomLimits(), which callers use.
   virtual StatusOr<const std::vector<std::shared_ptr<const SessionSettingCombination>>*> FindFirstCameraRecord()
       const = 0;
-  // Those that limit its zoom; null: none.
   virtual StatusOr<const std::vector<ZoomLimitedCombination>*> FindSecondCameraRecord() const = 0;
+  // The combinations of session settings that the camera refuses; null: none.
+  auto FindUnsupportedSettings() const { return FindFirstCameraRecord(); }
+  // Those that limit its zoom; null: none.
+  auto FindZoomLimits() const { return FindSecondCameraRecord(); }
 
   // The torch. The caller reports each successful switch with the two Notify calls.
   virtual Status SetTorchMode(rezaz_api::TorchMode mode) = 0;

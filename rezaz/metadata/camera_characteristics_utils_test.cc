@@ -83,8 +83,9 @@ CameraCharacteristics CameraWithEverything() {
   auto& vendor = camera.vendor;
   vendor.available_pet_kinds = vendor.available_subject_classes = vendor.available_subject_parts =
       vendor.available_linked_classes = vendor.available_zoom_curve_types = vendor.tag0bb = {1};
-  vendor.calibration_vector = vendor.calibration_point1 = vendor.calibration_point2 = vendor.ae_values = {1};
-  vendor.calibration_rect1 = vendor.calibration_rect2 = vendor.nibbe_values = {1};
+  vendor.calibration_vector = vendor.calibration_optical_center = vendor.calibration_normalization =
+      vendor.ae_values = {1};
+  vendor.calibration_active_rectangle = vendor.calibration_valid_rectangle = vendor.nibbe_values = {1};
   vendor.tag15d = vendor.raw16_vertical_pd_configurations = streams;
   vendor.tag149 = vendor.tag112 = std::vector<uint8_t>();
   vendor.tag0b0.emplace();

@@ -325,10 +325,10 @@ void PublishSpecialModes(const CameraCharacteristics& camera, Publisher& out) {
 
 void PublishCalibration(const CameraCharacteristics::Vendor& vendor, Publisher& out) {
   out.WriteUnlessEmpty(tags::kCalibrationVector, vendor.calibration_vector);
-  out.WriteUnlessEmpty(tags::kCalibrationPoint1, vendor.calibration_point1);
-  out.WriteUnlessEmpty(tags::kCalibrationPoint2, vendor.calibration_point2);
-  out.WriteUnlessEmpty(tags::kCalibrationRect1, vendor.calibration_rect1);
-  out.WriteUnlessEmpty(tags::kCalibrationRect2, vendor.calibration_rect2);
+  out.WriteUnlessEmpty(tags::kCalibrationOpticalCenter, vendor.calibration_optical_center);
+  out.WriteUnlessEmpty(tags::kCalibrationNormalization, vendor.calibration_normalization);
+  out.WriteUnlessEmpty(tags::kCalibrationActiveRectangle, vendor.calibration_active_rectangle);
+  out.WriteUnlessEmpty(tags::kCalibrationValidRectangle, vendor.calibration_valid_rectangle);
   out.Write(tags::kWhiteBalanceEntryCount, vendor.white_balance_entry_count);
   out.WriteUnlessEmpty(tags::kWhiteBalanceGains1, vendor.white_balance_gains1);
   out.WriteUnlessEmpty(tags::kWhiteBalanceGains2, vendor.white_balance_gains2);

@@ -19,7 +19,7 @@ constexpr uint32_t kLegacyRequestKeys[] = {
     tags::kFirstPartyCamera,
     tags::kEisMode,
     tags::kLookaheadEis,
-    tags::kTag05c,
+    tags::kVideoTelephony,
     tags::kAdaptiveStreamRequest,
     tags::kCaptureState,
     tags::kSensorNodeOption,

@@ -197,10 +197,10 @@ void BuildVendorFeatures(const VendorOptions& options, CameraCharacteristics::Ve
 void BuildVendorCalibration(const VendorOptions& options, CameraCharacteristics::Vendor& vendor) {
   if (options.calibration) {
     vendor.calibration_vector = options.calibration->vector;
-    vendor.calibration_point1 = options.calibration->point1;
-    vendor.calibration_point2 = options.calibration->point2;
-    vendor.calibration_rect1 = options.calibration->rect1;
-    vendor.calibration_rect2 = options.calibration->rect2;
+    vendor.calibration_optical_center = options.calibration->optical_center;
+    vendor.calibration_normalization = options.calibration->normalization;
+    vendor.calibration_active_rectangle = options.calibration->active_rectangle;
+    vendor.calibration_valid_rectangle = options.calibration->valid_rectangle;
   }
   vendor.white_balance_entry_count = CountWhiteBalanceCalibrationData(options.white_balance);
   vendor.white_balance_gains1 = GetWhiteBalanceFirstGains(options.white_balance);

@@ -109,10 +109,10 @@ void BuildSensorCharacteristics(const SensorOptions& options, CameraCharacterist
 struct VendorOptions {
   struct Calibration {
     std::vector<float> vector;
-    std::vector<float> point1;
-    std::vector<float> point2;
-    std::vector<int32_t> rect1;
-    std::vector<int32_t> rect2;
+    std::vector<float> optical_center;
+    std::vector<float> normalization;
+    std::vector<int32_t> active_rectangle;
+    std::vector<int32_t> valid_rectangle;
   };
 
   bool face_landmarks = false;

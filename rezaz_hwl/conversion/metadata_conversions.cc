@@ -35,16 +35,16 @@ constexpr CoordinateTag kIntegerCoordinates[] = {
     {ANDROID_STATISTICS_FACE_LANDMARKS, 2, 2},
     {rezaz_vendor_tags::kUncoveredFaceRectangles, 4, 4},
     {rezaz_vendor_tags::kPetRectangles, 4, 4},
-    {rezaz_vendor_tags::kCalibrationRect1, 4, 4},
-    {rezaz_vendor_tags::kCalibrationRect2, 4, 4},
+    {rezaz_vendor_tags::kCalibrationActiveRectangle, 4, 4},
+    {rezaz_vendor_tags::kCalibrationValidRectangle, 4, 4},
     {rezaz_vendor_tags::kTag0bc, 6, 4, 2},
     {rezaz_vendor_tags::kSubjectPartRectangles, 4, 4},
 };
 
 constexpr CoordinateTag kFloatCoordinates[] = {
-    {ANDROID_LENS_INTRINSIC_CALIBRATION, 5, 4},    {rezaz_vendor_tags::kCameraModelIntrinsics, 5, 4},
-    {rezaz_vendor_tags::kFaceLandmarksXy, 2, 2},   {rezaz_vendor_tags::kCalibrationPoint1, 2, 2},
-    {rezaz_vendor_tags::kCalibrationPoint2, 2, 2},
+    {ANDROID_LENS_INTRINSIC_CALIBRATION, 5, 4},           {rezaz_vendor_tags::kCameraModelIntrinsics, 5, 4},
+    {rezaz_vendor_tags::kFaceLandmarksXy, 2, 2},          {rezaz_vendor_tags::kCalibrationOpticalCenter, 2, 2},
+    {rezaz_vendor_tags::kCalibrationNormalization, 2, 2},
 };
 
 constexpr std::string_view kMetadataKindNames[] = {

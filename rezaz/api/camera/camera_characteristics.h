@@ -268,10 +268,10 @@ struct CameraCharacteristics {
     bool video_sw_denoise_enabled = false;
     int32_t max_vendor_flash_level = 0;
     std::vector<float> calibration_vector;
-    std::vector<float> calibration_point1;
-    std::vector<float> calibration_point2;
-    std::vector<int32_t> calibration_rect1;
-    std::vector<int32_t> calibration_rect2;
+    std::vector<float> calibration_optical_center;
+    std::vector<float> calibration_normalization;
+    std::vector<int32_t> calibration_active_rectangle;
+    std::vector<int32_t> calibration_valid_rectangle;
     int32_t white_balance_entry_count = 0;
     std::vector<float> white_balance_gains1;
     std::vector<float> white_balance_gains2;

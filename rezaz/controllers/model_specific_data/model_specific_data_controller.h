@@ -94,7 +94,7 @@ class ModelSpecificDataController : public Controller {
   virtual StatusOr<CameraId> GetCameraIdFromInternalId(uint32_t internal_id) const = 0;
   virtual StatusOr<CameraId> GetCameraIdFromModuleSpec(const ModuleSpec& module) const = 0;
 
-  // The session settings that a camera does not support, and those that limit its zoom; null when it has none.
+  // See FindUnsupportedSettings() and FindZoomLimits().
   virtual StatusOr<const SessionSettingCombinations*> FindFirstCameraRecord(const CameraId& camera) const = 0;
   virtual StatusOr<const std::vector<ZoomLimitedCombination>*> FindSecondCameraRecord(const CameraId& camera) const = 0;
 
@@ -105,10 +105,10 @@ class ModelSpecificDataController : public Controller {
   // The framework numbers of the cameras whose graphs are kept between sessions.
   virtual absl::flat_hash_set<uint32_t> GetCameraIdsForGraphRecycling() const = 0;
 
-  virtual const IdPairs& GetCameraIdPairs() const = 0;  // counts for preallocation; key 41: statistics buffers
-  virtual const IdPairs& GetCameraIdSet() const = 0;    // passed on to the ISP subgraph unread
-  virtual std::optional<uint32_t> GetCameraNumber(const CameraId& camera) const = 0;  // warp-mesh margin in pixels
-  virtual bool HasSensorModeEntry(const SensorModeEntry& entry) const = 0;
+  virtual const IdPairs& GetCameraIdPairs() const = 0;                                // see GetPreallocationCounts()
+  virtual const IdPairs& GetCameraIdSet() const = 0;                                  // nobody reads it
+  virtual std::optional<uint32_t> GetCameraNumber(const CameraId& camera) const = 0;  // see GetWarpMeshMargin()
+  virtual bool HasSensorModeEntry(const SensorModeEntry& entry) const = 0;            // see BinsForVideo()
   virtual Span<const uint32_t> GetSupportedMipiFrequencies(const CameraId& camera) const = 0;
   virtual std::vector<ReadAheadFile> GetReadAheadFiles() const = 0;
   virtual int32_t GetPaKillDuringLaunchLevel() const = 0;
@@ -116,10 +116,30 @@ class ModelSpecificDataController : public Controller {
   virtual bool UsesVideoFormatVariants() const = 0;
   virtual bool ClosePhysicalCamerasInParallel() const = 0;
   virtual bool IsRadioExtDisabled() const = 0;
-  virtual bool GetFirstModelFlag() const = 0;   // every processing graph starts its nodes asynchronously
-  virtual bool GetSecondModelFlag() const = 0;  // a front logical camera may run several cameras at once
-  virtual bool GetThirdModelFlag() const = 0;   // further cameras take part in a multi-camera session
-  virtual bool GetFourthModelFlag() const = 0;  // sessions allocate graphics buffers in flag-check mode
+  virtual bool GetFirstModelFlag() const = 0;   // see StartsNodesAsynchronously()
+  virtual bool GetSecondModelFlag() const = 0;  // see FrontRunsSeveralCameras()
+  virtual bool GetThirdModelFlag() const = 0;   // see HasExtraParticipants()
+  virtual bool GetFourthModelFlag() const = 0;  // see ChecksGraphicsBufferFlags()
+
+  // What callers use in place of the operations above whose names do not say what they answer.
+
+  // The combinations of session settings that the camera does not support; null when it supports all.
+  auto FindUnsupportedSettings(const CameraId& camera) const { return FindFirstCameraRecord(camera); }
+  // Those that limit its zoom; null when none does.
+  auto FindZoomLimits(const CameraId& camera) const { return FindSecondCameraRecord(camera); }
+  // How many buffers are allocated before the first frame, by the ControllerId of the block that fills them.
+  const IdPairs& GetPreallocationCounts() const { return GetCameraIdPairs(); }
+  // In pixels.
+  uint32_t GetWarpMeshMargin(const CameraId& camera) const { return GetCameraNumber(camera).value_or(0); }
+  bool BinsForVideo(const SensorModeEntry& video) const { return HasSensorModeEntry(video); }
+  // In every processing graph.
+  bool StartsNodesAsynchronously() const { return GetFirstModelFlag(); }
+  // A logical camera on the front may run several cameras at once.
+  bool FrontRunsSeveralCameras() const { return GetSecondModelFlag(); }
+  // More cameras take part in a session of a logical camera than its zoom needs.
+  bool HasExtraParticipants() const { return GetThirdModelFlag(); }
+  // Sessions refuse graphics buffers that neither another process nor the GPU may use.
+  bool ChecksGraphicsBufferFlags() const { return GetFourthModelFlag(); }
 };
 
 }  // namespace rezaz

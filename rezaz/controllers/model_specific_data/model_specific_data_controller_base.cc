@@ -153,12 +153,12 @@ StatusOr<CameraId> ModelSpecificDataControllerBase::GetCameraIdFromModuleSpec(co
 
 StatusOr<const ModelSpecificDataController::SessionSettingCombinations*>
 ModelSpecificDataControllerBase::FindFirstCameraRecord(const CameraId& camera) const {
-  return FindOrNull(first_camera_records_, camera);
+  return FindOrNull(unsupported_settings_, camera);
 }
 
 StatusOr<const std::vector<ZoomLimitedCombination>*> ModelSpecificDataControllerBase::FindSecondCameraRecord(
     const CameraId& camera) const {
-  return FindOrNull(second_camera_records_, camera);
+  return FindOrNull(zoom_limits_, camera);
 }
 
 void ModelSpecificDataControllerBase::UpdateStreamColorSpace(const CameraId&, HwlStreamInfo* stream,
@@ -182,12 +182,12 @@ absl::flat_hash_set<uint32_t> ModelSpecificDataControllerBase::GetCameraIdsForGr
 }
 
 std::optional<uint32_t> ModelSpecificDataControllerBase::GetCameraNumber(const CameraId& camera) const {
-  const uint32_t* number = FindOrNull(camera_numbers_, camera);
+  const uint32_t* number = FindOrNull(warp_mesh_margins_, camera);
   return number != nullptr ? std::optional(*number) : std::nullopt;
 }
 
 bool ModelSpecificDataControllerBase::HasSensorModeEntry(const SensorModeEntry& entry) const {
-  return absl::c_linear_search(sensor_mode_entries_, entry);
+  return absl::c_linear_search(binned_videos_, entry);
 }
 
 int32_t ModelSpecificDataControllerBase::GetPaKillDuringLaunchLevel() const {

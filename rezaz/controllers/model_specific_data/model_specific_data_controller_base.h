@@ -50,7 +50,7 @@ class ModelSpecificDataControllerBase : public ModelSpecificDataController {
                               const CameraMetadata* session_params) const override;
   absl::flat_hash_set<uint32_t> GetCameraIdsForGraphRecycling() const override;
 
-  const IdPairs& GetCameraIdPairs() const override { return camera_id_pairs_; }
+  const IdPairs& GetCameraIdPairs() const override { return preallocation_counts_; }
   const IdPairs& GetCameraIdSet() const override { return camera_id_set_; }
   std::optional<uint32_t> GetCameraNumber(const CameraId& camera) const override;
   bool HasSensorModeEntry(const SensorModeEntry& entry) const override;
@@ -61,10 +61,10 @@ class ModelSpecificDataControllerBase : public ModelSpecificDataController {
   bool UsesVideoFormatVariants() const override { return false; }
   bool ClosePhysicalCamerasInParallel() const override { return false; }
   bool IsRadioExtDisabled() const override { return false; }
-  bool GetFirstModelFlag() const override { return first_model_flag_; }
-  bool GetSecondModelFlag() const override { return second_model_flag_; }
-  bool GetThirdModelFlag() const override { return third_model_flag_; }
-  bool GetFourthModelFlag() const override { return fourth_model_flag_; }
+  bool GetFirstModelFlag() const override { return starts_nodes_asynchronously_; }
+  bool GetSecondModelFlag() const override { return front_runs_several_cameras_; }
+  bool GetThirdModelFlag() const override { return has_extra_participants_; }
+  bool GetFourthModelFlag() const override { return checks_graphics_buffer_flags_; }
 
  protected:
   template <typename Value>
@@ -83,17 +83,17 @@ class ModelSpecificDataControllerBase : public ModelSpecificDataController {
   PerCamera<std::unique_ptr<CameraCharacteristics>> characteristics_;
   PerCamera<DefaultRequestMap> default_requests_;
   PerCamera<ResourceCost> resource_costs_;
-  PerCamera<SessionSettingCombinations> first_camera_records_;
-  PerCamera<std::vector<ZoomLimitedCombination>> second_camera_records_;
+  PerCamera<SessionSettingCombinations> unsupported_settings_;
+  PerCamera<std::vector<ZoomLimitedCombination>> zoom_limits_;
   absl::flat_hash_set<uint32_t> graph_recycling_ids_;
-  IdPairs camera_id_pairs_;
+  IdPairs preallocation_counts_;
   IdPairs camera_id_set_;
-  PerCamera<uint32_t> camera_numbers_;
-  std::vector<SensorModeEntry> sensor_mode_entries_;
-  bool first_model_flag_ = false;
-  bool second_model_flag_ = false;
-  bool third_model_flag_ = false;
-  bool fourth_model_flag_ = false;
+  PerCamera<uint32_t> warp_mesh_margins_;
+  std::vector<SensorModeEntry> binned_videos_;
+  bool starts_nodes_asynchronously_ = false;
+  bool front_runs_several_cameras_ = false;
+  bool has_extra_participants_ = false;
+  bool checks_graphics_buffer_flags_ = false;
 
  private:
   // Among all cameras, logical and physical.

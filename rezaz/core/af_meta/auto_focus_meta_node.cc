@@ -19,7 +19,7 @@ constexpr size_t kMostDacSamples = 7;
 constexpr uint32_t kMeteringTags[] = {tags::kAfFrameBlob};
 constexpr uint32_t kLensMovementTags[] = {tags::kLensMovementBlob,    ANDROID_LENS_FOCUS_DISTANCE,
                                           ANDROID_LENS_STATE,         ANDROID_LENS_FOCUS_RANGE,
-                                          tags::kLensMovementFloats1, tags::kLensMovementFloats2};
+                                          tags::kObjectDistanceRange, tags::kTofTargetDistance};
 constexpr uint32_t kDebugTags[] = {tags::kAfDebugInfo, tags::kAfDebugData, tags::kAfVideoDebugData};
 constexpr uint32_t kDebugUiTags[] = {tags::kAfDebugUi};
 

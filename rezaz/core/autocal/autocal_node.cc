@@ -177,8 +177,8 @@ StatusOr<bool> AutocalNode::Gather(const NodeRun& run, MulticamRole role, Camera
     if (has_af && af->metadata != nullptr) {
       const auto distance = af->metadata->GetEntryData<float>(ANDROID_LENS_FOCUS_DISTANCE);
       if (!distance.empty()) data.focus_distance = distance[0];
-      data.object_distance_range = GetThree(*af->metadata, tags::kLensMovementFloats1);
-      data.tof_target_distance = GetThree(*af->metadata, tags::kLensMovementFloats2);
+      data.object_distance_range = GetThree(*af->metadata, tags::kObjectDistanceRange);
+      data.tof_target_distance = GetThree(*af->metadata, tags::kTofTargetDistance);
     }
     if (camera.actuator != nullptr) RETURN_IF_ERROR(AddLensPositions(run, role, camera, data));
   }

@@ -105,8 +105,8 @@ class AutocalNodeTest : public testing::Test {
   static std::shared_ptr<AfFrameData> MakeAfData() {
     auto metadata = std::make_shared<CameraMetadataImplementation>();
     UpdateMetadataOrDie(ANDROID_LENS_FOCUS_DISTANCE, 2.5F, metadata.get());
-    UpdateMetadataOrDie(rezaz_vendor_tags::kLensMovementFloats1, std::vector<float>{1, 2, 3}, metadata.get());
-    UpdateMetadataOrDie(rezaz_vendor_tags::kLensMovementFloats2, std::vector<float>{1, 2}, metadata.get());
+    UpdateMetadataOrDie(rezaz_vendor_tags::kObjectDistanceRange, std::vector<float>{1, 2, 3}, metadata.get());
+    UpdateMetadataOrDie(rezaz_vendor_tags::kTofTargetDistance, std::vector<float>{1, 2}, metadata.get());
     return std::make_shared<AfFrameData>(metadata);
   }
   static std::shared_ptr<OisSamplePacket> MakeOisSamples() { return OisSamplePacket::MakeReady({{.dac = {3, 4}}}); }

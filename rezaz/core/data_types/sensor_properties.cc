@@ -89,10 +89,10 @@ std::shared_ptr<const CameraMetadata> SensorProperties::GetMetadata() const {
   Insert(out, tags::kDigitalGain, static_cast<float>(digital_gain));
   if (calibration) {
     Insert(out, tags::kCalibrationVector, calibration->coefficients);
-    Insert(out, tags::kCalibrationPoint1, calibration->optical_center);
-    Insert(out, tags::kCalibrationPoint2, calibration->normalization);
-    Insert(out, tags::kCalibrationRect1, calibration->active_rectangle);
-    Insert(out, tags::kCalibrationRect2, calibration->valid_rectangle);
+    Insert(out, tags::kCalibrationOpticalCenter, calibration->optical_center);
+    Insert(out, tags::kCalibrationNormalization, calibration->normalization);
+    Insert(out, tags::kCalibrationActiveRectangle, calibration->active_rectangle);
+    Insert(out, tags::kCalibrationValidRectangle, calibration->valid_rectangle);
   }
   Insert(out, tags::kActivatedSensorCapability, uint8_t{activated_capabilities.dodud});
   if (hot_pixel_map) Insert(out, ANDROID_STATISTICS_HOT_PIXEL_MAP, *hot_pixel_map);
@@ -116,8 +116,8 @@ absl::flat_hash_set<uint32_t> SensorProperties::GetMetadataTags() const {
                                           tags::kAnalogGain,
                                           tags::kDigitalGain};
   if (calibration) {
-    result.insert({tags::kCalibrationVector, tags::kCalibrationPoint1, tags::kCalibrationPoint2,
-                   tags::kCalibrationRect1, tags::kCalibrationRect2});
+    result.insert({tags::kCalibrationVector, tags::kCalibrationOpticalCenter, tags::kCalibrationNormalization,
+                   tags::kCalibrationActiveRectangle, tags::kCalibrationValidRectangle});
   }
   return result;
 }

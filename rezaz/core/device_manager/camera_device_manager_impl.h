@@ -61,10 +61,10 @@ class CameraDeviceManagerImpl : public CameraDeviceManager {
   }
   StatusOr<const std::vector<std::shared_ptr<const SessionSettingCombination>>*> FindFirstCameraRecord()
       const override {
-    return parts_.model_data->FindFirstCameraRecord(parts_.camera_id);
+    return parts_.model_data->FindUnsupportedSettings(parts_.camera_id);
   }
   StatusOr<const std::vector<ZoomLimitedCombination>*> FindSecondCameraRecord() const override {
-    return parts_.model_data->FindSecondCameraRecord(parts_.camera_id);
+    return parts_.model_data->FindZoomLimits(parts_.camera_id);
   }
 
   Status SetTorchMode(rezaz_api::TorchMode mode) override;

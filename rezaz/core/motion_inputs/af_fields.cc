@@ -10,7 +10,7 @@ AfFields ReadAfFields(const AfFrameData& data) {
   if (data.metadata == nullptr) return fields;
   const auto state = data.metadata->GetEntryData<uint8_t>(ANDROID_CONTROL_AF_STATE);
   if (state.size() == 1) fields.af_state = state[0];
-  const auto movement = data.metadata->GetEntryData<float>(rezaz_vendor_tags::kLensMovementFloats1);
+  const auto movement = data.metadata->GetEntryData<float>(rezaz_vendor_tags::kObjectDistanceRange);
   if (movement.size() >= 3) fields.lens_movement = {movement[0], movement[1], movement[2]};
   return fields;
 }

@@ -66,7 +66,7 @@ TEST(AfFieldsTest, MalformedEntriesAreLeftOut) {
   const auto metadata = std::make_shared<CameraMetadataImplementation>();
   UpdateMetadataOrDie(ANDROID_LENS_FOCUS_DISTANCE, 2.5f, metadata.get());
   UpdateMetadataOrDie(ANDROID_CONTROL_AF_STATE, std::array<uint8_t, 2>{4, 4}, metadata.get());
-  UpdateMetadataOrDie(rezaz_vendor_tags::kLensMovementFloats1, std::array{1.0f, 2.0f}, metadata.get());
+  UpdateMetadataOrDie(rezaz_vendor_tags::kObjectDistanceRange, std::array{1.0f, 2.0f}, metadata.get());
   const AfFields fields = ReadAfFields(AfFrameData(metadata));
   EXPECT_EQ(fields.focus_distance, 2.5f);
   EXPECT_FALSE(fields.af_state || fields.lens_movement);

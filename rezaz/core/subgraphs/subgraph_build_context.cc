@@ -30,7 +30,7 @@ StatusOr<std::shared_ptr<Allocator>> SubgraphBuildContext::MakeRecycler(std::str
 RecyclerOptions SubgraphBuildContext::GetRecyclerOptions(ControllerId block) const {
   RecyclerOptions options = {.max_fps = fps_range.max};
   if (const auto model_data = device_context.GetController<ModelSpecificDataController>(); model_data.ok()) {
-    const auto& counts = (*model_data)->GetCameraIdPairs();
+    const auto& counts = (*model_data)->GetPreallocationCounts();
     if (const auto count = counts.find(static_cast<uint32_t>(block)); count != counts.end()) {
       options.preallocation_count = count->second;
     }

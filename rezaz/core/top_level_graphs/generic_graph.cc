@@ -81,7 +81,7 @@ StatusOr<GenericSubgraphOptions> GenericGraph::Decide(SessionContext* session_co
                               .session_allocator = session_context->GetGraphAllocator(),
                               .session_camera_ids = configuration.camera_ids()};
   ASSIGN_OR_RETURN(args.statistics_allocator,
-                   MakeGraphAllocators(args.session_allocator, model_data->GetCameraIdPairs()));
+                   MakeGraphAllocators(args.session_allocator, model_data->GetPreallocationCounts()));
   ASSIGN_OR_RETURN(args.subgraph_config, ChooseSubgraphConfig(configuration, device));
   ASSIGN_OR_RETURN(GenericSubgraphOptions options, MakeGenericSubgraphOptions(std::move(args)),
                    "GenericGraph not constructable");
@@ -105,7 +105,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> GenericGraph::Build(const std::string
   LOG(INFO) << "[MULTICAM_DEBUG] Making Generic graph.";
   const auto graph = std::make_shared<GenericGraph>(
       options.session_allocator, tracker, MakeCameraPriorityList(options.session_context->GetCameraId(), *model_data),
-      name, external_tasks, /*force_async_start=*/model_data->GetFirstModelFlag());
+      name, external_tasks, /*force_async_start=*/model_data->StartsNodesAsynchronously());
   graph->set_timeouts(TimeoutsForThisDevice());
   ASSIGN_OR_RETURN(graph->subgraph_, BuildNodeGraph(options, *graph), "Failed to make GenericSubgraph");
   graph->entry_point_.emplace(*graph->subgraph_.request_injector, tracker);

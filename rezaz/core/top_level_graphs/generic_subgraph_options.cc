@@ -80,7 +80,7 @@ void ReadSession(Options& o) {
   o.scene_mode = GetSessionParameter<uint8_t>(params, ANDROID_CONTROL_SCENE_MODE).value_or(0);
   o.face_auth_mode = GetSessionParameter<uint8_t>(params, tags::kFaceAuthenticationMode).value_or(0);
   if (o.face_auth_mode == 0 && o.subgraph_config.secure) o.face_auth_mode = kFaceUnlock;
-  o.video_telephony = IsSessionSwitchOn(params, tags::kTag05c);
+  o.video_telephony = IsSessionSwitchOn(params, tags::kVideoTelephony);
   o.sensor_sync_mode = GetSessionParameter<int32_t>(params, tags::kSensorNodeOption).value_or(0);
   o.scene_mode_is_portrait = IsPortraitSceneMode(params);
   o.scene_mode_is_custom = o.scene_mode == kCustomSceneMode;
@@ -134,7 +134,7 @@ void DecideSensorMode(const ModelSpecificDataController& model_data, const AppCo
   const ModuleSpec& module = o.camera_id.GetModuleSpec();
   bool binning = o.video_telephony || IsSessionSwitchOn(o.session_params(), tags::kVideoBokehRequest) ||
                  streams.yuv.video_call_stream_output_spec ||
-                 (video && model_data.HasSensorModeEntry(
+                 (video && model_data.BinsForVideo(
                                {streams.max_stream_size, o.ae_target_fps_range, module.lens_type, module.position}));
   binning = ApplyResolutionRules(o, binning);
   if (hints.binning_hint != 0 && kExternalBinning.Get()) {
@@ -278,11 +278,10 @@ int32_t GetMeshMargin(const ModelSpecificDataController& model_data, const Optio
   if (o.stages.eis && HasLens(o.camera_id, LensType::kTele) && GetFeatureRevision(*o.device_context) >= 11) return 0;
   const auto links = o.device_context->GetController<StreamInterfaceController>();
   if (!links.ok() || (*links)->CanShareLinksOfAnySize() || !o.subgraph_config.dma_hw_sync_enabled) {
-    return model_data.GetCameraNumber(o.camera_id).value_or(0);
+    return model_data.GetWarpMeshMargin(o.camera_id);
   }
   uint32_t margin = 0;
-  for (const CameraId& camera : o.session_camera_ids)
-    margin = std::max(margin, model_data.GetCameraNumber(camera).value_or(0));
+  for (const CameraId& camera : o.session_camera_ids) margin = std::max(margin, model_data.GetWarpMeshMargin(camera));
   return margin;
 }
 

@@ -25,7 +25,7 @@ constexpr uint32_t kSessionKeys[] = {
     tags::kCameraExtension,
     tags::kEisMode,
     tags::kLookaheadEis,
-    tags::kTag05c,
+    tags::kVideoTelephony,
     tags::kAdaptiveStreamRequest,
     tags::kSensorNodeOption,
     tags::kCamDataDumpMode,

@@ -134,7 +134,7 @@ MulticamController::CameraSet MulticamControllerBase::GetNonFovTransitionPartici
     const CameraId& logical_camera, const CameraMetadata* session_params, const std::vector<HwlStreamInfo>& streams,
     const std::shared_ptr<InternalCameraIdMap>&) {
   CameraSet cameras = GetSnapshotOnlyCameras(logical_camera, streams);
-  if (model_data_->GetThirdModelFlag()) cameras.merge(GetExtraParticipants(session_params, streams));
+  if (model_data_->HasExtraParticipants()) cameras.merge(GetExtraParticipants(session_params, streams));
   if (cameras.empty() && GetCommonCamera(streams)) return cameras;
   for (const HwlStreamInfo& stream : streams) {
     const StatusOr<CameraId> camera = model_data_->GetCameraIdFromZchCameraId(stream.physical_camera_id);
@@ -208,7 +208,7 @@ StatusOr<std::unique_ptr<MulticamContext>> MulticamControllerBase::CreateContext
       .scene_mode_3a_overwrite_check = params_.scene_mode_3a_overwrite_check,
       .enable_debug_logs = st_overwrite_enable_debug_logs_,
       .platform_votes = {.max_active_cameras = params_.maximum_active_sensor,
-                         .front_runs_several_cameras = model_data_->GetSecondModelFlag()},
+                         .front_runs_several_cameras = model_data_->FrontRunsSeveralCameras()},
       .on_destruction = [this, logical] {
         MutexLock lock(mutex_);
         camera_model_maps_.erase(logical);

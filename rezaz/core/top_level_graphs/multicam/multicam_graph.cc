@@ -104,7 +104,7 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
            .multicam_boost_disabled = IsPortraitSceneMode(session_params) || IsContinuousBokehMode(session_params)}));
 
   ASSIGN_OR_RETURN(const auto statistics_allocator,
-                   MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetCameraIdPairs()));
+                   MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetPreallocationCounts()));
   for (const auto& [camera, config] : configs) {
     if (config.shares_picture_size) args.cameras_of_one_picture_size.insert(camera);
     ASSIGN_OR_RETURN(args.cameras.emplace_back(),
@@ -133,7 +133,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
   const auto graph =
       std::make_shared<MulticamGraph>(session.GetGraphAllocator(), args.request_override_tracker,
                                       MakeCameraPriorityList(session.GetCameraId(), *model_data), args.name,
-                                      external_tasks, /*force_async_start=*/model_data->GetFirstModelFlag());
+                                      external_tasks, /*force_async_start=*/model_data->StartsNodesAsynchronously());
   graph->set_timeouts(TimeoutsForThisDevice());
   graph->node_instance_sequencer_enabled_ = kSequencers.Get();
 

@@ -22,7 +22,7 @@ StatusOr<RemappingGraph::Maker> ProxyGraph::MakeFactory(std::string graph_name, 
   ASSIGN_OR_RETURN(const auto model_data,
                    session_context->GetDeviceContext()->GetController<ModelSpecificDataController>(),
                    "ProxyGraph failed to get ModelSpecificDataController from device_context");
-  params.force_async_start = model_data->GetFirstModelFlag();
+  params.force_async_start = model_data->StartsNodesAsynchronously();
   return Maker([params, options] {
     const PerfTrace trace(0, "ProxyGraph::MakeFactory");
     return Build<ProxyGraph>(

@@ -139,7 +139,7 @@ const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, 
     if (unfit_twins.contains(camera)) return "for the stream configuration.";
     if (any_stream([](const HwlStreamInfo& s) { return s.use_case == rezaz_api::StreamUseCase::kVideoCall; }) ||
         IsSessionSwitchOn(session, rezaz_vendor_tags::kVideoBokehRequest) ||
-        IsSessionSwitchOn(session, rezaz_vendor_tags::kTag05c)) {
+        IsSessionSwitchOn(session, rezaz_vendor_tags::kVideoTelephony)) {
       return "in a video call.";
     }
   }
