@@ -17,12 +17,12 @@ void CameraCrops::UpdateRawToYuv(const NormalizedCrop* crop) {
   if (crop != nullptr) raw_to_yuv_ = NormalizedRect::ToPixelRect(*crop, frame_size_);
 }
 
-Rect CameraCrops::ClipToPicture(const std::optional<Rect>& requested) const {
-  if (!requested) return sensor_crop_;
+std::optional<Rect> CameraCrops::FindShown(const std::optional<Rect>& requested) const {
+  if (!requested) return std::nullopt;
   const Rect clipped(std::max(requested->left(), raw_to_yuv_.left()), std::max(requested->top(), raw_to_yuv_.top()),
                      std::min(requested->right(), raw_to_yuv_.right()),
                      std::min(requested->bottom(), raw_to_yuv_.bottom()));
-  return clipped.left() < clipped.right() && clipped.top() < clipped.bottom() ? clipped : sensor_crop_;
+  return clipped.left() < clipped.right() && clipped.top() < clipped.bottom() ? std::optional(clipped) : std::nullopt;
 }
 
 std::optional<Rect> GetRequestedCrop(const CameraMetadata& request) {

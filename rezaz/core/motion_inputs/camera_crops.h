@@ -24,9 +24,11 @@ class CameraCrops {
   const Rect& image() const { return image_; }
   const Rect& raw_to_yuv() const { return raw_to_yuv_; }
 
-  // What is seen of the region that a request asks for. All that the sensor reads when it asks for none, or for one
-  // outside the picture.
-  Rect ClipToPicture(const std::optional<Rect>& requested) const;
+  // What is seen of the region that a request asks for; none when it asks for none, or for one outside the picture.
+  std::optional<Rect> FindShown(const std::optional<Rect>& requested) const;
+
+  // The same, with all that the sensor reads in place of none.
+  Rect ClipToPicture(const std::optional<Rect>& requested) const { return FindShown(requested).value_or(sensor_crop_); }
 
  private:
   Size frame_size_;

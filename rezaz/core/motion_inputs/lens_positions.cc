@@ -11,15 +11,18 @@ Status FillLensReadout(ActuatorController* actuator, const ActuatorReadoutPacket
   if (packet == nullptr) return InternalError("Actuator readout payload is nullptr");
   if (packet->readout_samples.empty()) return InternalError("readout_samples is empty");
   readout.emplace();
+  Status outcome;
   for (const ActuatorSample& sample : packet->readout_samples) {
-    ASSIGN_OR_RETURN(
-        const RawFocusTarget position,
-        actuator->ConvertFocusRequest(
-            {.camera_id = camera_number, .code = static_cast<int32_t>(sample.dac), .unit = kFocusUnitRaw}));
-    readout->positions.push_back(position);
+    const StatusOr<RawFocusTarget> position = actuator->ConvertFocusRequest(
+        {.camera_id = camera_number, .code = static_cast<int32_t>(sample.dac), .unit = kFocusUnitRaw});
+    if (!position.ok()) {
+      outcome = position.status();
+      continue;
+    }
+    readout->positions.push_back(*position);
     readout->timestamps.push_back(GetVsyncAlignedTimestamp(sample));
   }
-  return OkStatus();
+  return outcome;
 }
 
 std::optional<float> GetMeanLensPosition(const LensReadout& readout, int64_t start, int64_t end) {

@@ -12,7 +12,7 @@
 namespace rezaz {
 
 // Converts the codes of a readout by the calibration of that camera. Internal, and `readout` stays as it is, without a
-// controller, a packet or samples; those may be null. When a conversion fails, `readout` holds what came before it.
+// controller, a packet or samples; those may be null. When a conversion fails, `readout` holds the other samples.
 Status FillLensReadout(ActuatorController* actuator, const ActuatorReadoutPacket* packet, uint32_t camera_number,
                        std::optional<LensReadout>& readout);
 

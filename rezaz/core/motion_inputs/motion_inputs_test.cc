@@ -4,6 +4,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/core/motion_inputs/af_fields.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
 #include "rezaz/core/motion_inputs/camera_role.h"
@@ -38,6 +39,24 @@ TEST(CameraCropsTest, WhateverNumbersAnApplicationSendsTheCropHasOrderedCorners)
   const std::optional<Rect> huge = crop_of({INT32_MAX, 0, INT32_MAX, 1});
   EXPECT_LT(huge->left(), huge->right());
   EXPECT_EQ(GetRequestedCrop(CameraMetadataImplementation()), std::nullopt);
+}
+
+TEST(LensPositionsTest, ASampleThatCannotBeConvertedCostsNoOther) {
+  struct Lens : FakeActuatorController {
+    StatusOr<RawFocusTarget> ConvertFocusRequest(const FocusRequest& request) override {
+      if (request.code == 2) return OutOfRangeError("beyond the calibration");
+      return RawFocusTarget{.position = static_cast<float>(request.code)};
+    }
+  } lens;
+  ActuatorReadoutPacket packet;
+  for (const uint32_t code : {1, 2, 3}) {
+    packet.readout_samples.push_back({.vsync_aligned_timestamp_ns = 10 * code, .dac = code});
+  }
+  std::optional<LensReadout> readout;
+  EXPECT_THAT(FillLensReadout(&lens, &packet, 0, readout), StatusIs(StatusCode::kOutOfRange));
+  EXPECT_THAT(readout->timestamps, testing::ElementsAre(10, 30));
+  ASSERT_EQ(readout->positions.size(), 2u);
+  EXPECT_EQ(readout->positions[1].position, 3);
 }
 
 TEST(LensPositionsTest, TheMeanTakesBothEndsOfTheExposure) {

@@ -34,6 +34,8 @@ constexpr std::string_view kProcessGroup = "rectiface_process_group";
 
 constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_delay_ms", 0,
                                        "how long the gyroscope's samples may take to arrive; 0: as usual"};
+constexpr Property<bool> kLogProcessing{"vendor.camera.debug.enable_rectiface_process_logging", false,
+                                        "the log has the crops and lens positions that rectification cannot use"};
 
 // A frame of a long exposure does not wait longer than this for samples of the lens.
 constexpr int64_t kLongestLensQuery = 1'000'000'000;
@@ -109,6 +111,7 @@ RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, con
       allocator_(std::move(allocator)),
       camera_number_(NumberOf(spec.camera_id)),
       uses_query_interval_(controllers_.rectiface->GetQueryIntervalOption()),
+      logs_processing_(kLogProcessing.Get()),
       query_power_mode_(spec.camera_id, controllers_.throttle),
       power_mode_(spec.camera_id, controllers_.throttle),
       query_request_("query_request", ReadTags()),
@@ -412,6 +415,10 @@ void RectifaceNode::AddCamera(const NodeRun& run, MulticamRole role, const Recti
   }
   input.reference_region = crops.image();
   input.raw_to_yuv_crop = crops.raw_to_yuv();
+  if (logs_processing_ && !crops.FindShown(camera.crop_region)) {
+    LOG(WARNING) << *this << ": No intersection between a input scaper crop and the latest full yuv crop: "
+                 << crops.raw_to_yuv();
+  }
   const Rect shown = crops.ClipToPicture(camera.crop_region);
   input.scaler_crop_region = cuts_freely ? FitToWarp(shown) : shown;
 
@@ -433,7 +440,9 @@ void RectifaceNode::AddCamera(const NodeRun& run, MulticamRole role, const Recti
   if (readout == nullptr) return;
   const Status status =
       FillLensReadout(camera.actuator.get(), readout.get(), NumberOf(camera.camera_id), input.lens_positions);
-  if (!status.ok()) LOG_EVERY_N_SEC(WARNING, 5) << *this << ": process actuator position error: " << status;
+  if (status.ok()) return;
+  if (logs_processing_) LOG(INFO) << *this << ": Failed to convert logical lens position, status: " << status;
+  LOG_EVERY_N_SEC(WARNING, 5) << *this << ": process actuator position error: " << status;
 }
 
 void RectifaceNode::AddFollower(const NodeRun& run, RectifaceControllerInput& input) {

@@ -183,6 +183,7 @@ class RectifaceNode : public Node {
   const std::shared_ptr<Allocator> allocator_;
   const uint32_t camera_number_;
   const bool uses_query_interval_;
+  const bool logs_processing_;
 
   Deferrable<Size> frame_size_{"frame_size"};
   Deferrable<Size> pre_warp_image_size_{"pre_warp_image_size"};

@@ -31,6 +31,18 @@ uint8_t CountChangesTo(PowerMode mode, const RequestPlan& plan) {
   return std::ranges::count(plan.turns, std::optional(mode), &CameraTurn::power_mode);
 }
 
+std::string DescribeReasons(uint32_t reasons) {
+  constexpr std::pair<FollowerReason, std::string_view> kNames[] = {{kFollowsForTransition, "ST "},
+                                                                    {kFollowsForNode, "NodeOverwrite "},
+                                                                    {kFollowsAlwaysOn, "AlwaysOn "},
+                                                                    {kFollowsForBlending, "DualBlending "}};
+  std::string text;
+  for (const auto& [reason, name] : kNames) {
+    if ((reasons & reason) != 0) text += name;
+  }
+  return text.empty() ? "None" : text;
+}
+
 }  // namespace
 
 void CameraTurn::WriteTo(CameraMetadata& settings) const {
@@ -87,7 +99,25 @@ RequestPlan CameraScheduler::Plan(const MulticamConsolidatedResult& decision, in
         "******************** new lead: camera: %u(%s), frame number: %u, zoom ratio: %.2f *******************",
         decision.lead_camera_id, CameraIdToString(*previous_lead_), decision.framework_request_id, decision.zoom_ratio);
   }
+  LogChanges(plan, decision);
   return plan;
+}
+
+// Who takes part from now on, and why.
+void CameraScheduler::LogChanges(const RequestPlan& plan, const MulticamConsolidatedResult& decision) {
+  bool changed = false;
+  for (const CameraTurn& turn : plan.turns) {
+    const uint32_t reasons = turn.activity.follower_reasons;
+    changed |= std::exchange(cameras_[turn.camera].logged_reasons, reasons) != reasons || turn.power_mode.has_value();
+  }
+  if (!changed) return;
+  LOG(INFO) << absl::StrFormat("====== Multicam status update ====== Frame number: %u, Lead cam: %u, Zoom ratio: %.2f",
+                               decision.framework_request_id, decision.lead_camera_id, decision.zoom_ratio);
+  for (const CameraTurn& turn : plan.turns) {
+    LOG(INFO) << "cam: " << NumberOf(turn.camera)
+              << ", dpm_mode: " << PowerModeToString(turn.streams() ? PowerMode::kNormal : PowerMode::kStandby)
+              << ", activation_flags: " << DescribeReasons(turn.activity.follower_reasons);
+  }
 }
 
 // Empty for a camera that gets no request.

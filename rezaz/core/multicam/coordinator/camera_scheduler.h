@@ -53,6 +53,7 @@ class CameraScheduler {
     Condition condition = Condition::kOff;
     uint32_t fps_decimation_factor = 1;
     int64_t start_request_index = 0;  // of that factor
+    uint32_t logged_reasons = 0;      // why it follows
 
     // The requests in which its sensor woke last, and before; kept by the real camera for its twin too.
     int32_t last_normal_frame_number = -1, previous_normal_frame_number = -1;
@@ -64,6 +65,7 @@ class CameraScheduler {
                                 int64_t index) const;
   void FindVirtualTransitions(RequestPlan& plan, MulticamState& shared) const;
   void CompleteTurn(CameraTurn& turn, const RequestPlan& plan, const MulticamState& shared, uint32_t frame_number);
+  void LogChanges(const RequestPlan& plan, const MulticamConsolidatedResult& decision);
 
   const LogicalCamera& logical_;
   const uint32_t session_index_;

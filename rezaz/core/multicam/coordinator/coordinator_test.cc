@@ -14,6 +14,7 @@
 namespace rezaz {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -32,6 +33,18 @@ TEST_F(CoordinatorTest, OnlyACameraWithAStreamOfItsOwnHasAPhysicalResult) {
   ASSERT_EQ(rig_.physical_results.size(), 1u);
   EXPECT_EQ(NumberOf(rig_.physical_results.begin()->first), 4);
   EXPECT_EQ(log_.text(), "");
+}
+
+TEST_F(CoordinatorTest, TheLogSaysWhoStreamsAndWhyWheneverThatChanges) {
+  const auto log_of_request = [&](float zoom_ratio) {
+    const LogCapture log;
+    EXPECT_OK(rig_.Run(zoom_ratio));
+    return log.text();
+  };
+  EXPECT_THAT(log_of_request(3), AllOf(HasSubstr("cam: 2, dpm_mode: Normal, activation_flags: None\n"),
+                                       HasSubstr("cam: 4, dpm_mode: Normal, activation_flags: ST \n")));
+  EXPECT_EQ(log_of_request(3.1), "");
+  EXPECT_THAT(log_of_request(1), HasSubstr("cam: 4, dpm_mode: Standby, activation_flags: None\n"));
 }
 
 TEST_F(CoordinatorTest, SettingsThatAreMissingOrSenselessCountAsTheWholeView) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "absl/strings/str_join.h"
 #include "rezaz/api/controllers/auto_exposure_controller.h"
 #include "rezaz/api/controllers/multicam_3a_controller.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
@@ -356,7 +357,8 @@ void MulticamNode::Inject(const CheckedRequest& request) {
   for (GraphRequestParam& physical : split.physical_requests) {
     if (logical_.enable_debug_logging) {
       LOG(INFO) << "Inject request to subgraph. Frame number: " << frame_number
-                << " physical camera: " << NumberOf(physical.physical_camera_id);
+                << " physical camera: " << NumberOf(physical.physical_camera_id) << " streams: ["
+                << absl::StrJoin(physical.requested_output_streams, ", ") << "]";
     }
     RequestInjectionInterface& subgraph = *subgraphs_.at(physical.physical_camera_id);
     std::vector<GraphRequestParam> one;
