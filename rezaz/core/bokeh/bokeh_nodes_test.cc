@@ -126,8 +126,10 @@ TEST_F(BokehNodesTest, OnlyTheLeadsPortraitsAreBlurredAndAFailureCostsOneFrame) 
     EXPECT_THAT(log.text(), testing::HasSubstr("broken"));
   }
   portraits_->blurs.outcome = OkStatus();
+  allocator_->failing_call = allocator_->calls + 2;  // after the test's own
   put(kMain);
-  EXPECT_EQ(fed.Pattern(node->yuv_image()), "x--x");
+  put(kMain);
+  EXPECT_EQ(fed.Pattern(node->yuv_image()), "x---x");
   EXPECT_THAT(portraits_->blurs.crops, testing::Each(Rect(1000, 0, 3000, 3000)));  // kept from the first frame
 }
 

@@ -10,6 +10,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/core/data_types/face_detect_data_impl.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
@@ -135,8 +136,7 @@ RequestPayload AskForPortraitMask(uint32_t id) {
 class MultiClassSegmentationNodeTest : public testing::Test {
  protected:
   std::shared_ptr<MultiClassSegmentationNode> MakeNode(const MultiClassSegmentationNodeOptions& options) {
-    const auto node = *MultiClassSegmentationNode::Make(
-        "segmentation", device_, std::make_shared<HeapAllocator>("masks"), options, device_.camera);
+    const auto node = *MultiClassSegmentationNode::Make("segmentation", device_, allocator_, options, device_.camera);
     node->active_array_size().Set({1600, 1200});
     return node;
   }
@@ -166,6 +166,7 @@ class MultiClassSegmentationNodeTest : public testing::Test {
     return source != nullptr ? source->GetMetadata() : std::make_shared<CameraMetadataImplementation>();
   }
 
+  const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();
   Device device_;
   uint32_t next_frame_ = 0;
 };
@@ -261,6 +262,22 @@ TEST_F(MultiClassSegmentationNodeTest, AFailedRunFailsItsFrameOnly) {
   EXPECT_EQ(fed.Pattern(node->segmentation_metadata()), "-x");
   EXPECT_EQ(KindIn(fed, node->class_mask()), 0);
   EXPECT_EQ(fed.Last<SegmentationMaskView>(node->class_mask())->GetValidRegion(), NormalizedCrop(0, 0, 1, 0.75f));
+}
+
+TEST_F(MultiClassSegmentationNodeTest, AFullAllocatorCostsOneFrame) {
+  const auto node = MakeNode({.multi_class_outputs = true, .instance_outputs = true, .saliency_output = true});
+  FedNode fed = Connect(node);
+  Feed(fed, *node);
+  for (int call = 1, calls = allocator_->calls; call <= calls; ++call) {
+    allocator_->failing_call = allocator_->calls + call;
+    Feed(fed, *node);
+    Feed(fed, *node);
+  }
+  for (const OutputProxy& output : {node->segmentation_mask(), node->class_mask(), node->saliency_data()}) {
+    const std::string frames = fed.Pattern(output);
+    EXPECT_EQ(frames.substr(0, 5), "x-x-x");
+    EXPECT_EQ(std::ranges::count(frames, '-'), (std::ssize(frames) - 1) / 2);
+  }
 }
 
 TEST_F(MultiClassSegmentationNodeTest, AThrottledFrameHasTheOutputsOfTheLast) {

@@ -5,6 +5,7 @@
 
 #include "rezaz/api/algo/proto/portrait_segmentation_mask.pb.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/segmentation/segmentation_metadata.h"
@@ -47,12 +48,22 @@ struct Device : ThreeADevice {
 class SegmentationNodeTest : public testing::TestWithParam<int32_t> {
  protected:
   std::shared_ptr<SegmentationNode> MakeNode() {
-    const auto node = *SegmentationNode::Make("segmentation", device_, std::make_shared<OutputAllocator>(),
-                                              {.use_face_detection = true, .window_skip = GetParam()}, device_.camera);
+    const auto node = *SegmentationNode::Make(
+        "segmentation", device_, allocator_,
+        {.use_face_detection = true, .print_masks = true, .window_skip = GetParam()}, device_.camera);
     node->active_array_size().Set({1600, 1200});
     return node;
   }
 
+  // One batch, whose pictures are of the same request.
+  static void Run(FedNode& fed, SegmentationNode& node, uint32_t request_id) {
+    for (int i = 0; i < GetParam(); ++i) {
+      fed.Put(node.request(), MakeRequest(request_id)).Put(node.yuv_image(), MakePortrait());
+      fed.Advance(1, PowerMode::kNormal);
+    }
+  }
+
+  const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();
   Device device_;
 };
 INSTANTIATE_TEST_SUITE_P(BatchSizes, SegmentationNodeTest, testing::Values(1, 4));
@@ -66,8 +77,11 @@ TEST_P(SegmentationNodeTest, AnswersEveryFrame) {
 TEST_P(SegmentationNodeTest, MarksThePerson) {
   const auto node = MakeNode();
   FedNode fed(node);
-  for (int i = 0; i < GetParam(); ++i)
-    fed.Put(node->request(), MakeRequest(i)).Put(node->yuv_image(), MakePortrait()).Advance(1, PowerMode::kNormal);
+  {
+    const LogCapture log;
+    Run(fed, *node, 0);
+    EXPECT_THAT(log.text(), testing::HasSubstr(" 255 255 255 ")) << "the mask is printed when it is filled";
+  }
 
   const Image* const mask = fed.Sent(node->segmentation_mask()).at(0)->GetPayload<Image>().value_or(nullptr);
   ASSERT_NE(mask, nullptr);
@@ -89,6 +103,26 @@ TEST_P(SegmentationNodeTest, MarksThePerson) {
   }
   EXPECT_GT(marked, 60);
   EXPECT_LT(wrong, marked / 5);
+}
+
+TEST_P(SegmentationNodeTest, WhatCannotBeMarkedCostsOneMask) {
+  const auto node = MakeNode();
+  FedNode fed(node);
+  Run(fed, *node, 1);
+  allocator_->failing_call = allocator_->calls + 1;
+  Run(fed, *node, 2);
+  Run(fed, *node, 1);  // refused, as it is older
+  device_.throttle[ThrottleFeature::kSegmentation] = ThrottleDecision::Bypass();
+  Run(fed, *node, 4);
+  device_.throttle.clear();
+  Run(fed, *node, 5);
+  std::vector<StatusCode> outcomes;
+  for (size_t i = 0; i < 5; ++i) {
+    const auto& mask = fed.Sent(node->segmentation_mask()).at(i * GetParam());
+    outcomes.push_back(mask->IsFrameDrop() ? StatusCode::kUnknown : Fence::GetStatus(*mask).code());
+  }
+  using enum StatusCode;
+  EXPECT_THAT(outcomes, testing::ElementsAre(kOk, kUnknown, kInternal, kUnknown, kOk));
 }
 
 TEST(RuzSegmentationControllerTest, RefusesFramesThatDoNotAdvanceAndPicturesThatFailed) {
