@@ -35,12 +35,13 @@ std::optional<int32_t> GetFirstInt32(const CameraMetadata& metadata, uint32_t ta
   return values != nullptr && !values->empty() ? std::optional((*values)[0]) : std::nullopt;
 }
 
+// None for a frame whose crop the stabiliser has not told.
 std::optional<RectF> GetStabilisedRegion(const PictureGeometry& geometry, Initiator initiator) {
   if (!geometry.stabilisation) return std::nullopt;
   const EisCropRoi& crop = *geometry.stabilisation;
-  if (crop.track_region) return crop.track_region;
   const bool by_focus = initiator == Initiator::kZirAf || initiator == Initiator::kZirAfAe;
-  return by_focus ? crop.crop_window : crop.margin;
+  const RectF region = crop.track_region.value_or(by_focus ? crop.crop_window : crop.margin);
+  return region.width() > 0 && region.height() > 0 ? std::optional(region) : std::nullopt;
 }
 
 // None when the region is not in the picture.
@@ -91,8 +92,7 @@ std::optional<RoiTrackingConfig> ReadTrackingRequest(const CameraMetadata& reque
 TrackingRoi MapToTrackedPicture(const TrackingRoi& roi, const PictureGeometry& geometry, Initiator initiator) {
   const std::optional<RectF> stabilised = GetStabilisedRegion(geometry, initiator);
   if (!roi.roi || !geometry.scaler_crop || !stabilised) return roi;
-  const bool by_mesh = geometry.mesh != nullptr && !geometry.maps_by_crop_only &&
-                       geometry.zoom_ratio >= kLeastMeshZoom && stabilised->width() > 0 && stabilised->height() > 0;
+  const bool by_mesh = geometry.mesh != nullptr && !geometry.maps_by_crop_only && geometry.zoom_ratio >= kLeastMeshZoom;
   if (by_mesh) return {roi.id, MapThroughMesh(*roi.roi, geometry).value_or(*roi.roi)};
   return MapTrackingRoiBetweenRegions(roi, geometry.scaler_crop, stabilised, geometry.array_size,
                                       geometry.corrected_array_size);

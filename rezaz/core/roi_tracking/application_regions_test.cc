@@ -64,5 +64,22 @@ TEST(ApplicationRegionsTest, TheWayBackUndoesTheStabilisersCrop) {
   EXPECT_NEAR(told.roi->bottom(), 400, 0.1);
 }
 
+TEST(ApplicationRegionsTest, AStabiliserThatTellsNoCropCountsAsNone) {
+  PictureGeometry geometry = {.array_size = {1000, 800},
+                              .corrected_array_size = {1000, 800},
+                              .scaler_crop = Rect(250, 200, 750, 600),
+                              .maps_by_crop_only = true};
+  const TrackingRoi shown = {.id = 3, .roi = RectF(350, 300, 450, 400)};
+  const auto map = [&] {
+    return std::pair(MapToTrackedPicture(shown, geometry, Initiator::kZirAf).roi,
+                     MapToApplication(shown, geometry, Initiator::kZirAf, {1000, 800}).roi);
+  };
+  const auto without = map();
+  EXPECT_EQ(without.first, shown.roi);
+  EXPECT_EQ(without.second, RectF(200, 200, 400, 400));
+  geometry.stabilisation = EisCropRoi();
+  EXPECT_EQ(map(), without);
+}
+
 }  // namespace
 }  // namespace rezaz
