@@ -76,9 +76,12 @@ TEST_F(BlurRefinementNodeTest, RefinesByTheKernelsUnlessItIsTooHot) {
   node->SetPerformanceAnalyzer(&analyzer);
   FedNode fed(node);
   const auto put = [&](std::shared_ptr<EisResult> stabilisation) {
-    fed.Put(node->request(), MakeRequest(1)).Put(node->image_input(), MakePicture());
+    const auto picture = MakePicture();
+    fed.Put(node->request(), MakeRequest(1)).Put(node->image_input(), picture);
     if (stabilisation != nullptr) fed.Put(node->eis_result(), std::move(stabilisation));
     fed.Advance(1, PowerMode::kNormal);
+    const Image* const sent = fed.Last<Image>(node->image_output());
+    EXPECT_TRUE(sent == nullptr || sent == picture.get()) << "no pixel is copied";
   };
   const auto result = std::make_shared<EisResult>();
   result->SetKernels({1, 2}, {3, 4});
