@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -12,6 +14,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
+                                           "the log tells when faces are stabilised"};
 
 constexpr std::string_view kSampleQueryGroup = "sample_query_group";
 constexpr std::string_view kPreviewGroup = "preview_group";
@@ -43,6 +48,7 @@ FacestabNode::FacestabNode(std::string_view name, const FacestabNodeSpec& spec,
       controller_(std::move(controller)),
       motion_sensor_controller_(std::move(motion_sensor_controller)),
       camera_number_(NumberOf(spec.camera_id)),
+      logs_progress_(kParityValidation.Get()),
       crops_(spec.active_array_size, spec.sensor_mode_crop),
       sample_query_request_("sample_query_request", ReadTags()),
       preview_request_("preview_request", ReadTags()),
@@ -83,6 +89,7 @@ Status FacestabNode::StartImpl() {
                                                          .binning_factor = spec_.binning_factor,
                                                          .focal_length_mm = spec_.focal_length_mm,
                                                          .sensor_width_mm = spec_.sensor_width_mm}));
+  if (logs_progress_) LOG(INFO) << "Facestab acquired context.";
   return OkStatus();
 }
 
@@ -161,6 +168,7 @@ Status FacestabNode::ProcessPreview(NodeRun& run) {
   run.Send(eis_result_, result);
   run.Send(preview_warp_mesh_, mesh);
   context_->Process(input, {mesh, result});
+  if (logs_progress_) LOG_EVERY_N_SEC(INFO, 1) << "Facestab preview data produced.";
   run.Send(request_timestamp_output_, FacestabGroupDone());
   return OkStatus();
 }
@@ -177,6 +185,7 @@ Status FacestabNode::ProcessVideo(NodeRun& run) {
                      .stream_kind = FacestabFrameKind::kVideo,
                      .image = image.get()},
                     {mesh, nullptr});
+  if (logs_progress_ && mesh != nullptr) LOG_EVERY_N_SEC(INFO, 1) << "Facestab video data produced.";
   return OkStatus();
 }
 

@@ -97,6 +97,7 @@ class FacestabNode : public Node {
   const std::shared_ptr<FacestabController> controller_;
   const std::shared_ptr<MotionSensorController> motion_sensor_controller_;
   const uint32_t camera_number_;
+  const bool logs_progress_;
   std::unique_ptr<FacestabContext> context_;  // while started, as the next
   std::shared_ptr<GyroContext> gyro_context_;
   CameraCrops crops_;           // of the previews

@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "platform/algorithms/z3a/algo_records.h"
+#include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -18,6 +20,9 @@ namespace rezaz {
 namespace {
 
 namespace tags = rezaz_vendor_tags;
+
+constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
+                                           "the log tells when tone mappings are made"};
 
 constexpr uint32_t kInputsDumpType = 0x100;
 
@@ -62,6 +67,7 @@ LocalToneMappingNode::LocalToneMappingNode(std::string_view name, Controllers co
       controllers_(std::move(controllers)),
       camera_id_(camera_id),
       graph_configuration_(graph_configuration),
+      logs_progress_(kParityValidation.Get()),
       request_("request", ReadTags(), batch_),
       // Faces are found at leisure; masks go by those of the batch before, too.
       face_detection_("face_detection",
@@ -89,8 +95,10 @@ Status LocalToneMappingNode::StartImpl() {
   if (config_.bypass_controller) return OkStatus();
   ASSIGN_OR_RETURN(context_, controllers_.tone_mapping->CreateContext(),
                    "LocalToneMappingNode failed to acquire processing context");
-  if (controllers_.ois == nullptr) return OkStatus();
-  ASSIGN_OR_RETURN(ois_, controllers_.ois->PowerUp({.camera_id = camera_id_, .power_up = false}));
+  if (controllers_.ois != nullptr) {
+    ASSIGN_OR_RETURN(ois_, controllers_.ois->PowerUp({.camera_id = camera_id_, .power_up = false}));
+  }
+  if (logs_progress_) LOG(INFO) << "LTM processing context ready.";
   return OkStatus();
 }
 
@@ -138,6 +146,7 @@ Status LocalToneMappingNode::MapTones(NodeRun& run) {
     run.Send(local_tone_mapping_, result, index);
     run.Send(dump_data_, dump, index);
   }
+  if (logs_progress_) LOG_EVERY_N_SEC(INFO, 1) << "LTM data produced.";
   return OkStatus();
 }
 
@@ -150,6 +159,7 @@ Status LocalToneMappingNode::SendIdentity(NodeRun& run) {
     run.Send(local_tone_mapping_, identity, index);
     run.Send(dump_data_, nothing, index);
   }
+  if (logs_progress_) LOG_EVERY_N_SEC(INFO, 1) << "LTM producing identity data.";
   return OkStatus();
 }
 

@@ -101,6 +101,7 @@ class LocalToneMappingNode : public Node {
   const Controllers controllers_;
   const CameraId camera_id_;
   const GraphConfiguration graph_configuration_;
+  const bool logs_progress_;
 
   const WindowParams batch_ = {.skip = config_.batch_size};
   const WindowParams latest_ = {.skip = config_.batch_size,
