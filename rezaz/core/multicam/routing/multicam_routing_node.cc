@@ -74,7 +74,7 @@ void MulticamRoutingNode::AddPort(const PortKey& key, const MulticamRoutingGroup
     return &output;
   };
 
-  RoutedPort& routed = ports_.try_emplace(key, group.rule).first->second;
+  RoutedPort& routed = ports_.try_emplace(key, group.rule, options_.debug_logging_level >= 1).first->second;
   for (const auto& [camera, fed] : group.ports_per_camera) {
     if (fed.contains(port)) {
       routed.AddSource(camera, &AddInput(StrCat(group_name, "_cam", camera, "_", port), pattern,
@@ -108,22 +108,29 @@ Status MulticamRoutingNode::ProcessInput(const InputFrameMap& inputs) {
   for (const auto& [port, window] : inputs.frames) {
     const auto [camera, routed] = sources_.at(port);
     const std::shared_ptr<Frame>& frame = window.front().frame();
-    if (options_.debug_logging_level >= 1) {
-      LOG(INFO) << "[MULTICAM_DEBUG] Frame received: port=" << port->name()
-                << ", FN=" << frame->GetAbsoluteFrameNumber();
-    }
     MutexLock lock(mutex_);
     if (routed != nullptr) {
+      if (options_.debug_logging_level >= 1) {
+        LOG(INFO) << "[MULTICAM_DEBUG] Frame received: port=" << port->name()
+                  << ", FN=" << frame->GetAbsoluteFrameNumber();
+      }
       routed->OnFrame(camera, frame, now);
       continue;
     }
     ASSIGN_OR_RETURN(const Frame::MulticamState state, ExtractMulticamStateFromRequestFrame(*frame),
                      "Multicam information not available in the request: Frame Number="
                          << frame->GetAbsoluteFrameNumber() << "; cam" << camera);
+    if (options_.debug_logging_level >= 1) {
+      LOG(INFO) << "[MULTICAM_DEBUG] Request received: req=" << state.multicam_frame_number
+                << ", lead=" << state.lead_camera_id << ", follower=" << static_cast<int32_t>(state.follower_camera_id)
+                << ", cam_id=" << camera << ", FN=" << frame->GetAbsoluteFrameNumber();
+    }
     for (auto& [key, each] : ports_) each.OnRequest(camera, frame->stamp(), state, now);
   }
   if (options_.debug_logging_level >= 2) {
     LOG(INFO) << "[MULTICAM_DEBUG] Number of pending frames to be sent: " << CountPendingFrames();
+    MutexLock lock(mutex_);
+    for (const auto& [key, port] : ports_) port.LogPendingFrames();
   }
   return OkStatus();
 }

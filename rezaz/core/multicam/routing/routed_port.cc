@@ -1,6 +1,7 @@
 #include "rezaz/core/multicam/routing/routed_port.h"
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/fabric/frame/multicam_routable_frame.h"
 #include "rezaz/fabric/frame/payload_frame.h"
@@ -17,6 +18,8 @@ size_t IndexOf(MulticamRole role) { return static_cast<size_t>(role); }
 uint32_t CameraIn(MulticamRole role, const State& state) {
   return role == kLeader ? state.lead_camera_id : state.follower_camera_id;
 }
+
+const char* NameOf(MulticamRole role) { return role == kLeader ? "leader" : "follower"; }
 
 std::optional<MulticamRole> RoleOf(uint32_t camera, const State& state) {
   for (const MulticamRole role : kRoles) {
@@ -153,6 +156,11 @@ bool RoutedPort::TrySend(Stream& stream, int64_t number, const Want& want, Time 
     --made.takes_left;
     EraseIfSpent(request);
   }
+  if (logs_frames_) {
+    LOG(INFO) << "[MULTICAM_DEBUG] Produce " << (frame == nullptr ? "drop: " : "frame: ") << stream.port->name() << "; "
+              << (stream.role ? NameOf(*stream.role) : "feedback") << "; Frame Number=" << number << " of request "
+              << want.state.multicam_frame_number;
+  }
   if (frame == nullptr) {
     SendNothing(*stream.port, number, {want.origin, want.state, stream.role});
   } else {
@@ -172,6 +180,18 @@ size_t RoutedPort::CountPendingFrames() const {
   for (const auto& [camera, source] : sources_) count += source.requests.size() + source.frames.size();
   for (const auto& [key, stream] : streams_) count += stream.wants.size();
   return count;
+}
+
+void RoutedPort::LogPendingFrames() const {
+  for (const auto& [key, stream] : streams_) {
+    if (stream.wants.empty()) continue;
+    const auto& [number, want] = *stream.wants.begin();
+    const bool is_next = number == stream.next_number && want.frame;
+    LOG(INFO) << "[MULTICAM_DEBUG] num_enqueued_frames=" << stream.wants.size() << ", port=" << stream.port->name()
+              << ": Frame Number=" << number << " waits for "
+              << (is_next ? StrCat("the ", NameOf(want.frame->second), "'s frame of request ", want.frame->first)
+                          : StrCat("Frame Number=", *stream.next_number));
+  }
 }
 
 void RoutedPort::Reset() {

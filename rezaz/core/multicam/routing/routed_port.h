@@ -33,7 +33,7 @@ struct RoutingRule {
 
 class RoutedPort {
  public:
-  explicit RoutedPort(const RoutingRule& rule) : rule_(rule) {}
+  RoutedPort(const RoutingRule& rule, bool logs_frames) : rule_(rule), logs_frames_(logs_frames) {}
 
   // While the node is made.
   void AddSource(uint32_t camera, InputPort* port) { sources_[camera].port = port; }
@@ -49,6 +49,7 @@ class RoutedPort {
   void OnFrame(uint32_t camera, std::shared_ptr<Frame> frame, Time now);
 
   size_t CountPendingFrames() const;
+  void LogPendingFrames() const;
   void Reset();
 
  private:
@@ -92,6 +93,7 @@ class RoutedPort {
   void EraseIfSpent(int64_t request);
 
   const RoutingRule rule_;
+  const bool logs_frames_;
   std::map<uint32_t, Source> sources_;
   std::map<std::pair<uint32_t, MulticamRole>, Stream> streams_;  // by camera
   std::map<int64_t, Made> made_;                                 // by request
