@@ -220,15 +220,17 @@ Status BlendingNode::DumpInputs(const NodeRun& run) const {
   const std::shared_ptr<Image> mask = run.GetShared(blending_mask_);
   const BlendingMetadata* const metadata = run.Get(blending_metadata_);
   RETURN_IF_ERROR(RecursivelyCreateDir(DevicePath(kDumpDirectory)));
-  if (image == nullptr || mask == nullptr || metadata == nullptr) return OkStatus();
+  if (image == nullptr || mask == nullptr || (spec_.has_metadata_input && metadata == nullptr)) return OkStatus();
 
   const std::string prefix = StrCat(kDumpDirectory, GetInstanceName(), "_FN_", run.frame_number());
   const std::string image_path = StrCat(prefix, DescribeForName(*image), "_yuv.yuv");
   const std::string mask_path = StrCat(prefix, DescribeForName(*mask), "_mask.yuv");
-  const std::string metadata_path = StrCat(prefix, "_", metadata->bytes.size(), ".metadata");
-  LOG(INFO) << "Dump " << image_path << ", " << mask_path << ", " << metadata_path;
+  LOG(INFO) << "Dump " << image_path << ", " << mask_path;
   RETURN_IF_ERROR(WriteImageToFile(image, image_path));
   RETURN_IF_ERROR(WriteImageToFile(mask, mask_path));
+  if (metadata == nullptr) return OkStatus();
+  const std::string metadata_path = StrCat(prefix, "_", metadata->bytes.size(), ".metadata");
+  LOG(INFO) << "Dump " << metadata_path;
   return WriteFileAtomically(DevicePath(metadata_path),
                              {reinterpret_cast<const char*>(metadata->bytes.data()), metadata->bytes.size()});
 }

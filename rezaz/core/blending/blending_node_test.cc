@@ -58,11 +58,11 @@ class Blender : public BlendingController {
 
 class BlendingNodeTest : public testing::Test {
  protected:
-  std::shared_ptr<BlendingNode> MakeNode(bool dual_stream_blending = true) {
+  std::shared_ptr<BlendingNode> MakeNode(bool dual_stream_blending = true, bool has_metadata_input = true) {
     const BlendingNodeSpec spec = {.stream_size = kSize,
                                    .dual_stream_blending = dual_stream_blending,
                                    .uses_next_request = true,
-                                   .has_metadata_input = true};
+                                   .has_metadata_input = has_metadata_input};
     const BlendingNode::Controllers controllers = {blender_, *device_.GetController<PowerThrottleController>(), voting_,
                                                    nullptr};
     return std::make_shared<BlendingNode>("blending", spec, controllers, device_.camera, outputs_);
@@ -189,6 +189,15 @@ TEST_F(BlendingNodeTest, WhatItGetsCanBeDumped) {
   EXPECT_EQ(std::filesystem::file_size(folder / "blending_FN_0_64_48_YCBCR_420_888_yuv.yuv"), 64u * 48 * 3 / 2);
   EXPECT_EQ(std::filesystem::file_size(folder / "blending_FN_0_32_24_YCBCR_420_888_mask.yuv"), 32u * 24 * 3 / 2);
   EXPECT_EQ(std::filesystem::file_size(folder / "blending_FN_0_3.metadata"), 3u);
+
+  std::filesystem::remove_all(folder);
+  const auto without_metadata = MakeNode(/*dual_stream_blending=*/true, /*has_metadata_input=*/false);
+  FedNode rest(without_metadata);
+  PutWork(rest, *without_metadata, 1)
+      .Put(without_metadata->blending_mask(), outputs_->MakeFinishedImage(Yuv420({32, 24})))
+      .Advance();
+  blender_->Finish();
+  EXPECT_TRUE(std::filesystem::exists(folder / "blending_FN_0_32_24_YCBCR_420_888_mask.yuv"));
 }
 
 }  // namespace
