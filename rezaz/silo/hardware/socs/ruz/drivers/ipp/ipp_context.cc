@@ -275,6 +275,9 @@ void RuzIppProcessingContext::HandleIncompleteRequest(int64_t frame_number) {
   LOG(INFO) << prefix_ << " incomplete_request detected on frame " << frame_number << " this request will be flush";
   pyramids_.ClearGpData("handle incomplete_request");
   if (const Status status = PassFrames(); !status.ok()) LOG(ERROR) << prefix_ << " passes no frames: " << status;
+  // A pyramid may be asked for from now on, and its frame comes only from a sensor that runs.
+  if (const Status status = Block(stop_blocker_, GetOwner().stop_barrier.get(), "Stop"); !status.ok())
+    LOG(ERROR) << prefix_ << " does not keep the sensor running: " << status;
   start_blocker_.Release(
       OkStatus());  // other blocks may have taken the request, and would wait for a sensor that stays off
 }

@@ -222,8 +222,10 @@ TEST(BlockerTest, ThePreprocessorFreesASensorThatItWillNotServe) {
   ASSERT_TRUE(WaitUntilIdle());
   ASSERT_OK(rig.ipp.UpdatePowerMode(context, PowerMode::kNormal, 0, /*incomplete_request=*/true));
   EXPECT_OK(sensor.get());
+  EXPECT_TRUE(camera.IsBlocked(*rig.stop_barrier));  // its first frame ends what others ask for from now on
 
   ASSERT_OK(rig.ipp.ResetHw());
+  EXPECT_FALSE(camera.IsBlocked(*rig.stop_barrier));
   ASSERT_OK(rig.ipp.ReconfigHw(rig.recovery_barrier));
   ASSERT_OK(rig.ipp.ReleaseProcessingContext(context));
   EXPECT_FALSE(camera.IsBlocked(*rig.recovery_barrier));
