@@ -370,6 +370,14 @@ Status RoiTrackingNode::Track(NodeRun& run) {
     }
   }
 
+  if (log_) {
+    LOG(INFO) << GetInstanceName() << "; frame_number = " << run.frame_number()
+              << "; image of frame = " << input.frame_number << "; tracking_request = " << config->tracking_request
+              << "; tracking_roi = ["
+              << (config->tracking_roi.empty() ? RectF() : config->tracking_roi.front().roi.value_or(RectF()))
+              << "]; tracking_mode = " << config->tracking_mode;
+  }
+
   const auto data = std::make_shared<TrackingData>();
   data->payload = std::make_shared<RoiTrackingOutputs>();
   if (spec_.operation_mode == Mode::kNormalOperation) {

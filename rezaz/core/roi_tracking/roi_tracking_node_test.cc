@@ -5,6 +5,7 @@
 
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/controllers/face_detection/test_support/oval_image.h"
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
@@ -53,12 +54,15 @@ RequestPayload MakeTrackingRequest(uint32_t id, std::optional<Request> request, 
 
 class RoiTrackingNodeTest : public testing::Test {
  protected:
-  std::shared_ptr<RoiTrackingNode> MakeNode(Initiator initiator, int32_t batch_size = 1) {
+  std::shared_ptr<RoiTrackingNode> MakeNode(
+      Initiator initiator, int32_t batch_size = 1,
+      RoiTrackingOperationMode operation_mode = RoiTrackingOperationMode::kNormalOperation) {
     const auto node = *RoiTrackingNode::Make("tracking", device_,
                                              {.camera_id = device_.camera,
                                               .initiator = initiator,
                                               .batch_size = batch_size,
                                               .number_of_frame_inputs = 4,
+                                              .operation_mode = operation_mode,
                                               .takes_requests = true});
     node->sensor_mode().Set(device_.mode);
     return node;
@@ -72,6 +76,7 @@ class RoiTrackingNodeTest : public testing::Test {
     return {region.begin(), region.end()};
   }
 
+  const platform::ScopedProperty log_{"vendor.camera.debug.enable_roi_tracking_log", "true"};
   Device device_;
 };
 
@@ -138,6 +143,44 @@ TEST_F(RoiTrackingNodeTest, ATouchIsPlacedWithinTheCropThatTheSensorReads) {
   ASSERT_EQ(region.size(), 4u);
   EXPECT_NEAR(region[0], SubjectIn(0).left, 4);
   EXPECT_NEAR(region[1], SubjectIn(0).top, 4);
+}
+
+TEST_F(RoiTrackingNodeTest, TheLogSaysWhatIsTrackedOrWhyNothingIs) {
+  using Mode = RoiTrackingOperationMode;
+  const struct {
+    const char* reason;
+    Initiator initiator = Initiator::kAf;
+    Mode operation_mode = Mode::kNormalOperation;
+    PowerMode power_mode = PowerMode::kNormal;
+    bool has_request = true, has_picture = true, is_hot = false;
+    bool is_settled = false;  // the other trackers may leave the frame alone
+  } kCases[] = {
+      {.reason = "HAL request frame drop", .has_request = false},
+      {.reason = "Standby mode", .power_mode = PowerMode::kStandby},
+      {.reason = "power throttle", .is_hot = true},
+      {.reason = "no input yuv image", .has_picture = false},
+      {.reason = "track config drop or idle request"},
+      {.reason = "ZIR is running tracking", .initiator = Initiator::kZirAf, .is_settled = true},
+      {.reason = "no saliency data", .initiator = Initiator::kZirAf, .operation_mode = Mode::kSelfTestSaliency},
+      {.reason = "self test no tracking request", .operation_mode = Mode::kSelfTestIdle},
+      {.reason = "tracking_request = Start Tracking request; tracking_roi = [{left: 160, top: 120, right: 352",
+       .operation_mode = Mode::kSelfTestCentre,
+       .is_settled = true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.reason);
+    const auto node = MakeNode(c.initiator, /*batch_size=*/1, c.operation_mode);
+    FedNode fed(node);
+    device_.throttle[ThrottleFeature::kRoiTracker] =
+        c.is_hot ? ThrottleDecision::Bypass() : ThrottleDecision::NoThrottle();
+    if (c.has_request) fed.Put(node->roi_tracking_request(), MakeTrackingRequest(0, {}));
+    if (c.has_picture) fed.Put(node->yuv_image(), MakePicture(0));
+    const LogCapture log;
+    fed.Advance(1, c.power_mode);
+    EXPECT_THAT(log.text(), testing::HasSubstr(c.reason));
+    EXPECT_EQ(fed.Pattern(node->roi_tracking_data()), "-");
+    EXPECT_EQ(fed.Last<TrackerProcessedFlag>(node->tracker_processed_flag_out())->value, c.is_settled);
+  }
 }
 
 TEST_F(RoiTrackingNodeTest, OnlyOneTracksInAFrame) {
