@@ -26,23 +26,23 @@ Status Z3aaContext::EnablePipelines() const {
   return OkStatus();
 }
 
-Status Z3aaContext::StopPipelines(bool cancel, bool no_wait) const {
+Status Z3aaContext::StopPipelines(bool cancel, AwaitedFrames awaited) const {
   Duration timeout = ZeroDuration();
   for (Z3aaPipeline* pipeline : pipelines) {
     if (!pipeline->IsAcquired()) continue;
     pipeline->Disable(cancel);
-    if (!no_wait) timeout = std::max(timeout, pipeline->GetDrainTimeout());
+    if (awaited != AwaitedFrames::kNone) timeout = std::max(timeout, pipeline->GetDrainTimeout());
   }
   const auto start = std::chrono::steady_clock::now();
   for (Z3aaPipeline* pipeline : pipelines) {
-    if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Drain(timeout, start));
+    if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Drain(timeout, start, awaited == AwaitedFrames::kBegun));
   }
   return OkStatus();
 }
 
 Status Z3aaContext::ReleasePipelines(bool forget_frames) const {
   for (Z3aaPipeline* pipeline : pipelines) pipeline->ReleaseSensorStartBlocker(OkStatus());
-  RETURN_IF_ERROR(StopPipelines(/*cancel=*/true, /*no_wait=*/false));
+  RETURN_IF_ERROR(StopPipelines(/*cancel=*/true, AwaitedFrames::kAll));
   for (Z3aaPipeline* pipeline : pipelines) {
     if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Release(forget_frames));
   }

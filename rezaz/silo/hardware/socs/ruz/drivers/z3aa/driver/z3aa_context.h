@@ -10,6 +10,13 @@
 
 namespace rezaz {
 
+// Which of the frames that the hardware has a stop waits for.
+enum class AwaitedFrames {
+  kAll,
+  kBegun,  // the sensor stops before the others
+  kNone,   // the sensor is paused, and the hardware about to be reset
+};
+
 struct Z3aaContext {
   // Those that the requirements enable, Bayer first.
   absl::InlinedVector<Z3aaPipeline*, 2> GetPipelinesInUse() const;
@@ -18,7 +25,7 @@ struct Z3aaContext {
   Status AcquirePipelines() const;
   Status EnablePipelines() const;
   // Disables and drains them, under one deadline.
-  Status StopPipelines(bool cancel, bool no_wait) const;
+  Status StopPipelines(bool cancel, AwaitedFrames awaited) const;
   // Stops them first, and frees the sensor.
   Status ReleasePipelines(bool forget_frames) const;
 

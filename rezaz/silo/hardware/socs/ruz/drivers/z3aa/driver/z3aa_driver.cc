@@ -313,8 +313,8 @@ Status Z3aaDriver::UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t
   if (context->index < 0) return OkStatus();
 
   const bool standby = mode == PowerMode::kStandby;
-  RETURN_IF_ERROR(standby ? context->StopPipelines(/*cancel=*/false, /*no_wait=*/frame_number < 0)
-                          : context->EnablePipelines());
+  const AwaitedFrames awaited = frame_number < 0 ? AwaitedFrames::kBegun : AwaitedFrames::kAll;
+  RETURN_IF_ERROR(standby ? context->StopPipelines(/*cancel=*/false, awaited) : context->EnablePipelines());
   if (incomplete_request && !standby) {
     LOG(INFO) << "Z3AA incomplete request detected on frame " << frame_number << " context " << context->index;
     for (Z3aaPipeline* pipeline : context->pipelines) {
@@ -339,7 +339,7 @@ Status Z3aaDriver::Flush(Z3aaContext* context) {
   LOG(INFO) << "Flush() begin";
   if (flush_contexts_ && context->power_mode != PowerMode::kStandby) {
     LOG(INFO) << "Flushing Z3AA context " << context->index;
-    RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, /*no_wait=*/false));
+    RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, AwaitedFrames::kAll));
     RETURN_IF_ERROR(context->EnablePipelines());
     LOG(INFO) << "Done flushing Z3AA context " << context->index;
   }
@@ -373,7 +373,7 @@ Status Z3aaDriver::ResetHw() {
   for (const auto& context : contexts_) {
     for (const Z3aaPipeline* pipeline : context->GetPipelinesInUse())
       LOG(WARNING) << "[Hang Recovery] Resetting " << pipeline->GetId() << " pipeline";
-    RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, /*no_wait=*/true));  // the sensors are paused
+    RETURN_IF_ERROR(context->StopPipelines(/*cancel=*/true, AwaitedFrames::kNone));  // the sensors are paused
     // A sensor that waits for its first frame's configuration goes on waiting, for the defaults.
     for (Z3aaPipeline* pipeline : context->pipelines) {
       if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Release(/*graph_stopped=*/false));

@@ -313,6 +313,18 @@ TEST_F(Z3aaDriverTest, StandbyWithdrawsTheBandwidthAndStatisticsResumeAfterIt) {
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(Z3aaDriverTest, ACloseDropsTheFrameThatTheSensorStopsBefore) {
+  Stream stream(*this, 0, 1);
+  ASSERT_OK(stream.Submit(1));
+  ASSERT_OK(stream.Submit(2));
+  stream.Step();  // which also hands over frame 2
+  ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kStandby, /*frame_number=*/-1, false));
+  EXPECT_OK(WaitForStatisticsOutputs(stream.outputs_[1], ZeroDuration())) << "it was under way";
+  EXPECT_TRUE(IsAllSignalled(stream.outputs_[2]));
+  ASSERT_OK(stream.Release());
+  EXPECT_EQ(log_.text(), "");
+}
+
 TEST_F(Z3aaDriverTest, AHangIsReportedAndRecoveryBringsStatisticsAndTablesBack) {
   const ScopedProperty watch("vendor.camera.debug.isp_fe_event_watchdog", "true");
   const ScopedProperty client("vendor.camera.debug.qmis_event_watchdog_enable.z3aa", "true");

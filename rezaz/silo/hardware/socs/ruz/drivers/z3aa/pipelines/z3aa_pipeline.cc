@@ -229,16 +229,21 @@ Duration Z3aaPipeline::GetDrainTimeout() const {
 void Z3aaPipeline::WaitUntilIdle() {
   const auto deadline = Deadline(std::chrono::steady_clock::now(), GetDrainTimeout());
   const MutexLock lock(mutex_);
-  WaitForPending(deadline);
+  WaitForPending(deadline, /*begun_only=*/false);
 }
 
-bool Z3aaPipeline::WaitForPending(std::chrono::steady_clock::time_point deadline) {
-  while (!sync_.pending_requests().empty() && idle_.WaitUntil(mutex_, deadline)) {
+bool Z3aaPipeline::WaitForPending(std::chrono::steady_clock::time_point deadline, bool begun_only) {
+  const auto is_awaited = [&](const auto& frame) { return !begun_only || frame->received_sof_sync; };
+  const auto is_over = [&] {
+    mutex_.AssertHeld();
+    return std::ranges::none_of(sync_.pending_requests(), is_awaited);
+  };
+  while (!is_over() && idle_.WaitUntil(mutex_, deadline)) {
   }
-  return sync_.pending_requests().empty();
+  return is_over();
 }
 
-Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_point start) {
+Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_point start, bool sensor_stops) {
   const MutexLock lock(mutex_);
   const SofSyncState& state = sync_.state();
   const Z3aaFrameQueue& pending = sync_.pending_requests();
@@ -267,7 +272,9 @@ Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_poi
   const bool may_never_come =
       (!IsFromMemory(requirements_) && state.last_hw_frame_num < state.session_first_frame_number) ||
       std::ranges::all_of(pending, [](const auto& frame) { return frame->is_dummy; });
-  if (WaitForPending(may_never_come ? start + ToChronoNanoseconds(timeout) : Deadline(start, timeout))) {
+  const bool drained = WaitForPending(may_never_come ? start + ToChronoNanoseconds(timeout) : Deadline(start, timeout),
+                                      /*begun_only=*/sensor_stops);
+  if (drained) {
     LOG(INFO) << fmt::format("[{}] Pipeline drained.", id_);
   } else {
     LOG(WARNING) << fmt::format(
@@ -276,7 +283,7 @@ Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_poi
         "for frames: {2}",
         id_, pending.size(), PendingText());
   }
-  sync_.FinishDrain();
+  sync_.FinishDrain(/*rest_never_comes=*/drained);
   drained_ = true;
   LOG(INFO) << fmt::format("[{}] Drained; {}", id_, position());
   return OkStatus();
@@ -529,7 +536,7 @@ Status Z3aaPipeline::ProcessEvent(const QmisEvent& event) {
   if (!acquired_ && !sof_sync_transaction_) return OkStatus();  // queued before the power-down
   const Status status = event.id.Has(QMIS_EVENT_HW) ? HandleInterrupt(event) : HandleAnswer(event);
   sync_.ReturnCompletedRequests();
-  if (sync_.pending_requests().empty()) idle_.SignalAll();
+  if (!enabled_ || sync_.pending_requests().empty()) idle_.SignalAll();
   return status;
 }
 

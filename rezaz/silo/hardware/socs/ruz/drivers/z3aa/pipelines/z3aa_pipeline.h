@@ -75,8 +75,10 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   void Disable(bool cancel_pending);
   Duration GetDrainTimeout() const;
   // Fails all pending frames, and waits for those that the hardware has already, up to `timeout` after `start`. The
-  // buffers of the rest are kept until it can no longer use them.
-  Status Drain(Duration timeout, std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now());
+  // buffers of the rest are kept until it can no longer use them. `sensor_stops`: a frame that has not begun never
+  // comes.
+  Status Drain(Duration timeout, std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now(),
+               bool sensor_stops = false);
   // `graph_stopped`: the sensor is off and the buffers' allocator is about to go, so none is kept.
   Status Release(bool graph_stopped);
   void OnPowerDown();
@@ -148,7 +150,9 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   Duration GetWatchdogTimeout() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // `number` is below the session's first frame plus that many.
   bool IsEarly(int64_t number, int frames) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool WaitForPending(std::chrono::steady_clock::time_point deadline) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // False: frames are left that it has waited for.
+  bool WaitForPending(std::chrono::steady_clock::time_point deadline, bool begun_only)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   std::string PendingText() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   void Abandon(Z3aaFrameRecord& frame, const Status& status) final;
@@ -169,7 +173,7 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   LogRateLimiter summary_log_{5};
 
   mutable Mutex mutex_;
-  CondVar idle_;  // no frame is pending
+  CondVar idle_;  // no frame is pending, or one has gone on while the pipeline drains
   bool acquired_ ABSL_GUARDED_BY(mutex_) = false;
   bool enabled_ ABSL_GUARDED_BY(mutex_) = false;
   bool drained_ ABSL_GUARDED_BY(mutex_) = false;

@@ -527,6 +527,10 @@ void Z3aaFrameSynchronizer::ClearPendingRequests(std::string_view reason) {
   if (pending_requests_.empty()) return;
   LOG(WARNING) << fmt::format("[{}] Clearing pending requests for frames: {}", name_,
                               FormatFrameNumbers(pending_requests_));
+  DropPendingRequests(reason);
+}
+
+void Z3aaFrameSynchronizer::DropPendingRequests(std::string_view reason) {
   for (auto& frame : std::exchange(pending_requests_, {})) {
     frame->sof_sync.valid = false;
     Abandon(*frame, fmt::format("SW is dropping this frame because pending requests are being cleared: {}", reason));
@@ -534,8 +538,12 @@ void Z3aaFrameSynchronizer::ClearPendingRequests(std::string_view reason) {
   }
 }
 
-void Z3aaFrameSynchronizer::FinishDrain() {
+void Z3aaFrameSynchronizer::FinishDrain(bool rest_never_comes) {
   stale_programming_ |= !pending_requests_.empty();
+  if (rest_never_comes && !pending_requests_.empty()) {
+    LOG(INFO) << fmt::format("[{}] The sensor stops before frames: {}", name_, FormatFrameNumbers(pending_requests_));
+    DropPendingRequests("The sensor has stopped");
+  }
   for (const auto& frame : pending_requests_) {
     LOG(ERROR) << fmt::format("[{}][Frame {}{}] Pending interrupt mask: {:#X}", name_, frame->frame_number,
                               frame->is_dummy ? "D" : "", frame->pending_interrupts);

@@ -93,8 +93,9 @@ class Z3aaFrameSynchronizer {
   void ClearPendingRequests(std::string_view reason);
   // Signals what is pending as long as the sensor has not started, which it may never do. The frames stay.
   void FailUnstartedFrames();
-  // Drops what a drain has left pending; the next session then overwrites a set that is stuck.
-  void FinishDrain();
+  // Drops what a drain has left pending; the next session then overwrites a set that is stuck. `rest_never_comes`: it
+  // is no fault that something is left, since the sensor stops.
+  void FinishDrain(bool rest_never_comes);
   // Lets go of all buffers; the hardware must not take an old programming afterwards.
   void ForgetFrames();
   void OnPowerDown();
@@ -116,6 +117,7 @@ class Z3aaFrameSynchronizer {
   void AbandonOverdueRequests(const SofSyncRecord& sync);
   void RetireStaleRequests(const SofSyncRecord& sync);
   void RecycleStaleFrames(const SofSyncRecord& sync);
+  void DropPendingRequests(std::string_view reason);
   bool IsOver(size_t position) const;
   void Abandon(Z3aaFrameRecord& frame, std::string_view reason);
 
