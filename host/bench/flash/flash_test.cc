@@ -90,7 +90,7 @@ TEST(FlashTest, TurnedOffAfterThePrecaptureItDoesNotFire) {
   EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
 }
 
-TEST(FlashTest, ACancelOrACloseAnywhereInTheSequenceLeavesItOff) {
+TEST(FlashTest, ACancelAFlushOrACloseAnywhereInTheSequenceLeavesItOff) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});
   session->Set({"android.control.aeMode=3"});
@@ -99,6 +99,10 @@ TEST(FlashTest, ACancelOrACloseAnywhereInTheSequenceLeavesItOff) {
     session->Skip(frames, kTrigger);
     if (frames == 1) EXPECT_GT(Milliamps(), 0);
     session->Skip(1, kCancel);
+    EXPECT_EQ(Milliamps(), 0);
+
+    session->Skip(frames, kTrigger);
+    session->watched().Flush();
     EXPECT_EQ(Milliamps(), 0);
 
     session->Skip(frames, kTrigger);

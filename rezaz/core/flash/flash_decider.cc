@@ -50,6 +50,12 @@ void FlashDecider::OnDeviceReady() {
   if (setting_.mode == kFlash) setting_ = {};
 }
 
+bool FlashDecider::EndPreflash() {
+  if (!precapture_flash_pending_ || setting_.mode != kTorch) return false;
+  setting_ = {};
+  return true;
+}
+
 bool FlashDecider::Decide(const FlashRequest& request) {
   skip_apply_ = false;
   if (request.ae_mode && *request.ae_mode != last_ae_mode_) {

@@ -38,6 +38,10 @@ class FlashDecider {
   // The device is ready again, so a single flash is over.
   void OnDeviceReady();
 
+  // The requests that would have ended the preflash are gone. False when it is not lit. The still capture that the
+  // precapture was for may come yet.
+  bool EndPreflash();
+
   const FlashSetting& setting() const { return setting_; }
 
  private:

@@ -13,6 +13,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/fabric/connector/connector.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 
 namespace rezaz {
@@ -120,7 +121,11 @@ Status FlashNode::StartImpl() {
 
 Status FlashNode::StopImpl() {
   const rezaz_api::FlashDeviceSpec& device = controller_->GetDeviceSpec();
-  decider_ = FlashDecider(device);
+  {
+    MutexLock lock(mutex_);
+    decider_ = FlashDecider(device);
+    last_flushed_frame_number_ = -1;
+  }
   max_flash_current_ = device.max_strobe_current;
   max_torch_current_ = device.max_torch_current;
   caps_read_at_ns_.reset();
@@ -170,35 +175,51 @@ void FlashNode::RefreshCaps() {
                                   device.max_torch_current);
 }
 
+// The next request may be long in coming, and those before the flush must not light the preflash again.
+void FlashNode::Flush(const FlushMarks&) {
+  const int64_t newest = control_request_.GetConnector()->GetOutputPort()->GetCounters().last_frame_produced;
+  MutexLock lock(mutex_);
+  last_flushed_frame_number_ = newest;
+  if (decider_.EndPreflash()) Apply();
+}
+
 // The first frame decides for its batch.
 void FlashNode::ControlFlash(NodeRun& run) {
-  if (decider_.setting().mode == FlashControlMode::kFlash && ReadState() == ANDROID_FLASH_STATE_READY) {
-    decider_.OnDeviceReady();
-  }
-  const RequestPayload* const payload = run.Get(control_request_);
-  const ExposureConfig* const exposure = run.Get(exposure_config_);
-  const AeFrameData* const ae_data = run.Get(ae_frame_data_);
-  if (payload == nullptr || (exposure == nullptr && ae_data == nullptr)) return;
-
-  const CameraMetadata* const settings = payload->request_metadata().get();
-  if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) {
-    FlashRequest request = FlashRequest::Read(*settings);
-    request.ae_result = ae_data != nullptr ? ae_data->flash_result.get() : nullptr;
-    request.is_long_exposure = exposure != nullptr && Nanoseconds(exposure->exposure_time_ns) >= kLongExposure;
-    if (decider_.Decide(request) && !IsLedByAnotherCamera(*settings, spec_.camera_id)) {
-      if (const Status status = controller_->Apply(decider_.setting()); !status.ok()) {
-        LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;
-      }
-    }
-  }
-
-  const auto state = static_cast<uint8_t>(ReadState());
   const auto result = std::make_shared<CameraMetadataImplementation>();
+  uint8_t state;
+  {
+    MutexLock lock(mutex_);
+    if (decider_.setting().mode == FlashControlMode::kFlash && ReadState() == ANDROID_FLASH_STATE_READY) {
+      decider_.OnDeviceReady();
+    }
+    const RequestPayload* const payload = run.Get(control_request_);
+    if (payload == nullptr || (run.Get(exposure_config_) == nullptr && run.Get(ae_frame_data_) == nullptr)) return;
+    const CameraMetadata* const settings = payload->request_metadata().get();
+    if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) Decide(run, *settings);
+    state = static_cast<uint8_t>(ReadState());
+    AddLevels(*result);
+  }
   UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();
-  AddLevels(*result);
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     run.Send(synced_flash_state_, FlashState{state}, index);
     run.Send(response_metadata_, SharedMetadataSource(spec_.camera_id, result), index);
+  }
+}
+
+void FlashNode::Decide(const NodeRun& run, const CameraMetadata& settings) {
+  const ExposureConfig* const exposure = run.Get(exposure_config_);
+  const AeFrameData* const ae_data = run.Get(ae_frame_data_);
+  FlashRequest request = FlashRequest::Read(settings);
+  request.ae_result = ae_data != nullptr ? ae_data->flash_result.get() : nullptr;
+  request.is_long_exposure = exposure != nullptr && Nanoseconds(exposure->exposure_time_ns) >= kLongExposure;
+  const bool applies = decider_.Decide(request);
+  if (run.frame_number() <= last_flushed_frame_number_) decider_.EndPreflash();
+  if (applies && !IsLedByAnotherCamera(settings, spec_.camera_id)) Apply();
+}
+
+void FlashNode::Apply() {
+  if (const Status status = controller_->Apply(decider_.setting()); !status.ok()) {
+    LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;
   }
 }
 

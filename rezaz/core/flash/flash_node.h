@@ -10,6 +10,7 @@
 
 #include "platform/algorithms/z3a/algo_records.h"
 #include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/flash_state.h"
 #include "rezaz/core/data_types/request_payload.h"
 #include "rezaz/core/data_types/shutter_notification.h"
@@ -61,6 +62,7 @@ class FlashNode : public Node {
 
   std::string GetClassName() const override { return "FlashNode"; }
   Status ProcessInput(const InputFrameMap& inputs) override;
+  void Flush(const FlushMarks& marks) override;
 
  private:
   Status StartImpl() override;
@@ -69,11 +71,13 @@ class FlashNode : public Node {
   void ReportDeviceState(NodeRun& run);
   void RefreshCaps();
   void ControlFlash(NodeRun& run);
+  void Decide(const NodeRun& run, const CameraMetadata& settings) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Apply() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReportTorch(NodeRun& run);
 
   // UNAVAILABLE when the device does not answer.
   uint32_t ReadState();
-  void AddLevels(CameraMetadata& result) const;
+  void AddLevels(CameraMetadata& result) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const FlashNodeSpec spec_;
   const std::shared_ptr<FlashController> controller_;
@@ -91,7 +95,9 @@ class FlashNode : public Node {
   TypedOutputPort<FlashState> synced_flash_state_{"synced_flash_state", state_request_};
   TypedOutputPort<TorchAppliedResult> torch_applied_result_{"torch_applied_result", state_request_};
 
-  FlashDecider decider_;
+  Mutex mutex_;  // a flush comes from another thread
+  FlashDecider decider_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_flushed_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;
   bool powered_ = false;
   float max_flash_current_;  // these two: mA, what exposure may ask for
   float max_torch_current_;
