@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -77,7 +78,7 @@ TEST_F(TestSensorGraph, GivesRawAndColourPicturesOfOneFrame) {
 TEST_F(TestSensorGraph, ASecondRawStreamIsRefusedSinceItWouldNeverBeFilled) {
   const auto session = tablet_.Open(0, {"raw10"});
   EXPECT_NE(session->watched().Configure(tablet_.MakeStreams(0, {"raw10", "raw10"})), android::OK);
-  EXPECT_FALSE(tablet_.warnings().Take().empty());
+  EXPECT_THAT(tablet_.warnings().Take(), testing::Contains(testing::HasSubstr("Only 1 RAW stream is served, not 2")));
   EXPECT_EQ(session->watched().Configure(tablet_.MakeStreams(0, {"raw10"})), android::OK);
   session->SetExposure();
   EXPECT_NEAR(RelativeSignal(session->Take()), 1, 0.05);

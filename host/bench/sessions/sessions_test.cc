@@ -485,7 +485,7 @@ const Refusal kRefusals[] = {
      "33",
      {"android.control.aeTargetFpsRange=120,120"},
      hal::StreamConfigurationMode::kConstrainedHighSpeed},
-    {"At most 2 RAW streams are served, not 3", 2, {"yuv:640x480"}, {"raw10", "raw10", "raw10"}},
+    {"Only 1 RAW stream is served, not 2", 2, {"yuv:640x480"}, {"raw10", "raw10"}},
     {.reason = "missing raw stream output to connect to reprocessing saver node",
      .camera = 0,
      .streams = {"yuv:640x480"},

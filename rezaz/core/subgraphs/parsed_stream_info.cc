@@ -210,8 +210,7 @@ class StreamParser {
     if (config_.is_reprocessing()) return OkStatus();
     if (HasDataSpace(stream, CustomDataSpace::kDepth) && stream.format != RAW12) return AddPdRawStream(stream);
 
-    info_.raw.raw_streams.push_back(
-        {stream.stream_id, stream.format, (stream.usage & kUsageCameraReprocessing) != 0, stream.camera_id});
+    info_.raw.raw_streams.push_back({stream.stream_id, stream.format, stream.camera_id});
     std::optional<Size>& resolution = info_.raw.raw_stream_resolution;
     const Size size = SizeOf(stream);
     if (resolution.has_value() && stream.group_id == -1 && size != *resolution) {

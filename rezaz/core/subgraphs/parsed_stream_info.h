@@ -21,7 +21,6 @@ class GraphConfiguration;
 struct RawStreamInfo {
   int32_t stream_id = -1;
   HalPixelFormat format{};
-  bool is_zsl_buffer = false;  // its frames come back for reprocessing
   CameraId camera_id;
 };
 

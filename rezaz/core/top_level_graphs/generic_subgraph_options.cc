@@ -234,8 +234,8 @@ Status CheckConfiguration(const Options& o) {
     return InvalidArgumentErrorBuilder() << "Devoza is enabled but not support at platform "
                                          << ChipRevision{GetFeatureRevision(*o.device_context)};
   }
-  if (streams.raw.raw_streams.size() > 2) {
-    return InvalidArgumentErrorBuilder() << "At most 2 RAW streams are served, not " << streams.raw.raw_streams.size();
+  if (const size_t count = streams.raw.raw_streams.size(); count > 1) {
+    return InvalidArgumentErrorBuilder() << "Only 1 RAW stream is served, not " << count;  // the front end writes one
   }
   if (!o.video_bokeh_mode) return OkStatus();
   if (!streams.yuv.video_stream_output_spec) return InvalidArgumentError("Video bokeh needs a video stream");

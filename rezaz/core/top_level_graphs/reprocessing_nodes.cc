@@ -1,7 +1,5 @@
 // Frames that the application sends back to be developed: what the streaming graph saves of them, and the second graph
 // of their camera, in which they are replayed.
-#include <algorithm>
-
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/subgraph/subgraph_controller.h"
 #include "rezaz/core/reprocessing/reprocessing_data_node.h"
@@ -38,9 +36,7 @@ constexpr DumpRow kDumps[] = {
 StatusOr<OutputProxy> GetRawOutput(const CameraBuild& build) {
   const std::vector<RawStreamInfo>& raw = build.streams.raw.raw_streams;
   if (raw.empty()) return InvalidArgumentError("missing raw stream output to connect to reprocessing saver node");
-  const auto stream = raw.size() == 1 ? raw.begin() : std::ranges::find_if(raw, &RawStreamInfo::is_zsl_buffer);
-  if (stream == raw.end()) return InvalidArgumentError("raw streams size is > 1 and missing zsl buffer stream");
-  return build.stream_outputs.at(stream->stream_id);
+  return build.stream_outputs.at(raw.front().stream_id);
 }
 
 // Where each replayed payload goes.

@@ -173,7 +173,7 @@ StatusOr<CameraInterfaceNode*> AddCameraInterface(const IspSubgraphArgs& args) {
   node->color_filter_arrangement().Set(context.sensor->color_filter_arrangement);
   const auto request_node = std::make_shared<FrontendRequestNode>(
       context.Name("frontend_request"), context.sensor->color_filter_arrangement, context.sensor->sensor_crop,
-      node->config(), raw.raw_streams.size() >= 2 ? raw.raw_streams[1].stream_id : -1, allocator);
+      node->config(), /*secondary_stream_id=*/-1, allocator);
   context.graph.AddNode(request_node);
 
   CameraSignals& s = context.signals;
