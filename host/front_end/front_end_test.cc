@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -154,6 +155,8 @@ TEST_F(FrontEndTest, PicturesReturnAfterAStandbyWithTheirOwnSettings) {
   for (int round = 0; round < platform::Rounds(20); ++round) {
     session->watched().Submit(With(kDpmMode, kStandby));
     session->watched().WaitUntilAllEnded();
+    // Also at the first request, which no node has seen a frame before.
+    EXPECT_THAT(tablet_.warnings().Take(), testing::Each(testing::HasSubstr("dropped"))) << "round " << round;
     ASSERT_TRUE(imaging_driver::WaitUntilIdle());
     EXPECT_FALSE(Machine::Get().model<imaging_driver::SensorModel>(kSensor).streaming()) << "round " << round;
     const bool is_long = round % 2 == 0;

@@ -118,8 +118,9 @@ Status LocalToneMappingNode::ProcessInput(const InputFrameMap& inputs) {
 
 Status LocalToneMappingNode::MapTones(NodeRun& run) {
   const PowerMode announced = GetPowerModeFromFrame(*run.GetFrame(dpm_mode_));
-  // The first frame only says in which mode the context has started.
-  if (announced != PowerMode::kUndefined && run.frame_number() != 0) {
+  // The first frame only says in which mode the context has started, unless the camera begins with a rest.
+  const bool is_started_in = run.frame_number() == 0 && announced != PowerMode::kStandby;
+  if (announced != PowerMode::kUndefined && !is_started_in) {
     power_mode_.Update(announced);
     if (context_ != nullptr) RETURN_IF_ERROR(context_->UpdatePowerMode(announced));
   }

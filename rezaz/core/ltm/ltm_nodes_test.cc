@@ -130,6 +130,15 @@ TEST_F(LtmNodesTest, TonesStayWhereTheRequestOrTheHeatWantsIt) {
   EXPECT_EQ(FirstSlope(fed.Last<Data>(node->local_tone_mapping())), 1.25);
 }
 
+TEST_F(LtmNodesTest, ACameraMayBeginWithARest) {
+  const auto node = MakeNode({});
+  FedNode fed(node);
+  fed.Put(node->request(), MakeRequest(0, MakeAutoSettings())).Advance(1, PowerMode::kStandby);
+  fed.Advance();
+  PutFrame(fed, *node, MakeAutoSettings()).Advance(1, PowerMode::kNormal);
+  EXPECT_EQ(fed.Pattern(node->local_tone_mapping()), "--x");
+}
+
 // Refuses the next power mode.
 struct StubbornTones : LocalToneMappingV1Controller {
   struct Context : LocalToneMappingContext {
