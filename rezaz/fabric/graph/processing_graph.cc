@@ -1,4 +1,3 @@
-// Assembly of a graph, and what acts on all of it while it runs. Start and stop are in processing_graph_start_stop.cc.
 #include "rezaz/fabric/graph/processing_graph.h"
 
 #include <algorithm>
@@ -6,31 +5,21 @@
 #include <utility>
 
 #include "absl/container/flat_hash_map.h"
-#include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/fabric/connector/multicam_connector.h"
 #include "rezaz/fabric/connector/simple_connector.h"
 #include "rezaz/fabric/graph/graph_checks.h"
 #include "rezaz/fabric/graph/graph_runner.h"
+#include "rezaz/fabric/graph/node_starter.h"
 #include "rezaz/fabric/node/node.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 #include "rezaz/fabric/node/node_instance_sequencer.h"
 
 namespace rezaz {
 namespace {
-
-constexpr int32_t kNodeStartNumberOfThreads = 3;
-
-std::unique_ptr<ThreadPool> MakeNodeStartPool() {
-  const int32_t threads =
-      GetIntProperty("vendor.camera.debug.set_node_start_number_of_threads", kNodeStartNumberOfThreads);
-  return std::make_unique<ThreadPool>(std::max(threads, 1), "NodeStartThreadPool");
-}
 
 // Completes the list of faults that a check of graph_checks.h gave.
 Status NameGraph(const Status& faults, const ProcessingGraph& graph) {
@@ -72,15 +61,15 @@ ProcessingGraph::ProcessingGraph(std::shared_ptr<Allocator> graph_allocator,
       name_(name),
       camera_start_priority_(std::move(camera_start_priority)),
       request_override_tracker_(std::move(request_override_tracker)),
-      force_async_start_(force_async_start),
-      external_task_controller_(std::move(external_task_controller)),
-      own_start_pool_(external_task_controller_ == nullptr ? MakeNodeStartPool() : nullptr) {
-  if (external_task_controller_ != nullptr) CHECK_GT(external_task_controller_->GetNumThreads(), 0);
-}
+      node_starter_(std::make_unique<NodeStarter>(
+          NodeStarter::Options{.graph_name = name_,
+                               .external_task_controller = std::move(external_task_controller),
+                               .force_async_start = force_async_start,
+                               .on_start_failed = [this](const Node* node) { OnNodeStartFailed(node); }})) {}
 
 ProcessingGraph::~ProcessingGraph() {
   graph_runner_.reset();
-  for (NodeTask& start : pending_starts_) start.result.wait();
+  node_starter_.reset();
   finalized_ = false;
 
   edges_.clear();
@@ -253,6 +242,60 @@ Status ProcessingGraph::Verify() const {
     return FailedPreconditionError("nodes currently scheduled, not ready for further input");
   }
   return OkStatus();
+}
+
+Status ProcessingGraph::Start() {
+  const PerfTrace trace(0, "ProcessingGraph::Start()");
+  RETURN_IF_ERROR(Verify());
+  for (const std::shared_ptr<Connector>& edge : edges_) {
+    RETURN_IF_ERROR(edge->Start()) << "Start was called by " << name_ << " on: " << edge;
+  }
+  return node_starter_->Start(GetNodesInStartOrder(), timeouts_.node_start);
+}
+
+std::vector<std::vector<Node*>> ProcessingGraph::GetNodesInStartOrder() const {
+  std::vector<std::vector<Node*>> lists;
+  absl::flat_hash_set<const Node*> listed_nodes;
+  const auto list_camera = [&](uint32_t camera) {
+    const auto it = nodes_by_camera_.find(camera);
+    if (it == nodes_by_camera_.end()) return;
+    std::ranges::copy_if(it->second, std::back_inserter(lists.emplace_back()),
+                         [&](const Node* node) { return listed_nodes.insert(node).second; });
+  };
+
+  absl::flat_hash_set<uint32_t> started_camera_ids;
+  for (const uint32_t priority_id : camera_start_priority_) {
+    CHECK(!started_camera_ids.contains(priority_id));
+    started_camera_ids.insert(priority_id);
+    list_camera(priority_id);
+  }
+  for (const auto& [camera, nodes] : nodes_by_camera_) {
+    if (!started_camera_ids.contains(camera)) list_camera(camera);
+  }
+  return lists;
+}
+
+// The start may have been reported good already, and requests be waiting for this node.
+void ProcessingGraph::OnNodeStartFailed(const Node* node) const {
+  for (const std::shared_ptr<NodeInputGroupHolder>& holder : holders_) {
+    if (holder->node().get() == node) holder->OnNodeStartFailed();
+  }
+}
+
+void ProcessingGraph::AwaitNodeStarts() {
+  const Status status = node_starter_->AwaitStarts(timeouts_.node_start);
+  if (!status.ok()) LOG(ERROR) << "not all nodes started successfully." << status;
+}
+
+Status ProcessingGraph::Stop() {
+  CHECK(finalized_) << "Stop() called before graph was finalized!";
+  const PerfTrace trace(0, "ProcessingGraph::Stop()");
+  AwaitNodeStarts();
+  const Status status = node_starter_->Stop(nodes_, timeouts_.node_stop);
+  for (const std::shared_ptr<Connector>& edge : edges_) edge->Reset();
+  for (const std::shared_ptr<NodeInputGroupHolder>& holder : holders_) holder->Reset();
+  for (const auto& [key, sequencer] : sequencers_) sequencer->Reset();
+  return status;
 }
 
 void ProcessingGraph::Flush(const FlushMarks& marks) {

@@ -1,9 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
-#include <future>
 #include <map>
 #include <memory>
 #include <string>
@@ -30,10 +28,10 @@ class InputPort;
 class Node;
 class NodeInputGroupHolder;
 class NodeInstanceSequencer;
+class NodeStarter;
 class OutputPort;
 class RequestOverrideTracker;
 class SessionContext;
-class ThreadPool;
 struct OrderingLogic;
 
 // How long a graph and its runner wait before they take something for stuck.
@@ -117,35 +115,15 @@ class ProcessingGraph : public Printable {
   void set_timeouts(const GraphTimeouts& timeouts) { timeouts_ = timeouts; }  // while the graph is stopped
 
  private:
-  // The start or stop of a node, under way on the pool.
-  struct NodeTask {
-    Node* node;
-    std::future<Status> result;
-  };
-  struct NodeTaskKind;
-
   void MakeHolders();
-
   std::vector<std::vector<Node*>> GetNodesInStartOrder() const;  // by camera; each node once
-  void StartNodeWithCriticalOrder(const std::vector<Node*>& nodes, bool preallocate)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  NodeTask ScheduleStart(Node* node, bool preallocate);
-  Status StartNode(Node* node, bool preallocate) const;
-  Status WaitForNodesStarted() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status StopNode(Node* node) const;
-  std::string AwaitNodeTasks(Span<NodeTask> tasks, const NodeTaskKind& kind) const;  // the text of their failures
-  Status AwaitFirstTask(Span<NodeTask> tasks, const NodeTaskKind& kind,
-                        std::chrono::steady_clock::time_point report_time) const;
-  void ReportStuckNodes(Span<const NodeTask> tasks, const NodeTaskKind& kind) const;
-  ThreadPool* GetNodeStartPool() const;
+  void OnNodeStartFailed(const Node* node) const;
 
   const std::shared_ptr<Allocator> graph_allocator_;  // the nodes' allocators draw from it
   const std::string name_;
   const std::vector<uint32_t> camera_start_priority_;
   const std::shared_ptr<RequestOverrideTracker> request_override_tracker_;
-  const bool force_async_start_;
-  const std::shared_ptr<ExternalTaskController> external_task_controller_;
-  const std::unique_ptr<ThreadPool> own_start_pool_;  // null with an external task controller
+  std::unique_ptr<NodeStarter> node_starter_;
   GraphTimeouts timeouts_;
   MulticamInfoHub multicam_info_hub_;
   std::shared_ptr<GraphRunner> graph_runner_;
@@ -159,7 +137,6 @@ class ProcessingGraph : public Printable {
   std::map<uint32_t, std::vector<Node*>> nodes_by_camera_;
   absl::flat_hash_set<uint32_t> camera_ids_;
   absl::flat_hash_set<std::shared_ptr<Allocator>> node_allocators_;  // outlive the buffers that nodes hold
-  std::vector<NodeTask> pending_starts_ ABSL_GUARDED_BY(mutex_);     // that nobody has waited for yet
 };
 
 }  // namespace rezaz
