@@ -9,8 +9,8 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz_iq/controller/common_tuning_controller.h"
-#include "rezaz_iq/z3_shared/lens_shading/lsc_channels.h"
 #include "rezaz_iq/z3_shared/ruz/provider/ruz_tuning_provider.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
 
 namespace rezaz {

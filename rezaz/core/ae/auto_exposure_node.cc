@@ -16,6 +16,7 @@
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/node_utils/batch_results.h"
 #include "rezaz/core/node_utils/gather_window.h"
+#include "rezaz/core/node_utils/lens_characteristics.h"
 #include "rezaz/core/node_utils/shutter_times.h"
 #include "rezaz/core/node_utils/side_sensors.h"
 #include "rezaz/core/node_utils/three_a_inputs.h"
@@ -340,12 +341,7 @@ Status AutoExposureNode::StartImpl() {
 
 Status AutoExposureNode::ConfigureController() {
   ASSIGN_OR_RETURN(const CameraCharacteristics* camera_characteristics,
-                   controllers_.model_specific_data->GetCameraCharacteristics(camera_id_),
-                   *this << " failed to get camera characteristics.");
-  CHECK(camera_characteristics != nullptr) << *this << ": null camera_characteristics";
-  if (camera_characteristics->lens_infos.empty()) {
-    return FailedPreconditionErrorBuilder() << *this << ": no lens information in camera characteristics.";
-  }
+                   GetCharacteristicsWithLens(*controllers_.model_specific_data, camera_id_, *this));
   ASSIGN_OR_RETURN(multicam_calibration_, controllers_.calibration_data->GetAecSyncCalibration(),
                    *this << " failed to get multicam calibration data.");
 

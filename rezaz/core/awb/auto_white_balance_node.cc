@@ -14,6 +14,7 @@
 #include "rezaz/core/awb/awb_result_copies.h"
 #include "rezaz/core/node_utils/batch_results.h"
 #include "rezaz/core/node_utils/gather_window.h"
+#include "rezaz/core/node_utils/lens_characteristics.h"
 #include "rezaz/core/node_utils/shutter_times.h"
 #include "rezaz/core/node_utils/side_sensors.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
@@ -186,12 +187,7 @@ Status AutoWhiteBalanceNode::StartImpl() {
 
 Status AutoWhiteBalanceNode::ConfigureController() {
   ASSIGN_OR_RETURN(const CameraCharacteristics* camera_characteristics,
-                   controllers_.model_specific_data->GetCameraCharacteristics(camera_id_),
-                   *this << " failed to get camera characteristics.");
-  CHECK(camera_characteristics != nullptr) << *this << ": null camera_characteristics";
-  if (camera_characteristics->lens_infos.empty()) {
-    return FailedPreconditionErrorBuilder() << *this << ": no lens information in camera characteristics.";
-  }
+                   GetCharacteristicsWithLens(*controllers_.model_specific_data, camera_id_, *this));
   ASSIGN_OR_RETURN(const auto calibration, controllers_.calibration_data->GetWhiteBalanceCalibration(),
                    "failed to get white balance data from calibration controller.");
   const LedFlashWbCalibration& flash_calibration = controllers_.white_balance->GetFlashCalibration();

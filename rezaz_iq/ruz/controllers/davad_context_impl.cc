@@ -14,7 +14,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz_iq/ruz/controllers/lsc_factoring.h"
 #include "rezaz_iq/z3_shared/lens_shading/lsc_calibration.h"
-#include "rezaz_iq/z3_shared/lens_shading/lsc_channels.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
 #include "rezaz_iq/z3agui/intercept_proto.h"
 

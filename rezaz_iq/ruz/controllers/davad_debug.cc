@@ -11,7 +11,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/file.h"
-#include "rezaz_iq/z3_shared/lens_shading/lsc_channels.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz_iq/z3_shared/lens_shading/lsc_channels.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
 namespace {

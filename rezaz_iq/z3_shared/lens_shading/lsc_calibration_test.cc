@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "rezaz/api/test_support/status_matchers.h"
-#include "rezaz_iq/z3_shared/lens_shading/lsc_channels.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
 namespace {

@@ -8,19 +8,15 @@
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
 namespace {
 
 using zeruzeve::LscTables;
-using Gains = google::protobuf::RepeatedField<float>;
-
-std::array<const Gains*, 4> Channels(const LscTables& tables) {
-  return {&tables.lsc_grid_gain_r(), &tables.lsc_grid_gain_gr(), &tables.lsc_grid_gain_gb(), &tables.lsc_grid_gain_b()};
-}
 
 Status CheckFilled(const LscTables& tables) {
-  for (const Gains* gains : Channels(tables)) {
+  for (const LscChannel* gains : ChannelsOf(tables)) {
     if (gains->size() < int64_t{tables.width()} * tables.height()) {
       return InvalidArgumentErrorBuilder() << "A shading table of " << tables.width() << " x " << tables.height()
                                            << " has only " << gains->size() << " values.";
@@ -34,9 +30,8 @@ LscTables Resample(const LscTables& in, Size size, auto gain_at) {
   LscTables out;
   out.set_width(size.width);
   out.set_height(size.height);
-  const std::array sources = Channels(in);
-  const std::array targets = {out.mutable_lsc_grid_gain_r(), out.mutable_lsc_grid_gain_gr(),
-                              out.mutable_lsc_grid_gain_gb(), out.mutable_lsc_grid_gain_b()};
+  const std::array sources = ChannelsOf(in);
+  const std::array targets = MutableChannelsOf(out);
   for (size_t channel = 0; channel < sources.size(); ++channel) {
     targets[channel]->Reserve(size.area());
     for (int y = 0; y < size.height; ++y) {
@@ -96,7 +91,7 @@ Status LscCrop(const RegionOfInterest& roi, int32_t out_height, int32_t out_widt
 
   const std::vector<Between> columns = PlaceNodes(image.width, crop.left(), crop.width(), in.width(), out_width);
   const std::vector<Between> rows = PlaceNodes(image.height, crop.top(), crop.height(), in.height(), out_height);
-  *out = Resample(in, {out_width, out_height}, [&](const Gains& gains, int x, int y) {
+  *out = Resample(in, {out_width, out_height}, [&](const LscChannel& gains, int x, int y) {
     const auto in_row = [&](int row) {
       return Blend(gains[row * in.width() + columns[x].first], gains[row * in.width() + columns[x].second],
                    columns[x].fraction);
@@ -115,7 +110,7 @@ Status LscDownsample2x(const LscTables& in, LscTables* out) {
   if (in.width() % 2 != 1 || in.height() % 2 != 1) return InvalidArgumentError("Input Lsc dimensions must be odd.");
   RETURN_IF_ERROR(CheckFilled(in));
   *out = Resample(in, {in.width() / 2 + 1, in.height() / 2 + 1},
-                  [&](const Gains& gains, int x, int y) { return gains[2 * (y * in.width() + x)]; });
+                  [&](const LscChannel& gains, int x, int y) { return gains[2 * (y * in.width() + x)]; });
   return OkStatus();
 }
 

@@ -1,15 +1,11 @@
 #include "rezaz/api/algo/data_types/actuator_types.h"
 
-#include "rezaz/api/log/log.h"
+#include "rezaz/api/algo/data_types/vsync_aligned_timestamp.h"
 
 namespace rezaz {
 
 int64_t GetVsyncAlignedTimestamp(const ActuatorSample& sample, bool prefer_vsync_aligned) {
-  if (!prefer_vsync_aligned) return sample.kernel_timestamp_ns;
-  if (sample.vsync_aligned_timestamp_ns) return *sample.vsync_aligned_timestamp_ns;
-  LOG_EVERY_N_SEC(WARNING, 1)
-      << "Attempting to retrieve nonexistent vsync aligned timestamp, returning kernel timestamp instead.";
-  return sample.kernel_timestamp_ns;
+  return FindVsyncAlignedTimestamp(sample, prefer_vsync_aligned);
 }
 
 }  // namespace rezaz

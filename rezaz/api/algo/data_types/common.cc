@@ -1,7 +1,7 @@
 #include "rezaz/api/algo/data_types/common.h"
 
 #include "platform/android/metadata/camera_metadata_tags.h"
-#include "rezaz/api/log/log.h"
+#include "rezaz/api/algo/data_types/vsync_aligned_timestamp.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 
 namespace rezaz {
@@ -15,11 +15,7 @@ void Insert(CameraMetadata& metadata, uint32_t tag, const std::vector<T>& values
 }  // namespace
 
 int64_t GetVsyncAlignedTimestamp(const OisSample& sample, bool prefer_vsync_aligned) {
-  if (!prefer_vsync_aligned) return sample.kernel_timestamp_ns;
-  if (sample.vsync_aligned_timestamp_ns) return *sample.vsync_aligned_timestamp_ns;
-  LOG_EVERY_N_SEC(WARNING, 1)
-      << "Attempting to retrieve nonexistent vsync aligned timestamp, returning kernel timestamp instead.";
-  return sample.kernel_timestamp_ns;
+  return FindVsyncAlignedTimestamp(sample, prefer_vsync_aligned);
 }
 
 std::pair<int64_t, int64_t> ComputeExposureWindow(int64_t start_ns, Duration rolling_shutter_skew,

@@ -6,16 +6,9 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/controllers/multicam/camera_fov.h"
+#include "rezaz/utils/rect_utils.h"
 
 namespace rezaz {
-namespace {
-
-template <typename T>
-GenericRect<T> Ordered(T x0, T y0, T x1, T y1) {
-  return {std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1)};
-}
-
-}  // namespace
 
 RoiTransformer::RoiTransformer(RoiTransformationType type, const CameraModel& source, const CameraModel& destination)
     : rounds_(type != RoiTransformationType::kFov) {
@@ -70,12 +63,12 @@ int32_t RoiTransformer::MapToPixel(const Axis& axis, int32_t value, int32_t high
 }
 
 Rect RoiTransformer::TransformRect(const Rect& rect) const {
-  return Ordered(MapToPixel(x_, rect.left(), x_.high), MapToPixel(y_, rect.top(), y_.high),
-                 MapToPixel(x_, rect.right(), x_.high), MapToPixel(y_, rect.bottom(), y_.high));
+  return OrderedRect(MapToPixel(x_, rect.left(), x_.high), MapToPixel(y_, rect.top(), y_.high),
+                     MapToPixel(x_, rect.right(), x_.high), MapToPixel(y_, rect.bottom(), y_.high));
 }
 
 RectF RoiTransformer::TransformRectF(const RectF& rect) const {
-  return Ordered(Map(x_, rect.left()), Map(y_, rect.top()), Map(x_, rect.right()), Map(y_, rect.bottom()));
+  return OrderedRect(Map(x_, rect.left()), Map(y_, rect.top()), Map(x_, rect.right()), Map(y_, rect.bottom()));
 }
 
 Point RoiTransformer::TransformPoint(Point point) const {

@@ -17,14 +17,9 @@ namespace {
 
 using zeruzeve::LscTables;
 using zeruzeve::brackenfold::LscTuning;
-using Gains = google::protobuf::RepeatedField<float>;
 
 constexpr int kIntervalsX = kLscGridWidth - 1;
 constexpr int kIntervalsY = kLscGridHeight - 1;
-
-std::array<const Gains*, 4> Channels(const LscTables& tables) {
-  return {&tables.lsc_grid_gain_r(), &tables.lsc_grid_gain_gr(), &tables.lsc_grid_gain_gb(), &tables.lsc_grid_gain_b()};
-}
 
 StatusOr<const LscTuning*> GetWholeGrid(const TuningBlock& block) {
   ASSIGN_OR_RETURN(const auto* tuning, GetTuning<LscTuning>(block, kTypeOnly));
@@ -32,7 +27,7 @@ StatusOr<const LscTuning*> GetWholeGrid(const TuningBlock& block) {
   if (tables.width() != kLscGridWidth || tables.height() != kLscGridHeight) {
     return InvalidArgumentError("The size of LSC tables is wrong.");
   }
-  for (const Gains* gains : Channels(tables)) {
+  for (const LscChannel* gains : ChannelsOf(tables)) {
     if (gains->size() != kLscGridNodes) return InvalidArgumentError("LscTuning tables have wrong size.");
   }
   return tuning;
@@ -44,7 +39,7 @@ uint32_t CgrasStep(int intervals, int pixels) {
   return pixels <= 1 ? 0 : Field(0, kFractionBits, ((intervals << kFractionBits) - 1) / (pixels - 1));
 }
 
-void ToCgrasGains(const Gains& gains, std::array<int16_t, kLscGridNodes>& codes) {
+void ToCgrasGains(const LscChannel& gains, std::array<int16_t, kLscGridNodes>& codes) {
   for (int i = 0; i < kLscGridNodes; ++i) codes[i] = RoundClamped((gains[i] - 1) * 256, -2048, 2047);
 }
 
@@ -64,14 +59,14 @@ struct Z3aaAxis {
 uint32_t Z3aaGain(float gain) { return std::isnan(gain) ? 0 : RoundClamped(gain * 4096, 4096, 32767); }
 
 // The 2 x 2 nodes that begin at this one.
-void PackGroup(const std::array<const Gains*, 4>& channels, int row, int column, uint8_t* bytes) {
+void PackGroup(const std::array<const LscChannel*, 4>& channels, int row, int column, uint8_t* bytes) {
   constexpr int kValueBits = 15;
   uint32_t pending = 0;
   int pending_bits = 0;
   for (int corner = 0; corner < 4; ++corner) {
     const int node =
         std::min(row + corner / 2, kIntervalsY) * kLscGridWidth + std::min(column + corner % 2, kIntervalsX);
-    for (const Gains* gains : channels) {
+    for (const LscChannel* gains : channels) {
       pending |= Z3aaGain(gains->Get(node)) << pending_bits;
       for (pending_bits += kValueBits; pending_bits >= 8; pending_bits -= 8, pending >>= 8) *bytes++ = pending;
     }
@@ -131,7 +126,7 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, LscConfig
   out->SetSwLscOffsetY(y.offset);
 
   constexpr int kGroupBytes = 32;
-  const std::array<const Gains*, 4> channels = Channels(tuning->dynamic_param().lsc_tables());
+  const std::array<const LscChannel*, 4> channels = ChannelsOf(tuning->dynamic_param().lsc_tables());
   uint8_t* group = table->bytes.data();
   for (int row = 0; row < kLscGridHeight; row += 2) {
     for (int column = 0; column < kLscGridWidth; column += 2, group += kGroupBytes)

@@ -9,14 +9,11 @@
 #include "rezaz/api/tuning/tuning_block.h"
 #include "rezaz_iq/z3_shared/protos/camera2_api.pb.h"
 #include "rezaz_iq/z3_shared/protos/common.pb.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
 
 class LscConfigValue;
-
-inline constexpr int kLscGridWidth = 33;
-inline constexpr int kLscGridHeight = 25;
-inline constexpr int kLscGridNodes = kLscGridWidth * kLscGridHeight;
 
 struct LscInputs {
   zeruzeve::BayerPattern bayer_pattern = zeruzeve::RGGB;
