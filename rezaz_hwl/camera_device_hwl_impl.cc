@@ -11,6 +11,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/conversion/type_conversions.h"
 #include "rezaz_hwl/session/camera_device_session_hwl_impl.h"

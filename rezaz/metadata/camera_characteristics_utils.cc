@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "absl/algorithm/container.h"
+#include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/system_properties.h"
@@ -42,6 +43,11 @@ bool SupportsReprocessing(const CameraCharacteristics& characteristics) {
   return std::ranges::any_of(characteristics.scaler.reprocessing_stream_configurations, is_raw_input) ||
          absl::c_linear_search(characteristics.request.available_capabilities,
                                ANDROID_REQUEST_AVAILABLE_CAPABILITIES_PRIVATE_REPROCESSING);
+}
+
+bool IsFrontFacing(const CameraMetadata& characteristics) {
+  const auto facing = characteristics.GetEntryData<uint8_t>(ANDROID_LENS_FACING);
+  return !facing.empty() && facing[0] == ANDROID_LENS_FACING_FRONT;
 }
 
 std::optional<int32_t> GetGlimwickTagValue(const CameraMetadata* session_params) {

@@ -185,11 +185,6 @@ const CameraMetadata* CameraDescription::Find(uint32_t id) const {
   return found != physical_characteristics.end() ? found->second : nullptr;
 }
 
-bool IsFrontFacing(const CameraMetadata& characteristics) {
-  const auto facing = characteristics.GetEntryData<uint8_t>(ANDROID_LENS_FACING);
-  return !facing.empty() && facing[0] == ANDROID_LENS_FACING_FRONT;
-}
-
 bool HasProtectedStream(std::span<const Stream> streams) {
   return std::ranges::any_of(streams,
                              [](const Stream& stream) { return stream.usage & EnumToValue(BufferUsage::PROTECTED); });

@@ -36,7 +36,6 @@ CameraDescription DescribeCamera(uint32_t camera_id, const CameraMetadata* chara
   return camera;
 }
 
-bool IsFrontFacing(const CameraMetadata& characteristics);
 bool HasProtectedStream(std::span<const zch::Stream> streams);
 
 // The default use case always passes. Logs nothing.

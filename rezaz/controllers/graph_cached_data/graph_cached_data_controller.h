@@ -16,6 +16,7 @@
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/controllers/graph_cached_data/inflight_limits.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/core/data_types/internal_camera_mapper.h"
 #include "rezaz/core/data_types/stream_description.h"
@@ -61,20 +62,14 @@ struct SessionAllocators {
   std::shared_ptr<QuotaAllocator> graph;
 };
 
-// How many requests the nodes of a graph allow in flight.
-struct InflightLimits {
-  absl::flat_hash_map<int32_t, uint32_t> streams;
-  absl::flat_hash_map<CameraId, uint32_t> frontends;
-};
-
 using HalStreamInfoMap = absl::flat_hash_map<CameraId, std::vector<HalStreamInfo>>;
 
 // All that belongs to a built graph. The graph and its runner come last: they point to the rest, and go first.
 struct GraphCachedData {
   SessionAllocators allocators;
   HalStreamInfoMap hal_stream_info_map;
-  InflightLimits inflight_limits;
-  int32_t session_camera_mode = 0;
+  std::shared_ptr<InflightLimits> inflight_limits = std::make_shared<InflightLimits>();
+  int32_t session_camera_mode = 0;  // a CameraMode
   std::shared_ptr<InternalStreamManager> internal_stream_manager;
   std::shared_ptr<InternalCameraIdMap> internal_camera_id_map;
   std::shared_ptr<CameraPerformanceAnalyzer> performance_analyzer;

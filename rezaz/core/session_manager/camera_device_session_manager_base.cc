@@ -11,6 +11,7 @@
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/controllers/session_observer/session_observer_controller.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
+#include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/experiment_flag.h"
 
 namespace rezaz {
@@ -26,11 +27,6 @@ void RefreshTraceSettings() {
   PerfTrace::SetTraceContestedLocks(GetBoolProperty("vendor.camera.debug.perf_trace_contested_locks", false));
   const bool is_user_build = SystemProperties::GetInstance().Get("ro.build.type", "") == "user";
   PerfTrace::SetLevel(GetIntProperty("vendor.camera.debug.perf_trace_level", is_user_build ? 0 : kDebugBuildLevel));
-}
-
-bool IsFrontFacing(const CameraMetadata& characteristics) {
-  const auto facing = characteristics.GetEntryData<uint8_t>(ANDROID_LENS_FACING);
-  return !facing.empty() && facing[0] == ANDROID_LENS_FACING_FRONT;
 }
 
 }  // namespace
@@ -170,14 +166,14 @@ StatusOr<LensType> CameraDeviceSessionManagerBase::GetCameraLensType(uint32_t ca
 
 const std::vector<std::shared_ptr<const SessionSettingCombination>>*
 CameraDeviceSessionManagerBase::FindModelCameraRecord() const {
-  return controllers_.model_data->FindFirstCameraRecord(camera_id_).value_or(nullptr);
+  return controllers_.model_data->FindUnsupportedSettings(camera_id_).value_or(nullptr);
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetPartialResultCount(const CameraId& camera_id) const {
   const CameraId camera =
-      internal_camera_id_map_ == nullptr
+      built_.internal_camera_id_map == nullptr
           ? camera_id
-          : internal_camera_id_map_->InternalToPhysicalCameraId(camera_id, std::nullopt).value_or(camera_id);
+          : built_.internal_camera_id_map->InternalToPhysicalCameraId(camera_id, std::nullopt).value_or(camera_id);
   const CharacteristicsMap& cameras =
       camera_characteristics_.contains(camera) ? camera_characteristics_ : proxy_camera_characteristics_;
   const auto count = At(cameras, camera)->GetEntryData<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT);
@@ -193,7 +189,7 @@ std::shared_ptr<MulticamController> CameraDeviceSessionManagerBase::GetMulticamC
 absl::flat_hash_set<CameraId> CameraDeviceSessionManagerBase::ConfigureMulticamController(
     const CameraMetadata* session_params, const std::vector<HwlStreamInfo>& streams) {
   return GetMulticamController()->GetFovTransitionParticipants(camera_id_, session_params, streams,
-                                                               internal_camera_id_map_);
+                                                               built_.internal_camera_id_map);
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetMaxConcurrentCameraDevices() const {

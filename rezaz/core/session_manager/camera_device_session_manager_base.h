@@ -121,14 +121,14 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   uint32_t GetStreamInflightLimit(int32_t stream_id) const override;
   uint32_t GetFrontendInflightLimit(const CameraId& camera_id) const override;
   DeviceContext* GetDeviceContext() const override { return device_context_.get(); }
-  GraphConfiguration* GetGraphConfiguration() const override { return graph_configuration_.get(); }
+  GraphConfiguration* GetGraphConfiguration() const override { return built_.graph_configuration.get(); }
   std::shared_ptr<Allocator> GetGraphAllocator() const override;
-  FrameworkAllocator* GetFrameworkAllocator() const override { return allocators_.framework.get(); }
+  FrameworkAllocator* GetFrameworkAllocator() const override { return built_.allocators.framework.get(); }
   const CameraId& GetCameraId() const override { return camera_id_; }
   uint32_t GetPartialResultCount(const CameraId& camera_id) const override;
   uint64_t GetSessionOpenArgument() const override { return device_state_getter_ ? device_state_getter_() : 0; }
   bool IsSoleOpenSession() const override { return is_sole_session_; }
-  std::shared_ptr<InternalCameraIdMap> GetInternalCameraIdMap() const override { return internal_camera_id_map_; }
+  std::shared_ptr<InternalCameraIdMap> GetInternalCameraIdMap() const override { return built_.internal_camera_id_map; }
 
  protected:
   // What the hardware layer says of a configuration, beside its camera and its streams.
@@ -165,10 +165,8 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   const std::shared_ptr<PreferredFrequencyProvider> preferred_frequency_provider_;  // may be null
 
   // Written while streams are configured and the graph is built or released, which the caller does one at a time.
-  std::shared_ptr<GraphConfiguration> graph_configuration_;
-  HalStreamInfoMap hal_stream_info_map_;
-  std::shared_ptr<InternalStreamManager> internal_stream_manager_;
-  std::shared_ptr<InternalCameraIdMap> internal_camera_id_map_;
+  // Its allocators, analyzer, graph and runner are changed under inspection_mutex_.
+  GraphCachedData built_;
   bool is_remapping_active_ = false;  // this session runs as one of a proxy camera
   uint64_t log_id_ = 0;
   std::optional<GraphCacheKey> graph_cache_key_;  // none: the graph is not recycled
@@ -226,24 +224,14 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   // Serialises the building, starting, flushing, stopping and release of the graph; taken before all others. Requests,
   // buffers and results go without it: they come only while a graph exists.
   Mutex graph_mutex_;
-  // For calls that may come at any time. Held to change the next four members or the analyzer of the graph's nodes, and
-  // throughout a dump.
+  // For calls that may come at any time. Held to change what they read of built_ or the analyzer of the graph's nodes,
+  // and throughout a dump.
   mutable Mutex inspection_mutex_;
-  SessionAllocators allocators_;  // stay when the graph goes
-  std::shared_ptr<CameraPerformanceAnalyzer> performance_analyzer_;
-  std::shared_ptr<ProcessingGraph> graph_;
-  std::shared_ptr<GraphRunner> graph_runner_;
 
   std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(graph_mutex_);
-  std::shared_ptr<CommonProfilerAdapter> processing_profiler_;
-  std::shared_ptr<CommonProfilerAdapter> latency_profiler_;
   std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_ ABSL_GUARDED_BY(graph_mutex_);
-  int32_t session_camera_mode_ ABSL_GUARDED_BY(graph_mutex_) = 0;  // a CameraMode
-  uint32_t analyzer_camera_mode_ = 0;                              // telemetry's code for it; 0 without a graph
-  bool is_graph_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;   // the cache holds it too, bound to this session
-
-  mutable Mutex limits_mutex_;
-  InflightLimits inflight_limits_ ABSL_GUARDED_BY(limits_mutex_);
+  uint32_t analyzer_camera_mode_ = 0;                             // telemetry's code for it; 0 without a graph
+  bool is_graph_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;  // the cache holds it too, bound to this session
 
   Mutex image_done_mutex_;
   absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_ ABSL_GUARDED_BY(image_done_mutex_);  // by stream

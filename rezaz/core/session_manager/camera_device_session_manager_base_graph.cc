@@ -108,14 +108,15 @@ bool IsCacheable(CameraMode mode) {
 
 }  // namespace
 
-std::shared_ptr<Allocator> CameraDeviceSessionManagerBase::GetGraphAllocator() const { return allocators_.graph; }
+std::shared_ptr<Allocator> CameraDeviceSessionManagerBase::GetGraphAllocator() const { return built_.allocators.graph; }
 
 Status CameraDeviceSessionManagerBase::BuildGraph(const std::string& requested_graph) {
   MutexLock lock(graph_mutex_);
   PerfTrace trace(0, "BuildGraph");
-  if (graph_configuration_ == nullptr) return FailedPreconditionError("GraphConfiguration is not initialized yet!");
-  if (graph_ != nullptr) {
-    LogGraph("Successfully cached graph: ", *graph_, *graph_configuration_);
+  if (built_.graph_configuration == nullptr)
+    return FailedPreconditionError("GraphConfiguration is not initialized yet!");
+  if (built_.graph != nullptr) {
+    LogGraph("Successfully cached graph: ", *built_.graph, *built_.graph_configuration);
   } else if (const Status status = ConstructGraph(requested_graph); !status.ok()) {
     ReleaseGraphResourcesLocked();
     return status;
@@ -130,18 +131,18 @@ Status CameraDeviceSessionManagerBase::ConstructGraph(const std::string& request
   LOG(INFO) << "Attempting to build a processing graph";
   RETURN_IF_ERROR(CreateAllocators());
   RETURN_IF_ERROR(InitProcessingGraph(requested_graph));
-  LogGraph("Successfully constructed graph: ", *graph_, *graph_configuration_);
+  LogGraph("Successfully constructed graph: ", *built_.graph, *built_.graph_configuration);
 
-  processing_profiler_ = MakeProfiler(kProcessingProfiler);
-  latency_profiler_ = MakeProfiler(kLatencyProfiler);
-  session_camera_mode_ = EnumToValue(GetCameraMode(*graph_configuration_));
-  auto analyzer = CameraPerformanceAnalyzer::Create(*graph_, *graph_configuration_, log_id_);
+  built_.processing_profiler = MakeProfiler(kProcessingProfiler);
+  built_.latency_profiler = MakeProfiler(kLatencyProfiler);
+  built_.session_camera_mode = EnumToValue(GetCameraMode(*built_.graph_configuration));
+  auto analyzer = CameraPerformanceAnalyzer::Create(*built_.graph, *built_.graph_configuration, log_id_);
   analyzer->SetAllocationTracker(allocation_tracker_);
-  analyzer->SetCameraMode(session_camera_mode_);
+  analyzer->SetCameraMode(built_.session_camera_mode);
   {
     MutexLock lock(inspection_mutex_);
-    AttachPerformanceAnalyzer(*graph_, analyzer.get());
-    performance_analyzer_ = std::move(analyzer);
+    AttachPerformanceAnalyzer(*built_.graph, analyzer.get());
+    built_.performance_analyzer = std::move(analyzer);
   }
   return CreateGraphRunner();
 }
@@ -152,10 +153,10 @@ Status CameraDeviceSessionManagerBase::CreateAllocators() {
   AwaitFrameworkFlush();
 
   SessionAllocators made;
-  ASSIGN_OR_RETURN(made.framework, FrameworkAllocator::Create(buffer_provider_, internal_stream_manager_),
+  ASSIGN_OR_RETURN(made.framework, FrameworkAllocator::Create(buffer_provider_, built_.internal_stream_manager),
                    "Failed to create FrameworkAllocator");
   const uint32_t flag_check_mode =
-      controllers_.model_data->GetFourthModelFlag() ? Grallocator::kRequireSharingOrGpu : 0;
+      controllers_.model_data->ChecksGraphicsBufferFlags() ? Grallocator::kRequireSharingOrGpu : 0;
   ASSIGN_OR_RETURN(made.gralloc, Grallocator::Create(gralloc_proxy_, flag_check_mode), "Failed to create Grallocator");
   ASSIGN_OR_RETURN(auto buffer_controller, device_context_->GetController<BufferManagementController>());
   ASSIGN_OR_RETURN(made.hardware, HwAllocator::Create(std::move(buffer_controller)), "Failed to create HwAllocator");
@@ -166,7 +167,7 @@ Status CameraDeviceSessionManagerBase::CreateAllocators() {
                    "Failed to create QuotaAllocator for graph");
   {
     MutexLock lock(inspection_mutex_);
-    std::swap(allocators_, made);
+    std::swap(built_.allocators, made);
   }
 
   const Status status = CreateAllocationTracker();
@@ -183,8 +184,8 @@ Status CameraDeviceSessionManagerBase::CreateAllocationTracker() {
 
 void CameraDeviceSessionManagerBase::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
   allocation_tracker_ = std::move(tracker);
-  Allocator* const sources[] = {allocators_.framework.get(), allocators_.gralloc.get(), allocators_.hardware.get(),
-                                allocators_.heap.get()};
+  Allocator* const sources[] = {built_.allocators.framework.get(), built_.allocators.gralloc.get(),
+                                built_.allocators.hardware.get(), built_.allocators.heap.get()};
   for (Allocator* allocator : sources) {
     if (allocator != nullptr) allocator->SetAllocationTracker(allocation_tracker_);
   }
@@ -195,7 +196,7 @@ Status CameraDeviceSessionManagerBase::ChooseGraph(std::span<const GraphCandidat
   ASSIGN_OR_RETURN(std::shared_ptr<ProcessingGraph> graph, ChooseAndMake(candidates, graph_name, this));
   if (graph->GetRequestInjector() == nullptr) return InternalError("Graph framework entry point inaccessible");
   MutexLock lock(inspection_mutex_);
-  graph_ = std::move(graph);
+  built_.graph = std::move(graph);
   return OkStatus();
 }
 
@@ -212,25 +213,25 @@ Status CameraDeviceSessionManagerBase::CreateGraphRunner() {
   std::unique_ptr<GraphRunnerWorkQueue> queue;
   if (GetBoolProperty("vendor.camera.debug.enable_graph_runner_deferring_work_queue", true)) {
     queue = std::make_unique<GraphRunnerDeferringWorkQueue>(
-        translator, configuration.thread_configs, *graph_, thread_pool,
-        MakeRequestFinder(FindController<RequestTranslator>()), performance_analyzer_.get());
+        translator, configuration.thread_configs, *built_.graph, thread_pool,
+        MakeRequestFinder(FindController<RequestTranslator>()), built_.performance_analyzer.get());
   } else {
     queue = std::make_unique<GraphRunnerPriorityQueue>();
   }
-  ASSIGN_OR_RETURN(
-      auto runner,
-      GraphRunner::Create(graph_.get(), thread_pool, controllers_.thread_pool->persist_threads(), std::move(queue),
-                          performance_analyzer_.get(), processing_profiler_.get(), latency_profiler_.get(),
-                          translator->TranslateAffinityMap(scheduling->GetAffinityTable()), graph_configuration_,
-                          translator),
-      " failed to make GraphRunner for " << graph_->GetInstanceName());
+  ASSIGN_OR_RETURN(auto runner,
+                   GraphRunner::Create(built_.graph.get(), thread_pool, controllers_.thread_pool->persist_threads(),
+                                       std::move(queue), built_.performance_analyzer.get(),
+                                       built_.processing_profiler.get(), built_.latency_profiler.get(),
+                                       translator->TranslateAffinityMap(scheduling->GetAffinityTable()),
+                                       built_.graph_configuration, translator),
+                   " failed to make GraphRunner for " << built_.graph->GetInstanceName());
   MutexLock lock(inspection_mutex_);
-  graph_runner_ = std::move(runner);
+  built_.graph_runner = std::move(runner);
   return OkStatus();
 }
 
 void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
-  analyzer_camera_mode_ = performance_analyzer_->GetSceneMode();
+  analyzer_camera_mode_ = built_.performance_analyzer->GetSceneMode();
   const std::string mode_text = StrCat("CameraMode: ", analyzer_camera_mode_);
   PerfTrace trace(0, mode_text);
   LOG(INFO) << mode_text;
@@ -238,11 +239,11 @@ void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
 
   const auto telemetry = FindController<SessionTelemetryController>();
   if (telemetry == nullptr) return;
-  const std::set<CameraId>& cameras = graph_configuration_->camera_ids();
+  const std::set<CameraId>& cameras = built_.graph_configuration->camera_ids();
   telemetry->LogSessionInfo({
-      .hal_id = performance_analyzer_->GetSessionRandomId(),
-      .camera_mode = static_cast<uint32_t>(session_camera_mode_),
-      .session_id = performance_analyzer_->GetSessionId(),
+      .hal_id = built_.performance_analyzer->GetSessionRandomId(),
+      .camera_mode = static_cast<uint32_t>(built_.session_camera_mode),
+      .session_id = built_.performance_analyzer->GetSessionId(),
       .framework_camera_id = (cameras.empty() ? camera_id_ : *cameras.begin()).GetVorivuCameraHalIdDeprecated(),
   });
 }
@@ -260,40 +261,27 @@ bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
   if (cached == nullptr) return false;
 
   is_graph_borrowed_ = true;
-  graph_configuration_ = cached->graph_configuration;
-  hal_stream_info_map_ = cached->hal_stream_info_map;
-  session_camera_mode_ = cached->session_camera_mode;
-  internal_stream_manager_ = cached->internal_stream_manager;
-  internal_camera_id_map_ = cached->internal_camera_id_map;
-  processing_profiler_ = cached->processing_profiler;
-  latency_profiler_ = cached->latency_profiler;
-  {
-    MutexLock lock(limits_mutex_);
-    inflight_limits_ = cached->inflight_limits;
-  }
   {
     MutexLock lock(inspection_mutex_);
-    allocators_ = cached->allocators;
-    performance_analyzer_ = cached->performance_analyzer;
-    graph_ = cached->graph;
-    graph_runner_ = cached->graph_runner;
+    built_ = *cached;
   }
-  graph_->RefreshCameraModels();
+  built_.graph->RefreshCameraModels();
 
   if (!CreateAllocationTracker().ok()) LOG(WARNING) << "Failed to recreate AllocationTracker.";
-  performance_analyzer_->SetAllocationTracker(allocation_tracker_);
+  built_.performance_analyzer->SetAllocationTracker(allocation_tracker_);
   return true;
 }
 
 Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
   PerfTrace trace(0, "Camera Device Session: StartProcessingGraph");
   MutexLock lock(graph_mutex_);
-  if (graph_ == nullptr) return FailedPreconditionError("graph not initialized");
-  if (graph_runner_ == nullptr) return FailedPreconditionError("StartProcessingGraph: graph_runner is not initialized");
+  if (built_.graph == nullptr) return FailedPreconditionError("graph not initialized");
+  if (built_.graph_runner == nullptr)
+    return FailedPreconditionError("StartProcessingGraph: graph_runner is not initialized");
 
-  const std::string name = graph_->GetInstanceName();
+  const std::string name = built_.graph->GetInstanceName();
   LOG(INFO) << "Attempting to start graph:" << name;
-  RETURN_IF_ERROR(graph_runner_->StartGraph()) << "Failed to start graph :" << name;
+  RETURN_IF_ERROR(built_.graph_runner->StartGraph()) << "Failed to start graph :" << name;
   LOG(INFO) << "Successfully started graph:" << name;
 
   MallocTracker::GetInstance().Start();
@@ -311,40 +299,40 @@ Status CameraDeviceSessionManagerBase::StopProcessingGraph(bool flush) {
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;
     for (const auto& [size, count] : sizes) packed.insert(uint64_t{count} << 32 | static_cast<uint32_t>(size));
-    if (performance_analyzer_ != nullptr) performance_analyzer_->AddHashSet(std::move(packed));
+    if (built_.performance_analyzer != nullptr) built_.performance_analyzer->AddHashSet(std::move(packed));
   }));
   return StopGraphLocked(flush);
 }
 
 Status CameraDeviceSessionManagerBase::StopGraphLocked(bool flush) {
-  if (graph_runner_ == nullptr) {
-    const bool had_graph = graph_ != nullptr;
+  if (built_.graph_runner == nullptr) {
+    const bool had_graph = built_.graph != nullptr;
     ReleaseGraphResourcesLocked();
     return FailedPreconditionError(had_graph ? "StopProcessingGraph: graph_runner is not initialized"
                                              : "graph not initialized");
   }
   if (const auto tasks = FindController<ExternalTaskController>()) tasks->SetTaskInterceptor(nullptr);
 
-  LOG(INFO) << "Attempting to stop graph:" << graph_->GetInstanceName();
-  RETURN_IF_ERROR(graph_runner_->StopGraph(flush)) << "graph_runner_->StopGraph(" << flush << ") failed";
-  LOG(INFO) << "Successfully stopped graph:" << graph_->GetInstanceName();
+  LOG(INFO) << "Attempting to stop graph:" << built_.graph->GetInstanceName();
+  RETURN_IF_ERROR(built_.graph_runner->StopGraph(flush)) << "graph_runner_->StopGraph(" << flush << ") failed";
+  LOG(INFO) << "Successfully stopped graph:" << built_.graph->GetInstanceName();
   if (const auto face_auth = FindController<FaceAuthenticationController>()) face_auth->ReleasePreAllocatedBuffers();
   return OkStatus();
 }
 
 Status CameraDeviceSessionManagerBase::DestroyGraph() {
   MutexLock lock(graph_mutex_);
-  const std::string name = graph_ != nullptr ? graph_->GetInstanceName() : "none";
+  const std::string name = built_.graph != nullptr ? built_.graph->GetInstanceName() : "none";
   LOG(INFO) << "Attempting to destroy graph:" << name;
   if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
-  if (graph_runner_ != nullptr && graph_runner_->IsRunning()) {
+  if (built_.graph_runner != nullptr && built_.graph_runner->IsRunning()) {
     RETURN_IF_ERROR(StopGraphLocked(/*flush=*/true)) << "Error stopping graph when trying to destroy graph";
   }
   {
     MutexLock flush_lock(framework_flush_mutex_);
-    if (!framework_flush_.valid() && allocators_.framework != nullptr) allocators_.framework->Flush();
+    if (!framework_flush_.valid() && built_.allocators.framework != nullptr) built_.allocators.framework->Flush();
   }
-  if (graph_cache_key_ && graph_ != nullptr && IsCacheable(CameraMode{session_camera_mode_})) CacheGraph();
+  if (graph_cache_key_ && built_.graph != nullptr && IsCacheable(CameraMode{built_.session_camera_mode})) CacheGraph();
   ReleaseGraphResourcesLocked();
   LOG(INFO) << "Successfully destroyed graph:" << name;
   return OkStatus();
@@ -353,34 +341,18 @@ Status CameraDeviceSessionManagerBase::DestroyGraph() {
 void CameraDeviceSessionManagerBase::CacheGraph() {
   // The analyzer of this session is about to write its report and go.
   std::shared_ptr<CameraPerformanceAnalyzer> analyzer =
-      CameraPerformanceAnalyzer::Create(*graph_, *graph_configuration_, log_id_);
-  analyzer->SetCameraMode(session_camera_mode_);
+      CameraPerformanceAnalyzer::Create(*built_.graph, *built_.graph_configuration, log_id_);
+  analyzer->SetCameraMode(built_.session_camera_mode);
   {
     MutexLock lock(inspection_mutex_);
-    graph_runner_->SetPerformanceAnalyzer(analyzer.get());
-    AttachPerformanceAnalyzer(*graph_, analyzer.get());
+    built_.graph_runner->SetPerformanceAnalyzer(analyzer.get());
+    AttachPerformanceAnalyzer(*built_.graph, analyzer.get());
   }
-  allocators_.graph->LogOutstandingAllocations();
+  built_.allocators.graph->LogOutstandingAllocations();
 
-  GraphCachedData data = {
-      .allocators = allocators_,
-      .hal_stream_info_map = hal_stream_info_map_,
-      .inflight_limits = {},
-      .session_camera_mode = session_camera_mode_,
-      .internal_stream_manager = internal_stream_manager_,
-      .internal_camera_id_map = internal_camera_id_map_,
-      .performance_analyzer = std::move(analyzer),
-      .processing_profiler = processing_profiler_,
-      .latency_profiler = latency_profiler_,
-      .graph_configuration = graph_configuration_,
-      .graph = graph_,
-      .graph_runner = graph_runner_,
-  };
-  {
-    MutexLock lock(limits_mutex_);
-    data.inflight_limits = inflight_limits_;
-  }
-  controllers_.graph_cache->CacheGraph(*graph_cache_key_, std::move(data));
+  GraphCachedData cached = built_;
+  cached.performance_analyzer = std::move(analyzer);
+  controllers_.graph_cache->CacheGraph(*graph_cache_key_, std::move(cached));
   controllers_.graph_cache->TrimCachedGraphs(camera_id_);
   is_graph_borrowed_ = false;
 }
@@ -391,10 +363,10 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
     controllers_.power_hal->UnsetPowerStreamingMode();
   }
   MutexLock lock(graph_mutex_);
-  if (graph_runner_ != nullptr) {
+  if (built_.graph_runner != nullptr) {
     if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
     // A runner runs also when its graph has failed to start.
-    const Status stopped = graph_runner_->IsRunning() ? StopGraphLocked(/*flush=*/true) : OkStatus();
+    const Status stopped = built_.graph_runner->IsRunning() ? StopGraphLocked(/*flush=*/true) : OkStatus();
     if (!stopped.ok()) LOG(ERROR) << stopped;
   }
   ReleaseGraphResourcesLocked();
@@ -407,26 +379,23 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
   page_release_pause_.reset();
 
   MutexLock lock(inspection_mutex_);
-  std::shared_ptr<GraphRunner> runner = std::move(graph_runner_);
-  std::shared_ptr<ProcessingGraph> graph = std::move(graph_);
-  std::shared_ptr<CameraPerformanceAnalyzer> analyzer = std::move(performance_analyzer_);
+  std::shared_ptr<GraphRunner> runner = std::move(built_.graph_runner);
+  std::shared_ptr<ProcessingGraph> graph = std::move(built_.graph);
+  std::shared_ptr<CameraPerformanceAnalyzer> analyzer = std::move(built_.performance_analyzer);
   lock.unlock();
   runner.reset();
-  graph.reset();
+  graph.reset();  // its nodes may ask for the rest until they are gone
 
-  graph_configuration_.reset();
-  processing_profiler_.reset();
-  latency_profiler_.reset();
-  internal_stream_manager_.reset();
-  internal_camera_id_map_.reset();
-  hal_stream_info_map_.clear();
+  lock.lock();
+  built_ = {.allocators = built_.allocators};  // they stay: the framework still frees its buffers
+  lock.unlock();
   if (std::exchange(analyzer_camera_mode_, 0) != 0) SetTraceCounter("camera_mode_enum", 0);
   DumpAndDestroyAnalyzer(std::move(analyzer));
 }
 
 void CameraDeviceSessionManagerBase::NotifyPerformanceAnalyzer(uint32_t frame_number) {
   MutexLock lock(inspection_mutex_);
-  if (performance_analyzer_ != nullptr) performance_analyzer_->SetDropExemptRequestBase(frame_number);
+  if (built_.performance_analyzer != nullptr) built_.performance_analyzer->SetDropExemptRequestBase(frame_number);
 }
 
 void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
@@ -434,14 +403,14 @@ void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
   std::ostringstream report;
   {
     MutexLock lock(inspection_mutex_);
-    if (graph_ == nullptr) {
+    if (built_.graph == nullptr) {
       LOG(ERROR) << "Unable to DumpState as graph does not exist";
       return;
     }
-    if (graph_runner_ != nullptr && graph_runner_->IsRunning()) {
+    if (built_.graph_runner != nullptr && built_.graph_runner->IsRunning()) {
       report << "*Graph state report generated while graph runner is running, so report may have some incoherencies.\n";
     }
-    rezaz::DumpGraphState(report, graph_runner_.get(), /*for_dumpsys=*/true, {"unknown", "unknown", "unknown"});
+    rezaz::DumpGraphState(report, built_.graph_runner.get(), /*for_dumpsys=*/true, {"unknown", "unknown", "unknown"});
   }
   device_context_->DumpState(report);
   FdOutputStream(fd, /*keep_open=*/true) << report.view();

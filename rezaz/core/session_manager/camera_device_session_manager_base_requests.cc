@@ -50,21 +50,21 @@ void SelfDestruct(std::future<void> done, GraphRunner* runner) {
 
 Status CameraDeviceSessionManagerBase::InjectRequest(const std::vector<CaptureRequestRecord>& params) {
   CHECK(!params.empty());
-  if (graph_ == nullptr) return FailedPreconditionError("Graph is uninitialized");
+  if (built_.graph == nullptr) return FailedPreconditionError("Graph is uninitialized");
 
   std::vector<GraphRequestParam> requests;
   requests.reserve(params.size());
   for (const CaptureRequestRecord& record : params) {
     ASSIGN_OR_RETURN(requests.emplace_back(), ToGraphRequest(record));
   }
-  RETURN_IF_ERROR(graph_->GetRequestInjector()->InjectRequest(std::move(requests)));
+  RETURN_IF_ERROR(built_.graph->GetRequestInjector()->InjectRequest(std::move(requests)));
 
-  if (processing_profiler_ != nullptr) {
+  if (built_.processing_profiler != nullptr) {
     const bool enabled = RequestsProfiling(params.front().settings.get());
     LOG(VERBOSE) << "Dynamic Profiling: " << enabled << " in frame_number: " << params.front().frame_number;
-    processing_profiler_->SetEnabled(enabled);
+    built_.processing_profiler->SetEnabled(enabled);
   }
-  graph_runner_->RecordRequestInjection();
+  built_.graph_runner->RecordRequestInjection();
   return OkStatus();
 }
 
@@ -77,7 +77,7 @@ StatusOr<GraphRequestParam> CameraDeviceSessionManagerBase::ToGraphRequest(const
               << absl::StrJoin(request.output_stream_ids, ", ") << "]";
   }
   if (request.frame_number % kCameraModeTracePeriod == 0) SetTraceCounter("camera_mode_enum", analyzer_camera_mode_);
-  if (camera != camera_id_ && !graph_configuration_->camera_ids().contains(camera)) {
+  if (camera != camera_id_ && !built_.graph_configuration->camera_ids().contains(camera)) {
     return InvalidArgumentErrorBuilder() << "Unknown camera ID(" << CameraIdToString(camera) << ")!";
   }
 
@@ -96,7 +96,7 @@ StatusOr<GraphRequestParam> CameraDeviceSessionManagerBase::ToGraphRequest(const
 }
 
 Status CameraDeviceSessionManagerBase::InjectFreeImageBuffer(std::vector<FreeImageBuffer> buffers) {
-  if (graph_ == nullptr) return FailedPreconditionError("Graph is uninitialized");
+  if (built_.graph == nullptr) return FailedPreconditionError("Graph is uninitialized");
   AwaitFrameworkFlush();
   for (FreeImageBuffer& buffer : buffers) {
     const uint32_t frame_number = buffer.frame_number;
@@ -105,10 +105,11 @@ Status CameraDeviceSessionManagerBase::InjectFreeImageBuffer(std::vector<FreeIma
                 << ", request id: " << frame_number;
     }
     // The graph of a logical camera knows the framework's streams by other ids.
-    if (!graph_configuration_->configured_for_logical_camera && !graph_configuration_->HasStream(buffer.stream_id)) {
+    if (!built_.graph_configuration->configured_for_logical_camera &&
+        !built_.graph_configuration->HasStream(buffer.stream_id)) {
       return InvalidArgumentErrorBuilder() << "Unknown stream ID(" << buffer.stream_id << ")!";
     }
-    RETURN_IF_ERROR(graph_->GetRequestInjector()->InjectFreeImageBuffer(frame_number, std::move(buffer)));
+    RETURN_IF_ERROR(built_.graph->GetRequestInjector()->InjectFreeImageBuffer(frame_number, std::move(buffer)));
   }
   return OkStatus();
 }
@@ -117,7 +118,7 @@ void CameraDeviceSessionManagerBase::RemoveFrameworkBuffer(int32_t fd) {
   std::shared_ptr<FrameworkAllocator> allocator;
   {
     MutexLock lock(inspection_mutex_);
-    allocator = allocators_.framework;
+    allocator = built_.allocators.framework;
   }
   // The framework names every buffer that it frees, also those that no request used or that a flush has let go.
   if (allocator != nullptr && allocator->IsCached(fd)) allocator->RemoveBuffer({&fd, 1});
@@ -181,7 +182,8 @@ Status CameraDeviceSessionManagerBase::OnImageFrameDone(std::vector<int32_t> fds
     if (!is_first) previous = std::exchange(last->second, frame_number);
   }
   // Around a change of lead, two cameras fill one stream and either may finish first.
-  const bool is_logical = graph_configuration_ != nullptr && graph_configuration_->configured_for_logical_camera;
+  const bool is_logical =
+      built_.graph_configuration != nullptr && built_.graph_configuration->configured_for_logical_camera;
   if (previous >= frame_number && !is_logical) {
     LOG(WARNING) << "Current request ID: " << frame_number << ", is not greater than previous: " << *previous
                  << " for stream ID: " << stream_id;
@@ -200,35 +202,36 @@ void CameraDeviceSessionManagerBase::OnFrameError(uint32_t frame_number, uint32_
 void CameraDeviceSessionManagerBase::Flush() {
   PerfTrace trace(kFlushTraceLevel, "CameraDeviceSessionManagerBase::Flush");
   MutexLock lock(graph_mutex_);
-  if (graph_ == nullptr) {
+  if (built_.graph == nullptr) {
     LOG(WARNING) << "Flush skipped as graph is uninitialized";
     return;
   }
-  performance_analyzer_->SetFlushing(true);
+  built_.performance_analyzer->SetFlushing(true);
   if (controllers_.power_hal) controllers_.power_hal->SetBoost(BoostMode::kLaunch, kFlushBoost);
-  LOG(INFO) << "Attempting to flush graph:" << graph_->GetInstanceName();
+  LOG(INFO) << "Attempting to flush graph:" << built_.graph->GetInstanceName();
 
   FlushRunnerUnderWatchdog();
-  for (const CameraId& camera : graph_configuration_->camera_ids()) WaitForFlushedRequests(camera);
+  for (const CameraId& camera : built_.graph_configuration->camera_ids()) WaitForFlushedRequests(camera);
   {
     MutexLock flush_lock(framework_flush_mutex_);
     if (!framework_flush_.valid()) {
-      framework_flush_ = std::async(std::launch::async, [allocator = allocators_.framework] { allocator->Flush(); });
+      framework_flush_ =
+          std::async(std::launch::async, [allocator = built_.allocators.framework] { allocator->Flush(); });
     }
   }
-  LOG(INFO) << "Finished flushing graph:" << graph_->GetInstanceName();
-  performance_analyzer_->SetFlushing(false);
+  LOG(INFO) << "Finished flushing graph:" << built_.graph->GetInstanceName();
+  built_.performance_analyzer->SetFlushing(false);
 }
 
 void CameraDeviceSessionManagerBase::FlushRunnerUnderWatchdog() {
   std::promise<void> done;
-  const std::jthread watchdog(SelfDestruct, done.get_future(), graph_runner_.get());
-  graph_runner_->Flush(FlushIntent::kFlushCurrent);
+  const std::jthread watchdog(SelfDestruct, done.get_future(), built_.graph_runner.get());
+  built_.graph_runner->Flush(FlushIntent::kFlushCurrent);
   done.set_value();
 }
 
 void CameraDeviceSessionManagerBase::WaitForFlushedRequests(const CameraId& camera_id) {
-  FrameworkEntryPoint& entry_point = *graph_->GetRequestInjector();
+  FrameworkEntryPoint& entry_point = *built_.graph->GetRequestInjector();
   if (const Status status = entry_point.WaitFlushedRequestsDone(camera_id); !status.ok()) {
     LogFlushFailure(camera_id, status, "generic subgraph");
   }
@@ -243,9 +246,9 @@ void CameraDeviceSessionManagerBase::LogFlushFailure(const CameraId& camera_id, 
                                                      std::string_view subgraph) {
   LOG(ERROR) << "WaitFlushedRequestsDone() for " << CameraIdToString(camera_id) << " from " << subgraph << " failed; "
              << status;
-  graph_runner_->GenerateGraphStateReport(
+  built_.graph_runner->GenerateGraphStateReport(
       StrCat("CameraDeviceSessionManagerBase::Flush pending request failed\n - Graph Configuration: ",
-             graph_configuration_->DebugStr(), "\n", status.ToString()),
+             built_.graph_configuration->DebugStr(), "\n", status.ToString()),
       /*from_crash=*/false);
 }
 

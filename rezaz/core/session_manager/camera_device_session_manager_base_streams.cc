@@ -29,13 +29,14 @@ typename Map::mapped_type ValueOr(const Map& map, const typename Map::key_type& 
 }  // namespace
 
 Status CameraDeviceSessionManagerBase::CheckConfigurable() const {
-  return graph_ == nullptr ? OkStatus() : AlreadyExistsError("The graph has already been built!");
+  return built_.graph == nullptr ? OkStatus() : AlreadyExistsError("The graph has already been built!");
 }
 
 void CameraDeviceSessionManagerBase::PrepareConfiguration() {
-  if (graph_configuration_ == nullptr) graph_configuration_ = std::make_shared<GraphConfiguration>();
-  if (internal_stream_manager_ == nullptr) internal_stream_manager_ = std::make_shared<InternalStreamManager>();
-  if (internal_camera_id_map_ == nullptr) internal_camera_id_map_ = std::make_shared<InternalCameraIdMap>();
+  if (built_.graph_configuration == nullptr) built_.graph_configuration = std::make_shared<GraphConfiguration>();
+  if (built_.internal_stream_manager == nullptr)
+    built_.internal_stream_manager = std::make_shared<InternalStreamManager>();
+  if (built_.internal_camera_id_map == nullptr) built_.internal_camera_id_map = std::make_shared<InternalCameraIdMap>();
 }
 
 Status CameraDeviceSessionManagerBase::AddCameraStreamConfiguration(uint32_t camera_id,
@@ -44,7 +45,8 @@ Status CameraDeviceSessionManagerBase::AddCameraStreamConfiguration(uint32_t cam
                                                                     bool configured_for_logical_camera) {
   ASSIGN_OR_RETURN(const CameraId camera, controllers_.model_data->GetCameraIdFromZchCameraId(camera_id));
   const std::vector<HalStreamInfo> infos = BuildHalStreamInfos(params.session_params.get(), streams);
-  RETURN_IF_ERROR(graph_configuration_->AddStreams(camera, streams)) << "Error adding stream to graph configuration";
+  RETURN_IF_ERROR(built_.graph_configuration->AddStreams(camera, streams))
+      << "Error adding stream to graph configuration";
 
   if (const auto target =
           GetRemappingTarget(params.session_params.get(), camera_id_.GetVorivuCameraHalIdDeprecated())) {
@@ -52,15 +54,15 @@ Status CameraDeviceSessionManagerBase::AddCameraStreamConfiguration(uint32_t cam
     if (!status.ok()) LOG(WARNING) << "Error initializing camera id remapping " << status;
   }
   if (params.session_params != nullptr) {
-    RETURN_IF_ERROR(graph_configuration_->SetSessionParams(camera, params.session_params))
+    RETURN_IF_ERROR(built_.graph_configuration->SetSessionParams(camera, params.session_params))
         << "Error adding session params to graph configuration";
   }
-  RETURN_IF_ERROR(graph_configuration_->SetStreamConfigurationMode(camera, params.operation_mode))
+  RETURN_IF_ERROR(built_.graph_configuration->SetStreamConfigurationMode(camera, params.operation_mode))
       << "Error adding stream configuration mode to graph configuration";
-  graph_configuration_->physical_streams_grouped = params.physical_streams_grouped;
-  graph_configuration_->configured_for_logical_camera = configured_for_logical_camera;
+  built_.graph_configuration->physical_streams_grouped = params.physical_streams_grouped;
+  built_.graph_configuration->configured_for_logical_camera = configured_for_logical_camera;
 
-  std::ranges::copy(infos, std::back_inserter(hal_stream_info_map_[camera]));
+  std::ranges::copy(infos, std::back_inserter(built_.hal_stream_info_map[camera]));
   return OkStatus();
 }
 
@@ -82,7 +84,7 @@ Status CameraDeviceSessionManagerBase::RegisterProxyCameraCharacteristics(uint32
   ASSIGN_OR_RETURN(const CameraId camera, controllers_.model_data->GetCameraIdFromProxyCameraId(proxy_camera_id));
   ASSIGN_OR_RETURN(auto characteristics, BuildStaticCameraMetadata(*camera.GetCameraCharacteristics()));
   proxy_camera_characteristics_.try_emplace(camera, std::move(characteristics));
-  graph_configuration_->proxy_camera = camera;
+  built_.graph_configuration->proxy_camera = camera;
   return OkStatus();
 }
 
@@ -92,24 +94,25 @@ const std::vector<HalStreamInfo>* CameraDeviceSessionManagerBase::GetHalStreamIn
     LOG(ERROR) << camera.status();
     return nullptr;
   }
-  if (const auto infos = hal_stream_info_map_.find(*camera); infos != hal_stream_info_map_.end()) return &infos->second;
+  if (const auto infos = built_.hal_stream_info_map.find(*camera); infos != built_.hal_stream_info_map.end())
+    return &infos->second;
   LOG(ERROR) << "Couldn't get hal stream info map matching to " << CameraIdToString(*camera);
   return nullptr;
 }
 
 std::vector<HalStreamInfo>& CameraDeviceSessionManagerBase::GetHalStreamInfos(const CameraId& camera_id) {
-  const auto iter = hal_stream_info_map_.find(camera_id);
-  CHECK(iter != hal_stream_info_map_.end()) << CameraIdToString(camera_id);
+  const auto iter = built_.hal_stream_info_map.find(camera_id);
+  CHECK(iter != built_.hal_stream_info_map.end()) << CameraIdToString(camera_id);
   return iter->second;
 }
 
 std::vector<std::pair<HalStreamInfo*, int32_t>> CameraDeviceSessionManagerBase::GetLogicalStreamsServedBy(
     const CameraId& camera_id) {
   std::vector<std::pair<HalStreamInfo*, int32_t>> streams;
-  if (!graph_configuration_->configured_for_logical_camera) return streams;
+  if (!built_.graph_configuration->configured_for_logical_camera) return streams;
   for (HalStreamInfo& stream : GetHalStreamInfos(camera_id_)) {
     streams.emplace_back(&stream,
-                         internal_stream_manager_->FindInternalStream(stream.id, camera_id).value_or(stream.id));
+                         built_.internal_stream_manager->FindInternalStream(stream.id, camera_id).value_or(stream.id));
   }
   return streams;
 }
@@ -144,11 +147,11 @@ void CameraDeviceSessionManagerBase::UpdateHalPixelFormat(const CameraId& camera
               << FormatToString(format) << " for " << CameraIdToString(camera_id) << "("
               << camera_id.GetVorivuCameraHalIdDeprecated() << "), stream_id: " << stream_id;
     SetOverrideFormat(format, stream);
-    CHECK(graph_configuration_->UpdateStreamFormat(stream_id, format).ok());
+    CHECK(built_.graph_configuration->UpdateStreamFormat(stream_id, format).ok());
   }
-  if (!graph_configuration_->configured_for_logical_camera) return;
+  if (!built_.graph_configuration->configured_for_logical_camera) return;
 
-  const int32_t framework_id = internal_stream_manager_->GetInternalStream(stream_id).value_or(stream_id);
+  const int32_t framework_id = built_.internal_stream_manager->GetInternalStream(stream_id).value_or(stream_id);
   HalStreamInfo& logical_stream = FindHalStream(GetHalStreamInfos(camera_id_), framework_id, "framework_stream_id: ");
   if (logical_stream.override_format != format) SetOverrideFormat(format, logical_stream);
 }
@@ -156,25 +159,21 @@ void CameraDeviceSessionManagerBase::UpdateHalPixelFormat(const CameraId& camera
 void CameraDeviceSessionManagerBase::LimitStreamInflightRequests(const absl::flat_hash_map<int32_t, uint32_t>& limits) {
   for (const auto& [stream_id, limit] : limits) {
     LOG(INFO) << "Stream " << stream_id << " limited to " << limit << " inflight requests";
-    MutexLock lock(limits_mutex_);
-    inflight_limits_.streams[stream_id] = limit;
+    built_.inflight_limits->LimitStream(stream_id, limit);
   }
 }
 
 void CameraDeviceSessionManagerBase::LimitFrontendInflightRequests(const CameraId& camera_id, uint32_t limit) {
   LOG(INFO) << CameraIdToString(camera_id) << " frontend limited to " << limit << " inflight requests";
-  MutexLock lock(limits_mutex_);
-  inflight_limits_.frontends[camera_id] = limit;
+  built_.inflight_limits->LimitFrontend(camera_id, limit);
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetStreamInflightLimit(int32_t stream_id) const {
-  MutexLock lock(limits_mutex_);
-  return ValueOr(inflight_limits_.streams, stream_id, kNoInflightLimit);
+  return built_.inflight_limits->FindForStream(stream_id).value_or(kNoInflightLimit);
 }
 
 uint32_t CameraDeviceSessionManagerBase::GetFrontendInflightLimit(const CameraId& camera_id) const {
-  MutexLock lock(limits_mutex_);
-  return ValueOr(inflight_limits_.frontends, camera_id, kNoInflightLimit);
+  return built_.inflight_limits->FindForFrontend(camera_id).value_or(kNoInflightLimit);
 }
 
 }  // namespace rezaz

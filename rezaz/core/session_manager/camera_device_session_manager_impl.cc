@@ -62,7 +62,8 @@ Status CameraDeviceSessionManagerImpl::ConfigureStreamsByCamera(uint32_t camera_
 
   PrepareConfiguration();
   if (graph_cache_key_) {
-    for (const HwlStreamInfo& stream : streams) internal_stream_manager_->RegisterFrameworkStream(stream).IgnoreError();
+    for (const HwlStreamInfo& stream : streams)
+      built_.internal_stream_manager->RegisterFrameworkStream(stream).IgnoreError();
   }
   const Status status = is_logical ? ConfigureStreamsByLogicalCamera(params, streams)
                                    : ConfigureStreamsBySingleCamera(camera_id, params, streams);
@@ -127,10 +128,10 @@ Status CameraDeviceSessionManagerImpl::ConfigureStreamsBySingleCamera(uint32_t c
 Status CameraDeviceSessionManagerImpl::ConfigureStreamsByLogicalCamera(const ConfigurationParams& params,
                                                                        std::vector<HwlStreamInfo>& streams) {
   PerfTrace trace(0, "Camera Device Session: ConfigureStreamsByLogicalCamera");
-  if (hal_stream_info_map_.contains(camera_id_)) {
+  if (built_.hal_stream_info_map.contains(camera_id_)) {
     return FailedPreconditionError(" logical camera stream configuration called twice");
   }
-  hal_stream_info_map_[camera_id_] = BuildHalStreamInfos(params.session_params.get(), streams);
+  built_.hal_stream_info_map[camera_id_] = BuildHalStreamInfos(params.session_params.get(), streams);
 
   ASSIGN_OR_RETURN(StreamsByCamera classified, ClassifyStreams(params.session_params.get(), streams));
   LogClassifiedStreams(classified);
@@ -152,7 +153,7 @@ StatusOr<CameraDeviceSessionManagerImpl::StreamsByCamera> CameraDeviceSessionMan
   }
 
   absl::flat_hash_set<CameraId> participants = GetMulticamController()->GetNonFovTransitionParticipants(
-      camera_id_, session_params, streams, internal_camera_id_map_);
+      camera_id_, session_params, streams, built_.internal_camera_id_map);
   if (!std::ranges::all_of(outputs, &HwlStreamInfo::is_framework_physical_stream)) {
     participants.merge(ConfigureMulticamController(session_params, outputs));
   }
@@ -176,7 +177,8 @@ Status CameraDeviceSessionManagerImpl::ClassifyPhysicalStream(const HwlStreamInf
                                                               StreamsByCamera& classified) {
   ASSIGN_OR_RETURN(const CameraId physical,
                    controllers_.model_data->GetCameraIdFromZchCameraId(stream.physical_camera_id));
-  const auto internal = internal_camera_id_map_->PhysicalToInternalCameraIds(physical, stream.stream_id).value_or({});
+  const auto internal =
+      built_.internal_camera_id_map->PhysicalToInternalCameraIds(physical, stream.stream_id).value_or({});
   if (internal.size() <= 1) {
     classified[(internal.empty() ? physical : *internal.begin()).GetVorivuCameraHalIdDeprecated()].push_back(stream);
     return OkStatus();
@@ -196,7 +198,7 @@ Status CameraDeviceSessionManagerImpl::ClassifyInputStream(const HwlStreamInfo& 
 
 Status CameraDeviceSessionManagerImpl::AddInternalStream(HwlStreamInfo stream, const CameraId& camera,
                                                          StreamsByCamera& classified) {
-  ASSIGN_OR_RETURN(stream.stream_id, internal_stream_manager_->RegisterInternalStream(stream.stream_id, camera));
+  ASSIGN_OR_RETURN(stream.stream_id, built_.internal_stream_manager->RegisterInternalStream(stream.stream_id, camera));
   classified[camera.GetVorivuCameraHalIdDeprecated()].push_back(std::move(stream));
   return OkStatus();
 }
@@ -211,7 +213,7 @@ void CameraDeviceSessionManagerImpl::LogClassifiedStreams(const StreamsByCamera&
                 << " usage: " << stream.usage << " type " << ToString(stream.stream_type);
     }
   }
-  LOG(INFO) << internal_stream_manager_->Dump();
+  LOG(INFO) << built_.internal_stream_manager->Dump();
 }
 
 Status CameraDeviceSessionManagerImpl::InitProcessingGraph(const std::string& requested_graph) {

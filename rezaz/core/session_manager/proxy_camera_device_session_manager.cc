@@ -29,8 +29,8 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
   }
 
   PrepareConfiguration();
-  if (controllers_.model_data->IsLogicalCamera(camera_id_) && !hal_stream_info_map_.contains(camera_id_)) {
-    hal_stream_info_map_[camera_id_] = BuildHalStreamInfos(session_params.get(), streams);
+  if (controllers_.model_data->IsLogicalCamera(camera_id_) && !built_.hal_stream_info_map.contains(camera_id_)) {
+    built_.hal_stream_info_map[camera_id_] = BuildHalStreamInfos(session_params.get(), streams);
   }
   std::map<uint32_t, std::vector<HwlStreamInfo>> outputs_by_camera;
   for (const HwlStreamInfo& stream : streams) {
