@@ -39,10 +39,6 @@ MurAfMetadata Convert(const BokehFocus& focus) {
   return data;
 }
 
-MurCropMetadata ConvertCrop(const BokehView& view) {
-  return {.focus_distance = view.focus.distance, .sensor_crop = ToMurRect(view.sensor_crop)};
-}
-
 // The images of one frame, held until the node has been called.
 class BoundImages {
  public:
@@ -74,7 +70,31 @@ uint32_t GetYuvFormat(const Image& image) {
   return image.format().GetHalPixelFormat() == HalPixelFormat::YCBCR_P010 ? kMurFormatP010 : kMurFormatNv12;
 }
 
+Status BindImages(const BokehContextInput& input, const BokehContextOutput& output, BoundImages& images) {
+  const uint32_t yuv_format = GetYuvFormat(*input.main.image);
+  RETURN_IF_ERROR(images.BindInput("yuv_primary", input.main.image, 2, yuv_format));
+  // Without these two the picture is only less good.
+  if (const Image* const pixels = input.phase_detection) {
+    images.BindInput("pd_input", pixels, 1, static_cast<uint32_t>(pixels->GetHalPixelFormat())).IgnoreError();
+  }
+  if (input.second) images.BindInput("yuv_secondary", input.second->image, 2, yuv_format).IgnoreError();
+  RETURN_IF_ERROR(images.BindOutput("yuv_output", output.picture, 2, kMurFormatNv12));
+  return images.BindOutput("depth_map_output", output.depth_map, 1, kMurFormatGray8);
+}
+
 }  // namespace
+
+// The records of one view to which the items of its frame point.
+struct MurlaneBokehContext::ConvertedView {
+  ConvertedView() = default;
+  explicit ConvertedView(const BokehView& view)
+      : af(Convert(view.focus)),
+        crop{.focus_distance = view.focus.distance, .sensor_crop = ToMurRect(view.sensor_crop)} {}
+
+  MurAfMetadata af;
+  MurCropMetadata crop;
+  StaticPropertyData camera;  // of the second view
+};
 
 void InitializeBokehLibrary() {
   CHECK_EQ(MurNodeWrapper::UpdateStaticSystemProperties(kNodeType), OkStatus());
@@ -98,37 +118,35 @@ Status MurlaneBokehContext::Process(const BokehContextInput& input, const BokehC
   const int64_t frame = shared_->GetFrameIndex(input.frame_number);
 
   BoundImages images(node, frame);
-  const uint32_t yuv_format = GetYuvFormat(*input.main.image);
-  RETURN_IF_ERROR(images.BindInput("yuv_primary", input.main.image, 2, yuv_format));
-  // Without these two the picture is only less good.
-  if (const Image* const pixels = input.phase_detection) {
-    images.BindInput("pd_input", pixels, 1, static_cast<uint32_t>(pixels->GetHalPixelFormat())).IgnoreError();
-  }
-  if (input.second) images.BindInput("yuv_secondary", input.second->image, 2, yuv_format).IgnoreError();
-  RETURN_IF_ERROR(images.BindOutput("yuv_output", output.picture, 2, kMurFormatNv12));
-  RETURN_IF_ERROR(images.BindOutput("depth_map_output", output.depth_map, 1, kMurFormatGray8));
-
-  // The items point to all of these.
-  const BokehFocus& focus = input.main.focus;
-  const MurAfMetadata af = Convert(focus);
-  const MurCropMetadata crop = ConvertCrop(input.main);
+  RETURN_IF_ERROR(BindImages(input, output, images));
   const MurExposureMetadata exposure(input.start_of_exposure, input.exposure_time, input.rolling_shutter_skew);
-  StaticPropertyData second_camera;
-  MurAfMetadata second_af;
-  MurCropMetadata second_crop;
-
+  const ConvertedView main(input.main);
+  ConvertedView second;
   AmurControllerUtils::Items items;
+  AddMainView(input, main, exposure, items);
+  if (input.second) {
+    second = ConvertedView(*input.second);
+    AddSecondView(*input.second, second, items);
+  }
+  RETURN_IF_ERROR(node.SendData(items, frame));
+  MurNodeHALCallProcessFrame(node.node(), frame);
+  return OkStatus();
+}
+
+void MurlaneBokehContext::AddMainView(const BokehContextInput& input, const ConvertedView& view,
+                                      const MurExposureMetadata& exposure, AmurControllerUtils::Items& items) {
+  const BokehFocus& focus = input.main.focus;
   utils_.ConvertMetadata({tags::kActiveSensorArraySize, tags::kFocalLengthMm, tags::kSensorWidthMm, tags::kLensFacing,
                           tags::kSensorColorFilterArrangement},
                          camera_, nullptr, items);
   utils_.ConvertAfMetadata(
-      {tags::kControlAfMode, tags::kControlAfRegions, tags::kControlAfTrigger, tags::kControlAfState, tags::kAfRoi}, af,
-      items);
+      {tags::kControlAfMode, tags::kControlAfRegions, tags::kControlAfTrigger, tags::kControlAfState, tags::kAfRoi},
+      view.af, items);
   if (focus.lens_state) items.push_back(MurItem(kLensState, *focus.lens_state));
   if (!input.noise_profile.empty()) items.push_back(MurItem(kNoiseProfile, input.noise_profile));
   utils_.ConvertExposureMetadata({tags::kSoeAlignedTimestamp, tags::kExposureTime, tags::kRollingShutterSkew}, exposure,
                                  items);
-  utils_.ConvertCropMetadata({tags::kFocusDistanceDiopter, tags::kSensorCropInfo}, crop, items);
+  utils_.ConvertCropMetadata({tags::kFocusDistanceDiopter, tags::kSensorCropInfo}, view.crop, items);
   if (input.ois_samples != nullptr) {
     utils_.ConvertOisData(
         {tags::kOisXDacReadout, tags::kOisYDacReadout, tags::kOisXReadout, tags::kOisYReadout, tags::kOisTimestamp},
@@ -144,28 +162,23 @@ Status MurlaneBokehContext::Process(const BokehContextInput& input, const BokehC
     items.push_back(MurItem(tags::kTargetFocusTypes, types));
   }
   if (input.is_recording) items.push_back(MurItem(tags::kVideoStreamOn, *input.is_recording));
-  if (input.second) {
-    const BokehView& second = *input.second;
-    second_af = Convert(second.focus);
-    second_crop = ConvertCrop(second);
-    if (const auto camera = shared_->state.find(second.camera_number); camera != shared_->state.end()) {
-      second_camera = Convert(camera->second);
-      utils_.ConvertMetadata({tags::kFocalLengthMmSecondary, tags::kSensorWidthMmSecondary, tags::kLensFacingSecondary},
-                             second_camera, nullptr, items);
-    }
-    utils_.ConvertAfMetadata({tags::kControlAfModeSecondary, tags::kControlAfRegionsSecondary,
-                              tags::kControlAfTriggerSecondary, tags::kControlAfStateSecondary},
-                             second_af, items);
-    if (second.focus.lens_state) items.push_back(MurItem(kLensStateSecondary, *second.focus.lens_state));
-    utils_.ConvertCropMetadata({tags::kFocusDistanceDiopterFollower, tags::kSensorCropInfoSecondary}, second_crop,
-                               items);
-    if (!second.lens_positions.empty()) {
-      utils_.ConvertLensPositions({tags::kLensVcmRawFollower}, second.lens_positions, {}, Role::kFollower, 0, items);
-    }
+}
+
+void MurlaneBokehContext::AddSecondView(const BokehView& second, ConvertedView& view,
+                                        AmurControllerUtils::Items& items) {
+  if (const auto camera = shared_->state.find(second.camera_number); camera != shared_->state.end()) {
+    view.camera = Convert(camera->second);
+    utils_.ConvertMetadata({tags::kFocalLengthMmSecondary, tags::kSensorWidthMmSecondary, tags::kLensFacingSecondary},
+                           view.camera, nullptr, items);
   }
-  RETURN_IF_ERROR(node.SendData(items, frame));
-  MurNodeHALCallProcessFrame(node.node(), frame);
-  return OkStatus();
+  utils_.ConvertAfMetadata({tags::kControlAfModeSecondary, tags::kControlAfRegionsSecondary,
+                            tags::kControlAfTriggerSecondary, tags::kControlAfStateSecondary},
+                           view.af, items);
+  if (second.focus.lens_state) items.push_back(MurItem(kLensStateSecondary, *second.focus.lens_state));
+  utils_.ConvertCropMetadata({tags::kFocusDistanceDiopterFollower, tags::kSensorCropInfoSecondary}, view.crop, items);
+  if (!second.lens_positions.empty()) {
+    utils_.ConvertLensPositions({tags::kLensVcmRawFollower}, second.lens_positions, {}, Role::kFollower, 0, items);
+  }
 }
 
 }  // namespace rezaz

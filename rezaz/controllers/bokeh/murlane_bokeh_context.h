@@ -23,6 +23,13 @@ class MurlaneBokehContext : public BokehContext {
   Status Process(const BokehContextInput& input, const BokehContextOutput& output) override;
 
  private:
+  struct ConvertedView;
+
+  void AddMainView(const BokehContextInput& input, const ConvertedView& view, const MurExposureMetadata& exposure,
+                   AmurControllerUtils::Items& items);
+  void AddSecondView(const BokehView& second, ConvertedView& view, AmurControllerUtils::Items& items)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(shared_->mutex);
+
   const std::shared_ptr<SharedBokehNode> shared_;
   const StaticPropertyData camera_;
   AmurControllerUtils utils_;

@@ -312,6 +312,58 @@ PictureGeometry RoiTrackingNode::MakeGeometry(const CameraMetadata& settings, co
   return geometry;
 }
 
+// An application gives its regions in what the user saw of the picture.
+void RoiTrackingNode::MapRegionsToPicture(const NodeRun& run, const CameraMetadata& settings, int64_t picture_frame,
+                                          RoiTrackingConfig& config) const {
+  if (digital_zoom_) {
+    const PictureGeometry geometry =
+        MakeGeometry(settings, run.Get(eis_crop_roi_), FindMesh(run, picture_frame), run.Get(raw_to_yuv_crop_));
+    for (TrackingRoi& roi : config.tracking_roi) roi = MapToTrackedPicture(roi, geometry, initiator_);
+  } else if (const std::optional<Rect> shown = GetRequestedCrop(settings);
+             shown && spec_.operation_mode == Mode::kNormalOperation) {
+    const Size picture_size = sensor_mode_.Get().active_array_size;
+    for (TrackingRoi& roi : config.tracking_roi) roi = MapRoiIntoScalerCrop(*shown, picture_size, roi);
+  }
+}
+
+// Chooses the picture and completes `config`, to which the result points.
+RoiTrackingInput RoiTrackingNode::MakeInput(const NodeRun& run, const CameraMetadata& settings,
+                                            const std::vector<Picture>& pictures, RoiTrackingConfig& config) {
+  RoiTrackingInput input = {
+      .config = &config, .operation_mode = spec_.operation_mode, .orientation = GetDeviceOrientation()};
+  if (serves_application() && spec_.operation_mode == Mode::kNormalOperation) {
+    initiator_ = config.tracking_initiator;
+    if (config.tracking_request == Request::kStart) {
+      // The application touched what it saw, which by now is some frames old.
+      if (const auto timestamp = settings.GetFirst<int64_t>(tags::kRoiTrackingTimestamp)) {
+        config.app_frame_timestamp = *timestamp;
+      } else {
+        config.selected_frame_index = spec_.number_of_frame_inputs - 1;
+      }
+      input.current_image = pictures.front().image;
+      input.current_frame_number = pictures.front().frame_number;
+    }
+  }
+  const Picture& picture = ChoosePicture(pictures, config);
+  if (picture.image == input.current_image) input.current_image = nullptr;  // there is nothing to catch up
+  input.initiator = initiator_;
+  input.image = picture.image;
+  input.frame_number = picture.frame_number;
+  if (const PixelCropRect* const crop = run.Get(scaler_crop_)) input.scaler_crop = *crop;
+  if (const StatusOr<MulticamState> state = GetMulticamState(settings); state.ok()) {
+    input.lead_camera = state->lead_camera_id;
+  }
+  if (!serves_application()) return input;
+
+  MapRegionsToPicture(run, settings, picture.frame_number, config);
+  input.sensor_properties = run.GetShared(sensor_frame_properties_);
+  if (const ShutterNotification* const shutter = run.Get(shutter_notification_)) {
+    const StatusOr<int64_t> start = shutter->GetStartOfExposureTimestamp();
+    if (start.ok()) input.start_of_exposure = *start;
+  }
+  return input;
+}
+
 Status RoiTrackingNode::Track(NodeRun& run) {
   const PerfTrace trace(0, "RoiTrackingNode::ProcessRoiTrackingGroupInput");
   if (const std::optional<RoiTrackingDrop> reason = FindReasonToSkip(run)) {
@@ -327,49 +379,7 @@ Status RoiTrackingNode::Track(NodeRun& run) {
     Skip(run, reason);
     return OkStatus();
   }
-
-  RoiTrackingInput input = {
-      .config = &*config, .operation_mode = spec_.operation_mode, .orientation = GetDeviceOrientation()};
-  if (serves_application() && spec_.operation_mode == Mode::kNormalOperation) {
-    initiator_ = config->tracking_initiator;
-    if (config->tracking_request == Request::kStart) {
-      // The application touched what it saw, which by now is some frames old.
-      const auto timestamp = settings.GetFirst<int64_t>(tags::kRoiTrackingTimestamp);
-      if (timestamp) {
-        config->app_frame_timestamp = *timestamp;
-      } else {
-        config->selected_frame_index = spec_.number_of_frame_inputs - 1;
-      }
-      input.current_image = pictures.front().image;
-      input.current_frame_number = pictures.front().frame_number;
-    }
-  }
-  const Picture& picture = ChoosePicture(pictures, *config);
-  if (picture.image == input.current_image) input.current_image = nullptr;  // there is nothing to catch up
-  input.initiator = initiator_;
-  input.image = picture.image;
-  input.frame_number = picture.frame_number;
-  if (const PixelCropRect* const crop = run.Get(scaler_crop_)) input.scaler_crop = *crop;
-  if (const StatusOr<MulticamState> state = GetMulticamState(settings); state.ok()) {
-    input.lead_camera = state->lead_camera_id;
-  }
-  if (serves_application()) {
-    if (digital_zoom_) {
-      const PictureGeometry geometry = MakeGeometry(settings, run.Get(eis_crop_roi_),
-                                                    FindMesh(run, picture.frame_number), run.Get(raw_to_yuv_crop_));
-      for (TrackingRoi& roi : config->tracking_roi) roi = MapToTrackedPicture(roi, geometry, initiator_);
-    } else if (const std::optional<Rect> shown = GetRequestedCrop(settings);
-               shown && spec_.operation_mode == Mode::kNormalOperation) {
-      const Size picture_size = sensor_mode_.Get().active_array_size;
-      for (TrackingRoi& roi : config->tracking_roi) roi = MapRoiIntoScalerCrop(*shown, picture_size, roi);
-    }
-    input.sensor_properties = run.GetShared(sensor_frame_properties_);
-    if (const ShutterNotification* const shutter = run.Get(shutter_notification_)) {
-      const StatusOr<int64_t> start = shutter->GetStartOfExposureTimestamp();
-      if (start.ok()) input.start_of_exposure = *start;
-    }
-  }
-
+  const RoiTrackingInput input = MakeInput(run, settings, pictures, *config);
   if (log_) {
     LOG(INFO) << GetInstanceName() << "; frame_number = " << run.frame_number()
               << "; image of frame = " << input.frame_number << "; tracking_request = " << config->tracking_request

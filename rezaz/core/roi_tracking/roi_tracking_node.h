@@ -129,6 +129,10 @@ class RoiTrackingNode : public Node {
   int32_t GetDeviceOrientation() const;
   PictureGeometry MakeGeometry(const CameraMetadata& settings, const EisResult* stabilisation, const WarpMesh* mesh,
                                const NormalizedCrop* raw_to_yuv_crop) const;
+  void MapRegionsToPicture(const NodeRun& run, const CameraMetadata& settings, int64_t picture_frame,
+                           RoiTrackingConfig& config) const;
+  RoiTrackingInput MakeInput(const NodeRun& run, const CameraMetadata& settings, const std::vector<Picture>& pictures,
+                             RoiTrackingConfig& config);
   void Skip(NodeRun& run, RoiTrackingDrop reason);
   void TellApplication(NodeRun& run);
 
