@@ -136,6 +136,7 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
 void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id) {
   // It may have been the one that was to take the sensor over.
   if (drivers_.virtual_pair != nullptr && !state_.is_started) drivers_.virtual_pair->TakeFrontEnd();
+  stream_.SkipStart();
   shared_.coordinator.CancelRequest(request_id);
 }
 
@@ -155,6 +156,7 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
     return UnknownErrorBuilder() << "Unsupported power mode " << PowerModeToString(mode);
   }
   if (mode == state_.dpm_mode && mode == PowerMode::kStandby) {
+    stream_.MarkStopped();
     if (frame_number != kNoFrame && drivers_.virtual_pair != nullptr) {
       drivers_.virtual_pair->SignalTransitionFence(drivers_.camera, transition_info);
     }
@@ -227,6 +229,7 @@ std::shared_ptr<QmisFence> MultiSensorContextImpl::GetStopFence() {
 Status MultiSensorContextImpl::Flush(bool recent_long_exposure, uint32_t request_id) {
   SensorDriver& sensor = *drivers_.physical_driver;
   if (!drivers_.is_virtual()) sensor.SetFlushRequestId(request_id);
+  shared_.coordinator.CancelRequest(request_id);
   if (!recent_long_exposure || !sensor.IsStreaming()) return OkStatus();
   return shared_.recovery.RunUnlessRecovering([&] {
     sensor.SetAbortOnPause(true);

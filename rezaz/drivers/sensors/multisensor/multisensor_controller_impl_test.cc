@@ -211,6 +211,33 @@ TEST_F(MultiSensorTest, WhatTheSensorRefusesNamesItAndCanBeTriedAgain) {
   Timestamp(Run(*Open(main_camera), 0));
 }
 
+TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWantedAgain) {
+  const LogCapture log;
+  const auto streaming = std::make_shared<PerCameraBarrierImpl>();
+  controller->SetSensorStreamingBarrier(streaming);
+  const Context context = Open(main_camera);
+  const auto rest = [&] { return streaming->Wait(main_camera, ZeroDuration()).status(); };
+
+  context->NotifyRequestDropped(0);
+  EXPECT_THAT(rest(), StatusIs(StatusCode::kDeadlineExceeded));
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 1));
+  auto drop = Begin([&] { context->NotifyRequestDropped(2); });
+  EXPECT_TRUE(IsStuck(drop));
+  EXPECT_OK(rest());
+  drop.get();
+  Timestamp(Run(*context, 3));
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 4));
+  EXPECT_OK(rest());
+
+  context->NotifyRequestDropped(5);
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 6));
+  auto start = Begin([&] { return Run(*context, 7); });
+  EXPECT_TRUE(IsStuck(start) && IsIdle());
+  EXPECT_OK(rest());
+  Timestamp(start.get());
+  EXPECT_EQ(log.text().find("while its front end is up"), std::string::npos);
+}
+
 TEST_F(MultiSensorTest, ASecondSensorWaitsForThePermissionOfTheFirst) {
   MakeController({.options = {.maximum_concurrent_sensor_num = 1}});
   const Context first = Open(main_camera);
@@ -381,8 +408,8 @@ TEST_F(MultiSensorTest, LeadAndFollowerStartTogetherAndStayInStep) {
 }
 
 TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
-  enum Peer { kNeverArrives, kIsCalledOff, kFails, kDropsItsRequest };
-  for (const Peer peer : {kNeverArrives, kIsCalledOff, kFails, kDropsItsRequest}) {
+  enum Peer { kNeverArrives, kIsCalledOff, kFails, kDropsItsRequest, kIsFlushed };
+  for (const Peer peer : {kNeverArrives, kIsCalledOff, kFails, kDropsItsRequest, kIsFlushed}) {
     SCOPED_TRACE(peer);
     RestartFrontEnd();
     const LogCapture log;
@@ -392,6 +419,10 @@ TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
     auto lead_start = Begin([&] { return Run(*lead, 0, 1, &lead_); });
     if (peer == kDropsItsRequest) {
       follower->NotifyRequestDropped(0);
+    } else if (peer == kIsFlushed) {
+      EXPECT_TRUE(IsStuck(lead_start));
+      follower->NotifyRequestDropped(7);  // of another request
+      controller->ReleaseLatestRequest();
     } else {
       Ask(*follower, 0, 1, &follower_);
     }
@@ -402,6 +433,7 @@ TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
       EXPECT_EQ(SetMode(*follower, PowerMode::kNormal, 0).ok(), peer != kFails);
     Timestamp(lead_start.get());
     EXPECT_EQ(log.text().find("wait for start fence timeout") != std::string::npos, peer == kNeverArrives);
+    EXPECT_EQ(log.text().find("Frames may not be in sync"), std::string::npos);
 
     // Each has given its barrier back.
     Run(*lead, 1, 1, &lead_);

@@ -130,8 +130,10 @@ void MultisensorCoordinator::CancelRequest(uint32_t request_id) {
 
 void MultisensorCoordinator::ReleaseLatestRequest() {
   MutexLock lock(mutex_);
-  if (pending_requests_.empty()) return;
-  if (const auto& fence = pending_requests_.back().settings_ready_fence) fence->Signal(OkStatus());
+  // The last entry may be of an older request whose drop came late.
+  for (const RequestSyncEntry& request : pending_requests_) {
+    if (request.settings_ready_fence != nullptr) request.settings_ready_fence->Signal(OkStatus());
+  }
 }
 
 bool MultisensorCoordinator::UsesSoftwareSync() const {

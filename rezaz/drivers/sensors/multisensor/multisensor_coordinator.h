@@ -31,7 +31,7 @@ class MultisensorCoordinator {
                                                    bool synchronize, uint32_t expected,
                                                    rezaz_api::SensorPerFrameSettings& settings);
 
-  // Nobody is to wait for that request, or for the newest one.
+  // Nobody is to wait for that request, or for any up to the newest one.
   void CancelRequest(uint32_t request_id);
   void ReleaseLatestRequest();
 

@@ -27,6 +27,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StartStreaming(uint32_
     }
     return std::shared_ptr<QmisFence>();
   }
+  if (std::exchange(front_end_is_to_rest_, false)) AwaitRestOfFrontEnd();
   const PerfTrace trace(0, [&] { return StrCat("StartStreaming waiting on barrier ", sensor.GetName()); });
   LOG(INFO) << name_ << " StartStreaming, waiting on barrier, request: " << request_id;
 
@@ -114,18 +115,24 @@ Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& requ
     return OkStatus();
   }
   LOG(INFO) << name_ << " StopStreaming, waiting on barrier, request: " << request_id.value_or(UINT32_MAX);
+  // The front end of a camera that took over comes up only after the sibling's last frame, and then awaits its own.
+  if (has_taken_over_ && request_id.has_value() && shared_.sensor_start_barrier != nullptr) {
+    const Status is_up = shared_.sensor_start_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
+    if (!is_up.ok()) LOG(INFO) << name_ << " stops without its front end: " << is_up;
+  }
   return shared_.sensor_stop_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
 }
 
 void SensorStreamControl::AwaitRestOfFrontEnd() const {
   if (shared_.sensor_streaming_barrier == nullptr) return;
   const Status rested = shared_.sensor_streaming_barrier->WaitUntilStepTaken(drivers_.camera, Stretched(kRestLimit));
-  if (!rested.ok()) LOG(WARNING) << name_ << " takes its sensor over while its front end is up: " << rested;
+  if (!rested.ok()) LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
 }
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
   shared_.permissions.Inherit(drivers_.camera);
   MarkStarted();
+  has_taken_over_ = true;
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
                                                           /*immediately=*/false, std::move(leaving_front_end));
 }
@@ -139,6 +146,18 @@ Status SensorStreamControl::HandOver() {
 
 void SensorStreamControl::MarkStarted() {
   state_.is_started = true;
+  has_skipped_start_ = false;
+  KeepFrontEndUp();
+}
+
+void SensorStreamControl::SkipStart() {
+  if (state_.is_started || std::exchange(has_skipped_start_, true)) return;
+  front_end_is_to_rest_ = false;
+  AwaitRestOfFrontEnd();
+  KeepFrontEndUp();
+}
+
+void SensorStreamControl::KeepFrontEndUp() {
   if (shared_.sensor_streaming_barrier == nullptr || streaming_blocker_ != nullptr) return;
   auto blocker = shared_.sensor_streaming_barrier->AcquireBlocker(drivers_.camera, "sensor streaming", kDefaultTimeout);
   if (!blocker.ok()) LOG(ERROR) << name_ << " cannot tell the front end that it streams: " << blocker.status();
@@ -146,6 +165,8 @@ void SensorStreamControl::MarkStarted() {
 }
 
 void SensorStreamControl::MarkStopped() {
+  has_taken_over_ = false;
+  front_end_is_to_rest_ |= std::exchange(has_skipped_start_, false);
   state_.is_started = false;
   streaming_blocker_ = nullptr;
   shared_.permissions.Release(drivers_.camera);

@@ -24,6 +24,10 @@ class SensorStreamControl {
   // The sensor keeps streaming when that fails, or when the front end calls it off.
   Status StopStreaming(const std::optional<uint32_t>& request_id, const std::optional<StandbyRequest>& stop_request);
 
+  // The request that was to start the sensor has been dropped. The front end is up for it all the same, and then rests
+  // when the camera does. A sensor that started for a later request before that would keep it from resting.
+  void SkipStart();
+
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it.
   // `leaving_front_end` is kept until the sensor has switched.
   //
@@ -44,12 +48,16 @@ class SensorStreamControl {
   StatusOr<std::shared_ptr<QmisFence>> StreamOn(uint32_t request_id, const StartToken& token);
   Status WaitForLastFrame(const std::optional<uint32_t>& request_id, bool has_stop_request);
   void MarkStarted();
+  void KeepFrontEndUp();
 
   MultiSensorSharedState& shared_;
   const CameraSensorDrivers& drivers_;
   OpenSensor& state_;
   const std::string name_;
-  std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started
+  std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started, or should be
+  bool has_taken_over_ = false;
+  bool has_skipped_start_ = false;
+  bool front_end_is_to_rest_ = false;  // since then
 };
 
 }  // namespace rezaz

@@ -174,11 +174,12 @@ Status FrontEndArbiter::RequestStandby(Camera& camera, FrontEndRole role, int64_
 }
 
 Status FrontEndArbiter::ReleaseHardware(Camera& camera) {
+  // First, since the contexts hold the sensor back only until they are gone.
+  const Status blocked = camera.unit->BlockSensorStart();
   const Status released = camera.unit->ReleaseDriverContexts(/*all=*/false);
   camera.SetAllRoles(PowerMode::kStandby);
   camera.active = false;
   changed_.SignalAll();
-  const Status blocked = camera.unit->BlockSensorStart();
   return released.ok() ? blocked : released;
 }
 
