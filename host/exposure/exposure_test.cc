@@ -91,6 +91,11 @@ INSTANTIATE_TEST_SUITE_P(Graphs, FollowsTheLightTest,
                          testing::Values(std::pair(0, "vendor.camera.debug.enable_ae_decider_node=false"),
                                          std::pair(1, "vendor.camera.debug.enable_ae_decider_node=true")));
 
+TEST(ChartTest, ExposureAndWhiteBalanceSettleWithinTwoSeconds) {
+  LoadedDevice device;
+  EXPECT_TRUE(device.Open(0, {kYuv})->Settle(60));
+}
+
 TEST(LearnedExposureTest, TheLoopSettlesBesideIt) {
   LoadedDevice device(kTablet, GreyWall({"vendor.camera.debug.enable_large_ml_ae_model=true"}));
   EXPECT_TRUE(device.Open(0, {kYuv})->Settle());

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
@@ -145,6 +146,21 @@ TEST(FlashTest, AFlashThatRefusesCostsNoRequestAndIsOffAfterTheClose) {
   session.reset();
   EXPECT_EQ(Milliamps(), 0);
   EXPECT_FALSE(bench.warnings().Take().empty());
+}
+
+TEST(FlashTest, AFlashThatDoesNotStartCostsItsSessionAlone) {
+  LoadedDevice bench(kBench, GreyWall("100"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"}, {.may_be_refused = true});
+  session->watched().Close();
+  imaging_driver::Machine::Get().FailCommand(kFlash, QMIS_CMD_ID_DEVICE_ENABLE, -EIO);
+  session->watched().Reopen();
+  EXPECT_NE(session->watched().Submit(), android::OK);
+  EXPECT_THAT(bench.warnings().Take(), testing::Contains(testing::HasSubstr(kFlash)));
+
+  session->watched().Reopen();
+  EXPECT_TRUE(session->Settle());
+  session->Set({"android.flash.mode=2"});
+  EXPECT_EQ(FlashState(session->Skip(6).back()), ANDROID_FLASH_STATE_FIRED);
 }
 
 }  // namespace
