@@ -1,5 +1,5 @@
 // A first-in first-out queue between threads. Waiting and taking are separate steps, so that a consumer may
-// wake up and leave the item to another.
+// wake up and leave the item to another, whom it must then wake.
 #pragma once
 
 #include <cstddef>
@@ -27,12 +27,11 @@ class BlockingQueue {
   // False when the queue is stopped and empty, so stopping drains it.
   bool WaitForItem() {
     MutexLock lock(mutex_);
-    if (!items_.empty()) return true;
     while (!stopped_ && items_.empty()) not_empty_.Wait(mutex_);
-    if (items_.empty()) return false;
-    not_empty_.Signal();  // in case this consumer leaves the item
-    return true;
+    return !items_.empty();
   }
+
+  void WakeAnother() { not_empty_.Signal(); }
 
   bool TryPop(T* item) {
     MutexLock lock(mutex_);

@@ -11,6 +11,25 @@ namespace {
 constexpr size_t kMaxNameLength = 15;
 constexpr int kMaxReasonableThreadCount = 50;
 
+// A task's schedule is kept until another is wanted, since changing it can take longer than waking a thread.
+class WorkerSchedule {
+ public:
+  void Take(const std::optional<ThreadSchedule>& wanted) {  // none: the worker's own
+    if (wanted == taken_) return;
+    if (taken_) {
+      ApplyThreadSchedule(own_);
+    } else {
+      own_ = GetCurrentThreadSchedule();
+    }
+    if (wanted) ApplyThreadSchedule(*wanted);
+    taken_ = wanted;
+  }
+
+ private:
+  ThreadSchedule own_;  // while another is taken
+  std::optional<ThreadSchedule> taken_;
+};
+
 }  // namespace
 
 ThreadPool::ThreadPool(int num_threads, std::string_view name)
@@ -62,13 +81,18 @@ void ThreadPool::RunWorker(int index) {
   }
   pthread_setname_np(pthread_self(), name_.c_str());
 
+  WorkerSchedule schedule;
   while (tasks_.WaitForItem()) {
     if (index >= active_count_) {
+      tasks_.WakeAnother();
       MutexLock lock(mutex_);
       // When the pool ends, parked workers help to drain the queue.
       while (index >= active_count_ && !stopping_) resumed_.Wait(mutex_);
     }
-    if (std::function<void()> task; tasks_.TryPop(&task)) task();
+    if (QueuedTask task; tasks_.TryPop(&task)) {
+      schedule.Take(task.schedule);
+      task.run();
+    }
   }
 }
 

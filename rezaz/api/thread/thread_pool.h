@@ -36,24 +36,13 @@ class ThreadPool {
   // From any thread. The task may be movable only, and the future may be dropped.
   template <typename Task>
   std::future<std::invoke_result_t<Task>> Schedule(Task task) {
-    auto packaged = std::make_shared<std::packaged_task<std::invoke_result_t<Task>()>>(
-        // A future keeps its task alive; what the task holds is released as soon as it has run.
-        [task = std::move(task)]() mutable -> std::invoke_result_t<Task> {
-          Task running = std::move(task);
-          return running();
-        });
-    auto future = packaged->get_future();
-    tasks_.Push([packaged = std::move(packaged)] { (*packaged)(); });
-    return future;
+    return Push(std::move(task), std::nullopt);
   }
 
-  // The worker takes `schedule` for this task and then returns to its own.
+  // The worker takes `schedule` for this task, and its own one back for the next that wants another.
   template <typename Task>
   std::future<std::invoke_result_t<Task>> ScheduleWithThreadSchedule(Task task, ThreadSchedule schedule) {
-    return Schedule([task = std::move(task), schedule = std::move(schedule)]() mutable -> std::invoke_result_t<Task> {
-      const ScopedThreadSchedule scoped_schedule(schedule);
-      return task();
-    });
+    return Push(std::move(task), std::move(schedule));
   }
 
   // Surplus threads are parked, not ended, and are used again before new ones are made. One call at a time.
@@ -64,12 +53,30 @@ class ThreadPool {
   std::optional<pid_t> GetTid(std::thread::id thread) const;
 
  private:
+  struct QueuedTask {
+    std::function<void()> run;
+    std::optional<ThreadSchedule> schedule;  // none: the worker's own
+  };
+
+  template <typename Task>
+  std::future<std::invoke_result_t<Task>> Push(Task task, std::optional<ThreadSchedule> schedule) {
+    auto packaged = std::make_shared<std::packaged_task<std::invoke_result_t<Task>()>>(
+        // A future keeps its task alive; what the task holds is released as soon as it has run.
+        [task = std::move(task)]() mutable -> std::invoke_result_t<Task> {
+          Task running = std::move(task);
+          return running();
+        });
+    auto future = packaged->get_future();
+    tasks_.Push({[packaged = std::move(packaged)] { (*packaged)(); }, std::move(schedule)});
+    return future;
+  }
+
   void AddMissingWorkers();
   void RunWorker(int index);
   void ReportSize() const;
 
   const std::string name_;
-  BlockingQueue<std::function<void()>> tasks_;
+  BlockingQueue<QueuedTask> tasks_;
   std::vector<std::thread> workers_;
 
   mutable Mutex mutex_;  // also held to change active_count_
