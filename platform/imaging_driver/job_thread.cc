@@ -30,8 +30,9 @@ void JobThread::RunAt(std::chrono::nanoseconds boot_time, std::function<void()> 
   {
     const platform::MutexLock lock(mutex_);
     if (stopped_) return;
-    jobs_.emplace(boot_time, std::move(job));
+    const auto added = jobs_.emplace(boot_time, std::move(job));
     if (!thread_.joinable()) thread_ = std::thread([this] { Loop(); });
+    if (added != jobs_.begin()) return;  // the thread is up for an earlier one first
   }
   changed_.Signal();
 }

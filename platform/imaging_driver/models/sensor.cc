@@ -121,7 +121,7 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
 void SensorModel::HoldFramesAfter(std::optional<uint32_t> number) {
   const platform::MutexLock lock(mutex_);
   last_allowed_frame_ = number;
-  if (std::exchange(start_withheld_, false)) ScheduleFrame(host().machine().pacer().Now());
+  if (std::exchange(start_withheld_, false)) ScheduleFrame(stream_, host().machine().pacer().Now());
 }
 
 bool SensorModel::StepTo(uint32_t number) {
@@ -191,13 +191,16 @@ void SensorModel::StartStreaming() {
   start_withheld_ = false;
   ++stream_;
   frame_count_ = last_ended_frame_ = 0;
+  has_frame_in_work_ = false;
+  overdue_start_.reset();
   next_frame_ = *settings;
   stream_scene_ = SceneOptions::FromProperties(host().machine().options());
-  ScheduleFrame(std::max(host().machine().pacer().Now(), readout_end_) + FromSeconds(settings->exposure.seconds) + 1ms);
+  const Nanoseconds idle_from = std::max(host().machine().pacer().Now(), readout_end_);
+  ScheduleFrame(stream_, idle_from + FromSeconds(settings->exposure.seconds) + 1ms);
 }
 
-void SensorModel::ScheduleFrame(Nanoseconds due) {
-  host().machine().pacer().RunAt(due, [this, stream = stream_, due] { StartFrame(stream, due); });
+void SensorModel::ScheduleFrame(uint64_t stream, Nanoseconds due) {
+  host().machine().pacer().RunAt(due, [=, this] { StartFrame(stream, due); });
 }
 
 bool SensorModel::MayStartFrame(uint64_t stream) {
@@ -210,12 +213,15 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   Pacer& pacer = host().machine().pacer();
   platform::MutexLock lock(mutex_);
   if (!MayStartFrame(stream)) return;
+  // However long the blocks take over a frame, the next one waits for them.
+  if (has_frame_in_work_) return void(overdue_start_ = due);
   const Nanoseconds frame_time = next_frame_.frame_time;
   lock.unlock();
   const Nanoseconds paced_start = pacer.HoldFrameStart(this, due, frame_time);
   lock.lock();
   if (!MayStartFrame(stream)) return;
   const FrameSettings frame = TakeNextFrame();
+  has_frame_in_work_ = true;
   const uint32_t number = ++frame_count_;
   const Nanoseconds paced_end = readout_end_ = paced_start + frame.readout_time;
   lock.unlock();
@@ -224,14 +230,11 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   auto& csi = host().machine().model<CsiModel>("csi");
   if (module_.spec().vsync_id != 0) ReportVsync(module_.spec().vsync_id, number, start);
   const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
-  // However long the blocks take over this frame, the next one waits for them.
-  const auto go_on = [=, this, &pacer, next_due = paced_start + frame.frame_time] {
-    EndFrame(stream, number);
-    pacer.RunAt(next_due, [=, this] { StartFrame(stream, next_due); });
-  };
-  pacer.RunAt(paced_end, [=, &pacer] {
+  pacer.RunAt(paced_end, [=, this, &pacer, next_due = paced_start + frame.frame_time] {
     pacer.Hold();
-    passage != nullptr ? passage->EndReadout(go_on) : go_on();
+    ScheduleFrame(stream, next_due);
+    const auto end = [=, this] { EndFrame(stream, number); };
+    passage != nullptr ? passage->EndReadout(end) : end();
   });
 }
 
@@ -250,8 +253,11 @@ SensorModel::FrameSettings SensorModel::TakeNextFrame() {
 
 void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
   const platform::MutexLock lock(mutex_);
-  if (stream == stream_) last_ended_frame_ = number;
   frame_ended_.SignalAll();
+  if (stream != stream_) return;
+  last_ended_frame_ = number;
+  has_frame_in_work_ = false;
+  if (const auto due = std::exchange(overdue_start_, std::nullopt)) ScheduleFrame(stream, *due);
 }
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {

@@ -56,7 +56,7 @@ class SensorModel : public DeviceModel {
  private:
   void Apply(uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartStreaming() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ScheduleFrame(Nanoseconds due) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ScheduleFrame(uint64_t stream, Nanoseconds due);
   bool MayStartFrame(uint64_t stream) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartFrame(uint64_t stream, Nanoseconds due);
   FrameSettings TakeNextFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -74,6 +74,8 @@ class SensorModel : public DeviceModel {
   uint32_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;
   std::optional<uint32_t> last_allowed_frame_ ABSL_GUARDED_BY(mutex_);
   bool start_withheld_ ABSL_GUARDED_BY(mutex_) = false;  // the next frame waits for that limit to rise
+  bool has_frame_in_work_ ABSL_GUARDED_BY(mutex_) = false;
+  std::optional<Nanoseconds> overdue_start_ ABSL_GUARDED_BY(mutex_);  // of the next frame, which waits for that one
   uint32_t last_ended_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   platform::CondVar frame_ended_;
   Nanoseconds readout_end_ ABSL_GUARDED_BY(mutex_){};  // of the latest frame, in paced time
