@@ -6,6 +6,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/test_support/rounds.h"
 
 namespace host {
 namespace {
@@ -81,12 +82,7 @@ TEST(FaceDetectionTest, TheChartHasNoFace) {
   for (const Photo& photo : session->Skip(20)) EXPECT_TRUE(FacesOf(photo).empty()) << photo.number;
 }
 
-class WayOfDetectionTest : public testing::TestWithParam<std::vector<std::string>> {};
-
-TEST_P(WayOfDetectionTest, BothCamerasFindTheFaceAtOnce) {
-  std::vector<std::string> properties = GetParam();
-  properties.push_back(kPortrait);
-  LoadedDevice device(kTablet, properties);
+void ExpectThatBothCamerasFindTheFaceAtOnce(LoadedDevice& device) {
   const std::array sessions = {device.Open(0, {"yuv:640x480,preview"}), device.Open(1, {"yuv:640x480,preview"})};
   for (const auto& session : sessions) {
     session->SetExposure();
@@ -94,6 +90,26 @@ TEST_P(WayOfDetectionTest, BothCamerasFindTheFaceAtOnce) {
     session->Skip(10);
   }
   for (uint32_t camera : {0, 1}) ExpectFaceOnOval(sessions[camera]->Take(), device.camera(camera));
+}
+
+// There is one detector for each camera.
+TEST(FaceDetectionTest, EveryOpeningGivesItsDetectorBack) {
+  LoadedDevice device(kTablet, {kPortrait});
+  device.warnings().Tolerate("");  // a close reports what it cuts off
+  for (int opening = 0; opening < platform::Rounds(50); ++opening) {
+    const auto session = device.Open(opening % 2, {"yuv:640x480,preview"});
+    for (int request = 0; request < opening % 4; ++request) ASSERT_EQ(session->watched().Submit(), android::OK);
+  }
+  ExpectThatBothCamerasFindTheFaceAtOnce(device);
+}
+
+class WayOfDetectionTest : public testing::TestWithParam<std::vector<std::string>> {};
+
+TEST_P(WayOfDetectionTest, BothCamerasFindTheFaceAtOnce) {
+  std::vector<std::string> properties = GetParam();
+  properties.push_back(kPortrait);
+  LoadedDevice device(kTablet, properties);
+  ExpectThatBothCamerasFindTheFaceAtOnce(device);
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <utility>
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
@@ -114,6 +115,17 @@ TEST(RectificationTest, AStabilisedPreviewStandsStillAndAnotherShowsTheWholeView
   EXPECT_LT(steady.deviation, shaking.deviation / 4);
   EXPECT_NEAR(shaking.mean, 0.09, 0.01);
   EXPECT_NEAR(steady.mean, 0.09, 0.02);
+}
+
+TEST(RectificationTest, OnlyAStabilisedPreviewIsEnlarged) {
+  LoadedDevice device(kTablet, {kMargin, "vendor.camera.sim.scene=spiral"});
+  const auto session = device.Open(0, {"yuv:1280x960,preview"});
+  session->SetExposure();
+  for (const auto& [mode, zoom] : {std::pair("0", 1.), std::pair("1", 1 / 0.875)}) {
+    session->Set({std::string("android.control.videoStabilizationMode=") + mode});
+    session->Skip(5);
+    EXPECT_NEAR(MeasureZoom(session->Take().image()), zoom, 0.01 * zoom) << mode;
+  }
 }
 
 TEST(RectificationTest, AFailureOfTheLibraryCostsOneFrame) {
