@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -7,11 +8,13 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "host/phone_services.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/android/binder.h"
 #include "platform/android/properties.h"
 #include "platform/android/utils.h"
 #include "platform/imaging_driver/machine.h"
@@ -135,6 +138,26 @@ TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
     SetThermalLevel(kNone);
     EXPECT_TRUE(settles_at(denoised));
   }
+}
+
+TEST(Denoise, HeatingAndCoolingMayMeetFlushesAndDumpsOfTheState) {
+  LoadedDevice tablet;
+  tablet.warnings().Tolerate("");  // the drivers report the frames that a flush cuts off
+  hal::CameraDeviceHwl& camera = tablet.camera(0).device();
+  const auto session = OpenFixed(tablet, {"yuv:640x480"});
+  WatchedSession& watched = session->watched();
+  const ndk::ScopedFileDescriptor nowhere(open("/dev/null", O_WRONLY));
+  for (int round = 0; round < 10; ++round) {
+    SetThermalLevel(round / 2 % 2 == 0 ? kNone : kSevere);
+    const std::jthread dump([&] { EXPECT_EQ(camera.DumpState(nowhere.get()), android::OK); });
+    for (int frame = 0; frame < 5; ++frame) ASSERT_EQ(watched.Submit(), android::OK);
+    const std::jthread flush([&] { watched.Flush(); });
+    for (int frame = 0; frame < 5; ++frame) ASSERT_EQ(watched.Submit(), android::OK);
+  }
+  SetThermalLevel(kNone);
+  watched.WaitUntilAllEnded();
+  EXPECT_EQ(watched.counts().ended, 100);
+  session->Take();
 }
 
 // Frames that the merge block does not finish are lost; those that cannot be aligned still come. Denoising starts anew.
