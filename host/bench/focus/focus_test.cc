@@ -11,6 +11,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "host/test_support/resources.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "platform/android/services/simulated_services.h"
 #include "platform/imaging_driver/lens_registers.h"
@@ -197,7 +198,7 @@ TEST(OisTest, SteadiesThePictureAndReportsEachSampleOnce) {
   const double shaking = measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_OFF);
   EXPECT_LT(measure_motion(ANDROID_LENS_OPTICAL_STABILIZATION_MODE_ON), shaking / 2);
 
-  constexpr int kFrames = 16;
+  constexpr int kFrames = 100;
   std::vector<int64_t> times;
   float widest_shift = 0;
   for (const Photo& photo : session->Skip(kFrames)) {
@@ -226,11 +227,13 @@ bool IsAnyMotionSensorOn() {
                              [](int handle) { return platform::GetSimulatedSensors()->IsEnabled(handle); });
 }
 
-TEST(LensPartsTest, AreOffAfterTheLastCloseWithRequestsInFlight) {
+TEST(LensPartsTest, AreOffAfterTheLastCloseWithRequestsInFlightAndNothingIsKept) {
   LoadedDevice bench(kBench);
   bench.warnings().Tolerate("");  // the front end reports the frames that it loses
-  for (const bool front_first : {true, false}) {
-    SCOPED_TRACE(front_first);
+  Resources before{};
+  for (int round = 0; round < 4; ++round) {
+    SCOPED_TRACE(round);
+    const bool front_first = round % 2 == 0;
     const auto front = bench.Open(kFront, {"yuv:320x240"});
     const auto wide = bench.Open(kWide, {kRaw});
     front->Skip(1);
@@ -245,6 +248,10 @@ TEST(LensPartsTest, AreOffAfterTheLastCloseWithRequestsInFlight) {
     imaging_driver::WaitUntilIdle();
     for (const char* part : kParts) EXPECT_FALSE(Machine::Get().node(part).IsPowered()) << part;
     EXPECT_FALSE(IsAnyMotionSensorOn());
+    const Resources now = Resources::Now();
+    if (round < 2) before = now;  // what each order makes for good is there
+    EXPECT_EQ(now.threads, before.threads);
+    EXPECT_EQ(now.descriptors, before.descriptors);
   }
 }
 
