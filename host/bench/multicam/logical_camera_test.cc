@@ -7,6 +7,8 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/models/sensor.h"
 
 namespace host {
 namespace {
@@ -114,6 +116,21 @@ TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
       session->Skip(zooms.size(), [&](int i, hal::CaptureRequest& request) { SetZoom(request, zooms[i]); });
   EXPECT_EQ(LeadOf(photos.front()), kWide);
   EXPECT_EQ(LeadOf(photos.back()), kTele);
+}
+
+TEST_F(LogicalCamera, TheTeleStopsWhileTheZoomRestsAndStartsWhenItMoves) {
+  const auto session = OpenManual({"yuv:640x480"});
+  const auto tele_streams = [] {
+    return imaging_driver::Machine::Get().model<imaging_driver::SensorModel>("sensor-bench-tele").streaming();
+  };
+  session->Set({"android.control.zoomRatio=3"});
+  session->Skip(10);
+  EXPECT_TRUE(tele_streams());
+  session->Skip(80);
+  EXPECT_FALSE(tele_streams());
+  session->Set({"android.control.zoomRatio=3.2"});
+  session->Skip(10);
+  EXPECT_TRUE(tele_streams());
 }
 
 TEST_F(LogicalCamera, ACameraThatWakesToLeadDoesNotOvertakeTheOldLead) {

@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "platform/test_support/rounds.h"
 #include "rezaz/fabric/test_support/manual_graph.h"
 
 namespace rezaz {
@@ -15,7 +16,7 @@ using enum MulticamRole;
 using State = Frame::MulticamState;
 
 constexpr auto kGroup = MulticamInputPortGroupId::kTestFeatureNodeGroup0;
-constexpr int kRequests = 60;
+constexpr int kRequests = 30;
 constexpr int kDrop = -1;
 const std::set<uint32_t> kCameras = {2, 3, 4};
 
@@ -104,7 +105,7 @@ std::vector<int> MarksIn(const SinkNode& sink) {
 TEST(MulticamRoutingNode, FeedbackReachesTheCameraInTheRoleAndAllOthersGetDrops) {
   for (const FeedbackSettings feedback :
        {FeedbackSettings{kLeader, kFollower}, {kFollower, kLeader, 1}, {kLeader, kLeader, 1}, {kLeader, kLeader, 2}}) {
-    for (int seed = 0; seed < 10; ++seed) {
+    for (int seed = 0; seed < platform::Rounds(200); ++seed) {
       RoutingRun run({.feedback_settings = feedback}, seed);
       std::map<uint32_t, std::shared_ptr<SinkNode>> sinks;
       for (const uint32_t camera : kCameras) sinks[camera] = run.Watch(run.node->GetOutput(kGroup, "port", camera));
@@ -123,7 +124,7 @@ TEST(MulticamRoutingNode, FeedbackReachesTheCameraInTheRoleAndAllOthersGetDrops)
 }
 
 TEST(MulticamRoutingNode, AMergedNodeGetsLeadAndFollowerByTheLogicalCamerasNumbers) {
-  for (int seed = 0; seed < 10; ++seed) {
+  for (int seed = 0; seed < platform::Rounds(200); ++seed) {
     RoutingRun run({.has_merged_feature_node_output = true}, seed);
     std::map<MulticamRole, std::shared_ptr<SinkNode>> sinks;
     for (const auto role : {kLeader, kFollower})
