@@ -98,13 +98,17 @@ TEST_F(TestSensorGraph, ATestPatternReachesOnlyItsOwnPicture) {
   }
 }
 
-TEST_F(TestSensorGraph, EveryFlushEndsAllRequestsAndTheNextGivesItsOwnPicture) {
+TEST_F(TestSensorGraph, EveryFlushAndCloseEndsItsRequestAndTheNextGivesItsOwnPicture) {
+  tablet_.warnings().Tolerate("");  // what is cut off is reported
   const auto session = tablet_.Open(0, {kSmall});
   session->watched().Flush();
   double last_luma = 0;
-  for (int round = 0; round < platform::Rounds(20); ++round) {
-    for (int i = 0; i < round % 4; ++i) ASSERT_EQ(session->watched().Submit(), android::OK);
-    session->watched().Flush();
+  for (int round = 0; round < platform::Rounds(100); ++round) {
+    {
+      const platform::ScopedProperty pacing("vendor.camera.sim.pacing", "real");  // the sensor waits for nobody
+      ASSERT_EQ(session->watched().Submit(), android::OK);
+      round % 4 == 0 ? session->watched().Reopen() : session->watched().Flush();
+    }
     const bool is_long = round % 2 == 0;
     session->SetExposure((is_long ? 10 : 2) * kMillisecond);
     const double luma = MeasurePatch(session->Take().image(), ChartPatchArea(kMidGreyPatch)).luma;
