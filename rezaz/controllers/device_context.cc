@@ -1,6 +1,7 @@
 #include "rezaz/controllers/device_context.h"
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/controllers/capture_session_notification.h"
 
 namespace rezaz {
 
@@ -37,6 +38,12 @@ std::vector<DeviceContext::ControllerName> DeviceContext::GetControllerNames() c
 StatusOr<uint32_t> DeviceContext::GetAmberlynDeviceIdentifier() const {
   return UnimplementedError("GetAmberlynDeviceIdentifier");
 }
+
+Status DeviceContext::NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) {
+  return NotifyOfOpenedSession(*this, camera, device_state);
+}
+
+Status DeviceContext::NotifyCaptureSessionClose(const CameraId& camera) { return NotifyOfClosedSession(*this, camera); }
 
 void DeviceContext::DumpState(std::ostream& /*out*/) const { LOG(INFO) << "Unimplemented."; }
 

@@ -7,9 +7,9 @@
 
 namespace rezaz {
 
-// A second base of the controllers that controllers/device_context_sessions.cc lists. The sensors' controller gets the
-// physical camera, which it powers; all others get the camera that the framework opened. Calls for different cameras
-// may come at once.
+// A second base of the controllers that controllers/capture_session_notification.cc lists. The sensors' controller gets
+// the physical camera, which it powers; all others get the camera that the framework opened. Calls for different
+// cameras may come at once.
 class CaptureSessionObserver {
  public:
   virtual ~CaptureSessionObserver() = default;

@@ -1,4 +1,4 @@
-// Who hears of a capture session that opens or closes, and in which order.
+#include "rezaz/controllers/capture_session_notification.h"
 
 #include <future>
 #include <vector>
@@ -157,28 +157,28 @@ std::vector<std::future<Status>> StartClosing(const Notification& close, Span<co
 
 }  // namespace
 
-Status DeviceContext::NotifyCaptureSessionOpen(const CameraId& camera, uint64_t device_state) {
+Status NotifyOfOpenedSession(const DeviceContext& context, const CameraId& camera, uint64_t device_state) {
   PerfTrace trace(kTraceLevel, "DeviceContext::NotifyCaptureSessionOpen");
-  ASSIGN_OR_RETURN(const auto model_data, GetController<ModelSpecificDataController>());
+  ASSIGN_OR_RETURN(const auto model_data, context.GetController<ModelSpecificDataController>());
   ASSIGN_OR_RETURN(const std::vector<CameraId> physical_cameras, GetCamerasToPower(*model_data, camera));
-  const Notification open{*this, *model_data, camera, device_state};
+  const Notification open{context, *model_data, camera, device_state};
 
   RETURN_IF_ERROR(open.SendToPhysicalCameras(physical_cameras));
-  if (const auto external_tasks = GetController<ExternalTaskController>(); external_tasks.ok()) {
+  if (const auto external_tasks = context.GetController<ExternalTaskController>(); external_tasks.ok()) {
     (*external_tasks)->EnableInterception();
   }
   RETURN_IF_ERROR(open.SendToDevice(kFirstListeners));
   return open.SendToDevice(kLastListeners);
 }
 
-Status DeviceContext::NotifyCaptureSessionClose(const CameraId& camera) {
+Status NotifyOfClosedSession(const DeviceContext& context, const CameraId& camera) {
   PerfTrace trace(kTraceLevel, "DeviceContext::NotifyCaptureSessionClose");
-  ASSIGN_OR_RETURN(const auto model_data, GetController<ModelSpecificDataController>());
+  ASSIGN_OR_RETURN(const auto model_data, context.GetController<ModelSpecificDataController>());
   ASSIGN_OR_RETURN(const std::vector<CameraId> physical_cameras, GetCamerasToPower(*model_data, camera));
-  const Notification close{*this, *model_data, camera, std::nullopt};
+  const Notification close{context, *model_data, camera, std::nullopt};
 
   std::vector<std::future<Status>> tasks;
-  if (const auto external_tasks = GetController<ExternalTaskController>(); external_tasks.ok()) {
+  if (const auto external_tasks = context.GetController<ExternalTaskController>(); external_tasks.ok()) {
     tasks = StartClosing(close, physical_cameras, *(*external_tasks)->GetThreadPool());
     (*external_tasks)->DisableInterception();
   } else {
