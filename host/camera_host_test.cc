@@ -5,12 +5,14 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <regex>
 #include <set>
 
 #include "host/test_support/camera_host_fixture.h"
+#include "host/test_support/image.h"
 
 namespace host {
 namespace {
@@ -78,6 +80,17 @@ TEST_F(CameraHost, WritesTheMovingDiscWithoutAWarning) {
     const std::string row = picture.substr(picture.size() - 2 * width * (300 + 30 * frame), 2 * width);
     EXPECT_EQ(row.find_first_not_of("\x03\xFF") / 2, width - 599 - 30 * frame);
   }
+}
+
+TEST_F(CameraHost, MakesAJpegOfTheNewestFrameAfterwards) {
+  ASSERT_EQ(Run("-c0 -s yuv:640x480 --skip=5 --frames=2 --zsl"), 0) << errors_;
+  EXPECT_EQ(errors_, "");
+  const Image frame = ReadImage(directory_ / "out/frame-0006-yuv.ppm");
+  const Image jpeg = ReadImage(directory_ / "out/frame-0007-zsl.jpg");
+  ASSERT_EQ(jpeg.samples.size(), frame.samples.size());
+  double difference = 0;
+  for (size_t i = 0; i < frame.samples.size(); ++i) difference += std::abs(jpeg.samples[i] - frame.samples[i]);
+  EXPECT_LT(difference / frame.samples.size(), 4);
 }
 
 TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
