@@ -62,6 +62,7 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
   for (hal::CaptureRequest& request : requests) {
     request = {next_frame_++, hal::HalCameraMetadata::Clone(settings_.get())};
     for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
+    if (options_.on_request) options_.on_request(request);
     if (spoil) spoil(request);
     Request expected;
     for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
@@ -87,6 +88,14 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
 
 void WatchedSession::WaitUntilAllEnded() {
   Wait([this] {
+    mutex_.AssertHeld();
+    return open_.empty();
+  });
+}
+
+bool WatchedSession::AllEndWithin(std::chrono::seconds limit) {
+  platform::MutexLock lock(mutex_);
+  return request_changed_.WaitFor(mutex_, limit, [this] {
     mutex_.AssertHeld();
     return open_.empty();
   });
@@ -141,17 +150,20 @@ WatchedSession::Counts WatchedSession::counts() const {
 
 void WatchedSession::OpenLocked() {
   session_ = camera_.Open([this](auto result) { OnResult(*result); }, [this](const auto& any) { OnMessage(any); });
+  if (session_ == nullptr && options_.may_be_refused) return;
   ASSERT_NE(session_, nullptr);
   ASSERT_EQ(session_->hwl()->ConstructDefaultRequestSettings(options_.request_template, &settings_), OK);
   std::string error;
   const std::unique_ptr<hal::HalCameraMetadata> changes = ParseSettings(options_.settings, &error);
   CHECK(changes != nullptr) << error;
   ASSERT_EQ(settings_->Append(changes->GetRawCameraMetadata()), OK);
+  if (options_.spoil_settings) options_.spoil_settings(*settings_);
   {
     platform::MutexLock lock(mutex_);
     buffer_owner_ = session_.get();
   }
-  ASSERT_EQ(ConfigureLocked(), OK);
+  const status_t status = ConfigureLocked();
+  if (!options_.may_be_refused) ASSERT_EQ(status, OK);
 }
 
 status_t WatchedSession::ConfigureLocked() {

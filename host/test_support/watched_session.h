@@ -9,6 +9,7 @@
 // Thread-safe.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -26,6 +27,10 @@ struct SessionOptions {
   hal::RequestTemplate request_template = hal::RequestTemplate::kPreview;
   std::vector<std::string> settings = {};  // as for --set: the session's parameters, and every request's
   hal::StreamConfigurationMode mode = hal::StreamConfigurationMode::kNormal;
+  std::function<void(hal::HalCameraMetadata&)> spoil_settings = nullptr;  // the same, in ways that have no text
+  bool may_be_refused = false;                                            // then all requests are refused too
+  // Changes each request before it is sent, one at a time.
+  std::function<void(hal::CaptureRequest&)> on_request = nullptr;
   // They see what comes while the buffers are still the test's, and must not call the session.
   std::function<void(const hal::CaptureResult&, std::span<const hal::HalStream>)> on_result = nullptr;
   std::function<void(const hal::NotifyMessage&)> on_message = nullptr;
@@ -48,6 +53,7 @@ class WatchedSession {
   // One list of requests, as a high-speed session gets them; only the first asks for more than the video.
   android::status_t SubmitBatch(int size);
   void WaitUntilAllEnded();
+  bool AllEndWithin(std::chrono::seconds limit);
   void Flush();
   android::status_t Configure(std::vector<hal::Stream> streams);
   void Reopen();

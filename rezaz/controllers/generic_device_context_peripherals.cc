@@ -119,7 +119,10 @@ Status GenericDeviceContext::ReadCalibration(const GenericDeviceContextOptions& 
     }
   }
   for (const auto& [entry, driver] : eeproms) {
-    if (const Status status = driver->LoadData(); !status.ok()) {
+    Status status = driver->LoadData();
+    // One disturbance of the bus would cost the camera until the library starts again.
+    if (!status.ok() && driver->PowerUp().ok()) status = driver->LoadData();
+    if (!status.ok()) {
       LOG(ERROR) << "Failed to load EEPROM data " << driver->GetName() << " " << status;
     } else if (!simulated && IsBlank(*driver)) {
       LOG(WARNING) << "EEPROM " << entry->device_node << " is blank: its module has not been calibrated";

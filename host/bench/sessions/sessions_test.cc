@@ -8,8 +8,6 @@
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -23,6 +21,7 @@
 #include <set>
 #include <sstream>
 
+#include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
 #include "platform/imaging_driver/machine.h"
 
@@ -381,22 +380,6 @@ class SessionRun {
   hal::StreamBuffer last_raw_;
   std::optional<WatchedSession> session_;  // calls this object until it is gone
 };
-
-// Returns whether the child's expectations held.
-bool RunInChild(const std::function<void()>& work) {
-  // Every part is a failure. Those of earlier children are the parent's too.
-  const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
-  const int parts_before = result.total_part_count();
-  std::fflush(nullptr);
-  const pid_t child = fork();
-  if (child == 0) {
-    work();
-    std::fflush(nullptr);
-    _exit(result.total_part_count() > parts_before);
-  }
-  int status = 0;
-  return waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
-}
 
 TEST(SessionsTest, EachConformsAndTogetherTheyRunEveryNode) {
   const std::filesystem::path root = testing::TempDir() + "sessions";

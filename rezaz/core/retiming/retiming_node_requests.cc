@@ -248,7 +248,8 @@ void RetimingNode::UpdateDecimation(int32_t factor) {
 
 // Returns what the frame announces. A request chooses only between standby and running; how frugally is up to the heat.
 PowerMode RetimingNode::UpdatePowerMode(std::optional<PowerMode> requested, const PowerModeUpdateInfo& info) {
-  if (requested == PowerMode::kUndefined) return PowerMode::kUndefined;
+  // As before; but an application can say so in the first request, and a camera without a mode answers none.
+  if (requested == PowerMode::kUndefined && power_mode_ != PowerMode::kUndefined) return PowerMode::kUndefined;
   const PowerMode mode = requested == PowerMode::kStandby ? *requested : GetThermalPowerMode(thermal_severity_);
   const PowerMode before = power_mode_.exchange(mode);
   if (before == mode) return PowerMode::kUndefined;

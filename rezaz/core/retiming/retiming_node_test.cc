@@ -382,15 +382,11 @@ TEST_F(RetimingNodeTest, AnnouncesEachChangeOfThePowerMode) {
     int32_t requested;
     PowerMode announced;
   } steps[] = {
-      {kNone, 0, kNormal},
-      {kNone, 1, kUndefined},
-      {kLight, 0, kLowPowerLight},
-      {kEmergency, -1, kUndefined},
-      {kEmergency, 0, kLowPowerExtreme},
-      {kNone, 4, kStandby},
-      {kLight, 4, kUndefined},
-      {kNone, 99, kNormal},
-      {kNone, -7, kUndefined},
+      {kNone, -1, kNormal},  // there is no mode to keep
+      {kNone, 1, kUndefined},         {kLight, 0, kLowPowerLight},
+      {kEmergency, -1, kUndefined},   {kEmergency, 0, kLowPowerExtreme},
+      {kNone, 4, kStandby},           {kLight, 4, kUndefined},
+      {kNone, 99, kNormal},           {kNone, -7, kUndefined},
       {kModerate, 5, kLowPowerUltra},
   };
   Start();

@@ -76,6 +76,8 @@ Status EnableLinkInterrupts(QmisClient& client, const CsiRouting& routing, bool 
   if (!routing.HasLink()) return OkStatus();
   const int32_t link = routing.csis_link;
   const EventId frame_events[] = {FrameEndEvent(link), FrameStartEvent(link)};
+  // Frames are numbered from here, but interrupts that the last stop failed to switch off would be counted on.
+  if (enable) RETURN_IF_ERROR(client.UpdateEventControls(client.GetDeviceId(), frame_events, 0));
   RETURN_IF_ERROR(
       client.UpdateEventControls(client.GetDeviceId(), frame_events, enable ? kEventIrqEnable | kEventQueueEnable : 0));
   RETURN_IF_ERROR(client.UpdateEventControls(client.GetDeviceId(), GetEnabledLinkErrors(link),

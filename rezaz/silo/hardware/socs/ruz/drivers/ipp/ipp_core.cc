@@ -63,6 +63,8 @@ IppCore::IppCore(QmisClient* client, int32_t index, ChipRevision chip_revision, 
       seeds_checksums_(seeds_checksums) {}
 
 Status IppCore::Start(bool fro) const {
+  // Frames are numbered from here, but interrupts that the last stop failed to switch off would be counted on.
+  RETURN_IF_ERROR(DisableHwEvents(fro));
   RETURN_IF_ERROR(client_->UpdateEventControls(client_->GetDeviceId(), GetContextInterrupts(index_, fro),
                                                kEventIrqEnable | kEventQueueEnable))
       << "IPP(" << index_ << ") enable hw events failed, FRO: " << fro;

@@ -1,0 +1,32 @@
+// For tests whose process may end, or must load the library of another product.
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <random>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace host {
+
+// Whether the work ended by itself in the child, and its expectations held. Call it before the test starts any thread.
+bool RunInChild(const std::function<void()>& work);
+
+// A continuous build runs `sample` of the cases, always the same; CAMERA_FAULTS=10000 in the environment runs so many.
+size_t CountCases(size_t sample);
+
+template <typename Case>
+std::vector<Case> TakeSample(std::vector<Case> cases, size_t sample) {
+  std::ranges::shuffle(cases, std::mt19937(1));
+  cases.resize(std::min(cases.size(), CountCases(sample)));
+  return cases;
+}
+
+// `work` runs in a child, which asks for the index of one case after the other. A case that fails, ends the process or
+// takes two minutes is the child's last; another child goes on with the next.
+using NextCase = std::function<std::optional<size_t>()>;
+void RunCases(std::span<const std::string> names, const std::function<void(const NextCase&)>& work);
+
+}  // namespace host
