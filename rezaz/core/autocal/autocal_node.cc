@@ -26,11 +26,6 @@ constexpr Property<bool> kLog{"vendor.camera.debug.enable_autocal_log", false,
 constexpr Property<bool> kRanging{"vendor.camera.debug.enable_autocal_multizone_ranging_data", false,
                                   "the calibration between cameras uses measured distances"};
 
-template <typename T>
-InputPort MakeCameraPort(const std::string& name, const std::string& multicam_name, bool multicam) {
-  return multicam ? MakeMulticamInputPort<T>(multicam_name) : InputPort(name, FrameTypePattern::For<T>());
-}
-
 std::optional<std::array<float, 3>> GetThree(const CameraMetadata& metadata, Tag<float> tag) {
   const auto values = metadata.GetEntryData<float>(tag);
   if (values.size() < 3) return std::nullopt;
@@ -61,13 +56,12 @@ AutocalNode::AutocalNode(std::string_view name, const DeviceContext& device_cont
       spec_(spec),
       logs_(kLog.Get()),
       request_("request", MetadataAccessList({tags::kMulticamState})),
-      yuv_image_(MakeCameraPort<Image>("yuv_image", "multicam_yuv_image", spec.multicam)),
-      ois_(MakeCameraPort<OisSamplePacket>("ois", "multicam_ois_input", spec.multicam)),
-      af_(MakeCameraPort<AfFrameData>("af", "multicam_af", spec.multicam)),
-      sensor_properties_(
-          MakeCameraPort<SensorProperties>("sensor_properties", "multicam_sensor_properties", spec.multicam)),
-      shutter_notification_(
-          MakeCameraPort<ShutterNotification>("shutter_notification", "multicam_shutter_notification", spec.multicam)) {
+      yuv_image_(MakeCameraPort<Image>(spec.multicam, "yuv_image")),
+      ois_(spec.multicam ? MakeMulticamInputPort<OisSamplePacket>("multicam_ois_input")
+                         : InputPort("ois", FrameTypePattern::For<OisSamplePacket>())),
+      af_(MakeCameraPort<AfFrameData>(spec.multicam, "af")),
+      sensor_properties_(MakeCameraPort<SensorProperties>(spec.multicam, "sensor_properties")),
+      shutter_notification_(MakeCameraPort<ShutterNotification>(spec.multicam, "shutter_notification")) {
   // The other camera may have what this one lacks.
   AddInputGroup(EnabledInputs({{&request_},
                                {&sensor_properties_},

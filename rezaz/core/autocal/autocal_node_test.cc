@@ -9,6 +9,7 @@
 #include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/node_utils/test_support/frame_of.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
@@ -64,12 +65,6 @@ RequestPayload MakeRequestOf(uint32_t lead, uint32_t cameras, uint32_t id) {
   auto settings = MakeAutoSettings();
   UpdateMetadataOrDie(rezaz_vendor_tags::kMulticamState, state.bytes(), settings.get());
   return MakeRequest(id, settings);
-}
-
-template <typename T>
-RelFrame FrameOf(std::shared_ptr<T> payload) {
-  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
-                                                     std::move(payload))};
 }
 
 class AutocalNodeTest : public testing::Test {

@@ -7,6 +7,7 @@
 #include "rezaz/core/bokeh/video_bokeh_node.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/node_utils/test_support/frame_of.h"
 #include "rezaz/core/node_utils/test_support/vote_recorder.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
@@ -67,12 +68,6 @@ RequestPayload MakeRequestLedBy(uint32_t lead, uint32_t id) {
   auto settings = MakeAutoSettings();
   UpdateMetadataOrDie(rezaz_vendor_tags::kMulticamState, state.bytes(), settings.get());
   return MakeRequest(id, settings);
-}
-
-template <typename T>
-RelFrame FrameOf(std::shared_ptr<T> payload) {
-  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
-                                                     std::move(payload))};
 }
 
 class BokehNodesTest : public testing::Test {
@@ -148,9 +143,7 @@ TEST_F(BokehNodesTest, TheUltraWideCameraHelpsUntilThePhoneIsTooHot) {
     add(node->request(), MakeRequestLedBy(lead, 0));
     add(node->multicam_yuv_image(), MulticamFrameBundle{FrameOf(MakeImage()), FrameOf(MakeImage())});
     add(node->multicam_data_input(), MulticamFrameBundle{FrameOf(camera), FrameOf(camera)});
-    inputs.frames[node->dpm_mode().port()] = {
-        {0, std::make_shared<DpmFrame>(std::make_shared<CameraTimeDomain>(0), 0, PowerMode::kNormal,
-                                       PowerModeUpdateInfo())}};
+    inputs.frames[node->dpm_mode().port()] = {FrameOf(PowerMode::kNormal)};
     EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
     return votes_->votes.size();
   };

@@ -46,11 +46,6 @@ MetadataAccessList ReadTags() {
                              ANDROID_CONTROL_VIDEO_STABILIZATION_MODE, tags::kMulticamState, tags::kGlidderMode});
 }
 
-std::optional<MulticamState> FindMulticamState(const RequestPayload& request) {
-  const StatusOr<MulticamState> state = GetMulticamState(*request.request_metadata());
-  return state.ok() ? std::optional(*state) : std::nullopt;
-}
-
 bool IsLead(const std::optional<MulticamState>& state) {
   return !state || state->lead_camera_id == state->current_camera_id;
 }
@@ -107,12 +102,6 @@ StatusOr<std::shared_ptr<EisNode>> EisNode::Make(std::string_view name, const De
                                    std::move(foreground_mask_allocator));
 }
 
-template <typename T>
-InputPort EisNode::MakeCameraPort(const std::string& name) const {
-  return spec_.multicam_routing_enabled ? MakeMulticamInputPort<T>("multicam_" + name)
-                                        : InputPort(name, FrameTypePattern::For<T>());
-}
-
 EisNode::EisNode(std::string_view name, Controllers controllers, const EisNodeSpec& spec,
                  std::shared_ptr<Allocator> allocator, std::shared_ptr<Allocator> foreground_mask_allocator)
     : Node(name, /*instance_parallelizable=*/true),
@@ -129,11 +118,12 @@ EisNode::EisNode(std::string_view name, Controllers controllers, const EisNodeSp
       preview_power_mode_(spec.camera_id, controllers_.throttle),
       sample_query_request_("sample_query_request", ReadTags()),
       preview_request_("preview_request", ReadTags()),
-      scaled_yuv_image_(MakeCameraPort<Image>("scaled_yuv_image")),
-      raw_to_yuv_crop_(MakeCameraPort<NormalizedCrop>("raw_to_yuv_crop")),
-      af_data_(MakeCameraPort<AfFrameData>("af_data")),
-      actuator_input_(MakeCameraPort<ActuatorReadoutPacket>("actuator_readout_packet_input")),
-      ois_input_(MakeCameraPort<OisSamplePacket>("ois_sample_packet_input")),
+      scaled_yuv_image_(MakeCameraPort<Image>(spec.multicam_routing_enabled, "scaled_yuv_image")),
+      raw_to_yuv_crop_(MakeCameraPort<NormalizedCrop>(spec.multicam_routing_enabled, "raw_to_yuv_crop")),
+      af_data_(MakeCameraPort<AfFrameData>(spec.multicam_routing_enabled, "af_data")),
+      actuator_input_(
+          MakeCameraPort<ActuatorReadoutPacket>(spec.multicam_routing_enabled, "actuator_readout_packet_input")),
+      ois_input_(MakeCameraPort<OisSamplePacket>(spec.multicam_routing_enabled, "ois_sample_packet_input")),
       multicam_data_input_(MakeMulticamInputPort<RoutedCamera>("multicam_data")),
       video_request_("video_request", ReadTags()) {
   const bool routed = spec.multicam_routing_enabled;

@@ -156,8 +156,6 @@ class EisNode : public Node {
   Status StopImpl() override;
 
  private:
-  template <typename T>
-  InputPort MakeCameraPort(const std::string& name) const;
   RoutedCamera DescribeThisCamera(const RequestPayload& request) const;
 
   Status Query(NodeRun& run);

@@ -14,6 +14,7 @@
 #include "rezaz/controllers/ois/test_support/fake_ois_controller.h"
 #include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/node_utils/test_support/frame_of.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
 #include "rezaz/memory/heap_allocator.h"
@@ -318,12 +319,6 @@ TEST_F(EisNodeTest, OfTwoExposuresThePhonesMovementCountsDuringTheShortOne) {
   EXPECT_EQ(stabiliser_->inputs.front().start_of_exposure, start);
 }
 
-template <typename T>
-RelFrame FrameOf(std::shared_ptr<T> payload) {
-  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
-                                                     std::move(payload))};
-}
-
 TEST_F(EisNodeTest, TheLeadSpeaksForBothLensesAndTheFollowerForNone) {
   constexpr uint32_t kMain = ThreeADevice::kCameraId;
   constexpr uint32_t kOther = 5;
@@ -346,9 +341,7 @@ TEST_F(EisNodeTest, TheLeadSpeaksForBothLensesAndTheFollowerForNone) {
     inputs.frames[node->shutter_notification_for_preview().port()] = {FrameOf(MakeShutter(kFrameNs))};
     put(node->actuator_readout_packet_input(), MulticamFrameBundle{FrameOf(readout), FrameOf(readout)});
     put(node->multicam_data_input(), MulticamFrameBundle{FrameOf(other), FrameOf(other)});
-    inputs.frames[node->dpm_mode_for_preview().port()] = {
-        {0, std::make_shared<DpmFrame>(std::make_shared<CameraTimeDomain>(0), 0, PowerMode::kNormal,
-                                       PowerModeUpdateInfo())}};
+    inputs.frames[node->dpm_mode_for_preview().port()] = {FrameOf(PowerMode::kNormal)};
     lens_->converted_for.clear();
     EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
     return lens_->converted_for;

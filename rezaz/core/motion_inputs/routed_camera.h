@@ -4,10 +4,13 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/controllers/actuator/actuator_controller.h"
+#include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/core/data_types/request_payload.h"
 #include "rezaz/fabric/node/node_run.h"
 
 namespace rezaz {
@@ -22,6 +25,18 @@ struct RoutedCamera {
   bool is_bypassed = false;                      // to save power
   std::optional<Rect> crop_region;               // that its request asks for
 };
+
+// For one payload of the node's own camera, or for those of both cameras in a node that is routed.
+template <typename T>
+InputPort MakeCameraPort(bool is_routed, const std::string& name) {
+  return is_routed ? MakeMulticamInputPort<T>("multicam_" + name) : InputPort(name, FrameTypePattern::For<T>());
+}
+
+// None without a coordinator.
+inline std::optional<MulticamState> FindMulticamState(const RequestPayload& request) {
+  const StatusOr<MulticamState> state = GetMulticamState(*request.request_metadata());
+  return state.ok() ? std::optional(*state) : std::nullopt;
+}
 
 // The payload of one camera. A port that is no multi-camera port has only its own camera's. Null for a drop.
 template <typename T>

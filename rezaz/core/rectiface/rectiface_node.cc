@@ -57,11 +57,6 @@ bool IsActive(const MulticamState& state, uint32_t camera_number) {
   return state.lead_camera_id == camera_number || (state.num_followers > 0 && (state.followers[0].reasons & 1) != 0);
 }
 
-std::optional<MulticamState> FindMulticamState(const RequestPayload& request) {
-  const StatusOr<MulticamState> state = GetMulticamState(*request.request_metadata());
-  return state.ok() ? std::optional(*state) : std::nullopt;
-}
-
 float AspectRatioOf(int width, int height) {
   return static_cast<float>(width) / static_cast<float>(std::max(height, 1));
 }
@@ -97,12 +92,6 @@ StatusOr<std::shared_ptr<RectifaceNode>> RectifaceNode::Make(std::string_view na
   return std::make_shared<RectifaceNode>(name, std::move(controllers), spec, std::move(allocator));
 }
 
-template <typename T>
-InputPort RectifaceNode::MakeCameraPort(const std::string& name) const {
-  return spec_.multicam_routing_enabled ? MakeMulticamInputPort<T>("multicam_" + name)
-                                        : InputPort(name, FrameTypePattern::For<T>());
-}
-
 RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, const RectifaceNodeSpec& spec,
                              std::shared_ptr<Allocator> allocator)
     : Node(name, /*instance_parallelizable=*/true),
@@ -116,11 +105,12 @@ RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, con
       power_mode_(spec.camera_id, controllers_.throttle),
       query_request_("query_request", ReadTags()),
       process_request_("process_request", ReadTags()),
-      yuv_image_(MakeCameraPort<Image>("yuv_image")),
-      raw_to_yuv_crop_(MakeCameraPort<NormalizedCrop>("raw_to_yuv_crop_input")),
-      af_data_(MakeCameraPort<AfFrameData>("af_data")),
-      actuator_input_(MakeCameraPort<ActuatorReadoutPacket>("actuator_readout_packet_input")),
-      ois_input_(MakeCameraPort<OisSamplePacket>("ois_sample_packet_input")),
+      yuv_image_(MakeCameraPort<Image>(spec.multicam_routing_enabled, "yuv_image")),
+      raw_to_yuv_crop_(MakeCameraPort<NormalizedCrop>(spec.multicam_routing_enabled, "raw_to_yuv_crop_input")),
+      af_data_(MakeCameraPort<AfFrameData>(spec.multicam_routing_enabled, "af_data")),
+      actuator_input_(
+          MakeCameraPort<ActuatorReadoutPacket>(spec.multicam_routing_enabled, "actuator_readout_packet_input")),
+      ois_input_(MakeCameraPort<OisSamplePacket>(spec.multicam_routing_enabled, "ois_sample_packet_input")),
       multicam_data_input_(MakeMulticamInputPort<RectifaceMulticamData>("multicam_data_input")),
       blending_signal_(MakeMulticamInputPort<BlendingSignal>("multicam_blending_signal_input")) {
   const bool routed = spec.multicam_routing_enabled;
@@ -228,12 +218,12 @@ Status RectifaceNode::ProcessInput(const InputFrameMap& inputs) {
 }
 
 RectifaceMulticamData RectifaceNode::DescribeThisCamera() const {
-  return {.camera_id = spec_.camera_id,
-          .active_array_size = spec_.active_array_size,
-          .sensor_mode_crop = spec_.sensor_mode_crop,
-          .ois_unit = spec_.ois_unit,
-          .actuator = controllers_.actuator,
-          .is_active = true};
+  return {{.camera_id = spec_.camera_id,
+           .active_array_size = spec_.active_array_size,
+           .sensor_mode_crop = spec_.sensor_mode_crop,
+           .ois_unit = spec_.ois_unit,
+           .actuator = controllers_.actuator},
+          /*is_active=*/true};
 }
 
 Status RectifaceNode::Query(NodeRun& run) {
@@ -388,17 +378,6 @@ void RectifaceNode::AddScene(const NodeRun& run, RectifaceControllerInput& input
   const TrackingData* tracked = run.Get(zir_tracking_data_);
   if (tracked == nullptr) tracked = run.Get(aizoom_tracking_data_);
   if (tracked != nullptr) input.roi_tracking_data = tracked->payload;
-}
-
-// Null for a drop.
-template <typename T>
-std::shared_ptr<T> RectifaceNode::GetOf(MulticamRole role, const InputPort& port, const NodeRun& run) const {
-  if (!port.frame_type_pattern().IsMulticamPattern()) return run.GetShared<T>(port);
-  const auto* const cameras = run.Get<MulticamFrameBundle>(port);
-  const auto index = static_cast<size_t>(role);
-  if (cameras == nullptr || index >= cameras->size()) return nullptr;
-  const Frame& frame = *(*cameras)[index].frame();
-  return frame.IsUsable() ? frame.GetSharedPayload<T>().value_or(nullptr) : nullptr;
 }
 
 void RectifaceNode::AddCamera(const NodeRun& run, MulticamRole role, const RectifaceMulticamData& camera,

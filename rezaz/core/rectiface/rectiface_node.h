@@ -20,6 +20,7 @@
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
+#include "rezaz/core/motion_inputs/routed_camera.h"
 #include "rezaz/core/motion_inputs/sampling_window.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
 #include "rezaz/core/node_utils/optional_ports.h"
@@ -70,15 +71,8 @@ struct RectifaceNodeSpec {
 };
 
 // What the follower's node tells the lead's. Its frames come by themselves.
-struct RectifaceMulticamData {
-  CameraId camera_id;
-  Size active_array_size;
-  Rect sensor_mode_crop;
-  uint32_t ois_unit = 0;
-  std::shared_ptr<ActuatorController> actuator;  // null for a fixed lens
-  bool is_active = false;                        // it streams for the picture, not only to be ready
-  bool is_bypassed = false;                      // to save power
-  std::optional<Rect> crop_region;               // that its request asks for
+struct RectifaceMulticamData : RoutedCamera {
+  bool is_active = false;  // it streams for the picture, not only to be ready
 };
 
 // The token by which the nodes of a logical camera's cameras take turns.
@@ -160,11 +154,6 @@ class RectifaceNode : public Node {
   Status StopImpl() override;
 
  private:
-  template <typename T>
-  InputPort MakeCameraPort(const std::string& name) const;
-  template <typename T>
-  std::shared_ptr<T> GetOf(MulticamRole role, const InputPort& port, const NodeRun& run) const;
-
   RectifaceMulticamData DescribeThisCamera() const;
   Status Query(NodeRun& run);
   Status QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);

@@ -13,6 +13,7 @@
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
 #include "rezaz/controllers/ois/test_support/fake_ois_controller.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/node_utils/test_support/frame_of.h"
 #include "rezaz/core/rectiface/rectiface_crops.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -258,15 +259,6 @@ TEST_F(RectifaceNodeTest, TheLensIsReadOnlyWhileItsCameraIsUsed) {
   EXPECT_THAT(log.text(), testing::HasSubstr("unread"));
 }
 
-template <typename T>
-RelFrame FrameOf(std::shared_ptr<T> payload) {
-  return {0, std::make_shared<SharedPayloadFrame<T>>(std::make_shared<CameraTimeDomain>(0), false, 0, 0,
-                                                     std::move(payload))};
-}
-RelFrame FrameOf(PowerMode mode) {
-  return {0, std::make_shared<DpmFrame>(std::make_shared<CameraTimeDomain>(0), 0, mode, PowerModeUpdateInfo())};
-}
-
 TEST_F(RectifaceNodeTest, APowerModeThatWasAnnouncedHoldsForTheFramesAfterIt) {
   RectifaceNodeSpec spec = spec_;
   spec.multicam_routing_enabled = true;
@@ -296,11 +288,9 @@ TEST_F(RectifaceNodeTest, EachLensIsConvertedByItsOwnCamera) {
   const auto readout = std::make_shared<ActuatorReadoutPacket>(
       ActuatorReadoutPacket{{{.vsync_aligned_timestamp_ns = 1}}, std::make_shared<SoftwareFence>()});
   readout->fence->Signal(OkStatus());
-  const auto other =
-      std::make_shared<RectifaceMulticamData>(RectifaceMulticamData{.camera_id = CameraId(nullptr, kOther, kOther),
-                                                                    .active_array_size = kArray,
-                                                                    .actuator = lens_,
-                                                                    .is_active = true});
+  const auto other = std::make_shared<RectifaceMulticamData>(RectifaceMulticamData{
+      {.camera_id = CameraId(nullptr, kOther, kOther), .active_array_size = kArray, .actuator = lens_},
+      /*is_active=*/true});
   put(node->process_request(), MakeRequestLedBy(ThreeADevice::kCameraId, 0, /*num_active_cameras=*/2));
   put(node->actuator_readout_packet_input(), MulticamFrameBundle{FrameOf(readout), FrameOf(readout)});
   put(node->multicam_data_input(), MulticamFrameBundle{FrameOf(other), FrameOf(other)});
