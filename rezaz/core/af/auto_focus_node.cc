@@ -15,6 +15,7 @@
 #include "rezaz/controllers/tof/tof_controller.h"
 #include "rezaz/core/node_utils/batch_results.h"
 #include "rezaz/core/node_utils/gather_window.h"
+#include "rezaz/core/node_utils/lens_characteristics.h"
 #include "rezaz/core/node_utils/shutter_times.h"
 #include "rezaz/core/node_utils/three_a_inputs.h"
 #include "rezaz/drivers/sensors/pdaf_calibration_choice.h"
@@ -269,11 +270,7 @@ Status AutoFocusNode::StartImpl() {
 
 Status AutoFocusNode::ConfigureController() {
   ASSIGN_OR_RETURN(const CameraCharacteristics* camera_characteristics,
-                   controllers_.model_specific_data->GetCameraCharacteristics(camera_id_),
-                   *this << " failed to get camera characteristics.");
-  if (camera_characteristics->lens_infos.empty()) {
-    return FailedPreconditionErrorBuilder() << *this << ": no lens information in camera characteristics.";
-  }
+                   GetCharacteristicsWithLens(*controllers_.model_specific_data, camera_id_, *this));
   const CalibrationDataController& calibration = *controllers_.calibration_data;
   ASSIGN_OR_RETURN(multicam_calibration_, calibration.GetAecSyncCalibration(),
                    *this << " failed to get multicam calibration data.");

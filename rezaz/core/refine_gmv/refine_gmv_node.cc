@@ -147,6 +147,21 @@ Status RefineGmvNode::ProcessInput(const InputFrameMap& inputs) {
   return run.Finish();
 }
 
+StatusOr<RefineGmvNode::Exposure> RefineGmvNode::ReadExposure(const NodeRun& run) const {
+  const ShutterNotification* const shutter = run.Get(shutter_notification_);
+  const SensorProperties* const sensor = run.Get(sensor_properties_);
+  if (shutter == nullptr || sensor == nullptr)
+    return UnavailableErrorBuilder() << "Failed to get the exposure of frame " << run.frame_number();
+  ASSIGN_OR_RETURN(const int64_t start, shutter->GetStartOfExposureTimestamp(),
+                   "Failed to get SOE for frame " << run.frame_number());
+  const int64_t skew = ToInt64Nanoseconds(sensor->rolling_shutter_skew);
+  return Exposure{.start = start,
+                  .end = start + ToInt64Nanoseconds(sensor->exposure_time) + skew,
+                  .skew = skew,
+                  .sensitivity = ToDoubleSeconds(sensor->exposure_time) * sensor->analog_gain * sensor->digital_gain *
+                                 sensor->isp_gain};
+}
+
 StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlignStats& measured) {
   const int64_t frame = run.frame_number();
   if (history_.refined_frame != -1 && frame - history_.refined_frame >= kForgottenAfter) {
@@ -155,32 +170,22 @@ StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlign
     history_.refined_frame = -1;
     history_.motion = {};
   }
-  const ShutterNotification* const shutter = run.Get(shutter_notification_);
-  const SensorProperties* const sensor = run.Get(sensor_properties_);
-  if (shutter == nullptr || sensor == nullptr)
-    return UnavailableErrorBuilder() << "Failed to get the exposure of frame " << frame;
-  ASSIGN_OR_RETURN(const int64_t start, shutter->GetStartOfExposureTimestamp(),
-                   "Failed to get SOE for frame " << frame);
-
-  const double sensitivity =
-      ToDoubleSeconds(sensor->exposure_time) * sensor->analog_gain * sensor->digital_gain * sensor->isp_gain;
-  const double change = history_.sensitivity > 0 ? sensitivity / history_.sensitivity : 1;
+  ASSIGN_OR_RETURN(const Exposure exposure, ReadExposure(run));
+  const double change = history_.sensitivity > 0 ? exposure.sensitivity / history_.sensitivity : 1;
   const bool exposure_changed = change > kMaxBrightening || change < kMaxDarkening;
 
-  const int64_t skew = ToInt64Nanoseconds(sensor->rolling_shutter_skew);
-  const int64_t end = start + ToInt64Nanoseconds(sensor->exposure_time) + skew;
   const bool follows = history_.frame_number != -1 && frame == history_.frame_number + config_.batch_size;
-  const int64_t motion_start = follows ? history_.end_of_exposure : start;
+  const int64_t motion_start = follows ? history_.end_of_exposure : exposure.start;
   history_.frame_number = frame;
-  history_.end_of_exposure = end;
+  history_.end_of_exposure = exposure.end;
 
-  const auto gyro = GetGyroSamples(motion_start, end);
+  const auto gyro = GetGyroSamples(motion_start, exposure.end);
   if (gyro == nullptr || gyro->empty())
     return UnavailableErrorBuilder() << "There are no gyro samples for frame " << frame;
   GlobalMotionInput input = {.camera_id = config_.camera_id,
-                             .soe_timestamp_ns = start,
-                             .exposure_time_ns = end - start,
-                             .rolling_shutter_skew_duration_ns = skew,
+                             .soe_timestamp_ns = exposure.start,
+                             .exposure_time_ns = exposure.end - exposure.start,
+                             .rolling_shutter_skew_duration_ns = exposure.skew,
                              .motion_start_ns = motion_start,
                              .normalized_sensor_crop = config_.normalized_sensor_crop,
                              .sensor_size = config_.sensor_size,
@@ -202,7 +207,7 @@ StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlign
     LogMotion(frame, config_.camera_id, history_.motion, measured.GetGlobalMotionVector());
   history_.refined_frame = frame;
   history_.needs_reset = false;
-  history_.sensitivity = sensitivity;
+  history_.sensitivity = exposure.sensitivity;
   TnrAlignStats refined = measured;
   Apply(history_.motion, exposure_changed, refined);
   return refined;

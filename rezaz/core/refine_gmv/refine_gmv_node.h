@@ -72,6 +72,14 @@ class RefineGmvNode : public Node {
     bool needs_reset = false;  // since a pause the controller has not seen a frame
   };
 
+  struct Exposure {
+    int64_t start;  // of the first row, in ns of the boot clock
+    int64_t end;    // of the last row
+    int64_t skew;
+    double sensitivity;
+  };
+
+  StatusOr<Exposure> ReadExposure(const NodeRun& run) const;
   StatusOr<TnrAlignStats> Refine(const NodeRun& run, const TnrAlignStats& measured);
   std::shared_ptr<GyroSamplePacket> GetGyroSamples(int64_t from, int64_t to);
 
