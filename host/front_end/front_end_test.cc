@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <functional>
+#include <iterator>
 #include <thread>
 #include <utility>
 
@@ -217,7 +219,7 @@ TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
       {"vendor.camera.debug.enable_front_end_recovery=true", "vendor.camera.debug.enable_hang_detection=true",
        "vendor.camera.debug.isp_fe_event_watchdog=true", "vendor.camera.debug.qmis_event_watchdog_enable.Csi=true"});
   WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
-  for (const int frame : {5, 60}) {
+  for (const int frame : {5, platform::Rounds(200)}) {
     EXPECT_EQ(Take(session, frame), frame);
     const int good_before = session.counts().good;
     Machine::Get().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0));
@@ -228,6 +230,56 @@ TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
   }
   session.Close();  // which reports what was lost
   tablet.warnings().Take();
+}
+
+TEST(FrontEndPicturesTest, RawPictureAndStatisticsOfARequestAreOfOneSensorFrame) {
+  constexpr uint32_t kHistogramLuma = 0x80000000;
+  constexpr Area kCentre = {0.4, 0.4, 0.2, 0.2};
+  constexpr double kBlackLevel = 64;
+  // Without what mixes frames or changes their brightness.
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.debug.force_tnr_on=false",
+                                "vendor.camera.debug.local_tone_mapping_controller_v1.mode=0"});
+  const auto session = tablet.Open(0, {"raw16", "yuv:640x480"});
+  session->SetExposure();
+  session->Set({"android.tonemap.mode=0", "android.tonemap.curveRed=0,0,1,1", "android.tonemap.curveGreen=0,0,1,1",
+                "android.tonemap.curveBlue=0,0,1,1"});
+  const auto alternate = [](int index, hal::CaptureRequest& request) {
+    request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, index % 2 == 0 ? 5'000'000 : 10'000'000);
+  };
+  std::array<double, 3> first = {};  // for each nanosecond of exposure
+  // The sensor runs on between the series, so that the first request of each comes late.
+  for (int series = 0; series < platform::Rounds(5); ++series) {
+    for (const Photo& photo : session->TakeSeries(6, alternate)) {
+      const auto histogram = photo.result->Get<int32_t>(kHistogramLuma);
+      double sum = 0, count = 0;
+      for (size_t bin = 0; bin < histogram.size(); ++bin) sum += (bin + 0.5) * histogram[bin], count += histogram[bin];
+      const double levels[] = {MeasurePatch(photo.image(0), kCentre).green - kBlackLevel,
+                               MeasurePatch(photo.image(1), kCentre).green, sum / count};
+      for (size_t i = 0; i < std::size(levels); ++i) {
+        const double level = levels[i] / photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
+        if (first[i] == 0) first[i] = level;
+        EXPECT_NEAR(level / first[i], 1, 0.05) << "frame " << photo.number << ", " << i;
+      }
+    }
+  }
+}
+
+TEST(FrontEndPicturesTest, ASteadyStreamAllocatesNoImageAfterItsFirstFrames) {
+  LoadedDevice tablet;
+  WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:1920x1080,preview", "yuv:640x480"}));
+  const auto count_buffers = [&session] {
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(session.Submit(), OK);
+    int buffers = 0;
+    for (const char* const device : kDevices) {
+      for (const uint32_t command : {QMIS_CMD_ID_BUFFER_ALLOCATE, QMIS_CMD_ID_BUFFER_ENROLL})
+        buffers += Machine::Get().CommandCount(device, command);
+    }
+    return buffers;
+  };
+  const int buffers = count_buffers();
+  EXPECT_GT(buffers, 0);
+  EXPECT_EQ(count_buffers(), buffers);
+  session.WaitUntilAllEnded();
 }
 
 TEST(RawInjectionTest, AMissingFileFailsItsRequestsAndNothingElse) {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 
 #include "host/phone_services.h"
@@ -15,6 +16,7 @@
 #include "platform/android/services/interference_avoidance.h"
 #include "platform/android/services/power.h"
 #include "platform/android/sysfs.h"
+#include "platform/android/trusty.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/test_support/rounds.h"
 #include "platform/thread/mutex.h"
@@ -116,7 +118,7 @@ TEST(BenchServices, TheSensorTakesTheLinkRateThatSparesTheRadio) {
   platform::RemoveService(instance);
 }
 
-TEST(BenchServices, ProtectedSessionsFindTheirBuffersReadyAfterTheDisplayWasOff) {
+TEST(BenchServices, ProtectedSessionsSecureTheirBlocksAndFindBuffersReadyAfterTheDisplayWasOff) {
   LoadedDevice bench(kBench);
   std::vector<hal::Stream> streams = bench.MakeStreams(1, {"yuv:640x480,preview"});
   streams[0].usage |= static_cast<uint64_t>(aidl::android::hardware::graphics::common::BufferUsage::PROTECTED);
@@ -127,6 +129,11 @@ TEST(BenchServices, ProtectedSessionsFindTheirBuffersReadyAfterTheDisplayWasOff)
     session.WaitUntilAllEnded();
     EXPECT_EQ(session.counts().good, 5);
     session.Close();
+    std::map<std::pair<uint32_t, uint32_t>, std::vector<uint32_t>> switches;  // of each block
+    for (const auto& request : platform::TakeSecureCameraRequests())
+      switches[{request.ip_code, request.instance}].push_back(request.state);
+    EXPECT_THAT(switches, testing::SizeIs(3)) << "receiver, image pipe and its scaler";
+    EXPECT_THAT(switches, testing::Each(testing::Pair(testing::_, testing::ElementsAre(1, 2))));
     for (const char* state : {"Off", "On"}) EXPECT_TRUE(platform::SetDisplayState(root, state));
   }
 }
