@@ -3,118 +3,43 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <malloc.h>
 
+#include <chrono>
 #include <cstring>
-#include <filesystem>
-#include <optional>
-#include <random>
 #include <thread>
 
-#include "host/device_root.h"
-#include "host/test_support/watched_session.h"
+#include "host/test_support/conformance.h"
+#include "host/test_support/resources.h"
 #include "platform/android/log.h"
-#include "platform/android/properties.h"
-#include "platform/android/services/remote_camera/remote_camera.h"
 
 namespace host {
 namespace {
 
 using android::OK;
 
-struct Graph {
-  const char* name;
-  const char* format;      // of its one stream
-  bool is_remote = false;  // with another device's camera in place of camera 0
+ConformanceRow Graph(const std::string& name, const char* stream) {
+  return {.name = name,
+          .streams = {stream},
+          .properties = {"persist.vendor.camera.request_specific_graph=" + name},
+          .mix_steps = 60};
+}
+
+const ConformanceRow kGraphs[] = {
+    Graph("TestPatternGraph", "raw10"),
+    Graph("TestSensorGraph", "yuv"),
+    Graph("GenericGraph", "yuv"),
+    {.name = "ProxyGraph", .streams = {"yuv"}, .is_remote = true, .mix_steps = 60},
+    {.name = "RemappingBlackFrameGraph", .streams = {"raw10"}, .is_remote = true, .mix_steps = 60},
 };
-constexpr Graph kGraphs[] = {
-    {"TestPatternGraph", "raw10"},
-    {"TestSensorGraph", "yuv"},
-    {"GenericGraph", "yuv"},
-    {"ProxyGraph", "yuv", true},
-    {"RemappingBlackFrameGraph", "raw10", true},
-};
+const auto kGraphsAlsoRecycled = testing::Combine(testing::ValuesIn(kGraphs), testing::Bool());
 
-void PrintTo(const Graph& graph, std::ostream* out) { *out << graph.name; }
+INSTANTIATE_TEST_SUITE_P(, Conformance, kGraphsAlsoRecycled, NameConformance);
+INSTANTIATE_TEST_SUITE_P(, ConformanceMix, kGraphsAlsoRecycled, NameConformance);
 
-struct Resources {
-  static Resources Now() {
-    const auto count = [](const char* directory) {
-      return std::distance(std::filesystem::directory_iterator(directory), {});
-    };
-    const struct mallinfo2 heap = mallinfo2();
-    return {count("/proc/self/fd"), count("/proc/self/task"), heap.uordblks + heap.hblkhd};
-  }
+class GraphConformance : public Conformance {};
+INSTANTIATE_TEST_SUITE_P(, GraphConformance, kGraphsAlsoRecycled, NameConformance);
 
-  ptrdiff_t descriptors;
-  ptrdiff_t threads;
-  size_t heap_bytes;
-};
-
-// The parameter is the graph, and whether it may be recycled.
-class Conformance : public testing::TestWithParam<std::tuple<Graph, bool>> {
- protected:
-  void SetUp() override {
-    android::base::SetMinimumLogSeverity(android::base::WARNING);
-    std::string error;
-    ASSERT_TRUE(SetUpDeviceRoot("", &error)) << error;
-    if (graph().is_remote) remote_.emplace();
-    service_ = CameraService::Start("librezaz_hwl.so", &error);
-    ASSERT_NE(service_, nullptr) << error;
-    ASSERT_TRUE(!remote_ || remote_->WaitUntilConnected());
-    for (const uint32_t id : service_->camera_ids()) {
-      ASSERT_NE(cameras_.emplace_back(service_->GetCamera(id, &error)), nullptr) << error;
-    }
-    ASSERT_EQ(cameras_.size(), 2);
-  }
-
-  static const Graph& graph() { return std::get<Graph>(GetParam()); }
-
-  // At the smallest size, or the one after it.
-  std::vector<hal::Stream> Streams(int camera = 0, int32_t stream_id = 0, bool larger = false) const {
-    const StreamFormat* const format = FindStreamFormat(graph().format);
-    const std::vector<Size> sizes = cameras_[camera]->OutputSizes(*format);
-    std::string error;
-    const Size size = sizes.at(sizes.size() - (larger && sizes.size() > 1 ? 2 : 1));
-    return {cameras_[camera]->MakeStream(stream_id, {format, size}, &error).value()};
-  }
-
-  WatchedSession Open(int camera = 0) const {
-    std::vector<std::string> settings;
-    if (graph().is_remote && camera == 0) settings = {"com.vorivu.rezaz.GlimwickCameraId=7"};
-    return {*cameras_[camera], Streams(camera), {.settings = settings}};
-  }
-
-  static void ExpectGoodFrames(WatchedSession& session, int count) {
-    session.WaitUntilAllEnded();
-    const int good_before = session.counts().good;
-    for (int i = 0; i < count; ++i) ASSERT_EQ(session.Submit(), OK);
-    session.WaitUntilAllEnded();
-    EXPECT_EQ(session.counts().good - good_before, count);
-  }
-
-  // Each opening ends with requests still queued.
-  void OpenAndStream(int openings, int requests_each) const {
-    for (int i = 0; i < openings; ++i) {
-      WatchedSession session = Open(i % 2);
-      for (int j = 0; j < requests_each; ++j) ASSERT_EQ(session.Submit(), OK);
-    }
-  }
-
-  // A session's own settings have its pictures taken by a remote camera.
-  const platform::ScopedProperty graph_{"persist.vendor.camera.request_specific_graph",
-                                        graph().is_remote ? "" : graph().name};
-  const platform::ScopedProperty recycling_{"vendor.camera.debug.force_graph_recycling",
-                                            std::get<bool>(GetParam()) ? "true" : "false"};
-  // Both numbers of parts in which results come, without more runs.
-  const platform::ScopedProperty partial_results_{"persist.vendor.camera.partial_result_count",
-                                                  std::get<bool>(GetParam()) ? "1" : "2"};
-  std::optional<platform::RemoteCamera> remote_;
-  std::unique_ptr<CameraService> service_;
-  std::vector<std::unique_ptr<Camera>> cameras_;
-};
-
-TEST_P(Conformance, AnswersEveryNumberOfRequests) {
+TEST_P(GraphConformance, AnswersEveryNumberOfRequests) {
   WatchedSession session = Open();
   for (const int count : {1, 2, 3, 5, 8, 13, 21, 34, 55, 89}) {
     ExpectGoodFrames(session, count);
@@ -122,61 +47,7 @@ TEST_P(Conformance, AnswersEveryNumberOfRequests) {
   }
 }
 
-TEST_P(Conformance, StreamsAgainAfterEachFlushAndReconfiguration) {
-  WatchedSession session = Open();
-  session.Flush();
-  for (int round = 0; round < 6; ++round) {
-    for (int i = 0; i < round; ++i) ASSERT_EQ(session.Submit(), OK);
-    session.Flush();
-    ExpectGoodFrames(session, 2);
-    for (int i = 0; i < round; ++i) ASSERT_EQ(session.Submit(), OK);
-    ASSERT_EQ(session.Configure(Streams(0, round / 2, round % 3 == 0)), OK);
-  }
-}
-
-TEST_P(Conformance, ClosesWithRequestsStillQueuedAndKeepsNothing) {
-  OpenAndStream(2, 3);
-  const Resources before = Resources::Now();
-  for (const int requests : {0, 1, 4, 9}) OpenAndStream(2, requests);
-  // A session's performance report is written after it has closed.
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (Resources::Now().descriptors > before.descriptors) {
-    ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "descriptors were left open";
-    std::this_thread::yield();
-  }
-}
-
-TEST_P(Conformance, RunsBothCamerasAtOnce) {
-  WatchedSession rear = Open(0), front = Open(1);
-  const std::jthread other([&] { ExpectGoodFrames(front, 13); });
-  ExpectGoodFrames(rear, 13);
-}
-
-TEST_P(Conformance, SurvivesARandomMixFromSeveralThreads) {
-  WatchedSession session = Open();
-  const auto act = [&](uint32_t seed) {
-    std::mt19937 random(seed);
-    for (int step = 0; step < 60; ++step) {
-      const uint32_t choice = random() % 20;
-      if (choice == 0) {
-        session.Reopen();
-      } else if (choice == 1) {
-        EXPECT_EQ(session.Configure(Streams(0, random() % 2, random() % 2)), OK);
-      } else if (choice < 6) {
-        session.Flush();
-      } else {
-        EXPECT_EQ(session.Submit(), OK);
-      }
-    }
-  };
-  {
-    const std::jthread threads[] = {std::jthread(act, 1), std::jthread(act, 2), std::jthread(act, 3)};
-  }
-  ExpectGoodFrames(session, 3);
-  EXPECT_EQ(session.counts().ended, session.counts().accepted);
-}
-
-TEST_P(Conformance, RefusesBadRequestsAndServesTheNext) {
+TEST_P(GraphConformance, RefusesBadRequestsAndServesTheNext) {
   using Request = hal::CaptureRequest;
   WatchedSession session = Open();
   EXPECT_NE(session.Submit([](Request& request) { request.settings = nullptr; }), OK) << "first without settings";
@@ -198,7 +69,7 @@ TEST_P(Conformance, RefusesBadRequestsAndServesTheNext) {
   EXPECT_EQ(session.Submit([](Request& request) { request.settings = nullptr; }), OK) << "later without settings";
 }
 
-TEST_P(Conformance, RefusesBadStreamsAndTakesTheNextConfiguration) {
+TEST_P(GraphConformance, RefusesBadStreamsAndTakesTheNextConfiguration) {
   using Streams = std::vector<hal::Stream>;
   WatchedSession session = Open();
   for (const auto& [what, spoil] : std::initializer_list<std::pair<const char*, void (*)(Streams&)>>{
@@ -217,7 +88,7 @@ TEST_P(Conformance, RefusesBadStreamsAndTakesTheNextConfiguration) {
 }
 
 // Takes minutes, so only ./test --soak runs it.
-TEST_P(Conformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
+TEST_P(GraphConformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
   const auto report = [](const char* when) {
     std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
     const Resources now = Resources::Now();
@@ -234,12 +105,6 @@ TEST_P(Conformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
   EXPECT_EQ(late.threads, early.threads);
   EXPECT_LT(late.heap_bytes, early.heap_bytes + 16 * 1024);  // one block lost in each opening would be more
 }
-
-INSTANTIATE_TEST_SUITE_P(, Conformance, testing::Combine(testing::ValuesIn(kGraphs), testing::Bool()),
-                         [](const auto& info) {
-                           return std::string(std::get<Graph>(info.param).name) +
-                                  (std::get<bool>(info.param) ? "Recycled" : "");
-                         });
 
 }  // namespace
 }  // namespace host

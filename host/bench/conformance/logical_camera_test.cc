@@ -1,0 +1,21 @@
+// What every session must do, for three cameras that take turns while each request zooms elsewhere.
+
+#include <gtest/gtest.h>
+
+#include "host/test_support/conformance.h"
+
+namespace host {
+namespace {
+
+const ConformanceRow kOneStage = {.name = "OneStage",
+                                  .streams = {"yuv,preview"},
+                                  .properties = {"vendor.camera.debug.multicam.enable_two_stage_processing=false"},
+                                  .device = kBench,
+                                  .zooms = true};
+const ConformanceRow kTwoStages = {.name = "TwoStages", .streams = {"yuv,preview"}, .device = kBench, .zooms = true};
+
+INSTANTIATE_TEST_SUITE_P(, ConformanceMix, testing::Values(std::tuple(kOneStage, true), std::tuple(kTwoStages, false)),
+                         NameConformance);
+
+}  // namespace
+}  // namespace host
