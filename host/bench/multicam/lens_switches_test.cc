@@ -1,0 +1,48 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <iterator>
+#include <string>
+#include <utility>
+
+#include "host/test_support/loaded_device.h"
+#include "platform/test_support/rounds.h"
+
+namespace host {
+namespace {
+
+using testing::ContainsRegex;
+using testing::Not;
+
+// What a camera waits for before it takes over is always given back: a wait that ran out would be reported.
+TEST(LensSwitchesTest, NoneOfManyWaitsInVain) {
+  // For the three lenses and the wide's twin, which has the same sensor; from each of them to each other.
+  constexpr float kUltraWide = 0.6, kWide = 1.5, kTwin = 2.5, kTele = 6;
+  constexpr float kZooms[] = {kWide, kTwin,      kTele, kUltraWide, kWide,      kTele,
+                              kTwin, kUltraWide, kTwin, kWide,      kUltraWide, kTele};
+  const int rounds = platform::Rounds(50);
+  // The lead follows each zoom, however often that turns.
+  LoadedDevice bench(kBench, {"vendor.camera.debug.ftr_params.state_change_filter_enable=false"});
+  int switches = 0;
+  uint8_t lead = 0;
+  const auto count_switches = [&](const hal::CaptureResult& result, auto) {
+    if (result.result_metadata == nullptr) return;
+    const auto active = result.result_metadata->Get<uint8_t>(ANDROID_LOGICAL_MULTI_CAMERA_ACTIVE_PHYSICAL_ID);
+    if (!active.empty()) switches += active[0] != std::exchange(lead, active[0]);
+  };
+  WatchedSession session(bench.camera(0), bench.MakeStreams(0, {"yuv:1280x960"}), {.on_result = count_switches});
+  for (int i = 0; i < 2 * rounds; ++i) {
+    session.Submit([&](hal::CaptureRequest& request) {
+      request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, kZooms[i / 2 % std::size(kZooms)]);
+    });
+  }
+  session.WaitUntilAllEnded();
+  session.Close();
+  EXPECT_EQ(session.counts().ended, 2 * rounds);
+  EXPECT_GE(switches, rounds * 4 / 5) << "a camera that wakes to lead can overtake the last one, which costs its frame";
+  for (const std::string& warning : bench.warnings().Take())
+    EXPECT_THAT(warning, Not(ContainsRegex("[Tt]ime(d )?[ -]?out|DEADLINE")));
+}
+
+}  // namespace
+}  // namespace host
