@@ -327,9 +327,8 @@ void SensorNode::ReleaseContext() {
 void SensorNode::Flush(const FlushMarks& marks) {
   uint32_t request_id = 0;
   if (const auto mark = marks.find(request_.GetTimeDomain()); mark != marks.end()) {
-    request_id = mark->second.request_number;
-    flush_mark_request_id_ = request_id;
     flush_mark_frame_number_ = mark->second.frame_number;
+    request_id = mark->second.request_number;
     LOG(INFO) << GetInstanceName() << " flush called with flush_mark at request: " << request_id;
   }
   sensor_controller_->ReleaseLatestRequest();
@@ -348,9 +347,10 @@ Status SensorNode::ProcessInput(const InputFrameMap& inputs) {
     return run.Finish();
   }
   NodeRun run(*this, inputs, request_);
-  const RequestPayload* const request = run.Get(request_);
-  stream_.request_id = request != nullptr ? request->request_id() : EstimateRequestId(run.frame_number());
   const DpmFrame& dpm = DpmFrame::From(run.GetFrame(dpm_mode_), __func__);
+  // That of a dropped request too, since other cameras may wait for this one's settings for it.
+  const uint32_t request_id = dpm.update_info().framework_request_id;
+  stream_.request_id = request_id != UINT32_MAX ? request_id : stream_.request_id + 1;
   if (power_mode_.Update(dpm) == PowerMode::kStandby) {
     StandBy(run, dpm);
     return OkStatus();
@@ -424,13 +424,6 @@ void SensorNode::NoteMulticamState(const CameraMetadata* request) {
     }
   }
   if (held.has_value()) held->enable_framesync = 0;  // no peer is known to have this request
-}
-
-// A dropped frame does not tell its request. But other cameras may wait for this one's settings for it.
-uint32_t SensorNode::EstimateRequestId(int64_t frame_number) const {
-  const int64_t next = int64_t{stream_.request_id} + 1;
-  const int64_t frames_to_mark = flush_mark_frame_number_ - frame_number;
-  return frames_to_mark < 0 ? next : std::max(next, flush_mark_request_id_ - frames_to_mark);
 }
 
 bool SensorNode::IsFlushed(int64_t frame_number) {

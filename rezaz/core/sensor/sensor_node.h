@@ -118,7 +118,6 @@ class SensorNode : public Node {
   void StandBy(NodeRun& run, const DpmFrame& dpm);
   Status ServeRequest(NodeRun& run, const DpmFrame& dpm);
   void NoteMulticamState(const CameraMetadata* request);
-  uint32_t EstimateRequestId(int64_t frame_number) const;
   bool IsFlushed(int64_t frame_number);
   SensorSideInputs GatherSideInputs(const NodeRun& run, const CameraMetadata* request, const DpmFrame& dpm) const;
   Status ApplySettings(const NodeRun& run, const ExposureConfig& exposure, const SensorSideInputs& side,
@@ -177,7 +176,6 @@ class SensorNode : public Node {
 
   // Shared with Flush. The context is changed under its mutex, and so runs read it without.
   std::atomic<int64_t> flush_mark_frame_number_ = -1;
-  std::atomic<int64_t> flush_mark_request_id_ = 0;
   std::atomic<bool> recent_long_exposure_ = false;
   Mutex context_mutex_;
   std::unique_ptr<MultiSensorContext> sensor_context_;  // may be null while the node is stopped

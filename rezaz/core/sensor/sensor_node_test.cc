@@ -20,6 +20,7 @@ using imaging_driver::WaitUntilIdle;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 class SensorNodeTest : public testing::Test, public SensorNodeRig {
  protected:
@@ -168,6 +169,17 @@ TEST_F(SensorNodeTest, WhatTheSensorRefusesCostsOneFrame) {
   next_frame = 0;
   Send({});
   Timestamp(0);
+}
+
+TEST_F(SensorNodeTest, AFirstRequestThatIsDroppedHoldsUpNoOtherCamera) {
+  const LogCapture log;
+  Start();
+  Send({.requested_frames = 0});
+  const auto lead = *controller->OpenCameraContext(Requirements(second_camera));
+  const MulticamState group = {
+      .current_camera_id = second_camera.GetInternalId(), .enable_framesync = 1, .num_active_cameras = 2};
+  EXPECT_OK(lead->ProcessRequest({.request_id = 0, .multicam_state = &group}, {.exposure_time = Milliseconds(1)}));
+  EXPECT_THAT(log.text(), Not(HasSubstr("may not be in sync")));
 }
 
 TEST_F(SensorNodeTest, AFlushDropsUpToItsMarkAndEndsLongExposures) {
