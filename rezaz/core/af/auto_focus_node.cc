@@ -34,7 +34,6 @@ constexpr Property<bool> kTimingLogs{"vendor.camera.debug.enable_af_timing_debug
                                      "logs each ranging result that focus gets"};
 
 constexpr std::string_view kModeUpdatingGroup = "mode_updating_group";
-constexpr std::string_view kAlgorithmGroup = "algorithm_group";
 constexpr uint8_t kFocusMetric = 3;
 constexpr size_t kExpectedResultEntries = 20;
 

@@ -89,6 +89,8 @@ class AutoFocusNode : public Node {
     std::shared_ptr<TofController> tof;  // may be null
   };
 
+  static constexpr std::string_view kAlgorithmGroup = "algorithm_group";
+
   // NotFound without one of those controllers.
   static StatusOr<std::shared_ptr<AutoFocusNode>> Make(std::string_view name, const DeviceContext& device_context,
                                                        const AutoFocusInputSpec& input_spec, const CameraId& camera_id);

@@ -16,6 +16,7 @@
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/tof/tof_node.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
+#include "rezaz/fabric/node/node_instance_sequencer.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
 namespace rezaz {
@@ -81,6 +82,14 @@ bool MeasuresSoftwareFocusValue(const CameraBuild& build) {
          build.device_context.GetController(ControllerId::kSoftwareFocusValue).ok();
 }
 
+// The cameras of a logical camera focus in turns, the lead first: the graph's sequencer holds a node back until its
+// turn, or else tokens are routed between them. The sequencer cannot count in batches.
+bool HasSequencer(const CameraBuild& build) {
+  return build.graph.AreNodeInstanceSequencersEnabled() && build.config.af_node_instance_sequencer_enabled &&
+         build.batch_size == 1;
+}
+bool RoutesTurns(const CameraBuild& build) { return build.multicam_routing != nullptr && !HasSequencer(build); }
+
 AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
   const PhaseDetectionPlan phase = PlanPhaseDetection(build);
   const auto& video = build.streams.yuv.video_stream_output_spec;
@@ -106,11 +115,10 @@ AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
       .isp_input_raw_image_size = build.binned_sensor_size(),
       .eco_input_size = video ? video->size : Size(),
   };
-  spec.multicam_enabled = build.multicam_routing != nullptr;
+  spec.multicam_enabled = RoutesTurns(build);
   return spec;
 }
 
-// The cameras of a logical camera focus in turns: the lead first, and after the request before.
 void RouteTurns(const CameraBuild& build, AutoFocusNode& af) {
   using enum MulticamInputPortGroupId;
   using enum MulticamRole;
@@ -337,7 +345,8 @@ Status AddFocus(CameraBuild& build) {
   if (!build.features.lens_af_capable) return OkStatus();
   RETURN_IF_ERROR(DescribeLensToActuator(build));
   ASSIGN_OR_RETURN(AutoFocusNode* const af, AddAfNode(build));
-  if (build.multicam_routing != nullptr) RouteTurns(build, *af);
+  if (RoutesTurns(build)) RouteTurns(build, *af);
+  if (HasSequencer(build)) build.graph.AddNodeInstanceSequencer(af, AutoFocusNode::kAlgorithmGroup, {});
   ASSIGN_OR_RETURN(ActuatorNode* const actuator, AddActuatorNode(build, *af));
   ASSIGN_OR_RETURN(PhaseDetectionNode* const pd, AddPhaseDetection(build, *af));
   return AddAfMetadataNode(build, *af, *actuator, pd);

@@ -101,8 +101,9 @@ void CameraPerformanceAnalyzerImpl::RecordNodeInstanceSequencerSignal(const Node
   const StatusOr<int64_t> waiting_frame = FrameNumberFromRequestId(waiting_request, waiting.camera_id);
   if (!signalling_frame.ok() || !waiting_frame.ok()) {
     const auto failure = [](const StatusOr<int64_t>& frame) { return frame.ok() ? "" : frame.status().ToString(); };
-    LOG(ERROR) << "Skipping RecordNodeInstanceSequencerSignal. Unable to convert to "
-               << "frame number: " << failure(signalling_frame) << " " << failure(waiting_frame);
+    // The waiting camera's request may not have entered its graph yet.
+    LOG(INFO) << "Skipping RecordNodeInstanceSequencerSignal. Unable to convert to "
+              << "frame number: " << failure(signalling_frame) << " " << failure(waiting_frame);
     return;
   }
   const FrameRecord::SequencerSignal signal = {.signalling_group = &node_groups_.Intern(signalling).key(),
