@@ -527,6 +527,20 @@ TEST_F(VirtualPairTest, ACameraThatLeavesKeepsItsFrontEndUntilTheSensorSwitchesA
   EXPECT_TRUE(power_down(virtual_camera));
 }
 
+TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorOnlyOnceItsFrontEndIsUp) {
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+  auto front_end = Block(*controller->sensor_start_barrier(), virtual_camera);  // waits for the other's last frame
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  Run(*twin, 1, 10, nullptr, {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0});
+  auto stop = Begin([&] { return SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}); });
+  EXPECT_TRUE(IsStuck(stop) && !IsIdle());
+  front_end = nullptr;
+  EXPECT_OK(stop.get());
+  EXPECT_TRUE(IsIdle());
+}
+
 TEST_F(VirtualPairTest, AVirtualCameraRunsAloneButNotWithoutTheModeOfASiblingThatTakesPart) {
   {
     const platform::ScopedProperty scale(kTimeoutScale, "1");
