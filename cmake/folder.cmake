@@ -13,8 +13,12 @@ macro(rezaz_add_folders)
   set(folder_list ${PROJECT_BINARY_DIR}/folders.cmake)
   set(scan ${PYTHON} -B ${PROJECT_SOURCE_DIR}/tools/folders.py ${folder_list})
   execute_process(COMMAND ${scan} COMMAND_ERROR_IS_FATAL ANY)
+  # The scan itself says which files it has read, since only then does Ninja forgive that one has been deleted. It runs
+  # again when there are others.
+  file(CONFIGURE OUTPUT ${folder_list}.sources CONTENT "${all_sources}")
   add_custom_command(OUTPUT ${folder_list} COMMAND ${scan}
-    DEPENDS ${all_sources} ${PROJECT_SOURCE_DIR}/tools/folders.py COMMENT "Following includes")
+    DEPENDS ${folder_list}.sources ${PROJECT_SOURCE_DIR}/tools/folders.py DEPFILE ${folder_list}.d
+    COMMENT "Following includes")
   add_custom_target(folder_list DEPENDS ${folder_list})
   include(${folder_list})
 

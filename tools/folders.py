@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Finds the source folders and, from their includes, which other folders each one links.
 
-Usage: folders.py OUTPUT. Writes the result as CMake variables, and leaves OUTPUT alone if nothing changed.
+Usage: folders.py OUTPUT. Writes the result as CMake variables, and leaves OUTPUT alone if nothing changed. What it has
+read is listed in OUTPUT.d, as compilers do it.
 """
 
 import re
@@ -41,6 +42,10 @@ class Folder:
     generates: bool = False
 
 
+def folder_files():
+    return sorted(p for tree in TREES for p in (TOP / tree).rglob("CMakeLists.txt"))
+
+
 def source_files():
     """Every source of the checkout, relative to its top."""
     return sorted(p.relative_to(TOP) for tree in TREES for p in (TOP / tree).rglob("*") if p.suffix in SOURCE_SUFFIXES)
@@ -56,7 +61,7 @@ def is_test_code(path):
 
 def scan():
     folders, programs = {}, set()
-    for cmake_file in sorted(p for tree in TREES for p in (TOP / tree).rglob("CMakeLists.txt")):
+    for cmake_file in folder_files():
         path = cmake_file.parent.relative_to(TOP)
         text = re.sub(r"#.*", "", cmake_file.read_text())
         generates = "rezaz_generate" in text
@@ -122,6 +127,8 @@ def main():
     text = cmake_variables(scan())
     if not output.exists() or output.read_text() != text:
         output.write_text(text)
+    read = [*folder_files(), *(TOP / path for path in source_files())]
+    Path(f"{output}.d").write_text(f"{output}: " + " \\\n  ".join(str(path).replace(" ", "\\ ") for path in read) + "\n")
 
 
 if __name__ == "__main__":

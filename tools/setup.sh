@@ -32,7 +32,7 @@ install_packages() {
 set_up() {
   install_packages
   build=$top/build/$1
-  # Ninja keeps its own files up to date, except at first and when a source has been deleted.
+  # Ninja keeps its own files up to date, but it needs some to begin with.
   if ! ninja -C "$build" --quiet build.ninja &>/dev/null; then
     (cd "$top" && cmake --preset "$1" --log-level=WARNING >/dev/null)
   fi
