@@ -97,6 +97,7 @@ TEST(EisTest, AGyroscopeThatFallsSilentCostsNoFrame) {
 
 TEST(EisTest, AFailureOfTheLibraryCostsOneFrame) {
   LoadedDevice device(kTablet, {"vendor.camera.sim.library_fault_frame=5"});
+  device.warnings().TolerateLostFrames();  // the session's report may come after its close
   {
     const auto session = OpenVideo(device, 0, true);
     for (int i = 0; i < 12; ++i) ASSERT_EQ(session->watched().Submit(), android::OK);
