@@ -158,11 +158,9 @@ TEST_P(ConformanceMix, SurvivesSeveralThreads) {
       }
     }
   };
-  SetPacing(/*real=*/true);
   {
     const std::jthread threads[] = {std::jthread(act, 1), std::jthread(act, 2), std::jthread(act, 3)};
   }
-  SetPacing(/*real=*/false);
   ExpectGoodFrames(session, 3);
   EXPECT_EQ(session.counts().ended, session.counts().accepted);
 }

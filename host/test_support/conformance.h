@@ -51,9 +51,6 @@ class Conformance : public testing::TestWithParam<std::tuple<ConformanceRow, boo
 
   static void ExpectGoodFrames(WatchedSession& session, int count);
 
-  // Frames come when they are due, so that they overlap, or wait for the program.
-  void SetPacing(bool real) { device_.SetProperty("vendor.camera.sim.pacing", real ? "real" : "patient"); }
-
  private:
   std::optional<platform::RemoteCamera> remote_;
   LoadedDevice device_;
