@@ -46,14 +46,15 @@ void RunCases(std::span<const std::string> names, const std::function<void(const
   Index& started = *new (shared) Index(0);
   while (started < names.size()) {
     const size_t started_before = started;
-    EXPECT_TRUE(RunInChild([&] {
+    const bool passed = RunInChild([&] {
       const int failures_before = CountFailures();
       work([&]() -> std::optional<size_t> {
         if (started == names.size() || CountFailures() > failures_before) return std::nullopt;
         alarm(kSecondsPerCase);
         return started++;
       });
-    })) << (started == started_before ? "before any case" : names[started - 1]);
+    });
+    EXPECT_TRUE(passed) << (started == started_before ? "before any case" : names[started - 1]);
     if (started == started_before) break;
   }
   munmap(shared, sizeof(Index));

@@ -62,7 +62,6 @@ constexpr Property<bool> kRawishConditional{"vendor.camera.enable_rawish_conditi
 constexpr Property<bool> kSeparateBackendPath{"vendor.camera.debug.enable_vuzivaz64_separate_backend_path", true,
                                               "from revision 13 on the vuzivaz64 video has a back end of its own"};
 
-constexpr int32_t kMaxBatchSize = 32;
 constexpr float kBatchesPerSecond = 30;
 constexpr uint8_t kFaceUnlock = 2;
 constexpr uint8_t kCustomSceneMode = 100;
@@ -98,8 +97,9 @@ Status DecideBatchSize(Options& o) {
   o.batch_size = o.subgraph_config.hfr_raw_streaming
                      ? GetSessionParameter<int32_t>(o.session_params(), tags::kHfrRawBatchSize).value_or(0)
                      : kHfrBatchSize.Find().value_or(o.ae_target_fps_range.max / kBatchesPerSecond);
-  if (o.batch_size < 1 || o.batch_size > kMaxBatchSize) {
-    return InvalidArgumentErrorBuilder() << "A batch has 1 to " << kMaxBatchSize << " frames, not " << o.batch_size;
+  // An application can ask for any; the front end would refuse each batch of another size.
+  if (o.batch_size != 4 && o.batch_size != 8 && o.batch_size != 16) {
+    return InvalidArgumentErrorBuilder() << "A batch has 4, 8 or 16 frames, not " << o.batch_size;
   }
   LOG(INFO) << "Building graph in high frame rate mode, frame_rate_range: " << o.ae_target_fps_range
             << ", batch size: " << o.batch_size;
