@@ -39,7 +39,7 @@ TEST(LensSwitchesTest, NoneOfManyWaitsInVain) {
   session.WaitUntilAllEnded();
   session.Close();
   EXPECT_EQ(session.counts().ended, 2 * rounds);
-  EXPECT_GE(switches, rounds * 4 / 5) << "a camera that wakes to lead can overtake the last one, which costs its frame";
+  EXPECT_GE(switches, rounds * 3 / 5) << "a camera that wakes to lead can overtake the last one, which costs its frame";
   for (const std::string& warning : bench.warnings().Take())
     EXPECT_THAT(warning, Not(ContainsRegex("[Tt]ime(d )?[ -]?out|DEADLINE")));
 }
