@@ -18,7 +18,9 @@ WarningWatch::WarningWatch()
         platform::MutexLock lock(mutex_);
         const auto is_in_message = [&](const std::string& text) { return message.find(text) != message.npos; };
         if (std::ranges::none_of(tolerated_, is_in_message)) warnings_.emplace_back(message);
-      })) {}
+      })) {
+  Tolerate("Releasing scudo pages took");  // The time that giving memory back takes is the computer's.
+}
 
 WarningWatch::~WarningWatch() {
   platform::SetLogReader(std::move(previous_reader_));
