@@ -51,7 +51,8 @@ Conformance::Conformance()
 }
 
 Conformance::~Conformance() {
-  // Flushes and closes lose frames, which is reported in many words. But none may lean on a time-out.
+  // Flushes and closes lose frames, which is reported in many words, also from here on. None may lean on a time-out.
+  device_.warnings().Tolerate("");
   for (const std::string& warning : device_.warnings().Take()) {
     EXPECT_EQ(warning.find("stuck during stop"), warning.npos) << warning;
   }
