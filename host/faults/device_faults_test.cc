@@ -84,7 +84,8 @@ class FaultyTablet {
     warnings_.Tolerate("");
     properties_.emplace_back("ro.hardware", std::string(kTablet->name));
     properties_.emplace_back("ro.vendor.camera.root", testing::TempDir() + "faults");
-    properties_.emplace_back("vendor.camera.sim.timeout_scale", has_watches ? "50" : "10");
+    // With less a busy computer looks like a hang; with more the align block's reset takes longer than the graph may.
+    properties_.emplace_back("vendor.camera.sim.timeout_scale", has_watches ? "30" : "10");
     for (const char* const watch : kWatches) {
       if (has_watches) properties_.emplace_back(fmt::format("vendor.camera.debug.{}", watch), "true");
     }

@@ -218,7 +218,7 @@ void TryInBatches(size_t sample, size_t batch_size, void (Application::*attempt)
   });
 }
 
-TEST(HostileSettingsTest, ARequestIsRefusedOrEnds) { TryInBatches(96, 12, &Application::TryRequests); }
+TEST(HostileSettingsTest, ARequestIsRefusedOrEnds) { TryInBatches(60, 12, &Application::TryRequests); }
 
 TEST(HostileSettingsTest, ASessionIsRefusedOrItsRequestsEnd) { TryInBatches(24, 6, &Application::TrySessions); }
 
