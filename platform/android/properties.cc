@@ -112,6 +112,8 @@ class PropertyStore {
   std::unordered_map<std::string, std::string> values_ ABSL_GUARDED_BY(values_mutex_) = {
       {"ro.build.type", "userdebug"},
       {"ro.hardware", "vistelpro"},
+      {"ro.product.product.manufacturer", "Vorivu"},
+      {"ro.product.product.model", "Vistel Pro"},
   };
 };
 

@@ -29,7 +29,9 @@ StatusOr<std::vector<PdafCalibration>> SimulatedCalibrationDataController::GetPd
   PdafCalibration record;
   record.dcc[PdafDccDistance::kNormal] = {
       .map_width = 8, .map_height = 6, .slope = slope, .offset = zeros, .error = zeros};
-  return std::vector{record};
+  std::vector records(2, record);  // a sensor looks for the one of its own kind, and does not focus without
+  records.back().pd_data_type = PdDataType::kPartialPd;
+  return records;
 }
 
 StatusOr<LensShadingCalibration> SimulatedCalibrationDataController::GetLensShadingCalibration(

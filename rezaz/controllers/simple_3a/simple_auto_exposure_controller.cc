@@ -36,10 +36,9 @@ const SensorPerFrameProperties* SensorPropertiesOf(const AeControllerInput& inpu
   return input.synchronized_input.front().input->sensor_properties.get();
 }
 
-std::shared_ptr<ZovaAeOutput> SummarizeExposure(const SensorPerFrameProperties& sensor) {
+std::shared_ptr<ZovaAeOutput> SummarizeExposure(Duration exposure_time, double gain) {
   auto summary = std::make_shared<ZovaAeOutput>();
-  summary->viewfinder_short_tet = static_cast<float>(ToDoubleMilliseconds(sensor.exposure_time) * sensor.analog_gain *
-                                                     sensor.digital_gain * sensor.isp_gain);
+  summary->viewfinder_short_tet = static_cast<float>(ToDoubleMilliseconds(exposure_time) * gain);
   summary->viewfinder_long_tet = 2 * summary->viewfinder_short_tet;
   return summary;
 }
@@ -105,6 +104,13 @@ class SimpleAutoExposureContext : public AutoExposureContext {
     };
   }
 
+  // Before the first statistics. Tone mapping drops a picture that comes without a summary.
+  AeControllerResult MakeInitialResult() const {
+    AeControllerResult result = MakeResult(kInitialExposureTime);
+    result.zova = SummarizeExposure(kInitialExposureTime, kTotalGain);
+    return result;
+  }
+
   // In stops; absent without statistics.
   std::optional<double> Meter(const AeControllerInput& input) const {
     const AeAlgoInput* parsed = input.parsed_ae.get();
@@ -134,7 +140,7 @@ class SimpleAutoExposureContext : public AutoExposureContext {
     if (input.settings_view == nullptr) ++input_statistics_.without_request_metadata;
 
     const SensorPerFrameProperties* sensor = SensorPropertiesOf(input);
-    if (sensor == nullptr) return MakeResult(kInitialExposureTime);
+    if (sensor == nullptr) return MakeInitialResult();
 
     Duration exposure_time = sensor->exposure_time;
     if (const std::optional<double> delta = Meter(input)) {
@@ -143,7 +149,8 @@ class SimpleAutoExposureContext : public AutoExposureContext {
       exposure_time = std::clamp(Nanoseconds(SaturatingCast<int64_t>(nanoseconds)), kMinExposureTime, kMaxExposureTime);
     }
     AeControllerResult result = MakeResult(exposure_time);
-    result.zova = SummarizeExposure(*sensor);
+    result.zova =
+        SummarizeExposure(sensor->exposure_time, sensor->analog_gain * sensor->digital_gain * sensor->isp_gain);
     return result;
   }
 
@@ -156,7 +163,7 @@ class SimpleAutoExposureContext : public AutoExposureContext {
     } else if (cached_output_) {
       cached_output_->reused = 1;
     } else {
-      cached_output_ = MakeResult(kInitialExposureTime);
+      cached_output_ = MakeInitialResult();
     }
 
     // Earlier frames may still be on their way with their own setting of the strobe.

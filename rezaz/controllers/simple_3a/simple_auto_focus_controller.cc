@@ -61,15 +61,29 @@ CdafStatsConfigV1 MakeCdafStatsConfig() {
   return config;
 }
 
+// That cell suits a sensor of 12 megapixels. Within a smaller image it lies in the middle and takes at most half of it.
+void FitCell(Size image, CdafStatsConfigV1& config) {
+  if (config.start_x + config.cell_width <= image.width && config.start_y + config.cell_height <= image.height) return;
+  config.cell_width = std::min(config.cell_width, image.width / 2);
+  config.cell_height = std::min(config.cell_height, image.height / 2);
+  config.start_x = (image.width - config.cell_width) / 2;
+  config.start_y = (image.height - config.cell_height) / 2;
+}
+
 }  // namespace
 
 class SimpleAutoFocusController::SimpleAutoFocusContext : public AutoFocusContext {
  public:
-  explicit SimpleAutoFocusContext(SimpleAutoFocusController& controller) : controller_(controller) {}
+  SimpleAutoFocusContext(SimpleAutoFocusController& controller, std::optional<Size> image)
+      : controller_(controller), image_(image) {}
 
   StatusOr<std::vector<AutoFocusResult>> Process(AfInput& input, ResultMetadata response_metadata, GyroContext*,
                                                  GravityContext*) override {
-    return controller_.Process(input, response_metadata);
+    ASSIGN_OR_RETURN(auto results, controller_.Process(input, response_metadata));
+    for (const AutoFocusResult& result : results) {
+      if (image_ && result.cdaf_settings != nullptr) FitCell(*image_, *result.cdaf_settings);
+    }
+    return results;
   }
   void GetFrameDuration(const AfInput&, ResultMetadata, int32_t, Duration*) override {}
   void CollectInstanceOutputs(ResultMetadata) override {}
@@ -80,6 +94,7 @@ class SimpleAutoFocusController::SimpleAutoFocusContext : public AutoFocusContex
 
  private:
   SimpleAutoFocusController& controller_;
+  const std::optional<Size> image_;
 };
 
 SimpleAutoFocusController::SimpleAutoFocusController(std::unique_ptr<AfStateMachine> state_machine,
@@ -92,8 +107,10 @@ AfCharacteristics SimpleAutoFocusController::GetDefaultStatsConfig(const ModuleS
 }
 
 StatusOr<std::unique_ptr<AutoFocusContext>> SimpleAutoFocusController::ConfigureForSession(
-    const ControllerRequirements&, const AfConfigData&) {
-  return std::make_unique<SimpleAutoFocusContext>(*this);
+    const ControllerRequirements&, const AfConfigData& config) {
+  std::optional<Size> image;
+  if (config.sensor_mode != nullptr) image = config.sensor_mode->output.image.size;
+  return std::make_unique<SimpleAutoFocusContext>(*this, image);
 }
 
 std::unique_ptr<CdafStatsConfigV1> SimpleAutoFocusController::GetDefaultCdafStatsConfig() {
@@ -109,7 +126,7 @@ StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const 
   if (const std::optional<float> position = AsLensPosition(input.lens_position)) {
     state_.reported_position = *position;
   } else {
-    LOG_EVERY_N_SEC(WARNING, 1) << "SimpleAutoFocusController: Missing lens position input.";
+    LOG_EVERY_N_SEC(INFO, 1) << "SimpleAutoFocusController: Missing lens position input.";
   }
 
   std::vector<AutoFocusResult> results(1);
@@ -130,8 +147,8 @@ StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const 
   } else if (const rezaz_api::CdafCommonStatistics* stats = RoiStatsOf(input)) {
     RETURN_IF_ERROR(RunAutoFocus(*stats)) << "SimpleAutoFocusController: Error running auto focus";
     result.lens_position = state_.lens_position;
-  } else {
-    LOG_EVERY_N_SEC(WARNING, 1)
+  } else {  // as in the first frames of a session
+    LOG_EVERY_N_SEC(INFO, 1)
         << "SimpleAutoFocusController: Missing synchronized input. Unable to run focusing algorithm for the frame.";
   }
 

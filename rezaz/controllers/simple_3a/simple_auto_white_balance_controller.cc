@@ -30,7 +30,7 @@ WhiteBalanceConfig EstimateGains(const AwbControllerInput& input) {
   }
   const ParsedAwbInput* parsed = input.parsed_stats.front().get();
   if (parsed == nullptr || !parsed->bg_stats || parsed->bg_stats->frame.primary_stats == nullptr) {
-    LOG_EVERY_N_SEC(WARNING, 2) << "Parsed stats not available.";
+    LOG_EVERY_N_SEC(INFO, 2) << "Parsed stats not available.";  // as in the first frames of a session
     return {};
   }
   const ParsedAwbSimpleStatistics& stats = *parsed->bg_stats->frame.primary_stats;

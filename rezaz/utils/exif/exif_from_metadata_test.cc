@@ -109,7 +109,10 @@ TEST_F(ExifTest, ACaptureIsReadBack) {
 
 TEST_F(ExifTest, ExtremeValuesStayTruthful) {
   const platform::ScopedProperty reveal("persist.vendor.camera.exif_reveal_make_model", "true");
-  EXPECT_THAT(Fill(), StatusIs(StatusCode::kNotFound, HasSubstr("Failed to get make")));
+  {
+    const platform::ScopedProperty unset("ro.product.product.manufacturer", "");
+    EXPECT_THAT(Fill(), StatusIs(StatusCode::kNotFound, HasSubstr("Failed to get make")));
+  }
   const platform::ScopedProperty make("ro.product.product.manufacturer", "Vorivu");
   const platform::ScopedProperty model("ro.product.product.model", "Vistel Pro");
   UpdateMetadataOrDie(ANDROID_SENSOR_EXPOSURE_TIME, int64_t{16'000'000'000}, &result_);

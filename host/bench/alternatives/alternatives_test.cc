@@ -1,0 +1,41 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+
+namespace host {
+namespace {
+
+struct Alternative {
+  const char* name;
+  std::vector<std::string> switches;  // below "vendor.camera.debug."
+  bool warns = false;                 // and rightly so
+};
+
+class AlternativesTest : public testing::TestWithParam<Alternative> {};
+
+TEST_P(AlternativesTest, TakesThePicturesOfALogicalCamera) {
+  std::vector<std::string> properties;
+  for (const std::string& name : GetParam().switches) properties.push_back("vendor.camera.debug." + name);
+  LoadedDevice bench(kBench, properties);
+  const auto session = bench.Open(0, {"yuv:640x480,preview", "jpeg:1280x960"});
+  const std::vector<Photo> photos = session->TakeSeries(12);
+  EXPECT_GT(MeasurePatch(photos.back().image(), {0.4, 0.4, 0.2, 0.2}).green, 20);
+  if (GetParam().warns) EXPECT_THAT(bench.warnings().Take(), testing::Not(testing::IsEmpty()));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , AlternativesTest,
+    testing::Values(
+        Alternative{"built_in_3a",
+                    {"force_simple_ae=true", "force_simple_af=true", "force_simple_awb=true", "force_simple_asd=true"}},
+        Alternative{"uncalibrated_modules", {"enable_simulated_calibration_data=true"}, true},
+        Alternative{"cameras_chosen_by_3a", {"enable_multicam_3a_controller=true"}},
+        Alternative{"plain_work_queue", {"enable_graph_runner_deferring_work_queue=false"}, true},
+        Alternative{"ranked_work_queue",
+                    {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),
+    [](const auto& info) { return info.param.name; });
+
+}  // namespace
+}  // namespace host
