@@ -156,7 +156,7 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
     return UnknownErrorBuilder() << "Unsupported power mode " << PowerModeToString(mode);
   }
   if (mode == state_.dpm_mode && mode == PowerMode::kStandby) {
-    stream_.MarkStopped();
+    if (!state_.is_started) stream_.MarkStopped();  // else the front end has called its stop off
     if (frame_number != kNoFrame && drivers_.virtual_pair != nullptr) {
       drivers_.virtual_pair->SignalTransitionFence(drivers_.camera, transition_info);
     }
@@ -229,7 +229,8 @@ std::shared_ptr<QmisFence> MultiSensorContextImpl::GetStopFence() {
 Status MultiSensorContextImpl::Flush(bool recent_long_exposure, uint32_t request_id) {
   SensorDriver& sensor = *drivers_.physical_driver;
   if (!drivers_.is_virtual()) sensor.SetFlushRequestId(request_id);
-  shared_.coordinator.CancelRequest(request_id);
+  // A flush of all names request 0, with which a later session begins.
+  if (request_id != 0) shared_.coordinator.CancelRequest(request_id);
   if (!recent_long_exposure || !sensor.IsStreaming()) return OkStatus();
   return shared_.recovery.RunUnlessRecovering([&] {
     sensor.SetAbortOnPause(true);

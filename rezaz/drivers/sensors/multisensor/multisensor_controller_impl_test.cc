@@ -387,6 +387,7 @@ TEST_F(MultiSensorTest, LeadAndFollowerStartTogetherAndStayInStep) {
   const LogCapture warnings(android::base::WARNING);
   const Context lead = Open(main_camera);
   const Context follower = Open(second_camera);
+  EXPECT_OK(follower->Flush(/*recent_long_exposure=*/false, 0));  // as at the end of a session
   auto blocker = Block(*controller->sensor_start_barrier(), second_camera);
   auto lead_start = Begin([&] { return Run(*lead, 0, 1, &lead_); });
   EXPECT_TRUE(IsStuck(lead_start)) << "for the follower's settings";
@@ -537,6 +538,21 @@ TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorOnlyOnceItsFrontEndIsUp
   auto stop = Begin([&] { return SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}); });
   EXPECT_TRUE(IsStuck(stop) && !IsIdle());
   front_end = nullptr;
+  EXPECT_OK(stop.get());
+  EXPECT_TRUE(IsIdle());
+}
+
+TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorAlsoWhenItsFrontEndIsDoneFirst) {
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  Run(*twin, 1, 10, nullptr, {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0});
+  Block(*controller->sensor_stop_barrier(), virtual_camera) = nullptr;  // it has its last frame
+  auto next_start = Block(*controller->sensor_start_barrier(), virtual_camera);
+  auto stop = Begin([&] { return SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}); });
+  EXPECT_EQ(stop.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  next_start = nullptr;
   EXPECT_OK(stop.get());
   EXPECT_TRUE(IsIdle());
 }

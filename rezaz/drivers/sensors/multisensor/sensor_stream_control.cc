@@ -14,6 +14,7 @@ namespace {
 
 constexpr Duration kDefaultTimeout = Seconds(120);
 constexpr Duration kRestLimit = Milliseconds(500);
+constexpr Duration kFrontEndPollPeriod = Milliseconds(50);
 
 bool IsAborted(const Status& status) { return status.code() == StatusCode::kAborted; }
 
@@ -116,11 +117,23 @@ Status SensorStreamControl::WaitForLastFrame(const std::optional<uint32_t>& requ
   }
   LOG(INFO) << name_ << " StopStreaming, waiting on barrier, request: " << request_id.value_or(UINT32_MAX);
   // The front end of a camera that took over comes up only after the sibling's last frame, and then awaits its own.
-  if (has_taken_over_ && request_id.has_value() && shared_.sensor_start_barrier != nullptr) {
-    const Status is_up = shared_.sensor_start_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
-    if (!is_up.ok()) LOG(INFO) << name_ << " stops without its front end: " << is_up;
-  }
+  if (has_taken_over_ && request_id.has_value() && shared_.sensor_start_barrier != nullptr) AwaitStartOfFrontEnd();
   return shared_.sensor_stop_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
+}
+
+// As soon as the front end has its last frame, it holds back the sensor's next start. So it may be seen to be up only
+// by what it has held the stop back with.
+void SensorStreamControl::AwaitStartOfFrontEnd() const {
+  const CameraId& camera = drivers_.camera;
+  Status is_up;
+  for (Duration waited; waited < kDefaultTimeout; waited += kFrontEndPollPeriod) {
+    if (!shared_.sensor_stop_barrier->WaitUntilStepTaken(camera, ZeroDuration()).ok()) {
+      return shared_.sensor_start_barrier->RemoveSignaledBlockers(camera).IgnoreError();
+    }
+    is_up = shared_.sensor_start_barrier->Wait(camera, kFrontEndPollPeriod).status();
+    if (!IsDeadlineExceeded(is_up)) break;
+  }
+  if (!is_up.ok()) LOG(INFO) << name_ << " stops without its front end: " << is_up;
 }
 
 void SensorStreamControl::AwaitRestOfFrontEnd() const {
@@ -131,6 +144,9 @@ void SensorStreamControl::AwaitRestOfFrontEnd() const {
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
   shared_.permissions.Inherit(drivers_.camera);
+  // Those of the last time, which ended without a stop.
+  if (shared_.sensor_stop_barrier != nullptr)
+    shared_.sensor_stop_barrier->RemoveSignaledBlockers(drivers_.camera).IgnoreError();
   MarkStarted();
   has_taken_over_ = true;
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,

@@ -47,6 +47,7 @@ class SensorStreamControl {
   StatusOr<StartToken> PrepareAndWaitForFrontEnd();
   StatusOr<std::shared_ptr<QmisFence>> StreamOn(uint32_t request_id, const StartToken& token);
   Status WaitForLastFrame(const std::optional<uint32_t>& request_id, bool has_stop_request);
+  void AwaitStartOfFrontEnd() const;
   void MarkStarted();
   void KeepFrontEndUp();
 
