@@ -37,5 +37,17 @@ INSTANTIATE_TEST_SUITE_P(
                     {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),
     [](const auto& info) { return info.param.name; });
 
+TEST(BuiltInFocusTest, FindsTheSubject) {
+  LoadedDevice bench(kBench, {"vendor.camera.debug.force_simple_af=true", "vendor.camera.sim.subject_diopters=4"});
+  const auto session = bench.Open(2, {"yuv:1280x960"});
+  session->Set({"android.control.afMode=4"});
+  const double blurred = MeasureSharpness(session->Take().image());
+  ASSERT_TRUE(session->SkipUntil([](const Photo& photo) {
+    return photo.Get<uint8_t>(ANDROID_CONTROL_AF_STATE) == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
+  }));
+  session->Skip(5);
+  EXPECT_GT(MeasureSharpness(session->Take().image()), 1.5 * blurred);
+}
+
 }  // namespace
 }  // namespace host

@@ -56,12 +56,6 @@ void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, con
   if (input.enabled()) AddSource(group, camera, input.port()->name(), input).Connect(source);
 }
 
-void MulticamSubgraphConnections::RoutePowerMode(Group group, const CameraId& camera, const InputProxy& input,
-                                                 DeferredPort& dpm_mode) {
-  multicam_routing_config_[group].dpm_ports.insert(input.port()->name());
-  Route(group, camera, input, dpm_mode);
-}
-
 void MulticamSubgraphConnections::MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input) {
   if (!input.enabled()) return;
   MulticamRoutingGroupConfig& config = multicam_routing_config_[group];

@@ -38,7 +38,6 @@ class MulticamSubgraphConnections {
   // disabled input is left out; a disabled output is as MarkPortDisabled.
   void Route(Group group, const CameraId& camera, const InputProxy& input, const OutputProxy& source);
   void Route(Group group, const CameraId& camera, const InputProxy& input, DeferredPort& source);
-  void RoutePowerMode(Group group, const CameraId& camera, const InputProxy& input, DeferredPort& dpm_mode);
 
   // This camera has no producer for the input, which gets drops in its place.
   void MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input);
