@@ -387,8 +387,10 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
   graph.reset();  // its nodes may ask for the rest until they are gone
 
   lock.lock();
-  built_ = {.allocators = built_.allocators};  // they stay: the framework still frees its buffers
+  // The allocators stay: the framework still frees its buffers.
+  GraphCachedData rest = std::exchange(built_, {.allocators = built_.allocators});
   lock.unlock();
+  rest = {};  // its profilers write their reports now
   if (std::exchange(analyzer_camera_mode_, 0) != 0) SetTraceCounter("camera_mode_enum", 0);
   DumpAndDestroyAnalyzer(std::move(analyzer));
 }
