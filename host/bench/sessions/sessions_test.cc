@@ -24,6 +24,7 @@
 #include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/test_support/rounds.h"
 
 namespace host {
 namespace {
@@ -584,7 +585,7 @@ constexpr const char* kMixedNodes[] = {"af",
 // CAMERA_MIXES=5000 tries more.
 int CountMixes() {
   const char* const wanted = std::getenv("CAMERA_MIXES");
-  return wanted != nullptr ? std::atoi(wanted) : 40;
+  return wanted != nullptr ? std::atoi(wanted) : platform::kSanitized ? 40 : 200;
 }
 
 TEST(SessionsTest, AnyMixIsServedOrRefusedWithItsReason) {
