@@ -191,7 +191,7 @@ TEST_F(DeviceContextFactoryTest, ACameraWhoseEepromCannotBeReadIsUncalibrated) {
       {"Failed to create EEPROM device, ", [] { return CreateWithout("/dev/qmis-eeprom-fyrax-rear"); }},
       {"Failed to power up EEPROM driver M24C64-eeprom",
        [&] {
-         machine().FailCommand("eeprom-fyrax-rear", QMIS_CMD_ID_DEVICE_ENABLE, -EIO);
+         machine().FailCommand("eeprom-fyrax-rear", QMIS_CMD_ID_DEVICE_ENABLE, -EIO, /*times=*/2);  // it is tried twice
          return CreateDeviceContext("vistelpro");
        }},
   };
