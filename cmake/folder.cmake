@@ -76,7 +76,7 @@ function(rezaz_folder)
       "TSAN_OPTIONS=halt_on_error=1:second_deadlock_stack=1;UBSAN_OPTIONS=print_stacktrace=1")
     # These run the whole simulated device, which takes several processors and, under a sanitizer, many minutes.
     if(arg_LOADS_LIBRARY)
-      set_tests_properties(${folder} PROPERTIES TIMEOUT 2400 PROCESSORS $<IF:$<BOOL:${REZAZ_SANITIZE}>,4,2>)
+      set_tests_properties(${folder} PROPERTIES TIMEOUT 2400 PROCESSORS $<IF:$<BOOL:${REZAZ_SANITIZE}>,3,2>)
     endif()
   endif()
 
