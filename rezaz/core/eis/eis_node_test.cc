@@ -371,7 +371,6 @@ TEST_F(EisNodeTest, TheGraphLearnsHowLongTheVideoIsHeldBack) {
   EXPECT_EQ(get_info(60, kVendorScene).num_lookahead_frames, 44);
 
   EXPECT_EQ(get_info(30).post_crop_margin, 0.125f);
-  const LogCapture log(android::base::WARNING);
   for (const auto& [margin, used] : {std::pair("0.2", 0.2f), std::pair("0.5", 0.125f), std::pair("-1", 0.125f)}) {
     const platform::ScopedProperty property(kDebug + "eis_crop_margin", margin);
     EXPECT_EQ(get_info(30).pre_crop_margin, used);
