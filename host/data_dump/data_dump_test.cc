@@ -117,6 +117,7 @@ TEST_F(DataDumpTest, WritesTheNextFramesWithWhatTunedThem) {
     ASSERT_TRUE(std::regex_search(record, gain, std::regex("sensor_analog_gain_high_precision: (.+)")));
     EXPECT_NEAR(100 * std::stod(gain[1]), photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY), 4);
     EXPECT_THAT(record, HasSubstr("\n        offsets_r: 64\n"));  // the black level
+    EXPECT_THAT(record, AllOf(HasSubstr("\n  scaler_settings {"), HasSubstr("\n  common_zwe_settings {")));
     for (const char* const block :
          {"blc",   "clut",  "csc",       "disparity", "dmsc",      "dpc",           "edgedet", "gamma",
           "hqdns", "lsc",   "lsc_stats", "ltm",       "ltm_gamma", "nfltr",         "nsmix",   "prc",

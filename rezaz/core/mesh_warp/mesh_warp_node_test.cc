@@ -19,6 +19,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
+#include "rezaz_iq/z3_shared/protos/debug/tuning_debug_metadata.pb.h"
 
 namespace rezaz {
 namespace {
@@ -42,7 +43,7 @@ class MeshWarpNodeTest : public testing::Test, public BackEndRig {
   }
 
   void MakeNode() {
-    node_ = *MeshWarpNode::Make("mesh_warp", device_, memory_, spec_);
+    node_ = *MeshWarpNode::Make("video_mesh_warp", device_, memory_, spec_);
     node_->max_fps().Set(30);
     node_->input_size().Set(kSize);
   }
@@ -104,7 +105,7 @@ TEST_F(MeshWarpNodeTest, ThePictureFollowsAMeshOfAnySizeAndIsTurnedAndMirrored) 
 }
 
 TEST_F(MeshWarpNodeTest, CropsToTheRequestButNeverBelowWhatTheEngineTakes) {
-  spec_.roi_crop_enabled = spec_.result_roi_enabled = true;
+  spec_.roi_crop_enabled = spec_.result_roi_enabled = spec_.dump_options.proto = true;
   MakeNode();
   FedNode fed(node_);
   plan_.crop = {0.25, 0.5, 0.5, 0.5};
@@ -115,6 +116,13 @@ TEST_F(MeshWarpNodeTest, CropsToTheRequestButNeverBelowWhatTheEngineTakes) {
   EXPECT_EQ(half->GetSideband().crop_region, plan_.crop);
   EXPECT_TRUE(half->GetSideband().warp_crop_applied);
   EXPECT_EQ(fed.Last<ScalerCrop>(node_->result_roi_output())->region(), Rect(1, 2, 30, 40));
+  const auto dump = fed.Last<CamDataDump>(node_->dump_data());
+  ASSERT_EQ(dump->metadata.size(), 1);
+  const auto& record = *GetCamDataDumpMetadataProto<zeruzeve::ZweWarpSetting>(dump->metadata[0].get());
+  EXPECT_EQ(record.output_crop().left(), 80);
+  EXPECT_EQ(record.output_crop().top(), 120);
+  EXPECT_EQ(record.output_resolution().width(), 160);
+  EXPECT_EQ(record.port_connection_info().node_type(), zeruzeve::NODE_VIDEO);
 
   plan_.crop = {0.875, 0, 0.125, 0.125};  // 40 x 30, in a corner
   const auto least = Warp(fed);

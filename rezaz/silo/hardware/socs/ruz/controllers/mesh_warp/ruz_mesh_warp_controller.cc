@@ -4,6 +4,7 @@
 #include <future>
 #include <utility>
 
+#include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/thread_pool.h"
@@ -11,15 +12,24 @@
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
+#include "rezaz_iq/cam_data_dump/cam_data_dump_utils.h"
 
 namespace rezaz {
 namespace {
 
 constexpr Duration kDriverTimeout = Milliseconds(80);
 constexpr Duration kFrameTimeout = Seconds(1);
+constexpr uint32_t kWarpSettingDumpType = 0x13B;
 
 bool HasStrideThatEngineRefuses(const ImageFormat& format) {
   return std::ranges::any_of(format.components(), [](const auto& plane) { return plane.row_stride_bytes % 16 != 0; });
+}
+
+std::shared_ptr<CamDataDumpMetadata> MakeDumpRecord(const GdcProcessInput& input, const Image& output) {
+  auto record = std::make_shared<TuningMetadataHolder<zeruzeve::ZweWarpSetting>>(kWarpSettingDumpType, /*exposure=*/0);
+  RectToRoi(input.output_crop, record->payload.mutable_output_crop());
+  FillSize(output.GetSize(), record->payload.mutable_output_resolution());
+  return record;
 }
 
 }  // namespace
@@ -91,6 +101,7 @@ class RuzMeshWarpController::RuzMeshWarpContext : public MeshWarpContext {
     Status status = hw_dma_sync_ ? SetUpLink(**first, frame_number) : OkStatus();
     if (status.ok()) status = driver->Process(engine.handle, async, hw_dma_sync_, input, outputs.images);
     if (hw_dma_sync_ && IsDeadlineExceeded(status)) Recover(*driver);
+    if (status.ok() && outputs.dump != nullptr) outputs.dump->metadata.push_back(MakeDumpRecord(input, **first));
     if (!async || !status.ok()) {
       controller_.ReleaseDriver(driver);
       return status;
