@@ -26,7 +26,8 @@ class FakeScaler : public ScalerController {
   size_t failing_call = 0;  // counted from 1
   Status power_result;
   PowerMode power_mode = PowerMode::kStandby;
-  std::unique_ptr<ThreadPool> thread;  // null: it is done when the call returns
+  std::unique_ptr<ThreadPool> thread;                              // null: it is done when the call returns
+  std::vector<std::shared_ptr<CamDataDumpMetadata>> dump_records;  // of each call
 
  private:
   struct Context : ScalerContext {
@@ -35,6 +36,9 @@ class FakeScaler : public ScalerController {
     Status Process(bool, int64_t, const ScalerProcessRequest& request, ScalerProcessOutputs& outputs) override {
       scaler.calls.push_back({request, outputs.images});
       if (scaler.calls.size() == scaler.failing_call) return InternalError("injected");
+      if (outputs.dump != nullptr) {
+        for (const auto& record : scaler.dump_records) outputs.dump->metadata.push_back(record);
+      }
       const auto finish = [given = outputs.images] {
         for (const ScalerImages& images : given) SignalScalerImages(images, OkStatus());
       };

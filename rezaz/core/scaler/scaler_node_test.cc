@@ -7,6 +7,7 @@
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/scaler/fake_scaler_test_util.h"
 #include "rezaz/fabric/test_support/node_contract.h"
+#include "rezaz_iq/z3_shared/protos/debug/tuning_debug_metadata.pb.h"
 
 namespace rezaz {
 namespace {
@@ -171,6 +172,26 @@ TEST_F(ScalerNodeTest, RefusesToStartWithWhatTheScalerCannotDo) {
     Make(config);
     EXPECT_THAT(node_->Start(/*allow_no_ready_observers=*/true).ToString(), HasSubstr(text));
   }
+}
+
+TEST_F(ScalerNodeTest, TheRecordsOfADumpNameTheImageThatTheyAreAbout) {
+  const auto formatter = std::make_shared<TuningMetadataHolder<zeruzeve::ZseOutputFormatterOnlineTranslatorInputs>>();
+  const auto setting = std::make_shared<TuningMetadataHolder<zeruzeve::ZseScalerSetting>>();
+  const auto all = std::make_shared<TuningMetadataHolder<zeruzeve::ScalerNodeMetadata>>();
+  all->payload.add_common_zse_settings();
+  all->payload.add_zse();
+  scaler_->dump_records = {formatter, setting, all};
+  Start({.dump_options = {.proto = true, .yuv = true}});
+  Put(Plan("x")).Advance();
+
+  const CamDataDump* const dump = fed_->Last<CamDataDump>(node_->dump_data());
+  ASSERT_EQ(dump->image_dumps.size(), 1);
+  for (const int32_t key :
+       {formatter->payload.zse_hw_hash_key(), setting->payload.zse_hw_hash_key(),
+        all->payload.common_zse_settings(0).zse_hw_hash_key(), all->payload.zse(0).zse_hw_hash_key()}) {
+    EXPECT_THAT(dump->image_dumps[0].name, testing::EndsWith("_" + std::to_string(key) + ".yuv"));
+  }
+  EXPECT_EQ(setting->payload.port_connection_info().producer_port(), zeruzeve::PORT_ZWE_MESH_WARP_YUV);
 }
 
 TEST_F(ScalerNodeTest, AnswersEveryFrame) {
