@@ -34,7 +34,8 @@ struct ConformanceRow {
 
 void PrintTo(const ConformanceRow& row, std::ostream* out);
 
-// The parameter is the session, and whether its graph may be recycled.
+// The parameter is the session, and whether its results come in one part and its graph may be recycled, as that of a
+// logical camera is when the camera application launches it.
 class Conformance : public testing::TestWithParam<std::tuple<ConformanceRow, bool>> {
  protected:
   Conformance();

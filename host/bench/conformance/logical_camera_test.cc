@@ -9,6 +9,7 @@ namespace {
 
 const ConformanceRow kOneStage = {.name = "OneStage",
                                   .streams = {"yuv,preview"},
+                                  .settings = {"com.vorivu.rezaz.LaunchedByCameraApp=1"},
                                   .properties = {"vendor.camera.debug.multicam.enable_two_stage_processing=false"},
                                   .device = kBench,
                                   .zooms = true};
