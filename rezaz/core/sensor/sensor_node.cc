@@ -467,7 +467,7 @@ Status SensorNode::ApplySettings(const NodeRun& run, const ExposureConfig& expos
                                  .request_id = stream_.request_id,
                                  .multicam_state = stream_.multicam_state ? &*stream_.multicam_state : nullptr,
                                  .transition_info = dpm.update_info(),
-                                 .virtual_transitions = dpm.virtual_transitions()};
+                                 .virtual_transitions = GetVirtualTransitionCameraInfo(dpm)};
   ASSIGN_OR_RETURN(SensorResult result,
                    sensor_context_->ProcessRequest(request, settings_builder_.Build(exposure, side)));
   auto properties = std::make_shared<SensorProperties>(std::move(result.properties));
