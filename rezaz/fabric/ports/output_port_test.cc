@@ -46,6 +46,29 @@ TEST_F(OutputPortTest, APayloadReachesAllConsumersWithoutBeingCopied) {
   }
 }
 
+TEST_F(OutputPortTest, AnotherPortsPayloadGoesOnUnderANumberOfItsOwn) {
+  TypedOutputPort<TestValue> port("out", source_);
+  TypedInputPort<TestValue> input("in");
+  const auto connector = std::make_shared<SimpleConnector>(&port, &input, nullptr);
+  ASSERT_OK(connector->Connect());
+  ASSERT_OK(connector->Start());
+  const auto other_camera = std::make_shared<TimeDomain>("other sensor");
+  const auto frame = std::make_shared<SharedPayloadFrame<TestValue>>(other_camera, /*is_frame_drop=*/false, 70, 71,
+                                                                     std::make_shared<TestValue>());
+  port.SendRestampedClone(*frame, 0, MulticamRole::kFollower, /*flag=*/true);
+
+  ASSERT_OK_AND_ASSIGN(const RelFrameBundle window, connector->GetInput());
+  const Frame& sent = *window[0].frame();
+  EXPECT_EQ(*sent.GetPayload<TestValue>(), *frame->GetPayload<TestValue>());
+  EXPECT_EQ(sent.GetTimeDomain(), port.GetTimeDomain());
+  EXPECT_EQ(sent.GetAbsoluteFrameNumber(), 0);
+  EXPECT_EQ(sent.GetOriginalFrameNumber(), 0);
+  ASSERT_OK_AND_ASSIGN(const MulticamRoutingInfo* const routing, sent.GetMulticamRoutingInfo());
+  EXPECT_EQ(routing->multicam_role, MulticamRole::kFollower);
+  EXPECT_EQ(routing->pre_routing_info->absolute_frame_number, 70);
+  EXPECT_EQ(sent.GetMulticamMarker(), MulticamRoutingInfo::kFlaggedMarker);
+}
+
 TEST_F(OutputPortTest, ReportsTheEndOfAFrameOnlyToTheAnalyzerOfItsTime) {
   struct Analyzer : CameraPerformanceAnalyzer {
     void RecordPortOutput(uint32_t, int64_t number, std::string_view, std::string_view, uint64_t,
