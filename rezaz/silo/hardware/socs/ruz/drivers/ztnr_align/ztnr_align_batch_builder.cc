@@ -263,7 +263,7 @@ Status ZtnrAlignBatchBuilder::AddAlignment(const Exposure& exposure, ZtnrAlignBa
   const PerfTrace trace(5, "ZtnrAlignDriver-Config Msa");
   const auto* const motion = std::get_if<AlignmentMapEntry>(&exposure.input.msa_motion_vector_variant);
   if (motion == nullptr) return InvalidArgumentError("Ztnr align 21 only support global motion vector input");
-  TranslateAlignment(exposure, *motion);
+  if (exposure.ztnr_tuning != nullptr) TranslateAlignment(exposure, *motion);
 
   const ImagePyramid& current = *batch.current_pyramids.front().front();
   const ImagePyramid& previous = *batch.previous_pyramids.front();
@@ -275,6 +275,7 @@ Status ZtnrAlignBatchBuilder::AddAlignment(const Exposure& exposure, ZtnrAlignBa
     return InvalidArgumentErrorBuilder() << "Cannot process MSA, no valid levels in "
                                          << (previous_lacks ? "previous" : "current") << " pyramid";
   }
+  if (exposure.ztnr_tuning == nullptr) KeepAlignmentFor(batch.image_size, first_level, last_level);
   RETURN_IF_ERROR(CheckAlignment(current, first_level, last_level));
 
   ZtnrMsaRegisters values = align_tuning_params_;
@@ -303,7 +304,6 @@ Status ZtnrAlignBatchBuilder::AddAlignment(const Exposure& exposure, ZtnrAlignBa
 }
 
 void ZtnrAlignBatchBuilder::TranslateAlignment(const Exposure& exposure, AlignmentMapEntry motion) {
-  if (exposure.ztnr_tuning == nullptr) return;
   const TuningBlock& block = *exposure.ztnr_tuning;
   const ZtnrAlignTuningInputs& tuning = exposure.tuning;
   if (filters_motion_ && (tuning_is_stale_ || !tuning.tuning_unchanged)) {
@@ -326,7 +326,16 @@ void ZtnrAlignBatchBuilder::TranslateAlignment(const Exposure& exposure, Alignme
   }
 }
 
-// The values may be those of another frame.
+// The default values, and those of another frame, may be for pictures of another size.
+void ZtnrAlignBatchBuilder::KeepAlignmentFor(Size image_size, uint32_t first_level, uint32_t last_level) {
+  ZtnrMsaRegisters& values = align_tuning_params_;
+  values.msa_image_size = kWidthField(image_size.width) | kHeightField(image_size.height);
+  values.msa_first_process_level = std::min(values.msa_first_process_level, first_level);
+  values.msa_last_process_level = std::max(values.msa_last_process_level, last_level);
+  tuning_is_stale_ = true;
+}
+
+// The tuning may be for another frame.
 Status ZtnrAlignBatchBuilder::CheckAlignment(const ImagePyramid& pyramid, int first_level, int last_level) const {
   const ZtnrMsaRegisters& values = align_tuning_params_;
   const Size size = pyramid.GetBaseSize();

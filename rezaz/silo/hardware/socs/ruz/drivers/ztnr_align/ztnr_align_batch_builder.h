@@ -37,6 +37,7 @@ class ZtnrAlignBatchBuilder {
   StatusOr<TransactionBuilder> BuildExposure(const Exposure& exposure, ZtnrAlignBatch& batch);
   Status AddAlignment(const Exposure& exposure, ZtnrAlignBatch& batch, IoEntryBuilder& io);
   void TranslateAlignment(const Exposure& exposure, AlignmentMapEntry motion);
+  void KeepAlignmentFor(Size image_size, uint32_t first_level, uint32_t last_level);
   Status CheckAlignment(const ImagePyramid& pyramid, int first_level, int last_level) const;
   Status PrepareFilter(ZtnrAlignBatch& batch, Allocator& allocator) const;
   Status AddNoiseMap(const Exposure& exposure, ZtnrAlignBatch& batch, IoEntryBuilder& io);

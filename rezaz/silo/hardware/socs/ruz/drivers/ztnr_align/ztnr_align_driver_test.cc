@@ -199,6 +199,15 @@ TEST_F(ZtnrAlignDriverTest, BypassedMapsAreDoneAtOnceAndTuningIsKept) {
   ASSERT_OK(Process(*context, broken));
   ASSERT_OK(WaitForMap(*broken.output.noise_maps[0]));
   EXPECT_EQ(Register(kDevice, 0, 0x16C), gains);
+
+  Batch untuned = NewBatch({8, 8}, 1, {320, 240});
+  untuned.tuning[0].tuning_bundle = nullptr;
+  ASSERT_OK(Process(*context, untuned));
+  EXPECT_THAT(MotionOf(*untuned.output.alignment_maps[0]), Each(Point(-8, -8)));
+  Batch next = NewBatch({8, 8});
+  next.tuning[0].tuning_unchanged = next.tuning[0].geometry_and_tuning_unchanged = true;
+  ASSERT_OK(Process(*context, next));
+  EXPECT_THAT(MotionOf(*next.output.alignment_maps[0]), Each(Point(-8, -8)));
 }
 
 // Every lost frame gets one error, the others go on in order, and the next frame is right.
