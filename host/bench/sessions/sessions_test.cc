@@ -481,6 +481,18 @@ const Refusal kRefusals[] = {
      {},
      "blur_refine.output_10b_packed",
      "true"},
+    {"is for data, which none makes",
+     2,
+     {"yuv:640x480"},
+     {"yuv:640x480,preview", "jpeg:640x480"},
+     "debug.proto_stream_enabled",
+     "true"},
+    {"that link has no compression 4",
+     2,
+     {"yuv:640x480"},
+     {"yuv:640x480,preview"},
+     "debug.force_compression_on_csi_to_itp",
+     "4"},
     // The device has started without its controller.
     {"Error making face_detection_node", 2, {"yuv:640x480"}, {}, "debug.enable_face_detection", "true"},
 };

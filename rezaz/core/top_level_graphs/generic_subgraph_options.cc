@@ -234,6 +234,9 @@ Status CheckConfiguration(const Options& o) {
     return InvalidArgumentErrorBuilder() << "Devoza is enabled but not support at platform "
                                          << ChipRevision{GetFeatureRevision(*o.device_context)};
   }
+  for (const auto& data : {streams.blob.proto_stream, streams.yuv.data_stream}) {
+    if (data) return InvalidArgumentErrorBuilder() << "Stream " << data->stream_id << " is for data, which none makes";
+  }
   if (const size_t count = streams.raw.raw_streams.size(); count > 1) {
     return InvalidArgumentErrorBuilder() << "Only 1 RAW stream is served, not " << count;  // the front end writes one
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/ml_aligner/ml_aligner_controller.h"
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
@@ -125,18 +126,29 @@ void DecideSynchronisation(const SubgraphBuildContext& context, const StreamInte
   plan.two_stage_fences = links.UsesTwoStageFences();
 }
 
-void DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceController& links, IspPlan& plan) {
+// Raw images lose nothing.
+bool CanCompress(const ConnectedIpPair& blocks, BufferCompression compression) {
+  using enum BufferCompression;
+  if (compression == kNone || compression == kHbwcLossless) return true;
+  return blocks.producer != kCsi && (compression == kHbwcLossy64 || compression == kHbwcLossy128);
+}
+
+Status DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceController& links, IspPlan& plan) {
   const auto [min_fps, max_fps] = args.context.fps_range;
   for (const LinkRow& row : kLinks) {
     const std::optional<int32_t> forced = row.forced.Find();
+    if (forced && !CanCompress(row.blocks, BufferCompression(*forced))) {
+      return InvalidArgumentErrorBuilder() << row.forced.name << ": that link has no compression " << *forced;
+    }
     plan.*row.link = {
-        row.blocks, forced ? static_cast<BufferCompression>(*forced)
+        row.blocks, forced ? BufferCompression(*forced)
                            : links.GetDefaultHwDmaSyncCompression(row.blocks, args.first_party_app, min_fps, max_fps)};
   }
   if (args.video_bokeh) plan.ztnr_to_gdc.compression = plan.ztnr_to_scaler.compression = BufferCompression::kNone;
   if (args.context.config.simplified_graph) {
     (max_fps >= kHighestSpeedFps ? plan.itp_to_scaler : plan.ztnr_to_scaler).compression = BufferCompression::kNone;
   }
+  return OkStatus();
 }
 
 }  // namespace
@@ -147,7 +159,7 @@ StatusOr<IspPlan> MakeIspPlan(const IspSubgraphArgs& args) {
   plan.aligner = ChooseAligner(args);
   RouteStreams(args.context, args.video_bokeh, plan);
   DecideSynchronisation(args.context, *links, plan);
-  DecideCompression(args, *links, plan);
+  RETURN_IF_ERROR(DecideCompression(args, *links, plan));
   return plan;
 }
 
