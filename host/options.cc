@@ -125,7 +125,7 @@ constexpr OptionRule kRules[] = {
     {"high-speed", 0, "a number from 1 on", true, [](auto v, Options& o) { return ParseNumber(v, 1, o.high_speed); }},
     {"scene", 0, "a name or a file", true, [](auto v, Options& o) { return ParsePath(v, o.scene); }},
     {"remote", 0, "", true, [](auto, Options& o) { return o.remote = true; }},
-    {"thermal", 0, "a level, perhaps with @FRAME", true,
+    {"thermal", 0, "none, light, moderate, severe, critical, emergency or shutdown, perhaps with @FRAME", true,
      [](auto v, Options& o) { return ParseThermal(v, o.thermal.emplace_back()); }},
     {"power", 0, "", true, [](auto, Options& o) { return o.power = true; }},
     {"service", 0, "scale or intelligent", true, [](auto v, Options& o) { return ParseService(v, o.service); }},
@@ -180,6 +180,7 @@ std::optional<Options> ParseOptions(std::span<const std::string> arguments, std:
   for (size_t i = 0; i < arguments.size(); ++i) {
     auto [rule, value] = Recognise(arguments[i]);
     if (rule == nullptr) return refuse(fmt::format("unknown option '{}'", arguments[i]));
+    if (rule->name == "camera" && options.camera) return refuse("each run takes the pictures of one --camera");
     if (rule->expected.empty() && value) return refuse(fmt::format("--{} takes no value", rule->name));
     if (!rule->expected.empty() && !value) {
       if (++i == arguments.size()) return refuse(fmt::format("--{} needs {}", rule->name, rule->expected));

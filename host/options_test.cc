@@ -48,12 +48,13 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"--device=phone", "--device needs vistelpro or bench, not 'phone'"},
            {"-c0 --zsl", "--zsl needs a yuv stream"},
            {"-c0 --stream=yuv --reprocess", "--reprocess needs a raw10 stream"},
-           {"-c0 --thermal=hot", "--thermal needs a level"},
+           {"-c0 --thermal=hot", "--thermal needs none, light, moderate"},
            {"-c0 --thermal=light@", "not 'light@'"},
            {"-c0 --service=print", "--service needs scale or intelligent"},
            {"-c0 --service=scale", "--service=scale needs a yuv stream"},
            {"--verbose=1", "--verbose takes no value"},
            {"--frames=2", "--frames needs --camera"},
+           {"--camera=0 --camera=1", "each run takes the pictures of one --camera"},
        }) {
     std::string error;
     EXPECT_FALSE(Parse(line, &error)) << line;

@@ -72,7 +72,9 @@ TEST_F(BenchPictures, AZoomSweepGoesInEqualFactorsAndItsResultsSaySo) {
 
 TEST_F(BenchPictures, TheUsersOwnPictureIsTheScene) {
   using namespace std::string_literals;
-  ASSERT_TRUE(android::base::WriteStringToFile("P6 2 1 255\n\xC0\x40\x40\x40\xC0\xC0"s, directory_ / "own.ppm"));
+  // The camera sees the middle of so wide a picture.
+  ASSERT_TRUE(android::base::WriteStringToFile("P6 4 1 255\n\x40\x40\xC0\xC0\x40\x40\x40\xC0\xC0\x40\x40\xC0"s,
+                                               directory_ / "own.ppm"));
   ASSERT_EQ(Run("--device=bench -c1 -s yuv:320x240 --scene=../own.ppm --skip=10"), 0) << errors_;
   const Image image = DecodeImage(Read("frame-0010-yuv.ppm"));
   const Patch left = MeasurePatch(image, {0.05, 0.4, 0.1, 0.2});

@@ -60,10 +60,11 @@ struct Axis {
     return {at(from), at(from + length)};
   }
 
-  // Which pixel of a picture each position shows.
-  std::vector<int> SourcePositions(int picture_size) const {
+  // Which pixel of a picture each position shows. The middle `shown` of them fill the array.
+  std::vector<int> SourcePositions(int picture_size, double shown) const {
+    const double first = (picture_size - shown) / 2;
     return Map<int>(
-        [&](int i) { return std::clamp(Unmagnified(i) * picture_size / array_size, 0.0, picture_size - 1.0); });
+        [&](int i) { return std::clamp(first + Unmagnified(i) * shown / array_size, 0.0, picture_size - 1.0); });
   }
 
   int EvenOutputPixels(double array_pixels) const {
@@ -232,8 +233,15 @@ void Scene::Resample() {
     const std::vector<float> ys = from_centre(y);
     return for_each_row([&](int row, uint16_t* out) { DrawSpiralRow(xs, ys[row], out); });
   }
-  const std::vector<int> columns = x.SourcePositions(picture_.width);
-  const std::vector<int> rows = y.SourcePositions(picture_.height);
+  double shown_width = picture_.width;
+  double shown_height = picture_.height;
+  if (content_ == Content::kFile) {  // of any shape
+    const double scale = std::min(shown_width / x.array_size, shown_height / y.array_size);
+    shown_width = scale * x.array_size;
+    shown_height = scale * y.array_size;
+  }
+  const std::vector<int> columns = x.SourcePositions(picture_.width, shown_width);
+  const std::vector<int> rows = y.SourcePositions(picture_.height, shown_height);
   for_each_row([&](int row, uint16_t* out) {
     SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], columns, row, options_.shading, out);
   });
