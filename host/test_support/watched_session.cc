@@ -86,6 +86,12 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
   return status;
 }
 
+void WatchedSession::StopRepeating() {
+  platform::MutexLock submitting(submit_mutex_);
+  platform::ReaderLock using_session(session_mutex_);
+  if (session_ != nullptr && next_frame_ > 0) session_->NotifyRepeatingRequestEnd(next_frame_ - 1);
+}
+
 void WatchedSession::WaitUntilAllEnded() {
   Wait([this] {
     mutex_.AssertHeld();

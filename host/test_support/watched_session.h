@@ -52,6 +52,8 @@ class WatchedSession {
   android::status_t Submit(const std::function<void(hal::CaptureRequest&)>& spoil = nullptr);
   // One list of requests, as a high-speed session gets them; only the first asks for more than the video.
   android::status_t SubmitBatch(int size);
+  // Tells the camera that the requests so far were a repeating one, which the application has stopped.
+  void StopRepeating();
   void WaitUntilAllEnded();
   bool AllEndWithin(std::chrono::seconds limit);
   void Flush();

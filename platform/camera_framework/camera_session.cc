@@ -25,6 +25,7 @@ bool HasSoundMetadata(const CaptureRequest& request) {
 std::unique_ptr<CameraSession> CameraSession::Open(CameraDeviceHwl* device, CaptureSessionFactory* capture_sessions,
                                                    ProcessCaptureResultFunc process_capture_result, NotifyFunc notify) {
   if (device == nullptr || !process_capture_result || !notify) return nullptr;
+  LatencyProfile opening(*device, "Open");
   std::unique_ptr<CameraDeviceSessionHwl> hwl;
   std::unique_ptr<HalCameraMetadata> characteristics;
   status_t status = device->CreateCameraDeviceSessionHwlImpl(nullptr, &hwl);
@@ -34,25 +35,45 @@ std::unique_ptr<CameraSession> CameraSession::Open(CameraDeviceHwl* device, Capt
     return nullptr;
   }
   return std::unique_ptr<CameraSession>(new CameraSession(std::move(hwl), *characteristics, capture_sessions,
-                                                          std::move(process_capture_result), std::move(notify)));
+                                                          std::move(process_capture_result), std::move(notify),
+                                                          std::move(opening)));
 }
 
 CameraSession::CameraSession(std::unique_ptr<CameraDeviceSessionHwl> hwl, const HalCameraMetadata& characteristics,
                              CaptureSessionFactory* capture_sessions, ProcessCaptureResultFunc process_capture_result,
-                             NotifyFunc notify)
+                             NotifyFunc notify, LatencyProfile opening)
     : capture_sessions_(capture_sessions),
       process_capture_result_(std::move(process_capture_result)),
       notify_(std::move(notify)),
       buffers_on_demand_(characteristics.Contains(ANDROID_INFO_SUPPORTED_BUFFER_MANAGEMENT_VERSION)),
       hwl_(std::move(hwl)),
-      zoom_ratio_mapper_(characteristics, hwl_->CreateZoomRatioMapperHwl()) {
+      zoom_ratio_mapper_(characteristics, hwl_->CreateZoomRatioMapperHwl()),
+      until_first_picture_(std::move(opening)) {
   hwl_->SetSessionCallbacks(MakeSessionCallbacks());
 }
 
-CameraSession::~CameraSession() { EndCaptureSession(); }
+CameraSession::~CameraSession() {
+  TakeProfile();  // of pictures that nobody has waited for
+  LatencyProfile closing(*hwl_, "Close");
+  EndCaptureSession();
+  hwl_.reset();
+  closing.Finish();
+}
 
 status_t CameraSession::ConfigureStreams(const StreamConfiguration& config) {
   platform::MutexLock lock(mutex_);
+  LatencyProfile profile = TakeProfile();  // so that the last pictures of the streams before do not end it
+  if (!profile.is_running()) profile = LatencyProfile(*hwl_, "Reconfiguration");
+  profile.Begin("ConfigureStream");
+  const status_t status = Configure(config);
+  profile.End("ConfigureStream");
+
+  platform::MutexLock profile_lock(profile_mutex_);
+  until_first_picture_ = std::move(profile);
+  return status;
+}
+
+status_t CameraSession::Configure(const StreamConfiguration& config) {
   Unconfigure();
   if (!hwl_->IsStreamConfigurationSupported(config)) return -EINVAL;
   if (const status_t status = hwl_->PrepareConfigureStreams(config); status != OK) return status;
@@ -94,7 +115,16 @@ void CameraSession::ReturnBuffer(const StreamBuffer& buffer) { buffers_.Return(b
 
 status_t CameraSession::Flush() {
   platform::ReaderLock lock(mutex_);
-  return capture_session_ != nullptr ? capture_session_->Flush() : OK;
+  if (capture_session_ == nullptr) return OK;
+  LatencyProfile flushing(*hwl_, "Flush");
+  const status_t status = capture_session_->Flush();
+  flushing.Finish();
+  return status;
+}
+
+void CameraSession::NotifyRepeatingRequestEnd(uint32_t frame_number) {
+  platform::ReaderLock lock(mutex_);
+  if (capture_session_ != nullptr) capture_session_->NotifyRepeatingRequestEnd(frame_number);
 }
 
 SessionCallbacks CameraSession::MakeSessionCallbacks() {
@@ -190,7 +220,13 @@ void CameraSession::OnResult(std::unique_ptr<CaptureResult> result) {
     }
     zoom_ratio_mapper_.MapResult(result.get());
   }
+  if (std::ranges::count(result->output_buffers, BufferStatus::kOk, &StreamBuffer::status) > 0) TakeProfile().Finish();
   process_capture_result_(std::move(result));
+}
+
+LatencyProfile CameraSession::TakeProfile() {
+  platform::MutexLock lock(profile_mutex_);
+  return std::exchange(until_first_picture_, {});
 }
 
 }  // namespace android::vorivu_camera_hal

@@ -9,6 +9,7 @@
 
 #include "platform/camera_framework/camera_device_hwl.h"
 #include "platform/camera_framework/capture_session.h"
+#include "platform/camera_framework/latency_profile.h"
 #include "platform/camera_framework/stream_buffer_pool.h"
 #include "platform/thread/mutex.h"
 
@@ -42,14 +43,17 @@ class CameraSession {
   void ReturnBuffer(const StreamBuffer& buffer);
   // Blocks until every open request is answered. Never from a callback, which it would wait for.
   status_t Flush();
+  // The application has stopped a repeating request, whose last frame this was.
+  void NotifyRepeatingRequestEnd(uint32_t frame_number);
 
  private:
   CameraSession(std::unique_ptr<CameraDeviceSessionHwl> hwl, const HalCameraMetadata& characteristics,
                 CaptureSessionFactory* capture_sessions, ProcessCaptureResultFunc process_capture_result,
-                NotifyFunc notify);
+                NotifyFunc notify, LatencyProfile opening);
 
   SessionCallbacks MakeSessionCallbacks();
   std::unique_ptr<CaptureSession> CreateCaptureSession(const StreamConfiguration& config);
+  status_t Configure(const StreamConfiguration& config) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   status_t AllocateBuffers(const StreamConfiguration& config);
   // Ends the capture session and makes the library forget its buffers, which stay allocated.
   void EndCaptureSession() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -58,20 +62,25 @@ class CameraSession {
   status_t AttachBuffers(std::vector<StreamBuffer>& outputs, std::vector<StreamBuffer>* taken)
       ABSL_SHARED_LOCKS_REQUIRED(mutex_);
   void OnResult(std::unique_ptr<CaptureResult> result);
+  LatencyProfile TakeProfile();
 
   CaptureSessionFactory* const capture_sessions_;
   const ProcessCaptureResultFunc process_capture_result_;
   const NotifyFunc notify_;
   const bool buffers_on_demand_;
 
-  StreamBufferPool buffers_;  // outlives the library's session
-  const std::unique_ptr<CameraDeviceSessionHwl> hwl_;
+  StreamBufferPool buffers_;                     // outlives the library's session
+  std::unique_ptr<CameraDeviceSessionHwl> hwl_;  // never null until the end
   const ZoomRatioMapper zoom_ratio_mapper_;
 
   platform::SharedMutex mutex_;  // shared by requests and flushes, exclusive while configuring
   std::unique_ptr<CaptureSession> capture_session_ ABSL_GUARDED_BY(mutex_);
   std::vector<HalStream> hal_streams_;  // also read without it, between configurations
   std::set<int32_t> on_demand_streams_ ABSL_GUARDED_BY(mutex_);
+
+  platform::Mutex profile_mutex_;  // taken last
+  // Of the opening or the latest configuration, while no picture has come since.
+  LatencyProfile until_first_picture_ ABSL_GUARDED_BY(profile_mutex_);
 };
 
 }  // namespace android::vorivu_camera_hal
