@@ -131,6 +131,44 @@ TEST(FlashTest, TheTorchHasTheStrengthOfItsRequest) {
   }
 }
 
+TEST(FlashTest, WithoutASessionTheTorchShinesUntilTheCameraOpens) {
+  using enum hal::TorchModeStatus;
+  LoadedDevice bench(kBench, GreyWall("100"));
+  std::vector<hal::TorchModeStatus> statuses;
+  bench.service().provider().SetCallback({.torch_status = [&](uint32_t camera, hal::TorchModeStatus status) {
+    EXPECT_EQ(camera, kWide);
+    statuses.push_back(status);
+  }});
+  hal::CameraDeviceHwl& device = bench.camera(kWide).device();
+  const auto level = [&] {
+    int32_t strength = -1;
+    EXPECT_EQ(device.GetTorchStrengthLevel(&strength), android::OK);
+    return strength;
+  };
+  const int32_t default_level = level();
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), android::OK);
+  EXPECT_NEAR(Milliamps(), default_level * 10, 0.01);
+  EXPECT_EQ(device.TurnOnTorchWithStrengthLevel(20), android::OK);
+  EXPECT_NEAR(Milliamps(), 200, 0.01);
+  EXPECT_EQ(level(), 20);
+  EXPECT_EQ(device.TurnOnTorchWithStrengthLevel(21), -EINVAL);
+  EXPECT_THAT(bench.warnings().Take(), testing::ElementsAre(testing::HasSubstr("level(21) is not supported")));
+
+  auto session = bench.Open(kWide, {kRaw});
+  EXPECT_EQ(Milliamps(), 0);
+  EXPECT_EQ(device.TurnOnTorchWithStrengthLevel(5), -EBADMSG);
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), -ENOSYS);
+  EXPECT_THAT(bench.warnings().Take(), testing::ElementsAre(testing::HasSubstr("currently not available")));
+  EXPECT_EQ(FlashState(session->Take()), ANDROID_FLASH_STATE_READY);
+  session.reset();
+
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), android::OK);
+  EXPECT_EQ(level(), default_level);
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOff), android::OK);
+  EXPECT_EQ(Milliamps(), 0);
+  EXPECT_THAT(statuses, testing::ElementsAre(kAvailableOn, kNotAvailable, kAvailableOff, kAvailableOn, kAvailableOff));
+}
+
 TEST(FlashTest, AFlashThatRefusesCostsNoRequestAndIsOffAfterTheClose) {
   LoadedDevice bench(kBench, GreyWall("100"));
   const auto refuse = [](int times) {
