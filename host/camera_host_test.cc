@@ -24,6 +24,7 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 using testing::StartsWith;
 
 constexpr char kPattern[] = "-c0 -s raw10 --property=persist.vendor.camera.request_specific_graph=TestPatternGraph";
@@ -116,6 +117,32 @@ TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
     }
   }
   EXPECT_EQ(runs, AllPatternRuns(5));
+}
+
+TEST_F(CameraHost, ReportsWhereFocusingMovedTheLens) {
+  ASSERT_EQ(Run(fmt::format("--device=bench -c2 -s yuv:320x240 --skip=19 --set=android.control.afMode=4 "
+                            "{0}.enable_lens_performance_analyzer=true "
+                            "{0}.camera_performance_analyzer.write_to_disk=true "
+                            "{0}.camera_performance_analyzer.always_on_recording=true",
+                            kDebug)),
+            0);
+  EXPECT_EQ(errors_, "");
+  const std::string report =
+      Decode("rezaz.CameraPerformanceDataFile", "rezaz/api/profiling/camera_performance_data.proto",
+             "../device/data/vendor/camera/profiler/session-ended-*.cpa");
+
+  // The codes that were written to the lens, that were read back from it, and that the stabiliser went by.
+  const std::regex code(R"re(set_focus \{[^}]* dac_code: (\d+)| samples \{ time: \d+ dac_code: (\d+)|)re"
+                        R"re( lens_position: (\d+))re");
+  std::set<std::string> codes[3];
+  for (const std::smatch& match : FindAll(report, code)) {
+    for (int i = 0; i < 3; ++i) {
+      if (match[i + 1].matched) codes[i].insert(match[i + 1]);
+    }
+  }
+  EXPECT_GE(codes[0].size(), 3);
+  EXPECT_THAT(codes[1], IsSupersetOf(codes[0]));
+  EXPECT_THAT(codes[2], IsSupersetOf(codes[0]));
 }
 
 TEST_F(CameraHost, TracesEachNodeOnTheWorkerThatRanIt) {
