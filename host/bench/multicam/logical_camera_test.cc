@@ -194,6 +194,19 @@ TEST_F(LogicalCamera, TheTeleRestsWhileTheFrontCameraHasItsChannel) {
   EXPECT_THAT(TakeAt(*OpenManual({"yuv:640x480"}), std::vector(2, 6.f)), Each(ResultOf(LeadOf, kWide)));
 }
 
+TEST_F(LogicalCamera, SaysWhichOfItsCamerasMayStreamTogether) {
+  const auto session = bench_.camera(kLogical).Open([](auto) {}, [](const auto&) {});
+  hal::CameraDeviceSessionHwl& hwl = *session->hwl();
+  EXPECT_TRUE(hwl.CanStreamSimultaneously(kWide, kTele));
+  EXPECT_FALSE(hwl.CanStreamSimultaneously(kWide, kFront));
+  EXPECT_EQ(hwl.GetMaxActiveCameraDevices(), 2);
+
+  uint64_t value = 7;  // of the framework, which this camera neither keeps nor knows
+  EXPECT_EQ(hwl.SetSessionData(1, 5), android::OK);
+  EXPECT_EQ(hwl.GetSessionData(1, &value), android::OK);
+  EXPECT_EQ(value, 7);
+}
+
 class LogicalCameraStages : public LogicalCamera, public testing::WithParamInterface<bool> {
  protected:
   LogicalCameraStages()

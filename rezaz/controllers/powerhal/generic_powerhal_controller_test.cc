@@ -109,6 +109,15 @@ TEST_F(PowerHalTest, ASecondOpeningGetsTheSameHintsAsTheFirst) {
   EXPECT_EQ(log.text(), "");
 }
 
+TEST_F(PowerHalTest, ABoostIsActiveUntilItsEndOrItsCancellation) {
+  controller_->SetBoost(BoostMode::kShot, Seconds(100));
+  controller_->SetBoost(BoostMode::kBackend, Seconds(100));
+  controller_->CancelBoost(BoostMode::kShot);
+  EXPECT_FALSE(controller_->IsBoostActive(BoostMode::kShot));
+  EXPECT_TRUE(controller_->IsBoostActive(BoostMode::kBackend));
+  EXPECT_THAT(Boosts(), ElementsAre("SHOT 100000", "BACKEND_BOOST 100000", "SHOT off"));
+}
+
 TEST_F(PowerHalTest, HeatGetsTheHighestBoostThatTheServiceKnows) {
   GetSimulatedPower()->SetUnsupported(
       {"CAMERA_THERMAL_LIGHT_BOOST", "CAMERA_THERMAL_SEVERE_BOOST", "CAMERA_THERMAL_CRITICAL_BOOST"});

@@ -93,6 +93,22 @@ TEST(SensorLimitsTest, TheRangeIsWhatAllModesReach) {
             100'000);
 }
 
+TEST(SensorLimitsTest, AFrameKeepsLinesThatCannotBeExposed) {
+  SensorMode mode = Mode({}, 30);
+  EXPECT_EQ(GetMaxIntegrationLines(mode, 1000), 996);
+  EXPECT_EQ(GetMaxIntegrationLines(mode, 3), 0);
+  mode.integration_reserve = {.line_unit = 10, .extra_units = 1, .unit_divisor = 4};
+  mode.output.embedded_data.emplace().size = {4000, 2};
+  EXPECT_EQ(GetMaxIntegrationLines(mode, 1000), 989);
+  mode.output.second_image.emplace();
+  EXPECT_EQ(GetMaxIntegrationLines(mode, 1000), 987);
+
+  for (const auto& [base, offset, divisor, lines] : {std::array{20, 9, 2, 16}, {20, 9, 0, 20}, {3, 9, 1, 0}}) {
+    mode.minimum_lines = {base, offset, divisor};
+    EXPECT_EQ(GetMinimumLineCount(mode), lines);
+  }
+}
+
 TEST(GainModelTest, EveryCodeSurvivesTheWayThereAndBack) {
   constexpr GainModelConstants kModel = {.m1 = -1, .c0 = 1024, .c1 = 1024};
   for (uint64_t code = 0; code < 1024; ++code) EXPECT_EQ(*GainToRegister(kModel, *RegisterToGain(kModel, code)), code);

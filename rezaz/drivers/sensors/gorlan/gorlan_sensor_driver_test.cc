@@ -223,6 +223,23 @@ TEST_F(GorlanTest, OneFrameEventServesAWholeBatch) {
     EXPECT_NEAR(Timestamp(frames[kBatch + i]) - Timestamp(frames[kBatch]), i * spacing, 4);
 }
 
+TEST_F(GorlanTest, TheFrontEndCanNameItsEventsForEachStream) {
+  const SensorDriverOptions events = Options();
+  SensorDriverOptions options;
+  options.front_end_frame_events2 = true;
+  Make({}, options);
+  Configure();
+  const auto set_events = [&](bool enable) {
+    return sensor_->SetFrameEvents(events.frame_start_event, events.frame_end_event, enable, std::nullopt);
+  };
+  EXPECT_OK(set_events(true));
+  EXPECT_OK(set_events(false));  // of a stream that was given up
+  for (int stream = 0; stream < 2; ++stream) {
+    EXPECT_OK(set_events(true));
+    ExpectStreams();
+  }
+}
+
 TEST_F(GorlanTest, StreamOffCanWaitForTheLastFrameEndInsteadOfPolling) {
   const LogCapture log;
   SensorTables tables = MakeGorlanTables({});
