@@ -40,7 +40,8 @@ struct Output {
   std::shared_ptr<VideoFile> video = nullptr;  // takes all its frames
 };
 
-// One thread submits requests, which may block; the caller's writes the frames that come back.
+// One thread submits requests, which may block; the caller's writes the frames that come back. Together they are what
+// an application would ask for as a repeating request.
 class PictureTaker {
  public:
   PictureTaker(const CameraService& service, const Camera& camera, const Options& options,
@@ -277,6 +278,7 @@ class PictureTaker {
             fmt::format("frame {}: the camera refused the request: {}", number, android::statusToString(status)));
       }
     }
+    session_->NotifyRepeatingRequestEnd(num_requests_ - 1);
   }
 
   // False when stopped. The last frames stay open in `kept` if the snapshot needs them.

@@ -327,6 +327,17 @@ TEST_F(SessionTest, VendorBatchesEnterTheGraphWholeOrEndWithAFlush) {
   EXPECT_THAT(Heard(), ElementsAre("3 lost request", "3 unfilled 3"));
 }
 
+TEST_F(SessionTest, AfterARepeatingRequestNothingWaitsForAVendorBatch) {
+  zch::StreamConfiguration config = {.streams = {YuvStream(kYuv)}, .session_params = MakeZchMetadata()};
+  Put<int32_t>(*config.session_params, ANDROID_CONTROL_AE_TARGET_FPS_RANGE, {60, 60});
+  Put<int32_t>(*config.session_params, rezaz_vendor_tags::kHfrRawBatchSize, {2});
+  ASSERT_EQ(Configure(config), OK);
+  for (const uint32_t frame : {1, 2, 3}) ASSERT_EQ(Submit(MakeRequest(frame, {NewBuffer(kYuv)})), OK);
+  session_->NotifyRepeatingRequestEnd(3);
+  for (const uint32_t frame : {4, 5}) ASSERT_EQ(Submit(MakeRequest(frame, {NewBuffer(kYuv)})), OK);
+  EXPECT_THAT(manager_->injections, ElementsAre(SizeIs(2), SizeIs(2), SizeIs(1)));
+}
+
 TEST_F(SessionTest, AFlushFreesASubmissionThatWaitsForTheGraph) {
   ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
   ASSERT_EQ(session_->Flush(), OK);
