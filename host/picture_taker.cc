@@ -220,9 +220,10 @@ class PictureTaker {
       reprocessed_.hal_stream =
           *std::ranges::find(session_->hal_streams(), reprocessed_.stream.id, &hal::HalStream::id);
     }
-    // A stabilised video comes long after the rest of its frame. The camera itself limits the other streams.
+    // A stabilised video comes long after the rest of its frame, and raw frames may come in batches. The camera itself
+    // limits the other streams.
     for (const Output& output : outputs_) {
-      if (hal::IsVideoStream(output.stream)) {
+      if (hal::IsVideoStream(output.stream) || hal::IsRawStream(output.stream)) {
         max_open_frames_ = std::max<size_t>(max_open_frames_, output.hal_stream.max_buffers);
       }
     }

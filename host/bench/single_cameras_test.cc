@@ -70,6 +70,12 @@ TEST_F(BenchPictures, AZoomSweepGoesInEqualFactorsAndItsResultsSaySo) {
   }
 }
 
+// A batch begins when all its requests are there, so there must be room for them.
+TEST_F(BenchPictures, TheLargestBatchOfRawFramesIsTaken) {
+  ASSERT_EQ(Run("--device=bench -c1 -s raw10 -n 16 --set=com.vorivu.rezaz.HfrRawBatchSize=16"), 0) << errors_;
+  EXPECT_FALSE(Read("frame-0015-raw10.pgm").empty());
+}
+
 TEST_F(BenchPictures, TheUsersOwnPictureIsTheScene) {
   using namespace std::string_literals;
   // The camera sees the middle of so wide a picture.

@@ -58,13 +58,17 @@ Limits GetSingleFrameLimits(const CameraBuild& build, int32_t depth) {
   return limits;
 }
 
+// Otherwise a preview beside a high-speed video, which gets one picture of a batch.
+bool FillsEveryFrame(const CameraBuild& build) {
+  return build.config.hfr_raw_streaming || build.fps_range.min == build.fps_range.max;
+}
+
 Limits GetLimits(const CameraBuild& build) {
   const IspSubgraph::Properties isp = build.isp->GetProperties();
   const int32_t depth = kPipelineDepth + isp.lacks_hw_dma_sync;
   const int32_t batches = depth * build.batch_size;
-  const Limits limits = build.config.simplified_graph
-                            ? Limits{batches, build.fps_range.min == build.fps_range.max ? batches : depth}
-                            : GetSingleFrameLimits(build, depth);
+  const Limits limits = build.config.simplified_graph ? Limits{batches, FillsEveryFrame(build) ? batches : depth}
+                                                      : GetSingleFrameLimits(build, depth);
   const int32_t extra = isp.has_ilk_aligner + (build.stages.tnr && isp.has_post_itsc_scaler);
   return {limits.video + extra, limits.others + extra};
 }
