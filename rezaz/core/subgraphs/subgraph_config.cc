@@ -14,7 +14,8 @@ struct Switch {
 
 // Of every full graph.
 constexpr Switch kSwitches[] = {
-    {&SubgraphConfig::tuning_enabled, {"vendor.camera.debug.force_tuning_on", true, "the tuning node"}},
+    {&SubgraphConfig::tuning_enabled,
+     {"vendor.camera.debug.force_tuning_on", true, "the tuning node; local tone mapping needs it"}},
     {&SubgraphConfig::ois_node_enabled, {"vendor.camera.debug.force_ois_on", true, "the optical stabiliser's node"}},
     {&SubgraphConfig::face_detection_enabled, {"vendor.camera.debug.enable_face_detection", true, "face detection"}},
     {&SubgraphConfig::software_focus_value_node_enabled,
