@@ -303,9 +303,15 @@ Status CommonGdcDriver::Process(GdcProcessingContext* context, bool async, bool 
     if (context->dpm_mode == PowerMode::kStandby) return FailedPreconditionError("The GDC context is in standby");
     if (context->in_flushing) return CancelledError(name_ + " cancelled per flush request.");
     ASSIGN_OR_RETURN(GdcFrameConfig config, BuildFrameConfig(*context, input, std::move(batch), hw_dma_sync));
+    if (inflight_) {
+      pending_.push_back(std::move(config));
+    } else if (const Status status = Submit(config); status.ok()) {
+      inflight_ = std::move(config);
+    } else {
+      context->spare_resources.push_back(std::move(config.resource));
+      return status;
+    }
     ++context->unfinished_batches;
-    pending_.push_back(std::move(config));
-    RETURN_IF_ERROR(StartIfIdle());
     batches_to_wait_for = pending_.size() + 1;
   }
   if (async) return OkStatus();

@@ -44,8 +44,9 @@ class CommonGdcDriver {
   // Standby waits likewise.
   Status UpdatePowerMode(GdcProcessingContext* context, PowerMode mode);
 
-  // After an error nothing is queued; otherwise the outputs' fences tell how the batch ended, and without `async` so
-  // does the result. With `hw_dma_sync` it first waits until the consumer is ready: Cancelled when that declines.
+  // After an error nothing is queued and the outputs are left alone; otherwise their fences tell how the batch ended,
+  // and without `async` so does the result. With `hw_dma_sync` it first waits until the consumer is ready: Cancelled
+  // when that declines.
   Status Process(GdcProcessingContext* context, bool async, bool hw_dma_sync, const GdcProcessInput& input,
                  std::span<const std::shared_ptr<Image>> outputs);
 

@@ -207,6 +207,13 @@ TEST_F(CommonGdcDriverTest, ABatchThatCannotStartFailsAloneAndSparesTheOneBefore
     EXPECT_TRUE(IsInput(after));
     EXPECT_TRUE(YuvReader(*failed).IsUntouched());
   }
+
+  // Whoever hands it to an idle engine is told so by the call alone.
+  const auto refused = NewYuv(kSize);
+  machine().FailCommand(kDevice, QMIS_CMD_ID_REGISTER_IO, -EIO);
+  EXPECT_FALSE(Process(Whole({input_}), {refused}).ok());
+  EXPECT_FALSE(refused->IsDone());
+  EXPECT_TRUE(IsInput(Queue(context_)));
 }
 
 TEST_F(CommonGdcDriverTest, StuckBatchesAreGivenUpAndThoseOfOthersGoOn) {
