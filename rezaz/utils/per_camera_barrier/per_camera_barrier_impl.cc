@@ -1,5 +1,6 @@
 #include "rezaz/utils/per_camera_barrier/per_camera_barrier_impl.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
@@ -109,6 +110,13 @@ Status PerCameraBarrierImpl::WaitUntilStepTaken(const CameraId& camera_id, Durat
     return OkStatus();
   }
   return DeadlineExceededErrorBuilder() << "Nobody has waited for the blockers " << BlockersToString(camera_id);
+}
+
+bool PerCameraBarrierImpl::IsAborted(const CameraId& camera_id) const {
+  MutexLock lock(mutex_);
+  return std::ranges::any_of(cameras_[camera_id].blockers, [](const auto& blocker) {
+    return blocker->release_status && blocker->release_status->code() == StatusCode::kAborted;
+  });
 }
 
 Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {

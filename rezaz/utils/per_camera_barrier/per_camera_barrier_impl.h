@@ -34,6 +34,9 @@ class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_
   // FailedPrecondition: another exclusive token is held.
   StatusOr<std::shared_ptr<ExclusiveBlockerToken>> Wait(const CameraId& camera_id, Duration timeout);
 
+  // Whether a released blocker would make the next wait Aborted.
+  bool IsAborted(const CameraId& camera_id) const;
+
   // Forgets the released blockers, so that an old abort does not end the next wait. Always OK.
   Status RemoveSignaledBlockers(const CameraId& camera_id);
 

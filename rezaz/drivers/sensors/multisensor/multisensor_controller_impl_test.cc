@@ -235,6 +235,13 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   EXPECT_TRUE(IsStuck(start) && IsIdle());
   EXPECT_OK(rest());
   Timestamp(start.get());
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 8));
+  EXPECT_OK(rest());
+
+  context->NotifyRequestDropped(9);
+  Block(*controller->sensor_start_barrier(), main_camera)->release_status = AbortedError("refused");
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 10));
+  Timestamp(Run(*context, 11));
   EXPECT_EQ(log.text().find("while its front end is up"), std::string::npos);
 }
 

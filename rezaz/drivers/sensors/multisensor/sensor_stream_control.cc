@@ -137,9 +137,20 @@ void SensorStreamControl::AwaitStartOfFrontEnd() const {
 }
 
 void SensorStreamControl::AwaitRestOfFrontEnd() const {
-  if (shared_.sensor_streaming_barrier == nullptr) return;
-  const Status rested = shared_.sensor_streaming_barrier->WaitUntilStepTaken(drivers_.camera, Stretched(kRestLimit));
-  if (!rested.ok()) LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
+  const CameraId& camera = drivers_.camera;
+  PerCameraBarrierImpl* const start = shared_.sensor_start_barrier.get();
+  const PerCameraBarrier* const streaming = shared_.sensor_streaming_barrier.get();
+  if (streaming == nullptr) return;
+  const Duration limit = Stretched(kRestLimit);
+  Status rested;
+  for (Duration waited; waited < limit; waited += kFrontEndPollPeriod) {
+    rested = streaming->WaitUntilStepTaken(camera, kFrontEndPollPeriod);
+    if (rested.ok()) return;
+    if (start == nullptr || !start->IsAborted(camera)) continue;
+    // It refused to come up for a start that was skipped. That must not call off the next one.
+    return start->RemoveSignaledBlockers(camera).IgnoreError();
+  }
+  LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
 }
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
