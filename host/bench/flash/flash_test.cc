@@ -146,13 +146,15 @@ TEST(FlashTest, WithoutASessionTheTorchShinesUntilTheCameraOpens) {
     return strength;
   };
   const int32_t default_level = level();
-  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), android::OK);
-  EXPECT_NEAR(Milliamps(), default_level * 10, 0.01);
   EXPECT_EQ(device.TurnOnTorchWithStrengthLevel(20), android::OK);
   EXPECT_NEAR(Milliamps(), 200, 0.01);
   EXPECT_EQ(level(), 20);
   EXPECT_EQ(device.TurnOnTorchWithStrengthLevel(21), -EINVAL);
   EXPECT_THAT(bench.warnings().Take(), testing::ElementsAre(testing::HasSubstr("level(21) is not supported")));
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOff), android::OK);
+  EXPECT_EQ(Milliamps(), 0);
+  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), android::OK);
+  EXPECT_NEAR(Milliamps(), default_level * 10, 0.01);
 
   auto session = bench.Open(kWide, {kRaw});
   EXPECT_EQ(Milliamps(), 0);
@@ -162,11 +164,8 @@ TEST(FlashTest, WithoutASessionTheTorchShinesUntilTheCameraOpens) {
   EXPECT_EQ(FlashState(session->Take()), ANDROID_FLASH_STATE_READY);
   session.reset();
 
-  EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOn), android::OK);
-  EXPECT_EQ(level(), default_level);
   EXPECT_EQ(device.SetTorchMode(hal::TorchMode::kOff), android::OK);
-  EXPECT_EQ(Milliamps(), 0);
-  EXPECT_THAT(statuses, testing::ElementsAre(kAvailableOn, kNotAvailable, kAvailableOff, kAvailableOn, kAvailableOff));
+  EXPECT_THAT(statuses, testing::ElementsAre(kAvailableOn, kAvailableOff, kAvailableOn, kNotAvailable, kAvailableOff));
 }
 
 TEST(FlashTest, AFlashThatRefusesCostsNoRequestAndIsOffAfterTheClose) {
