@@ -12,6 +12,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
+#include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -25,6 +26,8 @@ constexpr Property<bool> kSimpleFrontEnd{"vendor.camera.debug.enable_simple_fe_g
                                          "the graph of the front end alone; the sensor has its own default"};
 constexpr Property<bool> kAfSequencer{"vendor.camera.debug.af_node_instance_sequencer_enabled", true,
                                       "the focus nodes of a logical camera take turns by a sequencer, not by routing"};
+constexpr Property<bool> kBinned1080p{"persist.vendor.camera.1080P_60fps_binning", false,
+                                      "a stabilised 1080p video needs no more of the sensor than another"};
 
 bool IsSnapshotCandidate(const StreamInfo& stream) {
   using Color = rezaz_api::ColorSpace;
@@ -65,12 +68,30 @@ bool AllowsSoftwareDenoise(const GraphConfiguration& configuration) {
   return objection == nullptr;
 }
 
-bool NeedsHalfOfItsSensorAtMost(const CameraId& camera, const GraphConfiguration& configuration) {
+// With what stabilisation cuts off.
+Size GetRequiredSize(const StreamInfo& stream, const SessionContext& session) {
+  constexpr Size k1080p = {1920, 1080};
+  const Size size(stream.width, stream.height);
+  const CameraMetadata* const params = session.GetGraphConfiguration()->GetSessionParams(stream.camera_id);
+  if (stream.camera_id.GetModuleSpec().position != CameraPosition::kRear ||
+      !IsVideoUseCase(stream.use_case, stream.usage) || !IsSessionSwitchOn(params, rezaz_vendor_tags::kLookaheadEis) ||
+      (size == k1080p && kBinned1080p.Get())) {
+    return size;
+  }
+  const float margin = GetEisStaticInfo(size, *session.GetDeviceContext(),
+                                        GetSessionParameter<int32_t>(params, rezaz_vendor_tags::kEisMode).value_or(0),
+                                        GetSessionParameter<uint8_t>(params, ANDROID_CONTROL_SCENE_MODE).value_or(0),
+                                        GetAeTargetFpsRange(params))
+                           .pre_crop_margin;
+  return Size(size.width / (1 - 2 * margin), size.height / (1 - 2 * margin));
+}
+
+bool NeedsHalfOfItsSensorAtMost(const CameraId& camera, const SessionContext& session) {
   const Size sensor = camera.GetCameraCharacteristics()->sensor.info.pixel_array_size;
-  return std::ranges::all_of(configuration.streams(), [&](const auto& entry) {
-    const StreamInfo& stream = entry.second;
-    return stream.camera_id != camera || (std::cmp_less_equal(stream.width, sensor.width / 2) &&
-                                          std::cmp_less_equal(stream.height, sensor.height / 2));
+  return std::ranges::all_of(session.GetGraphConfiguration()->streams(), [&](const auto& entry) {
+    if (entry.second.camera_id != camera) return true;
+    const Size size = GetRequiredSize(entry.second, session);
+    return size.width <= sensor.width / 2 && size.height <= sensor.height / 2;
   });
 }
 
@@ -94,7 +115,7 @@ bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
   const bool first_camera_only = (IsVideoBokehNodeAllowed() && IsContinuousBokehMode(params)) ||
                                  IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) ||
                                  std::ranges::any_of(configuration.camera_ids(), [&](const CameraId& each) {
-                                   return NeedsHalfOfItsSensorAtMost(each, configuration);
+                                   return NeedsHalfOfItsSensorAtMost(each, session);
                                  });
   return !first_camera_only && GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
 }

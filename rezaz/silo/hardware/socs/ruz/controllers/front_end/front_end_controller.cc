@@ -94,9 +94,8 @@ void RuzFrontEndController::DestroyContext(std::unique_ptr<RuzFrontEndContext> c
   context.reset();
   MutexLock lock(mutex_);
   if (--context_count_ > 0) return;
-  ReleasePowerUpContexts();
   recovery_.ResetCounts();
-  LOG(INFO) << "dpm: successfully released powered up driver contexts.";
+  if (ReleasePowerUpContexts()) LOG(INFO) << "dpm: successfully released powered up driver contexts.";
 }
 
 Status RuzFrontEndController::AcquirePowerUpContexts() {
@@ -116,11 +115,15 @@ Status RuzFrontEndController::AcquirePowerUpContexts() {
   return OkStatus();
 }
 
-void RuzFrontEndController::ReleasePowerUpContexts() {
+bool RuzFrontEndController::ReleasePowerUpContexts() {
+  bool released = true;
   for (; !power_up_releases_.empty(); power_up_releases_.pop_back()) {
-    if (const Status status = power_up_releases_.back()(); !status.ok())
+    if (const Status status = power_up_releases_.back()(); !status.ok()) {
       LOG(ERROR) << "Error when cleaning up context: " << status;
+      released = false;
+    }
   }
+  return released;
 }
 
 Size RuzFrontEndController::GetScalerOutputSize(Size input, YuvOutputUse) const {

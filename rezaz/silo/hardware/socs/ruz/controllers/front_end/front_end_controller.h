@@ -47,7 +47,7 @@ class RuzFrontEndController final : public FrontEndStatsController,
 
   // They keep the blocks powered while any camera has a context, so that a standby does not switch them off.
   Status AcquirePowerUpContexts() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ReleasePowerUpContexts() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool ReleasePowerUpContexts() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const FrontEndDrivers drivers_;
   FrontEndArbiter arbiter_;
