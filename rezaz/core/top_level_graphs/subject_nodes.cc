@@ -39,7 +39,8 @@ constexpr Property<bool> kSceneRgb{"vendor.camera.debug.enable_asd_rgb_image_inp
 constexpr Property<bool> kEarlySaliency{"vendor.camera.debug.enable_af_ae_to_saliency_tracking_latency_optimization",
                                         true, "what draws the eye is looked for in an earlier picture"};
 
-constexpr int32_t kIspDelay = 5;  // frames, from a picture to its warp
+constexpr int32_t kIspDelay = 5;               // frames, from a picture to its warp
+constexpr int32_t kMaxTrackingPictures = 100;  // all of which the graph holds
 
 using rezaz_api::RoiTrackingInitiator;
 
@@ -103,7 +104,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .logical_camera_id = build.logical_camera_id,
       .initiator = initiator,
       .batch_size = build.batch_size,
-      .number_of_frame_inputs = for_zoom ? 1 : std::max(kTrackingPictures.Get(), kIspDelay),
+      .number_of_frame_inputs = for_zoom ? 1 : std::clamp(kTrackingPictures.Get(), kIspDelay, kMaxTrackingPictures),
       .operation_mode = for_zoom ? RoiTrackingOperationMode::kNormalOperation : GetTrackingMode(build),
       .config_delay = for_3a ? pipeline_delay : 0,
       .picture_delay = for_3a ? pipeline_delay : 0,
