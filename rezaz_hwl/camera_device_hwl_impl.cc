@@ -321,7 +321,9 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
 void CameraDeviceHwlImpl::OnSessionClosed(CameraDeviceSessionHwlImpl* session) {
   MutexLock lock(sessions_mutex_);
   if (std::erase(sessions_, session) == 0) return;
-  CHECK_EQ(device_manager_->NotifyTorchStatus(RezazTorchModeStatus::kAvailableOff), OkStatus());
+  if (device_manager_->GetTorchStatus() != RezazTorchModeStatus::kAvailableOn) {  // else it was switched on meanwhile
+    CHECK_EQ(device_manager_->NotifyTorchStatus(RezazTorchModeStatus::kAvailableOff), OkStatus());
+  }
   ReleaseCostOf(session);
 }
 

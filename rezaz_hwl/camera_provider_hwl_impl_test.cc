@@ -152,6 +152,11 @@ TEST_F(ProviderTest, AnOpenCameraTakesTheTorchAway) {
   session.reset();
   EXPECT_THAT(torch_, ElementsAre(TorchModeStatus::kAvailableOn, TorchModeStatus::kNotAvailable,
                                   TorchModeStatus::kAvailableOff));
+
+  ASSERT_EQ(Open(&session), OK);
+  EXPECT_EQ(device_->SetTorchMode(zch::TorchMode::kOn), OK);
+  session.reset();
+  EXPECT_EQ(torch_.back(), TorchModeStatus::kAvailableOn) << "it still shines";
 }
 
 TEST_F(ProviderTest, SessionsSeeTheDeviceStateOrTheForcedOne) {
