@@ -487,6 +487,7 @@ const Refusal kRefusals[] = {
      {"yuv:640x480,preview", "jpeg:640x480"},
      "debug.proto_stream_enabled",
      "true"},
+    {"A sensor's settings take 1 to 16 frames, not 0", 2, {"yuv:640x480"}, {}, "debug.sensor_pipeline_delay", "0"},
     {"that link has no compression 4",
      2,
      {"yuv:640x480"},

@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/sensor/sensor_node.h"
@@ -36,6 +37,8 @@ constexpr Property<bool> kParseFlicker{"vendor.camera.debug.stats_parsing_node_f
 constexpr Property<float> kAeCropWindowCap{"vendor.camera.debug.cap_ae_crop_window_at_high_zoom_level",
                                            std::numeric_limits<float>::max(),
                                            "the zoom beyond which the metered window no longer shrinks"};
+
+constexpr int32_t kMaxPipelineDelay = 16;  // the nodes of 3A hold as many frames
 
 bool DecideDodud(const CameraBuild& build, const rezaz_api::SensorStaticProperties& sensor) {
   const std::string camera = CameraIdToString(build.camera_id);
@@ -155,6 +158,10 @@ Status AddSensor(CameraBuild& build) {
   LOG(INFO) << "minimum pipeline delay: " << config.minimum_pipeline_delay
             << ", is_portrait_mode: " << build.options.scene_mode_is_portrait
             << " pipeline delay: " << build.sensor->pipeline_delay;
+  if (build.sensor->pipeline_delay < 1 || build.sensor->pipeline_delay > kMaxPipelineDelay) {
+    return InvalidArgumentErrorBuilder() << "A sensor's settings take 1 to " << kMaxPipelineDelay << " frames, not "
+                                         << build.sensor->pipeline_delay;
+  }
 
   CameraSignals& s = build.signals;
   Consume({
