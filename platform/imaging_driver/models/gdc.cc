@@ -9,10 +9,6 @@
 namespace imaging_driver {
 namespace {
 
-constexpr int kGdcBlock = 0;
-constexpr uint32_t kFrameStart = 0;
-constexpr uint32_t kFrameEnd = 1;
-
 enum Register : uint32_t {
   kYuvFormat = 0x1C04,
   kCompressor = 0x1C0C,
@@ -107,47 +103,16 @@ YuvFramePtr Warp(const RegisterBank& bank, YuvFramePtr frame, const PixelArea& a
 }  // namespace
 
 GdcModel::GdcModel(DeviceHost& host)
-    : DeviceModel(host),
-      link_ip_(VariantOf(host).link_ip),
-      queue_(host, kGdcBlock, VariantOf(host).bus_address, [this](CommandQueue::Frame frame) { Run(frame); }) {}
+    : YuvEngineModel(host, {.bus_address = VariantOf(host).bus_address}), link_ip_(VariantOf(host).link_ip) {}
 
-void GdcModel::PowerOff() {
-  Reset();
-  pool_.Clear();
-}
-
-uint32_t GdcModel::ReadRegister(int block, uint32_t offset) {
-  uint32_t value = 0;
-  return block == kGdcBlock && queue_.Read(offset, &value) ? value : DeviceModel::ReadRegister(block, offset);
-}
-
-void GdcModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
-  if (block != kGdcBlock || !queue_.Write(offset, value)) DeviceModel::WriteRegister(block, offset, value);
-}
-
-void GdcModel::Run(const CommandQueue::Frame& frame) {
-  if (frame.first) {
-    batch_registers_ = host().bank(kGdcBlock);
-    batch_is_whole_ = queue_.RaiseEvent(frame, kFrameStart);
-  }
-  batch_is_whole_ = batch_is_whole_ && WarpFrame(frame);
-  if (frame.last && batch_is_whole_) queue_.RaiseEvent(frame, kFrameEnd);
-}
-
-bool GdcModel::WarpFrame(const CommandQueue::Frame& frame) {
-  const RegisterBank& bank = batch_registers_;
-  YuvFramePtr input;
-  {
-    const platform::MutexLock lock(mutex_);
-    if (queue_.WasReset(frame)) return false;  // the buffer may be gone
-    input = ReadYuv(host(), ReadDmaSurface(bank, kReadDma, frame.index), pool_);
-  }
+bool GdcModel::RunFrame(const Frame& frame, const RegisterBank& bank) {
+  YuvFramePtr input = ReadImage(frame, ReadDmaSurface(bank, kReadDma, frame.index));
   const PixelArea crop = ReadArea(bank, kInputCropStart, kInputCropSize);
-  input = Scale(std::move(input), crop, crop.width, crop.height, pool_);
-  YuvFramePtr output = Warp(bank, std::move(input), ReadArea(bank, kOutputCropStart, kOutputCropSize), pool_);
+  input = Scale(std::move(input), crop, crop.width, crop.height, pool());
+  YuvFramePtr output = Warp(bank, std::move(input), ReadArea(bank, kOutputCropStart, kOutputCropSize), pool());
 
   const platform::MutexLock lock(mutex_);
-  if (queue_.WasReset(frame) || output == nullptr) return false;
+  if (queue().WasReset(frame) || output == nullptr) return false;
   if (bank.Get(kWriteToLink) == 0) {
     return WriteYuv(host(), ReadDmaSurface(bank, kWriteDma, frame.index), std::move(output));
   }

@@ -1,7 +1,6 @@
 #include "platform/imaging_driver/models/ztnr_merge.h"
 
 #include <cstring>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -11,7 +10,6 @@
 namespace imaging_driver {
 namespace {
 
-constexpr int kMergeBlock = 0;
 constexpr int kLinkIp = 4;
 constexpr int kLinkDma = 0;
 
@@ -31,11 +29,8 @@ enum Register : uint32_t {
   kMergeOff = 0x3288,
 };
 
-constexpr uint32_t kFrameStart = 0;
-constexpr uint32_t kFrameEnd = 1;
-
 // The driver takes a sooner end for a leftover of what it has flushed.
-constexpr std::chrono::microseconds kShortestFrame(1500);
+constexpr std::chrono::microseconds kShortestBatch(1500);
 
 template <typename Entry>
 constexpr int PaddedLength(int columns) {
@@ -56,54 +51,24 @@ constexpr int Blocks(int pixels, int block) { return (pixels + block - 1) / bloc
 
 }  // namespace
 
-ZtnrMergeModel::ZtnrMergeModel(DeviceHost& host)
-    : DeviceModel(host),
-      queue_(host, kMergeBlock, /*bus_address=*/0, [this](CommandQueue::Frame frame) { Run(frame); }) {}
-
-void ZtnrMergeModel::PowerOff() {
-  Reset();
-  pool_.Clear();
-}
-
-uint32_t ZtnrMergeModel::ReadRegister(int block, uint32_t offset) {
-  uint32_t value = 0;
-  return block == kMergeBlock && queue_.Read(offset, &value) ? value : DeviceModel::ReadRegister(block, offset);
-}
+ZtnrMergeModel::ZtnrMergeModel(DeviceHost& host) : YuvEngineModel(host, {.shortest_batch = kShortestBatch}) {}
 
 void ZtnrMergeModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
-  if (block != kMergeBlock || !queue_.Write(offset, value)) DeviceModel::WriteRegister(block, offset, value);
+  YuvEngineModel::WriteRegister(block, offset, value);
   // The producer begins only after this, so what waits on the link belongs to a frame that is gone.
-  if (block == kMergeBlock && offset == kReadFromLink && (value & 1) != 0)
+  if (block == kEngineBlock && offset == kReadFromLink && (value & 1) != 0)
     host().machine().FlushLink(kLinkIp, kLinkDma);
 }
 
-void ZtnrMergeModel::Run(const CommandQueue::Frame& frame) {
-  if (frame.first) {
-    batch_registers_ = host().bank(kMergeBlock);
-    batch_is_whole_ = queue_.RaiseEvent(frame, kFrameStart);
-    earliest_end_ = host().machine().Now() + kShortestFrame;
-  }
-  batch_is_whole_ = batch_is_whole_ && MergeFrame(frame);
-  if (!frame.last || !batch_is_whole_) return;
-  while (host().machine().Now() < earliest_end_) std::this_thread::yield();  // asleep it would seem idle to the sensors
-  queue_.RaiseEvent(frame, kFrameEnd);
-}
-
-bool ZtnrMergeModel::MergeFrame(const CommandQueue::Frame& frame) {
-  const RegisterBank& bank = batch_registers_;
-  YuvFramePtr output;
-  if (bank.Field(kReadFromLink, 0, 1) != 0) {
-    output = queue_.TakeLink(frame, kLinkIp);
-  } else {
-    const platform::MutexLock lock(mutex_);
-    if (queue_.WasReset(frame)) return false;  // the buffers may be gone
-    output = ReadYuv(host(), ReadSurface(bank, kCurrentImage, frame.index), pool_);
-  }
+bool ZtnrMergeModel::RunFrame(const Frame& frame, const RegisterBank& bank) {
+  YuvFramePtr output = bank.Field(kReadFromLink, 0, 1) != 0
+                           ? queue().TakeLink(frame, kLinkIp)
+                           : ReadImage(frame, ReadSurface(bank, kCurrentImage, frame.index));
   if (output == nullptr) return false;
-  if (bank.Field(kMergeOff, 0, 1) == 0) output = Merge(frame, output);
+  if (bank.Field(kMergeOff, 0, 1) == 0) output = Merge(frame, bank, output);
 
   const platform::MutexLock lock(mutex_);
-  if (queue_.WasReset(frame) || output == nullptr) return false;
+  if (queue().WasReset(frame) || output == nullptr) return false;
   for (const uint32_t dma : {kDenoisedImage, kSharpenedImage}) {
     if (IsDmaEnabled(bank, dma) && !WriteYuv(host(), ReadSurface(bank, dma, frame.index), output)) return false;
   }
@@ -111,8 +76,7 @@ bool ZtnrMergeModel::MergeFrame(const CommandQueue::Frame& frame) {
 }
 
 // Null when an input is missing.
-YuvFramePtr ZtnrMergeModel::Merge(const CommandQueue::Frame& frame, const YuvFramePtr& current) {
-  const RegisterBank& bank = batch_registers_;
+YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, const YuvFramePtr& current) {
   const int width = current->width, height = current->height;
   const int motion_columns = Blocks(width, MergeMaps::kMotionBlock),
             noise_columns = Blocks(width, MergeMaps::kNoiseBlock);
@@ -121,8 +85,8 @@ YuvFramePtr ZtnrMergeModel::Merge(const CommandQueue::Frame& frame, const YuvFra
   std::vector<uint16_t> noise;
   {
     const platform::MutexLock lock(mutex_);
-    if (queue_.WasReset(frame)) return nullptr;
-    previous = ReadYuv(host(), ReadSurface(bank, kPreviousImage, frame.index), pool_);
+    if (queue().WasReset(frame)) return nullptr;
+    previous = ReadYuv(host(), ReadSurface(bank, kPreviousImage, frame.index), pool());
     motion = ReadMap<uint32_t>(host(), bank.Get(kMotionMaps + 4 * frame.index), motion_columns,
                                Blocks(height, MergeMaps::kMotionBlock));
     noise = ReadMap<uint16_t>(host(), bank.Get(kNoiseMaps + 4 * frame.index), noise_columns,
@@ -135,7 +99,7 @@ YuvFramePtr ZtnrMergeModel::Merge(const CommandQueue::Frame& frame, const YuvFra
   const MergeMaps maps{motion.data(), PaddedLength<uint32_t>(motion_columns), noise.data(),
                        PaddedLength<uint16_t>(noise_columns), static_cast<int>(bank.Field(kNoiseFactor, 0, 8))};
 
-  const std::shared_ptr<YuvFrame> merged = pool_.New(current->width, current->height);
+  const std::shared_ptr<YuvFrame> merged = pool().New(current->width, current->height);
   MergePlane luma{false,
                   current->y.data(),
                   previous->y.data(),
