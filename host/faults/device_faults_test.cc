@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -238,6 +239,42 @@ TEST(DeviceFaultsTest, ACloseThatTheDriverRefusesIsOutlived) {
       refuse(0);
       SCOPED_TRACE(testing::Message() << "after a close without command " << command);
       tablet.TakePictures(2);
+    }
+  }));
+}
+
+// The merge block reads each picture while the image pipe makes it, so each of the two waits for the other.
+TEST(DeviceFaultsTest, AnInterruptOfTheBackEndThatIsLostOrLateCostsFewPictures) {
+  static constexpr struct {
+    const char* device;
+    uint32_t code;
+    int most_lost;
+  } kInterrupts[] = {{"ztnr-merge", 0, 1}, {"ztnr-merge", 1, 4}, {"itp", 0xA1, 9}};
+  EXPECT_TRUE(RunInChild([] {
+    FaultyTablet tablet(/*has_watches=*/false);
+    ASSERT_TRUE(tablet.Start());
+    const auto session = tablet.Open(/*may_be_refused=*/false);
+    const auto take = [&](int count, const std::function<void()>& meanwhile = nullptr) {
+      const int good_before = session->counts().good;
+      for (int i = 0; i < count; ++i) EXPECT_EQ(session->Submit(), OK);
+      if (meanwhile) meanwhile();
+      session->WaitUntilAllEnded();
+      return session->counts().good - good_before;
+    };
+    take(5);
+    for (const auto& [device, code, most_lost] : kInterrupts) {
+      SCOPED_TRACE(testing::Message() << device << " " << code);
+      Machine::Get().HoldEvent(device, code);
+      EXPECT_GE(take(16), 16 - most_lost);
+
+      Machine::Get().HoldEvent(device, code);
+      const int ended = session->counts().ended;
+      take(12, [&] {
+        while (session->counts().ended == ended) std::this_thread::yield();
+        Machine::Get().node(device).RaiseEvent(code);
+      });
+      take(2);
+      EXPECT_EQ(take(3), 3);
     }
   }));
 }

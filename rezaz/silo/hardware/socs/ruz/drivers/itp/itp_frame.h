@@ -1,6 +1,7 @@
 // A batch of the image pipe: as its caller describes it, and as the driver queues it.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -42,6 +43,8 @@ struct FrameConfiguration {
   std::vector<std::shared_ptr<Image>> out_images;
   Rect crop;
   bool votf_output_enabled = false;
+  // When the consumer of a linked output was first seen to be ready.
+  std::optional<std::chrono::steady_clock::time_point> consumer_ready_since;
 
   Transaction shadow;
   Transaction copy_shadow;

@@ -21,8 +21,11 @@ namespace {
 constexpr Duration kCorexTimeout = Milliseconds(300);
 constexpr Duration kTimeToStart = Milliseconds(40);
 constexpr Duration kStartToEnd = Seconds(1);
+constexpr Duration kLongFrame = Milliseconds(110);  // in which the merge block also waits for its input
 constexpr Duration kConsumerWaitPerStream = Milliseconds(30);
 constexpr Duration kConsumerWaitMargin = Milliseconds(10);
+constexpr Duration kConsumerStartLimit = Milliseconds(15);  // from its readiness to its interrupt
+constexpr std::chrono::milliseconds kHeldFramePollPeriod(10);
 
 constexpr struct {
   std::string_view name;
@@ -115,8 +118,17 @@ bool ItpFrameQueue::IsStarted() const {
 // The watchdog is a debug option, so whoever asks finds out.
 bool ItpFrameQueue::IsHung() {
   const MutexLock lock(mutex_);
-  if (running_ != nullptr && Clock::now() >= GetStallTime()) DeclareHang();
+  ReleaseHeldFrame();
+  if (HasLostFrameEnd()) DeclareHang();
   return hung_;
+}
+
+// A pipe that has gone idle need not be given the time that a busy one may take.
+bool ItpFrameQueue::HasLostFrameEnd() const {
+  if (running_ == nullptr) return false;
+  const Clock::time_point now = Clock::now();
+  if (now >= GetStallTime()) return true;
+  return now >= last_progress_ + ToChronoNanoseconds(Stretched(kLongFrame)) && core_->IsIdle().value_or(false);
 }
 
 ItpFrameQueue::Clock::time_point ItpFrameQueue::GetStallTime() const {
@@ -232,15 +244,42 @@ Status ItpFrameQueue::SubmitOneShotTransaction() {
   waits_for_consumer_ = false;
   progressed_.SignalAll();
   if (hung_ || !started_) return OkStatus();  // a flush has it, or will
-  if (!ready.ok()) {
+  return StartLinkedFrame(ready);
+}
+
+// `consumer`: what it has answered.
+Status ItpFrameQueue::StartLinkedFrame(const Status& consumer) {
+  if (!consumer.ok()) {
     // A consumer that is flushed says so, and nothing is wrong then.
-    LOG(INFO) << *frame << " DMA HW sync failed in RuzItpDriver due to " << ready;
+    LOG(INFO) << *waiting_.front() << " DMA HW sync failed in RuzItpDriver due to " << consumer;
     GiveUpOldestFrame(AbortedError("ITP gave up producing this frame because DMA HW sync failed."));
-    return IsDeadlineExceeded(ready) ? ready : OkStatus();
+    return IsDeadlineExceeded(consumer) ? consumer : OkStatus();
   }
   const Status status = StartOldestFrame();
   if (!status.ok()) GiveUpOldestFrame(status);
   return status;
+}
+
+// A linked frame is held back until the merge block has started. That interrupt may get lost, and none comes for a
+// frame that the block's driver has given up. Without this the pipe would stand still until the next start or a flush.
+void ItpFrameQueue::ReleaseHeldFrame() {
+  if (hung_ || !started_ || running_ != nullptr || waits_for_consumer_ || waiting_.empty()) return;
+  FrameConfiguration& frame = *waiting_.front();
+  const Fence* const ready =
+      frame.votf_output_enabled ? frame.out_images.front()->buffers().front()->GetReadyToStartFence() : nullptr;
+  const FenceState answer = ready != nullptr ? ready->WaitForDone(ZeroDuration()) : std::nullopt;
+  if (!answer) return;
+  if (answer->ok()) {
+    if (!frame.consumer_ready_since) frame.consumer_ready_since = Clock::now();
+    if (Clock::now() - *frame.consumer_ready_since < ToChronoNanoseconds(Stretched(kConsumerStartLimit))) return;
+  }
+  if (!event_handler_.TakeHeldFrame()) return;
+  LOG(INFO) << frame << " No longer waits for the start of the merge block";
+  Status status = *answer;
+  if (status.ok()) {
+    status = resources_->PrepareFrame(*frame.context, frame.crop, /*votf_output=*/true, waiting_.size() - 1);
+  }
+  StartLinkedFrame(status).IgnoreError();  // it has said what failed, and the frame's fences tell it
 }
 
 // Returns the batch that must wait for its consumer first, or null.
@@ -385,10 +424,11 @@ Status ItpFrameQueue::WaitForPendingRequests(const ItpProcessingContext* context
   const Clock::time_point deadline =
       timeout == InfiniteDuration() ? Clock::time_point::max() : Clock::now() + ToChronoNanoseconds(Stretched(timeout));
   while (!hung_ && CountPendingLocked(context) > 0 && Clock::now() < deadline) {
-    if (Clock::now() >= GetStallTime()) {
+    ReleaseHeldFrame();
+    if (Clock::now() >= GetStallTime() || HasLostFrameEnd()) {
       DeclareHang();
     } else {
-      progressed_.WaitUntil(mutex_, std::min(deadline, GetStallTime()));
+      progressed_.WaitUntil(mutex_, std::min({deadline, GetStallTime(), Clock::now() + kHeldFramePollPeriod}));
     }
   }
   const size_t remaining = CountPendingLocked(context);

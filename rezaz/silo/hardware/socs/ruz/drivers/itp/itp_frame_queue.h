@@ -64,8 +64,11 @@ class ItpFrameQueue {
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Rearm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartOldestFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status StartLinkedFrame(const Status& consumer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ReleaseHeldFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void GiveUpOldestFrame(const Status& reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void DeclareHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool HasLostFrameEnd() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Finish(const FrameConfiguration& frame, const Status& status) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Clock::time_point GetStallTime() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   size_t CountPendingLocked(const ItpProcessingContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -39,6 +39,12 @@ bool ZtnrMergeCmdProcessor::IsStalled() const {
   return in_process_ && Nanoseconds(GetCurrentBootTimeNanos() - in_process_->submitted_ns) > Stretched(kStallLimit);
 }
 
+bool ZtnrMergeCmdProcessor::HasLostInterrupt(const ZtnrMergeProcessingContext* context, int64_t frame_number) const {
+  if (!in_process_ || in_process_->command.context != context || in_process_->command.frame_number != frame_number)
+    return false;
+  return !in_process_->sof_ns || frame_control_->IsIdle(*client_).value_or(true);
+}
+
 Status ZtnrMergeCmdProcessor::Enqueue(ZtnrMergeProcessCmd command) {
   if (!in_process_) return Start(command);
   pending_.push_back(std::move(command));

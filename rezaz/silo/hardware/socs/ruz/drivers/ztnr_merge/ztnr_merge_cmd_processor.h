@@ -31,6 +31,8 @@ class ZtnrMergeCmdProcessor {
   size_t GetNumPendingCommands(const ZtnrMergeProcessingContext* context) const;
   // Nothing can take so long: the end has been lost.
   bool IsStalled() const;
+  // For one that has taken too long: the block does not work on it, or has never said that it does.
+  bool HasLostInterrupt(const ZtnrMergeProcessingContext* context, int64_t frame_number) const;
 
   void SignalSof(const QmisEvent& event);
   // Of the transaction that runs at a frame's end. Answers for batches that are gone change nothing.

@@ -43,11 +43,21 @@ std::string_view FrameKind(const ZtnrMergeProcessCmd& command) {
 }
 
 // Of the batch's last frame; null when there are no such images.
-const Image* LastOf(const std::vector<std::shared_ptr<Image>>& images, const ZtnrMergeInputs& inputs) {
+Image* LastOf(const std::vector<std::shared_ptr<Image>>& images, const ZtnrMergeInputs& inputs) {
   for (size_t k = images.size(); k-- > 0;) {
     if (inputs.current_images[k] != nullptr) return images[k].get();
   }
   return nullptr;
+}
+
+// Ends early when the image pipe gives the input up.
+Status WaitForLinkedOutput(Image& output, Image& input) {
+  const auto ended = std::make_shared<SoftwareFence>();
+  RETURN_IF_ERROR(output.AddListener([ended](const Status& status) { ended->Signal(status); }));
+  RETURN_IF_ERROR(input.AddListener([ended](const Status& status) {
+    if (!status.ok()) ended->Signal(status);
+  }));
+  return Fence::WaitWithTimeout(ended.get(), Stretched(kFrameTimeout));
 }
 
 }  // namespace
@@ -297,17 +307,26 @@ Status ZtnrMergeDriver::Process(ZtnrMergeProcessingContext* context, const ZtnrM
 }
 
 Status ZtnrMergeDriver::WaitForOutputs(const ZtnrMergeProcessingContext& context, const ZtnrMergeInputs& inputs,
-                                       ZtnrMergeOutputs& outputs, bool denoises) {
-  Status ended = Fence::WaitWithTimeout(LastOf(outputs.sharpener_dma_outputs, inputs), Stretched(kFrameTimeout));
+                                       ZtnrMergeOutputs& outputs, bool denoises) const {
+  const bool linked = context.requirement.votf_enabled;
+  Image* const input = LastOf(inputs.current_images, inputs);
+  Image* const sharpened = LastOf(outputs.sharpener_dma_outputs, inputs);
+  Status ended = linked && sharpened != nullptr ? WaitForLinkedOutput(*sharpened, *input)
+                                                : Fence::WaitWithTimeout(sharpened, Stretched(kFrameTimeout));
   if (ended.ok() && denoises) {
     ended = Fence::WaitWithTimeout(LastOf(outputs.denoise_outputs, inputs), Stretched(kFrameTimeout));
   }
-  if (!IsDeadlineExceeded(ended)) return ended;
-  LOG(ERROR) << "Camera " << context.camera_index() << ": frame " << inputs.frame_number
-             << " Error! TNR output error in sync mode due to " << ended;
+  if (ended.ok()) return ended;
+  if (IsDeadlineExceeded(ended)) {
+    LOG(ERROR) << "Camera " << context.camera_index() << ": frame " << inputs.frame_number
+               << " Error! TNR output error in sync mode due to " << ended;
+  }
+  const MutexLock lock(mutex_);
+  if (command_processor_.GetNumPendingCommands(&context) == 0) return ended;
   // The image pipe may only be late, unless it has given the frame up.
-  const FenceState input = LastOf(inputs.current_images, inputs)->WaitForDone(ZeroDuration());
-  outputs.require_flush = !context.requirement.votf_enabled || (input && !input->ok());
+  const FenceState producer = linked ? input->WaitForDone(ZeroDuration()) : std::nullopt;
+  outputs.require_flush =
+      !linked || (producer && !producer->ok()) || command_processor_.HasLostInterrupt(&context, inputs.frame_number);
   return ended;
 }
 

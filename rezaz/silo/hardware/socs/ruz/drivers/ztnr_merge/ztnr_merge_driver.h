@@ -65,7 +65,7 @@ class ZtnrMergeDriver {
   Status SetEventsEnabled(bool enabled);
   Status Admit(std::unique_ptr<ZtnrMergeProcessingContext>& context);
   Status WaitForOutputs(const ZtnrMergeProcessingContext& context, const ZtnrMergeInputs& inputs,
-                        ZtnrMergeOutputs& outputs, bool denoises);
+                        ZtnrMergeOutputs& outputs, bool denoises) const;
   Status OnEvent(const QmisEvent& event);
   Status OnMissedInterrupt(const EventId& missed);
 

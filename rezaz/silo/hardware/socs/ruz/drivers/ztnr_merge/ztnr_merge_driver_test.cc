@@ -25,7 +25,7 @@ using ::testing::HasSubstr;
 using enum HalPixelFormat;
 
 constexpr char kDevice[] = "ztnr-merge";
-constexpr uint32_t kFrameEnd = 1, kCmdqError = 10;
+constexpr uint32_t kFrameStart = 0, kFrameEnd = 1, kCmdqError = 10;
 constexpr Size kSize{256, 128};
 constexpr Size kRawSize{1920, 1080};
 constexpr int kGrey = 512;  // of 1023
@@ -178,6 +178,12 @@ class ZtnrMergeDriverTest : public testing::Test, public BackEndRig {
     return frame;
   }
 
+  void SendOverLink() {
+    imaging_driver::YuvFrame frame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 400),
+                                   std::vector<uint16_t>(kSize.area() / 2, 512)};
+    machine().PutLink(4, 0, std::make_shared<imaging_driver::YuvFrame>(std::move(frame)));
+  }
+
   const platform::ScopedProperty patience_{"vendor.camera.sim.timeout_scale", "500"};
   const std::unique_ptr<QmisClient> allocator_ = OpenClient("top");
   const std::unique_ptr<QmisClient> cache_ = OpenEnabledClient("slc");
@@ -281,33 +287,40 @@ TEST_F(ZtnrMergeDriverTest, EachFrameOfABatchHasItsOwnBuffersAndContextsDoNotMix
 }
 
 // The image pipe and the merge block, linked as in a session.
-TEST_F(ZtnrMergeDriverTest, AFrameIsTheSameFromMemoryAndFromTheImagePipeCompressedOrNot) {
-  constexpr int kItscPort = 4, kFirstDestination = 0x108;
-  constexpr uint32_t kMergeInput = 4 << 4;
-  const LogCapture warnings(android::base::WARNING);
-  SetRegister("votf", kItscPort, kFirstDestination, kMergeInput);
-  ItpDriver pipe(OpenClientWithEventThread("itp"), dpm(), ChipRevision::kRuzProA0, nullptr, driver_->GetDeviceId());
-  ItpProcessingContext* const developing = *pipe.AcquireProcessingContext(
-      {.dpm_mode = PowerMode::kNormal, .bayer_input_size = kSize, .output_size = kSize, .fps = 30});
-  const auto raw = PaintRaw(kSize, [](int x, int y) { return Rgb{uint16_t(20 * x), uint16_t(40 * y), 5000}; });
-  ZtnrMergeProcessingContext* const merging[] = {Acquire(), Acquire(Linked())};
+class LinkedPipeTest : public ZtnrMergeDriverTest {
+ protected:
+  LinkedPipeTest() { SetRegister("votf", /*block=*/4, /*offset=*/0x108, kMergeInput); }
+  ~LinkedPipeTest() override { EXPECT_OK(pipe_.ReleaseProcessingContext(developing_)); }
 
+  std::shared_ptr<Image> Develop(bool votf = true, HalPixelFormat format = YCBCR_P010) {
+    const auto developed = NewYuv(kSize, format, /*two_stage_fence=*/true);
+    ItpResult result;
+    const ItpFrame frame{.frame_numbers = {next_number_},
+                         .in_images = {raw_},
+                         .out_images = {developed},
+                         .crop = {0, 0, kSize.width, kSize.height},
+                         .tuning = {.bundle = tuning_},
+                         .votf_output_enabled = votf};
+    EXPECT_OK(pipe_.Process(developing_, /*async=*/true, frame, result));
+    if (!votf) EXPECT_OK(WaitFor(developed));
+    return developed;
+  }
+
+  static constexpr uint32_t kMergeInput = 4 << 4;
+  ItpDriver pipe_{OpenClientWithEventThread("itp"), dpm(), ChipRevision::kRuzProA0, nullptr, driver_->GetDeviceId()};
+  ItpProcessingContext* const developing_ = *pipe_.AcquireProcessingContext(
+      {.dpm_mode = PowerMode::kNormal, .bayer_input_size = kSize, .output_size = kSize, .fps = 30});
+  const std::shared_ptr<Image> raw_ =
+      PaintRaw(kSize, [](int x, int y) { return Rgb{uint16_t(20 * x), uint16_t(40 * y), 5000}; });
+};
+
+TEST_F(LinkedPipeTest, AFrameIsTheSameFromMemoryAndFromTheImagePipeCompressedOrNot) {
+  const LogCapture warnings(android::base::WARNING);
+  ZtnrMergeProcessingContext* const merging[] = {Acquire(), Acquire(Linked())};
   std::vector<std::vector<int>> results;
   for (const HalPixelFormat format : {YCBCR_P010, YCBCR_10_HBWC}) {
     for (const bool votf : {false, true, true}) {
-      const auto developed = NewYuv(kSize, format, /*two_stage_fence=*/true);
-      const auto develop = [&] {
-        ItpResult result;
-        const ItpFrame frame{.frame_numbers = {next_number_},
-                             .in_images = {raw},
-                             .out_images = {developed},
-                             .crop = {0, 0, kSize.width, kSize.height},
-                             .tuning = {.bundle = tuning_},
-                             .votf_output_enabled = votf};
-        ASSERT_OK(pipe.Process(developing, /*async=*/true, frame, result));
-        if (!votf) ASSERT_OK(WaitFor(developed));
-      };
-      develop();
+      const auto developed = Develop(votf, format);
       Frame frame = FrameOf(developed, PaintDeep([](int, int) { return kGrey; }), YCBCR_P010);
       frame = Queue(merging[votf], std::move(frame));
       ASSERT_OK(WaitFor(frame.sharpened()));
@@ -317,8 +330,25 @@ TEST_F(ZtnrMergeDriverTest, AFrameIsTheSameFromMemoryAndFromTheImagePipeCompress
   }
   EXPECT_NE(results[0].front(), results[0].back());
   for (const auto& result : results) EXPECT_EQ(result, results[0]);
+}
 
-  ASSERT_OK(pipe.ReleaseProcessingContext(developing));
+// Each would hold up the pipe until the merge block starts again, which a camera on its way to standby never asks for.
+TEST_F(LinkedPipeTest, ALostStartOrAFrameThatIsGivenUpDoesNotHoldThePipe) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  ZtnrMergeProcessingContext* const merging = Acquire(Linked());
+  machine().HoldEvent(kDevice, kFrameStart);
+  const Frame frame = Queue(merging, FrameOf(Develop(), PaintDeep([](int, int) { return kGrey; }), YCBCR_P010));
+  EXPECT_OK(pipe_.UpdatePowerMode(developing_, PowerMode::kStandby, 0));
+  EXPECT_OK(WaitFor(frame.sharpened()));
+
+  EXPECT_OK(pipe_.UpdatePowerMode(developing_, PowerMode::kNormal, 0));
+  const std::shared_ptr<Image> given_up[] = {Develop(), Develop()};
+  for (const auto& image : given_up) image->GetReadyToStartFence()->Signal(AbortedError("dropped"));
+  EXPECT_OK(pipe_.UpdatePowerMode(developing_, PowerMode::kStandby, 0));
+  for (const auto& image : given_up) EXPECT_THAT(WaitFor(image), StatusIs(StatusCode::kAborted));
+
+  EXPECT_OK(pipe_.UpdatePowerMode(developing_, PowerMode::kNormal, 0));
+  EXPECT_OK(WaitFor(Queue(merging, FrameOf(Develop(), flat_, YCBCR_P010)).sharpened()));
 }
 
 TEST_F(ZtnrMergeDriverTest, AFaultLosesOnlyItsOwnFrame) {
@@ -417,6 +447,31 @@ TEST_F(ZtnrMergeDriverTest, ALostFrameEndHangsTheBlockUntilAnyContextFlushes) {
   ExpectMerged(Queue(context));
 }
 
+// Else the frames behind it would wait for the same time-out, one after the other.
+TEST_F(ZtnrMergeDriverTest, ALinkedFrameThatCannotEndAsksForAFlushAtOnce) {
+  ZtnrMergeRequirement synchronous = Linked();
+  synchronous.async = false;
+  ZtnrMergeProcessingContext* const context = Acquire(synchronous);
+  const auto process = [&](const std::function<void(Image & input)>& once_it_reads) {
+    Frame frame = FrameOf(NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true), flat_);
+    Image& input = *frame.inputs.current_images[0];
+    const std::jthread producer([&] {
+      EXPECT_OK(Fence::WaitWithTimeout(input.GetReadyToStartFence(), kTestTimeout));
+      imaging_driver::WaitUntilIdle();
+      once_it_reads(input);
+    });
+    const Status status = driver_->Process(context, frame.inputs, frame.outputs);
+    EXPECT_TRUE(frame.outputs.require_flush);
+    EXPECT_OK(driver_->Flush(context));
+    return status;
+  };
+  EXPECT_THAT(process([](Image& input) { input.Signal(AbortedError("dropped")); }), StatusIs(StatusCode::kAborted));
+
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  machine().HoldEvent(kDevice, kFrameEnd);
+  EXPECT_THAT(process([this](Image&) { SendOverLink(); }), StatusIs(StatusCode::kDeadlineExceeded));
+}
+
 TEST_F(ZtnrMergeDriverTest, ACallWaitsOnlyForTheFramesThatAreNotLeftOut) {
   ZtnrMergeRequirement synchronous = Stream();
   synchronous.async = false;
@@ -471,10 +526,7 @@ TEST_F(ZtnrMergeDriverTest, AnEndFromBeforeAFlushDoesNotCompleteTheNextFrame) {
   RaiseInterrupt(kDevice, kFrameEnd);
   imaging_driver::WaitUntilIdle();
   EXPECT_FALSE(next.sharpened()->IsSignaled());
-  machine().PutLink(4, 0,
-                    std::make_shared<imaging_driver::YuvFrame>(
-                        imaging_driver::YuvFrame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 400),
-                                                 std::vector<uint16_t>(kSize.area() / 2, 512)}));
+  SendOverLink();
   EXPECT_THAT(ColorOf(next.sharpened()), Near(Yuv{100, 128, 128}, 40));
   EXPECT_OK(WaitFor(next.inputs.current_images[0]));
 }

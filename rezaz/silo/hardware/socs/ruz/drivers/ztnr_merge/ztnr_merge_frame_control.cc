@@ -48,6 +48,8 @@ constexpr Access kReleaseSharpener{kModify, kZsharpConfig, 0, kSharpenerHold};
 
 struct ZtnrMergeFrameControl::Chip {
   std::vector<RegisterDescriptor> versions;
+  RegisterDescriptor status;
+  uint32_t busy;            // in the status
   std::vector<Step> steps;  // all of them flush the block, but for those that only stop it
   size_t first_reset_step;
   size_t end_reset_step;
@@ -91,6 +93,8 @@ const ZtnrMergeFrameControl::Chip& RuzChip() {
 
   static const ZtnrMergeFrameControl::Chip chip = {
       .versions = {kCorexVersion},
+      .status = kBusy,
+      .busy = 0xF,
       .steps = {{"request the flush",
                  {{kWrite, kClockGateOff, kClockRuns},
                   kReleaseSharpener,
@@ -138,6 +142,8 @@ const ZtnrMergeFrameControl::Chip& RuzProChip() {
 
   static const ZtnrMergeFrameControl::Chip chip = {
       .versions = {kIpVersion, kCommonCtrlVersion},
+      .status = kCmdqStatus,
+      .busy = kCmdqBusy,
       .steps = {{"reset its command queue", {{kWrite, kCmdqEnable, 0}, {kWrite, kFlushQueue, 1}}},
                 {"disable its FIFOs", {{kWrite, kCinfifoEnable, 0}, {kWrite, kCoutfifoEnable, 0}}},
                 {"reset",
@@ -188,6 +194,14 @@ Status ZtnrMergeFrameControl::LogVersion(QmisClient& client) const {
     LOG(INFO) << "ZTNR merge " << chip_.versions[k].name << ": " << fmt::format("{:#x}", (*values)[k].Value());
   }
   return OkStatus();
+}
+
+StatusOr<bool> ZtnrMergeFrameControl::IsIdle(QmisClient& client) const {
+  IoEntryBuilder read(&client);
+  read.Read(kBlock, chip_.status);
+  const auto values = read.Submit();
+  if (!values.ok()) return values.status();
+  return (values->front().Value() & chip_.busy) == 0;
 }
 
 Status ZtnrMergeFrameControl::Reset(QmisClient& client) const {

@@ -16,6 +16,7 @@ class ZtnrMergeFrameControl {
   explicit ZtnrMergeFrameControl(ChipRevision chip_revision);
 
   Status LogVersion(QmisClient& client) const;
+  StatusOr<bool> IsIdle(QmisClient& client) const;
 
   // Each goes on after a step that fails, and answers with the first failure.
   Status Reset(QmisClient& client) const;

@@ -164,6 +164,15 @@ Status ItpCore::SwReset(bool tolerate_dns_failure) const {
   return restarted;
 }
 
+StatusOr<bool> ItpCore::IsIdle() const {
+  constexpr RegisterDescriptor kIdlenessStatus{"back_end", "idleness_status", 0xF0C};
+  for (const int32_t block : {kDnsBlock, kItpBlock, kItscBlock}) {
+    ASSIGN_OR_RETURN(const uint64_t status, client_->RegisterRead(block, kIdlenessStatus));
+    if ((status & 1) == 0) return false;
+  }
+  return true;
+}
+
 Status ItpCore::ReadVersions() const {
   ASSIGN_OR_RETURN(
       const uint64_t itp,

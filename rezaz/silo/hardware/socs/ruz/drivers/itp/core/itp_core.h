@@ -21,6 +21,7 @@ class ItpCore {
   // unless it is tolerated.
   Status SwReset(bool tolerate_dns_failure) const;
   Status ReadVersions() const;  // logs them
+  StatusOr<bool> IsIdle() const;
 
   // What the kernel runs when this process has gone. They stay armed until the device is closed; failures are logged.
   void SetCleanupTransactions() const;

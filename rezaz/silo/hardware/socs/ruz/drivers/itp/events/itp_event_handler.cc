@@ -103,6 +103,11 @@ Status ItpEventHandler::UnwatchFrameEvents() {
   return client_->UnwatchEventSequence(pacing_.frame_start, pacing_.watched_frame_end);
 }
 
+bool ItpEventHandler::TakeHeldFrame() {
+  const MutexLock lock(mutex_);
+  return std::exchange(state_.waits_for_merge, false);
+}
+
 Status ItpEventHandler::HandleEvent(const QmisEvent& event) {
   const bool of_merge_block = ztnr_merge_device_id_ == static_cast<uint32_t>(event.id.device);
   if (log_all_events_ || (!is_pro_ && event.counter == 1)) LogEvent(event, of_merge_block);

@@ -47,6 +47,8 @@ class ItpEventHandler {
   Status WatchFrameEvents(Duration to_start, Duration start_to_end, WatchdogHandler on_missed);
   Status UnwatchFrameEvents();
   bool IsFrameEndEvent(const EventId& id) const { return id == pacing_.watched_frame_end; }
+  // True if the oldest frame is held back for the merge block: now the caller has to start or drop it.
+  bool TakeHeldFrame();
 
   Status HandleEvent(const QmisEvent& event);
 
