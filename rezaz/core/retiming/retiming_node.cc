@@ -3,18 +3,27 @@
 #include <algorithm>
 #include <csignal>
 #include <map>
+#include <type_traits>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/memory/image.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/core/data_types/dpm.h"
+#include "rezaz/core/retiming/request_settings.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/memory/framework_allocator.h"
+#include "rezaz/utils/camera_mode/guess_camera_mode.h"
 
 namespace rezaz {
 namespace {
+
+constexpr size_t kMaxQueuedRequests = 32;
 
 WindowParams Batches(uint32_t size) { return {.size = static_cast<int32_t>(size), .skip = static_cast<int32_t>(size)}; }
 
@@ -34,6 +43,30 @@ std::unique_ptr<CommonProfilerAdapter> MakeProfiler() {
   profiler->SetDumpPrefix("/data/vendor/camera/profiler/");
   profiler->SetProfileName("Retiming-FPS");
   return profiler;
+}
+
+// The arguments are those of F after its time domain.
+template <typename F, typename... Args>
+void Send(OutputPort& port, const std::optional<MulticamState>& state, Args&&... args) {
+  if (!state.has_value()) return port.Send(std::make_shared<F>(port.GetTimeDomain(), std::forward<Args>(args)...));
+  port.Send(std::make_shared<MulticamRoutableFrame<F>>(/*marker=*/0u, ToFrameState(*state), std::nullopt,
+                                                       port.GetTimeDomain(), std::forward<Args>(args)...));
+}
+
+StatusOr<ShutterInfo> ReadShutter(const Frame& frame) {
+  ASSIGN_OR_RETURN(const ShutterNotification* notification, frame.GetPayload<ShutterNotification>());
+  ASSIGN_OR_RETURN(const int64_t start_of_exposure, notification->GetStartOfExposureTimestamp());
+  ASSIGN_OR_RETURN(const int64_t start_of_frame, notification->GetTimestamp());
+  return ShutterInfo{start_of_exposure, start_of_frame, notification->frame_duration()};
+}
+
+StatusOr<FilledImage> ReadImage(const Frame& frame) {
+  ASSIGN_OR_RETURN(const Image* image, frame.GetPayload<Image>());
+  FilledImage filled = {{}, image->GetSideband().buffer_metadata};
+  for (const std::shared_ptr<Buffer>& buffer : image->buffers()) {
+    filled.fds.push_back(buffer->IsFrameworkBuffer() ? buffer->GetFrameworkFd() : buffer->GetFd());
+  }
+  return filled;
 }
 
 }  // namespace
@@ -160,10 +193,7 @@ std::pair<int64_t, uint32_t> RetimingNode::FlushCurrentRequests() {
     DispatchQueuedRequest({.accepted_reason = AcceptedReason::kFlushOccurred}, /*drop=*/false);
   }
   flushing_ = true;
-  MutexLock lock(mutex_);
-  for (InflightRequest& request : current_requests_) request.MarkFlushed();
-  if (current_requests_.empty()) return {next_frame_number_ - 1, last_framework_request_id_};
-  return {current_requests_.front().frame_number(), current_requests_.front().request().request_id()};
+  return inflight_.MarkFlushed().value_or(std::pair(next_frame_number_ - 1, last_framework_request_id_));
 }
 
 Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
@@ -171,17 +201,13 @@ Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
   CheckCamera(camera);
   std::optional<ResponseRateWindow::Report> report;
   for (bool drained = false; !drained;) {
-    {
-      MutexLock lock(mutex_);
-      while (!current_requests_.empty()) requests_retired_.Wait(mutex_);
-    }
+    inflight_.WaitUntilEmpty();
     // Requests that are entering as drops right now belong to the flush too.
     MutexLock dispatch_lock(dispatch_mutex_);
-    MutexLock lock(mutex_);
-    drained = current_requests_.empty();
+    drained = inflight_.size() == 0;
     if (drained) {
       flushing_ = false;
-      report = response_rate_.Close(GetCurrentBootTimeNanos());
+      report = inflight_.CloseResponseRate();
     }
   }
   const PowerMode mode = power_mode_;
@@ -192,18 +218,9 @@ Status RetimingNode::WaitFlushedRequestsDone(const CameraId& camera) {
 }
 
 Status RetimingNode::StopImpl() {
-  std::deque<InflightRequest> abandoned;  // released after the locks
+  std::deque<InflightRequest> abandoned;  // released after the lock
   MutexLock dispatch_lock(dispatch_mutex_);
-  {
-    MutexLock lock(mutex_);
-    abandoned.swap(current_requests_);
-    shutters_.responses.clear();
-    metadata_.responses.clear();
-    images_.responses.clear();
-    inflight_frame_count_ = 0;
-    inflight_count_by_stream_.clear();
-    response_rate_ = {};
-  }
+  abandoned = inflight_.AbandonAll();
   if (request_translator_ != nullptr) {
     for (const InflightRequest& request : abandoned) {
       request_translator_->EraseRequest(request_output_.GetTimeDomain(), request.frame_number());
@@ -220,68 +237,345 @@ Status RetimingNode::StopImpl() {
   for (QueuedRequest* queued : std::exchange(new_request_queue_, {})) {
     queued->done.Signal(CancelledError("RetimingNode stopped"));
   }
-  requests_retired_.SignalAll();
   return OkStatus();
 }
 
-uint64_t RetimingNode::GetInflightRequestCount() {
-  MutexLock lock(mutex_);
-  return current_requests_.size();
-}
+uint64_t RetimingNode::GetInflightRequestCount() { return inflight_.size(); }
 
-std::optional<int64_t> RetimingNode::GetMaxInflightManualExposureTime() {
-  std::optional<int64_t> longest;
-  MutexLock lock(mutex_);
-  for (const InflightRequest& request : current_requests_) {
-    const CameraMetadata* const settings = request.request().request_metadata().get();
-    if (settings == nullptr) continue;
-    const auto ae_mode = settings->GetEntryData<uint8_t>(ANDROID_CONTROL_AE_MODE);
-    const auto exposure_time = settings->GetEntryData<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
-    if (ae_mode.empty() || ae_mode[0] != ANDROID_CONTROL_AE_MODE_OFF || exposure_time.empty()) continue;
-    longest = std::max(longest.value_or(INT64_MIN), exposure_time[0]);
-  }
-  return longest;
-}
+std::optional<int64_t> RetimingNode::GetMaxInflightManualExposureTime() { return inflight_.GetLongestManualExposure(); }
 
-std::optional<uint32_t> RetimingNode::GetOldestInflightRequestId() {
-  MutexLock lock(mutex_);
-  if (current_requests_.empty()) return std::nullopt;
-  return current_requests_.front().request().request_id();
-}
+std::optional<uint32_t> RetimingNode::GetOldestInflightRequestId() { return inflight_.GetOldestRequestId(); }
 
-bool RetimingNode::HasResponsesBeingSent() {
-  MutexLock lock(mutex_);
-  return std::ranges::any_of(current_requests_, &InflightRequest::HasResponsesBeingSent);
-}
+bool RetimingNode::HasResponsesBeingSent() { return inflight_.HasResponsesBeingSent(); }
 
 void RetimingNode::DumpInflightRequests(std::ostream& out) {
   out << "Dumping inflight requests for " << GetFullInstanceName() << "\n";
   DumpState(out);
 }
 
-void RetimingNode::DumpState(std::ostream& out) {
-  // A copy: the stream may be a pipe that nobody reads.
-  const std::deque<InflightRequest> requests = [&] {
-    MutexLock lock(mutex_);
-    return current_requests_;
-  }();
-  if (requests.empty()) {
-    out << "-- No pending requests --\n";
-    return;
-  }
-  const auto dump_all = [&](void (InflightRequest::*dump)(std::ostream&) const) {
-    for (const InflightRequest& request : requests) {
-      out << " Request frame absolute frame number: " << request.frame_number() << "\n";
-      (request.*dump)(out);
-      out << "\n";
+void RetimingNode::DumpState(std::ostream& out) { inflight_.Dump(out); }
+
+Status RetimingNode::InjectRequest(std::vector<GraphRequestParam> params) {
+  CHECK(!params.empty());
+  QueuedRequest queued = {std::move(params), {}};
+  {
+    MutexLock dispatch_lock(dispatch_mutex_);
+    int64_t frame_number = next_frame_number_;
+    for (const GraphRequestParam& param : queued.params) {
+      CheckCamera(param.physical_camera_id);
+      performance_analyzer().RecordRequestReceived(hal_id(), frame_number++);
+      const ThrottlingSeverity before = std::exchange(thermal_severity_, param.throttling_state.severity);
+      if (before != thermal_severity_) {
+        LOG(INFO) << log_name_ << ", Thermal severity changed from  " << EnumToValue(before) << " to "
+                  << EnumToValue(thermal_severity_);
+      }
     }
+    CHECK_LT(new_request_queue_.size(), kMaxQueuedRequests) << "trying to add request to a full queue";
+    new_request_queue_.push_back(&queued);
+    has_queued_requests_ = true;
+
+    if (flushing_) {
+      DispatchQueuedRequest({.accepted_reason = AcceptedReason::kFlushOccurred}, /*drop=*/true);
+    } else {
+      TryInjectNextRequest({.accepted_reason = AcceptedReason::kReceivedRequest});
+    }
+  }
+  return Fence::WaitWithTimeout(&queued.done, InfiniteDuration());
+}
+
+Status RetimingNode::InjectFreeImageBuffer(uint32_t frame_number, FreeImageBuffer buffer) {
+  FrameworkAllocator* const allocator = session_context_->GetFrameworkAllocator();
+  if (allocator == nullptr) return FailedPreconditionError("Allocator not set");
+  if (!input_stream_ids_.contains(buffer.stream_id)) {
+    return NotFoundErrorBuilder() << "Couldn't find StreamInfo for stream id(" << buffer.stream_id << ")!";
+  }
+  return allocator->RegisterImage({frame_number, buffer.stream_id}, buffer,
+                                  {"RetimingNode::InjectFreeImageBuffer", frame_number});
+}
+
+void RetimingNode::OnRoomForRequest(const RequestAnalyzerRecord& record) {
+  if (!has_queued_requests_) return;
+  MutexLock dispatch_lock(dispatch_mutex_);
+  TryInjectNextRequest(record);
+}
+
+void RetimingNode::TryInjectNextRequest(const RequestAnalyzerRecord& record) {
+  if (!new_request_queue_.empty() && IsWithinLimits(*new_request_queue_.front())) {
+    DispatchQueuedRequest(record, /*drop=*/false);
+  }
+}
+
+// Only a dispatch raises the counts, so each may be read at its own time.
+bool RetimingNode::IsWithinLimits(const QueuedRequest& queued) {
+  const uint32_t frontend_limit = session_context_->GetFrontendInflightLimit(camera_id_);
+  if (frontend_limit != 0 && !options_.ignore_frontend_inflight_limit && inflight_.GetFrameCount() >= frontend_limit) {
+    return false;
+  }
+  for (const int32_t stream_id : image_stream_ids_) {
+    const uint64_t count = std::ranges::count_if(queued.params, [&](const GraphRequestParam& param) {
+      return param.requested_output_streams.contains(stream_id);
+    });
+    if (count == 0) continue;
+    if (count + inflight_.GetImageCount(stream_id) > session_context_->GetStreamInflightLimit(stream_id)) {
+      LOG_EVERY_N_SEC(WARNING, 1) << "Too many inflight requests on stream " << stream_id
+                                  << " is blocking request injection.";
+      return false;
+    }
+  }
+  return true;
+}
+
+void RetimingNode::DispatchQueuedRequest(const RequestAnalyzerRecord& record, bool drop) {
+  QueuedRequest& queued = *new_request_queue_.front();
+  new_request_queue_.pop_front();
+  has_queued_requests_ = !new_request_queue_.empty();
+
+  std::optional<MulticamState> multicam_state;
+  for (GraphRequestParam& param : queued.params) {
+    const int64_t frame_count = options_.batch_size > 1 ? GetFramesPerRequest(SettingsOf(param)) : 1;
+    multicam_state = Dispatch(std::move(param), record, drop);
+    SendFillerFrames(frame_count - 1, multicam_state);
+  }
+  if (options_.pad_batches) SendFillerFrames(int64_t{options_.batch_size} - std::ssize(queued.params), multicam_state);
+  queued.done.Signal(OkStatus());
+}
+
+std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_param, RequestAnalyzerRecord record,
+                                                    bool drop) {
+  using rezaz_api::StreamMode;
+  const auto param = std::make_shared<const GraphRequestParam>(std::move(moved_param));
+  const CameraMetadata& settings = SettingsOf(*param);
+  const int64_t number = next_frame_number_;
+  const StreamMode stream_mode = GetStreamModeOf(*param, settings);
+  const std::optional<PowerMode> requested_mode = GetRequestedPowerMode(settings);
+  std::optional<MulticamState> state;
+  if (const StatusOr<MulticamState> read = GetMulticamState(settings); read.ok()) state = *read;
+
+  InflightRequest request(RequestPayload(param), number, has_early_metadata_, image_stream_ids_);
+  request.requested_power_mode = requested_mode;
+  request.is_video_preview = stream_mode == StreamMode::kVideoPreview;
+  if (drop) request.MarkFlushed();
+  record.inflight_requests = static_cast<int32_t>(inflight_.Add(std::move(request)));
+  if (request_translator_ != nullptr) {
+    request_translator_->StoreRequest(request_output_.GetTimeDomain(), number, param->frame_number);
+  }
+
+  record.framework_request_id = param->frame_number;
+  record.video_recording = stream_mode == StreamMode::kVideoRecording || stream_mode == StreamMode::kVideoLiveshot;
+  record.throttling_severity = EnumToValue(param->throttling_state.severity);
+  record.skin_temperature = param->throttling_state.temperature;
+  record.capture_intent = settings.GetFirst<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT);
+  record.output_stream_count = static_cast<int32_t>(param->requested_output_streams.size());
+  record.leader_camera = state.has_value() ? state->lead_camera_id : MulticamState::kNoCamera;
+  record.follower_camera = state.has_value() ? state->first_follower() : MulticamState::kNoCamera;
+  if (state.has_value()) record.zoom_ratio = state->zoom_ratio;
+  performance_analyzer().RecordRequestAccepted(hal_id(), number, std::move(record));
+
+  if (state.has_value()) UpdateDecimation(state->fps_decimation_factor);
+  const PowerModeUpdateInfo update_info = ReadPowerModeUpdateInfo(param->frame_number, settings);
+  Send<DpmFrame>(dpm_mode_output_, state, number, UpdatePowerMode(requested_mode, update_info), update_info,
+                 state.has_value() ? state->virtual_transitions : VirtualTransitionCameraInfo());
+  if (drop) {
+    Send<DropPayloadFrame<RequestPayload>>(request_output_, state, number);
+  } else {
+    Send<InlinePayloadFrame<RequestPayload>>(request_output_, state, false, number, number, RequestPayload(param));
+  }
+  ++next_frame_number_;
+  last_framework_request_id_ = param->frame_number;
+  return state;
+}
+
+rezaz_api::StreamMode RetimingNode::GetStreamModeOf(const GraphRequestParam& param, const CameraMetadata& settings) {
+  if (param.requested_output_streams != last_streams_.stream_ids) {
+    last_streams_ = {param.requested_output_streams, {}, {}};
+    for (const int32_t stream_id : param.requested_output_streams) {
+      const StreamInfo* const stream = graph_configuration_.FindStream(stream_id);
+      if (stream == nullptr) continue;
+      last_streams_.use_cases.insert(stream->use_case);
+      last_streams_.formats.insert(stream->format);
+      last_streams_.usage |= stream->usage;
+    }
+  }
+  return GetStreamMode(last_streams_.use_cases, last_streams_.formats, last_streams_.usage, settings);
+}
+
+void RetimingNode::UpdateDecimation(int32_t factor) {
+  if (factor == fps_decimation_factor_ || factor < 1) return;  // the bytes may be an application's
+  ProcessingGraph* const parent_graph = graph();
+  CHECK(parent_graph != nullptr) << "Attempt to call UpdateFrameRate() failed because parent graph unset for "
+                                 << GetInstanceName() << "!";
+  parent_graph->UpdateFrameRate(request_output_.GetTimeDomain(), factor, next_frame_number_);
+  LOG(INFO) << "Updated fps decimation factor from " << fps_decimation_factor_ << " to " << factor
+            << " at frame number " << next_frame_number_ << " in " << GetInstanceName();
+  fps_decimation_factor_ = factor;
+}
+
+// Returns what the frame announces. A request chooses only between standby and running; how frugally is up to the heat.
+PowerMode RetimingNode::UpdatePowerMode(std::optional<PowerMode> requested, const PowerModeUpdateInfo& info) {
+  // As before; but an application can say so in the first request, and a camera without a mode answers none.
+  if (requested == PowerMode::kUndefined && power_mode_ != PowerMode::kUndefined) return PowerMode::kUndefined;
+  const PowerMode mode = requested == PowerMode::kStandby ? *requested : GetThermalPowerMode(thermal_severity_);
+  const PowerMode before = power_mode_.exchange(mode);
+  if (before == mode) return PowerMode::kUndefined;
+
+  if (before == PowerMode::kStandby) inflight_.CloseResponseRate();
+  LOG(INFO) << "******** dpm: " << GetInstanceName() << " change DPM mode from " << PowerModeToString(before) << " to "
+            << PowerModeToString(mode) << ", is virtual transition: " << int{info.is_virtual_transition}
+            << ", framework request id " << info.framework_request_id << ", frame number: " << next_frame_number_;
+  return mode;
+}
+
+void RetimingNode::SendFillerFrames(int64_t count, const std::optional<MulticamState>& multicam_state) {
+  for (int64_t i = 0; i < count; ++i) {
+    const int64_t number = next_frame_number_++;
+    Send<DropPayloadFrame<RequestPayload>>(request_output_, multicam_state, number);
+    Send<DpmFrame>(dpm_mode_output_, multicam_state, number, PowerMode::kUndefined, PowerModeUpdateInfo());
+  }
+}
+
+Status RetimingNode::ProcessInput(const InputFrameMap& input) {
+  CHECK_LE(input.frames.size(), 1u) << "Only expecting 1 input at a time";
+  if (input.frames.empty()) return OkStatus();
+  const auto& [port, rel_frame_bundle] = *input.frames.begin();
+  const size_t batch_size_per_input_port = port->window_params().size;
+  CHECK_EQ(rel_frame_bundle.size(), batch_size_per_input_port) << "wrong bundle size on " << *port;
+  if (rel_frame_bundle.empty()) return OkStatus();
+
+  if (port == &shutter_notification_input_) {
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptShutter(*entry.frame()));
+    SendResponses<ShutterResponse>(shutter_delivery_mutex_);
+  } else if (port == &metadata_response_input_ || port == &early_metadata_response_input_) {
+    const bool early = port == &early_metadata_response_input_;
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptMetadata(*entry.frame(), early));
+    SendResponses<MetadataResponse>(metadata_delivery_mutex_);
+  } else {
+    const auto stream = stream_id_by_port_.find(port);
+    if (stream == stream_id_by_port_.end()) {
+      return NotFoundErrorBuilder() << "No stream ID found for frame "
+                                    << FrameToString(*rel_frame_bundle.front().frame()) << " on " << *port;
+    }
+    if (session_context_->GetFrameworkAllocator() == nullptr) {
+      return FailedPreconditionError("Framework allocator not set");
+    }
+    for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptImage(*entry.frame(), stream->second));
+    SendResponses<ImageResponse>(image_delivery_mutex_);
+  }
+  while (RetireOldestRequest()) OnRoomForRequest({.accepted_reason = AcceptedReason::kRequestRetired});
+  return OkStatus();
+}
+
+Status RetimingNode::AcceptShutter(const Frame& frame) {
+  const int64_t number = frame.GetAbsoluteFrameNumber();
+  const auto read = [&]() -> StatusOr<std::optional<ShutterInfo>> {
+    if (!frame.IsUsable()) return std::nullopt;
+    return ReadShutter(frame);
   };
-  out << "-- Metadata Response states for current requests --\n";
-  dump_all(&InflightRequest::DumpMetadataStates);
-  out << "-- Image Response states for current requests --\n";
-  dump_all(&InflightRequest::DumpImageStates);
-  out << "-- Current request framework request ids --\n";
-  for (const InflightRequest& request : requests) out << " - " << request.request().request_id() << "\n";
+  ASSIGN_OR_RETURN(const bool has_request, inflight_.AcceptShutter(number, read));
+  if (has_request) {
+    OnRoomForRequest({.accepted_reason = AcceptedReason::kShutterOccurred, .shutter_frame = number});
+  }
+  return OkStatus();
+}
+
+Status RetimingNode::AcceptMetadata(const Frame& frame, bool early) {
+  std::shared_ptr<const CameraMetadata> metadata;
+  if (frame.IsUsable()) {
+    ASSIGN_OR_RETURN(metadata, frame.AsMetadata());
+  }
+  inflight_.AcceptMetadata(frame.GetAbsoluteFrameNumber(), early, std::move(metadata));
+  return OkStatus();
+}
+
+Status RetimingNode::AcceptImage(const Frame& frame, int32_t stream_id) {
+  std::optional<FilledImage> image;
+  if (frame.IsUsable()) {
+    ASSIGN_OR_RETURN(image, ReadImage(frame));
+  }
+  inflight_.AcceptImage(frame.GetAbsoluteFrameNumber(), stream_id, std::move(image));
+  return OkStatus();
+}
+
+// When this returns, what the caller queued has reached the session, by this thread or by another.
+template <typename Response>
+void RetimingNode::SendResponses(Mutex& delivery_mutex) {
+  MutexLock delivery_lock(delivery_mutex);
+  while (std::optional<Response> response = inflight_.TakeResponse<Response>()) {
+    // A refused response counts as sent: there is no better one to come, and every later request waits for this.
+    if (const Status status = Report(*response); !status.ok()) {
+      LOG(ERROR) << log_name_ << ", The session refused a response to request " << response->request_id << ": "
+                 << status;
+    }
+    inflight_.OnSent(*response);
+    if constexpr (std::is_same_v<Response, ImageResponse>) OnImageReturned(*response);
+  }
+}
+
+Status RetimingNode::Report(ShutterResponse& response) {
+  return session_context_->OnShutterNotify(response.request_id, response.shutter, camera_id_);
+}
+
+Status RetimingNode::Report(MetadataResponse& response) {
+  return session_context_->OnMetadataFrameDone(response.metadata, response.request_id, camera_id_,
+                                               response.partial_result, {});
+}
+
+Status RetimingNode::Report(ImageResponse& response) {
+  if (!response.image.has_value()) {
+    session_context_->GetFrameworkAllocator()->UnregisterImage({response.request_id, response.stream_id});
+    LOG(INFO) << log_name_ << ", Reporting image frame drop to framework for stream id: " << response.stream_id
+              << ", request id: " << response.request_id;
+    return session_context_->OnImageFrameDone({}, response.stream_id, response.request_id, std::nullopt);
+  }
+  for (const int32_t fd : response.image->fds) {
+    CHECK_GE(fd, 0) << "Received invalid fd in image for framework request " << response.request_id;
+  }
+  if (preview_stream_ids_.contains(response.stream_id)) {
+    performance_analyzer().RecordPreviewUpdate(hal_id(), response.frame_number);
+  }
+  return session_context_->OnImageFrameDone(std::move(response.image->fds), response.stream_id, response.request_id,
+                                            response.image->buffer_metadata);
+}
+
+void RetimingNode::OnImageReturned(const ImageResponse& response) {
+  if (!response.image.has_value() || !has_queued_requests_) return;
+  OnRoomForRequest({.accepted_reason = AcceptedReason::kImageReturnedToFramework,
+                    .returned_streams = {response.stream_id},
+                    .returned_image_request = response.request_id});
+}
+
+bool RetimingNode::RetireOldestRequest() {
+  const std::optional<InflightRequests::Retired> retired = inflight_.RetireOldest();
+  if (!retired.has_value()) return false;
+  const InflightRequest& request = retired->request;
+  if (retired->stays_in_standby) ReleaseMemoryForStandby();
+  RecordRetirement(request);
+  if (profiler_ != nullptr && retired->was_counted && !request.HadError()) {
+    profiler_->BeginInterval(profiler_label_, static_cast<int32_t>(request.frame_number()));
+    profiler_->EndInterval(profiler_label_, static_cast<int32_t>(request.frame_number()));
+  }
+  if (retired->rate_report.has_value()) LOG(INFO) << log_name_ << ", " << *retired->rate_report;
+  return true;
+}
+
+void RetimingNode::RecordRetirement(const InflightRequest& request) {
+  if (request_translator_ != nullptr) {
+    request_translator_->EraseRequest(request_output_.GetTimeDomain(), request.frame_number());
+  }
+  const uint32_t error = EnumToValue(request.GetErrorType(tolerated_stream_ids_));
+  performance_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number(), error, request.metadata_sizes);
+  if (!request.is_video_preview) return;
+  // The filler frames behind the request end with it.
+  for (uint32_t filler = 1; filler < options_.response_window; ++filler) {
+    performance_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number() + filler, error, {});
+  }
+}
+
+void RetimingNode::ReleaseMemoryForStandby() {
+  if (graph_allocator_ != nullptr) graph_allocator_->Flush();
+  // These modes have the largest framework buffers.
+  const CameraMode mode = GuessCameraMode(nullptr, graph_configuration_.streams());
+  if (mode != CameraMode::kPortrait && mode != CameraMode::kNight && mode != CameraMode::kPhotoMaxResolution) return;
+  if (FrameworkAllocator* const allocator = session_context_->GetFrameworkAllocator()) allocator->Flush();
 }
 
 }  // namespace rezaz

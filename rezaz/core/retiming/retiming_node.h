@@ -24,7 +24,7 @@
 #include "rezaz/core/data_types/request_payload.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/retiming/inflight_request.h"
-#include "rezaz/core/retiming/response_rate_window.h"
+#include "rezaz/core/retiming/inflight_requests.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -114,13 +114,6 @@ class RetimingNode : public Node, public RequestInjectionInterface {
     uint64_t usage = 0;
   };
 
-  // The responses of one kind, in the order in which they were decided.
-  template <typename Response>
-  struct DeliveryQueue {
-    Mutex delivery_mutex;            // held while they go to the session, so that they arrive in that order
-    std::deque<Response> responses;  // guarded by mutex_
-  };
-
   RetimingNode(std::string_view name, const GraphConfiguration& graph_configuration, SessionContext* session_context,
                RequestTranslator* request_translator, std::shared_ptr<Allocator> graph_allocator,
                RetimingNodeOptions options);
@@ -133,7 +126,7 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   // Lets in what is queued and marks all requests as flushed. Returns the frame number and the id of the oldest.
   std::pair<int64_t, uint32_t> FlushCurrentRequests();
 
-  // The way in (retiming_node_requests.cc).
+  // The way in.
   void OnRoomForRequest(const RequestAnalyzerRecord& record);
   // Lets in one at most.
   void TryInjectNextRequest(const RequestAnalyzerRecord& record) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
@@ -150,13 +143,12 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   void SendFillerFrames(int64_t count, const std::optional<MulticamState>& multicam_state)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
 
-  // The way out (retiming_node_responses.cc).
+  // The way out.
   Status AcceptShutter(const Frame& frame);
   Status AcceptMetadata(const Frame& frame, bool early);
   Status AcceptImage(const Frame& frame, int32_t stream_id);
-  InflightRequest* FindRequest(int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);  // null for a filler frame
   template <typename Response>
-  void SendResponses(DeliveryQueue<Response>& queue);
+  void SendResponses(Mutex& delivery_mutex);
   Status Report(ShutterResponse& response);
   Status Report(MetadataResponse& response);
   Status Report(ImageResponse& response);
@@ -191,7 +183,9 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   std::unique_ptr<CommonProfilerAdapter> profiler_;  // may be null
   std::string profiler_label_;
 
-  // Also for sending on the outputs. Taken before mutex_.
+  InflightRequests inflight_;
+
+  // Also for sending on the outputs. Taken before the lock of inflight_.
   Mutex dispatch_mutex_;
   std::deque<QueuedRequest*> new_request_queue_ ABSL_GUARDED_BY(dispatch_mutex_);
   std::atomic<bool> has_queued_requests_ = false;  // spares the workers this lock
@@ -203,16 +197,10 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   bool flushing_ ABSL_GUARDED_BY(dispatch_mutex_) = false;
   StreamSummary last_streams_ ABSL_GUARDED_BY(dispatch_mutex_);
 
-  // Neither session nor graph is called under it, so the watchdog can always have it.
-  Mutex mutex_;
-  CondVar requests_retired_;
-  std::deque<InflightRequest> current_requests_ ABSL_GUARDED_BY(mutex_);  // oldest first
-  uint32_t inflight_frame_count_ ABSL_GUARDED_BY(mutex_) = 0;             // requests whose shutter has not come back
-  absl::flat_hash_map<int32_t, uint32_t> inflight_count_by_stream_ ABSL_GUARDED_BY(mutex_);
-  ResponseRateWindow response_rate_ ABSL_GUARDED_BY(mutex_);
-  DeliveryQueue<ShutterResponse> shutters_;
-  DeliveryQueue<MetadataResponse> metadata_;
-  DeliveryQueue<ImageResponse> images_;
+  // Each is held while responses of a kind go to the session, so that they arrive in the order of their decision.
+  Mutex shutter_delivery_mutex_;
+  Mutex metadata_delivery_mutex_;
+  Mutex image_delivery_mutex_;
 };
 
 }  // namespace rezaz
