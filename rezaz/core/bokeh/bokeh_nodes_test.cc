@@ -3,11 +3,13 @@
 
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
+#include "rezaz/controllers/actuator/test_support/fake_actuator_controller.h"
+#include "rezaz/controllers/ois/test_support/fake_ois_controller.h"
 #include "rezaz/core/bokeh/portrait_blur_node.h"
 #include "rezaz/core/bokeh/video_bokeh_node.h"
+#include "rezaz/core/data_types/face_detect_data_impl.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
-#include "rezaz/core/node_utils/test_support/frame_of.h"
 #include "rezaz/core/node_utils/test_support/vote_recorder.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/three_a/test_support/three_a_device.h"
@@ -61,6 +63,16 @@ struct Videos : VideoBokehController {
   Blurs blurs;
 };
 
+// A lens that never moved.
+struct Lens : FakeActuatorController {
+  StatusOr<std::shared_ptr<ActuatorReadoutPacket>> QueryPositionSamples(int64_t, int64_t) override {
+    auto packet =
+        std::make_shared<ActuatorReadoutPacket>(ActuatorReadoutPacket{.fence = std::make_shared<SoftwareFence>()});
+    packet->fence->Signal(OkStatus());
+    return packet;
+  }
+};
+
 RequestPayload MakeRequestLedBy(uint32_t lead, uint32_t id) {
   MulticamState state;
   state.current_camera_id = kMain;
@@ -73,7 +85,7 @@ RequestPayload MakeRequestLedBy(uint32_t lead, uint32_t id) {
 class BokehNodesTest : public testing::Test {
  protected:
   std::shared_ptr<Image> MakeImage(std::optional<NormalizedCrop> crop = std::nullopt) {
-    return *AllocateImage(*allocator_, GetDoneFenceFactory(), {.crop_region = crop},
+    return *AllocateImage(*pictures_, GetDoneFenceFactory(), {.crop_region = crop},
                           {*ImageFormat::Make(kSize, kBokehImageFormat), kAllocDefault}, {"test"});
   }
   std::shared_ptr<PortraitBlurNode> MakePortraitNode() {
@@ -81,17 +93,27 @@ class BokehNodesTest : public testing::Test {
         .camera_id = device_.camera, .camera = {.active_array_size = kArray}, .sensor_mode_crop = {0, 0, 4000, 3000}};
     return std::make_shared<PortraitBlurNode>("portrait_blur", portraits_, spec, allocator_);
   }
-  std::shared_ptr<VideoBokehNode> MakeVideoNode() {
-    const VideoBokehNodeSpec spec = {
-        .camera_id = device_.camera, .camera = {.active_array_size = kArray}, .sensor_mode_crop = {0, 0, 4000, 3000}};
-    const VideoBokehNode::Controllers controllers = {
-        .bokeh = videos_, .multicam = votes_, .throttle = *device_.GetController<PowerThrottleController>()};
+  std::shared_ptr<VideoBokehNode> MakeVideoNode(bool with_all_inputs = false) {
+    const VideoBokehNodeSpec spec = {.camera_id = device_.camera,
+                                     .camera = {.active_array_size = kArray},
+                                     .sensor_mode_crop = {0, 0, 4000, 3000},
+                                     .has_dual_pd_input = with_all_inputs,
+                                     .has_af_input = with_all_inputs,
+                                     .has_ois_input = with_all_inputs,
+                                     .has_face_detection_input = with_all_inputs};
+    const VideoBokehNode::Controllers controllers = {.bokeh = videos_,
+                                                     .multicam = votes_,
+                                                     .throttle = *device_.GetController<PowerThrottleController>(),
+                                                     .actuator = with_all_inputs ? lens_ : nullptr,
+                                                     .ois = std::make_shared<FakeOisController>()};
     return std::make_shared<VideoBokehNode>("video_bokeh", controllers, spec, ultrawide_, allocator_);
   }
 
-  const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();
+  const std::shared_ptr<OutputAllocator> pictures_ = std::make_shared<OutputAllocator>();
+  const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();  // of the nodes
   const std::shared_ptr<Portraits> portraits_ = std::make_shared<Portraits>();
   const std::shared_ptr<Videos> videos_ = std::make_shared<Videos>();
+  const std::shared_ptr<Lens> lens_ = std::make_shared<Lens>();
   const std::shared_ptr<VoteRecorder> votes_ = std::make_shared<VoteRecorder>();
   ThreeADevice device_;
   CameraCharacteristics ultrawide_characteristics_;
@@ -106,55 +128,90 @@ TEST_F(BokehNodesTest, EveryPortraitIsAnswered) {
              Feed(node->yuv_image_input(), [&](int64_t) { return MakeImage(); })});
 }
 
-TEST_F(BokehNodesTest, OnlyTheLeadsPortraitsAreBlurredAndAFailureCostsOneFrame) {
-  const auto node = MakePortraitNode();
-  FedNode fed(node);
-  const auto put = [&](uint32_t lead, std::optional<NormalizedCrop> crop = std::nullopt) {
-    fed.Put(node->request(), MakeRequestLedBy(lead, 0)).Put(node->yuv_image_input(), MakeImage(crop)).Advance();
+TEST_F(BokehNodesTest, EveryFrameOfAVideoIsAnswered) {
+  const auto node = MakeVideoNode(/*with_all_inputs=*/true);
+  const auto make_request = [](int64_t frame) { return MakeRequestLedBy(kMain, frame); };
+  const auto make_shutter = [](int64_t frame) { return MakeShutter((frame + 1) * kFrameNs); };
+  const auto make_properties = [](int64_t) { return MakeSensorProperties(); };
+  const auto make_image = [&](int64_t) { return MakeImage(); };
+  const auto make_faces = [](int64_t) -> std::shared_ptr<rezaz_api::FaceDetectData> {
+    auto faces = std::make_shared<FaceDetectDataImpl>();
+    faces->Complete({});
+    return faces;
   };
-  put(kMain, NormalizedCrop(0.25f, 0, 0.5f, 1));
-  put(kUltraWide);
-  {
-    const LogCapture log(android::base::WARNING);
-    portraits_->blurs.outcome = InternalError("broken");
+  ExpectAnswersEveryFrame(
+      node,
+      {Feed(node->query_request(), make_request), Feed(node->query_sensor_properties(), make_properties),
+       Feed(node->query_shutter_notification(), make_shutter), Feed(node->request(), make_request),
+       Feed(node->sensor_properties(), make_properties), Feed(node->shutter_notification(), make_shutter),
+       Feed(node->pd_raw_buf(), make_image), Feed(node->face_detection(), make_faces),
+       Feed(node->ois_sample_packet(), [](int64_t) { return OisSamplePacket::MakeReady({}); }),
+       Feed(node->multicam_yuv_image(), make_image),
+       Feed(node->multicam_af_data(), [](int64_t) { return AfFrameData(); }),
+       Feed(node->multicam_actuator_readout_packet(), [&](int64_t) { return *lens_->QueryPositionSamples(0, 0); }),
+       Feed(node->multicam_data_input(), [&](int64_t) { return RoutedCamera{.camera_id = ultrawide_}; })});
+  ASSERT_FALSE(videos_->blurs.with_second.empty());
+  EXPECT_TRUE(videos_->blurs.with_second.back());
+}
+
+TEST_F(BokehNodesTest, OnlyTheLeadsPicturesAreBlurredAndAFailureCostsOneFrame) {
+  const auto portrait = MakePortraitNode();
+  const auto video = MakeVideoNode();
+  struct Row {
+    std::shared_ptr<Node> node;
+    InputProxy request, image;
+    OutputProxy output;
+    Blurs& blurs;
+  };
+  const Row rows[] = {
+      {portrait, portrait->request(), portrait->yuv_image_input(), portrait->yuv_image(), portraits_->blurs},
+      {video, video->request(), video->multicam_yuv_image(), video->yuv_image(), videos_->blurs}};
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.node->GetClassName());
+    FedNode fed(row.node);
+    const auto put = [&](uint32_t lead, std::optional<NormalizedCrop> crop = std::nullopt) {
+      fed.Put(row.request, MakeRequestLedBy(lead, 0)).Put(row.image, MakeImage(crop)).Advance();
+    };
+    put(kMain, NormalizedCrop(0.25f, 0, 0.5f, 1));
+    put(kUltraWide);
+    {
+      const LogCapture log(android::base::WARNING);
+      row.blurs.outcome = InternalError("broken");
+      put(kMain);
+      EXPECT_THAT(log.text(), testing::HasSubstr("broken"));
+    }
+    row.blurs.outcome = OkStatus();
+    allocator_->failing_call = allocator_->calls + 1;
     put(kMain);
-    EXPECT_THAT(log.text(), testing::HasSubstr("broken"));
+    put(kMain);
+    EXPECT_EQ(fed.Pattern(row.output), "x---x");
+    EXPECT_THAT(row.blurs.crops, testing::Each(Rect(1000, 0, 3000, 3000)));  // kept from the first frame
   }
-  portraits_->blurs.outcome = OkStatus();
-  allocator_->failing_call = allocator_->calls + 2;  // after the test's own
-  put(kMain);
-  put(kMain);
-  EXPECT_EQ(fed.Pattern(node->yuv_image()), "x---x");
-  EXPECT_THAT(portraits_->blurs.crops, testing::Each(Rect(1000, 0, 3000, 3000)));  // kept from the first frame
 }
 
 TEST_F(BokehNodesTest, TheUltraWideCameraHelpsUntilThePhoneIsTooHot) {
   votes_->votes = {{kUltraWide, ActivationVoteClientId::kVideoBokeh, 99}};  // an earlier session has left it behind
-  const auto node = MakeVideoNode();
-  ASSERT_EQ(node->Start(/*allow_no_ready_observers=*/true), OkStatus());
-  const auto put = [&](uint32_t lead, bool hot) {
-    device_.throttle[ThrottleFeature::kVideoBokeh] = hot ? ThrottleDecision::Bypass() : ThrottleDecision::NoThrottle();
-    InputFrameMap inputs({0, node->GetInstanceName(), std::string(VideoBokehNode::kProcessGroup)});
-    const auto add = [&](const InputProxy& input, auto payload) {
-      inputs.frames[input.port()] = {FrameOf(std::make_shared<decltype(payload)>(std::move(payload)))};
+  {
+    const auto node = MakeVideoNode();
+    FedNode fed(node);
+    const auto put = [&](uint32_t lead, bool hot) {
+      device_.throttle[ThrottleFeature::kVideoBokeh] =
+          hot ? ThrottleDecision::Bypass() : ThrottleDecision::NoThrottle();
+      fed.Put(node->request(), MakeRequestLedBy(lead, 0))
+          .Put(node->multicam_yuv_image(), MakeImage())
+          .Put(node->multicam_data_input(), RoutedCamera{.camera_id = ultrawide_})
+          .Advance();
+      return votes_->votes.size();
     };
-    const auto camera = std::make_shared<RoutedCamera>(
-        RoutedCamera{.camera_id = ultrawide_, .active_array_size = kArray, .sensor_mode_crop = {0, 0, 10, 10}});
-    add(node->request(), MakeRequestLedBy(lead, 0));
-    add(node->multicam_yuv_image(), MulticamFrameBundle{FrameOf(MakeImage()), FrameOf(MakeImage())});
-    add(node->multicam_data_input(), MulticamFrameBundle{FrameOf(camera), FrameOf(camera)});
-    inputs.frames[node->dpm_mode().port()] = {FrameOf(PowerMode::kNormal)};
-    EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
-    return votes_->votes.size();
-  };
-  EXPECT_EQ(put(kMain, false), 1u);
-  EXPECT_EQ(votes_->votes[0].role, ActivationCameraRole::kFollower);
-  EXPECT_EQ(put(kUltraWide, true), 1u);  // another camera's frame decides nothing
-  EXPECT_EQ(put(kMain, true), 0u);
-  EXPECT_EQ(put(kMain, true), 0u);
-  EXPECT_EQ(put(kMain, false), 1u);
-  EXPECT_THAT(videos_->blurs.with_second, testing::ElementsAre(true, false, false, true));
-  EXPECT_EQ(node->Stop(), OkStatus());
+    EXPECT_EQ(put(kMain, false), 1u);
+    EXPECT_EQ(votes_->votes[0].role, ActivationCameraRole::kFollower);
+    EXPECT_EQ(put(kUltraWide, true), 1u);  // another camera's frame decides nothing
+    EXPECT_EQ(put(kMain, true), 0u);
+    EXPECT_EQ(put(kMain, true), 0u);
+    EXPECT_EQ(put(kMain, false), 1u);
+    EXPECT_EQ(fed.Pattern(node->yuv_image()), "x-xxx");
+    EXPECT_THAT(videos_->blurs.with_second, testing::ElementsAre(true, false, false, true));
+  }
   EXPECT_TRUE(votes_->votes.empty());
 }
 

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <deque>
 
-#include "absl/algorithm/container.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/fabric/test_support/manual_graph.h"
+#include "rezaz/fabric/test_support/pairing_node.h"
 
 namespace rezaz {
 namespace {
@@ -15,13 +15,19 @@ namespace {
 constexpr int kWindowsToRecover = 12;  // more than any feedback reaches back
 constexpr Duration kPatience = Seconds(20);
 
-// One output for each input of the node under test.
+// An input that takes the frames of one camera.
+struct FedInput {
+  InputProxy input;
+  const InputFeed* feed;  // null: only drops
+};
+
+// One output for each input.
 class FeedingNode : public Node {
  public:
-  explicit FeedingNode(const std::vector<InputPort*>& inputs) : Node("feeds") {
+  explicit FeedingNode(const std::vector<FedInput>& inputs) : Node("feeds") {
     std::vector<OutputPort*> outputs;
-    for (const InputPort* input : inputs) {
-      outputs.push_back(&ports.emplace_back(input->name(), input->frame_type_pattern(), source));
+    for (const FedInput& fed : inputs) {
+      outputs.push_back(&ports.emplace_back(fed.input.port()->name(), fed.input.port()->frame_type_pattern(), source));
     }
     AddInputGroup({}, outputs);
   }
@@ -36,14 +42,18 @@ class FeedingNode : public Node {
 class NodeTrial {
  public:
   NodeTrial(const std::shared_ptr<Node>& node, const std::vector<InputFeed>& feeds, std::function<void()> after_frames)
-      : inputs_(node->input_ports()), feeds_(feeds), after_frames_(std::move(after_frames)) {
+      : after_frames_(std::move(after_frames)) {
     graph_.AddNode(node);
-    feeding_ = graph_.Add<FeedingNode>(inputs_);
-    for (size_t i = 0; i < inputs_.size(); ++i) {
-      PortProxy::ConnectOrDie(InputProxy(node.get(), inputs_[i]), OutputProxy(feeding_.get(), &feeding_->ports[i]));
-      const WindowParams& window = inputs_[i]->window_params();
+    for (InputPort* input : node->input_ports()) {
+      const auto feed = std::ranges::find(feeds, input, &InputFeed::input);
+      AddInput({node.get(), input}, feed != feeds.end() ? &*feed : nullptr);
+      const WindowParams& window = input->window_params();
       batch_size_ = std::max(batch_size_, window.skip);
       look_ahead_ = std::max(look_ahead_, window.offset.GetValue() + window.size - window.skip);
+    }
+    feeding_ = graph_.Add<FeedingNode>(inputs_);
+    for (size_t i = 0; i < inputs_.size(); ++i) {
+      PortProxy::ConnectOrDie(inputs_[i].input, OutputProxy(feeding_.get(), &feeding_->ports[i]));
     }
     for (OutputPort* output : node->output_ports()) {
       sinks_.push_back(graph_.AddSink({node.get(), output}, {.asynchronous = true}));
@@ -52,7 +62,7 @@ class NodeTrial {
   }
 
   // Of a batch, `lost` loses the last frame.
-  void Send(int windows, PowerMode mode = PowerMode::kUndefined, const InputPort* lost = nullptr) {
+  void Send(int windows, PowerMode mode = PowerMode::kUndefined, const FedInput* lost = nullptr) {
     for (int frame = 0; frame < windows * batch_size_; ++frame) {
       const bool ends_batch = (frame + 1) % batch_size_ == 0;
       Queue(frame < batch_size_ ? mode : PowerMode::kUndefined, ends_batch ? lost : nullptr);
@@ -73,6 +83,15 @@ class NodeTrial {
     Run();
   }
 
+  // An input for two cameras loses first the lead's frame and later the follower's.
+  void LoseEachInputInTurn() {
+    for (const FedInput& fed : inputs_) {
+      if (fed.feed == nullptr) continue;
+      Send(1, PowerMode::kUndefined, &fed);
+      Send(1);
+    }
+  }
+
   int64_t next_frame() const { return next_frame_; }
 
   void ExpectEveryFrameAndPayloadsFrom(int64_t first_good_frame) const {
@@ -91,17 +110,24 @@ class NodeTrial {
   }
 
  private:
-  void Queue(PowerMode mode, const InputPort* lost, bool lose_all = false) {
+  void AddInput(const InputProxy& input, const InputFeed* feed) {
+    if (!input.port()->frame_type_pattern().IsMulticamPattern()) return inputs_.push_back({input, feed});
+    const auto pair = graph_.Add<PairingNode>(*input.port());
+    pair->ConnectTo(input);
+    inputs_.push_back({pair->lead(), feed});
+    inputs_.push_back({pair->follower(), feed});
+  }
+
+  void Queue(PowerMode mode, const FedInput* lost, bool lose_all = false) {
     const int64_t number = next_frame_++;
     for (size_t i = 0; i < inputs_.size(); ++i) {
       OutputPort& source = feeding_->ports[i];
-      const auto feed = absl::c_find_if(feeds_, [&](const InputFeed& feed) { return feed.input == inputs_[i]; });
       if (source.is_dpm_port()) {
         source.Send(std::make_shared<DpmFrame>(source.GetTimeDomain(), number, mode, PowerModeUpdateInfo()));
-      } else if (feed == feeds_.end() || inputs_[i] == lost || lose_all) {
+      } else if (inputs_[i].feed == nullptr || &inputs_[i] == lost || lose_all) {
         source.SendOwnDrop(number, nullptr);
       } else {
-        feed->send(source, number);
+        inputs_[i].feed->send(source, number);
       }
     }
   }
@@ -112,10 +138,9 @@ class NodeTrial {
     } while (graph_.RunUntilIdle() > 0);
   }
 
-  const std::vector<InputPort*> inputs_;
-  const std::vector<InputFeed>& feeds_;
   const std::function<void()> after_frames_;
   ManualGraph graph_;
+  std::vector<FedInput> inputs_;
   std::shared_ptr<FeedingNode> feeding_;
   std::vector<std::shared_ptr<SinkNode>> sinks_;
   int32_t batch_size_ = 1;
@@ -129,10 +154,7 @@ void ExpectAnswersEveryFrame(const std::shared_ptr<Node>& node, const std::vecto
                              const std::function<void()>& after_frames) {
   NodeTrial trial(node, feeds, after_frames);
   trial.Send(2, PowerMode::kNormal);
-  for (const InputFeed& feed : feeds) {
-    trial.Send(1, PowerMode::kUndefined, feed.input);
-    trial.Send(1);
-  }
+  trial.LoseEachInputInTurn();
   trial.SendInStandby(2);
   trial.Send(2, PowerMode::kNormal);
   trial.SendAndFlush();

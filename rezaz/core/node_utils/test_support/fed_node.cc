@@ -1,12 +1,16 @@
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 
+#include "rezaz/fabric/test_support/pairing_node.h"
+
 namespace rezaz {
 
 FedNode::Feeds::Feeds(const std::vector<InputPort*>& inputs, std::shared_ptr<TimeDomain> domain)
     : Node("feeds"), source(std::move(domain)) {
   std::vector<OutputPort*> outputs;
   for (const InputPort* input : inputs) {
-    ports[input] = std::make_unique<OutputPort>(input->name(), input->frame_type_pattern(), source);
+    const FrameTypePattern& pattern = input->frame_type_pattern();
+    ports[input] = std::make_unique<OutputPort>(
+        input->name(), pattern.IsMulticamPattern() ? pattern.GetPerCameraPattern() : pattern, source);
     outputs.push_back(ports[input].get());
   }
   AddInputGroup({}, outputs);
@@ -22,7 +26,15 @@ FedNode::FedNode(const std::shared_ptr<Node>& node, const std::vector<std::pair<
   }
   feeds_ = graph.Add<Feeds>(inputs, std::move(domain));
   for (InputPort* input : inputs) {
-    PortProxy::ConnectOrDie(InputProxy(node.get(), input), OutputProxy(feeds_.get(), feeds_->ports[input].get()));
+    const InputProxy consumer(node.get(), input);
+    const OutputProxy feed(feeds_.get(), feeds_->ports[input].get());
+    if (input->frame_type_pattern().IsMulticamPattern()) {
+      const auto pair = graph.Add<PairingNode>(*input);
+      pair->ConnectTo(consumer);
+      PortProxy::ConnectOrDie({pair->lead(), pair->follower()}, feed);  // both cameras send the same
+    } else {
+      PortProxy::ConnectOrDie(consumer, feed);
+    }
   }
   for (const auto& [input, output] : edges) PortProxy::ConnectOrDie(input, output);
   for (OutputPort* output : node->output_ports()) {
