@@ -1,16 +1,11 @@
 // What every graph must do, seen through the loaded library as a phone's framework sees it. A new graph joins with a
 // row in kGraphs.
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstring>
-#include <thread>
 
 #include "host/test_support/conformance.h"
-#include "host/test_support/resources.h"
-#include "platform/android/log.h"
 
 namespace host {
 namespace {
@@ -35,6 +30,7 @@ const auto kGraphsAlsoRecycled = testing::Combine(testing::ValuesIn(kGraphs), te
 
 INSTANTIATE_TEST_SUITE_P(, Conformance, kGraphsAlsoRecycled, NameConformance);
 INSTANTIATE_TEST_SUITE_P(, ConformanceMix, kGraphsAlsoRecycled, NameConformance);
+INSTANTIATE_TEST_SUITE_P(, Soak, kGraphsAlsoRecycled, NameConformance);
 
 class GraphConformance : public Conformance {};
 INSTANTIATE_TEST_SUITE_P(, GraphConformance, kGraphsAlsoRecycled, NameConformance);
@@ -85,25 +81,6 @@ TEST_P(GraphConformance, RefusesBadStreamsAndTakesTheNextConfiguration) {
     ASSERT_EQ(session.Configure(this->Streams()), OK) << "after " << what;
     ExpectGoodFrames(session, 1);
   }
-}
-
-// Takes minutes, so only ./test --soak runs it.
-TEST_P(GraphConformance, DISABLED_SoakEndsWithTheResourcesItHadEarlyOn) {
-  const auto report = [](const char* when) {
-    std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
-    const Resources now = Resources::Now();
-    fmt::print("{}: {} descriptors, {} threads, {} KiB of heap\n", when, now.descriptors, now.threads,
-               now.heap_bytes / 1024);
-    return now;
-  };
-  android::base::SetMinimumLogSeverity(android::base::FATAL);  // every close reports the requests that it drops
-  OpenAndStream(100, 100);
-  const Resources early = report("after 100 openings");
-  OpenAndStream(900, 100);
-  const Resources late = report("after 1,000 openings");
-  EXPECT_EQ(late.descriptors, early.descriptors);
-  EXPECT_EQ(late.threads, early.threads);
-  EXPECT_LT(late.heap_bytes, early.heap_bytes + 16 * 1024);  // one block lost in each opening would be more
 }
 
 }  // namespace

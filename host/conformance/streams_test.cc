@@ -31,5 +31,8 @@ const ConformanceRow kSessions[] = {
 INSTANTIATE_TEST_SUITE_P(, ConformanceMix, testing::Combine(testing::ValuesIn(kSessions), testing::Values(false)),
                          NameConformance);
 
+const ConformanceRow kPreviewAndJpeg = {"PreviewAndJpeg", {"yuv,preview", "jpeg"}};
+INSTANTIATE_TEST_SUITE_P(, Soak, testing::Values(std::tuple(kPreviewAndJpeg, false)), NameConformance);
+
 }  // namespace
 }  // namespace host

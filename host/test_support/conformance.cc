@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "host/test_support/resources.h"
+#include "platform/android/log.h"
 
 namespace host {
 namespace {
@@ -108,9 +109,10 @@ void Conformance::ExpectGoodFrames(WatchedSession& session, int count) {
   EXPECT_EQ(session.counts().good, wanted);
 }
 
-// A program may want one of the two only.
+// A program may want some of them only.
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(Conformance);
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(ConformanceMix);
+GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(Soak);
 
 TEST_P(Conformance, StreamsAgainAfterEachFlushAndReconfiguration) {
   WatchedSession session = Open();
@@ -164,6 +166,23 @@ TEST_P(ConformanceMix, SurvivesSeveralThreads) {
   }
   ExpectGoodFrames(session, 3);
   EXPECT_EQ(session.counts().ended, session.counts().accepted);
+}
+
+TEST_P(Soak, DISABLED_EndsWithTheResourcesItHadEarlyOn) {
+  const auto stream = [this](int openings) {
+    OpenAndStream(openings, 100);
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
+    const Resources now = Resources::Now();
+    fmt::print("{} more openings: {} descriptors, {} threads, {} KiB of heap\n", openings, now.descriptors, now.threads,
+               now.heap_bytes / 1024);
+    return now;
+  };
+  android::base::SetMinimumLogSeverity(android::base::FATAL);  // every close reports the requests that it drops
+  const Resources early = stream(30);
+  const Resources late = stream(270);
+  EXPECT_EQ(late.descriptors, early.descriptors);
+  EXPECT_EQ(late.threads, early.threads);
+  EXPECT_LT(late.heap_bytes, early.heap_bytes + 32 * 1024);  // a small object lost in each opening would be more
 }
 
 }  // namespace host

@@ -6,6 +6,7 @@
 //
 // Conformance: streaming again after each flush and each change of the streams, closing at any time without keeping
 // anything, and running beside another camera. ConformanceMix: all of it in any order, from several threads at once.
+// Soak: hundreds of openings, which take minutes, so only ./test --soak runs it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -58,6 +59,7 @@ class Conformance : public testing::TestWithParam<std::tuple<ConformanceRow, boo
 };
 
 class ConformanceMix : public Conformance {};
+class Soak : public Conformance {};
 
 std::string NameConformance(const testing::TestParamInfo<Conformance::ParamType>& info);
 

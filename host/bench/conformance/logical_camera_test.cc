@@ -15,8 +15,10 @@ const ConformanceRow kOneStage = {.name = "OneStage",
                                   .zooms = true};
 const ConformanceRow kTwoStages = {.name = "TwoStages", .streams = {"yuv,preview"}, .device = kBench, .zooms = true};
 
-INSTANTIATE_TEST_SUITE_P(, ConformanceMix, testing::Values(std::tuple(kOneStage, true), std::tuple(kTwoStages, false)),
-                         NameConformance);
+const auto kSessions = testing::Values(std::tuple(kOneStage, true), std::tuple(kTwoStages, false));
+
+INSTANTIATE_TEST_SUITE_P(, ConformanceMix, kSessions, NameConformance);
+INSTANTIATE_TEST_SUITE_P(, Soak, kSessions, NameConformance);
 
 }  // namespace
 }  // namespace host
