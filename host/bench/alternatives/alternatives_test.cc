@@ -46,7 +46,9 @@ TEST(BuiltInFocusTest, FindsTheSubject) {
     return photo.Get<uint8_t>(ANDROID_CONTROL_AF_STATE) == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
   }));
   session->Skip(5);
-  EXPECT_GT(MeasureSharpness(session->Take().image()), 1.5 * blurred);
+  const Photo sharp = session->Take();
+  EXPECT_GT(MeasureSharpness(sharp.image()), 1.5 * blurred);
+  EXPECT_NEAR(sharp.Get<float>(ANDROID_LENS_FOCUS_DISTANCE), 4, 0.5);  // the search goes in steps of half a dioptre
 }
 
 }  // namespace

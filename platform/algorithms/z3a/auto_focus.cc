@@ -25,14 +25,6 @@ constexpr float kNearby = 0.06F;               // lens positions; less than phas
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
 
-std::optional<ThinLens> DescribeLens(const CameraCharacteristics* camera) {
-  if (camera == nullptr || camera->lens_infos.empty()) return ThinLens();
-  const float closest_diopters = camera->lens.info.minimum_focus_distance;
-  if (closest_diopters <= 0) return std::nullopt;
-  const ThinLens lens = {static_cast<float>(camera->lens_infos[0].focal_length), 1 / closest_diopters};
-  return lens.IsValid() ? lens : ThinLens();
-}
-
 // Of the newest frame, per unit of exposure, so that a search is not misled while the exposure settles.
 std::optional<double> MeasureContrast(const AfInput& input) {
   if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
@@ -103,7 +95,7 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-focus needs a sensor mode");
   const Size raw_size = config.isp_input_raw_image_size;
   session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
-                           .lens = DescribeLens(config.camera_characteristics),
+                           .lens = ThinLens::Of(config.camera_characteristics),
                            .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1,
                            .telemetry = config.telemetry_enabled});
   session_->subject = MiddleOf(session_->image_size);

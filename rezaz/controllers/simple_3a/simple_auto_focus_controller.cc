@@ -70,16 +70,30 @@ void FitCell(Size image, CdafStatsConfigV1& config) {
   config.start_y = (image.height - config.cell_height) / 2;
 }
 
+// Leaves the lens as it is when that value would make it impossible.
+void CorrectLens(ThinLens& lens, float ThinLens::* member, float value) {
+  ThinLens corrected = lens;
+  corrected.*member = value;
+  if (corrected.IsValid()) {
+    lens = corrected;
+  } else {
+    LOG_EVERY_N_SEC(WARNING, 1) << "Invalid camera specs: focal length " << corrected.focal_length_mm
+                                << " mm, minimum focus distance " << corrected.min_focus_distance_m << " m";
+  }
+}
+
 }  // namespace
 
 class SimpleAutoFocusController::SimpleAutoFocusContext : public AutoFocusContext {
  public:
-  SimpleAutoFocusContext(SimpleAutoFocusController& controller, std::optional<Size> image)
-      : controller_(controller), image_(image) {}
+  SimpleAutoFocusContext(SimpleAutoFocusController& controller, const AfConfigData& config)
+      : controller_(controller), lens_(ThinLens::Of(config.camera_characteristics).value_or(ThinLens())) {
+    if (config.sensor_mode != nullptr) image_ = config.sensor_mode->output.image.size;
+  }
 
   StatusOr<std::vector<AutoFocusResult>> Process(AfInput& input, ResultMetadata response_metadata, GyroContext*,
                                                  GravityContext*) override {
-    ASSIGN_OR_RETURN(auto results, controller_.Process(input, response_metadata));
+    ASSIGN_OR_RETURN(auto results, controller_.Process(input, lens_, response_metadata));
     for (const AutoFocusResult& result : results) {
       if (image_ && result.cdaf_settings != nullptr) FitCell(*image_, *result.cdaf_settings);
     }
@@ -94,7 +108,8 @@ class SimpleAutoFocusController::SimpleAutoFocusContext : public AutoFocusContex
 
  private:
   SimpleAutoFocusController& controller_;
-  const std::optional<Size> image_;
+  const ThinLens lens_;
+  std::optional<Size> image_;
 };
 
 SimpleAutoFocusController::SimpleAutoFocusController(std::unique_ptr<AfStateMachine> state_machine,
@@ -108,9 +123,7 @@ AfCharacteristics SimpleAutoFocusController::GetDefaultStatsConfig(const ModuleS
 
 StatusOr<std::unique_ptr<AutoFocusContext>> SimpleAutoFocusController::ConfigureForSession(
     const ControllerRequirements&, const AfConfigData& config) {
-  std::optional<Size> image;
-  if (config.sensor_mode != nullptr) image = config.sensor_mode->output.image.size;
-  return std::make_unique<SimpleAutoFocusContext>(*this, image);
+  return std::make_unique<SimpleAutoFocusContext>(*this, config);
 }
 
 std::unique_ptr<CdafStatsConfigV1> SimpleAutoFocusController::GetDefaultCdafStatsConfig() {
@@ -118,7 +131,7 @@ std::unique_ptr<CdafStatsConfigV1> SimpleAutoFocusController::GetDefaultCdafStat
   return std::make_unique<CdafStatsConfigV1>(kConfig);
 }
 
-StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const AfInput& input,
+StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const AfInput& input, const ThinLens& lens,
                                                                           ResultMetadata response_metadata) {
   const MutexLock lock(mutex_);
   if (frame_count_++ % kFramesPerOverrideRead == 0) lens_position_override_ = ReadLensPositionOverride();
@@ -135,6 +148,7 @@ StatusOr<std::vector<AutoFocusResult>> SimpleAutoFocusController::Process(const 
         << "SimpleAutoFocusContext: Missing request metadata input. Unable to run focusing algorithm for the frame.";
     return results;
   }
+  state_.lens = lens;
   ReadRequest(*input.settings_view);
 
   AutoFocusResult& result = results.front();
@@ -172,17 +186,10 @@ void SimpleAutoFocusController::ReadRequest(const CameraMetadata& request) {
   state_.af_trigger = request.GetFirst<uint8_t>(ANDROID_CONTROL_AF_TRIGGER).value_or(state_.af_trigger);
   state_.focus_distance = request.GetFirst<float>(ANDROID_LENS_FOCUS_DISTANCE);
 
-  ThinLens lens = state_.lens;
-  lens.focal_length_mm = request.GetFirst<float>(ANDROID_LENS_FOCAL_LENGTH).value_or(lens.focal_length_mm);
-  if (const auto diopters = request.GetFirst<float>(ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE); diopters > 0) {
-    lens.min_focus_distance_m = 1 / *diopters;
-  }
-  if (lens.IsValid()) {
-    state_.lens = lens;
-  } else {
-    LOG_EVERY_N_SEC(WARNING, 1) << "Invalid camera specs: focal length " << lens.focal_length_mm
-                                << " mm, minimum focus distance " << lens.min_focus_distance_m << " m";
-  }
+  if (const auto diopters = request.GetFirst<float>(ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE); diopters > 0)
+    CorrectLens(state_.lens, &ThinLens::min_focus_distance_m, 1 / *diopters);
+  if (const auto focal_length = request.GetFirst<float>(ANDROID_LENS_FOCAL_LENGTH))
+    CorrectLens(state_.lens, &ThinLens::focal_length_mm, *focal_length);
 }
 
 Status SimpleAutoFocusController::RunAutoFocus(const rezaz_api::CdafCommonStatistics& stats) {

@@ -42,13 +42,14 @@ class SimpleAutoFocusController : public AutoFocusController {
     uint8_t control_mode = ANDROID_CONTROL_MODE_AUTO;
     uint8_t af_mode = ANDROID_CONTROL_AF_MODE_AUTO;
     uint8_t af_trigger = ANDROID_CONTROL_AF_TRIGGER_IDLE;
-    std::optional<float> focus_distance;  // diopters
-    ThinLens lens;
+    std::optional<float> focus_distance;              // diopters
+    ThinLens lens;                                    // the camera's, unless the request knows better
     float reported_position = kInfinityLensPosition;  // where the lens is
     float lens_position = kInfinityLensPosition;      // where it is to go
   };
 
-  StatusOr<std::vector<AutoFocusResult>> Process(const AfInput& input, ResultMetadata response_metadata);
+  StatusOr<std::vector<AutoFocusResult>> Process(const AfInput& input, const ThinLens& lens,
+                                                 ResultMetadata response_metadata);
   void Reset();
   void ReadRequest(const CameraMetadata& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status RunAutoFocus(const rezaz_api::CdafCommonStatistics& stats) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "rezaz/api/camera/camera_characteristics.h"
+
 namespace rezaz {
 namespace {
 
@@ -15,6 +17,14 @@ double TravelM(const ThinLens& lens) {
 }
 
 }  // namespace
+
+std::optional<ThinLens> ThinLens::Of(const CameraCharacteristics* camera) {
+  if (camera == nullptr || camera->lens_infos.empty()) return ThinLens();
+  const float closest_diopters = camera->lens.info.minimum_focus_distance;
+  if (closest_diopters <= 0) return std::nullopt;
+  const ThinLens lens = {static_cast<float>(camera->lens_infos[0].focal_length), 1 / closest_diopters};
+  return lens.IsValid() ? lens : ThinLens();
+}
 
 bool ThinLens::IsValid() const {
   return focal_length_mm > 0 && std::isfinite(min_focus_distance_m) && min_focus_distance_m > FocalLengthM(*this) &&
