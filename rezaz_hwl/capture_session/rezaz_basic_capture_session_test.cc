@@ -65,12 +65,12 @@ class RezazBasicCaptureSessionTest : public ::testing::Test {
 
   // As the graph would.
   void Answer(uint32_t frame) {
-    ASSERT_OK(device_->OnShutterNotify(frame, 0, frame + 1, frame + 1, {}));
+    ASSERT_OK(manager_->observer->OnShutterNotify(frame, 0, frame + 1, frame + 1, {}));
     for (const uint32_t part : {1, 2}) {
-      ASSERT_OK(
-          device_->OnMetadataFrameDone(false, frame, 0, std::make_shared<CameraMetadataImplementation>(), part, {}));
+      ASSERT_OK(manager_->observer->OnMetadataFrameDone(false, frame, 0,
+                                                        std::make_shared<CameraMetadataImplementation>(), part, {}));
     }
-    ASSERT_OK(device_->OnImageFrameDone(false, frame, 0, {}, 0));
+    ASSERT_OK(manager_->observer->OnImageFrameDone(false, frame, 0, {}, 0));
   }
 
   void Hear(std::string text) {

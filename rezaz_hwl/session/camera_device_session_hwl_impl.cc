@@ -1,8 +1,10 @@
 #include "rezaz_hwl/session/camera_device_session_hwl_impl.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
+#include "platform/android/camera_quor_client.h"
 #include "platform/android/properties.h"
 #include "platform/camera_framework/hal_utils.h"
 #include "rezaz/api/log/log.h"
@@ -12,11 +14,16 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
+#include "rezaz/utils/camera_mode/guess_camera_mode.h"
 #include "rezaz/utils/profiling/camera_latency_profiler.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/conversion/type_conversions.h"
+#include "rezaz_hwl/session/active_camera_device_tracker.h"
+#include "rezaz_hwl/session/camera_stage_report.h"
+#include "rezaz_hwl/session/camera_thermal_manager.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 #include "rezaz_hwl/session/zoom_ratio_mapper_hwl_impl.h"
+#include "rezaz_hwl/streams/configuration_conversions.h"
 #include "rezaz_hwl/streams/session_setting_matching.h"
 #include "rezaz_hwl/streams/stream_validation.h"
 
@@ -24,26 +31,10 @@ namespace rezaz {
 namespace {
 
 using MetadataHolder = CameraDeviceSessionHwlImpl::MetadataHolder;
+using camera_quor::CameraStage;
+using zch::StreamConfigurationMode;
 
-// Session parameters that a running graph can follow.
-constexpr uint32_t kTagsWithoutReconfiguration[] = {
-    ANDROID_CONTROL_SCENE_MODE,       rezaz_vendor_tags::kEisMode,
-    rezaz_vendor_tags::kLookaheadEis, rezaz_vendor_tags::kAdaptiveStreamRequest,
-    rezaz_vendor_tags::kSessionHint1, rezaz_vendor_tags::kSessionHint2,
-    rezaz_vendor_tags::kSessionHint3,
-};
-
-// Null for broken parameters.
-MetadataHolder ParametersThatShapeTheGraph(const zch::HalCameraMetadata& session_params) {
-  MetadataHolder params =
-      zch::IsAbsentOrSound(&session_params) ? zch::HalCameraMetadata::Clone(&session_params) : nullptr;
-  if (params == nullptr) return nullptr;
-  for (const uint32_t tag : kTagsWithoutReconfiguration) params->Erase(tag);
-  if (!GetBoolProperty("persist.vendor.camera.debug.glimwick_enabled", true)) {
-    params->Erase(rezaz_vendor_tags::kGlimwickCameraId);
-  }
-  return params;
-}
+constexpr int32_t kHighSpeedBatchesPerSecond = 30;
 
 // The program's own characteristics and defaults must convert.
 MetadataHolder ConvertOrDie(const CameraMetadata& metadata, std::string_view what, std::string_view operation,
@@ -53,6 +44,13 @@ MetadataHolder ConvertOrDie(const CameraMetadata& metadata, std::string_view wha
   LOG(ERROR) << what << " conversion to ZCH failed, " << whose << "dumping metadata...";
   LOG(ERROR) << MetadataToString(metadata, /*verbosity=*/1, /*indent=*/2);
   LOG(FATAL) << operation << ": ConvertMetadataFromRezazToZch() failed!";
+}
+
+uint32_t ReadPartialResultCount(const CameraMetadata& characteristics) {
+  const auto count = characteristics.GetEntryData<int32_t>(ANDROID_REQUEST_PARTIAL_RESULT_COUNT);
+  if (!count.empty()) return count[0];
+  LOG(WARNING) << "Partial result count not found in camera characteristics, defaulting to 1";
+  return 1;
 }
 
 }  // namespace
@@ -92,11 +90,12 @@ CameraDeviceSessionHwlImpl::CameraDeviceSessionHwlImpl(uint32_t camera_id,
       buffer_management_enabled_(IsBufferManagementEnabled()),
       force_crash_on_debug_tags_(GetBoolProperty("debug.camera.rezaz.force_crash_debug_metadata_tag_detected", false)),
       on_session_closed_(std::move(on_session_closed)),
+      reporter_(*session_manager),
       session_manager_(std::move(session_manager)) {}
 
 status_t CameraDeviceSessionHwlImpl::Initialize() {
   const Status status =
-      session_manager_->SetObserver(this, &gralloc_proxy_, buffer_management_enabled_ ? this : nullptr);
+      session_manager_->SetObserver(&reporter_, &gralloc_proxy_, buffer_management_enabled_ ? &reporter_ : nullptr);
   if (!status.ok()) {
     LOG(ERROR) << "session_manager_->SetCallbacks() failed, " << status;
     return -ENODEV;
@@ -135,22 +134,11 @@ void CameraDeviceSessionHwlImpl::DumpState(int fd) {
 }
 
 void CameraDeviceSessionHwlImpl::SetSessionCallbacks(const zch::SessionCallbacks& callbacks) {
-  MutexLock lock(shared_state_mutex_);
-  session_callbacks_ = callbacks;
-}
-
-zch::SessionCallbacks CameraDeviceSessionHwlImpl::GetSessionCallbacks() const {
-  MutexLock lock(shared_state_mutex_);
-  return session_callbacks_;
-}
-
-std::shared_ptr<RequestManager> CameraDeviceSessionHwlImpl::GetRequestManager() const {
-  MutexLock lock(shared_state_mutex_);
-  return request_manager_;
+  reporter_.SetSessionCallbacks(callbacks);
 }
 
 CameraDeviceSessionHwlImpl::Configuration CameraDeviceSessionHwlImpl::GetConfiguration() const {
-  MutexLock lock(shared_state_mutex_);
+  MutexLock lock(configuration_mutex_);
   return configuration_;
 }
 
@@ -231,24 +219,15 @@ status_t CameraDeviceSessionHwlImpl::IsReconfigurationRequired(const zch::HalCam
   if (old_session == nullptr || new_session == nullptr || reconfiguration_required == nullptr) {
     return Refuse(-EINVAL, "old_session or new_session or reconfiguration_required is nullptr");
   }
-  *reconfiguration_required = true;
-  const MetadataHolder before = ParametersThatShapeTheGraph(*old_session);
-  const MetadataHolder after = ParametersThatShapeTheGraph(*new_session);
-  if (before == nullptr || after == nullptr) return OK;
-
   const Configuration configuration = GetConfiguration();
   const zch::StreamConfigurationMode mode = configuration.overall_operation_mode;
-  if (mode == zch::StreamConfigurationMode::kConstrainedHighSpeed || configuration.vendor_batch_mode) {
-    if (!zch::IsHighSpeedModeFpsCompatible(mode, before.get(), after.get())) return OK;
-    LOG(INFO) << "High speed mode fps compatible";
-  } else {
-    if (!zch::IsSessionParameterCompatible(before.get(), after.get())) return OK;
-    if (const auto fps = after->Get<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE); !fps.empty()) {
-      session_manager_->SetPowerHintFlag(/*fixed_frame_rate=*/fps.size() == 2 && fps[0] == 30 && fps[1] == 30);
-    }
-    LOG(INFO) << "Session parameter compatible";
+  const bool is_batched =
+      mode == zch::StreamConfigurationMode::kConstrainedHighSpeed || configuration.vendor_batch_mode;
+  *reconfiguration_required = !CanGraphFollow(*old_session, *new_session, mode, is_batched);
+  if (*reconfiguration_required || is_batched) return OK;
+  if (const auto fps = new_session->Get<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE); !fps.empty()) {
+    session_manager_->SetPowerHintFlag(/*fixed_frame_rate=*/fps.size() == 2 && fps[0] == 30 && fps[1] == 30);
   }
-  *reconfiguration_required = false;
   return OK;
 }
 
@@ -285,6 +264,350 @@ status_t CameraDeviceSessionHwlImpl::GetSessionData(uint32_t /*key*/, uint64_t* 
 std::unique_ptr<vorivu::camera_common::Profiler> CameraDeviceSessionHwlImpl::GetProfiler(uint32_t /*camera_id*/,
                                                                                          int32_t option) {
   return MakeLatencyProfiler(option);
+}
+
+status_t CameraDeviceSessionHwlImpl::PrepareConfigureStreams(const zch::StreamConfiguration& /*config*/) {
+  PerfTrace trace(0, "PrepareConfigureStreams");
+  MutexLock lock(session_mutex_);  // only waits for what the session is doing
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_id,
+                                                       const zch::HwlPipelineCallback& pipeline_callback,
+                                                       const zch::StreamConfiguration& request_config,
+                                                       const zch::StreamConfiguration& overall_config,
+                                                       uint32_t* pipeline_id) {
+  MutexLock lock(session_mutex_);
+  PerfTrace trace(0, "ConfigurePipeline");
+  if (pipeline_id == nullptr) return Refuse(-EINVAL, "Pipeline_id is nullptr!");
+  if (!zch::IsAbsentOrSound(request_config.session_params.get()) ||
+      !zch::IsAbsentOrSound(overall_config.session_params.get())) {
+    return Refuse(-EINVAL, "The session parameters are broken");
+  }
+  const std::vector<uint32_t> physical_ids = session_manager_->GetPhysicalCameraIds();
+  if (physical_camera_id != camera_id_ && std::ranges::count(physical_ids, physical_camera_id) == 0) {
+    LOG(ERROR) << "Camera " << physical_camera_id << " is not part of this session's camera " << camera_id_;
+    return -EINVAL;
+  }
+  const CameraDescription camera =
+      DescribeCamera(camera_id_, session_manager_->GetSessionCameraCharacteristics(), *session_manager_);
+  if (!ValidateStreams(request_config.streams, camera)) {
+    LOG(ERROR) << "ValidateStreams failed, camera_id: " << physical_camera_id;
+    return -EINVAL;
+  }
+  // The meaning of a vendor's mode is left to the graph.
+  if (overall_config.operation_mode == StreamConfigurationMode::kConstrainedHighSpeed &&
+      !ValidateStreamConfigurationMode(overall_config.operation_mode, *camera.characteristics)) {
+    return -EINVAL;
+  }
+  if (!AcceptsFrontCameraStreams(overall_config)) return -EINVAL;
+
+  Configuration configuration = DeriveConfiguration(request_config, overall_config);
+  const bool substitute =
+      !configuration.configure_as_logical && physical_camera_id == camera_id_ && !physical_ids.empty();
+  const uint32_t configured_camera = substitute ? physical_ids.front() : physical_camera_id;
+  auto streams = ConvertStreams(request_config.streams, configured_camera, physical_ids);
+  if (!streams) return -EINVAL;
+
+  const std::shared_ptr<const CameraMetadata> session_params = CopySessionParameters(request_config);
+  const AppType app_type = GetAppInfo(session_params.get());
+  configuration.is_first_party = IsFirstPartyApp(app_type);
+  session_manager_->SetPowerHintFlag(/*fixed_frame_rate=*/false);
+  const Status status = session_manager_->ConfigureStreamsByCamera(
+      configured_camera, session_params, rezaz_api::StreamConfigurationMode{EnumToValue(request_config.operation_mode)},
+      overall_config.log_id, configuration.physical_streams_grouped, *streams,
+      MakePowerHints(request_config, overall_config, app_type, is_front_camera_));
+  if (!status.ok()) {
+    LOG(ERROR) << "manager->ConfigureStreamsByCamera() failed!, camera id: " << configured_camera << ", " << status;
+    return -ENODEV;
+  }
+
+  for (const zch::Stream& stream : overall_config.streams) {
+    if (zch::IsJPEGSnapshotStream(stream)) reporter_.SetJpegStream(stream.id);
+  }
+  *pipeline_id = pipelines_.size();
+  pipelines_.push_back({configured_camera, pipeline_callback, request_config.streams});
+  MutexLock state_lock(configuration_mutex_);
+  configuration_ = configuration;
+  return OK;
+}
+
+bool CameraDeviceSessionHwlImpl::AcceptsFrontCameraStreams(const zch::StreamConfiguration& overall_config) const {
+  const std::vector<uint32_t> physical_ids = session_manager_->GetPhysicalCameraIds();
+  if (!is_front_camera_ || physical_ids.empty()) return true;
+  return ValidateLogicalFrontCamera(
+      overall_config.streams, physical_ids, [this](uint32_t id) { return session_manager_->GetCameraPosition(id); },
+      device_state_getter_());
+}
+
+CameraDeviceSessionHwlImpl::Configuration CameraDeviceSessionHwlImpl::DeriveConfiguration(
+    const zch::StreamConfiguration& request_config, const zch::StreamConfiguration& overall_config) const {
+  const bool is_high_speed = overall_config.operation_mode == StreamConfigurationMode::kConstrainedHighSpeed;
+  const auto vendor_batch = GetSessionParameter<int32_t>(request_config, rezaz_vendor_tags::kHfrRawBatchSize);
+  const auto fps = GetSessionParameter<int32_t>(request_config, ANDROID_CONTROL_AE_TARGET_FPS_RANGE);
+  const auto is_ungrouped = [](const zch::Stream& stream) {
+    return stream.is_physical_camera_stream && stream.group_id < 0;
+  };
+
+  Configuration next = {.overall_operation_mode = overall_config.operation_mode};
+  next.vendor_batch_mode = vendor_batch.size() == 1 ? vendor_batch[0] > 0 : GetConfiguration().vendor_batch_mode;
+  next.configure_as_logical = is_logical_camera_ && !is_high_speed && !next.vendor_batch_mode;
+  next.physical_streams_grouped =
+      !session_manager_->GetPhysicalCameraIds().empty() && std::ranges::none_of(overall_config.streams, is_ungrouped);
+  if (fps.size() == 2 && is_high_speed) {
+    next.batch_size = std::max(fps[1] / kHighSpeedBatchesPerSecond, 1);
+  } else if (fps.size() == 2 && vendor_batch.size() == 1) {
+    next.batch_size = std::max(vendor_batch[0], 1);
+  }
+  return next;
+}
+
+status_t CameraDeviceSessionHwlImpl::BuildPipelines() {
+  AwaitBuild();
+  MutexLock lock(session_mutex_);
+  // Here and not on the pool, whose threads the running graph holds.
+  if (pipelines_built_) return Refuse(-EEXIST, "The pipelines has already been built!");
+  const StatusOr<ThreadPool*> pool = session_manager_->GetThreadPool();
+  if (!pool.ok()) {
+    LOG(ERROR) << "No thread pool to build the pipelines on: " << pool.status();
+    return -ENODEV;
+  }
+  ThreadSchedule schedule = kSchedRealtimePriority;
+  schedule.name = "BuildPipelines";
+  build_result_ = (*pool)->ScheduleWithThreadSchedule(
+      [this] {
+        MutexLock build_lock(session_mutex_);
+        return ReportCameraStage(camera_id_, CameraStage::kBuildPipelines, [this] {
+          session_mutex_.AssertHeld();
+          return BuildPipelinesLocked();
+        });
+      },
+      std::move(schedule));
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
+  PerfTrace trace(0, "BuildPipelinesLocked");
+  LOG(INFO) << "BuildPipelines entered, camera_id: " << camera_id_;
+  if (pipelines_.empty()) return Refuse(-ENODEV, "There's no successfully configured pipeline!");
+  CameraThermalManager::GetInstance();  // connects now, so that the first request does not wait for it
+
+  const Configuration configuration = GetConfiguration();
+  const bool is_high_speed = configuration.overall_operation_mode == StreamConfigurationMode::kConstrainedHighSpeed;
+  auto requests = std::make_shared<RequestManager>(
+      pipelines_,
+      RequestManager::Options{
+          .partial_result_count = ReadPartialResultCount(*session_manager_->GetSessionCameraCharacteristics()),
+          .batch_size = configuration.batch_size,
+          .effective_batch_size = is_high_speed ? configuration.batch_size : 1,
+          .configure_as_logical = configuration.configure_as_logical,
+          .force_crash_on_debug_tags = force_crash_on_debug_tags_,
+          .camera_power_hal = session_manager_->GetPowerHintProvider(),
+      });
+  reporter_.SetRequestManager(std::move(requests));
+
+  const status_t status = ActiveCameraDeviceTracker::GetInstance().AddCamera(
+      camera_id_, {.session_manager = session_manager_.get(),
+                   .is_logical_camera = is_logical_camera_,
+                   .is_front_camera = is_front_camera_,
+                   .is_1p_camera_app = configuration.is_first_party,
+                   .physical_streams_grouped = configuration.physical_streams_grouped});
+  if (status != OK) {
+    LOG(ERROR) << "Add camera " << camera_id_ << " to ActiveCameraDeviceTracker failed!, errno: " << status;
+    return status;
+  }
+  first_request_recorded_ = false;
+  pipelines_built_ = true;
+  graph_started_ = true;
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::AwaitBuild() {
+  std::future<status_t> build;
+  {
+    MutexLock lock(session_mutex_);
+    build = std::move(build_result_);
+  }
+  return build.valid() ? build.get() : OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::GetConfiguredHalStream(uint32_t pipeline_id,
+                                                            std::vector<zch::HalStream>* hal_streams) {
+  PerfTrace trace(0, "GetConfiguredHalStream");
+  if (const status_t status = AwaitBuild(); status != OK) return status;
+  MutexLock lock(session_mutex_);
+  if (hal_streams == nullptr) return Refuse(-EINVAL, "hal_streams is nullptr!");
+  if (!pipelines_built_) return Refuse(-ENODEV, "No pipelines are built yet!");
+  if (pipeline_id >= pipelines_.size()) {
+    LOG(ERROR) << "Couldn't find the built pipeline, ID: " << pipeline_id;
+    return -ENOENT;
+  }
+  const auto* hal_stream_infos = session_manager_->GetHalStreamInfoMap(pipelines_[pipeline_id].camera_id);
+  if (hal_stream_infos == nullptr) {
+    LOG(ERROR) << "Couldn't get the HAL stream infos for pipeline ID " << pipeline_id;
+    return -ENOENT;
+  }
+  for (const zch::Stream& stream : pipelines_[pipeline_id].streams) {
+    const auto iter = std::ranges::find(*hal_stream_infos, stream.id, &HalStreamInfo::id);
+    CHECK(iter != hal_stream_infos->end())
+        << "Couldn't find the HAL stream info for pipeline ID " << pipeline_id << ", stream ID " << stream.id;
+    hal_streams->push_back(MakeHalStream(stream, *iter));
+  }
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::PreparePipeline(uint32_t pipeline_id) {
+  MutexLock lock(session_mutex_);
+  PerfTrace trace(0, "PreparePipeline");
+  if (!pipelines_built_) return Refuse(-ENODEV, "Pipelines are not built yet!");
+  if (pipeline_id >= pipelines_.size()) {
+    LOG(ERROR) << "pipeline id is invalid! id: " << pipeline_id << ", size: " << pipelines_.size();
+    return -EINVAL;
+  }
+  return OK;
+}
+
+void CameraDeviceSessionHwlImpl::DestroyPipelines() {
+  AwaitBuild();
+  MutexLock lock(session_mutex_);
+  PerfTrace trace(0, "DestroyPipelines");
+  ReportCameraStage(camera_id_, CameraStage::kDestroyPipelines, [this] {
+    session_mutex_.AssertHeld();
+    LOG(INFO) << "DestroyPipelines entered, camera_id: " << camera_id_;
+    if (pipelines_built_) return StopAndRemoveCamera();
+    // Streams that no build has used would become part of the next configuration.
+    if (!pipelines_.empty()) session_manager_->ReleaseGraphResources();
+    return OK;
+  });
+  pipelines_built_ = false;
+  pipelines_.clear();
+  reporter_.ForgetStreams();
+  MutexLock state_lock(configuration_mutex_);
+  configuration_ = {};
+}
+
+status_t CameraDeviceSessionHwlImpl::StopAndRemoveCamera() {
+  MutexLock lock(flush_mutex_);
+  const status_t stopped = WaitAndStopRezazGraphs();
+  if (stopped != OK) LOG(ERROR) << "WaitAndStopRezazGraphs() failed!, errno: " << stopped;
+  const status_t removed = ActiveCameraDeviceTracker::GetInstance().RemoveCamera(camera_id_);
+  if (removed != OK) {
+    LOG(ERROR) << "Remove camera " << camera_id_ << " from ActiveCameraDeviceTracker failed!, errno: " << removed;
+  }
+  graph_started_ = false;  // the graph is gone, also if it would not stop
+  reporter_.GetRequestManager()->AbortAllRequests();
+  return stopped != OK ? stopped : removed;
+}
+
+status_t CameraDeviceSessionHwlImpl::WaitAndStopRezazGraphs() {
+  if (const Status status = session_manager_->StopProcessingGraph(/*flush=*/true); !status.ok()) {
+    LOG(ERROR) << "Failed to session_manager->StopProcessingGraph(), " << status;
+    return -ENODEV;
+  }
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::SubmitRequest(zch::HwlPipelineRequest& request) {
+  return Submit({&request, 1}, /*is_batch=*/false);
+}
+
+status_t CameraDeviceSessionHwlImpl::SubmitRequests(std::vector<zch::HwlPipelineRequest>& requests) {
+  return Submit(requests, /*is_batch=*/true);
+}
+
+status_t CameraDeviceSessionHwlImpl::Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch) {
+  constexpr auto kStage = camera_quor::CameraStage::kSubmitRequest;
+  auto& telemetry = camera_quor::CameraQuorClient::GetInstance();
+  MutexLock lock(session_mutex_);
+  if (!std::exchange(first_request_recorded_, true)) telemetry.RecordCameraStage(camera_id_, kStage);
+
+  for (size_t i = 0; i < requests.size(); ++i) {
+    const BatchPosition in_batch = i + 1 == requests.size() ? BatchPosition::kLast : BatchPosition::kMember;
+    const status_t status = SubmitRequestLocked(requests[i], is_batch ? in_batch : BatchPosition::kAlone);
+    if (status == OK) continue;
+    if (i > 0) reporter_.GetRequestManager()->AbortUninjectedRequests();  // their batch will never be complete
+    telemetry.RecordCameraSoftwareError(camera_id_, kStage);
+    return status;
+  }
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position) {
+  PerfTrace trace(0, "SubmitRequestLocked");
+  if (!pipelines_built_) {
+    LOG(ERROR) << "request_manager_ is not initialized!";
+    return -ENODEV;
+  }
+  const FrameworkReporter::Route route = {reporter_.GetRequestManager(), request.pipeline_id};
+  if (!route.requests->ValidateHwlPipelineRequest(request)) {
+    LOG(ERROR) << "ValidateHwlPipelineRequest() failed!";
+    LOG(ERROR) << "RequestManager::SubmitRequest() failed!, frame_number: " << request.frame_number
+               << ", errno: " << -EINVAL;
+    return -EINVAL;
+  }
+
+  std::vector<FreeImageBuffer> free_buffers;
+  for (const auto* buffers : {&request.output_buffers, &request.input_buffers}) {
+    for (const zch::StreamBuffer& buffer : *buffers) {
+      if (!HasMemory(buffer)) continue;
+      StatusOr<FreeImageBuffer> described = reporter_.DescribeBuffer(route, request.frame_number, buffer);
+      if (!described.ok()) {
+        LOG(ERROR) << "Frame " << request.frame_number << " has a bad buffer for stream " << buffer.stream_id << ": "
+                   << described.status();
+        return -EINVAL;
+      }
+      free_buffers.push_back(*std::move(described));
+    }
+  }
+  if (!free_buffers.empty() || !buffer_management_enabled_) {
+    if (const Status status = session_manager_->InjectFreeImageBuffer(std::move(free_buffers)); !status.ok()) {
+      LOG(ERROR) << "Failed to session_manager->InjectFreeImageBuffer(), " << status;
+      return -ENODEV;
+    }
+  }
+
+  route.requests->SubmitRequest(request, position, CameraThermalManager::GetInstance().GetCurrentThrottlingState());
+  return position == BatchPosition::kMember ? OK : InjectDueRequests(*route.requests, request);
+}
+
+status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests,
+                                                       const zch::HwlPipelineRequest& latest) {
+  // Before, so that a flush frees an injection that waits for room; and after, in case one came in between.
+  graph_started_ = true;
+  const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(latest.pipeline_id);
+  if (const Status status = due.empty() ? OkStatus() : session_manager_->InjectRequest(due); !status.ok()) {
+    LOG(ERROR) << "Failed to session_manager->InjectRequest(), frame_number: " << latest.frame_number << ", " << status;
+    requests.RemoveIntermediateResult(latest.frame_number, latest.pipeline_id);  // the error is its answer
+    for (const CaptureRequestRecord& record : due) requests.AbortRequest(record.frame_number, latest.pipeline_id);
+    return -ENODEV;
+  }
+  ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
+  graph_started_ = true;
+  return OK;
+}
+
+status_t CameraDeviceSessionHwlImpl::Flush() {
+  PerfTrace trace(0, "Flush");
+  LOG(INFO) << "Flush entered, camera_id: " << camera_id_;
+  MutexLock lock(flush_mutex_);
+  if (!graph_started_.exchange(false)) return OK;
+  const std::shared_ptr<RequestManager> requests = reporter_.GetRequestManager();
+  requests->EndVendorBatching();
+  session_manager_->Flush();
+  requests->AbortIncompleteVendorBatch();
+  ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
+  return OK;
+}
+
+void CameraDeviceSessionHwlImpl::NotifyRepeatingRequestEnd(uint32_t frame_number) {
+  session_manager_->NotifyPerformanceAnalyzer(frame_number);
+  if (const auto requests = reporter_.GetRequestManager()) requests->EndVendorBatching();
+}
+
+void CameraDeviceSessionHwlImpl::RemoveBuffer(buffer_handle_t buffer) {
+  if (buffer == nullptr || buffer->numFds < 1) return;
+  if (const auto requests = reporter_.GetRequestManager()) requests->AddRemovedBuffer(buffer->data[0]);
+  session_manager_->RemoveFrameworkBuffer(buffer->data[0]);
 }
 
 }  // namespace rezaz

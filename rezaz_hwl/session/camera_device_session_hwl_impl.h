@@ -1,8 +1,5 @@
 // An open camera as the framework drives it. It checks and converts what the framework asks for, hands that to the
 // camera's session manager, and passes the graph's reports back through its RequestManager.
-//
-// The implementation has three files: camera_device_session_hwl_impl.cc (life and queries), session_pipelines.cc
-// (configuring, building and destroying pipelines) and session_requests.cc (requests, buffers and results).
 #pragma once
 
 #include <atomic>
@@ -19,17 +16,14 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/camera_device_session_manager.h"
 #include "rezaz/core/data_types/hwl_types.h"
-#include "rezaz/memory/free_image_buffer.h"
 #include "rezaz/memory/gralloc_proxy_impl.h"
-#include "rezaz_hwl/session/free_image_buffer_builder.h"
+#include "rezaz_hwl/session/framework_reporter.h"
 #include "rezaz_hwl/session/request_manager.h"
 #include "rezaz_hwl/zch.h"
 
 namespace rezaz {
 
-class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
-                                         public FrameDoneObserver,
-                                         public StreamBufferProvider {
+class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
  public:
   using ClosedCallback = std::function<void(CameraDeviceSessionHwlImpl*)>;
   using MetadataHolder = std::unique_ptr<zch::HalCameraMetadata>;
@@ -85,18 +79,6 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   status_t GetSessionData(uint32_t key, uint64_t* value) const override;
   std::unique_ptr<vorivu::camera_common::Profiler> GetProfiler(uint32_t camera_id, int32_t option) override;
 
-  // FrameDoneObserver and StreamBufferProvider, called from the graph's threads.
-  Status OnShutterNotify(uint32_t frame_number, uint32_t camera_id, int64_t soe_timestamp, int64_t readout_timestamp,
-                         const std::vector<StreamGroupState>& stream_groups) override;
-  Status OnMetadataFrameDone(bool is_dropped, uint32_t frame_number, uint32_t camera_id,
-                             std::shared_ptr<const CameraMetadata> metadata, uint32_t partial_result,
-                             const RequestManager::PhysicalMetadata& physical_metadata) override;
-  Status OnImageFrameDone(bool is_dropped, uint32_t frame_number, int32_t stream_id, std::vector<int32_t> fds,
-                          std::optional<int64_t> buffer_metadata) override;
-  void OnOverridePendingBuffer(uint32_t frame_number, uint32_t camera_id,
-                               const std::vector<StreamGroupState>& stream_groups, bool return_unused_buffers) override;
-  Status RequestSingleStreamBuffer(int32_t stream_id, uint32_t frame_number) override;
-
  private:
   // What the pipeline that was configured last says about the whole session.
   struct Configuration {
@@ -106,12 +88,6 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
     bool physical_streams_grouped = false;
     bool is_first_party = false;
     size_t batch_size = 1;
-  };
-
-  // A request manager, and the pipeline in it that a report is meant for.
-  struct Route {
-    std::shared_ptr<RequestManager> requests;
-    uint32_t pipeline_id;
   };
 
   CameraDeviceSessionHwlImpl(uint32_t camera_id, std::unique_ptr<CameraDeviceSessionManager> session_manager,
@@ -132,13 +108,7 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
   status_t InjectDueRequests(RequestManager& requests, const zch::HwlPipelineRequest& latest);
-  StatusOr<FreeImageBuffer> DescribeBuffer(const Route& route, uint32_t frame_number, const zch::StreamBuffer& buffer);
-
-  std::shared_ptr<RequestManager> GetRequestManager() const;
-  zch::SessionCallbacks GetSessionCallbacks() const;
   Configuration GetConfiguration() const;
-  StatusOr<Route> RouteByCamera(uint32_t camera_id) const;
-  std::optional<Route> RouteByStream(int32_t stream_id) const;
 
   const uint32_t camera_id_;
   const std::function<uint64_t()> device_state_getter_;
@@ -161,13 +131,10 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl,
   Mutex flush_mutex_;
   std::atomic<bool> graph_started_ = false;  // the graph may have something to flush
 
-  mutable Mutex shared_state_mutex_;  // nothing is called under it
-  Configuration configuration_ ABSL_GUARDED_BY(shared_state_mutex_);
-  std::shared_ptr<RequestManager> request_manager_ ABSL_GUARDED_BY(shared_state_mutex_);  // of the latest build
-  zch::SessionCallbacks session_callbacks_ ABSL_GUARDED_BY(shared_state_mutex_);
+  mutable Mutex configuration_mutex_;  // nothing is called under it
+  Configuration configuration_ ABSL_GUARDED_BY(configuration_mutex_);
 
-  std::atomic<int32_t> jpeg_stream_id_ = -1;
-  FreeImageBufferBuilder buffer_builder_;
+  FrameworkReporter reporter_;
   GrallocProxyImpl gralloc_proxy_;
   const std::unique_ptr<CameraDeviceSessionManager> session_manager_;  // goes first: it may still use all of the above
 };

@@ -113,13 +113,15 @@ class SessionTest : public ::testing::Test {
   }
 
   status_t Submit(Request request) { return session_->SubmitRequest(request); }
-  Status Shutter(uint32_t frame, int64_t time = 1) { return session_->OnShutterNotify(frame, kCamera, time, time, {}); }
+  Status Shutter(uint32_t frame, int64_t time = 1) {
+    return manager_->observer->OnShutterNotify(frame, kCamera, time, time, {});
+  }
   Status Part(uint32_t frame, uint32_t part, bool dropped = false) {
-    return session_->OnMetadataFrameDone(dropped, frame, kCamera, std::make_shared<CameraMetadataImplementation>(),
-                                         part, {});
+    return manager_->observer->OnMetadataFrameDone(dropped, frame, kCamera,
+                                                   std::make_shared<CameraMetadataImplementation>(), part, {});
   }
   Status Image(uint32_t frame, int32_t stream, bool dropped = false) {
-    return session_->OnImageFrameDone(dropped, frame, stream, {}, 77);
+    return manager_->observer->OnImageFrameDone(dropped, frame, stream, {}, 77);
   }
 
   void Hear(std::string text) {
@@ -167,7 +169,7 @@ TEST_F(SessionTest, ARequestGoesToTheGraphAndComesBackOnce) {
   EXPECT_OK(Image(5, kYuv));
   EXPECT_FALSE(Image(5, kYuv).ok());
   EXPECT_OK(Part(5, 2));
-  EXPECT_OK(session_->RequestSingleStreamBuffer(kJpeg, 5));
+  EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kJpeg, 5));
   EXPECT_OK(Image(5, kJpeg));
   EXPECT_FALSE(Part(5, 2).ok());
   session_->DestroyPipelines();
@@ -268,8 +270,8 @@ TEST_F(SessionTest, StreamsThatWereNeverBuiltEndWithTheirPipelines) {
 TEST_F(SessionTest, ABufferThatIsFetchedAgainDisplacesTheFirstWithoutLosingIt) {
   ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
   ASSERT_EQ(Submit(MakeRequest(1, {{kYuv}})), OK);
-  EXPECT_OK(session_->RequestSingleStreamBuffer(kYuv, 1));
-  EXPECT_OK(session_->RequestSingleStreamBuffer(kYuv, 1));
+  EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 1));
+  EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 1));
   EXPECT_OK(Image(1, kYuv));
   EXPECT_THAT(Heard(), ElementsAre("returned 1", "1 image 2"));
 }
@@ -386,11 +388,11 @@ TEST_F(SessionTest, AnOverrideMovesARequestToAnotherStreamOfItsGroup) {
   }
   ASSERT_EQ(Configure(config), OK);
   ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(0)})), OK);
-  EXPECT_FALSE(session_->RequestSingleStreamBuffer(1, 1).ok());
+  EXPECT_FALSE(manager_->buffer_provider->RequestSingleStreamBuffer(1, 1).ok());
   EXPECT_THAT(Heard(), ElementsAre("returned 2"));
 
-  session_->OnOverridePendingBuffer(1, kCamera, {{3, {1}}}, /*return_unused_buffers=*/true);
-  EXPECT_OK(session_->RequestSingleStreamBuffer(1, 1));
+  manager_->observer->OnOverridePendingBuffer(1, kCamera, {{3, {1}}}, /*return_unused_buffers=*/true);
+  EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(1, 1));
   EXPECT_OK(Image(1, 1));
   EXPECT_OK(Image(1, 0, /*dropped=*/true));
   EXPECT_THAT(Heard(), ElementsAre("returned 1", "1 override", "1 image 3", "1 lost buffer", "1 unfilled 0"));

@@ -1,4 +1,3 @@
-// How requests are checked, recorded and taken back. request_manager_results.cc has how they are answered.
 #include "rezaz_hwl/session/request_manager.h"
 
 #include <algorithm>
@@ -9,11 +8,18 @@
 #include "platform/camera_framework/vendor_tag_manager.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/system_properties.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 
 namespace rezaz {
 namespace {
+
+using zch::ErrorCode;
+using ResultPointer = std::unique_ptr<zch::HwlPipelineResult>;
+
+constexpr int32_t kNoStream = -1;
+constexpr int32_t kNoGroup = -1;
 
 // A handle without descriptors asks for nothing.
 bool IsRequested(const zch::StreamBuffer& output) { return output.buffer == nullptr || HasMemory(output); }
@@ -47,6 +53,37 @@ bool AsksForSnapshot(const zch::HalCameraMetadata& settings) {
                              zch::OutputIntent{intent[0]} == zch::OutputIntent::kVideoSnapshot);
 }
 
+// One entry for each real group.
+std::vector<StreamGroupState> MergeGroups(const std::vector<StreamGroupState>& groups) {
+  std::vector<StreamGroupState> merged;
+  for (const StreamGroupState& group : groups) {
+    if (group.group_id == kNoGroup) continue;
+    const auto known = std::ranges::find(merged, group.group_id, &StreamGroupState::group_id);
+    if (known == merged.end()) {
+      merged.push_back(group);
+    } else {
+      known->stream_ids.insert(known->stream_ids.end(), group.stream_ids.begin(), group.stream_ids.end());
+    }
+  }
+  return merged;
+}
+
+void LogFinalMetadataSizes(const zch::HwlPipelineResult& result) {
+  static const bool enabled = GetBoolProperty("vendor.camera.debug.enable_final_metadata_size_logs", false);
+  if (!enabled) return;
+  const auto log = [&](const char* prefix, uint32_t camera_id, const zch::HalCameraMetadata& metadata) {
+    LOG(INFO) << prefix << camera_id << ", frame_number: " << result.frame_number
+              << ", final metadata size: " << metadata.GetCameraMetadataSize() << " bytes";
+  };
+  log("Camera ID: ", result.camera_id, *result.result_metadata);
+  for (const auto& [id, metadata] : result.physical_camera_results) log("Physical camera ID: ", id, *metadata);
+}
+
+status_t NoSuchRequest() {
+  LOG(ERROR) << "IntermediateResult* result is nullptr!";
+  return -EINVAL;
+}
+
 template <typename Map>
 std::optional<uint32_t> FindValue(const Map& map, typename Map::key_type key) {
   const auto found = map.find(key);
@@ -55,17 +92,11 @@ std::optional<uint32_t> FindValue(const Map& map, typename Map::key_type key) {
 
 }  // namespace
 
-std::ostream& operator<<(std::ostream& out, const StreamKey& key) {
-  return out << (key.type == StreamKey::kGroup ? "group " : "") << key.id;
-}
-
 RequestManager::RequestManager(std::vector<PipelineRecord> pipelines, Options options)
     : options_(std::move(options)),
-      pipelines_(pipelines.size()),
       vendor_batch_active_(options_.effective_batch_size == 1 && options_.batch_size > 1) {
-  for (uint32_t id = 0; id < pipelines_.size(); ++id) {
-    Pipeline& pipeline = pipelines_[id];
-    pipeline.record = std::move(pipelines[id]);
+  for (uint32_t id = 0; id < pipelines.size(); ++id) {
+    Pipeline& pipeline = pipelines_.emplace_back(std::move(pipelines[id]), options_.effective_batch_size);
     camera_pipeline_ids_.try_emplace(pipeline.record.camera_id, id);
     for (const zch::Stream& stream : pipeline.record.streams) {
       stream_pipeline_ids_.try_emplace(stream.id, id);
@@ -136,28 +167,23 @@ void RequestManager::SubmitRequest(zch::HwlPipelineRequest& request, BatchPositi
   }
   CaptureRequestRecord record = MakeRecord(request, throttling_state);
 
-  auto pending = std::make_shared<IntermediateResult>();
-  pending->frame_number = request.frame_number;
-  pending->pipeline_id = request.pipeline_id;
-  pending->batch_position = position;
-  pending->settings = pipeline.latest_settings;
-  {
-    MutexLock lock(pending->lock);
-    pending->input_buffers = request.input_buffers;
-    for (const zch::StreamBuffer& output : request.output_buffers) {
-      if (IsRequested(output)) pending->output_buffers[GetStreamKey(output.stream_id)] = {output};
-    }
+  IntermediateResult::Submission submission = {.frame_number = request.frame_number,
+                                               .pipeline_id = request.pipeline_id,
+                                               .batch_position = position,
+                                               .settings = pipeline.latest_settings,
+                                               .input_buffers = request.input_buffers};
+  for (const zch::StreamBuffer& output : request.output_buffers) {
+    if (IsRequested(output)) submission.output_buffers[GetStreamKey(output.stream_id)] = output;
   }
+  auto pending = std::make_shared<IntermediateResult>(std::move(submission));
   {
     MutexLock lock(intermediate_results_mutex_);
     intermediate_results_[{request.frame_number, request.pipeline_id}] = std::move(pending);
   }
 
-  MutexLock lock(batch_mutex_);
+  pipeline.batcher.AddFrame(request.frame_number, position);
+  MutexLock lock(pipeline.mutex);
   pipeline.pending_requests.push_back(std::move(record));
-  if (position != BatchPosition::kAlone && options_.effective_batch_size > 1) {
-    pipeline.batch_frames.emplace_back(request.frame_number, position);
-  }
 }
 
 void RequestManager::PrepareSettings(zch::HalCameraMetadata& settings, uint32_t camera_id) {
@@ -196,10 +222,10 @@ CaptureRequestRecord RequestManager::MakeRecord(zch::HwlPipelineRequest& request
 }
 
 std::vector<CaptureRequestRecord> RequestManager::TakeRequestsToInject(uint32_t pipeline_id) {
-  MutexLock lock(batch_mutex_);
-  std::vector<CaptureRequestRecord>& waiting = pipelines_[pipeline_id].pending_requests;
-  if (vendor_batch_active_ && waiting.size() < options_.batch_size) return {};
-  return std::exchange(waiting, {});
+  Pipeline& pipeline = pipelines_[pipeline_id];
+  MutexLock lock(pipeline.mutex);
+  if (vendor_batch_active_ && pipeline.pending_requests.size() < options_.batch_size) return {};
+  return std::exchange(pipeline.pending_requests, {});
 }
 
 void RequestManager::OverridePendingBuffers(
@@ -210,19 +236,16 @@ void RequestManager::OverridePendingBuffers(
 
   std::vector<zch::StreamBuffer> unused;
   if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) {
-    MutexLock lock(request->lock);
     for (const int32_t stream_id : named) {
       const StreamKey key = GetStreamKey(stream_id);
-      if (request->output_buffers.try_emplace(key, zch::StreamBuffer{.stream_id = stream_id}).second) continue;
+      if (request->AddOutput(key, stream_id)) continue;
       LOG(VERBOSE) << "Output buffer exist: frame_number : " << frame_number << " stream key : " << key.id << " , "
                    << key.type << " , pipeline_id = " << pipeline_id;
     }
-    for (auto& [key, output] : request->output_buffers) {
-      const bool left_out =
-          key.type == StreamKey::kStream && stream_group_ids_.contains(key.id) && !named.contains(key.id);
-      if (!return_unused || !left_out || output.reported || output.buffer.buffer == nullptr) continue;
-      // The entry still awaits its report, which must not hand the same buffer back again.
-      unused.push_back(std::exchange(output.buffer, {.stream_id = key.id}));
+    if (return_unused) {
+      unused = request->TakeUnusedBuffers([&](const StreamKey& key) {
+        return key.type == StreamKey::kStream && stream_group_ids_.contains(key.id) && !named.contains(key.id);
+      });
     }
   } else {
     LOG(INFO) << "Frame number: " << frame_number << " is not found. ";
@@ -240,14 +263,11 @@ status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipelin
     return -EINVAL;
   }
   const StreamKey key = GetStreamKey(buffer.stream_id);
-  MutexLock lock(request->lock);
-  const auto output = request->output_buffers.find(key);
   if (buffer.buffer_id == 0) {
     LOG(ERROR) << "Invalid buffer ID " << buffer.buffer_id;
-  } else if (output == request->output_buffers.end() || output->second.reported) {
+  } else if (!request->SwapOutputBuffer(key, buffer)) {
     LOG(ERROR) << "Output buffer matching to streamkey: " << key << " doesn't exist";
   } else {
-    std::swap(output->second.buffer, buffer);
     return OK;
   }
   LOG(ERROR) << "Failed to set output buffer ID, errno: " << -EINVAL;
@@ -266,15 +286,15 @@ StreamKey RequestManager::GetStreamKey(int32_t stream_id) const {
   return {group->second, StreamKey::kGroup};
 }
 
-std::shared_ptr<RequestManager::IntermediateResult> RequestManager::FindIntermediateResult(uint32_t frame_number,
-                                                                                           uint32_t pipeline_id) const {
+std::shared_ptr<IntermediateResult> RequestManager::FindIntermediateResult(uint32_t frame_number,
+                                                                           uint32_t pipeline_id) const {
   ReaderLock lock(intermediate_results_mutex_);
   const auto found = intermediate_results_.find({frame_number, pipeline_id});
   return found != intermediate_results_.end() ? found->second : nullptr;
 }
 
-std::shared_ptr<RequestManager::IntermediateResult> RequestManager::GetIntermediateResult(uint32_t frame_number,
-                                                                                          uint32_t pipeline_id) const {
+std::shared_ptr<IntermediateResult> RequestManager::GetIntermediateResult(uint32_t frame_number,
+                                                                          uint32_t pipeline_id) const {
   auto request = FindIntermediateResult(frame_number, pipeline_id);
   if (request != nullptr) return request;
   for (uint32_t other = 0; other < pipelines_.size(); ++other) {
@@ -289,6 +309,193 @@ std::shared_ptr<RequestManager::IntermediateResult> RequestManager::GetIntermedi
 void RequestManager::RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) {
   MutexLock lock(intermediate_results_mutex_);
   intermediate_results_.erase({frame_number, pipeline_id});
+}
+
+status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipeline_id, int64_t soe_timestamp,
+                                         int64_t readout_timestamp,
+                                         const std::vector<StreamGroupState>& stream_groups) {
+  if (!IsValidPipeline(pipeline_id)) {
+    LOG(ERROR) << "Failed! errno: " << -EINVAL << ", pipeline_id: " << pipeline_id << ", frame_number: " << frame_number
+               << ", soe_timestamp: " << soe_timestamp << ", readout_timestamp: " << readout_timestamp;
+    return -EINVAL;
+  }
+  if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) request->ReportShutter();
+
+  Pipeline& pipeline = pipelines_[pipeline_id];
+  const std::optional<BatchPosition> position = pipeline.batcher.TakeFrame(frame_number);
+  if (soe_timestamp == 0 && readout_timestamp == 0) {
+    if (position) pipeline.batcher.ReleaseMessages();
+    NotifyError(pipeline_id, frame_number, kNoStream, ErrorCode::kErrorRequest);
+  } else if (position) {
+    pipeline.batcher.Add(zch::ShutterMessage{frame_number, soe_timestamp, readout_timestamp}, *position);
+  } else {
+    pipeline.record.callback.notify(
+        pipeline_id, zch::ShutterMessage{frame_number, soe_timestamp, readout_timestamp, MergeGroups(stream_groups)});
+  }
+  return OK;
+}
+
+status_t RequestManager::OnMetadataFrameDone(uint32_t frame_number, uint32_t pipeline_id, bool is_dropped,
+                                             std::shared_ptr<const CameraMetadata> metadata, uint32_t partial_result,
+                                             const PhysicalMetadata& physical_metadata) {
+  if (!IsValidPipeline(pipeline_id)) return -EINVAL;
+  const auto request = GetIntermediateResult(frame_number, pipeline_id);
+  if (request == nullptr) return NoSuchRequest();
+  const bool is_final = partial_result == options_.partial_result_count;
+  if (!is_dropped && !is_final && !physical_metadata.empty()) {
+    LOG(ERROR) << "Partial metadata shouldn't have physical results";
+    return -EINVAL;
+  }
+
+  Pipeline& pipeline = pipelines_[pipeline_id];
+  const auto kind = is_final ? ResultBatcher::kFinalMetadata : ResultBatcher::kPartialMetadata;
+  ResultPointer result =
+      is_dropped ? nullptr : MakeMetadataResult(*request, *metadata, partial_result, physical_metadata);
+  if (result == nullptr) {
+    pipeline.batcher.Release(kind);
+    const bool is_empty = metadata == nullptr || metadata->IsEmpty();
+    ReportLostMetadata(*request, is_empty ? ErrorCode::kErrorRequest : ErrorCode::kErrorResult);
+    CountResultAndComplete(*request);
+    return OK;
+  }
+
+  if (is_final) {
+    request->EndMetadata();
+    LogFinalMetadataSizes(*result);
+  } else {
+    request->KeepPartialMetadata(std::move(metadata));
+  }
+  if (request->batch_position() == BatchPosition::kAlone) {
+    pipeline.record.callback.process_pipeline_result(std::move(result));
+  } else {
+    pipeline.batcher.Add(kind, std::move(result), request->batch_position());
+  }
+  CountResultAndComplete(*request);
+  return OK;
+}
+
+ResultPointer RequestManager::MakeMetadataResult(const IntermediateResult& request, const CameraMetadata& metadata,
+                                                 uint32_t partial_result,
+                                                 const PhysicalMetadata& physical_metadata) const {
+  const bool is_final = partial_result == options_.partial_result_count;
+  const auto convert = [&](const CameraMetadata& part, const CameraMetadata* early, MetadataKind kind,
+                           uint32_t camera) {
+    // Of a batch, only the last member carries metadata.
+    if (request.batch_position() == BatchPosition::kMember) return zch::HalCameraMetadata::Create(0, 0);
+    auto converted =
+        ConvertResultMetadataToZch(request.settings(), part, early, is_final, options_.configure_as_logical);
+    if (converted != nullptr && options_.force_crash_on_debug_tags) CheckDebugOnlyTags(*converted, kind, camera);
+    return converted;
+  };
+
+  ResultPointer result = MakeResult(request);
+  result->partial_result = partial_result;
+  result->result_metadata =
+      convert(metadata, request.last_partial_metadata().get(), MetadataKind::kResult, result->camera_id);
+  if (result->result_metadata == nullptr) return nullptr;
+  for (const auto& [camera_id, physical] : physical_metadata) {
+    if (physical == nullptr) continue;
+    auto converted = convert(*physical, nullptr, MetadataKind::kPhysicalResult, camera_id);
+    if (converted == nullptr) return nullptr;
+    result->physical_camera_results[camera_id] = std::move(converted);
+  }
+  return result;
+}
+
+void RequestManager::ReportLostMetadata(IntermediateResult& request, ErrorCode code) {
+  if (request.EndMetadata()) NotifyError(request.pipeline_id(), request.frame_number(), kNoStream, code);
+}
+
+status_t RequestManager::OnImageFrameDone(uint32_t frame_number, uint32_t pipeline_id, bool is_dropped,
+                                          int32_t stream_id, const std::function<void(buffer_handle_t)>& finish) {
+  if (!IsValidPipeline(pipeline_id)) return -EINVAL;
+  const auto request = GetIntermediateResult(frame_number, pipeline_id);
+  if (request == nullptr) return NoSuchRequest();
+
+  ResultPointer result = MakeResult(*request);
+  if (!request->ReportImage(GetStreamKey(stream_id), stream_id, is_dropped, *result)) {
+    LOG(ERROR) << "StreamBuffer* out_buffer is nullptr!";
+    return -EINVAL;
+  }
+  if (is_dropped) NotifyError(pipeline_id, frame_number, stream_id, ErrorCode::kErrorBuffer);
+  if (HasMemory(result->output_buffers[0])) finish(result->output_buffers[0].buffer);
+
+  Pipeline& pipeline = pipelines_[pipeline_id];
+  if (request->batch_position() != BatchPosition::kAlone && stream_id == pipeline.batch_video_stream_id) {
+    pipeline.batcher.Add(ResultBatcher::kImages, std::move(result), request->batch_position());
+  } else {
+    pipeline.record.callback.process_pipeline_result(std::move(result));
+  }
+  CountResultAndComplete(*request);
+  return OK;
+}
+
+void RequestManager::OnSnapshotDone() {
+  if (shot_boost_pending_.exchange(false)) options_.camera_power_hal->CancelPowerBoost(kShotBoost);
+}
+
+void RequestManager::AbortRequest(uint32_t frame_number, uint32_t pipeline_id) {
+  const auto request = FindIntermediateResult(frame_number, pipeline_id);
+  if (request == nullptr) return;
+  RemoveIntermediateResult(frame_number, pipeline_id);
+
+  ResultPointer result = MakeResult(*request);
+  const bool shutter_reported = request->Abort(*result);
+  if (!shutter_reported) {
+    NotifyError(pipeline_id, frame_number, kNoStream, ErrorCode::kErrorRequest);
+  } else {
+    ReportLostMetadata(*request, ErrorCode::kErrorResult);
+    for (const zch::StreamBuffer& output : result->output_buffers) {
+      NotifyError(pipeline_id, frame_number, output.stream_id, ErrorCode::kErrorBuffer);
+    }
+  }
+  if (!result->output_buffers.empty())
+    pipelines_[pipeline_id].record.callback.process_pipeline_result(std::move(result));
+}
+
+void RequestManager::AbortUninjectedRequests() {
+  for (uint32_t id = 0; id < pipelines_.size(); ++id) {
+    std::vector<CaptureRequestRecord> waiting;
+    {
+      MutexLock lock(pipelines_[id].mutex);
+      waiting.swap(pipelines_[id].pending_requests);
+    }
+    for (const CaptureRequestRecord& record : waiting) AbortRequest(record.frame_number, id);
+  }
+}
+
+void RequestManager::AbortIncompleteVendorBatch() {
+  // In other sessions a request waits only while the call that submits its batch is still running.
+  if (options_.effective_batch_size == 1 && options_.batch_size > 1) AbortUninjectedRequests();
+}
+
+void RequestManager::AbortAllRequests() {
+  for (Pipeline& pipeline : pipelines_) pipeline.batcher.ReleaseAll();
+  std::vector<std::pair<uint32_t, uint32_t>> open;
+  {
+    ReaderLock lock(intermediate_results_mutex_);
+    for (const auto& [key, request] : intermediate_results_) open.push_back(key);
+  }
+  std::ranges::sort(open);
+  for (const auto& [frame_number, pipeline_id] : open) AbortRequest(frame_number, pipeline_id);
+}
+
+void RequestManager::NotifyError(uint32_t pipeline_id, uint32_t frame_number, int32_t stream_id, ErrorCode code) const {
+  pipelines_[pipeline_id].record.callback.notify(pipeline_id, zch::ErrorMessage{frame_number, stream_id, code});
+}
+
+ResultPointer RequestManager::MakeResult(const IntermediateResult& request) const {
+  auto result = std::make_unique<zch::HwlPipelineResult>();
+  result->camera_id = pipelines_[request.pipeline_id()].record.camera_id;
+  result->pipeline_id = request.pipeline_id();
+  result->frame_number = request.frame_number();
+  return result;
+}
+
+void RequestManager::CountResultAndComplete(IntermediateResult& request) {
+  if (request.CountResult(options_.partial_result_count)) {
+    RemoveIntermediateResult(request.frame_number(), request.pipeline_id());
+  }
 }
 
 }  // namespace rezaz

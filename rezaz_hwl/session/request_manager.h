@@ -11,7 +11,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <ostream>
 #include <utility>
 #include <vector>
 
@@ -22,6 +21,8 @@
 #include "rezaz/controllers/powerhal/camera_powerhal.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/metadata/native_camera_metadata.h"
+#include "rezaz_hwl/session/intermediate_result.h"
+#include "rezaz_hwl/session/result_batcher.h"
 #include "rezaz_hwl/zch.h"
 
 namespace rezaz {
@@ -32,22 +33,6 @@ struct PipelineRecord {
   zch::HwlPipelineCallback callback;
   std::vector<zch::Stream> streams;
 };
-
-enum class BatchPosition { kAlone = 0, kMember = 1, kLast = 2 };
-
-// What an output buffer is filed under: its stream, or its group when only one stream of the group delivers.
-struct StreamKey {
-  enum Type : int32_t { kStream = 0, kGroup = 1 };
-  int32_t id = -1;
-  Type type = kStream;
-
-  friend bool operator==(const StreamKey&, const StreamKey&) = default;
-  template <typename H>
-  friend H AbslHashValue(H state, const StreamKey& key) {
-    return H::combine(std::move(state), key.id, key.type);
-  }
-};
-std::ostream& operator<<(std::ostream& out, const StreamKey& key);
 
 // Whether the buffer comes with its memory, and is not merely named for the graph to fetch later.
 inline bool HasMemory(const zch::StreamBuffer& buffer) { return buffer.buffer != nullptr && buffer.buffer->numFds > 0; }
@@ -116,43 +101,21 @@ class RequestManager {
   status_t SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, zch::StreamBuffer& buffer);
 
  private:
-  using ResultList = std::vector<std::unique_ptr<zch::HwlPipelineResult>>;
-
-  struct IntermediateResult {
-    struct Output {
-      zch::StreamBuffer buffer;
-      bool reported = false;
-    };
-
-    uint32_t frame_number = 0;
-    uint32_t pipeline_id = 0;
-    BatchPosition batch_position = BatchPosition::kAlone;
-    std::shared_ptr<const NativeCameraMetadata> settings;
-
-    Mutex lock;
-    std::vector<zch::StreamBuffer> input_buffers ABSL_GUARDED_BY(lock);  // go back with the last image
-    absl::flat_hash_map<StreamKey, Output> output_buffers ABSL_GUARDED_BY(lock);
-    size_t received_count ABSL_GUARDED_BY(lock) = 0;  // metadata parts and images
-    bool shutter_reported ABSL_GUARDED_BY(lock) = false;
-    bool metadata_ended ABSL_GUARDED_BY(lock) = false;  // the final part, or the loss of a part, has been reported
-    std::shared_ptr<const CameraMetadata> last_partial_metadata ABSL_GUARDED_BY(lock);
-  };
-
   struct Pipeline {
-    PipelineRecord record;
+    Pipeline(PipelineRecord pipeline_record, size_t effective_batch_size)
+        : record(std::move(pipeline_record)), batcher(record.callback, effective_batch_size) {}
+
+    const PipelineRecord record;
     std::optional<int32_t> batch_video_stream_id;
 
     // Only submissions touch these.
     std::shared_ptr<const NativeCameraMetadata> latest_settings;
     std::optional<uint32_t> latest_frame_number;
 
-    // Guarded by batch_mutex_.
-    std::vector<CaptureRequestRecord> pending_requests;
-    std::deque<std::pair<uint32_t, BatchPosition>> batch_frames;
-    std::vector<zch::NotifyMessage> batched_messages;
-    ResultList batched_partial_results;
-    ResultList batched_final_results;
-    ResultList batched_image_results;
+    ResultBatcher batcher;
+
+    Mutex mutex;
+    std::vector<CaptureRequestRecord> pending_requests ABSL_GUARDED_BY(mutex);
   };
 
   bool IsValidPipeline(uint32_t pipeline_id) const;
@@ -169,17 +132,12 @@ class RequestManager {
   void ReportLostMetadata(IntermediateResult& request, zch::ErrorCode code);
   std::unique_ptr<zch::HwlPipelineResult> MakeResult(const IntermediateResult& request) const;
   // Null when the conversion fails.
-  std::unique_ptr<zch::HwlPipelineResult> MakeMetadataResult(IntermediateResult& request,
+  std::unique_ptr<zch::HwlPipelineResult> MakeMetadataResult(const IntermediateResult& request,
                                                              const CameraMetadata& metadata, uint32_t partial_result,
                                                              const PhysicalMetadata& physical_metadata) const;
-  std::optional<BatchPosition> TakeBatchFrame(Pipeline& pipeline, uint32_t frame_number);
-  // Adds `item`, if any, to `held`, and hands the list over when it is full or `ends_batch`.
-  template <typename Item, typename Deliver>
-  void Collect(std::vector<Item>& held, std::optional<Item> item, bool ends_batch, const Deliver& deliver);
-  void ReleaseHeldResults(Pipeline& pipeline);
 
   const Options options_;
-  std::vector<Pipeline> pipelines_;
+  std::deque<Pipeline> pipelines_;  // fixed
   absl::flat_hash_map<uint32_t, uint32_t> camera_pipeline_ids_;
   absl::flat_hash_map<int32_t, uint32_t> stream_pipeline_ids_;
   absl::flat_hash_map<int32_t, int32_t> stream_group_ids_;
@@ -189,8 +147,6 @@ class RequestManager {
   std::atomic<bool> shot_boost_pending_ = false;
   BlockingQueue<int32_t> removed_buffer_fds_;
 
-  // No two of this class's locks are held together.
-  Mutex batch_mutex_;
   mutable SharedMutex intermediate_results_mutex_;
   // By frame and pipeline.
   absl::flat_hash_map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> intermediate_results_
