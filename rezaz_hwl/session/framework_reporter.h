@@ -28,7 +28,7 @@ class FrameworkReporter final : public FrameDoneObserver, public StreamBufferPro
     uint32_t pipeline_id;
   };
 
-  // The session manager outlives the reporter.
+  // For the graph of this session manager, which ends before the reporter does.
   explicit FrameworkReporter(CameraDeviceSessionManager& session_manager) : session_manager_(session_manager) {}
 
   void SetSessionCallbacks(const zch::SessionCallbacks& callbacks);
