@@ -50,7 +50,6 @@ Status SetProperties(const Properties& properties, MurNodeWrapper& node) {
 bool HasRevision(ChipRevision revision) { return kChipRevision.has_value() && *kChipRevision >= revision; }
 
 EisCamera DescribeCamera(const EisContextOptions& options) {
-  constexpr uint8_t kLibrarysModel = 2;
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   EisCamera camera = {.position_scale = options.lens_position_scale};
   if (module.position == CameraPosition::kRear) {
@@ -68,11 +67,7 @@ EisCamera DescribeCamera(const EisContextOptions& options) {
                                                                      .sensor_width_mm = options.sensor_width_mm},
                                                                     &camera.properties);
   if (!status.ok()) LOG(ERROR) << "InitStaticPropertyData failed: " << status;
-  for (const LensDistortionCalibration& calibration : options.lens_distortion) {
-    if (calibration.model == kLibrarysModel) {
-      camera.lens_distortion = AmurControllerUtils::InitMurLensDistortionData(calibration);
-    }
-  }
+  camera.lens_distortion = AmurControllerUtils::FindLensDistortion(options.lens_distortion);
   return camera;
 }
 

@@ -13,7 +13,6 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/eis/camera_fov_records.h"
-#include "rezaz/controllers/roi_tracking/roi_tracking_controller.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 #include "rezaz/utils/rect_utils.h"
@@ -244,7 +243,7 @@ void MurlaneRectifaceContext::Stage::AddTracking(const Frame& frame, bool log, A
   if (input.roi_tracking_data != nullptr && !input.roi_tracking_data->empty()) {
     tracked = &input.roi_tracking_data->front()->results;
   }
-  const bool is_touched = tracked != nullptr && !tracked->empty() && IsApplicationInitiator(tracked->front().initiator);
+  const bool is_touched = tracked != nullptr && AmurControllerUtils::IsZirInitiatedRoiTracking(*tracked, log);
   const auto region = GetFocusRegion(*input.request_metadata);
   const bool follows_focus = !is_touched && region && (region->weight == 1 || region->weight == 2) &&
                              !AmurControllerUtils::IsTrackingVendorTagSet(*input.request_metadata);

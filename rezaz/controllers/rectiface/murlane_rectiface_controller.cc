@@ -133,7 +133,6 @@ Status Initialize(const RectifaceContextOptions& options, RectifaceSession& sess
 }
 
 StatusOr<RectifaceCamera> DescribeCamera(const RectifaceContextOptions& options, float crop_ratio) {
-  constexpr uint8_t kLibrarysModel = 2;
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   const bool is_front = module.position != CameraPosition::kRear;
   RectifaceCamera camera = {.id = options.camera_id,
@@ -155,11 +154,7 @@ StatusOr<RectifaceCamera> DescribeCamera(const RectifaceContextOptions& options,
                                                               &camera.properties));
   camera.properties.lens_facing = is_front ? ANDROID_LENS_FACING_FRONT : ANDROID_LENS_FACING_BACK;
   if (is_front && module.instance == SensorInstance::kVirtual) return camera;
-  for (const LensDistortionCalibration& calibration : options.lens_distortion) {
-    if (calibration.model == kLibrarysModel) {
-      camera.lens_distortion = AmurControllerUtils::InitMurLensDistortionData(calibration);
-    }
-  }
+  camera.lens_distortion = AmurControllerUtils::FindLensDistortion(options.lens_distortion);
   return camera;
 }
 

@@ -170,6 +170,16 @@ MurLensDistortionData AmurControllerUtils::InitMurLensDistortionData(const LensD
           .valid_rectangle = corners(calibration.valid_rectangle)};
 }
 
+std::optional<MurLensDistortionData> AmurControllerUtils::FindLensDistortion(
+    Span<const LensDistortionCalibration> calibrations) {
+  constexpr uint8_t kLibrarysModel = 2;
+  std::optional<MurLensDistortionData> found;
+  for (const LensDistortionCalibration& calibration : calibrations) {
+    if (calibration.model == kLibrarysModel) found = InitMurLensDistortionData(calibration);
+  }
+  return found;
+}
+
 void AmurControllerUtils::ConvertMetadata(Tags requested, const StaticPropertyData& data, const uint32_t* camera_id,
                                           Items& items) {
   const std::span<const uint32_t> id(camera_id, camera_id != nullptr ? 1 : 0);
@@ -472,10 +482,10 @@ Status AmurControllerUtils::ConvertRoiTrackingOutput(Tags requested, const std::
   return OkStatus();
 }
 
-bool AmurControllerUtils::IsZirInitiatedRoiTracking(const RoiTrackingConfigList& requests, bool log) {
+bool AmurControllerUtils::IsZirInitiatedRoiTracking(const std::vector<RoiTrackingResult>& tracked, bool log) {
   using enum rezaz_api::RoiTrackingInitiator;
-  if (requests.empty()) return false;
-  const rezaz_api::RoiTrackingInitiator initiator = requests.front()->tracking_initiator;
+  if (tracked.empty()) return false;
+  const rezaz_api::RoiTrackingInitiator initiator = tracked.front().initiator;
   const bool is_zir = initiator >= kZirAf && initiator <= kZirAwb;
   if (log && is_zir) LOG(INFO) << "roi_tracking_initiator = " << static_cast<uint32_t>(initiator);
   return is_zir;

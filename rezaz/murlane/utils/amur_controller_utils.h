@@ -150,6 +150,8 @@ class AmurControllerUtils {
   static Status InitStaticPropertyData(const ModuleSpec& module, const StaticPropertyInputs& inputs,
                                        StaticPropertyData* data);
   static MurLensDistortionData InitMurLensDistortionData(const LensDistortionCalibration& calibration);
+  // The calibration by the model of lenses that the library uses, if the camera has it.
+  static std::optional<MurLensDistortionData> FindLensDistortion(Span<const LensDistortionCalibration> calibrations);
 
   // `camera_id` may be null.
   void ConvertMetadata(Tags tags, const StaticPropertyData& data, const uint32_t* camera_id, Items& items);
@@ -193,7 +195,8 @@ class AmurControllerUtils {
   // Follows the first result of the tracker, null without one, in pixels of `crop`.
   Status ConvertRoiTrackingOutput(Tags tags, const std::vector<RoiTrackingResult>* outputs, Size crop, uint32_t mode,
                                   bool log, Items& items);
-  static bool IsZirInitiatedRoiTracking(const RoiTrackingConfigList& requests, bool log);
+  // Whether the application, and not 3A, has asked for what was tracked.
+  static bool IsZirInitiatedRoiTracking(const std::vector<RoiTrackingResult>& tracked, bool log);
   static bool IsTrackingVendorTagSet(const CameraMetadata& request);
 
   static Status SendPerCameraSpecData(const std::string& property, const CameraFovRecords& cameras,
