@@ -31,6 +31,11 @@ SchedulingParams Scheduling(Priority usual, bool elevated) {
   return {.thread_config = {.priority = elevated ? Priority::kRealtime : usual}};
 }
 
+// In a batch, a request for a slower rate than the sensor's is followed by frames that nobody asked for.
+int64_t GetFrameCount(const GraphRequestParam& param, uint32_t batch_size) {
+  return batch_size > 1 ? GetFramesPerRequest(SettingsOf(param)) : 1;
+}
+
 std::string MakeLogName(std::string_view node_name, const CameraId& camera) {
   return StrCat(node_name.find("reprocess") != std::string_view::npos ? "Reprocess" : "", CameraIdToString(camera),
                 " (hal id: ", camera.GetVorivuCameraHalIdDeprecated(), ")");
@@ -263,7 +268,8 @@ Status RetimingNode::InjectRequest(std::vector<GraphRequestParam> params) {
     int64_t frame_number = next_frame_number_;
     for (const GraphRequestParam& param : queued.params) {
       CheckCamera(param.physical_camera_id);
-      performance_analyzer().RecordRequestReceived(hal_id(), frame_number++);
+      performance_analyzer().RecordRequestReceived(hal_id(), frame_number);
+      frame_number += GetFrameCount(param, options_.batch_size);
       const ThrottlingSeverity before = std::exchange(thermal_severity_, param.throttling_state.severity);
       if (before != thermal_severity_) {
         LOG(INFO) << log_name_ << ", Thermal severity changed from  " << EnumToValue(before) << " to "
@@ -332,7 +338,7 @@ void RetimingNode::DispatchQueuedRequest(const RequestAnalyzerRecord& record, bo
 
   std::optional<MulticamState> multicam_state;
   for (GraphRequestParam& param : queued.params) {
-    const int64_t frame_count = options_.batch_size > 1 ? GetFramesPerRequest(SettingsOf(param)) : 1;
+    const int64_t frame_count = GetFrameCount(param, options_.batch_size);
     multicam_state = Dispatch(std::move(param), record, drop);
     SendFillerFrames(frame_count - 1, multicam_state);
   }
