@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <chrono>
 #include <limits>
+#include <optional>
+#include <sstream>
 #include <utility>
 
 #include "platform/android/task_profiles.h"
 #include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/profiling/camera_perfetto_data_source.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -21,8 +24,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr int32_t kDefaultWatchdogCount = 5;
 constexpr int kSchedulingTraceLevel = 10;
+constexpr int kSelfDestructSeconds = 2;
 constexpr auto kWorkerExitTimeout = std::chrono::seconds(2);
 
 // Nobody tells the runner of a fence's signal, so a stop looks again and again: soon at first, since most graphs are
@@ -84,6 +87,35 @@ FlushMarks MakeFlushMarks(const ProcessingGraph& graph, bool flush_all) {
   return marks;
 }
 
+// A report takes the locks of a graph that may be deadlocked; it must not keep the process alive.
+void StartSelfDestruct(std::string error) {
+  std::thread([error = std::move(error)] {
+    LOG(ERROR) << ">>> self destruct initiated, aborting in " << kSelfDestructSeconds << "sec";
+    SleepFor(Seconds(kSelfDestructSeconds));
+    LOG(FATAL) << "Couldn't finsh the graph state dump within the timeout, " << kSelfDestructSeconds << " seconds; "
+               << error;
+  }).detach();
+}
+
+std::string FormatRunningDuration(std::optional<Time> start) {
+  return start.has_value() ? StrCat(ToInt64Milliseconds(Now() - *start), " ms") : "unknown";
+}
+
+// By the kernel's id where the pool knows it, since debuggers and traces show that one.
+std::string DescribeThread(const ThreadPool& pool, std::thread::id thread, std::string_view tid_label,
+                           std::string_view id_label) {
+  if (const std::optional<pid_t> tid = pool.GetTid(thread)) return StrCat(tid_label, *tid);
+  return (std::ostringstream() << id_label << thread).str();
+}
+
+std::string InOneLine(const std::set<std::string>& names, std::string_view end, std::string_view none) {
+  return names.empty() ? std::string(none) : StrCat(StrJoin(names, ", "), end);
+}
+
+std::string OnePerLine(const std::set<std::string>& names, std::string_view end, std::string_view none) {
+  return names.empty() ? std::string(none) : StrCat("\n ", StrJoin(names, ",\n "), end);
+}
+
 }  // namespace
 
 StatusOr<std::shared_ptr<GraphRunner>> GraphRunner::Create(
@@ -93,9 +125,10 @@ StatusOr<std::shared_ptr<GraphRunner>> GraphRunner::Create(
     std::shared_ptr<const GraphConfiguration> graph_configuration,
     std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator) {
   CHECK(run_queue != nullptr);
-  struct ConstructibleRunner : GraphRunner {};
-  std::shared_ptr<GraphRunner> runner = std::make_shared<ConstructibleRunner>();
-  runner->graph_ = graph;
+  struct ConstructibleRunner : GraphRunner {
+    explicit ConstructibleRunner(ProcessingGraph* graph) : GraphRunner(graph) {}
+  };
+  std::shared_ptr<GraphRunner> runner = std::make_shared<ConstructibleRunner>(graph);
   runner->graph_configuration_ = std::move(graph_configuration);
   runner->schedule_translator_ = std::move(schedule_translator);
   runner->run_queue_ = std::move(run_queue);
@@ -105,18 +138,20 @@ StatusOr<std::shared_ptr<GraphRunner>> GraphRunner::Create(
   runner->affinity_map_ = std::move(affinity_map);
   runner->thread_pool_ = thread_pool;
   runner->shrink_thread_pool_ = shrink_thread_pool;
-  for (const std::shared_ptr<Node>& node : graph->GetNodes()) {
-    runner->running_nodes_[node.get()] = std::make_unique<NodeRunState>();
-  }
 
   const SystemProperties& properties = SystemProperties::GetInstance();
-  runner->watchdog_count_ = GetIntProperty("vendor.camera.debug.graph_runner_watchdog_count", kDefaultWatchdogCount);
   runner->report_header_ = {.product = properties.Get("ro.product.product.model", "Unknown"),
                             .build = properties.Get("ro.build.fingerprint", "Unknown"),
                             .hal_id = properties.Get("vendor.camera.hal.version", "Unknown")};
   graph->SetGraphRunner(runner);
   return runner;
 }
+
+GraphRunner::GraphRunner(ProcessingGraph* graph)
+    : graph_(graph),
+      running_groups_(*graph),
+      watchdog_(*graph, {.on_stuck = [this] { FireWatchDog(); },
+                         .on_early_limit = [this](const std::string& error) { TriggerCrash(error); }}) {}
 
 GraphRunner::~GraphRunner() {
   if (running_) CHECK_EQ(StopGraph(/*flush=*/true), OkStatus());
@@ -150,7 +185,7 @@ Status GraphRunner::StartGraph() {
   MutexLock lock(mutex_);
   stopping_ = false;
   running_ = true;
-  watchdog_future_ = thread_pool_->ScheduleWithThreadSchedule([this] { WatchDog(); }, {.name = "WatchDog"});
+  watchdog_.Start(*thread_pool_);
   for (const auto& [config, count] : pools) StartWorkers(config, count);
   return status;
 }
@@ -176,39 +211,18 @@ void GraphRunner::OnNodeAndInputBecameReady(NodeInputGroupHolder* holder) {
   const PerfTrace trace = TraceHolder("GraphRunner::OnNodeAndInputBecameReady-enqueued-", holder);
   if (scheduled_group_count_++ < 0) return;  // closed
 
-  NodeRunState& state = GetRunState(holder);
-  {
-    MutexLock lock(state.mutex);
-    if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
-      return QueueBehind(holder, thread, /*starts_waiting=*/true);
-    }
-  }
-  run_queue_->Push(holder, std::thread::id(), /*push_front=*/false);
+  const auto defer = [&](std::thread::id thread) { QueueBehind(holder, thread, /*starts_waiting=*/true); };
+  if (running_groups_.IsFree(holder, defer)) run_queue_->Push(holder, std::thread::id(), /*push_front=*/false);
 }
 
 void GraphRunner::OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder) {
-  MutexLock lock(early_limit_mutex_);
-  early_limit_reached_groups_.insert(holder->name());
+  watchdog_.OnEarlyLimitReached(holder->name());
 }
 
-std::thread::id GraphRunner::NodeRunState::SerializationThread(const NodeInputGroupHolder* holder) const {
-  for (const RunningGroup& running : running_groups) {
-    if (running.holder == holder || !holder->node()->instance_parallelizable()) return running.thread;
-  }
-  return {};
-}
-
-// Under the mutex of the node's state, so that the worker cannot leave the node before the work is in its queue.
 void GraphRunner::QueueBehind(NodeInputGroupHolder* holder, std::thread::id thread, bool starts_waiting) {
   const PerfTrace trace = TraceHolder("GraphRunner::ThreadFunction-re-enqueued-already-running-", holder);
   if (starts_waiting && performance_analyzer_) performance_analyzer_.RecordSerializationStart(holder->key());
   run_queue_->Push(holder, thread, /*push_front=*/true);
-}
-
-GraphRunner::NodeRunState& GraphRunner::GetRunState(const NodeInputGroupHolder* holder) const {
-  const auto running_node_iter = running_nodes_.find(holder->node().get());
-  CHECK(running_node_iter != running_nodes_.end()) << "running_nodes_ entry not found for " << *holder->node();
-  return *running_node_iter->second;
 }
 
 void GraphRunner::ThreadFunction(const ThreadConfig& config) {
@@ -222,8 +236,8 @@ void GraphRunner::ThreadFunction(const ThreadConfig& config) {
     if (holder == nullptr) continue;
     const PerfTrace trace = TraceHolder("GraphRunner::ThreadFunction-dequeued-and-invoked-", holder);
     const bool was_pinned = run_on_thread != std::thread::id();
-    NodeRunState& state = GetRunState(holder);
-    if (ClaimOrRequeue(holder, state, was_pinned)) RunGroup(holder, state, was_pinned);
+    const auto defer = [&](std::thread::id thread) { QueueBehind(holder, thread, /*starts_waiting=*/!was_pinned); };
+    if (running_groups_.Claim(holder, defer)) RunGroup(holder, was_pinned);
   }
 
   // Or this thread of the pool could take on a worker that has not begun yet, and register twice.
@@ -240,18 +254,8 @@ NodeInputGroupHolder* GraphRunner::TakeWork(const ThreadConfig& config, std::thr
   return holder;
 }
 
-bool GraphRunner::ClaimOrRequeue(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned) {
-  MutexLock lock(state.mutex);
-  if (const std::thread::id thread = state.SerializationThread(holder); thread != std::thread::id()) {
-    QueueBehind(holder, thread, /*starts_waiting=*/!was_pinned);
-    return false;
-  }
-  state.running_groups.push_back({holder, std::this_thread::get_id()});
-  return true;
-}
-
-void GraphRunner::RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned) {
-  if (!holder->IsAlwaysReady()) scheduling_count_.fetch_add(1, std::memory_order_relaxed);
+void GraphRunner::RunGroup(NodeInputGroupHolder* holder, bool was_pinned) {
+  if (!holder->IsAlwaysReady()) watchdog_.CountRun();
   if (was_pinned && performance_analyzer_) performance_analyzer_.RecordSerializationStop(holder->key());
 
   const bool is_profiled = processing_profiler_ != nullptr || latency_profiler_ != nullptr;
@@ -263,10 +267,7 @@ void GraphRunner::RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bo
   if (running_ && (!stopping_ || !holder->IsAlwaysReady() || holder->node()->RequestsReadinessRecheck())) {
     holder->MaybeSignalReady(NodeInputGroupHolder::Reason::kNodeReady);
   }
-  {
-    MutexLock lock(state.mutex);
-    state.running_groups.erase(std::ranges::find(state.running_groups, holder, &RunningGroup::holder));
-  }
+  running_groups_.Release(holder);
 
   if (!stopping_) {
     --scheduled_group_count_;
@@ -367,8 +368,8 @@ void GraphRunner::StopThreads() {
   {
     MutexLock lock(mutex_);
     running_ = false;
-    stop_cv_.Signal();
   }
+  watchdog_.Stop();
   run_queue_->Stop();
 
   const auto limit = kWorkerExitTimeout * imaging_driver::TimeoutScale();  // a busy workstation may not run them sooner
@@ -381,7 +382,161 @@ void GraphRunner::StopThreads() {
                         " threads are still running."));
   }
   worker_futures_.clear();
-  watchdog_future_.get();
+}
+
+void GraphRunner::FireWatchDog() {
+  CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.graph-runner-watchdog-time-out");
+  LOG(ERROR) << ">>> GraphRunner watchdog triggered.";
+  const Names not_ready = CollectNotReadyNodes();
+  const std::string message = StrCat("GraphRunner watchdog fired; Not ready nodes (total: ", not_ready.size(),
+                                     "): ", InOneLine(not_ready, "", "None"),
+                                     "; Queue: ", run_queue_->IsEmpty(std::nullopt) ? "empty" : "not empty",
+                                     "; Running: ", InOneLine(CollectRunningGroups(/*log=*/false), "", "None"),
+                                     "; Connectors with unsignaled frames: ",
+                                     OnePerLine(CollectConnectorsWithUnsignaledFrames(/*log=*/false), ";\n", "None"),
+                                     "NodeInputGroupHolders with unsignaled sequencing fences: ",
+                                     OnePerLine(CollectUnsignaledSequencingFences(/*log=*/false), "", "None"));
+  StartSelfDestruct(message);
+  GenerateGraphStateReport("Graph runner stuck.", /*from_crash=*/false);
+  LOG(FATAL) << message;
+}
+
+void GraphRunner::CrashBecauseNotDone(const Status& status) {
+  const Names not_ready = CollectNotReadyNodes();
+  TriggerCrash(StrCat("Stopping GraphRunner and it refuses to be done: ", status.ToString(), ";\n",
+                      "Not ready nodes (total: ", not_ready.size(), "): ", InOneLine(not_ready, ";\n", "None; "),
+                      "Queue: ", InOneLine(CollectStillQueued(), ";\n", "None; "),
+                      "Running: ", InOneLine(CollectRunningGroups(/*log=*/true), ";\n", "None; "),
+                      "Connectors with unsignaled frames: ",
+                      OnePerLine(CollectConnectorsWithUnsignaledFrames(/*log=*/true), ";\n", "None; "),
+                      "NodeInputGroups with unsignaled sequencing fences: ",
+                      OnePerLine(CollectUnsignaledSequencingFences(/*log=*/true), ";\n", "None")));
+}
+
+void GraphRunner::CrashBecauseNotClear() {
+  const Names running = CollectRunningGroups(/*log=*/true);
+  const Names queued = CollectStillQueued();
+  absl::flat_hash_map<const Node*, int> threads_by_node;
+  for (const RunningGroups::Group& group : running_groups_.Snapshot()) ++threads_by_node[group.holder->node().get()];
+  for (const auto& [node, threads] : threads_by_node) {
+    LOG(ERROR) << "Node still in running set when stopping: " << *node << " for " << threads << " threads.";
+  }
+  const bool is_schedule_clear = scheduled_group_count_ <= 0;
+  if (!is_schedule_clear) LOG(ERROR) << "Schedule not clear when stopping.";
+  TriggerCrash(StrCat("Running set or queue not clear when stopping.", "; ", "Running Count: ", running.size(),
+                      "; Schedule Clear?: ", is_schedule_clear, ";\nQueue: ", InOneLine(queued, ";\n", "None; "),
+                      " Running: ", InOneLine(running, ";\n", "None;")));
+}
+
+void GraphRunner::TriggerCrash(std::string_view error) {
+  LOG(ERROR) << "GraphRunner crash triggered.";
+  StartSelfDestruct(std::string(error));
+  GenerateGraphStateReport(error, /*from_crash=*/true);
+  LOG(FATAL) << error;
+}
+
+void GraphRunner::GenerateGraphStateReport(std::string_view error, bool from_crash) {
+  LOG(ERROR) << ">>> List of not ready nodes:";
+  for (const std::shared_ptr<Node>& node : graph_->GetNodes()) {
+    if (node->IsStarted()) continue;
+    const std::string name = node->GetInstanceName();
+    const std::optional<Duration> duration = node->performance_analyzer().GetNodeStartDuration(name);
+    LOG(ERROR) << ">>> " << name << ", start duration: " << (duration ? FormatDuration(*duration) : "Unknown");
+  }
+
+  LOG(ERROR) << ">>> List of current running node input groups:";
+  for (const auto& [holder, thread] : running_groups_.Snapshot()) {
+    const std::optional<Time> start = holder->GetDebugState().last_run_start;
+    LOG(ERROR) << ">>> " << holder->name() << DescribeThread(*thread_pool_, thread, ", tid: ", ", id: ")
+               << ", max absolute frame number: " << holder->GetLatestReceivedFrameNumber()
+               << (start.has_value() ? ", processing time: " + FormatRunningDuration(start) : "");
+  }
+
+  if (FrameworkEntryPoint* entry = graph_->GetRequestInjector()) {
+    std::ostringstream requests;
+    entry->DumpInflightRequests(requests);
+    LOG(ERROR) << ">>> Inflight requests:\n" << requests.view();
+  }
+
+  WriteReportFile(
+      StrCat("Graph state report generation triggered by graph runner encountering error:\n  ", error,
+             "\nOther graph runner threads may still be running, so report may have some incoherencies.\n"));
+  performance_analyzer_.DumpUnsignaledFrames(from_crash);
+}
+
+void GraphRunner::WriteReportFile(std::string_view reason) const {
+  const std::string path = GetGraphStateReportPath();
+  LOG(INFO) << "Dumping graph state to: " << path;
+  DumpGraphStateToFile(path, this, reason, report_header_);
+}
+
+void GraphRunner::DumpRunningNodes(std::ostream& out) const {
+  out << "Running nodes:\n";
+  for (const auto& [holder, thread] : running_groups_.Snapshot()) {
+    out << holder->name() << "\n" << DescribeThread(*thread_pool_, thread, "  - thread_tid ", "  - thread_id ") << "\n";
+    const SchedulingParams& requested = holder->group().scheduling_hint;
+    if (schedule_translator_ != nullptr) {
+      const SchedulingParams selected = schedule_translator_->Translate(requested, holder->class_group_name());
+      out << DescribeThreadConfig(selected.thread_config, "  - Priority ") << ", short_duration "
+          << int{schedule_translator_->IsShortDuration(holder->class_group_name(), requested.short_duration)}
+          << ", push_mode " << PushToQueueModeToString(selected.push_mode);
+    } else {
+      out << DescribeThreadConfig(requested.thread_config, "  - Requested, but may not be the values used - Priority ");
+    }
+    out << "\n" << "  - Running duration  " << FormatRunningDuration(holder->GetDebugState().last_run_start) << "\n";
+  }
+  out << "\n";
+  performance_analyzer_.DumpGraphRunnerStats(out);
+}
+
+GraphRunner::Names GraphRunner::CollectNotReadyNodes() const {
+  Names names;
+  for (const std::shared_ptr<Node>& node : graph_->GetNodes()) {
+    if (!node->IsStarted()) names.insert(node->GetInstanceName());
+  }
+  return names;
+}
+
+GraphRunner::Names GraphRunner::CollectStillQueued() {
+  Names names;
+  while (const NodeInputGroupHolder* holder = run_queue_->TryPop(std::nullopt, nullptr)) {
+    LOG(ERROR) << "Still in run queue: " << holder->name();
+    names.insert(holder->name());
+  }
+  return names;
+}
+
+GraphRunner::Names GraphRunner::CollectRunningGroups(bool log) const {
+  Names names;
+  for (const auto& [holder, thread] : running_groups_.Snapshot()) {
+    if (log) {
+      LOG(ERROR) << "Group still in running set when stopping: " << holder->name()
+                 << DescribeThread(*thread_pool_, thread, " for thread tid: ", " for thread id: ");
+    }
+    names.insert(holder->name());
+  }
+  return names;
+}
+
+GraphRunner::Names GraphRunner::CollectConnectorsWithUnsignaledFrames(bool log) const {
+  Names names;
+  for (const std::shared_ptr<Connector>& edge : graph_->GetEdges()) {
+    if (!edge->IsWaitingForFrameDone()) continue;
+    if (log) LOG(ERROR) << "Still waiting fences on " << *edge;
+    names.insert(StrCat("[", edge->GetOutputPort()->GetFullInstanceName(), "->",
+                        edge->GetInputPort()->GetFullInstanceName(), "]"));
+  }
+  return names;
+}
+
+GraphRunner::Names GraphRunner::CollectUnsignaledSequencingFences(bool log) const {
+  Names names;
+  for (const std::shared_ptr<NodeInputGroupHolder>& holder : graph_->GetInputGroupHolders()) {
+    if (!holder->IsWaitingOnSequencingFence()) continue;
+    if (log) LOG(ERROR) << "Still waiting on sequencing fence for " << holder->name();
+    names.insert(holder->name());
+  }
+  return names;
 }
 
 }  // namespace rezaz

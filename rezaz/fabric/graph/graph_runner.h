@@ -13,8 +13,6 @@
 #include <thread>
 #include <vector>
 
-#include "absl/container/flat_hash_map.h"
-#include "absl/container/inlined_vector.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/status/status.h"
@@ -22,9 +20,10 @@
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/fabric/debug/graph_state_report.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
-#include "rezaz/fabric/graph/graph_runner_deferring_work_queue.h"
 #include "rezaz/fabric/graph/graph_runner_work_queue.h"
+#include "rezaz/fabric/graph/graph_watchdog.h"
 #include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/fabric/graph/running_groups.h"
 #include "rezaz/fabric/graph/scheduling_configuration.h"
 
 namespace rezaz {
@@ -37,7 +36,6 @@ enum class FlushIntent : uint32_t {
 // Runs the ready input groups of a finalised graph on worker threads, under a watchdog. One for each graph; the
 // session makes, starts and stops it.
 //
-// An input group never runs on two threads at once, nor do two groups of a node that is not instance_parallelizable.
 // A group that fails, a graph that stands still with requests in flight and a graph that does not drain when it is
 // stopped end the process, with a report.
 class GraphRunner {
@@ -50,9 +48,6 @@ class GraphRunner {
       CommonProfilerAdapter* processing_profiler, CommonProfilerAdapter* latency_profiler, AffinityMap affinity_map,
       std::shared_ptr<const GraphConfiguration> graph_configuration,
       std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator);
-  // The pools that a graph needs; for the queue that is being made.
-  static absl::flat_hash_map<ThreadConfig, ThreadPoolSize> MakeThreadsConfiguration(
-      const ProcessingGraph& graph, const GraphRunnerDeferringWorkQueue& queue);
   virtual ~GraphRunner();  // stops the graph
 
   // When the graph fails to start, the runner runs all the same and has to be stopped.
@@ -74,7 +69,7 @@ class GraphRunner {
   // For the graph.
   void OnNodeAndInputBecameReady(NodeInputGroupHolder* holder);
   void OnNodeInputGroupEarlyProcessLimitReached(NodeInputGroupHolder* holder);
-  bool HasRunningGroups() const { return !SnapshotRunningGroups().empty(); }
+  bool HasRunningGroups() const { return !running_groups_.Snapshot().empty(); }
 
   // For the report.
   const ProcessingGraph& graph() const { return *graph_; }
@@ -84,48 +79,32 @@ class GraphRunner {
   void DumpRunningNodes(std::ostream& out) const;
 
  private:
-  struct RunningGroup {
-    NodeInputGroupHolder* holder;
-    std::thread::id thread;
-  };
-  struct NodeRunState {
-    // The worker that the group has to wait for; empty: it may run now.
-    std::thread::id SerializationThread(const NodeInputGroupHolder* holder) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
-
-    Mutex mutex;  // taken before the locks of the run queue
-    absl::InlinedVector<RunningGroup, 2> running_groups ABSL_GUARDED_BY(mutex);
-  };
   using Names = std::set<std::string>;
 
   // Added to scheduled_group_count_ once a stop has seen the graph done: what becomes ready later is not run.
   static constexpr int64_t kClosed = INT64_MIN / 2;
 
-  GraphRunner() = default;
+  explicit GraphRunner(ProcessingGraph* graph);
 
   // The workers.
   void StartWorkers(const ThreadConfig& config, int32_t count);
   void ThreadFunction(const ThreadConfig& config);
   NodeInputGroupHolder* TakeWork(const ThreadConfig& config, std::thread::id* run_on_thread);
-  bool ClaimOrRequeue(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned);  // true: claimed
-  void RunGroup(NodeInputGroupHolder* holder, NodeRunState& state, bool was_pinned);
+  void RunGroup(NodeInputGroupHolder* holder, bool was_pinned);
   Status ProcessWithProfilers(NodeInputGroupHolder* holder);
   Status Process(NodeInputGroupHolder* holder);
   void QueueBehind(NodeInputGroupHolder* holder, std::thread::id thread, bool starts_waiting);
-  NodeRunState& GetRunState(const NodeInputGroupHolder* holder) const;
 
   // Stopping.
   Status WaitUntilGraphDone();
   bool CloseIfDone() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StopThreads();
 
-  // The watchdog and the reports, in graph_runner_diagnostics.cc.
-  void WatchDog();
-  void CrashIfEarlyProcessLimitReached();
+  // What is told before the process ends.
   [[noreturn]] void FireWatchDog();
   [[noreturn]] void CrashBecauseNotDone(const Status& status);
   [[noreturn]] void CrashBecauseNotClear();
   void WriteReportFile(std::string_view reason) const;
-  std::vector<RunningGroup> SnapshotRunningGroups() const;
   Names CollectNotReadyNodes() const;
   Names CollectStillQueued();  // empties the queue
   Names CollectRunningGroups(bool log) const;
@@ -133,36 +112,31 @@ class GraphRunner {
   Names CollectUnsignaledSequencingFences(bool log) const;
 
   // Not changed while the runner runs.
-  ProcessingGraph* graph_ = nullptr;
+  ProcessingGraph* const graph_;
   std::shared_ptr<const GraphConfiguration> graph_configuration_;
   std::shared_ptr<const GraphRunnerScheduleTranslator> schedule_translator_;
   std::unique_ptr<GraphRunnerWorkQueue> run_queue_;
-  absl::flat_hash_map<const Node*, std::unique_ptr<NodeRunState>> running_nodes_;
   CpaHandle performance_analyzer_;
   CommonProfilerAdapter* processing_profiler_ = nullptr;
   CommonProfilerAdapter* latency_profiler_ = nullptr;
   AffinityMap affinity_map_;
   ThreadPool* thread_pool_ = nullptr;
   bool shrink_thread_pool_ = false;
-  int32_t watchdog_count_ = 0;
   GraphStateReportHeader report_header_;
   std::vector<std::future<void>> worker_futures_;
-  std::future<void> watchdog_future_;
 
-  Mutex mutex_;  // held to change the two flags and to wait on the two condition variables
+  RunningGroups running_groups_;
+  GraphWatchdog watchdog_;
+
+  Mutex mutex_;  // held to change the two flags and to wait on the condition variable
   std::atomic<bool> running_ = false;
   std::atomic<bool> stopping_ = false;
   CondVar done_cv_;  // while stopping: no group is scheduled
-  CondVar stop_cv_;  // running_ was cleared
-
-  Mutex early_limit_mutex_;
-  Names early_limit_reached_groups_ ABSL_GUARDED_BY(early_limit_mutex_);
 
   std::optional<std::latch> unregistered_threads_;  // of this run
 
   std::atomic<uint32_t> injected_request_count_ = 0;
   std::atomic<int64_t> scheduled_group_count_ = 0;  // queued or running
-  std::atomic<int64_t> scheduling_count_ = 0;       // runs begun, without those of always-ready groups
 };
 
 }  // namespace rezaz

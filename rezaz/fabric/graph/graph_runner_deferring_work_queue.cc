@@ -5,7 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
-#include "rezaz/fabric/graph/graph_runner.h"
+#include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/graph/schedule_group.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 
@@ -44,7 +44,7 @@ GraphRunnerDeferringWorkQueue::GraphRunnerDeferringWorkQueue(
       ranked_(GetBoolProperty("vendor.camera.debug.enable_ranked_graph_runner_deferring_work_queue", false)),
       find_request_id_(std::move(find_request_id)) {
   if (!GetBoolProperty("vendor.camera.debug.enable_graph_runner_queue_performance_analyzer", true)) analyzer = nullptr;
-  thread_configurations_ = GraphRunner::MakeThreadsConfiguration(graph, *this);
+  thread_configurations_ = MakeThreadsConfiguration(graph, config_, *translator_);
   for (const auto& [pool, size] : thread_configurations_) {
     schedule_groups_[pool] = std::make_unique<ScheduleGroup>(
         ScheduleGroupName(pool), MakeWakeRules(config_, pool.priority, size), ranked_, thread_pool, analyzer);

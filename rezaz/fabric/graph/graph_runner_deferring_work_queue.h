@@ -12,6 +12,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/fabric/graph/graph_runner_work_queue.h"
 #include "rezaz/fabric/graph/scheduling_configuration.h"
+#include "rezaz/fabric/graph/threads_configuration.h"
 
 namespace rezaz {
 
@@ -20,11 +21,6 @@ class TimeDomain;
 
 // The request that a frame of a time domain belongs to, or will belong to; empty: not known.
 using FindRequestId = std::function<std::optional<uint32_t>(const std::shared_ptr<TimeDomain>&, int64_t frame_number)>;
-
-struct ThreadPoolSize {
-  int32_t node_group_count = 0;
-  int32_t thread_count = 0;
-};
 
 // The run queue of a session: a pool of workers for each thread configuration that the graph's input groups ask for.
 // Few workers are awake while they keep up; ScheduleGroup has the rules. Thread-safe.
@@ -36,9 +32,6 @@ class GraphRunnerDeferringWorkQueue : public GraphRunnerWorkQueue {
                                 FindRequestId find_request_id,  // may be empty
                                 CpaHandle analyzer);
   ~GraphRunnerDeferringWorkQueue() override;
-
-  const GraphRunnerScheduleTranslator& translator() const { return *translator_; }
-  const SchedulingThreadsConfig& config() const { return config_; }
 
   void Push(NodeInputGroupHolder* holder, std::thread::id run_on_thread, bool push_front) override;
   NodeInputGroupHolder* TryPop(const std::optional<ThreadConfig>& pool, std::thread::id* run_on_thread) override;

@@ -20,6 +20,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/fabric/graph/graph_runner.h"
+#include "rezaz/fabric/graph/graph_runner_deferring_work_queue.h"
 #include "rezaz/fabric/graph/graph_runner_priority_queue.h"
 #include "rezaz/fabric/node/node.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"

@@ -1,11 +1,12 @@
-// Which pools of workers a graph gets, and how large they are.
+#include "rezaz/fabric/graph/threads_configuration.h"
+
 #include <algorithm>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/enum.h"
-#include "rezaz/fabric/graph/graph_runner.h"
+#include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/node/node.h"
 
 namespace rezaz {
@@ -45,12 +46,13 @@ void CheckSerializedGroupsShareAPool(const GraphRunnerScheduleTranslator& transl
 
 }  // namespace
 
-absl::flat_hash_map<ThreadConfig, ThreadPoolSize> GraphRunner::MakeThreadsConfiguration(
-    const ProcessingGraph& graph, const GraphRunnerDeferringWorkQueue& queue) {
+absl::flat_hash_map<ThreadConfig, ThreadPoolSize> MakeThreadsConfiguration(
+    const ProcessingGraph& graph, const SchedulingThreadsConfig& config,
+    const GraphRunnerScheduleTranslator& translator) {
   absl::flat_hash_map<ThreadConfig, ThreadPoolSize> pools;
   if (graph.GetNodes().empty()) {
     for (const Priority priority : {Priority::kNormal, Priority::kHigh}) {
-      pools[ThreadConfig{.priority = priority}].thread_count = GetPriorityLimit(queue.config(), priority);
+      pools[ThreadConfig{.priority = priority}].thread_count = GetPriorityLimit(config, priority);
     }
     return pools;
   }
@@ -59,7 +61,7 @@ absl::flat_hash_map<ThreadConfig, ThreadPoolSize> GraphRunner::MakeThreadsConfig
   for (const std::shared_ptr<Node>& node : graph.GetNodes()) {
     for (const auto& [name, group] : node->GetPortGroups()) {
       if (node->IsSourceNode() && name == "empty_group") continue;
-      const ThreadConfig pool = SelectPool(queue.translator(), *node, name, group);
+      const ThreadConfig pool = SelectPool(translator, *node, name, group);
       CHECK(pool.priority != Priority::kUnknown) << "Invalid Priority (Unknown)!";
       CHECK(pool.cpu_affinity != CpuAffinity::kUnknown) << "Invalid CpuAffinity (Unknown)!";
       CHECK(pool.process_group != ProcessGroup::kUnknown) << "Invalid ProcessGroup (Unknown)!";
@@ -69,12 +71,12 @@ absl::flat_hash_map<ThreadConfig, ThreadPoolSize> GraphRunner::MakeThreadsConfig
                   << " requested: " << group.scheduling_hint << " Scheduler selected: " << pool;
       }
     }
-    CheckSerializedGroupsShareAPool(queue.translator(), *node);
+    CheckSerializedGroupsShareAPool(translator, *node);
   }
 
   LOG(INFO) << "GraphRunner: Using GraphRunnerDeferringWorkQueue";
   for (auto& [pool, size] : pools) {
-    size.thread_count = std::min(GetThreadLimit(queue.config(), pool), size.node_group_count);
+    size.thread_count = std::min(GetThreadLimit(config, pool), size.node_group_count);
     LOG(INFO) << DescribeThreadConfig(pool,
                                       "Thread pool config , Input Priority: ", ", affinity: ", ", process group: ")
               << ", # of threads: " << size.thread_count;
