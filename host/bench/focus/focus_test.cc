@@ -147,6 +147,16 @@ TEST(FocusTest, PhaseDetectionOfEachKindLocksInFewerFrames) {
   }
 }
 
+TEST(FocusTest, ContrastFindsTheSubjectWithoutTheStatisticsEnginesPhaseDetection) {
+  LoadedDevice bench(kBench, {"vendor.camera.debug.z3aa.pdaf.force_disable=true"});
+  bench.warnings().Tolerate("Disconnecting PDAF input");
+  const auto session = bench.Open(kWide, {"yuv:320x240"});
+  session->SetExposure();
+  session->Set({"android.control.afMode=4"});
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 120));
+  EXPECT_NEAR(LensDiopters(), 2, 0.4);
+}
+
 TEST(FocusTest, TheViewsAreApartByTheErrorOfTheLensOnBothSidesOfFocus) {
   LoadedDevice bench(kBench);
   const auto session = bench.Open(kWide, {kRaw});

@@ -19,6 +19,10 @@ class Z3aaEngine {
   Z3aaEngine(QmisClient* io, std::shared_ptr<DpmBandwidthController> dpm);
 
   bool IsPowered() const;
+
+  // False: a debug property cuts it, so phase statistics on the fly would be awaited for ever.
+  bool HasPdafInput() const { return !pdaf_force_disable_; }
+
   // Connects it to the phase-detection processor and subscribes to the events of all contexts. A failure leaves it off.
   Status PowerUp();
   // It is off afterwards, whatever the answer.
