@@ -183,15 +183,23 @@ TEST(TransitionsTest, PrecaptureBeginsInItsOwnResultAndEndsByItselfOrByACancel) 
       session->SkipUntil([](const Photo& photo) { return AeState(photo) == ANDROID_CONTROL_AE_STATE_CONVERGED; }, 60));
 }
 
-// For the first-party application flicker detection also gets the frames' rows, for others only the spectral sensor.
+// The spectral sensor tells of the lamp; without one the bands in the rows of a frame, if that takes long enough to be
+// read out. Flicker detection gets the rows for the first-party application only, exposure gets them for all.
 TEST(AntibandingTest, AutoArrivesAtAMultipleOfTheLampsPeriod) {
-  for (const auto& [mains_hz, first_party] : {std::pair(50, 0), {60, 1}}) {
-    SCOPED_TRACE(fmt::format("{} Hz, first party {}", mains_hz, first_party));
-    LoadedDevice device(
-        kTablet, GreyWall({"vendor.camera.sim.lux=100", fmt::format("vendor.camera.sim.mains_hz={}", mains_hz)}));
+  const struct {
+    int mains_hz;
+    bool spectral_sensor;
+    bool first_party;
+    const char* stream;
+  } kCases[] = {{50, true, false, kYuv}, {60, false, true, "yuv:1920x1080"}, {50, false, false, "yuv:1920x1080"}};
+  for (const auto& [mains_hz, spectral_sensor, first_party, stream] : kCases) {
+    SCOPED_TRACE(fmt::format("{} Hz, spectral sensor {}, first party {}", mains_hz, spectral_sensor, first_party));
+    LoadedDevice device(kTablet,
+                        GreyWall({"vendor.camera.sim.lux=150", fmt::format("vendor.camera.sim.mains_hz={}", mains_hz),
+                                  fmt::format("vendor.camera.debug.enable_spectral={}", spectral_sensor)}));
     // At that rate the longest exposure is no multiple by chance.
-    const auto session = device.Open(0, {kYuv},
-                                     {.settings = {fmt::format("{:#x}={}", kFirstPartyCamera, first_party),
+    const auto session = device.Open(0, {stream},
+                                     {.settings = {fmt::format("{:#x}={}", kFirstPartyCamera, +first_party),
                                                    "android.control.aeTargetFpsRange=27,27"}});
     const auto is_multiple = [&](const Photo& photo) {
       const double periods = ExposureTime(photo) * 2e-9 * mains_hz;

@@ -6,6 +6,7 @@
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_telemeter.h"
+#include "platform/algorithms/z3a/flicker_detector.h"
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/util/saturating_cast.h"
@@ -43,17 +44,24 @@ std::optional<ExposureProgram::FpsRange> ReadFpsRange(const AeControllerInput& i
   return range.size() == 2 ? checked(range[0], range[1]) : std::nullopt;
 }
 
-std::optional<int32_t> ReadMainsFrequency(const CameraMetadata* settings, std::optional<int32_t> detected) {
-  const auto mode = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE);
-  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF) return std::nullopt;
-  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ) return 50;
-  if (mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ) return 60;
-  return detected;
+std::optional<int32_t> GetMainsFrequency(uint8_t antibanding_mode, std::optional<int32_t> detected) {
+  switch (antibanding_mode) {
+    case ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF: return std::nullopt;
+    case ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ: return 50;
+    case ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ: return 60;
+    default: return detected;
+  }
 }
 
-std::optional<int32_t> DetectedMainsFrequency(const AeControllerInput& input) {
+// Flicker detection may have a sensor of its own, but it gets the rows of the frames only for some applications.
+std::optional<int32_t> DetectMainsFrequency(const AeControllerInput& input) {
   const AeSynchronizedInput* frame = NewestFrame(input);
-  return frame != nullptr && frame->flicker_detection != nullptr ? frame->flicker_detection->mains_hz : std::nullopt;
+  if (frame != nullptr && frame->flicker_detection != nullptr && frame->flicker_detection->mains_hz)
+    return frame->flicker_detection->mains_hz;
+  const ParsedAeFlickerStats* rows = input.parsed_ae != nullptr ? input.parsed_ae->flicker.get() : nullptr;
+  if (rows == nullptr || rows->row_count <= 0) return std::nullopt;
+  const double seconds_per_row = 2 * rows->frame_duration_ms / 1000 / rows->row_count;
+  return FindMainsFrequency(rows->samples, seconds_per_row * rows->samples.size());
 }
 
 // One exposure serves shadows and highlights alike.
@@ -85,6 +93,7 @@ struct AutoExposure::Request {
   uint8_t precapture_trigger;
   double compensation;  // stops
   ExposureProgram::FpsRange fps;
+  uint8_t antibanding_mode;
   std::optional<int32_t> mains_hz;
   bool single_flash;
   bool is_still_capture;
@@ -97,7 +106,9 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
-  session_->stats_config.grid->dark_threshold = kDarkThreshold;
+  for (auto* grid : {&session_->stats_config.grid, &session_->stats_config.pre_lsc_grid}) {
+    if (*grid) (*grid)->dark_threshold = kDarkThreshold;  // who reads both takes them to have the same
+  }
   session_->limits_ois_angle = config.enable_ois_angle_limit;
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
     session_->has_flash = camera->flash.info.available;
@@ -111,7 +122,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
                                                                 ResultMetadata metadata) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
-  if (const std::optional<int32_t> mains_hz = DetectedMainsFrequency(input)) session_->mains_hz = mains_hz;
+  if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session_->mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   // A camera that joins others goes by theirs until it has measured, so that their frames are equally long.
   if (const double total = latest_total; total > 0 && input.multicam_state != nullptr && !session_->scene_total) {
@@ -159,12 +170,15 @@ StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoExposure::QueryAeInstance(uint
 AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) const {
   const CameraMetadata* settings = input.settings_view;
   const int32_t steps = ReadValue<int32_t>(settings, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION).value_or(0);
+  const uint8_t antibanding_mode = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE)
+                                       .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
   return {.mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON),
           .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
           .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
-          .mains_hz = ReadMainsFrequency(settings, session_->mains_hz),
+          .antibanding_mode = antibanding_mode,
+          .mains_hz = GetMainsFrequency(antibanding_mode, session_->mains_hz),
           .single_flash = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE};
@@ -268,9 +282,7 @@ void AutoExposure::EchoControls(const Request& request, const CameraMetadata* se
   WriteValue(metadata, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION,
              SaturatingRound<int32_t>(request.compensation * kCompensationStepsPerStop));
   WriteValues(metadata, ANDROID_CONTROL_AE_TARGET_FPS_RANGE, CameraMetadata::Entry<int32_t>(std::size(fps), fps));
-  WriteValue(metadata, ANDROID_CONTROL_AE_ANTIBANDING_MODE,
-             ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE)
-                 .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO));
+  WriteValue(metadata, ANDROID_CONTROL_AE_ANTIBANDING_MODE, request.antibanding_mode);
   EchoRegions(settings, ANDROID_CONTROL_AE_REGIONS, metadata);
 }
 
@@ -279,6 +291,8 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
   const Session& session = *session_;
   const auto total = static_cast<float>(session.total);
   const float brightness = BrightnessValue(session.scene_total.value_or(total), session.aperture);
+  const auto stats_config = std::make_shared<AeStatsConfig>(session.stats_config);
+  if (request.antibanding_mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO) stats_config->flicker.emplace();
   return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{.led_influence = 0}),
           .exposure_config = std::make_shared<ExposureConfig>(exposure),
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
@@ -288,7 +302,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),
-          .stats_config = std::make_shared<AeStatsConfig>(session.stats_config),
+          .stats_config = stats_config,
           .ois_angle_limit = session.limits_ois_angle ? std::optional(ChooseOisAngleLimit(exposure)) : std::nullopt,
           .telemetry = std::make_shared<ExposureTelemetry>(ExposureTelemetry{.state = GetState(request)})};
 }

@@ -93,4 +93,8 @@ StatusOr<std::shared_ptr<FlickerDetectionResult>> FlickerDetector::Process(const
   return result;
 }
 
+std::optional<int32_t> FindMainsFrequency(std::span<const uint32_t> rows, double seconds) {
+  return FindMains([&](int32_t mains_hz, Evidence& evidence) { AddEvidence(rows, seconds, mains_hz, evidence); });
+}
+
 }  // namespace rezaz::z3a
