@@ -5,6 +5,7 @@
 #include <map>
 #include <sstream>
 
+#include "rezaz/api/controllers/auto_exposure_controller.h"
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/log/log.h"
@@ -170,6 +171,7 @@ void GenericDeviceContext::CreateTuningController(uint32_t device_code) {
   }
   tuning_controller_ = MakeRuzTuningController(ProductId{device_code}, lens_shading);
   AddController<TuningController>(tuning_controller_);
+  if (const auto exposure = Find<AutoExposureController>()) exposure->SetTuningController(tuning_controller_);
 }
 
 Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
