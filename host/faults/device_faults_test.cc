@@ -20,6 +20,7 @@
 #include "host/device_root.h"
 #include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
+#include "host/test_support/tablet_devices.h"
 #include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/machine.h"
 
@@ -28,26 +29,6 @@ namespace {
 
 using android::OK;
 using imaging_driver::Machine;
-
-constexpr const char* kDevices[] = {"top",
-                                    "csi",
-                                    "pdp",
-                                    "ipp",
-                                    "z3aa",
-                                    "itp",
-                                    "ztnr-align",
-                                    "ztnr-merge",
-                                    "mcsc",
-                                    "scsc",
-                                    "gdc0",
-                                    "gdc1",
-                                    "votf",
-                                    "slc",
-                                    "dpm",
-                                    "sensor-gorlan-rear",
-                                    "sensor-gorlan-front",
-                                    "eeprom-fyrax-rear",
-                                    "eeprom-fyrax-front"};
 
 // With everything that notices a hang and recovers from it.
 constexpr const char* kWatches[] = {
@@ -162,7 +143,7 @@ std::vector<Fault> FindCommands() {
     ASSERT_TRUE(tablet.Start());
     tablet.TakePictures(3);
     std::ofstream counts(path);
-    for (const char* const device : kDevices) {
+    for (const char* const device : kTabletDevices) {
       for (uint32_t command = 0; command < kCommandsEnd; ++command) {
         if ((command & kUnusedCommandBits) != 0) continue;
         counts << device << " " << command << " " << Machine::Get().CommandCount(device, command) << "\n";
@@ -188,7 +169,7 @@ std::vector<Fault> FindInterrupts() {
     std::ofstream codes(path);
     // Their counts go with the session.
     tablet.TakePictures(3, [&] {
-      for (const char* const device : kDevices) {
+      for (const char* const device : kTabletDevices) {
         const uint32_t id = Machine::Get().node(device).description().id;
         for (uint32_t code = 0; code < kCodes; ++code) {
           const uint64_t event = qmis_event_id(QMIS_EVENT_HW, id, code);
@@ -233,7 +214,7 @@ TEST(DeviceFaultsTest, ACloseThatTheDriverRefusesIsOutlived) {
          {QMIS_CMD_ID_EVENT_CONTROL_SET, QMIS_CMD_ID_REGISTER_IO, QMIS_CMD_ID_TRANSACTION_SUBMIT,
           QMIS_CMD_ID_TRANSACTION_CANCEL, QMIS_CMD_ID_DEVICE_DISABLE, QMIS_CMD_ID_BUFFER_DISENROLL}) {
       const auto refuse = [&](int times) {
-        for (const char* const device : kDevices) Machine::Get().FailCommand(device, command, -EIO, times);
+        for (const char* const device : kTabletDevices) Machine::Get().FailCommand(device, command, -EIO, times);
       };
       tablet.TakePictures(2, [&] { refuse(1000); });
       refuse(0);

@@ -11,6 +11,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "host/test_support/tablet_devices.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
@@ -24,21 +25,6 @@ using android::OK;
 using imaging_driver::Machine;
 
 constexpr char kSensor[] = "sensor-gorlan-rear";
-constexpr const char* kDevices[] = {"sensor-gorlan-rear",
-                                    "sensor-gorlan-front",
-                                    "csi",
-                                    "pdp",
-                                    "ipp",
-                                    "z3aa",
-                                    "itp",
-                                    "ztnr-align",
-                                    "gdc0",
-                                    "gdc1",
-                                    "ztnr-merge",
-                                    "mcsc",
-                                    "scsc",
-                                    "votf",
-                                    "slc"};
 
 std::function<void(hal::CaptureRequest&)> With(uint32_t tag, auto value) {
   return [=](hal::CaptureRequest& request) { request.settings->Set(tag, value); };
@@ -63,7 +49,7 @@ int Take(WatchedSession& session, int count) {
 void ExpectAllGivenBack() {
   ASSERT_TRUE(imaging_driver::WaitUntilIdle());
   Machine& machine = Machine::Get();
-  for (const char* device : kDevices) EXPECT_FALSE(machine.node(device).IsPowered()) << device;
+  for (const char* const device : kStreamDevices) EXPECT_FALSE(machine.node(device).IsPowered()) << device;
   for (const int clock_family : {0, 1, 2}) EXPECT_EQ(machine.votes().VotedFrequency(clock_family).value_or(0), 0);
   const int32_t partition = machine.partitions().Take();
   EXPECT_EQ(partition, 1) << "those of the cache before it are still taken";
@@ -271,7 +257,7 @@ TEST(FrontEndPicturesTest, ASteadyStreamReusesItsImages) {
   const auto count_buffers = [&session] {
     for (int i = 0; i < kFrames; ++i) EXPECT_EQ(session.Submit(), OK);
     int buffers = 0;
-    for (const char* const device : kDevices) {
+    for (const char* const device : kStreamDevices) {
       for (const uint32_t command : {QMIS_CMD_ID_BUFFER_ALLOCATE, QMIS_CMD_ID_BUFFER_ENROLL})
         buffers += Machine::Get().CommandCount(device, command);
     }
