@@ -39,6 +39,21 @@ double WakeOneThread() {
   return seconds;
 }
 
+// `read` tells which of the two clocks counts.
+double MeasureCopy(std::invocable<const Stopwatch&, const ProcessorStopwatch&> auto read) {
+  constexpr size_t kBytes = 3264 * 2448 * 3 / 2;
+  const std::vector<uint8_t> from(kBytes, 1);
+  std::vector<uint8_t> to(kBytes, 0);
+  // Called through a volatile pointer, the copy cannot be optimised away.
+  void* (*volatile copy)(void*, const void*, size_t) = std::memcpy;
+  return MedianOf(31, [&] {
+    const Stopwatch wall;
+    const ProcessorStopwatch processor;
+    copy(to.data(), from.data(), kBytes);
+    return read(wall, processor);
+  });
+}
+
 }  // namespace
 
 double ProcessorStopwatch::Now(clockid_t clock) {
@@ -56,14 +71,13 @@ double SecondsToWakeThread() {
 }
 
 double SecondsToCopyImage() {
-  static const double seconds = [] {
-    constexpr size_t kBytes = 3264 * 2448 * 3 / 2;
-    const std::vector<uint8_t> from(kBytes, 1);
-    std::vector<uint8_t> to(kBytes, 0);
-    // Called through a volatile pointer, the copy cannot be optimised away.
-    void* (*volatile copy)(void*, const void*, size_t) = std::memcpy;
-    return MedianOf(31, [&] { return SecondsPerCall(1, [&] { copy(to.data(), from.data(), kBytes); }); });
-  }();
+  static const double seconds = MeasureCopy([](const Stopwatch& wall, const auto&) { return wall.Seconds(); });
+  return seconds;
+}
+
+double ProcessorSecondsToCopyImage() {
+  static const double seconds =
+      MeasureCopy([](const auto&, const auto& processor) { return processor.ThreadSeconds(); });
   return seconds;
 }
 

@@ -42,5 +42,7 @@ double SecondsToWakeThread();
 
 // Copying an 8-megapixel YUV 4:2:0 image between buffers that are already mapped; the median.
 double SecondsToCopyImage();
+// The same in processor time, for measures that are too: a busy computer changes them less.
+double ProcessorSecondsToCopyImage();
 
 }  // namespace rezaz
