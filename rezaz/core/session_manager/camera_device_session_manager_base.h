@@ -1,35 +1,25 @@
 // All of a session that does not depend on the kind of camera: towards the hardware layer its session manager, towards
 // the graph its context. Subclasses configure the streams and choose the graph.
-//
-// The code lies in four files: opening and closing; _streams.cc, the stream records and limits; _graph.cc, the life of
-// the graph; _requests.cc, requests, results and the flush.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <future>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
-#include "rezaz/api/memory/allocation_tracker.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/device_context.h"
-#include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
-#include "rezaz/controllers/page_release/page_release_controller.h"
-#include "rezaz/controllers/powerhal/powerhal_controller.h"
-#include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 #include "rezaz/core/camera_device_session_manager.h"
 #include "rezaz/core/data_types/graph_request.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/session_manager/camera_queries.h"
 #include "rezaz/core/session_manager/hal_stream_infos.h"
-#include "rezaz/fabric/graph/choose_and_make.h"
+#include "rezaz/core/session_manager/session_graph.h"
 
 namespace rezaz {
 
@@ -45,17 +35,8 @@ struct SessionSetup {
   std::shared_ptr<PreferredFrequencyProvider> preferred_frequency_provider = nullptr;  // may be null
 };
 
-struct SessionControllers {
-  std::shared_ptr<ModelSpecificDataController> model_data;
-  std::shared_ptr<ThreadPoolController> thread_pool;
-  std::shared_ptr<PowerHalController> power_hal;  // null: the session gives no hints
-  std::shared_ptr<GraphCachedDataController> graph_cache;
-};
-
 class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public SessionContext {
  public:
-  static constexpr const char* kMultiRootAllocatorName = "multi_root";
-
   // Makes a session of that class and tells the device that it opens. When the device refuses, all is taken back.
   template <typename Session>
   static StatusOr<std::unique_ptr<Session>> Open(SessionSetup setup) {
@@ -85,18 +66,18 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
                                                             const std::vector<HwlStreamInfo>& streams) override;
   const std::vector<HalStreamInfo>* GetHalStreamInfoMap(uint32_t camera_id) const override;
   Status BuildGraph(const std::string& requested_graph) override;
-  Status StartProcessingGraph() override;
-  Status StopProcessingGraph(bool flush) override;
-  Status DestroyGraph() override;
-  void ReleaseGraphResources() override;
+  Status StartProcessingGraph() override { return graph_.Start(); }
+  Status StopProcessingGraph(bool flush) override { return graph_.Stop(flush); }
+  Status DestroyGraph() override { return graph_.Destroy(); }
+  void ReleaseGraphResources() override { graph_.Release(); }
   Status InjectRequest(const std::vector<CaptureRequestRecord>& requests) override;
   Status InjectFreeImageBuffer(std::vector<FreeImageBuffer> buffers) override;
-  void RemoveFrameworkBuffer(int32_t fd) override;
-  void NotifyPerformanceAnalyzer(uint32_t frame_number) override;
-  void Flush() override;
+  void RemoveFrameworkBuffer(int32_t fd) override { graph_.RemoveFrameworkBuffer(fd); }
+  void NotifyPerformanceAnalyzer(uint32_t frame_number) override { graph_.NotifyPerformanceAnalyzer(frame_number); }
+  void Flush() override { graph_.Flush(); }
   std::shared_ptr<CameraPowerHal> GetPowerHintProvider() const override;
   void SetPowerHintFlag(bool fixed_frame_rate) override;
-  void DumpGraphState(int fd) const override;
+  void DumpGraphState(int fd) const override { graph_.Dump(fd); }
 
   // For both.
   StatusOr<ThreadPool*> GetThreadPool() const override;
@@ -138,9 +119,8 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
     bool physical_streams_grouped;
   };
 
-  // Makes the graph, usually with ChooseGraph. The allocators exist and the graph mutex is held.
+  // Makes the graph with graph_.Choose. The allocators exist.
   virtual Status InitProcessingGraph(const std::string& requested_graph) = 0;
-  Status ChooseGraph(std::span<const GraphCandidate> candidates, const std::string& graph_name);
 
   // AlreadyExists with a graph.
   Status CheckConfigurable() const;
@@ -154,8 +134,6 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
                                                  std::vector<HwlStreamInfo>& streams) const;
   // The remote camera that the parameters put in the place of this framework camera.
   static std::optional<uint32_t> GetRemappingTarget(const CameraMetadata* session_params, uint32_t camera_id);
-  // Binds the graph that is cached under graph_cache_key_ to this session. False: there is none.
-  bool TakeOverCachedGraph();
   // Fatal without one.
   std::shared_ptr<MulticamController> GetMulticamController() const;
 
@@ -164,12 +142,9 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   const SessionControllers controllers_;
   const std::shared_ptr<PreferredFrequencyProvider> preferred_frequency_provider_;  // may be null
 
-  // Written while streams are configured and the graph is built or released, which the caller does one at a time.
-  // Its allocators, analyzer, graph and runner are changed under inspection_mutex_.
-  GraphCachedData built_;
+  SessionGraph graph_;
+  GraphCachedData& built_ = graph_.data();
   bool is_remapping_active_ = false;  // this session runs as one of a proxy camera
-  uint64_t log_id_ = 0;
-  std::optional<GraphCacheKey> graph_cache_key_;  // none: the graph is not recycled
 
  private:
   // Opening and closing.
@@ -190,23 +165,8 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   // streams were shared out.
   std::vector<std::pair<HalStreamInfo*, int32_t>> GetLogicalStreamsServedBy(const CameraId& camera_id);
 
-  // The graph.
-  Status ConstructGraph(const std::string& requested_graph) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  Status CreateAllocators() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  Status CreateAllocationTracker() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  Status CreateGraphRunner() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  void ReportBuiltGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  Status StopGraphLocked(bool flush) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  void CacheGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-  void ReleaseGraphResourcesLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
-
-  // Requests and the flush.
+  // Requests.
   StatusOr<GraphRequestParam> ToGraphRequest(const CaptureRequestRecord& request) const;
-  void FlushRunnerUnderWatchdog();
-  void WaitForFlushedRequests(const CameraId& camera_id);
-  void LogFlushFailure(const CameraId& camera_id, const Status& status, std::string_view subgraph);
-  void AwaitFrameworkFlush();
 
   const CharacteristicsMap camera_characteristics_;
   CharacteristicsMap proxy_camera_characteristics_;  // of remote cameras that have taken this one's place
@@ -218,27 +178,9 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   bool is_open_ = false;                      // the device has accepted the session
 
   FrameDoneObserver* observer_ = nullptr;
-  GrallocProxy* gralloc_proxy_ = nullptr;
-  StreamBufferProvider* buffer_provider_ = nullptr;
-
-  // Serialises the building, starting, flushing, stopping and release of the graph; taken before all others. Requests,
-  // buffers and results go without it: they come only while a graph exists.
-  Mutex graph_mutex_;
-  // For calls that may come at any time. Held to change what they read of built_ or the analyzer of the graph's nodes,
-  // and throughout a dump.
-  mutable Mutex inspection_mutex_;
-
-  std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(graph_mutex_);
-  std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_ ABSL_GUARDED_BY(graph_mutex_);
-  uint32_t analyzer_camera_mode_ = 0;                             // telemetry's code for it; 0 without a graph
-  bool is_graph_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;  // the cache holds it too, bound to this session
 
   Mutex image_done_mutex_;
   absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_ ABSL_GUARDED_BY(image_done_mutex_);  // by stream
-
-  // Empties the framework allocator after a flush; valid until it is waited for.
-  Mutex framework_flush_mutex_;
-  std::future<void> framework_flush_ ABSL_GUARDED_BY(framework_flush_mutex_);
 };
 
 }  // namespace rezaz

@@ -46,22 +46,24 @@ Status CameraDeviceSessionManagerImpl::ConfigureStreamsByCamera(uint32_t camera_
       controllers_.model_data->IsLogicalCamera(camera_id_) && camera_id == camera_id_.GetVorivuCameraHalIdDeprecated();
   is_remapping_active_ = IsRemapped(camera_id, session_params.get());
   const ConfigurationParams params = {session_params, operation_mode, physical_streams_grouped};
-  graph_cache_key_ =
+  std::optional<GraphCacheKey> cache_key =
       GraphRecyclingEnabled(is_logical, session_params.get()) ? MakeGraphCacheKey(params, streams) : std::nullopt;
+  const bool is_recycled = cache_key.has_value();
+  graph_.SetCacheKey(std::move(cache_key));
   if (is_remapping_active_) {
     return ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(
         camera_id, std::move(session_params), operation_mode, log_id, physical_streams_grouped, streams, power_hints);
   }
 
   if (controllers_.power_hal) controllers_.power_hal->OnConfigureStreams(power_hints);
-  log_id_ = log_id;
-  if (graph_cache_key_ && TakeOverCachedGraph()) {
+  graph_.SetLogId(log_id);
+  if (is_recycled && graph_.TakeOverCached()) {
     BuildHalStreamInfos(session_params.get(), streams);  // for the formats; the records came with the graph
     return OkStatus();
   }
 
   PrepareConfiguration();
-  if (graph_cache_key_) {
+  if (is_recycled) {
     for (const HwlStreamInfo& stream : streams)
       built_.internal_stream_manager->RegisterFrameworkStream(stream).IgnoreError();
   }
@@ -219,7 +221,7 @@ void CameraDeviceSessionManagerImpl::LogClassifiedStreams(const StreamsByCamera&
 Status CameraDeviceSessionManagerImpl::InitProcessingGraph(const std::string& requested_graph) {
   PerfTrace trace(0, "Camera Device Session: InitProcessingGraph");
   if (is_remapping_active_) return ProxyCameraDeviceSessionManager::InitProcessingGraph(requested_graph);
-  return ChooseGraph(GetGraphCandidates(requested_graph), "top_graph_for_camera_" + CameraIdToString(camera_id_));
+  return graph_.Choose(GetGraphCandidates(requested_graph), "top_graph_for_camera_" + CameraIdToString(camera_id_));
 }
 
 }  // namespace rezaz

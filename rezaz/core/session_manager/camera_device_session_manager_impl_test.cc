@@ -102,7 +102,7 @@ class ScriptedSession : public CameraDeviceSessionManagerImpl {
                                       [](std::string, SessionContext* context) -> StatusOr<GraphMaker> {
                                         return [context] { return static_cast<ScriptedSession*>(context)->Make(); };
                                       }};
-    return ChooseGraph({&candidate, 1}, "graph");
+    return graph_.Choose({&candidate, 1}, "graph");
   }
   StatusOr<std::shared_ptr<ProcessingGraph>> Make() {
     RETURN_IF_ERROR(script.on_build(*this));

@@ -20,7 +20,7 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
                                                                  const PowerHalSessionConfig& power_hints) {
   PerfTrace trace(0, "ProxyCameraDeviceSession: ConfigureStreamsByCamera");
   RETURN_IF_ERROR(CheckConfigurable());
-  log_id_ = log_id;
+  graph_.SetLogId(log_id);
   if (controllers_.power_hal) controllers_.power_hal->OnConfigureStreams(power_hints);
   ASSIGN_OR_RETURN(const CameraId camera, controllers_.model_data->GetCameraIdFromZchCameraId(camera_id));
   if (!camera.GetProxyCameraId().has_value() && !is_remapping_active_) {
@@ -49,7 +49,7 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
 
 Status ProxyCameraDeviceSessionManager::InitProcessingGraph(const std::string& requested_graph) {
   PerfTrace trace(0, "ProxyCameraDeviceSession: InitProcessingGraph");
-  return ChooseGraph(GetProxyGraphCandidates(), "proxy_graph_for_camera_" + CameraIdToString(camera_id_));
+  return graph_.Choose(GetProxyGraphCandidates(), "proxy_graph_for_camera_" + CameraIdToString(camera_id_));
 }
 
 }  // namespace rezaz

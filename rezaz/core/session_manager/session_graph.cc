@@ -1,5 +1,9 @@
-// The life of a session's graph: built or taken from the cache, started, stopped, and cached or dropped.
+#include "rezaz/core/session_manager/session_graph.h"
+
+#include <pthread.h>
+
 #include <sstream>
+#include <thread>
 #include <utility>
 
 #include "rezaz/api/controllers/buffer_management_controller.h"
@@ -9,7 +13,6 @@
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/external_task/external_task.h"
@@ -17,8 +20,8 @@
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/telemetry/session_telemetry_controller.h"
-#include "rezaz/core/session_manager/camera_device_session_manager_base.h"
 #include "rezaz/fabric/debug/graph_state_report.h"
+#include "rezaz/fabric/graph/framework_entry_point.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
 #include "rezaz/fabric/graph/graph_runner.h"
 #include "rezaz/fabric/graph/graph_runner_deferring_work_queue.h"
@@ -33,6 +36,7 @@
 #include "rezaz/memory/malloc_tracker.h"
 #include "rezaz/memory/multi_allocator.h"
 #include "rezaz/memory/quota_allocator.h"
+#include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/camera_mode/guess_camera_mode.h"
 #include "rezaz/utils/fd_stream_buf.h"
 #include "rezaz/utils/profiling/performance_analyzer_factory.h"
@@ -41,6 +45,11 @@ namespace rezaz {
 namespace {
 
 constexpr uint64_t kGraphQuotaBytes = uint64_t{4} << 30;
+
+constexpr int kFlushTraceLevel = 5;
+constexpr Duration kFlushBoost = Milliseconds(200);
+constexpr Duration kFlushReportTimeout = Seconds(2);
+constexpr Duration kFlushAbortTimeout = Seconds(3);  // from the report
 
 struct ProfilerSpec {
   std::string_view mode_property;  // negative: no profiler
@@ -106,31 +115,50 @@ bool IsCacheable(CameraMode mode) {
   return mode == CameraMode::kPhoto || mode == CameraMode::kFaceAuth || mode == CameraMode::kPhotoMaxResolution;
 }
 
+// The framework would wait for ever for a flush that hangs; a new process serves it better.
+void SelfDestruct(std::future<void> done, GraphRunner* runner) {
+  pthread_setname_np(pthread_self(), "SelfDestruct");
+  if (done.wait_for(ToChronoNanoseconds(kFlushReportTimeout)) == std::future_status::ready) return;
+  LOG(WARNING) << "Flush took longer than " << FormatDuration(kFlushReportTimeout);
+  runner->GenerateGraphStateReport("Flush took longer than expected", /*from_crash=*/false);
+  if (done.wait_for(ToChronoNanoseconds(kFlushAbortTimeout)) == std::future_status::ready) return;
+  LOG(FATAL) << "Timed out while trying to flush processing graph";
+}
+
 }  // namespace
 
-std::shared_ptr<Allocator> CameraDeviceSessionManagerBase::GetGraphAllocator() const { return built_.allocators.graph; }
+SessionGraph::SessionGraph(SessionContext& session, const DeviceContext& device_context,
+                           const SessionControllers& controllers)
+    : session_(session), device_context_(device_context), controllers_(controllers) {}
 
-Status CameraDeviceSessionManagerBase::BuildGraph(const std::string& requested_graph) {
+SessionGraph::~SessionGraph() = default;
+
+void SessionGraph::SetFramework(GrallocProxy* gralloc_proxy, StreamBufferProvider* buffer_provider) {
+  gralloc_proxy_ = gralloc_proxy;
+  buffer_provider_ = buffer_provider;
+}
+
+Status SessionGraph::Build(absl::FunctionRef<Status()> make_graph) {
   MutexLock lock(graph_mutex_);
   PerfTrace trace(0, "BuildGraph");
   if (built_.graph_configuration == nullptr)
     return FailedPreconditionError("GraphConfiguration is not initialized yet!");
   if (built_.graph != nullptr) {
     LogGraph("Successfully cached graph: ", *built_.graph, *built_.graph_configuration);
-  } else if (const Status status = ConstructGraph(requested_graph); !status.ok()) {
-    ReleaseGraphResourcesLocked();
+  } else if (const Status status = ConstructGraph(make_graph); !status.ok()) {
+    ReleaseLocked();
     return status;
   }
-  ASSIGN_OR_RETURN(const auto scheduling, device_context_->GetController<SchedulingController>());
+  ASSIGN_OR_RETURN(const auto scheduling, device_context_.GetController<SchedulingController>());
   scheduling->LogTunerNotice();
   ReportBuiltGraph();
   return OkStatus();
 }
 
-Status CameraDeviceSessionManagerBase::ConstructGraph(const std::string& requested_graph) {
+Status SessionGraph::ConstructGraph(absl::FunctionRef<Status()> make_graph) {
   LOG(INFO) << "Attempting to build a processing graph";
   RETURN_IF_ERROR(CreateAllocators());
-  RETURN_IF_ERROR(InitProcessingGraph(requested_graph));
+  RETURN_IF_ERROR(make_graph());
   LogGraph("Successfully constructed graph: ", *built_.graph, *built_.graph_configuration);
 
   built_.processing_profiler = MakeProfiler(kProcessingProfiler);
@@ -147,7 +175,7 @@ Status CameraDeviceSessionManagerBase::ConstructGraph(const std::string& request
   return CreateGraphRunner();
 }
 
-Status CameraDeviceSessionManagerBase::CreateAllocators() {
+Status SessionGraph::CreateAllocators() {
   PerfTrace trace(0, "InitAllocators");
   if (gralloc_proxy_ == nullptr) return FailedPreconditionError("gralloc proxy is not initialized");
   AwaitFrameworkFlush();
@@ -158,7 +186,7 @@ Status CameraDeviceSessionManagerBase::CreateAllocators() {
   const uint32_t flag_check_mode =
       controllers_.model_data->ChecksGraphicsBufferFlags() ? Grallocator::kRequireSharingOrGpu : 0;
   ASSIGN_OR_RETURN(made.gralloc, Grallocator::Create(gralloc_proxy_, flag_check_mode), "Failed to create Grallocator");
-  ASSIGN_OR_RETURN(auto buffer_controller, device_context_->GetController<BufferManagementController>());
+  ASSIGN_OR_RETURN(auto buffer_controller, device_context_.GetController<BufferManagementController>());
   ASSIGN_OR_RETURN(made.hardware, HwAllocator::Create(std::move(buffer_controller)), "Failed to create HwAllocator");
   made.heap = std::make_shared<HeapAllocator>("heap");
   ASSIGN_OR_RETURN(made.root, MultiAllocator::Create(kMultiRootAllocatorName,
@@ -175,14 +203,14 @@ Status CameraDeviceSessionManagerBase::CreateAllocators() {
   return status;
 }
 
-Status CameraDeviceSessionManagerBase::CreateAllocationTracker() {
+Status SessionGraph::CreateAllocationTracker() {
   if (!GetBoolProperty("vendor.camera.debug.enable_allocation_tracker", false)) return OkStatus();
   ASSIGN_OR_RETURN(auto tracker, AllocationTracker::Make("allocation_tracker"), "Failed to create AllocationTracker");
   SetAllocationTracker(std::move(tracker));
   return OkStatus();
 }
 
-void CameraDeviceSessionManagerBase::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
+void SessionGraph::SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) {
   allocation_tracker_ = std::move(tracker);
   Allocator* const sources[] = {built_.allocators.framework.get(), built_.allocators.gralloc.get(),
                                 built_.allocators.hardware.get(), built_.allocators.heap.get()};
@@ -191,24 +219,23 @@ void CameraDeviceSessionManagerBase::SetAllocationTracker(std::shared_ptr<Alloca
   }
 }
 
-Status CameraDeviceSessionManagerBase::ChooseGraph(std::span<const GraphCandidate> candidates,
-                                                   const std::string& graph_name) {
-  ASSIGN_OR_RETURN(std::shared_ptr<ProcessingGraph> graph, ChooseAndMake(candidates, graph_name, this));
+Status SessionGraph::Choose(std::span<const GraphCandidate> candidates, const std::string& graph_name) {
+  ASSIGN_OR_RETURN(std::shared_ptr<ProcessingGraph> graph, ChooseAndMake(candidates, graph_name, &session_));
   if (graph->GetRequestInjector() == nullptr) return InternalError("Graph framework entry point inaccessible");
   MutexLock lock(inspection_mutex_);
   built_.graph = std::move(graph);
   return OkStatus();
 }
 
-Status CameraDeviceSessionManagerBase::CreateGraphRunner() {
-  ASSIGN_OR_RETURN(const auto scheduling, device_context_->GetController<SchedulingController>());
+Status SessionGraph::CreateGraphRunner() {
+  ASSIGN_OR_RETURN(const auto scheduling, device_context_.GetController<SchedulingController>());
   const SchedulingConfiguration& configuration = scheduling->configuration();
   const auto translator = std::make_shared<const GraphRunnerScheduleTranslator>(
       scheduling->GetSchedulingFlags(), configuration.thread_configs, configuration.scheduling_tuner_enabled);
   if (GetBoolProperty("vendor.camera.debug.dump_scheduling_config", false)) {
     LOG(INFO) << configuration.scheduling_flags << configuration.thread_configs;
   }
-  ASSIGN_OR_RETURN(ThreadPool* const thread_pool, GetThreadPool());
+  ASSIGN_OR_RETURN(ThreadPool* const thread_pool, session_.GetThreadPool());
 
   std::unique_ptr<GraphRunnerWorkQueue> queue;
   if (GetBoolProperty("vendor.camera.debug.enable_graph_runner_deferring_work_queue", true)) {
@@ -230,7 +257,7 @@ Status CameraDeviceSessionManagerBase::CreateGraphRunner() {
   return OkStatus();
 }
 
-void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
+void SessionGraph::ReportBuiltGraph() {
   analyzer_camera_mode_ = built_.performance_analyzer->GetSceneMode();
   const std::string mode_text = StrCat("CameraMode: ", analyzer_camera_mode_);
   PerfTrace trace(0, mode_text);
@@ -244,23 +271,24 @@ void CameraDeviceSessionManagerBase::ReportBuiltGraph() {
       .hal_id = built_.performance_analyzer->GetSessionRandomId(),
       .camera_mode = static_cast<uint32_t>(built_.session_camera_mode),
       .session_id = built_.performance_analyzer->GetSessionId(),
-      .framework_camera_id = (cameras.empty() ? camera_id_ : *cameras.begin()).GetVorivuCameraHalIdDeprecated(),
+      .framework_camera_id =
+          (cameras.empty() ? session_.GetCameraId() : *cameras.begin()).GetVorivuCameraHalIdDeprecated(),
   });
 }
 
-bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
+bool SessionGraph::TakeOverCached() {
   MutexLock graph_lock(graph_mutex_);
-  const StatusOr<ThreadPool*> thread_pool = GetThreadPool();
+  const StatusOr<ThreadPool*> thread_pool = session_.GetThreadPool();
   CHECK(thread_pool.ok()) << thread_pool.status();
-  controllers_.graph_cache->RebindCachedGraph(*graph_cache_key_, {.session_context = this,
-                                                                  .gralloc_proxy = gralloc_proxy_,
-                                                                  .buffer_provider = buffer_provider_,
-                                                                  .log_id = log_id_,
-                                                                  .thread_pool = *thread_pool});
-  const std::shared_ptr<GraphCachedData> cached = controllers_.graph_cache->FindCachedGraph(*graph_cache_key_);
+  controllers_.graph_cache->RebindCachedGraph(*cache_key_, {.session_context = &session_,
+                                                            .gralloc_proxy = gralloc_proxy_,
+                                                            .buffer_provider = buffer_provider_,
+                                                            .log_id = log_id_,
+                                                            .thread_pool = *thread_pool});
+  const std::shared_ptr<GraphCachedData> cached = controllers_.graph_cache->FindCachedGraph(*cache_key_);
   if (cached == nullptr) return false;
 
-  is_graph_borrowed_ = true;
+  is_borrowed_ = true;
   {
     MutexLock lock(inspection_mutex_);
     built_ = *cached;
@@ -272,7 +300,7 @@ bool CameraDeviceSessionManagerBase::TakeOverCachedGraph() {
   return true;
 }
 
-Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
+Status SessionGraph::Start() {
   PerfTrace trace(0, "Camera Device Session: StartProcessingGraph");
   MutexLock lock(graph_mutex_);
   if (built_.graph == nullptr) return FailedPreconditionError("graph not initialized");
@@ -291,7 +319,7 @@ Status CameraDeviceSessionManagerBase::StartProcessingGraph() {
   return OkStatus();
 }
 
-Status CameraDeviceSessionManagerBase::StopProcessingGraph(bool flush) {
+Status SessionGraph::Stop(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
   if (controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
   MutexLock lock(graph_mutex_);
@@ -304,10 +332,10 @@ Status CameraDeviceSessionManagerBase::StopProcessingGraph(bool flush) {
   return StopGraphLocked(flush);
 }
 
-Status CameraDeviceSessionManagerBase::StopGraphLocked(bool flush) {
+Status SessionGraph::StopGraphLocked(bool flush) {
   if (built_.graph_runner == nullptr) {
     const bool had_graph = built_.graph != nullptr;
-    ReleaseGraphResourcesLocked();
+    ReleaseLocked();
     return FailedPreconditionError(had_graph ? "StopProcessingGraph: graph_runner is not initialized"
                                              : "graph not initialized");
   }
@@ -320,7 +348,7 @@ Status CameraDeviceSessionManagerBase::StopGraphLocked(bool flush) {
   return OkStatus();
 }
 
-Status CameraDeviceSessionManagerBase::DestroyGraph() {
+Status SessionGraph::Destroy() {
   MutexLock lock(graph_mutex_);
   const std::string name = built_.graph != nullptr ? built_.graph->GetInstanceName() : "none";
   LOG(INFO) << "Attempting to destroy graph:" << name;
@@ -332,13 +360,13 @@ Status CameraDeviceSessionManagerBase::DestroyGraph() {
     MutexLock flush_lock(framework_flush_mutex_);
     if (!framework_flush_.valid() && built_.allocators.framework != nullptr) built_.allocators.framework->Flush();
   }
-  if (graph_cache_key_ && built_.graph != nullptr && IsCacheable(CameraMode{built_.session_camera_mode})) CacheGraph();
-  ReleaseGraphResourcesLocked();
+  if (cache_key_ && built_.graph != nullptr && IsCacheable(CameraMode{built_.session_camera_mode})) Cache();
+  ReleaseLocked();
   LOG(INFO) << "Successfully destroyed graph:" << name;
   return OkStatus();
 }
 
-void CameraDeviceSessionManagerBase::CacheGraph() {
+void SessionGraph::Cache() {
   // The analyzer of this session is about to write its report and go.
   std::shared_ptr<CameraPerformanceAnalyzer> analyzer =
       CameraPerformanceAnalyzer::Create(*built_.graph, *built_.graph_configuration, log_id_);
@@ -352,12 +380,12 @@ void CameraDeviceSessionManagerBase::CacheGraph() {
 
   GraphCachedData cached = built_;
   cached.performance_analyzer = std::move(analyzer);
-  controllers_.graph_cache->CacheGraph(*graph_cache_key_, std::move(cached));
-  controllers_.graph_cache->TrimCachedGraphs(camera_id_);
-  is_graph_borrowed_ = false;
+  controllers_.graph_cache->CacheGraph(*cache_key_, std::move(cached));
+  controllers_.graph_cache->TrimCachedGraphs(session_.GetCameraId());
+  is_borrowed_ = false;
 }
 
-void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
+void SessionGraph::Release() {
   // The configuration switched them on, also when no graph has come of it. Another open camera may need them.
   if (controllers_.power_hal && controllers_.power_hal->GetActiveSessions() <= 1) {
     controllers_.power_hal->UnsetPowerStreamingMode();
@@ -369,12 +397,12 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResources() {
     const Status stopped = built_.graph_runner->IsRunning() ? StopGraphLocked(/*flush=*/true) : OkStatus();
     if (!stopped.ok()) LOG(ERROR) << stopped;
   }
-  ReleaseGraphResourcesLocked();
+  ReleaseLocked();
 }
 
-void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
+void SessionGraph::ReleaseLocked() {
   // A graph that is not handed back would stay in the cache with pointers to this session.
-  if (std::exchange(is_graph_borrowed_, false)) controllers_.graph_cache->EraseCachedGraph(*graph_cache_key_);
+  if (std::exchange(is_borrowed_, false)) controllers_.graph_cache->EraseCachedGraph(*cache_key_);
   SetAllocationTracker(nullptr);
   page_release_pause_.reset();
 
@@ -395,12 +423,12 @@ void CameraDeviceSessionManagerBase::ReleaseGraphResourcesLocked() {
   DumpAndDestroyAnalyzer(std::move(analyzer));
 }
 
-void CameraDeviceSessionManagerBase::NotifyPerformanceAnalyzer(uint32_t frame_number) {
+void SessionGraph::NotifyPerformanceAnalyzer(uint32_t frame_number) {
   MutexLock lock(inspection_mutex_);
   if (built_.performance_analyzer != nullptr) built_.performance_analyzer->SetDropExemptRequestBase(frame_number);
 }
 
-void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
+void SessionGraph::Dump(int fd) const {
   // Through a string, so that a slow reader holds nobody up.
   std::ostringstream report;
   {
@@ -414,8 +442,75 @@ void CameraDeviceSessionManagerBase::DumpGraphState(int fd) const {
     }
     rezaz::DumpGraphState(report, built_.graph_runner.get(), /*for_dumpsys=*/true, {"unknown", "unknown", "unknown"});
   }
-  device_context_->DumpState(report);
+  device_context_.DumpState(report);
   FdOutputStream(fd, /*keep_open=*/true) << report.view();
+}
+
+void SessionGraph::RemoveFrameworkBuffer(int32_t fd) {
+  std::shared_ptr<FrameworkAllocator> allocator;
+  {
+    MutexLock lock(inspection_mutex_);
+    allocator = built_.allocators.framework;
+  }
+  // The framework names every buffer that it frees, also those that no request used or that a flush has let go.
+  if (allocator != nullptr && allocator->IsCached(fd)) allocator->RemoveBuffer({&fd, 1});
+}
+
+void SessionGraph::Flush() {
+  PerfTrace trace(kFlushTraceLevel, "CameraDeviceSessionManagerBase::Flush");
+  MutexLock lock(graph_mutex_);
+  if (built_.graph == nullptr) {
+    LOG(WARNING) << "Flush skipped as graph is uninitialized";
+    return;
+  }
+  built_.performance_analyzer->SetFlushing(true);
+  if (controllers_.power_hal) controllers_.power_hal->SetBoost(BoostMode::kLaunch, kFlushBoost);
+  LOG(INFO) << "Attempting to flush graph:" << built_.graph->GetInstanceName();
+
+  FlushRunnerUnderWatchdog();
+  for (const CameraId& camera : built_.graph_configuration->camera_ids()) WaitForFlushedRequests(camera);
+  {
+    MutexLock flush_lock(framework_flush_mutex_);
+    if (!framework_flush_.valid()) {
+      framework_flush_ =
+          std::async(std::launch::async, [allocator = built_.allocators.framework] { allocator->Flush(); });
+    }
+  }
+  LOG(INFO) << "Finished flushing graph:" << built_.graph->GetInstanceName();
+  built_.performance_analyzer->SetFlushing(false);
+}
+
+void SessionGraph::FlushRunnerUnderWatchdog() {
+  std::promise<void> done;
+  const std::jthread watchdog(SelfDestruct, done.get_future(), built_.graph_runner.get());
+  built_.graph_runner->Flush(FlushIntent::kFlushCurrent);
+  done.set_value();
+}
+
+void SessionGraph::WaitForFlushedRequests(const CameraId& camera_id) {
+  FrameworkEntryPoint& entry_point = *built_.graph->GetRequestInjector();
+  if (const Status status = entry_point.WaitFlushedRequestsDone(camera_id); !status.ok()) {
+    LogFlushFailure(camera_id, status, "generic subgraph");
+  }
+  const StatusOr<const CameraCharacteristics*> record = controllers_.model_data->GetCameraCharacteristics(camera_id);
+  if (!record.ok() || !SupportsReprocessing(**record)) return;
+  if (const Status status = entry_point.WaitFlushedReprocessingRequestsDone(camera_id); !status.ok()) {
+    LogFlushFailure(camera_id, status, "reprocessing subgraph");
+  }
+}
+
+void SessionGraph::LogFlushFailure(const CameraId& camera_id, const Status& status, std::string_view subgraph) {
+  LOG(ERROR) << "WaitFlushedRequestsDone() for " << CameraIdToString(camera_id) << " from " << subgraph << " failed; "
+             << status;
+  built_.graph_runner->GenerateGraphStateReport(
+      StrCat("CameraDeviceSessionManagerBase::Flush pending request failed\n - Graph Configuration: ",
+             built_.graph_configuration->DebugStr(), "\n", status.ToString()),
+      /*from_crash=*/false);
+}
+
+void SessionGraph::AwaitFrameworkFlush() {
+  MutexLock lock(framework_flush_mutex_);
+  if (framework_flush_.valid()) framework_flush_.get();
 }
 
 }  // namespace rezaz
