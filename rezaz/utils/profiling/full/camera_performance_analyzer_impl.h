@@ -5,6 +5,8 @@
 //   NodeGroupTable   processing calls by input group
 //   NodeLifetimes, QueueStatistics, SessionEvents
 //   CameraPerformanceAnalyzerLite   everything that telemetry asks for
+//
+// SessionReporter makes the reports of it.
 #pragma once
 
 #include <atomic>
@@ -16,7 +18,6 @@
 #include <utility>
 #include <vector>
 
-#include "rezaz/api/memory/memory_metrics_tracker.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/thread/mutex.h"
@@ -26,13 +27,12 @@
 #include "rezaz/utils/profiling/full/node_lifetimes.h"
 #include "rezaz/utils/profiling/full/queue_statistics.h"
 #include "rezaz/utils/profiling/full/session_events.h"
+#include "rezaz/utils/profiling/full/session_reporter.h"
 #include "rezaz/utils/profiling/lite/camera_performance_analyzer_lite.h"
-#include "rezaz/utils/profiling/traced_mutex.h"
 
 namespace rezaz {
 
 class CameraPerformanceDataFile;
-class GraphRepresentation;
 
 // Its memory is bounded however long a session runs. Every operation may come from any thread, also while a report is
 // written; a camera that the graph does not have is ignored.
@@ -112,9 +112,13 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
 
   // Reports. A file that cannot be written is logged.
   void SetGraphRepresentation(const std::vector<GraphRepresentation_Node>& nodes,
-                              const std::vector<GraphRepresentation_Connection>& connections) override;
-  std::shared_ptr<AllocationTracker> GetAllocationTracker() const override;
-  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) override;
+                              const std::vector<GraphRepresentation_Connection>& connections) override {
+    reporter_.AddToGraph(nodes, connections);
+  }
+  std::shared_ptr<AllocationTracker> GetAllocationTracker() const override { return reporter_.GetAllocationTracker(); }
+  void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) override {
+    reporter_.SetAllocationTracker(std::move(tracker));
+  }
   void AddHashSet(absl::flat_hash_set<uint64_t> values) override { session_events_.AddHashSet(std::move(values)); }
   CameraPerformanceDataFile ConvertToProto();
   void DumpGraphRunnerStats(std::ostream& out) override;
@@ -174,30 +178,18 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   void TraceCounter(uint32_t camera, std::string_view name, uint32_t FrameCounters::* counter) const;
   void SampleRandomSession();
 
-  void AddCamerasToReport(CameraPerformanceDataFile& report) ABSL_EXCLUSIVE_LOCKS_REQUIRED(report_mutex_);
-  void LogUnsignaledFrames();
-  std::string GetReportSuffix() const;
-  void LogReportSuffix() const;
-  void WriteProtoToDisk(std::string_view prefix);
-  Status WriteMulticamProtoToDisk();
-
   SystemProperties& properties_;
   const AnalyzerOptions options_;
   CameraPerformanceAnalyzerLite lite_;
 
   std::atomic<bool> stopped_ = false;  // the session is flushed or dumped
-  std::atomic<bool> watchdog_fired_ = false;
 
   NodeGroupTable node_groups_;                            // frame records point into it
   std::vector<std::unique_ptr<CameraRecorder>> cameras_;  // by ascending id; fixed
   NodeLifetimes node_lifetimes_;
   QueueStatistics queue_statistics_;
   SessionEvents session_events_;
-  const std::unique_ptr<MemoryMetricsTracker> memory_metrics_;  // may be null
-
-  mutable TracedMutex report_mutex_{"CPA: PerFrameMutex"};  // taken before any other
-  const std::unique_ptr<GraphRepresentation> graph_ ABSL_PT_GUARDED_BY(report_mutex_);
-  std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(report_mutex_);
+  SessionReporter reporter_;
 
   Mutex sampler_mutex_;
   std::minstd_rand sampler_ ABSL_GUARDED_BY(sampler_mutex_);
