@@ -14,8 +14,9 @@ namespace {
 using testing::ContainsRegex;
 using testing::Not;
 
-// What a camera waits for before it takes over is always given back: a wait that ran out would be reported.
-TEST(LensSwitchesTest, NoneOfManyWaitsInVain) {
+// A camera that takes over waits for the last frames of the one before, and what it waits for is always given back: a
+// wait that ran out would be reported.
+TEST(LensSwitchesTest, NoneOfManyLosesARequestOrWaitsInVain) {
   // For the three lenses and the wide's twin, which has the same sensor; from each of them to each other.
   constexpr float kUltraWide = 0.6, kWide = 1.5, kTwin = 2.5, kTele = 6;
   constexpr float kZooms[] = {kWide, kTwin,      kTele, kUltraWide, kWide,      kTele,
@@ -38,8 +39,8 @@ TEST(LensSwitchesTest, NoneOfManyWaitsInVain) {
   }
   session.WaitUntilAllEnded();
   session.Close();
-  EXPECT_EQ(session.counts().ended, 2 * rounds);
-  EXPECT_GE(switches, rounds * 3 / 5) << "a camera that wakes to lead can overtake the last one, which costs its frame";
+  EXPECT_EQ(session.counts().good, 2 * rounds);
+  EXPECT_EQ(switches, rounds);
   for (const std::string& warning : bench.warnings().Take())
     EXPECT_THAT(warning, Not(ContainsRegex("[Tt]ime(d )?[ -]?out|DEADLINE")));
 }

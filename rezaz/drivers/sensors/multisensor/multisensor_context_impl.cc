@@ -104,6 +104,7 @@ void MultiSensorContextImpl::CleanUp() {
   }
   if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->ResetTransitions();
   shared_.coordinator.RemoveCamera(camera);
+  shared_.request_order.NoteStopped(camera);
   shared_.request_order.Reset();
 }
 
@@ -138,6 +139,7 @@ void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id) {
   if (drivers_.virtual_pair != nullptr && !state_.is_started) drivers_.virtual_pair->TakeFrontEnd();
   stream_.SkipStart();
   shared_.coordinator.CancelRequest(request_id);
+  shared_.request_order.NoteDropped(drivers_.camera, request_id);
 }
 
 void MultiSensorContextImpl::CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters) {
@@ -149,6 +151,14 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
     const std::optional<StandbyRequest>& standby_request) {
   CHECK(requests_.has_value()) << "a context that only powers its sensor has no power modes";
   const std::shared_ptr<QmisFence> no_fence;
+  if (mode == PowerMode::kStandby) {
+    if (frame_number == kNoFrame) {
+      shared_.request_order.NoteStopped(drivers_.camera);
+    } else {
+      shared_.request_order.NoteStandby(
+          drivers_.camera, standby_request ? standby_request->request_id : transition_info.framework_request_id);
+    }
+  }
   // A camera that does not take the sensor over now lets its sibling's front end go.
   std::shared_ptr<void> leaving_front_end;
   if (drivers_.virtual_pair != nullptr && !state_.is_started) leaving_front_end = drivers_.virtual_pair->TakeFrontEnd();

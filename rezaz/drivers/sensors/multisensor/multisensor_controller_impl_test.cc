@@ -466,6 +466,29 @@ TEST_F(MultiSensorTest, TheSensorThatRunsEarlyIsPushedBackUntilBothAreInStep) {
   EXPECT_LT(std::ranges::min(apart | std::views::drop(30)), Milliseconds(7));
 }
 
+TEST_F(MultiSensorTest, ACameraThatTakesTheLeadNeverOvertakesTheOldOne) {
+  for (const bool streams_already : {false, true}) {
+    SCOPED_TRACE(streams_already);
+    RestartFrontEnd();
+    const Context old_lead = Open(main_camera);
+    const Context new_lead = Open(second_camera);
+    Timestamp(Run(*old_lead, 0));
+    if (streams_already) Timestamp(Run(*new_lead, 0));
+    const MulticamState state = {.current_camera_id = second_camera.GetInternalId(),
+                                 .lead_camera_id = second_camera.GetInternalId(),
+                                 .previous_lead_camera_id = main_camera.GetInternalId(),
+                                 .has_previous_lead_camera = 1,
+                                 .num_active_cameras = 1,
+                                 .is_lead_camera_switch = 1};
+    auto taken = Begin([&] { return Run(*new_lead, 4, 1, &state); });
+    Run(*old_lead, 1);
+    old_lead->NotifyRequestDropped(2);
+    EXPECT_TRUE(IsStuck(taken)) << "until the old lead has all its requests";
+    const SensorResult last = Run(*old_lead, 3, 30);
+    EXPECT_GT(Timestamp(taken.get()), Timestamp(last));
+  }
+}
+
 class VirtualPairTest : public MultiSensorTest {
  protected:
   VirtualPairTest() { MakeController({.options = {.maximum_concurrent_sensor_num = 1}, .with_virtual_camera = true}); }

@@ -84,7 +84,8 @@ StatusOr<SensorResult> SensorRequestProcessor::ProcessRequest(const SensorReques
   };
   RETURN_IF_ERROR(shared_.recovery.RunRequest(state_, request.frame_number, request.request_id, apply));
 
-  shared_.request_order.NoteApplied(camera, request.request_id, result.properties.sensor_frame_count, sensor);
+  shared_.request_order.NoteApplied(camera, request.request_id, result.properties.sensor_frame_count, sensor,
+                                    result.shutter_notifications.back());
   if (const auto report = shared_.coordinator.GetSyncReport(camera, request.request_id)) {
     result.properties.sync_difference = report->reported_sync_diff;
     result.properties.exposure_difference = report->exposure_diff;
@@ -116,6 +117,10 @@ Status SensorRequestProcessor::Synchronize(const SensorRequest& request, SensorP
   if (synchronize && settings_ready != nullptr &&
       (!is_streaming || IsTransitionFollower(*state, request.virtual_transitions))) {
     WaitForPeerSettings(*settings_ready, request.request_id);
+  }
+  if (state != nullptr && state->is_lead_camera_switch != 0 && state->current_camera_id == state->lead_camera_id) {
+    shared_.request_order.AwaitOldLead(drivers_.camera, state->previous_lead_camera_id, request.request_id,
+                                       settings.exposure_time, sensor);
   }
   settings.software_sync = synchronize && shared_.coordinator.UsesSoftwareSync();
   return OkStatus();

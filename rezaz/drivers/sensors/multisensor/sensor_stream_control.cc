@@ -67,6 +67,7 @@ StatusOr<SensorStreamControl::StartToken> SensorStreamControl::PrepareAndWaitFor
 }
 
 StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StreamOn(uint32_t request_id, const StartToken& token) {
+  shared_.request_order.AwaitTurnToStart(drivers_.camera);  // first, as the old lead may still need its permission
   RETURN_IF_ERROR(shared_.permissions.Acquire(drivers_.camera, kDefaultTimeout));
   shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kStreamStarting);
   shared_.request_order.CorrectStart(drivers_.camera, request_id, *drivers_.physical_driver);
