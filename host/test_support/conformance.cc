@@ -96,16 +96,8 @@ void Conformance::OpenAndStream(int openings, int requests_each) {
 void Conformance::ExpectGoodFrames(WatchedSession& session, int count) {
   session.WaitUntilAllEnded();
   const int wanted = session.counts().good + count;
-  if (row().zooms) {
-    // A camera that wakes to lead can overtake the old lead, or come too late for its first frame.
-    for (int i = 0; i < 3 * count && session.counts().good < wanted; ++i) {
-      ASSERT_EQ(session.Submit(), OK);
-      session.WaitUntilAllEnded();
-    }
-  } else {
-    for (int i = 0; i < count; ++i) ASSERT_EQ(session.Submit(), OK);
-    session.WaitUntilAllEnded();
-  }
+  for (int i = 0; i < count; ++i) ASSERT_EQ(session.Submit(), OK);
+  session.WaitUntilAllEnded();
   EXPECT_EQ(session.counts().good, wanted);
 }
 
