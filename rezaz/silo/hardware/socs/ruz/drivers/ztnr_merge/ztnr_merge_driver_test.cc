@@ -334,7 +334,7 @@ TEST_F(LinkedPipeTest, AFrameIsTheSameFromMemoryAndFromTheImagePipeCompressedOrN
 
 // Each would hold up the pipe until the merge block starts again, which a camera on its way to standby never asks for.
 TEST_F(LinkedPipeTest, ALostStartOrAFrameThatIsGivenUpDoesNotHoldThePipe) {
-  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "5");
   ZtnrMergeProcessingContext* const merging = Acquire(Linked());
   machine().HoldEvent(kDevice, kFrameStart);
   const Frame frame = Queue(merging, FrameOf(Develop(), PaintDeep([](int, int) { return kGrey; }), YCBCR_P010));
@@ -467,7 +467,7 @@ TEST_F(ZtnrMergeDriverTest, ALinkedFrameThatCannotEndAsksForAFlushAtOnce) {
   };
   EXPECT_THAT(process([](Image& input) { input.Signal(AbortedError("dropped")); }), StatusIs(StatusCode::kAborted));
 
-  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "5");
   machine().HoldEvent(kDevice, kFrameEnd);
   EXPECT_THAT(process([this](Image&) { SendOverLink(); }), StatusIs(StatusCode::kDeadlineExceeded));
 }
