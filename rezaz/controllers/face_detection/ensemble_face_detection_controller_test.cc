@@ -92,6 +92,11 @@ TEST(EnsembleFaceDetectionControllerTest, ALateFrameGetsTheLastFacesAndTheEndWai
     auto context = *controller.AcquireContext(SessionOf());
     const auto image = MakeOvalImage(kImageSize, kFace);
     const auto detect = [&](int64_t frame) { return *context->Process({.frame_number = frame, .image = image}); };
+    std::atomic<bool> returned = false;
+    const auto return_slowly = [&](Image*) {
+      SleepFor(Milliseconds(20));
+      returned = true;
+    };
 
     const auto none = detect(1);  // nothing was found before
     EXPECT_TRUE(none->reused);
@@ -102,7 +107,8 @@ TEST(EnsembleFaceDetectionControllerTest, ALateFrameGetsTheLastFacesAndTheEndWai
     const int32_t last_id = found->faces.at(0).id;
 
     gate.ResetFence();
-    const auto reused = detect(1000);
+    const auto reused =
+        *context->Process({.frame_number = 1000, .image = std::shared_ptr<Image>(image.get(), return_slowly)});
     EXPECT_TRUE(reused->reused);
     EXPECT_EQ(reused->faces.at(0).id, last_id);
     EXPECT_FALSE(found->reused) << "a result that was handed out has changed";
@@ -112,6 +118,7 @@ TEST(EnsembleFaceDetectionControllerTest, ALateFrameGetsTheLastFacesAndTheEndWai
       gate.Signal(OkStatus());
     });
     context.reset();
+    EXPECT_TRUE(returned) << "the image outlives the session, and may outlive its allocator";
     opener.join();
   }
 }

@@ -68,6 +68,7 @@ class FaceDetectionThreadPool::Queue {
       if (detection == nullptr) return;
       StatusOr<FaceDetections> found = detection->engine->Process(request.input);
       if (found.ok()) detection->last.Store(request.input, *std::move(found));
+      request.input = {};  // its image may not outlive the session, whose graph owns the memory
       {
         MutexLock lock(mutex_);
         detection->running = false;  // the session may end from here on
