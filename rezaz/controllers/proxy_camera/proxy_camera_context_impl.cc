@@ -17,8 +17,11 @@ ProxyCameraContextImpl::ProxyCameraContextImpl(ProxyCameraId camera, const Proxy
                                                std::shared_ptr<Allocator> allocator)
     : camera_id_(camera), config_(config), driver_(std::move(driver)), allocator_(std::move(allocator)) {}
 
-ProxyCameraContextImpl::~ProxyCameraContextImpl() {
-  if (!opened_) return;
+ProxyCameraContextImpl::~ProxyCameraContextImpl() { Close(); }
+
+void ProxyCameraContextImpl::Close() {
+  allocator_.reset();
+  if (!std::exchange(opened_, false)) return;
   if (const Status status = driver_->Close(camera_id_); !status.ok()) {
     LOG(ERROR) << "Unable to close camera " << camera_id_ << " on remote HAL: " << status;
   }
@@ -40,14 +43,14 @@ StatusOr<std::shared_ptr<ProxyCaptureResult>> ProxyCameraContextImpl::AllocateIm
   auto result = std::make_shared<ProxyCaptureResult>(std::move(image));
   {
     const MutexLock lock(mutex_);
-    pending_.emplace(frame_number, result);
+    pending_.emplace(frame_number, result.get());
   }
   const Status status = Capture(frame_number, *result, timeout, settings);
-  if (status.ok()) return result;
   {
-    const MutexLock lock(mutex_);
+    const MutexLock lock(mutex_);  // waits for an answer that still works on the result
     pending_.erase(frame_number);
   }
+  if (status.ok()) return result;
   result->Signal(status);
   return StatusBuilder(status) << "frame " << frame_number;
 }
@@ -58,9 +61,8 @@ Status ProxyCameraContextImpl::Capture(uint32_t frame_number, const ProxyCapture
   return Fence::WaitWithTimeout(&result, timeout);
 }
 
-StatusOr<std::shared_ptr<ProxyCaptureResult>> ProxyCameraContextImpl::TakePending(uint32_t frame_number) {
-  const MutexLock lock(mutex_);
-  if (auto frame = pending_.extract(frame_number)) return std::move(frame.mapped());
+StatusOr<ProxyCaptureResult*> ProxyCameraContextImpl::TakePending(uint32_t frame_number) {
+  if (const auto frame = pending_.extract(frame_number)) return frame.mapped();
   if (flushed_.erase(frame_number) != 0) return nullptr;
   return InvalidArgumentErrorBuilder() << "Image for frame " << frame_number << " not found";
 }
@@ -68,7 +70,8 @@ StatusOr<std::shared_ptr<ProxyCaptureResult>> ProxyCameraContextImpl::TakePendin
 Status ProxyCameraContextImpl::HandleCaptureResult(uint32_t frame_number,
                                                    StatusOr<std::shared_ptr<const CameraMetadata>> metadata,
                                                    int32_t num_buffers) {
-  ASSIGN_OR_RETURN(const auto result, TakePending(frame_number));
+  const MutexLock lock(mutex_);
+  ASSIGN_OR_RETURN(ProxyCaptureResult* const result, TakePending(frame_number));
   if (result == nullptr) return OkStatus();
   Status outcome;
   if (!metadata.ok()) {
@@ -84,22 +87,24 @@ Status ProxyCameraContextImpl::HandleCaptureResult(uint32_t frame_number,
 }
 
 Status ProxyCameraContextImpl::HandleError(uint32_t frame_number, std::string_view message) {
-  ASSIGN_OR_RETURN(const auto result, TakePending(frame_number));
+  const MutexLock lock(mutex_);
+  ASSIGN_OR_RETURN(ProxyCaptureResult* const result, TakePending(frame_number));
   if (result != nullptr) result->Signal(InternalErrorBuilder() << "Received error from remote HAL: " << message);
   return OkStatus();
 }
 
 Status ProxyCameraContextImpl::Flush() {
-  absl::flat_hash_map<uint32_t, std::shared_ptr<ProxyCaptureResult>> pending;
   {
     const MutexLock lock(mutex_);
-    pending.swap(pending_);
     absl::erase_if(flushed_,
                    [now = next_frame_number_.load()](uint32_t flushed) { return now - flushed > kLatestAnswer; });
-    for (const auto& [frame_number, result] : pending) flushed_.insert(frame_number);
+    LOG(INFO) << "Flushing " << pending_.size() << " pending results";
+    for (const auto& [frame_number, result] : pending_) {
+      flushed_.insert(frame_number);
+      result->Signal(AbortedError("Aborted due to flush"));
+    }
+    pending_.clear();
   }
-  LOG(INFO) << "Flushing " << pending.size() << " pending results";
-  for (const auto& [frame_number, result] : pending) result->Signal(AbortedError("Aborted due to flush"));
   return driver_->Flush(camera_id_);
 }
 

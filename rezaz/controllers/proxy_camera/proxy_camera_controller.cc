@@ -94,7 +94,10 @@ StatusOr<std::shared_ptr<ProxyCameraContext>> ProxyCameraController::CreateConte
     ProxyCameraId camera, const ProxyStreamConfig& config, std::shared_ptr<Allocator> allocator) {
   auto context = std::make_shared<ProxyCameraContextImpl>(camera, config, driver_, std::move(allocator));
   RETURN_IF_ERROR(context->Open());
-  return context;
+  // The thread of an answer may keep the context for a moment, but neither the camera, which may be opened again at
+  // once, nor the memory.
+  ProxyCameraContext* const handed_out = context.get();
+  return std::shared_ptr<ProxyCameraContext>(handed_out, [context = std::move(context)](auto*) { context->Close(); });
 }
 
 Status ProxyCameraController::NotifyFailureReason(ProxyCameraId camera, ProxyFailureReason reason) {

@@ -58,6 +58,7 @@ TEST_F(ProxyCameraTest, EachFrameEndsByItsOwnAnswer) {
     EXPECT_THAT(context->AllocateImage(timeout, settings_).status().ToString(), HasSubstr(outcome));
     ASSERT_OK_AND_ASSIGN(const auto next, context->AllocateImage(kPatience, settings_));
     EXPECT_EQ(next->metadata->GetFirst<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_CONVERGED);
+    EXPECT_EQ(next.use_count(), 1) << "the thread of the answer could outlive the graph's memory";
     frame += 2;
   }
 }
@@ -134,6 +135,35 @@ TEST(FakeProxyCameraTest, AnswersWithoutARemoteSide) {
   ASSERT_OK_AND_ASSIGN(const auto result, context->AllocateImage(kPatience, CameraMetadataImplementation()));
   ASSERT_OK_AND_ASSIGN(const auto mapped, Image::MappedImage::Make(*result->image));
   EXPECT_EQ(mapped->GetPointer(0)[0], 16);
+}
+
+TEST(FakeProxyCameraTest, AnAnswerUnderWayKeepsNeitherTheCameraNorTheMemory) {
+  struct AnsweringDriver : FakeProxyCameraDriver {
+    using FakeProxyCameraDriver::FakeProxyCameraDriver;
+    Status Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) override {
+      answering = context.lock();
+      return FakeProxyCameraDriver::Open(camera, context);
+    }
+    Status Close(ProxyCameraId camera) override {
+      ++closings;
+      return FakeProxyCameraDriver::Close(camera);
+    }
+    std::shared_ptr<ProxyCameraContext> answering;
+    int closings = 0;
+  };
+  const auto driver = std::make_shared<AnsweringDriver>(std::make_shared<CameraMetadataImplementation>());
+  ProxyCameraController controller(driver);
+  GrallocProxyImpl gralloc;
+  const std::shared_ptr<Allocator> allocator = *Grallocator::Create(&gralloc, 0);
+  const ProxyStreamConfig config = {1, *ImageFormat::Make({64, 48}, HalPixelFormat::YCBCR_420_888), {30, 30}};
+  ASSERT_OK_AND_ASSIGN(auto context, controller.CreateContext(100, config, allocator));
+  ASSERT_OK(context->AllocateImage(kPatience, CameraMetadataImplementation()));
+  context.reset();
+  EXPECT_EQ(driver->closings, 1);
+  EXPECT_EQ(allocator.use_count(), 1);
+  EXPECT_THAT(driver->answering->HandleCaptureResult(0, nullptr, 1), StatusIs(StatusCode::kInvalidArgument));
+  driver->answering.reset();
+  EXPECT_EQ(driver->closings, 1);
 }
 
 }  // namespace
