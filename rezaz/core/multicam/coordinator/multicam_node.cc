@@ -363,6 +363,7 @@ void MulticamNode::Inject(const CheckedRequest& request) {
     RequestInjectionInterface& subgraph = *subgraphs_.at(physical.physical_camera_id);
     std::vector<GraphRequestParam> one;
     one.push_back(std::move(physical));
+    // A camera refuses a request only when the graph stops, which also ends the turn that was announced for it.
     KeepFirstError(status, subgraph.InjectRequest(std::move(one)));
   }
   if (!status.ok()) LOG_EVERY_N_SEC(ERROR, 1) << "Request " << frame_number << " was not injected whole: " << status;
