@@ -5,7 +5,9 @@
 #include <map>
 #include <type_traits>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/properties/system_properties.h"
@@ -336,22 +338,30 @@ void RetimingNode::DispatchQueuedRequest(const RequestAnalyzerRecord& record, bo
   new_request_queue_.pop_front();
   has_queued_requests_ = !new_request_queue_.empty();
 
-  std::optional<MulticamState> multicam_state;
+  // All before the first frame: a node that reads only the first frame of a batch answers for the whole batch at once.
+  absl::InlinedVector<AcceptedRequest, 1> accepted;
+  int64_t number = next_frame_number_;
   for (GraphRequestParam& param : queued.params) {
     const int64_t frame_count = GetFrameCount(param, options_.batch_size);
-    multicam_state = Dispatch(std::move(param), record, drop);
-    SendFillerFrames(frame_count - 1, multicam_state);
+    accepted.push_back(Accept(std::move(param), number, record, drop));
+    number += frame_count;
   }
-  if (options_.pad_batches) SendFillerFrames(int64_t{options_.batch_size} - std::ssize(queued.params), multicam_state);
+  for (const AcceptedRequest& request : accepted) {
+    SendRequest(request, drop);
+    SendFillerFrames(GetFrameCount(*request.param, options_.batch_size) - 1, request.multicam_state);
+  }
+  if (options_.pad_batches) {
+    const int64_t batches = DivideRoundUp(next_frame_number_, options_.batch_size);
+    SendFillerFrames(batches * options_.batch_size - next_frame_number_, accepted.back().multicam_state);
+  }
   queued.done.Signal(OkStatus());
 }
 
-std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_param, RequestAnalyzerRecord record,
-                                                    bool drop) {
+RetimingNode::AcceptedRequest RetimingNode::Accept(GraphRequestParam moved_param, int64_t number,
+                                                   RequestAnalyzerRecord record, bool drop) {
   using rezaz_api::StreamMode;
   const auto param = std::make_shared<const GraphRequestParam>(std::move(moved_param));
   const CameraMetadata& settings = SettingsOf(*param);
-  const int64_t number = next_frame_number_;
   const StreamMode stream_mode = GetStreamModeOf(*param, settings);
   const std::optional<PowerMode> requested_mode = GetRequestedPowerMode(settings);
   std::optional<MulticamState> state;
@@ -376,9 +386,14 @@ std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_para
   record.follower_camera = state.has_value() ? state->first_follower() : MulticamState::kNoCamera;
   if (state.has_value()) record.zoom_ratio = state->zoom_ratio;
   performance_analyzer().RecordRequestAccepted(hal_id(), number, std::move(record));
+  return {param, requested_mode, state};
+}
 
+void RetimingNode::SendRequest(const AcceptedRequest& request, bool drop) {
+  const auto& [param, requested_mode, state] = request;
+  const int64_t number = next_frame_number_;
   if (state.has_value()) UpdateDecimation(state->fps_decimation_factor);
-  const PowerModeUpdateInfo update_info = ReadPowerModeUpdateInfo(param->frame_number, settings);
+  const PowerModeUpdateInfo update_info = ReadPowerModeUpdateInfo(param->frame_number, SettingsOf(*param));
   Send<DpmFrame>(dpm_mode_output_, state, number, UpdatePowerMode(requested_mode, update_info), update_info,
                  state.has_value() ? state->virtual_transitions : VirtualTransitionCameraInfo());
   if (drop) {
@@ -388,7 +403,6 @@ std::optional<MulticamState> RetimingNode::Dispatch(GraphRequestParam moved_para
   }
   ++next_frame_number_;
   last_framework_request_id_ = param->frame_number;
-  return state;
 }
 
 rezaz_api::StreamMode RetimingNode::GetStreamModeOf(const GraphRequestParam& param, const CameraMetadata& settings) {

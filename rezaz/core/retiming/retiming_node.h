@@ -106,6 +106,12 @@ class RetimingNode : public Node, public RequestInjectionInterface {
     SoftwareFence done;
   };
 
+  struct AcceptedRequest {
+    std::shared_ptr<const GraphRequestParam> param;
+    std::optional<PowerMode> requested_power_mode;
+    std::optional<MulticamState> multicam_state;
+  };
+
   // What the stream mode needs to know of the streams of a request; they seldom change from one to the next.
   struct StreamSummary {
     absl::flat_hash_set<int32_t> stream_ids;
@@ -133,8 +139,10 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   bool IsWithinLimits(const QueuedRequest& queued) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
   void DispatchQueuedRequest(const RequestAnalyzerRecord& record, bool drop)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
-  std::optional<MulticamState> Dispatch(GraphRequestParam param, RequestAnalyzerRecord record, bool drop)
+  // From now on responses to the frame are the request's.
+  AcceptedRequest Accept(GraphRequestParam param, int64_t number, RequestAnalyzerRecord record, bool drop)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
+  void SendRequest(const AcceptedRequest& request, bool drop) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
   rezaz_api::StreamMode GetStreamModeOf(const GraphRequestParam& param, const CameraMetadata& settings)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);
   void UpdateDecimation(int32_t factor) ABSL_EXCLUSIVE_LOCKS_REQUIRED(dispatch_mutex_);

@@ -430,6 +430,32 @@ TEST_F(RetimingNodeTest, FillerFramesHaveNumbersButNoResponses) {
   EXPECT_LT(SentRequests().size(), 100u);
 }
 
+TEST_F(RetimingNodeTest, ABatchIsFilledUpByItsFrames) {
+  Start({.batch_size = 4, .pad_batches = true});
+  ASSERT_OK(node_->InjectRequest({Request(40, ANDROID_CONTROL_AE_TARGET_FPS_RANGE, std::array{15, 30})}));
+  ASSERT_OK(node_->InjectRequest({Request(41, ANDROID_CONTROL_AE_TARGET_FPS_RANGE, std::array{30, 30})}));
+  EXPECT_THAT(SentRequests(), ElementsAre(40, -1, -1, -1, 41, -1, -1, -1));
+}
+
+TEST_F(RetimingNodeTest, ABatchCanBeAnsweredAsSoonAsItsFirstFrameIsOut) {
+  struct Analyzer : CameraPerformanceAnalyzer {
+    void RecordPortDrop(uint32_t, int64_t frame_number, std::string_view, std::string_view port, uint64_t,
+                        bool) override {
+      if (port == "request" && frame_number == 0) on_first_request();
+    }
+    std::function<void()> on_first_request;
+  } analyzer;
+  Start({.batch_size = 2});
+  node_->SetPerformanceAnalyzer(&analyzer);
+  analyzer.on_first_request = [&] {
+    for (const int64_t number : {0, 1}) Answer(number);
+  };
+  ASSERT_OK(node_->InjectRequest({Request(40), Request(41)}));
+  EXPECT_THAT(session_.TakeEvents(), ElementsAre("S40", "M40", "i40", "S41", "M41", "i41"));
+  EXPECT_EQ(node_->GetInflightRequestCount(), 0u);
+  node_->SetPerformanceAnalyzer(nullptr);
+}
+
 TEST_F(RetimingNodeTest, FramesOfALogicalCameraCarryItsStateAlsoWhenTheyPadABatch) {
   Start({.batch_size = 2, .pad_batches = true});
   MulticamState state = {
