@@ -53,6 +53,17 @@ TEST_P(SingleCamera, ItsRawPicturesHaveTheBlackLevelsThatItPublishes) {
   EXPECT_NEAR(dark.red, levels[3], 0.6);
 }
 
+TEST(RawBatches, ThoseThatAPreviewLeavesIncompleteAndThePhotosAfterItAreTaken) {
+  LoadedDevice bench(kBench);
+  WatchedSession session(bench.camera(1), bench.MakeStreams(1, {"raw10:1280x960"}),
+                         {.settings = {"com.vorivu.rezaz.HfrRawBatchSize=4"}});
+  for (int i = 0; i < 6; ++i) ASSERT_EQ(session.Submit(), android::OK);
+  session.StopRepeating();
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(session.Submit(), android::OK);
+  session.WaitUntilAllEnded();
+  EXPECT_EQ(session.counts().good, 9);
+}
+
 using BenchPictures = CameraHostTest;
 
 TEST_F(BenchPictures, AZoomSweepGoesInEqualFactorsAndItsResultsSaySo) {

@@ -567,18 +567,20 @@ status_t CameraDeviceSessionHwlImpl::SubmitRequestLocked(zch::HwlPipelineRequest
   }
 
   route.requests->SubmitRequest(request, position, CameraThermalManager::GetInstance().GetCurrentThrottlingState());
-  return position == BatchPosition::kMember ? OK : InjectDueRequests(*route.requests, request);
+  if (position == BatchPosition::kMember) return OK;
+  return InjectDueRequests(*route.requests, request.pipeline_id, /*answers_latest=*/true);
 }
 
-status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests,
-                                                       const zch::HwlPipelineRequest& latest) {
+status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests, uint32_t pipeline_id,
+                                                       bool answers_latest) {
   // Before, so that a flush frees an injection that waits for room; and after, in case one came in between.
   graph_started_ = true;
-  const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(latest.pipeline_id);
+  const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(pipeline_id);
   if (const Status status = due.empty() ? OkStatus() : session_manager_->InjectRequest(due); !status.ok()) {
-    LOG(ERROR) << "Failed to session_manager->InjectRequest(), frame_number: " << latest.frame_number << ", " << status;
-    requests.RemoveIntermediateResult(latest.frame_number, latest.pipeline_id);  // the error is its answer
-    for (const CaptureRequestRecord& record : due) requests.AbortRequest(record.frame_number, latest.pipeline_id);
+    const uint32_t latest = due.back().frame_number;
+    LOG(ERROR) << "Failed to session_manager->InjectRequest(), frame_number: " << latest << ", " << status;
+    if (answers_latest) requests.RemoveIntermediateResult(latest, pipeline_id);
+    for (const CaptureRequestRecord& record : due) requests.AbortRequest(record.frame_number, pipeline_id);
     return -ENODEV;
   }
   ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
@@ -601,7 +603,13 @@ status_t CameraDeviceSessionHwlImpl::Flush() {
 
 void CameraDeviceSessionHwlImpl::NotifyRepeatingRequestEnd(uint32_t frame_number) {
   session_manager_->NotifyPerformanceAnalyzer(frame_number);
-  if (const auto requests = reporter_.GetRequestManager()) requests->EndVendorBatching();
+  MutexLock lock(session_mutex_);
+  if (!pipelines_built_) return;
+  const std::shared_ptr<RequestManager> requests = reporter_.GetRequestManager();
+  requests->EndVendorBatching();
+  if (!graph_started_) return;  // a flush has ended what waited
+  // No more requests may come for the batch that has begun.
+  for (uint32_t id = 0; id < pipelines_.size(); ++id) InjectDueRequests(*requests, id, /*answers_latest=*/false);
 }
 
 void CameraDeviceSessionHwlImpl::RemoveBuffer(buffer_handle_t buffer) {

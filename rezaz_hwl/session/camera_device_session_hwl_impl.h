@@ -107,7 +107,8 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   status_t Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch);
   status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
-  status_t InjectDueRequests(RequestManager& requests, const zch::HwlPipelineRequest& latest);
+  // After a failure they have ended with errors; but not the latest when the caller answers it with this one.
+  status_t InjectDueRequests(RequestManager& requests, uint32_t pipeline_id, bool answers_latest);
   Configuration GetConfiguration() const;
 
   const uint32_t camera_id_;

@@ -336,8 +336,9 @@ TEST_F(SessionTest, AfterARepeatingRequestNothingWaitsForAVendorBatch) {
   ASSERT_EQ(Configure(config), OK);
   for (const uint32_t frame : {1, 2, 3}) ASSERT_EQ(Submit(MakeRequest(frame, {NewBuffer(kYuv)})), OK);
   session_->NotifyRepeatingRequestEnd(3);
-  for (const uint32_t frame : {4, 5}) ASSERT_EQ(Submit(MakeRequest(frame, {NewBuffer(kYuv)})), OK);
-  EXPECT_THAT(manager_->injections, ElementsAre(SizeIs(2), SizeIs(2), SizeIs(1)));
+  EXPECT_THAT(manager_->injections, ElementsAre(SizeIs(2), SizeIs(1)));
+  ASSERT_EQ(Submit(MakeRequest(4, {NewBuffer(kYuv)})), OK);
+  EXPECT_THAT(manager_->injections, ElementsAre(SizeIs(2), SizeIs(1), SizeIs(1)));
 }
 
 TEST_F(SessionTest, AFlushFreesASubmissionThatWaitsForTheGraph) {
