@@ -31,11 +31,6 @@ class ABSL_LOCKABLE Mutex {
   void unlock() ABSL_UNLOCK_FUNCTION() { mutex_.unlock(); }
   bool try_lock() ABSL_EXCLUSIVE_TRYLOCK_FUNCTION(true) { return mutex_.try_lock(); }
 
-#if __has_feature(thread_sanitizer)
-  // The standard mutex ends silently, so the sanitizer would take the next one at its address for the same.
-  ~Mutex() { pthread_mutex_destroy(mutex_.native_handle()); }
-#endif
-
  private:
   friend class CondVar;
 
