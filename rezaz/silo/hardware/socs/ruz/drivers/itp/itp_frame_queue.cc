@@ -156,7 +156,11 @@ StatusOr<int64_t> ItpFrameQueue::SubmitTransaction(Transaction& transaction) {
 
 Status ItpFrameQueue::Submit(FramePtr frame) {
   const MutexLock lock(mutex_);
-  RETURN_IF_ERROR(Arm(*frame));
+  if (const Status armed = Arm(*frame); !armed.ok()) {
+    // Its turn has passed, as an interrupt that counted as lost came after all. Only the next start counts anew.
+    if (armed.code() == StatusCode::kNotFound) DeclareHang();
+    return armed;
+  }
   if (CountPendingLocked(nullptr) == 0) last_progress_ = Clock::now();
   waiting_.push_back(std::move(frame));
   return OkStatus();
