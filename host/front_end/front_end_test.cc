@@ -214,7 +214,8 @@ TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
     EXPECT_GE(session.counts().good - good_before, 60 - 16);
     EXPECT_EQ(Take(session, 5), 5);
   }
-  session.Close();  // which reports what was lost
+  tablet.warnings().Tolerate("[CPA]");  // what was lost, which may be reported after the close
+  session.Close();
   tablet.warnings().Take();
 }
 
