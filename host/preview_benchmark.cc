@@ -23,8 +23,12 @@
 
 namespace {
 
-// By thread, as the simulated phone allocates too. Threads that live at the same time have different places.
-std::array<std::atomic<uint32_t>, 1 << 16> allocation_counts;
+// By thread, as the simulated phone allocates too. Threads that live at the same time have different places, which
+// share no cache line, or counting would be the dearest part of an allocation.
+struct alignas(64) AllocationCount {
+  std::atomic<uint32_t> value;
+};
+std::array<AllocationCount, 1 << 16> allocation_counts;
 
 std::atomic<double> seconds_in_simulated_kernel = 0;
 
@@ -34,16 +38,16 @@ std::atomic<double> seconds_in_simulated_kernel = 0;
 
 extern "C" void* __libc_malloc(size_t size);  // NOLINT: the C library's name
 extern "C" void* malloc(size_t size) {
-  thread_local std::atomic<uint32_t>& count = allocation_counts[gettid() % allocation_counts.size()];
+  thread_local std::atomic<uint32_t>& count = allocation_counts[gettid() % allocation_counts.size()].value;
   count.fetch_add(1, std::memory_order_relaxed);
   return __libc_malloc(size);
 }
 
 int imaging_driver::Ioctl(int fd, unsigned long request, void* argument) {
   static const auto kernel = reinterpret_cast<decltype(&Ioctl)>(dlsym(RTLD_NEXT, "_ZN14imaging_driver5IoctlEimPv"));
-  const rezaz::ProcessorStopwatch stopwatch;
+  const rezaz::ProcessorStopwatch stopwatch(CLOCK_THREAD_CPUTIME_ID);
   const int result = kernel(fd, request, argument);
-  seconds_in_simulated_kernel += stopwatch.ThreadSeconds();
+  seconds_in_simulated_kernel += stopwatch.Seconds();
   return result;
 }
 
@@ -70,7 +74,7 @@ struct Usage {
       double nanoseconds = 0;
       std::ifstream(task.path() / "schedstat") >> nanoseconds;
       sum.seconds += nanoseconds * 1e-9;
-      sum.allocations += allocation_counts[std::stoi(task.path().filename()) % allocation_counts.size()];
+      sum.allocations += allocation_counts[std::stoi(task.path().filename()) % allocation_counts.size()].value;
       constexpr std::string_view kWakes = "voluntary_ctxt_switches:";
       std::ifstream status(task.path() / "status");
       for (std::string line; std::getline(status, line);) {
@@ -104,10 +108,12 @@ void PreviewRequest(benchmark::State& state) {
     seconds.push_back((now.seconds - std::exchange(last, now).seconds) / kRequests);
   }
   const double requests = static_cast<double>(state.iterations()) * kRequests;
+  // Beside the simulated phone, too, whose threads slow down everything that runs on their processors.
+  const double copy = rezaz::ProcessorSecondsToCopyImage();
   session.WaitUntilAllEnded();
   session.Close();
   state.counters["request_ms"] = Median(seconds) * 1e3;
-  state.counters["ratio"] = Median(seconds) / rezaz::ProcessorSecondsToCopyImage();
+  state.counters["ratio"] = Median(seconds) / copy;
   state.counters["allocations"] = (last.allocations - start.allocations) / requests;
   state.counters["wakes"] = (last.wakes - start.wakes) / requests;
 }

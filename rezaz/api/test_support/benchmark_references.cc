@@ -39,31 +39,27 @@ double WakeOneThread() {
   return seconds;
 }
 
-// `read` tells which of the two clocks counts.
-double MeasureCopy(std::invocable<const Stopwatch&, const ProcessorStopwatch&> auto read) {
+template <typename Watch>
+double MeasureCopy(const auto&... clock) {
   constexpr size_t kBytes = 3264 * 2448 * 3 / 2;
   const std::vector<uint8_t> from(kBytes, 1);
   std::vector<uint8_t> to(kBytes, 0);
   // Called through a volatile pointer, the copy cannot be optimised away.
   void* (*volatile copy)(void*, const void*, size_t) = std::memcpy;
   return MedianOf(31, [&] {
-    const Stopwatch wall;
-    const ProcessorStopwatch processor;
+    const Watch watch(clock...);
     copy(to.data(), from.data(), kBytes);
-    return read(wall, processor);
+    return watch.Seconds();
   });
 }
 
 }  // namespace
 
-double ProcessorStopwatch::Now(clockid_t clock) {
+double ProcessorStopwatch::Now() const {
   timespec time;
-  clock_gettime(clock, &time);
+  clock_gettime(clock_, &time);
   return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
 }
-
-double ProcessorStopwatch::ThreadSeconds() const { return Now(CLOCK_THREAD_CPUTIME_ID) - thread_start_; }
-double ProcessorStopwatch::ProcessSeconds() const { return Now(CLOCK_PROCESS_CPUTIME_ID) - process_start_; }
 
 double SecondsToWakeThread() {
   static const double seconds = MedianOf(201, WakeOneThread);
@@ -71,13 +67,12 @@ double SecondsToWakeThread() {
 }
 
 double SecondsToCopyImage() {
-  static const double seconds = MeasureCopy([](const Stopwatch& wall, const auto&) { return wall.Seconds(); });
+  static const double seconds = MeasureCopy<Stopwatch>();
   return seconds;
 }
 
 double ProcessorSecondsToCopyImage() {
-  static const double seconds =
-      MeasureCopy([](const auto&, const auto& processor) { return processor.ThreadSeconds(); });
+  static const double seconds = MeasureCopy<ProcessorStopwatch>(CLOCK_THREAD_CPUTIME_ID);
   return seconds;
 }
 

@@ -17,17 +17,18 @@ class Stopwatch {
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
-// What processors have spent since it was made.
+// What processors have spent since it was made: on this thread (CLOCK_THREAD_CPUTIME_ID), which alone may ask then, or
+// on all (CLOCK_PROCESS_CPUTIME_ID).
 class ProcessorStopwatch {
  public:
-  double ThreadSeconds() const;  // on the thread that made it, which alone may ask
-  double ProcessSeconds() const;
+  explicit ProcessorStopwatch(clockid_t clock) : clock_(clock) {}
+  double Seconds() const { return Now() - start_; }
 
  private:
-  static double Now(clockid_t clock);
+  double Now() const;
 
-  const double thread_start_ = Now(CLOCK_THREAD_CPUTIME_ID);
-  const double process_start_ = Now(CLOCK_PROCESS_CPUTIME_ID);
+  const clockid_t clock_;
+  const double start_ = Now();
 };
 
 // The mean time of a call, over that many.

@@ -53,7 +53,8 @@ void RawToVideo(benchmark::State& state) {
   for (const auto& image : {developed[1], warped[1]}) image->Signal(OkStatus());
 
   const double copy = kRawFrameInImages * SecondsToCopyImage();
-  const ProcessorStopwatch spent;
+  const ProcessorStopwatch calls(CLOCK_THREAD_CPUTIME_ID);
+  const ProcessorStopwatch all(CLOCK_PROCESS_CPUTIME_ID);
   for (auto _ : state) {
     ItpResult result;
     frame.out_images = {developed[0]};
@@ -67,8 +68,8 @@ void RawToVideo(benchmark::State& state) {
     std::swap(developed[0], developed[1]);
     for (const auto& image : {developed[0], warped[0], video}) image->ResetFence();
   }
-  state.counters["call_copies"] = spent.ThreadSeconds() / state.iterations() / copy;
-  state.counters["all_copies"] = spent.ProcessSeconds() / state.iterations() / copy;
+  state.counters["call_copies"] = calls.Seconds() / state.iterations() / copy;
+  state.counters["all_copies"] = all.Seconds() / state.iterations() / copy;
   state.counters["frames"] = benchmark::Counter(state.iterations(), benchmark::Counter::kIsRate);
   CHECK_EQ(scaler.ReleaseProcessingContext(scaling), OkStatus());
   CHECK_EQ(warp.ReleaseProcessingContext(warping), OkStatus());

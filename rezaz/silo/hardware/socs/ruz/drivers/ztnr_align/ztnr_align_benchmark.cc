@@ -28,14 +28,15 @@ void AlignFullHd(benchmark::State& state) {
   FencedObject* const maps[] = {batch.output.alignment_maps[0].get(), batch.output.noise_maps[0].get()};
 
   const double copy = kFrameInImages * SecondsToCopyImage();
-  const ProcessorStopwatch spent;
+  const ProcessorStopwatch calls(CLOCK_THREAD_CPUTIME_ID);
+  const ProcessorStopwatch all(CLOCK_PROCESS_CPUTIME_ID);
   for (auto _ : state) {
     CHECK_EQ(context->Process(batch.input, tuning, batch.output, rig.memory()), OkStatus());
     for (FencedObject* const map : maps) CHECK_EQ(WaitForMap(*map), OkStatus());
     for (FencedObject* const map : maps) map->ResetFence();
   }
-  state.counters["call_copies"] = spent.ThreadSeconds() / state.iterations() / copy;
-  state.counters["all_copies"] = spent.ProcessSeconds() / state.iterations() / copy;
+  state.counters["call_copies"] = calls.Seconds() / state.iterations() / copy;
+  state.counters["all_copies"] = all.Seconds() / state.iterations() / copy;
 }
 BENCHMARK(AlignFullHd)->Unit(benchmark::kMillisecond)->Iterations(300)->UseRealTime()->MeasureProcessCPUTime();
 

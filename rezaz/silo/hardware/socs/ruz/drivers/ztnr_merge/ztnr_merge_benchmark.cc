@@ -45,7 +45,8 @@ void MergeFullHd(benchmark::State& state) {
       .merge_input = {10, 10, kSize}};
 
   const double copy = kFrameInImages * SecondsToCopyImage();
-  const ProcessorStopwatch spent;
+  const ProcessorStopwatch calls(CLOCK_THREAD_CPUTIME_ID);
+  const ProcessorStopwatch all(CLOCK_PROCESS_CPUTIME_ID);
   for (auto _ : state) {
     inputs.previous_images = {denoised[0]};
     ZtnrMergeOutputs outputs{.sharpener_dma_outputs = {sharpened}, .denoise_outputs = {denoised[1]}};
@@ -54,8 +55,8 @@ void MergeFullHd(benchmark::State& state) {
     std::swap(denoised[0], denoised[1]);
     for (const auto& image : {sharpened, denoised[1]}) image->ResetFence();
   }
-  state.counters["call_copies"] = spent.ThreadSeconds() / state.iterations() / copy;
-  state.counters["all_copies"] = spent.ProcessSeconds() / state.iterations() / copy;
+  state.counters["call_copies"] = calls.Seconds() / state.iterations() / copy;
+  state.counters["all_copies"] = all.Seconds() / state.iterations() / copy;
   CHECK_EQ(driver.ReleaseProcessingContext(context), OkStatus());
 }
 BENCHMARK(MergeFullHd)->Unit(benchmark::kMillisecond)->Iterations(300)->UseRealTime()->MeasureProcessCPUTime();
