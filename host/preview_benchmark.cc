@@ -194,7 +194,8 @@ void PhotosBesidePreview(benchmark::State& state) {
 }
 BENCHMARK(PhotosBesidePreview)->ArgName("photos")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// The calls that the framework waits for, as shares of the time that the platform grants each.
+// The calls that the framework waits for, as shares of the time that the platform grants each. A flush of the preview
+// takes longer than that: it drops the oldest request, but the frames of the others are still taken.
 void PlatformCalls(benchmark::State& state) {
   constexpr double kDefaultSettingsBudget = 1e-3;
   constexpr double kConfigurationBudget = 0.5;
@@ -215,7 +216,9 @@ void PlatformCalls(benchmark::State& state) {
   std::vector<double> flushes;
   for (auto _ : state) {
     configurations.push_back(rezaz::SecondsPerCall(1, [&] { CHECK_EQ(session.Configure(streams), android::OK); }));
-    for (int i = 0; i < 20; ++i) CHECK_EQ(session.Submit(), android::OK);
+    for (int i = 0; i < 20; ++i) {
+      CHECK_EQ(session.Submit([](hal::CaptureRequest& request) { request.output_buffers.resize(1); }), android::OK);
+    }
     flushes.push_back(rezaz::SecondsPerCall(1, [&] { session.Flush(); }));
   }
   state.counters["configuration"] = Median(configurations) / kConfigurationBudget;
