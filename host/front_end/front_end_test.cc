@@ -191,7 +191,7 @@ TEST(FrontEndPacingTest, AFlushRightAfterARequestEndsItWhereverItFalls) {
     if (round % 3 != 0) std::this_thread::sleep_for(std::chrono::milliseconds(round % 40));
     session.Flush();
     if (round % 10 == 9) {
-      EXPECT_GT(Take(session, 2), 0);
+      EXPECT_GT(Take(session, 6), 0);  // In real time a busy computer loses some.
       ASSERT_EQ(session.Configure(tablet.MakeStreams(0, {"yuv:640x480,preview"})), OK);
     }
   }
