@@ -52,7 +52,12 @@ FrameRecord* FrameHistory::LookupOrInsertFrame(int64_t frame_number) {
 
 void FrameHistory::InsertFramesUpTo(int64_t frame_number) {
   const PerfTrace trace(5, [&] { return StrCat("CPA: Insert frame ", frame_number, " for camera ", camera_); });
-  while (last_frame_number_ < frame_number) ring_in_use().Push().frame_number = ++last_frame_number_;
+  RingBuffer<FrameRecord>& ring = ring_in_use();
+  while (last_frame_number_ < frame_number) {
+    FrameRecord& record = ring.Push();
+    record.frame_number = ++last_frame_number_;
+    record.ReserveLike(ring.At(0));
+  }
 }
 
 void FrameHistory::RetainFramesAround(int64_t frame_number) {

@@ -8,6 +8,14 @@ void FrameLists::Clear() {
         isp_errors, isp_events, actuator_samples, gyro_samples, ois_samples);
 }
 
+void FrameLists::ReserveLike(const FrameLists& other) {
+  node_calls.reserve(other.node_calls.size());
+  node_events.reserve(other.node_events.size());
+  port_drops.reserve(other.port_drops.size());
+  port_outputs.reserve(other.port_outputs.size());
+  input_port_latencies.reserve(other.input_port_latencies.size());
+}
+
 void FrameRecord::Reset() {
   static_cast<FrameTimeline&>(*this) = {};
   Clear();

@@ -24,6 +24,7 @@ class FrameList {
     if (entries_.size() < kMaxEntries) entries_.push_back(std::move(entry));
   }
   void clear() { entries_.clear(); }
+  void reserve(size_t size) { entries_.reserve(size); }
 
   size_t size() const { return entries_.size(); }
   auto begin() const { return entries_.begin(); }
@@ -96,6 +97,8 @@ struct FrameLists {
   };
 
   void Clear();
+  // Room for as much as the other has.
+  void ReserveLike(const FrameLists& other);
 
   FrameList<NodeTimingEntry> node_calls;
   FrameList<NodeEvent> node_events;

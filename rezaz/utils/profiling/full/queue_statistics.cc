@@ -14,14 +14,18 @@ void QueueStatistics::RecordPush(std::string_view queue_name, QueuePushKind kind
   ++queue.total_pushes;
   if (EnumToValue(kind) < queue.pushes_by_kind.size()) ++queue.pushes_by_kind[EnumToValue(kind)];
   Sample& sample = queue.samples.Push();
-  sample.texts.reserve(push.node_name.size() + push.group_name.size() + push.label.size());
-  sample.texts.append(push.node_name).append(push.group_name).append(push.label);
-  sample.node_name_size = push.node_name.size();
-  sample.group_name_size = push.group_name.size();
+  sample.node_name = Keep(push.node_name);
+  sample.group_name = Keep(push.group_name);
+  sample.label = Keep(push.label);
   sample.deferred_size = push.deferred_size;
   sample.thread_queue_size = push.thread_queue_size;
   sample.active_threads = push.active_threads;
   sample.waiting_threads = push.waiting_threads;
+}
+
+const std::string* QueueStatistics::Keep(std::string_view text) {
+  const auto found = texts_.find(text);
+  return &*(found != texts_.end() ? found : texts_.emplace(text).first);
 }
 
 void QueueStatistics::AddToReport(CameraPerformanceDataFile& report) {
@@ -33,9 +37,9 @@ void QueueStatistics::AddToReport(CameraPerformanceDataFile& report) {
     out.set_total_pushes(queue.total_pushes);
     for (const Sample& sample : queue.samples) {
       PerPushQueuePerformanceData& push = *out.add_pushes();
-      push.set_node_name(sample.texts.substr(0, sample.node_name_size));
-      push.set_input_group(sample.texts.substr(sample.node_name_size, sample.group_name_size));
-      push.set_label(sample.texts.substr(sample.node_name_size + sample.group_name_size));
+      push.set_node_name(*sample.node_name);
+      push.set_input_group(*sample.group_name);
+      push.set_label(*sample.label);
       push.set_deferred_size_before(sample.deferred_size);
       push.set_thread_queue_size_after(sample.thread_queue_size);
       push.set_active_threads(sample.active_threads);

@@ -7,8 +7,10 @@
 #include <string>
 #include <string_view>
 
+#include "absl/container/node_hash_set.h"
 #include "rezaz/api/memory/ring_buffer.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
+#include "rezaz/api/util/containers.h"
 #include "rezaz/utils/profiling/traced_mutex.h"
 
 namespace rezaz {
@@ -25,11 +27,9 @@ class QueueStatistics {
 
  private:
   struct Sample {
-    void Reset() { texts.clear(); }  // lets the ring reuse the storage
-
-    std::string texts;  // node name, group name and label in a row
-    uint32_t node_name_size;
-    uint32_t group_name_size;
+    const std::string* node_name;
+    const std::string* group_name;
+    const std::string* label;
     uint32_t deferred_size;
     uint32_t thread_queue_size;
     uint32_t active_threads;
@@ -43,8 +43,12 @@ class QueueStatistics {
     RingBuffer<Sample> samples;
   };
 
+  const std::string* Keep(std::string_view text) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+
   const int32_t sample_capacity_;
   TracedMutex mutex_{"CPA: QueueStatsMutex"};
+  // A graph has few names, and each comes with every push. They stay where they are.
+  absl::node_hash_set<std::string, StringHash, std::equal_to<>> texts_ ABSL_GUARDED_BY(mutex_);
   std::map<std::string, Queue, std::less<>> queues_ ABSL_GUARDED_BY(mutex_);
 };
 

@@ -8,7 +8,7 @@
 namespace rezaz {
 namespace {
 
-constexpr int64_t kShortestSleepNs = 5'000;
+constexpr int64_t kShortestMeasuredNs = 20'000;
 constexpr int64_t kLongestEstimateNs = 200'000;  // then the kernel is asked in any case
 
 int64_t ToNanoseconds(const timeval& time) { return time.tv_sec * int64_t{1'000'000'000} + time.tv_usec * 1000; }
@@ -28,7 +28,7 @@ ThreadUsage GetThreadUsage(int64_t now) {
     int64_t kernel_system_time = 0;
   } last;
   const int64_t elapsed = now - std::exchange(last.call_time, now);
-  if (elapsed < kShortestSleepNs && now - last.kernel_call_time < kLongestEstimateNs) {
+  if (elapsed < kShortestMeasuredNs && now - last.kernel_call_time < kLongestEstimateNs) {
     last.usage.user_time += elapsed;
   } else if (rusage counted; getrusage(RUSAGE_THREAD, &counted) == 0) {
     // The kernel's times stand still between its ticks. What was estimated meanwhile must not count again after one.

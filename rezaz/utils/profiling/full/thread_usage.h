@@ -14,7 +14,8 @@ struct ThreadUsage {
 ThreadUsage operator-(const ThreadUsage& a, const ThreadUsage& b);
 
 // Of the calling thread; `now` is the boot clock. Asking the kernel costs more than a short node does, so it is not
-// asked when the previous call was too recent for the thread to have slept: the time since then counts as user time.
+// asked when the previous call was too recent for the thread to have slept long: the time since then counts as user
+// time, and a switch with the next reading.
 ThreadUsage GetThreadUsage(int64_t now);
 
 }  // namespace rezaz
