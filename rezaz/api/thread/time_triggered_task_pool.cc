@@ -1,15 +1,48 @@
 #include "rezaz/api/thread/time_triggered_task_pool.h"
 
+#include <sys/timerfd.h>
+#include <unistd.h>
+
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <optional>
 #include <utility>
 
+#include "rezaz/api/log/log.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 
 namespace rezaz {
+namespace {
+
+// What the pool's thread waits for. Other threads set it without waking that one, and it also rings when its time has
+// passed while the device slept.
+class Alarm {
+ public:
+  Alarm() : fd_(timerfd_create(CLOCK_BOOTTIME, TFD_CLOEXEC)) { CHECK_GE(fd_, 0) << "timerfd_create"; }
+  ~Alarm() { close(fd_); }
+  Alarm(const Alarm&) = delete;
+  Alarm& operator=(const Alarm&) = delete;
+
+  // Replaces the time set before. A past one rings at once.
+  void Set(int64_t boot_time_ns) {
+    constexpr int64_t kNanosPerSecond = 1'000'000'000;
+    const int64_t time_ns = std::max<int64_t>(boot_time_ns, 1);  // 0 would turn it off
+    const itimerspec time = {.it_value = {time_ns / kNanosPerSecond, time_ns % kNanosPerSecond}};
+    CHECK_EQ(timerfd_settime(fd_, TFD_TIMER_ABSTIME, &time, nullptr), 0);
+  }
+
+  // May also return without a ring.
+  void Wait() {
+    uint64_t rings;
+    [[maybe_unused]] const ssize_t size = read(fd_, &rings, sizeof(rings));
+  }
+
+ private:
+  const int fd_;
+};
+
+}  // namespace
 
 struct TimeTriggeredTaskPool::Task::Job {
   // Null once cleared. A run holds it too, so that a callback may clear or release its own task.
@@ -35,24 +68,27 @@ struct TimeTriggeredTaskPool::Timeline {
 
   // A copy of the job that is now `running`; none once stopped.
   std::optional<Task::Job> WaitForDueJob() {
-    // Waits use the steady clock, which stands still while the device sleeps; this bounds the delay.
-    constexpr int64_t kLongestWaitNs = 1'000'000'000;
     MutexLock lock(mutex);
     thread_id = std::this_thread::get_id();
     while (!stopped) {
-      const int64_t now_ns = GetCurrentBootTimeNanos();
-      if (triggers.empty()) {
-        changed.Wait(mutex);
-      } else if (const int64_t due_ns = triggers.begin()->first; due_ns > now_ns) {
-        const std::chrono::nanoseconds wait(std::min(due_ns - now_ns, kLongestWaitNs));
-        changed.WaitUntil(mutex, std::chrono::steady_clock::now() + wait);
-      } else {
+      if (!triggers.empty() && triggers.begin()->first <= GetCurrentBootTimeNanos()) {
         running = std::move(triggers.extract(triggers.begin()).mapped());
         --running->pending_triggers;
         return *running;
       }
+      SetAlarm();
+      lock.unlock();
+      alarm.Wait();
+      lock.lock();
+      alarm_time.reset();
     }
     return std::nullopt;
+  }
+
+  void SetAlarm() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) {
+    if (triggers.empty() || alarm_time == triggers.begin()->first) return;
+    alarm_time = triggers.begin()->first;
+    alarm.Set(*alarm_time);
   }
 
   // Returns the callback, to be destroyed without the lock.
@@ -64,7 +100,8 @@ struct TimeTriggeredTaskPool::Timeline {
   }
 
   Mutex mutex;  // guards all jobs, too
-  CondVar changed;
+  Alarm alarm;
+  std::optional<int64_t> alarm_time ABSL_GUARDED_BY(mutex);  // none: not set, or it may have rung
   CondVar run_ended;
   std::multimap<int64_t, std::shared_ptr<Task::Job>> triggers ABSL_GUARDED_BY(mutex);  // by boot time
   std::shared_ptr<Task::Job> running ABSL_GUARDED_BY(mutex);
@@ -86,7 +123,7 @@ void TimeTriggeredTaskPool::Task::TriggerAt(int64_t boot_time_ns) {
   if (timeline_->stopped || job_->callback == nullptr) return;
   timeline_->triggers.emplace(boot_time_ns, job_);
   ++job_->pending_triggers;
-  timeline_->changed.Signal();
+  timeline_->SetAlarm();
 }
 
 int TimeTriggeredTaskPool::Task::GetNumberOfPendingTriggers() const {
@@ -108,8 +145,8 @@ TimeTriggeredTaskPool::~TimeTriggeredTaskPool() {
   {
     MutexLock lock(timeline_->mutex);
     timeline_->stopped = true;
+    timeline_->alarm.Set(0);
   }
-  timeline_->changed.Signal();
   // A callback may release the last reference to the pool's owner.
   if (thread_.get_id() == std::this_thread::get_id()) {
     thread_.detach();
