@@ -26,19 +26,20 @@ void LogUnsignaledBuffers(const Allocation& allocation, std::string_view allocat
   }
 }
 
-void RenewFences(const Allocation& allocation, const FenceFactory& fence_factory) {
+void ResetFences(const Allocation& allocation) {
   for (const auto& buffer : allocation.buffers()) {
-    if (buffer->IsFenceResettable()) {
-      buffer->ResetFence();
-    } else if (buffer->GetFence() != nullptr) {
-      buffer->SetDoneFence(fence_factory());
-    }
+    if (buffer->IsFenceResettable()) buffer->ResetFence();
   }
 }
 
-void ApplyRequestedFences(const Allocation& allocation, const AllocationSpec& request) {
-  if (!request.fence_factory()) return;
-  for (const auto& buffer : allocation.buffers()) buffer->SetDoneFence(request.fence_factory()());
+void RenewFences(const Allocation& allocation, const AllocationSpec& request, const FenceFactory& default_factory) {
+  for (const auto& buffer : allocation.buffers()) {
+    if (request.fence_factory()) {
+      buffer->SetDoneFence(request.fence_factory()());
+    } else if (buffer->GetFence() != nullptr && !buffer->IsFenceResettable()) {
+      buffer->SetDoneFence(default_factory());
+    }
+  }
 }
 
 void AbortBuffers(const Allocation& allocation, std::string_view reason) {

@@ -26,12 +26,12 @@ Allocation WrapInProxies(const Allocation& allocation, std::shared_ptr<const All
 // Logs an error for each buffer whose done fence is still pending.
 void LogUnsignaledBuffers(const Allocation& allocation, std::string_view allocator_name);
 
-// Makes the done fences pending for another use; those that cannot be reset are replaced.
-void RenewFences(const Allocation& allocation, const FenceFactory& fence_factory);
+// For an allocation that comes back: makes those done fences pending that can be reset.
+void ResetFences(const Allocation& allocation);
 
-// Gives a reused allocation the kind of fence that a request names, if it names one: specs that differ only in that are
-// equal, and share allocations.
-void ApplyRequestedFences(const Allocation& allocation, const AllocationSpec& request);
+// For an allocation that goes out again: gives it the kind of fence that the request names, since specs that differ
+// only in that are equal and share allocations. Without one, only fences that cannot be reset are replaced.
+void RenewFences(const Allocation& allocation, const AllocationSpec& request, const FenceFactory& default_factory);
 
 // For an allocation that leaves a cache. Fence listeners run here, so the caller holds no lock.
 void AbortBuffers(const Allocation& allocation, std::string_view reason);

@@ -82,7 +82,7 @@ StatusOr<Allocation> PoolAllocator::Allocate(const AllocationSpec& spec, const A
     free_allocations_.pop_back();
     forward_cleanups = !pool_spec_.clear_proxy_option;
   }
-  ApplyRequestedFences(record->allocation, spec);
+  RenewFences(record->allocation, spec, done_fence_factory());
   Track(Event::kHandedOut, kClassName, spec, record->allocation.buffers(), metadata);
   return WrapInProxies(record->allocation, record, forward_cleanups);
 }
@@ -91,7 +91,7 @@ void PoolAllocator::Return(ReturnRecord& record) {
   for (const auto& buffer : record.allocation.buffers()) {
     if (!buffer->IsSignaled()) LOG(ERROR) << "Buffer returning to pool: " << name_ << " with unsignaled fence";
   }
-  RenewFences(record.allocation, FenceFactoryFor(record.spec));
+  ResetFences(record.allocation);
   {
     MutexLock lock(mutex_);
     const bool is_current = record.generation == generation_;

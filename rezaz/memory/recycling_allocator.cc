@@ -117,7 +117,7 @@ StatusOr<Allocation> RecyclingAllocator::Allocate(const AllocationSpec& spec, co
   ASSIGN_OR_RETURN(const AllocationSpec key, MakeKey(spec));
   std::optional<Allocation> allocation = TakeFromCache(key, metadata);
   if (allocation.has_value()) {
-    ApplyRequestedFences(*allocation, spec);
+    RenewFences(*allocation, spec, done_fence_factory());
   } else {
     ASSIGN_OR_RETURN(allocation, parent_->Allocate(key, metadata, location));
     Track(Event::kAllocated, kClassName, key, allocation->buffers(), metadata);
@@ -171,7 +171,7 @@ void RecyclingAllocator::Return(ReturnRecord& record) {
     LOG(ERROR) << "Buffer (FD: " << buffer->GetFd() << ") returning to recycler: " << name_
                << " with unsignaled fence. From allocation with spec: " << record.spec;
   }
-  RenewFences(record.allocation, FenceFactoryFor(record.spec));
+  ResetFences(record.allocation);
   registry_.Remove(record.spec, record.location);
 
   const uint64_t bytes = record.allocation.GetSizeInBytes();

@@ -226,6 +226,10 @@ StatusOr<ImageFormat> ImageFormat::Make(Size size, HalImageFormat format, std::o
     return InvalidArgumentError(StrCat("A format of ", planes.size(), " planes cannot have ", num_buffers, " buffers"));
   }
   Layout layout{size, format, chroma_order, {}, {}, std::vector<uint64_t>(num_buffers)};
+  size_t num_components = 0;
+  for (const Plane& plane : planes) num_components += plane.components.size();
+  layout.components.reserve(num_components);
+  layout.plane_sizes.reserve(planes.size());
   for (int i = 0; i < std::ssize(planes); ++i) {
     const int buffer_index = num_buffers == 1 ? 0 : i;
     uint64_t& buffer_size = layout.buffer_sizes[buffer_index];

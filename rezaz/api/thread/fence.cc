@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/thread/two_stage_software_fence.h"
 
@@ -87,7 +88,7 @@ class MergedFence : public Fence {
       listener(error == results.end() ? OkStatus() : *error);
     }
 
-    std::vector<Status> results;
+    absl::InlinedVector<Status, 4> results;
     std::atomic<size_t> missing;
     FenceListener listener;
   };
