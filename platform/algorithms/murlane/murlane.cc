@@ -44,29 +44,53 @@ constexpr char kFaultProperty[] = "vendor.camera.sim.library_fault_frame";
 // Frames that were begun but never processed, because their user met an error, give way to newer ones.
 constexpr size_t kMaxOpenFrames = 8;
 
+// By frame, with the memory of one that has ended for the next.
+template <typename T>
+class FrameMap {
+ public:
+  const T* Find(int64_t frame) const {
+    const auto found = frames_.find(frame);
+    return found != frames_.end() ? &found->second : nullptr;
+  }
+
+  // Forgets the oldest for a new one, when there are as many as the limit.
+  T& FindOrMake(int64_t frame, size_t limit) {
+    const auto found = frames_.find(frame);
+    if (found != frames_.end()) return found->second;
+    if (frames_.size() >= limit) End(frames_.begin()->first);
+    if (ended_.empty()) return frames_[frame];
+    ended_.key() = frame;
+    return frames_.insert(std::move(ended_)).position->second;
+  }
+
+  void End(int64_t frame) {
+    auto ended = frames_.extract(frame);
+    if (ended.empty()) return;
+    ended.mapped().Clear();
+    ended_ = std::move(ended);
+  }
+
+ private:
+  std::map<int64_t, T> frames_;
+  std::map<int64_t, T>::node_type ended_;
+};
+
 struct Node {
   explicit Node(const NodeKind& node_kind) : kind(node_kind), algorithm(kind.make(properties)) {}
 
   FrameInputs& InputsOf(int64_t frame) {
-    FrameInputs& inputs = Find(frames, frame, kMaxOpenFrames);
+    FrameInputs& inputs = frames.FindOrMake(frame, kMaxOpenFrames);
     inputs.frame = frame;
     return inputs;
   }
-  TaggedValues& AnswersOf(int64_t frame) { return Find(answers, frame, kind.kept_answers); }
-
-  // Forgets the oldest for a new one.
-  template <typename T>
-  static T& Find(std::map<int64_t, T>& map, int64_t frame, size_t limit) {
-    if (!map.contains(frame) && map.size() >= limit) map.erase(map.begin());
-    return map[frame];
-  }
+  TaggedValues& AnswersOf(int64_t frame) { return answers.FindOrMake(frame, kind.kept_answers); }
 
   const NodeKind& kind;
   const int64_t fault_frame = property_get_int64(kFaultProperty, -1);
   Properties properties;
   std::unique_ptr<murlane::NodeAlgorithm> algorithm;
-  std::map<int64_t, FrameInputs> frames;
-  std::map<int64_t, TaggedValues> answers;
+  FrameMap<FrameInputs> frames;
+  FrameMap<TaggedValues> answers;
 };
 
 struct StaticProperties {
@@ -205,8 +229,8 @@ bool ReceiveDataFromMurNode(void* handle, CameraMetadataTagId tag, MetadataType 
     std::copy_n(bytes.begin(), size, static_cast<uint8_t*>(data));
     return true;
   };
-  const auto found = node.answers.find(frame);
-  return (found != node.answers.end() && copy(found->second)) || copy(node.algorithm->GetGeneralAnswers());
+  const TaggedValues* const answers = node.answers.Find(frame);
+  return (answers != nullptr && copy(*answers)) || copy(node.algorithm->GetGeneralAnswers());
 }
 
 // Every algorithm here goes by the images that it gets.
@@ -234,7 +258,7 @@ void MurNodeHALCallProcessFrame(void* handle, int64_t frame) {
   if (handle == nullptr) return;
   Node& node = *static_cast<Node*>(handle);
   node.algorithm->Process(node.InputsOf(frame), node.AnswersOf(frame));
-  node.frames.erase(frame);
+  node.frames.End(frame);
 }
 
 void MurNodeHALCallProcessData(void* handle, CameraMetadataTagId, int64_t frame) {

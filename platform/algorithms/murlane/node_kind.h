@@ -6,6 +6,7 @@
 //   const NodeKind kSegmentation = {.accepts = Accepts, .make = MakeAlgorithm<Segmenter>};
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <cstdint>
 #include <cstring>
@@ -48,15 +49,37 @@ class TaggedValues {
   }
 
   std::span<const uint8_t> GetBytes(CameraMetadataTagId tag) const {
-    const auto found = bytes_.find(tag);
-    return found != bytes_.end() ? std::span<const uint8_t>(found->second) : std::span<const uint8_t>();
+    const auto item = std::ranges::find(items_, tag, &Item::tag);
+    if (item == items_.end()) return {};
+    return {reinterpret_cast<const uint8_t*>(words_.data() + item->start), item->size};
   }
+  // Ends what Get has returned.
   void SetBytes(CameraMetadataTagId tag, std::span<const uint8_t> bytes) {
-    bytes_[tag].assign(bytes.begin(), bytes.end());
+    auto item = std::ranges::find(items_, tag, &Item::tag);
+    if (item == items_.end()) item = items_.insert(item, Item{.tag = tag});
+    if (bytes.size() > item->size) {
+      item->start = words_.size();
+      words_.resize(words_.size() + (bytes.size() + sizeof(uint64_t) - 1) / sizeof(uint64_t));
+    }
+    item->size = bytes.size();
+    std::ranges::copy(bytes, reinterpret_cast<uint8_t*>(words_.data() + item->start));
+  }
+
+  // Keeps the memory.
+  void Clear() {
+    items_.clear();
+    words_.clear();
   }
 
  private:
-  std::map<CameraMetadataTagId, std::vector<uint8_t>> bytes_;
+  struct Item {
+    CameraMetadataTagId tag;
+    size_t start = 0;  // in words_
+    size_t size = 0;   // bytes
+  };
+
+  std::vector<Item> items_;
+  std::vector<uint64_t> words_;  // the values of all items, each aligned for any type
 };
 
 // What was sent and bound for one frame.
@@ -65,6 +88,11 @@ struct FrameInputs {
   const MappedFrame* GetPort(std::string_view port) const {
     const auto found = ports.find(port);
     return found != ports.end() ? &found->second : nullptr;
+  }
+
+  void Clear() {
+    data.Clear();
+    ports.clear();
   }
 
   int64_t frame = 0;

@@ -64,7 +64,8 @@ class ToneMapper : public NodeAlgorithm {
     for (size_t plane = 0; plane < 3; ++plane) {
       for (size_t y = row * height; y < (row + 1) * height; ++y) {
         const auto* const pixels = reinterpret_cast<const uint16_t*>(image.plane(plane) + y * frame.stride[plane]);
-        sum = std::accumulate(pixels + column * width, pixels + (column + 1) * width, sum);
+        sum +=
+            std::accumulate(pixels + column * width, pixels + (column + 1) * width, uint32_t{0});  // 64 bits are slow
       }
     }
     return static_cast<float>(sum) / static_cast<float>(3 * width * height) / kFullScale;

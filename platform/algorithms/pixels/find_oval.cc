@@ -1,8 +1,10 @@
 #include "platform/algorithms/pixels/find_oval.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstddef>
+#include <cstring>
 #include <vector>
 
 namespace platform {
@@ -18,12 +20,27 @@ constexpr float kMostFilled = 0.9f;
 
 // The first component less the second, summed over a cell. Without the thread sanitizer, which would slow it.
 __attribute__((no_sanitize("thread"))) int ColorOfCell(const uint8_t* chroma, int stride) {
-  int sum = 0;
+  static_assert(std::endian::native == std::endian::little);
+  constexpr uint64_t kFirstBytes = 0x00FF'00FF'00FF'00FF;  // of four pairs
+  uint64_t first = 0;
+  uint64_t second = 0;
   for (int y = 0; y < kCellSide / 2; ++y) {
-    const uint8_t* const row = chroma + ptrdiff_t{y} * stride;
-    for (int x = 0; x < kCellSide; x += 2) sum += row[x] - row[x + 1];
+    uint64_t row;
+    std::memcpy(&row, chroma + ptrdiff_t{y} * stride, sizeof(row));
+    first += row & kFirstBytes;
+    second += row >> 8 & kFirstBytes;
   }
-  return sum;
+  const auto add_up = [](uint64_t sums) { return static_cast<int>(sums * 0x0001'0001'0001'0001 >> 48); };
+  return add_up(first) - add_up(second);
+}
+
+// There are few different colours, so that they are counted faster than sorted.
+int GetMedian(const std::vector<int>& cells, int least, int most) {
+  std::vector<size_t> counts(most - least + 1);
+  for (const int cell : cells) ++counts[cell - least];
+  int median = least;
+  for (size_t below = counts[0]; below <= cells.size() / 2; below += counts[++median - least]) continue;
+  return median;
 }
 
 // Along one axis, in pixels. An ellipse is four standard deviations long.
@@ -63,20 +80,19 @@ std::optional<Oval> FindOval(const uint8_t* chroma, int stride, int width, int h
     const uint8_t* const row = chroma + ptrdiff_t{y} * (kCellSide / 2) * stride;
     for (int x = 0; x < columns; ++x) cells.push_back(ColorOfCell(row + x * kCellSide, stride));
   }
+  const auto [least, most] = std::ranges::minmax(cells);
+  if (most - least < kLeastColor) return std::nullopt;  // without the work for the median
   // Against the median, so that a cast of the whole picture does not count. The oval has one colour, and a cell belongs
   // to it that has half of that; edges elsewhere have fringes of less.
-  std::vector<int> sorted = cells;
-  const auto middle = sorted.begin() + sorted.size() / 2;
-  std::ranges::nth_element(sorted, middle);
-  const auto [least, most] = std::ranges::minmax(cells);
-  const int color = most - *middle > *middle - least ? most - *middle : least - *middle;
+  const int middle = GetMedian(cells, least, most);
+  const int color = most - middle > middle - least ? most - middle : least - middle;
   if (std::abs(color) < kLeastColor) return std::nullopt;
 
   int left = columns, top = rows, right = 0, bottom = 0;
   Spread across, down;
   for (int y = 0; y < rows; ++y) {
     for (int x = 0; x < columns; ++x) {
-      const int difference = cells[y * columns + x] - *middle;
+      const int difference = cells[y * columns + x] - middle;
       if (2 * (color > 0 ? difference : -difference) < std::abs(color)) continue;
       left = std::min(left, x);
       right = std::max(right, x + 1);

@@ -150,12 +150,15 @@ struct MurlaneRectifaceContext::Frame {
 
 // The items point into the other members.
 struct MurlaneRectifaceContext::Stage {
+  static constexpr size_t kUsualItems = 48;
+
   Stage(const Frame& frame, bool is_stabilized)
       : mesh_warp_mode(frame.mesh_warp_mode),
         distortion_correction(frame.input.distortion_correction_mode),
         video_stabilization(is_stabilized),
         video_stream_on(frame.input.video_mode),
         motion_deblur(frame.input.rear_wide_vendor_flag) {
+    items.reserve(kUsualItems);
     if (frame.state && frame.state->lead_camera_id == frame.state->current_camera_id) {
       fov_factor_x = frame.state->default_to_current.scale.x;
       fov_factor_y = frame.state->default_to_current.scale.y;
