@@ -1,6 +1,7 @@
 #include "rezaz_iq/controller/common_tuning_controller.h"
 
 #include <array>
+#include <optional>
 #include <tuple>
 #include <utility>
 
@@ -64,9 +65,15 @@ std::string Describe(const TuningUsecase& usecase) {
 }  // namespace
 
 struct CommonTuningController::BuildTuningBundleContext {
-  std::shared_ptr<const CommonTuningPoint> point;  // a copy, since the cache keeps it and nodes may move the frame's
-  TuningUsecase selected_usecase;
-  zeruzeve::CameraState camera_state = {};
+  // What blocks are interpolated for.
+  struct Target {
+    std::shared_ptr<const CommonTuningPoint> point;  // a copy, since the cache keeps it and nodes may move the frame's
+    TuningUsecase selected_usecase;
+    zeruzeve::CameraState camera_state = {};
+  };
+
+  const CommonTuningPoint& point;
+  std::optional<Target> target = {};  // none while the cache has served every block
   bool usecase_changed = false;
 };
 
@@ -129,9 +136,7 @@ StatusOr<std::shared_ptr<TuningBundle>> CommonTuningController::BuildTuningBundl
     if (index == block_indices_.end()) return InvalidArgumentError(StrCat("Unrecognized block name: ", name));
     requested[index->second] = true;
   }
-  const TuningUsecase usecase = GetTuningPointUsecase(point);
-  BuildTuningBundleContext context = {std::make_shared<CommonTuningPoint>(point), Select(usecase)};
-  FillLevelCoordinatesProto(point.GetCoordinates(), context.camera_state.mutable_level_coordinates());
+  BuildTuningBundleContext context = {point};
   const std::vector<SubBlockControl> controls = ApplyBlockControlOverrides();
 
   auto bundle = std::make_shared<TuningBundle>();
@@ -144,7 +149,9 @@ StatusOr<std::shared_ptr<TuningBundle>> CommonTuningController::BuildTuningBundl
       first_error = block.status();
     }
   }
-  if (enable_tuning_usecase_log_ && context.usecase_changed) LogUsecase(usecase, context.selected_usecase, block_names);
+  if (enable_tuning_usecase_log_ && context.usecase_changed) {
+    LogUsecase(GetTuningPointUsecase(point), context.target->selected_usecase, block_names);
+  }
   RETURN_IF_ERROR(first_error);
   return bundle;
 }
@@ -152,7 +159,7 @@ StatusOr<std::shared_ptr<TuningBundle>> CommonTuningController::BuildTuningBundl
 // Two frames that miss at once both interpolate, and the later one stays.
 StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBlocksTuning(
     BuildTuningBundleContext& context, BlockSlot& slot, SubBlockControl control) {
-  const CommonTuningPoint& point = *context.point;
+  const CommonTuningPoint& point = context.point;
   const PerfTrace trace(TraceLevel(point), [&] {
     return StrCat("CommonTuningController::FillSubBlocksTuning (", slot.source.type->full_name(), ") (frame ",
                   point.frame_number(), ")");
@@ -167,12 +174,17 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
   if (cached_point != nullptr && !IsOutdated(*cached_point, point)) return cached_block;
 
   context.usecase_changed |= cached_point == nullptr || HasUsecaseChanged(point, *cached_point);
+  if (!context.target) {
+    context.target = {std::make_shared<CommonTuningPoint>(point), Select(GetTuningPointUsecase(point))};
+    FillLevelCoordinatesProto(point.GetCoordinates(), context.target->camera_state.mutable_level_coordinates());
+  }
+  const auto& [kept_point, selected_usecase, camera_state] = *context.target;
   const TuningBlockSource::EmptyBlock fresh = slot.source.acquire();
-  RETURN_IF_ERROR(provider_->GetSubBlockTuning(context.selected_usecase, context.camera_state, fresh.message,
+  RETURN_IF_ERROR(provider_->GetSubBlockTuning(selected_usecase, camera_state, fresh.message,
                                                /*allow_closest_match=*/false, control));
   MutexLock lock(slot.mutex);
   slot.block = fresh.block;
-  slot.point = context.point;
+  slot.point = kept_point;
   return fresh.block;
 }
 
