@@ -66,7 +66,9 @@ template <typename Change>
 status_t ResultDispatcher::Update(Change change) {
   platform::MutexLock lock(mutex_);
   const status_t status = change(sequencer_);
-  if (sequencer_.HasDeliverable()) wake_.Signal();
+  const bool has_deliverable = sequencer_.HasDeliverable();
+  lock.unlock();  // so that the thread does not wake only to wait for it
+  if (has_deliverable) wake_.Signal();
   return status;
 }
 

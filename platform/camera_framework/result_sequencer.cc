@@ -176,7 +176,7 @@ void ResultSequencer::Advance() {
       backlog.first_open_part = std::min(backlog.first_open_part, frame.next_part);
     }
     for (const auto& [key, slot] : frame.buffers) {
-      if (slot.state != BufferState::kGone) backlog.buffers.insert(key);
+      if (slot.state != BufferState::kGone) backlog.buffers.push_back(key);
     }
   }
 
@@ -184,6 +184,7 @@ void ResultSequencer::Advance() {
     if (frame.metadata_lost && IsDone(frame)) lost_frames_.push_back(frame.number);
   }
   while (lost_frames_.size() > kRememberedLostFrames) lost_frames_.pop_front();
+  while (!frames_.empty() && IsDone(frames_.front())) frames_.pop_front();  // without moving the others
   std::erase_if(frames_, [this](const Frame& frame) { return IsDone(frame); });
 }
 
@@ -201,7 +202,8 @@ void ResultSequencer::ReleaseResults(Frame& frame, const Backlog& backlog) {
   CaptureResult buffers_only = {.frame_number = frame.number};
   CaptureResult& carrier = last != nullptr ? *last : buffers_only;
   for (auto& [key, slot] : frame.buffers) {
-    if (slot.state != BufferState::kHeld || backlog.buffers.contains(key)) continue;
+    const bool must_wait = std::ranges::find(backlog.buffers, key) != backlog.buffers.end();
+    if (slot.state != BufferState::kHeld || must_wait) continue;
     carrier.output_buffers.push_back(slot.buffer);
     slot.state = BufferState::kGone;
   }

@@ -17,11 +17,11 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <utility>
 #include <variant>
 #include <vector>
 
+#include "absl/container/inlined_vector.h"
 #include "platform/camera_framework/hal_types.h"
 
 namespace android::vorivu_camera_hal {
@@ -85,7 +85,7 @@ class ResultSequencer {
   // What the frames before the one at hand still owe, and so hold back.
   struct Backlog {
     uint32_t first_open_part;
-    std::set<BufferKey> buffers;
+    absl::InlinedVector<BufferKey, 4> buffers;
   };
 
   BufferKey KeyOf(int32_t stream_id) const;

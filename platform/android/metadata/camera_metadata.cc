@@ -154,6 +154,7 @@ bool HasValidType(const PackedEntry& entry) {
 // pointing past the end.
 bool HasValidEntries(const camera_metadata* metadata) {
   std::vector<std::pair<size_t, size_t>> offsets_and_sizes;
+  offsets_and_sizes.reserve(metadata->entry_count);
   for (const PackedEntry& entry : EntriesOf(metadata)) {
     if (!HasValidType(entry)) return false;
     if (DataSizeOf(entry) > 0) offsets_and_sizes.emplace_back(entry.offset_or_values, DataSizeOf(entry));
