@@ -13,7 +13,8 @@ AggregateMetadata::AggregateMetadata(std::unique_ptr<CameraMetadata> inner,
 void AggregateMetadata::Add(std::shared_ptr<const CameraMetadata> metadata, bool skip_flagged_vendor_tags,
                             MergePolicy policy) {
   CHECK(metadata != nullptr);
-  for (const auto& [tag, entry] : *metadata) {
+  for (const auto position = metadata->Begin(); !position->AtEnd(); position->Next()) {
+    const auto& [tag, entry] = position->Get();
     CHECK(tag != kInvalidMetadataTag) << "Added metadata contains invalid tag";
     if (skip_flagged_vendor_tags && IsDebugTag(tag)) continue;
     if (policy == MergePolicy::kKeepExisting && Exists(tag)) continue;

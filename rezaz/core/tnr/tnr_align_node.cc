@@ -197,9 +197,9 @@ Status TnrAlignNode::AlignBatch(NodeRun& run) {
 
 // The next batch waits for these maps in any case. Those of a block that hangs would never be done.
 void TnrAlignNode::EndHang(const ZtnrAlignControllerOutput& output) const {
-  std::vector<const FencedObject*> maps;
-  for (const auto& map : output.alignment_maps) maps.push_back(map.get());
+  std::vector<const FencedObject*> maps;  // the last to be done first, so that the thread sleeps but once
   for (const auto& map : output.noise_maps) maps.push_back(map.get());
+  for (const auto& map : output.alignment_maps) maps.push_back(map.get());
   if (!IsDeadlineExceeded(Fence::WaitWithTimeout(maps, Stretched(kBatchTimeout)))) return;
   LOG(ERROR) << *this << ": the align block has not finished its batch in " << kBatchTimeout;
   if (const Status status = context_->Flush(); !status.ok()) LOG(ERROR) << *this << ": error during Flush: " << status;
