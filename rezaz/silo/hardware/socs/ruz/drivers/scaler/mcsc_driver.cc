@@ -385,8 +385,8 @@ Status McscDriver::Process(ScalerProcessingContext* context, bool async, const S
     ++context->unfinished_batches;
     pending_.push_back({context, std::move(sequence), std::move(images)});
     batches_to_wait_for = pending_.size();
-    changed_.SignalAll();
   }
+  changed_.SignalAll();
   if (async) return OkStatus();
   const Status ended = Fence::WaitWithTimeout(outputs, Stretched(kWaitPerBatch) * batches_to_wait_for + kDrainTimeout);
   return IsDeadlineExceeded(ended) ? ended : OkStatus();
@@ -440,6 +440,7 @@ void McscDriver::FailRunningBatch(const Status& status) {
     }
   }
   FinishRunningBatch(status);
+  changed_.SignalAll();
 }
 
 void McscDriver::FinishRunningBatch(const Status& status) {
@@ -458,28 +459,32 @@ void McscDriver::FinishFrame(const ScalerFrameConfig& config, const Status& stat
     }
   }
   --config.context->unfinished_batches;
-  changed_.SignalAll();
 }
 
 Status McscDriver::OnEvent(const QmisEvent& event) {
   using enum ScalerEventHandler::Action;
   const ScalerEventHandler::Action action = event.id.Has(QMIS_EVENT_HW) ? event_handler_.HandleEvent(event) : kNone;
   const auto cookie = static_cast<int32_t>(event.counter);
-  const MutexLock lock(mutex_);
-  if (action == kNone || event.timestamp_ns < last_reset_ns_) return OkStatus();
-  if (action == kFrameStart) {
-    if (tracing_) BeginAsyncTrace(name_ + " Frame (IRQ)", cookie);
-    if (profiler_ != nullptr) profiler_->BeginInterval(kProfiledSection, cookie);
-    return OkStatus();
+  Status status;
+  {
+    const MutexLock lock(mutex_);
+    if (action == kNone || event.timestamp_ns < last_reset_ns_) return OkStatus();
+    if (action == kFrameStart) {
+      if (tracing_) BeginAsyncTrace(name_ + " Frame (IRQ)", cookie);
+      if (profiler_ != nullptr) profiler_->BeginInterval(kProfiledSection, cookie);
+      return OkStatus();
+    }
+    if (action == kFrameEnd) {
+      if (tracing_) EndAsyncTrace(name_ + " Frame (IRQ)", cookie);
+      if (profiler_ != nullptr) profiler_->EndInterval(kProfiledSection, cookie);
+      OnFrameEnd(event);
+    } else {
+      status = Reset();
+      if (running_)
+        FinishRunningBatch(AbortedErrorBuilder() << name_ << " was reset after the error event " << event.id);
+    }
   }
-  if (action == kFrameEnd) {
-    if (tracing_) EndAsyncTrace(name_ + " Frame (IRQ)", cookie);
-    if (profiler_ != nullptr) profiler_->EndInterval(kProfiledSection, cookie);
-    OnFrameEnd(event);
-    return OkStatus();
-  }
-  const Status status = Reset();
-  if (running_) FinishRunningBatch(AbortedErrorBuilder() << name_ << " was reset after the error event " << event.id);
+  changed_.SignalAll();
   return status;
 }
 
@@ -502,6 +507,7 @@ Status McscDriver::Flush(ScalerProcessingContext* context) {
     if (is_own(config)) FinishFrame(config, cancelled);
   }
   const size_t flushed = std::erase_if(pending_, is_own);
+  changed_.SignalAll();
 
   if (running_ ? is_own(*running_) : needs_reset_) {
     const Status reset = SwReset();
