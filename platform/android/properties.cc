@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <limits>
 #include <map>
 #include <sstream>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "platform/android/log.h"
@@ -51,7 +51,7 @@ class PropertyStore {
     return store;
   }
 
-  std::string Get(const std::string& key) const {
+  std::string Get(std::string_view key) const {
     platform::ReaderLock lock(values_mutex_);
     const auto it = values_.find(key);
     return it == values_.end() ? std::string() : it->second;
@@ -109,7 +109,7 @@ class PropertyStore {
   Assignments persisted_ ABSL_GUARDED_BY(write_mutex_);
 
   mutable platform::SharedMutex values_mutex_;
-  std::unordered_map<std::string, std::string> values_ ABSL_GUARDED_BY(values_mutex_) = {
+  std::map<std::string, std::string, std::less<>> values_ ABSL_GUARDED_BY(values_mutex_) = {
       {"ro.build.type", "userdebug"},
       {"ro.hardware", "vistelpro"},
       {"ro.product.product.manufacturer", "Vorivu"},

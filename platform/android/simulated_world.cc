@@ -1,5 +1,7 @@
 #include "platform/android/simulated_world.h"
 
+#include <fmt/format.h>
+
 #include <cmath>
 #include <numbers>
 
@@ -25,7 +27,10 @@ double ShakeAmplitude() { return NonNegativeSimProperty("shake", 0) / 1000.0; }
 }  // namespace
 
 float SimProperty(std::string_view name, float otherwise) {
-  const std::string text = android::base::GetProperty(std::string("vendor.camera.sim.").append(name), "");
+  // The camera asks for its time-outs' scale many times a frame, so nothing here allocates.
+  char key[PROPERTY_VALUE_MAX], text[PROPERTY_VALUE_MAX];
+  *fmt::format_to_n(key, sizeof(key) - 1, "vendor.camera.sim.{}", name).out = '\0';
+  property_get(key, text, "");
   float value = 0;
   return absl::SimpleAtof(text, &value) && std::isfinite(value) ? value : otherwise;
 }
