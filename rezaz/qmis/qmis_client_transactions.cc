@@ -267,6 +267,7 @@ StatusOr<TransactionResponse> QmisClient::ParseTransactionResponse(const QmisEve
   TransactionResponse response{head.transaction_id, head.error_code, head.completion};
   if (response.error_code != 0)
     LOG(VERBOSE) << "Transaction " << response.transaction_id << " failed with error code " << response.error_code;
+  response.results.reserve(std::min<uint64_t>(head.num_results, rest.size() / sizeof(qmis_read_result)));
   for (uint64_t i = 0; i < head.num_results; ++i) {
     qmis_read_result read{};
     if (!TakeRecord(rest, read) || read.size > rest.size())

@@ -53,9 +53,13 @@ Status CheckBatch(const CsiDmaBatch& batch, const CsiWdmaRoute& route) {
 
 CsiWdmaRegisters::CsiWdmaRegisters(QmisClient* client, CsisWdmaId id) : client_(client), id_(id) {}
 
-IoEntryBuilder& CsiWdmaRegisters::Select(IoEntryBuilder& io, int32_t channel) const {
+int64_t CsiWdmaRegisters::GetBaseOffset(int32_t channel) const {
   const int32_t instance = static_cast<int32_t>(id_) - static_cast<int32_t>(CsisWdmaId::kCsis0);
-  return io.SetBaseOffset(kDmaInstanceStride * instance + kDmaChannelStride * channel);
+  return kDmaInstanceStride * instance + kDmaChannelStride * channel;
+}
+
+IoEntryBuilder& CsiWdmaRegisters::Select(IoEntryBuilder& io, int32_t channel) const {
+  return io.SetBaseOffset(GetBaseOffset(channel));
 }
 
 Status CsiWdmaRegisters::InitializeDma(const CsiWdmaRoute& route, const CsiRouting& routing) const {
@@ -135,9 +139,10 @@ void CsiWdmaRegisters::AppendBwLimiter(IoEntryBuilder& io, int64_t bandwidth, ui
 }
 
 StatusOr<uint32_t> CsiWdmaRegisters::ReadActiveControl(int32_t channel) const {
-  IoEntryBuilder io(client_);
-  ASSIGN_OR_RETURN(const auto values, Select(io, channel).Read(kDmaBlock, kDmaActiveCtrl).Submit());
-  return values[0].Value();
+  RegisterDescriptor control = kDmaActiveCtrl;
+  control.offset += GetBaseOffset(channel);
+  ASSIGN_OR_RETURN(const uint64_t value, client_->RegisterRead(kDmaBlock, control));
+  return static_cast<uint32_t>(value);
 }
 
 StatusOr<std::string> CsiWdmaRegisters::DescribeChannel(int32_t channel) const {

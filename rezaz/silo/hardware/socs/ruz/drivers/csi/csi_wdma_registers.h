@@ -27,6 +27,7 @@ class CsiWdmaRegisters {
   StatusOr<std::string> DescribeChannel(int32_t channel) const;
 
  private:
+  int64_t GetBaseOffset(int32_t channel) const;
   IoEntryBuilder& Select(IoEntryBuilder& io, int32_t channel = 0) const;
   Status AppendCompression(IoEntryBuilder& io, const CsiDmaBatch& batch, uint32_t first_slot,
                            ChipRevision chip_revision) const;
