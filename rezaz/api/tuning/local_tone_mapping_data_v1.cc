@@ -10,6 +10,7 @@
 #include "platform/android/utils.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/util/half.h"
 
 namespace rezaz {
 namespace {
@@ -92,8 +93,8 @@ MeanBins AverageCells(const Grid& grid) {
   const auto* entries = static_cast<const half*>(grid.GetData());
   MeanBins mean = {std::vector<float>(bins), std::vector<float>(bins)};
   ForEachBin(grid.GetDesc(), [&](int32_t bin, int32_t slope, int32_t bias) {
-    mean.slopes[bin] += static_cast<float>(entries[slope]);
-    mean.biases[bin] += static_cast<float>(entries[bias]);
+    mean.slopes[bin] += ToFloat(entries[slope]);
+    mean.biases[bin] += ToFloat(entries[bias]);
   });
   for (float& slope : mean.slopes) slope /= columns * rows;
   for (float& bias : mean.biases) bias /= columns * rows;

@@ -8,6 +8,7 @@
 #include "platform/android/utils.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/half.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
 #include "rezaz_iq/z3_shared/ruz/protos/ltm_delta_y_param.pb.h"
@@ -65,7 +66,7 @@ void ForEachMapping(const Grid& grid, auto visit) {
     for (int x = 0; x < sizes[0]; ++x) {
       for (int bin = 0; bin < sizes[2]; ++bin) {
         const android::half* slope = entries + x * strides[0] + y * strides[1] + bin * strides[2];
-        visit(y * kMaxColumns + x, bin, static_cast<float>(slope[0]), static_cast<float>(slope[strides[3]]));
+        visit(y * kMaxColumns + x, bin, ToFloat(slope[0]), ToFloat(slope[strides[3]]));
       }
     }
   }
