@@ -22,8 +22,6 @@ void CheckShape(const Table& table, Eigen::Index rows, Eigen::Index cols) {
   CHECK_EQ(table.rows(), rows);
 }
 
-float Sum(const Field& field) { return field.x.sum() + field.y.sum(); }
-
 }  // namespace
 
 LscGainTables DavadImpl::ComputeCorrectedTables(const LscGainTables& base_tables, const LscRatioStats& stats,
@@ -49,15 +47,20 @@ DavadImpl::Gradients DavadImpl::MeasureGradients(const LscGainTables& base_table
   }
   // Whole up to twice the threshold, and nothing from three times it on.
   const float threshold = std::max(params.gradient_threshold, std::numeric_limits<float>::epsilon());
-  const auto& [u, v] = gradients.differences;
-  const Field flatness = {3 - (u.x.abs() + v.x.abs()) / threshold, 3 - (u.y.abs() + v.y.abs()) / threshold};
-  gradients.weights = Clamp(NeighbourMinimum(stats.confidence) * flatness, smallest_weight, 1);
+  const Field confidence = NeighbourMinimum(stats.confidence);
+  const auto weigh = [&](Table Field::* part) -> Table {
+    const auto& [u, v] = gradients.differences;
+    return (confidence.*part * (3 - ((u.*part).abs() + (v.*part).abs()) / threshold)).max(smallest_weight).min(1);
+  };
+  gradients.weights = {weigh(&Field::x), weigh(&Field::y)};
   return gradients;
 }
 
 float DavadImpl::Project(const TintProfile& profile, const Field& weighted_differences, const Field& weights) {
-  const Field weighted_profile = profile.cell_differences * weights;
-  return Sum(weighted_profile * weighted_differences) / (Sum(weighted_profile * profile.cell_differences) + 1e-7f);
+  const auto& [px, py] = profile.cell_differences;
+  const auto& [dx, dy] = weighted_differences;
+  const auto& [wx, wy] = weights;
+  return ((px * wx * dx).sum() + (py * wy * dy).sum()) / ((px * wx * px).sum() + (py * wy * py).sum() + 1e-7f);
 }
 
 float DavadImpl::UpdateGainFor(const PerRatio<float>& from, const PerRatio<float>& to, const DavadParams& params) {

@@ -23,11 +23,16 @@ LscGainTables DavadImplKytpro::Compute(const LscGainTables& base_tables, const L
   for (int i : {0, 1}) {
     const float projection = filter_.projections()[i];
     const Field& direction = tint_directions_[i];
-    const Field left_over = differences[i] - projection * profiles_[i].cell_differences;
-    const Field cells = AverageDifferencesToCells(Field{Smooth(left_over.x), Smooth(left_over.y)} * weights);
+    const auto left_over = [&](Table Field::* part) -> Table {
+      return Smooth(differences[i].*part - projection * profiles_[i].cell_differences.*part) * weights.*part;
+    };
+    const Field cells = AverageDifferencesToCells({left_over(&Field::x), left_over(&Field::y)});
     const Table along = cells.x * direction.x + cells.y * direction.y;
-    const Field limited = Clamp(Field{along, along} * direction, -params.limiter_threshold, params.limiter_threshold);
-    const Table residual = IntegrateFromNineStarts(CellFieldToNodeDifferences(limited));
+    const auto limited = [&](const Table& component) -> Table {
+      return (along * component).max(-params.limiter_threshold).min(params.limiter_threshold);
+    };
+    const Table residual =
+        IntegrateFromNineStarts(CellFieldToNodeDifferences({limited(direction.x), limited(direction.y)}));
     tint[i] = (params.filter_residuals ? Smooth(residual) : residual) + projection * profiles_[i].nodes;
   }
   return filter_.Filter(RemoveTint(base_tables, tint, Normalization::kByMean, params));

@@ -5,26 +5,28 @@
 namespace rezaz::davad {
 namespace {
 
-// Each operation is written for the horizontal direction.
-template <typename Operation>
-Table Vertically(Operation horizontally, const Table& table) {
-  return horizontally(table.transpose()).transpose();
-}
-
+// Each operation is written for the horizontal direction, and gets a transposed view for the vertical one.
 template <typename Operation>
 Field EachWay(Operation horizontally, const Table& x, const Table& y) {
-  return {horizontally(x), Vertically(horizontally, y)};
+  Field out;
+  horizontally(x, out.x);
+  horizontally(y.transpose(), out.y.transpose());
+  return out;
 }
 
 template <typename Operation>
 Table BothWays(Operation horizontally, const Table& table) {
-  return Vertically(horizontally, horizontally(table));
+  Table across;
+  horizontally(table, across);
+  Table out;
+  horizontally(across.transpose(), out.transpose());
+  return out;
 }
 
-auto AllButLastColumn(const Table& table) { return table.leftCols(table.cols() - 1); }
-auto AllButFirstColumn(const Table& table) { return table.rightCols(table.cols() - 1); }
+auto AllButLastColumn(const auto& table) { return table.leftCols(table.cols() - 1); }
+auto AllButFirstColumn(const auto& table) { return table.rightCols(table.cols() - 1); }
 
-Table HorizontalMean(const Table& in) { return (AllButLastColumn(in) + AllButFirstColumn(in)) * 0.5f; }
+auto HorizontalMean(const auto& in) { return (AllButLastColumn(in) + AllButFirstColumn(in)) * 0.5f; }
 
 // The rows of cells lie at a quarter and three quarters of the way between two rows of nodes. Each pair is extrapolated
 // to both, and a row of nodes takes the mean of what it gets.
@@ -42,65 +44,68 @@ Table CellRowsToNodeRows(const Table& cells) {
 }  // namespace
 
 Field Differences(const Table& table) {
-  return EachWay([](const Table& in) -> Table { return AllButFirstColumn(in) - AllButLastColumn(in); }, table, table);
+  return EachWay([](const auto& in, auto&& out) { out = AllButFirstColumn(in) - AllButLastColumn(in); }, table, table);
 }
 
 Field NeighbourMinimum(const Table& table) {
-  return EachWay([](const Table& in) -> Table { return AllButFirstColumn(in).min(AllButLastColumn(in)); }, table,
+  return EachWay([](const auto& in, auto&& out) { out = AllButFirstColumn(in).min(AllButLastColumn(in)); }, table,
                  table);
 }
 
-Field NeighbourMean(const Table& table) { return EachWay(HorizontalMean, table, table); }
+Field NeighbourMean(const Table& table) {
+  return EachWay([](const auto& in, auto&& out) { out = HorizontalMean(in); }, table, table);
+}
 
 Table Smooth(const Table& table) {
   return BothWays(
-      [](Table in) -> Table {
-        in.middleCols(1, in.cols() - 2) = HorizontalMean(HorizontalMean(in));
-        return in;
+      [](const auto& in, auto&& out) {
+        out = in;
+        const auto between = HorizontalMean(in).eval();
+        out.middleCols(1, in.cols() - 2) = HorizontalMean(between);
       },
       table);
 }
 
 Table LocalAdaptationFilter(const Table& table, float alpha) {
   return BothWays(
-      [decay = 1 - alpha](const Table& in) -> Table {
+      [decay = 1 - alpha](const auto& in, auto&& out) {
         Table forwards = in;
         Table backwards = in;
         for (int c = 1; c < in.cols(); ++c) forwards.col(c) += decay * forwards.col(c - 1);
         for (int c = in.cols() - 2; c >= 0; --c) backwards.col(c) += decay * backwards.col(c + 1);
-        return forwards + backwards - in;
+        out = forwards + backwards - in;
       },
       table);
 }
 
 Table UpsampleNodesToCells(const Table& nodes) {
   return BothWays(
-      [](const Table& in) -> Table {
-        Table cells(in.rows(), 2 * in.cols() - 2);
-        for (int c = 0; c < cells.cols(); ++c) {
-          cells.col(c) = in.col(c / 2) + (in.col(c / 2 + 1) - in.col(c / 2)) * (c % 2 == 0 ? 0.25f : 0.75f);
+      [](const auto& in, auto&& out) {
+        out.resize(in.rows(), 2 * in.cols() - 2);
+        for (int c = 0; c < out.cols(); ++c) {
+          out.col(c) = in.col(c / 2) + (in.col(c / 2 + 1) - in.col(c / 2)) * (c % 2 == 0 ? 0.25f : 0.75f);
         }
-        return cells;
       },
       nodes);
 }
 
 Field AverageDifferencesToCells(const Field& differences) {
   return EachWay(
-      [](const Table& in) -> Table {
-        Table cells(in.rows(), in.cols() + 1);
-        cells << in.leftCols(1), HorizontalMean(in), in.rightCols(1);
-        return cells;
+      [](const auto& in, auto&& out) {
+        out.resize(in.rows(), in.cols() + 1);
+        out.leftCols(1) = in.leftCols(1);
+        out.middleCols(1, in.cols() - 1) = HorizontalMean(in);
+        out.rightCols(1) = in.rightCols(1);
       },
       differences.x, differences.y);
 }
 
 Field CellFieldToNodeDifferences(const Field& cells) {
   return EachWay(
-      [](const Table& in) -> Table {
+      [](const auto& in, auto&& out) {
         Table across(in.rows(), in.cols() / 2);
         for (int j = 0; j < across.cols(); ++j) across.col(j) = in.col(2 * j) + in.col(2 * j + 1);
-        return CellRowsToNodeRows(across);
+        out = CellRowsToNodeRows(across);
       },
       cells.x, cells.y);
 }
@@ -111,7 +116,7 @@ Field CellDifferencesToNodeDifferences(const Field& differences) {
 
 Table AccumulateEdgesToNodes(const Field& edges) {
   const Field terms = EachWay(
-      [](const Table& in) -> Table {
+      [](const auto& in, auto&& out) {
         // An edge inside a node's four cells counts whole; one on their border is shared with the next node.
         Table nodes = Table::Zero(in.rows() / 2 + 1, (in.cols() + 1) / 2 + 1);
         for (int edge = 0; edge < in.cols(); ++edge) {
@@ -120,30 +125,30 @@ Table AccumulateEdgesToNodes(const Field& edges) {
             nodes((row + 1) / 2, edge / 2 + 1) += 0.5f * in(row, edge);
           }
         }
-        return nodes;
+        out = nodes;
       },
       edges.x, edges.y);
   return terms.x + terms.y;
 }
 
 Table IntegrateNodeDifferences(const Field& differences, int start_row, int start_col) {
-  Table out(differences.x.rows(), differences.y.cols());
-  const auto from_beside = [&](int r, int c) {
-    return c > start_col ? out(r, c - 1) + differences.x(r, c - 1) : out(r, c + 1) - differences.x(r, c);
+  const auto& [across, down] = differences;
+  Table out(across.rows(), down.cols());
+  const auto fill_column = [&](int c, auto from_beside) {
+    const auto average = [&](int r, float from_above_or_below) {
+      return c == start_col ? from_above_or_below : (from_above_or_below + from_beside(r)) * 0.5f;
+    };
+    out(start_row, c) = from_beside(start_row);
+    for (int r = start_row + 1; r < out.rows(); ++r) out(r, c) = average(r, out(r - 1, c) + down(r - 1, c));
+    for (int r = start_row - 1; r >= 0; --r) out(r, c) = average(r, out(r + 1, c) - down(r, c));
   };
-  const auto from_above_or_below = [&](int r, int c) {
-    return r > start_row ? out(r - 1, c) + differences.y(r - 1, c) : out(r + 1, c) - differences.y(r, c);
-  };
-  const auto value = [&](int r, int c) {
-    if (r == start_row) return c == start_col ? 0 : from_beside(r, c);
-    return c == start_col ? from_above_or_below(r, c) : (from_above_or_below(r, c) + from_beside(r, c)) * 0.5f;
-  };
-  const auto fill_column = [&](int c) {
-    for (int r = start_row; r < out.rows(); ++r) out(r, c) = value(r, c);
-    for (int r = start_row - 1; r >= 0; --r) out(r, c) = value(r, c);
-  };
-  for (int c = start_col; c < out.cols(); ++c) fill_column(c);
-  for (int c = start_col - 1; c >= 0; --c) fill_column(c);
+  fill_column(start_col, [](int) { return 0.0f; });
+  for (int c = start_col + 1; c < out.cols(); ++c) {
+    fill_column(c, [&](int r) { return out(r, c - 1) + across(r, c - 1); });
+  }
+  for (int c = start_col - 1; c >= 0; --c) {
+    fill_column(c, [&](int r) { return out(r, c + 1) - across(r, c); });
+  }
   return out;
 }
 
