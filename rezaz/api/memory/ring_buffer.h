@@ -199,12 +199,14 @@ class SampleRingBuffer {
   }
 
   // Also completes the retrievals that waited for these samples.
-  void PushBack(std::vector<T> samples) {
+  void PushBack(const std::vector<T>& samples) {
     {
       MutexLock lock(data_mutex_);
-      if (transform_) samples = transform_(std::move(samples));
-      if (samples.empty()) LOG(WARNING) << "Pushback called with num_entries: 0";
-      for (T& sample : samples) entries_.Push(std::move(sample));
+      if (transform_) {
+        Append(transform_(samples));
+      } else {
+        Append(samples);
+      }
     }
     ProcessPendingRetrievals();
   }
@@ -214,13 +216,13 @@ class SampleRingBuffer {
     return static_cast<int>(entries_.Size());
   }
 
-  // What there is now; never null.
-  Samples RetrieveInterval(int64_t start, int64_t end) const {
+  // What there is now.
+  std::vector<T> RetrieveInterval(int64_t start, int64_t end) const {
     MutexLock lock(data_mutex_);
-    if (entries_.Empty()) return std::make_unique<std::vector<T>>();
+    if (entries_.Empty()) return {};
     CHECK_LE(start, end);
-    return std::make_unique<std::vector<T>>(Copy(CountLeading([start](int64_t time) { return time < start; }),
-                                                 CountLeading([end](int64_t time) { return time <= end; })));
+    return Copy(CountLeading([start](int64_t time) { return time < start; }),
+                CountLeading([end](int64_t time) { return time <= end; }));
   }
 
   std::vector<T> RetrieveLastN(int n) const {
@@ -233,11 +235,11 @@ class SampleRingBuffer {
   // them later on the pushing or flushing thread; it must not start or flush retrievals of this buffer.
   StatusOr<Samples> RetrieveAsync(int64_t start_ns, int64_t end_ns, std::function<void(Samples)> done) {
     if (start_ns > end_ns) return FailedPreconditionError("Invalid temporal interval");
-    if (IsCompleteUpTo(end_ns)) return RetrieveInterval(start_ns, end_ns);
+    if (IsCompleteUpTo(end_ns)) return RetrieveOwned(start_ns, end_ns);
     if (!done) return Samples();
     MutexLock lock(pending_mutex_);
     // The missing samples may have been pushed meanwhile, and may be the last for a long time.
-    if (IsCompleteUpTo(end_ns)) return RetrieveInterval(start_ns, end_ns);
+    if (IsCompleteUpTo(end_ns)) return RetrieveOwned(start_ns, end_ns);
     pending_by_end_.emplace(end_ns, PendingRetrieval{start_ns, std::move(done)});
     return Samples();
   }
@@ -260,6 +262,15 @@ class SampleRingBuffer {
     std::function<void(Samples)> done;
   };
 
+  void Append(const std::vector<T>& samples) ABSL_EXCLUSIVE_LOCKS_REQUIRED(data_mutex_) {
+    if (samples.empty()) LOG(WARNING) << "Pushback called with num_entries: 0";
+    for (const T& sample : samples) entries_.Push(sample);
+  }
+
+  Samples RetrieveOwned(int64_t start, int64_t end) const {
+    return std::make_unique<std::vector<T>>(RetrieveInterval(start, end));
+  }
+
   bool IsCompleteUpTo(int64_t end_ns) const {
     MutexLock lock(data_mutex_);
     if (entries_.Empty()) return false;
@@ -272,7 +283,7 @@ class SampleRingBuffer {
     int count = 0;
     for (; !pending_by_end_.empty() && is_due(pending_by_end_.begin()->first); ++count) {
       const auto node = pending_by_end_.extract(pending_by_end_.begin());
-      node.mapped().done(RetrieveInterval(node.mapped().start_ns, node.key()));
+      node.mapped().done(RetrieveOwned(node.mapped().start_ns, node.key()));
     }
     return count;
   }

@@ -53,7 +53,7 @@ class SampledHistory {
   // What there is now. Intervals include both ends.
   StatusOr<Samples> Fetch(int64_t start_ns, int64_t end_ns) const {
     if (start_ns > end_ns) return FailedPreconditionError("Invalid temporal interval");
-    return std::move(*buffer_.RetrieveInterval(start_ns, end_ns));
+    return buffer_.RetrieveInterval(start_ns, end_ns);
   }
 
   // Calls `done` once, unless it fails: as soon as no further sample is due within the interval, which may be now. It
@@ -120,7 +120,7 @@ class SampledHistory {
         pairs_.pop_front();
       }
     }
-    if (!aligned.empty()) buffer_.PushBack(std::move(aligned));
+    if (!aligned.empty()) buffer_.PushBack(aligned);
   }
 
   Sample TakeOldest(int64_t offset_ns) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {

@@ -16,7 +16,7 @@ int32_t CounterOf(const sensors_event_t& slot) { return __atomic_load_n(&slot.re
 
 }  // namespace
 
-std::vector<sensors_event_t> DirectChannelEventParser::ParseEvents() {
+DirectChannelEventParser::Events DirectChannelEventParser::ParseEvents() {
   if (CounterOf(ring_[0]) == kNeverWritten) return {};
   if (last_index_ && CounterOf(ring_[*last_index_]) == last_counter_) {
     return ReadFrom(ring_, (*last_index_ + 1) % ring_.size());
@@ -41,8 +41,9 @@ std::vector<sensors_event_t> DirectChannelEventParser::TakeSnapshot() const {
   return snapshot;
 }
 
-std::vector<sensors_event_t> DirectChannelEventParser::ReadFrom(std::span<const sensors_event_t> ring, size_t start) {
-  std::vector<sensors_event_t> events;
+DirectChannelEventParser::Events DirectChannelEventParser::ReadFrom(std::span<const sensors_event_t> ring,
+                                                                    size_t start) {
+  Events events;
   for (size_t i = start; events.size() < ring.size(); i = (i + 1) % ring.size()) {
     const int32_t counter = CounterOf(ring[i]);
     if (counter == kNeverWritten || (last_index_ && !IsCounterNewer(counter, last_counter_))) break;

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "absl/container/inlined_vector.h"
 #include "platform/android/services/sensors.h"
 
 namespace rezaz {
@@ -19,16 +20,18 @@ constexpr bool IsCounterNewer(int32_t a, int32_t b) {
 
 class DirectChannelEventParser {
  public:
+  using Events = absl::InlinedVector<sensors_event_t, 16>;  // room for what comes within a frame or two
+
   // The ring is not empty, and outlives the parser.
   explicit DirectChannelEventParser(std::span<const sensors_event_t> ring) : ring_(ring) {}
 
   // What was written since the last call and is still there, oldest first. One whose time does not follow on that
   // call's is logged and given all the same.
-  std::vector<sensors_event_t> ParseEvents();
+  Events ParseEvents();
 
  private:
   std::vector<sensors_event_t> TakeSnapshot() const;
-  std::vector<sensors_event_t> ReadFrom(std::span<const sensors_event_t> ring, size_t start);
+  Events ReadFrom(std::span<const sensors_event_t> ring, size_t start);
   void ReportDefect(const sensors_event_t& event, size_t index);
 
   const std::span<const sensors_event_t> ring_;

@@ -64,7 +64,7 @@ DirectChannelMotionSensorDataStreamer::~DirectChannelMotionSensorDataStreamer() 
 
 void DirectChannelMotionSensorDataStreamer::Poll() {
   const MutexLock lock(mutex_);
-  const std::vector<sensors_event_t> events = parser_->ParseEvents();
+  const DirectChannelEventParser::Events events = parser_->ParseEvents();
   const int64_t now = GetCurrentBootTimeNanos();
   std::vector<BufferedMotionSample> samples;
   samples.reserve(events.size());

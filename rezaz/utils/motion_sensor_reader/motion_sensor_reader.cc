@@ -48,7 +48,7 @@ MotionSensorReader::~MotionSensorReader() {
 
 MotionSensorReader::Samples MotionSensorReader::FetchSamples(int64_t start_ns, int64_t end_ns) {
   if (LastTimestamp() < end_ns) streamer_->Poll();
-  return std::move(*samples_.RetrieveInterval(FirstInstant(start_ns, end_ns), end_ns));
+  return samples_.RetrieveInterval(FirstInstant(start_ns, end_ns), end_ns);
 }
 
 MotionSensorReader::Samples MotionSensorReader::FetchLastSamples(size_t count) {
