@@ -16,6 +16,8 @@ using rezaz_api::ColorCorrectionTransformParams;
 constexpr float kInitialKelvin = 5000;
 constexpr float kStepFraction = 0.1F;
 constexpr float kConvergedError = 0.02F;  // of a gain
+// Nobody sees it, so noise leaves the gains as they are. The image pipe translates its tuning anew when they change.
+constexpr float kUnseenError = 0.001F;
 
 // Wider than any light needs; they keep a scene of one colour from giving absurd gains.
 constexpr WhiteBalanceConfig kLowestGains = {0.25F, 1, 1, 0.25F};
@@ -166,8 +168,10 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const WhiteBalanceConfig wanted = Limit(*measured);
   const float step = std::exchange(session_->measured, true) ? kStepFraction : 1;
   WhiteBalanceConfig& gains = session_->gains;
-  gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
-  session_->converged = std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)) < kConvergedError;
+  const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
+  if (error() > kUnseenError)
+    gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
+  session_->converged = error() < kConvergedError;
 }
 
 }  // namespace rezaz::z3a

@@ -45,14 +45,12 @@ Subjects FindSubjects(const AeAlgoInput& input) {
   return heads;
 }
 
-int WeighCell(const ParsedSpatialStats& stats, size_t cell, const Subjects& subjects) {
-  if (subjects.empty()) return 1;
+bool LiesInSubject(const ParsedSpatialStats& stats, size_t cell, const Subjects& subjects) {
   const float x = stats.roi_start_x + (cell % stats.grid_width + 0.5F) * stats.region_pixel_width;
   const float y = stats.roi_start_y + (cell / stats.grid_width + 0.5F) * stats.region_pixel_height;
-  const auto holds_centre = [&](const RectF& rect) {
+  return std::ranges::any_of(subjects, [&](const RectF& rect) {
     return rect.left() <= x && x < rect.right() && rect.top() <= y && y < rect.bottom();
-  };
-  return std::ranges::any_of(subjects, holds_centre) ? kSubjectWeight : 1;
+  });
 }
 
 // The share of pixels that are saturated, or lie in a cell whose mean is above `level`.
@@ -80,11 +78,17 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
   const Subjects subjects = FindSubjects(input);
   int64_t sum = 0;
   int64_t count = 0;
-  for (size_t cell = 0; cell < cell_count; ++cell) {
-    const int weight = WeighCell(*stats, cell, subjects);
+  for (const Channel& channel : channels) {
+    for (size_t cell = 0; cell < cell_count; ++cell) {
+      sum += channel.Sum(cell);
+      count += channel.Count(cell);
+    }
+  }
+  for (size_t cell = 0; !subjects.empty() && cell < cell_count; ++cell) {
+    if (!LiesInSubject(*stats, cell, subjects)) continue;
     for (const Channel& channel : channels) {
-      sum += weight * channel.Sum(cell);
-      count += weight * channel.Count(cell);
+      sum += (kSubjectWeight - 1) * channel.Sum(cell);
+      count += (kSubjectWeight - 1) * channel.Count(cell);
     }
   }
   if (count == 0) return std::nullopt;

@@ -17,11 +17,9 @@ constexpr size_t kSamplesLookedAt = 400;
 constexpr double kMinProminence = 4;  // over the neighbouring frequencies, which the picture itself fills
 constexpr double kMinDepth = 0.002;   // of the mean brightness; less cannot be seen
 
-// Amplitudes as fractions of the mean brightness, summed over frames.
-struct Evidence {
-  double depth = 0;
-  double surroundings = 0;
-};
+// From the frequency that is looked at, in cycles.
+constexpr int kItself[] = {0};
+constexpr int kNeighbours[] = {-2, -1, 1, 2};
 
 // `cycles` is the number of periods from the first row to the last.
 double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) {
@@ -35,42 +33,39 @@ double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) 
   return 2 * std::abs(sum) / (rows.size() * mean);
 }
 
-// `seconds` pass from the first row to the last.
-void AddEvidence(std::span<const uint32_t> rows, double seconds, int32_t mains_hz, Evidence& evidence) {
+// The mean over the offsets, as a fraction of the mean brightness. `seconds` pass from the first row to the last.
+double MeasureDepth(std::span<const uint32_t> rows, double seconds, int32_t mains_hz, std::span<const int> offsets) {
   const double cycles = 2 * mains_hz * seconds;  // lamps light up twice in each cycle
   const double total = std::accumulate(rows.begin(), rows.end(), 0.0);
-  if (total == 0 || !(cycles >= 1)) return;
+  if (total == 0 || !(cycles >= 1)) return 0;
 
-  const double mean = total / rows.size();
-  double surroundings = 0;
-  int neighbours = 0;
-  for (const int offset : {-2, -1, 1, 2}) {
+  double sum = 0;
+  int count = 0;
+  for (const int offset : offsets) {
     if (cycles + offset < 1) continue;
-    surroundings += MeasureDepth(rows, mean, cycles + offset);
-    ++neighbours;
+    sum += MeasureDepth(rows, total / rows.size(), cycles + offset);
+    ++count;
   }
-  evidence.depth += MeasureDepth(rows, mean, cycles);
-  evidence.surroundings += surroundings / neighbours;
+  return sum / count;
 }
 
 // The sensor's latest samples stand in for the rows of a frame.
-void AddEvidence(const FlickerData& data, int32_t mains_hz, Evidence& evidence) {
+double MeasureDepth(const FlickerData& data, int32_t mains_hz, std::span<const int> offsets) {
   const bool use_front = data.rear_samples.empty();
   const std::span<const uint32_t> samples = use_front ? data.front_samples : data.rear_samples;
   const double sampling_hz = (use_front ? data.front_info : data.rear_info).sampling_hz;
-  if (samples.size() < kSamplesLookedAt || !(sampling_hz > 0)) return;
-  AddEvidence(samples.last(kSamplesLookedAt), kSamplesLookedAt / sampling_hz, mains_hz, evidence);
+  if (samples.size() < kSamplesLookedAt || !(sampling_hz > 0)) return 0;
+  return MeasureDepth(samples.last(kSamplesLookedAt), kSamplesLookedAt / sampling_hz, mains_hz, offsets);
 }
 
-// `gather(mains_hz, evidence)` adds what speaks for that frequency.
-std::optional<int32_t> FindMains(const auto& gather) {
+// `measure(mains_hz, offsets)` sums up the depths over the frames.
+std::optional<int32_t> FindMains(const auto& measure) {
   std::optional<int32_t> found;
   double deepest = kMinDepth;
   for (const int32_t mains_hz : kMainsFrequencies) {
-    Evidence evidence;
-    gather(mains_hz, evidence);
-    if (evidence.depth <= deepest || evidence.depth < kMinProminence * evidence.surroundings) continue;
-    deepest = evidence.depth;
+    const double depth = measure(mains_hz, kItself);
+    if (depth <= deepest || depth < kMinProminence * measure(mains_hz, kNeighbours)) continue;
+    deepest = depth;
     found = mains_hz;
   }
   return found;
@@ -81,20 +76,25 @@ std::optional<int32_t> FindMains(const auto& gather) {
 StatusOr<std::shared_ptr<FlickerDetectionResult>> FlickerDetector::Process(const FlickerProcessingInput& input) {
   const auto frames = std::span(input.parsed_flicker).last(std::min(input.parsed_flicker.size(), kFramesLookedAt));
   auto result = std::make_shared<FlickerDetectionResult>();
-  result->mains_hz = FindMains([&](int32_t mains_hz, Evidence& evidence) {
+  result->mains_hz = FindMains([&](int32_t mains_hz, std::span<const int> offsets) {
+    double sum = 0;
     for (const std::shared_ptr<ParsedFlickerInput>& frame : frames) {
-      if (frame != nullptr) AddEvidence(frame->samples, frame->rolling_shutter_skew_ms / 1000.0, mains_hz, evidence);
+      if (frame != nullptr)
+        sum += MeasureDepth(frame->samples, frame->rolling_shutter_skew_ms / 1000.0, mains_hz, offsets);
     }
+    return sum;
   });
   if (!result->mains_hz && input.flicker_data != nullptr) {
-    result->mains_hz =
-        FindMains([&](int32_t mains_hz, Evidence& evidence) { AddEvidence(*input.flicker_data, mains_hz, evidence); });
+    result->mains_hz = FindMains([&](int32_t mains_hz, std::span<const int> offsets) {
+      return MeasureDepth(*input.flicker_data, mains_hz, offsets);
+    });
   }
   return result;
 }
 
 std::optional<int32_t> FindMainsFrequency(std::span<const uint32_t> rows, double seconds) {
-  return FindMains([&](int32_t mains_hz, Evidence& evidence) { AddEvidence(rows, seconds, mains_hz, evidence); });
+  return FindMains(
+      [&](int32_t mains_hz, std::span<const int> offsets) { return MeasureDepth(rows, seconds, mains_hz, offsets); });
 }
 
 }  // namespace rezaz::z3a

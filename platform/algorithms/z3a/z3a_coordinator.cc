@@ -26,7 +26,7 @@ std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
   uint64_t sum = 0;
   for (int y = 0; y < luma.size.height; ++y) {
     const uint8_t* const row = (*picture)->GetPointer(0) + ptrdiff_t{y} * luma.row_stride_bytes;
-    sum = std::accumulate(row, row + luma.size.width, sum);
+    sum += std::accumulate(row, row + luma.size.width, uint32_t{0});
   }
   return static_cast<float>(sum) / (255.0f * static_cast<float>(luma.size.area()));
 }
