@@ -17,6 +17,7 @@ class ConnectorConsumerSide;
 class FrameTypePattern;
 class InputPort;
 class OutputPort;
+class SimpleConnector;
 
 // Is told by a connector about its consumer's window.
 class ConnectorObserver {
@@ -24,7 +25,11 @@ class ConnectorObserver {
   virtual ~ConnectorObserver() = default;
 
   // Ready and not ready alternate. Called under the connector's lock: do not call it back, except for GetInputPort.
-  virtual void OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) = 0;
+  // True when the consumer has all that it needs; OnAllInputsReady then follows.
+  virtual bool OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) = 0;
+
+  // Not under the lock, which a consumer that is started here takes first of all.
+  virtual void OnAllInputsReady(ConnectorConsumerSide* connector) = 0;
 
   // A power-mode frame said that no frames will come after this one. Not under the lock.
   virtual void OnStandby(int64_t frame_number) = 0;
@@ -73,14 +78,24 @@ class ConnectorConsumerSide {
   virtual ConnectorDebugState GetDebugState() = 0;
 };
 
+// A frame that an input waits for. Whoever pushed it calls OnDone when it is.
+struct AwaitedFrame {
+  void OnDone() const;
+
+  std::weak_ptr<SimpleConnector> connector;  // a frame's fence can outlive the graph
+  int64_t position = 0;                      // relative number
+  uint32_t run = 0;                          // resets of the connector before
+};
+
 // Queues the frames of an output port and hands them to an input port, window by window. Thread-safe. The graph owns
 // it, and resets it before the ports end.
 class Connector : public ConnectorConsumerSide, public Printable {
  public:
   virtual Status Start() = 0;
 
-  // Fatal: the frame's number does not follow that of the one before.
-  virtual void PushFrame(const std::shared_ptr<Frame>& frame) = 0;
+  // Empty unless the input waits for the frame, which is not `done`. Fatal: its number does not follow that of the one
+  // before.
+  virtual std::optional<AwaitedFrame> PushFrame(const std::shared_ptr<Frame>& frame, bool done) = 0;
 
   // Forgets all frames, and ignores what it gets until the next Start.
   virtual void Reset() = 0;

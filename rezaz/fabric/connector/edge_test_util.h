@@ -81,11 +81,13 @@ class TestEdge : public ConnectorObserver {
   Connector& connector() { return *connector_; }
   const std::shared_ptr<TimeDomain>& domain() const { return source_.domain(); }
 
-  void OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override {
+  bool OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override {
     EXPECT_EQ(connector, connector_.get());
     EXPECT_NE(ready_.exchange(ready), ready) << "told the same twice";
     ready_.notify_all();
+    return ready;
   }
+  void OnAllInputsReady(ConnectorConsumerSide* connector) override { connector->IsInputReady(); }  // needs the lock
   void OnStandby(int64_t) override {}
 
  private:

@@ -17,14 +17,19 @@ MulticamConnectorObserver::MulticamConnectorObserver(MulticamConnector* owner, C
   for (const auto& connector : connectors) producers_ready_[connector.get()] = false;
 }
 
-void MulticamConnectorObserver::OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) {
+bool MulticamConnectorObserver::OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) {
   MutexLock lock(mutex_);
   const auto producer_it = producers_ready_.find(connector);
   CHECK(producer_it != producers_ready_.end())
       << "Internal error: Producer does not exist in the list of multicam connectors.";
   producer_it->second = ready;
   const bool all_ready = std::ranges::all_of(producers_ready_, [](const auto& producer) { return producer.second; });
-  if (std::exchange(last_reported_, all_ready) != all_ready) consumer_observer_->OnInputReadyChanged(owner_, all_ready);
+  if (std::exchange(last_reported_, all_ready) == all_ready) return false;
+  return consumer_observer_->OnInputReadyChanged(owner_, all_ready);
+}
+
+void MulticamConnectorObserver::OnAllInputsReady(ConnectorConsumerSide* /*connector*/) {
+  consumer_observer_->OnAllInputsReady(owner_);
 }
 
 void MulticamConnectorObserver::Reset() {
@@ -63,14 +68,14 @@ Status MulticamConnector::Start() {
   return OkStatus();
 }
 
-void MulticamConnector::PushFrame(const std::shared_ptr<Frame>& frame) {
+std::optional<AwaitedFrame> MulticamConnector::PushFrame(const std::shared_ptr<Frame>& frame, bool done) {
   const StatusOr<const MulticamRoutingInfo*> multicam_routing_info = frame->GetMulticamRoutingInfo();
   CHECK(multicam_routing_info.ok()) << "MulticamRoutingInfo not bundled with the frame.";
   const std::optional<MulticamRole>& multicam_role = (*multicam_routing_info)->multicam_role;
   CHECK(multicam_role.has_value()) << "multicam_role not available for the MulticamRoutableFrame";
   const auto connector_idx = static_cast<int32_t>(*multicam_role);
   CHECK(connector_idx >= 0 && connector_idx < std::ssize(connectors_));
-  connectors_[connector_idx]->PushFrame(frame);
+  return connectors_[connector_idx]->PushFrame(frame, done);
 }
 
 bool MulticamConnector::IsInputReady() { return std::ranges::all_of(connectors_, &SimpleConnector::IsInputReady); }

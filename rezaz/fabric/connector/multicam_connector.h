@@ -22,7 +22,8 @@ class MulticamConnectorObserver : public ConnectorObserver {
   MulticamConnectorObserver(MulticamConnector* owner, ConnectorObserver* consumer_observer,
                             const std::vector<std::shared_ptr<SimpleConnector>>& connectors);
 
-  void OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override;
+  bool OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override;
+  void OnAllInputsReady(ConnectorConsumerSide* connector) override;
   void OnStandby(int64_t /*frame_number*/) override {}
 
   // Nothing is ready; the consumer is not told.
@@ -50,7 +51,8 @@ class MulticamConnector : public Connector, public std::enable_shared_from_this<
   Status Connect();
 
   Status Start() override;
-  void PushFrame(const std::shared_ptr<Frame>& frame) override;  // fatal: the frame has no role
+  // Fatal: the frame has no role.
+  std::optional<AwaitedFrame> PushFrame(const std::shared_ptr<Frame>& frame, bool done) override;
   bool IsInputReady() override;
   StatusOr<RelFrameBundle> GetInput() override;
   void Flush(const FlushMark& mark, bool skip_abort) override;

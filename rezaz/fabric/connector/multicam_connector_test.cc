@@ -55,7 +55,7 @@ TEST(MulticamConnectorTest, NeedsAMulticamInputOfTheSamePayload) {
 TEST(MulticamConnectorDeathTest, FramesNeedARoleThatHasAConnector) {
   TestEdge edge({}, /*cameras=*/2);
   EXPECT_DEATH(edge.SendDone(0, /*camera=*/2), "connector_idx");
-  EXPECT_DEATH(edge.connector().PushFrame(std::make_shared<DropPayloadFrame<TestWork>>(edge.domain(), 0)),
+  EXPECT_DEATH(edge.connector().PushFrame(std::make_shared<DropPayloadFrame<TestWork>>(edge.domain(), 0), true),
                "MulticamRoutingInfo not bundled");
 }
 

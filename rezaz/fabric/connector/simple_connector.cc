@@ -37,7 +37,8 @@ int32_t GetLeadCount(const WindowParams& window) {
 
 }  // namespace
 
-// Holds the connector's mutex, and afterwards signals and releases the frames that left the queue meanwhile.
+// Holds the connector's mutex, and afterwards does what had to wait for that: it starts the consumer, then signals and
+// releases the frames that left the queue.
 class ABSL_SCOPED_LOCKABLE SimpleConnector::Lock {
  public:
   explicit Lock(SimpleConnector& connector) ABSL_EXCLUSIVE_LOCK_FUNCTION(connector.mutex_) : connector_(connector) {
@@ -46,7 +47,12 @@ class ABSL_SCOPED_LOCKABLE SimpleConnector::Lock {
 
   ~Lock() ABSL_UNLOCK_FUNCTION() {
     const auto retired = std::exchange(connector_.retired_, {});
+    const bool starts_consumer = std::exchange(connector_.starts_consumer_, false);
+    const int32_t settled_count = std::exchange(connector_.settled_count_, 0);
     connector_.mutex_.unlock();
+    if (starts_consumer) connector_.observer_->OnAllInputsReady(&connector_);
+    // Then, so that whoever waits for the graph to be idle sees either these frames or the work that they released.
+    if (settled_count > 0) connector_.waiting_frame_done_count_ -= settled_count;
     for (const auto& [frame, abort_reason] : retired) {
       if (abort_reason != nullptr) frame->Signal(*abort_reason);
     }
@@ -109,8 +115,7 @@ void SimpleConnector::Reset() {
   next_rel_frame_number_ = windows_consumed_ = 0;
   window_start_ = window_end_ = discard_before_ = standby_frame_number_ = -1;
   last_frame_number_ = -1;
-  awaited_positions_.clear();
-  waiting_frame_done_count_ = 0;
+  StopAwaiting([](int64_t) { return true; });
   frame_rate_history_.Reset();
   flush_frame_number_.reset();
   abort_dropped_frames_ = true;
@@ -118,36 +123,31 @@ void SimpleConnector::Reset() {
   ++run_;
 }
 
-void SimpleConnector::PushFrame(const std::shared_ptr<Frame>& frame) {
+std::optional<AwaitedFrame> SimpleConnector::PushFrame(const std::shared_ptr<Frame>& frame, bool done) {
   const int64_t absolute_frame_number = frame->GetAbsoluteFrameNumber();
   CHECK_GE(absolute_frame_number, 0) << "Negative frame number is consumed in: " << *this;
-  const bool must_wait = !window_.asynchronous && !frame->IsDone();
-  PendingFrame pending;
+  const bool must_wait = !window_.asynchronous && !done;
+  std::optional<AwaitedFrame> awaited;
   {
     Lock lock(*this);
-    if (!started_ || (window_.ignore_first_window && absolute_frame_number < window_.size)) return;
+    if (!started_ || (window_.ignore_first_window && absolute_frame_number < window_.size)) return {};
     const int32_t offset = GetCurrentOffset();
     const std::optional<Admission> admission = CheckSequence(*frame, offset);
-    pending = {next_rel_frame_number_, run_};
-    if (!admission.has_value() || !Enqueue(frame, *admission, offset, /*done=*/!must_wait)) return;
+    const int64_t position = next_rel_frame_number_;
+    if (!admission.has_value() || !Enqueue(frame, *admission, offset, /*done=*/!must_wait)) return {};
     if (must_wait) {
-      awaited_positions_.push_back(pending.position);
+      awaited = {weak_from_this(), position, run_};
+      awaited_positions_.push_back(position);
       ++waiting_frame_done_count_;
     }
     UpdateIsReady();
     NotifyIfNewlyReady();
   }
 
-  if (must_wait) {
-    // Fences can outlive the graph.
-    const Status status = frame->AddListener([weak_self = weak_from_this(), pending](const Status&) {
-      if (const auto self = weak_self.lock()) self->SignalObserverIfInputReady(pending);
-    });
-    CHECK_EQ(status, OkStatus()) << "Failed to add listener to Frame in " << *this;
-  }
   if (output_port_->is_dpm_port() && GetPowerModeFromFrame(*frame) == PowerMode::kStandby && observer_ != nullptr) {
     observer_->OnStandby(absolute_frame_number);
   }
+  return awaited;
 }
 
 std::optional<SimpleConnector::Admission> SimpleConnector::CheckSequence(const Frame& frame, int32_t offset) const {
@@ -202,20 +202,23 @@ void SimpleConnector::PushDropFrames(int64_t count) {
   }
 }
 
-void SimpleConnector::SignalObserverIfInputReady(const PendingFrame& pending) {
+void AwaitedFrame::OnDone() const {
+  if (const auto alive = connector.lock()) alive->SignalObserverIfInputReady(*this);
+}
+
+void SimpleConnector::SignalObserverIfInputReady(const AwaitedFrame& frame) {
   Lock lock(*this);
-  if (pending.run != run_) return;
-  if (!queue_.empty() && pending.position >= queue_.front().position) At(pending.position).done = true;
+  if (frame.run != run_) return;
+  if (!queue_.empty() && frame.position >= queue_.front().position) At(frame.position).done = true;
   UpdateIsReady();
   NotifyIfNewlyReady();
-  // Last, so that whoever waits for the graph to be idle sees either this frame or the work that it released.
-  StopAwaiting([&](int64_t position) { return position == pending.position; });
+  StopAwaiting([&](int64_t position) { return position == frame.position; });
 }
 
 void SimpleConnector::StopAwaiting(absl::FunctionRef<bool(int64_t position)> is_over) {
-  awaited_positions_.erase(std::remove_if(awaited_positions_.begin(), awaited_positions_.end(), is_over),
-                           awaited_positions_.end());
-  waiting_frame_done_count_ = static_cast<int32_t>(awaited_positions_.size());
+  const auto settled = std::remove_if(awaited_positions_.begin(), awaited_positions_.end(), is_over);
+  settled_count_ += static_cast<int32_t>(awaited_positions_.end() - settled);
+  awaited_positions_.erase(settled, awaited_positions_.end());
 }
 
 void SimpleConnector::ReplaceByDrop(Entry& entry, const Status* abort_reason) {
@@ -252,10 +255,13 @@ void SimpleConnector::UpdateWindow() {
 }
 
 void SimpleConnector::DiscardPassedFrames() {
-  while (!queue_.empty() && queue_.front().position < discard_before_) {
-    retired_.push_back({std::move(queue_.front().frame), nullptr});
-    queue_.pop_front();
+  if (queue_.empty() || queue_.front().position >= discard_before_) return;
+  const auto first_needed =
+      queue_.begin() + std::min<int64_t>(discard_before_ - queue_.front().position, std::ssize(queue_));
+  for (auto passed = queue_.begin(); passed != first_needed; ++passed) {
+    retired_.push_back({std::move(passed->frame), nullptr});
   }
+  queue_.erase(queue_.begin(), first_needed);
 }
 
 int64_t SimpleConnector::PlaceWindowWithSlack(int64_t nominal_start) const {
@@ -314,9 +320,13 @@ void SimpleConnector::UpdateIsReady() {
 }
 
 void SimpleConnector::NotifyIfNewlyReady() {
-  if (!is_ready_ || observer_ready_ || observer_ == nullptr) return;
-  observer_ready_ = true;
-  observer_->OnInputReadyChanged(this, true);
+  if (is_ready_ && !observer_ready_) NotifyOfChange();
+}
+
+void SimpleConnector::NotifyOfChange() {
+  if (observer_ == nullptr) return;
+  observer_ready_ = is_ready_;
+  starts_consumer_ = observer_->OnInputReadyChanged(this, is_ready_);
 }
 
 bool SimpleConnector::IsInputReady() {
@@ -348,10 +358,7 @@ StatusOr<RelFrameBundle> SimpleConnector::TakeWindow() {
 
   ++windows_consumed_;
   if (window_.acceptable_slack != WindowParams::kAlwaysReady) UpdateWindow();
-  if (observer_ != nullptr && is_ready_ != observer_ready_) {
-    observer_ready_ = is_ready_;
-    observer_->OnInputReadyChanged(this, is_ready_);
-  }
+  if (is_ready_ != observer_ready_) NotifyOfChange();
   return bundle;
 }
 

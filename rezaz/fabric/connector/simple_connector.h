@@ -3,10 +3,10 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "absl/container/inlined_vector.h"
 #include "absl/functional/function_ref.h"
@@ -31,7 +31,7 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   Status Connect();
 
   Status Start() override;
-  void PushFrame(const std::shared_ptr<Frame>& frame) override;
+  std::optional<AwaitedFrame> PushFrame(const std::shared_ptr<Frame>& frame, bool done) override;
   bool IsInputReady() override;
   StatusOr<RelFrameBundle> GetInput() override;
   void Flush(const FlushMark& mark, bool skip_abort) override;
@@ -64,14 +64,9 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
     bool as_drop;
   };
 
-  // What the listener of an unfinished frame needs to find it again.
-  struct PendingFrame {
-    int64_t position;
-    uint32_t run;
-  };
-
   // The frame is done.
-  void SignalObserverIfInputReady(const PendingFrame& pending);
+  friend AwaitedFrame;
+  void SignalObserverIfInputReady(const AwaitedFrame& frame);
 
   // The request with the settings that the input asked for.
   RelFrame ReprocessRequestPayloadRelFrame(const RelFrame& rel_frame) const;
@@ -104,6 +99,7 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   std::optional<int64_t> FindDoneWindow(int64_t nominal_start) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void UpdateIsReady() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void NotifyIfNewlyReady() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void NotifyOfChange() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status CheckWindowAvailable() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void DropUnfinishedFramesOfWindow() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
@@ -123,13 +119,13 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   const bool reprocess_request_payloads_;
   ConnectorObserver* observer_ = nullptr;
 
-  // The atomics that follow are written under it and read without. Taken before the observer's locks.
+  // last_frame_number_ is written under it and read without. Taken before the observer's locks.
   Mutex mutex_;
   bool started_ ABSL_GUARDED_BY(mutex_) = false;
   bool has_full_window_ ABSL_GUARDED_BY(mutex_) = false;  // the queue reaches the end of the window
   bool is_ready_ ABSL_GUARDED_BY(mutex_) = false;
   bool observer_ready_ ABSL_GUARDED_BY(mutex_) = false;  // what the observer was told last
-  std::deque<Entry> queue_ ABSL_GUARDED_BY(mutex_);      // consecutive positions
+  std::vector<Entry> queue_ ABSL_GUARDED_BY(mutex_);     // consecutive positions
   int64_t next_rel_frame_number_ ABSL_GUARDED_BY(mutex_) = 0;
   std::atomic<int64_t> last_frame_number_ = -1;  // absolute
   std::atomic<int32_t> waiting_frame_done_count_ = 0;
@@ -149,7 +145,10 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   // Of the frames that waiting_frame_done_count_ counts.
   absl::InlinedVector<int64_t, 8> awaited_positions_ ABSL_GUARDED_BY(mutex_);
 
-  // Frames that left the queue. Signalling and releasing them runs foreign code, so Lock does it after unlocking.
+  // What is left for Lock to do after unlocking.
+  bool starts_consumer_ ABSL_GUARDED_BY(mutex_) = false;
+  int32_t settled_count_ ABSL_GUARDED_BY(mutex_) = 0;  // no longer awaited, but still in waiting_frame_done_count_
+  // Frames that left the queue. Signalling and releasing them runs foreign code.
   struct Retired {
     std::shared_ptr<Frame> frame;
     const Status* abort_reason;  // null: only released

@@ -133,10 +133,14 @@ void NodeInputGroupHolder::OnNodeStartFailed() {
   MaybeSignalReady(Reason::kNodeReady);
 }
 
-void NodeInputGroupHolder::OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) {
+bool NodeInputGroupHolder::OnInputReadyChanged(ConnectorConsumerSide* /*connector*/, bool ready) {
   const int32_t ready_count = producer_ready_count_ += ready ? 1 : -1;
   CHECK_GE(ready_count, 0) << "Something has gone wrong in tracking the producer_ready_count_ in " << name_;
-  if (ready_count == std::ssize(inputs_)) MaybeSignalReady(Reason::kInputReady, connector->GetInputPort()->name());
+  return ready_count == std::ssize(inputs_);
+}
+
+void NodeInputGroupHolder::OnAllInputsReady(ConnectorConsumerSide* connector) {
+  MaybeSignalReady(Reason::kInputReady, connector->GetInputPort()->name());
 }
 
 void NodeInputGroupHolder::OnStandby(int64_t frame_number) {

@@ -57,7 +57,8 @@ class NodeInputGroupHolder : public ReadyObserver, public ConnectorObserver {
   // are under way end, each with what it lacks reported.
   void OnNodeStartFailed();
 
-  void OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override;
+  bool OnInputReadyChanged(ConnectorConsumerSide* connector, bool ready) override;
+  void OnAllInputsReady(ConnectorConsumerSide* connector) override;
   void OnStandby(int64_t frame_number) override;
 
   // Hands the group to the graph when nothing is missing; at most once until it has run. The name must be a port's own,

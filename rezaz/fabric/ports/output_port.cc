@@ -8,19 +8,37 @@
 #include "rezaz/fabric/connector/connector.h"
 
 namespace rezaz {
+namespace {
+
+uint32_t GetCameraId(const std::shared_ptr<TimeDomain>& domain) {
+  return domain != nullptr ? domain->GetId() : UINT32_MAX;
+}
+
+}  // namespace
 
 // Tells the analyzer that a frame has ended. That happens when its fence is signalled, perhaps after the session has
 // replaced the analyzer or the graph is gone; the port closes the report before either.
 class OutputPort::CompletionReport {
  public:
-  explicit CompletionReport(const OutputPort* port) : port_(port) {}
+  using Inputs = absl::InlinedVector<AwaitedFrame, 4>;
 
-  void Report(uint32_t camera, int64_t frame_number, bool failed) {
-    MutexLock lock(mutex_);
-    if (port_ == nullptr) return;
-    port_->performance_analyzer_.RecordPortOutput(camera, frame_number, port_->node_name_, port_->name_, port_->id_,
-                                                  failed);
+  // For a frame that is in work. Adding a listener allocates, so one tells all that want to know of its end.
+  static void Await(const OutputPort& port, Frame& frame, Inputs inputs) {
+    const uint32_t camera = GetCameraId(port.GetTimeDomain());
+    const int64_t number = frame.GetAbsoluteFrameNumber();
+    port.performance_analyzer_.RecordPortDrop(camera, number, port.node_name_, port.name_, port.id_, /*dropped=*/false);
+    const bool is_awaited = !inputs.empty();
+    if (!is_awaited && port.completion_report_ == nullptr) return;
+    const Status status = frame.AddListener(
+        [inputs = std::move(inputs), report = port.completion_report_, camera, number](const Status& status) {
+          for (const AwaitedFrame& input : inputs) input.OnDone();
+          if (report != nullptr) report->Report(camera, number, !status.ok());
+        });
+    CHECK(status.ok() || !is_awaited) << "Failed to add listener to Frame in " << *port.consumers_.front() << ": "
+                                      << status;
   }
+
+  explicit CompletionReport(const OutputPort* port) : port_(port) {}
 
   // Returns when no report is under way.
   void Close() {
@@ -29,6 +47,13 @@ class OutputPort::CompletionReport {
   }
 
  private:
+  void Report(uint32_t camera, int64_t frame_number, bool failed) {
+    MutexLock lock(mutex_);
+    if (port_ == nullptr) return;
+    port_->performance_analyzer_.RecordPortOutput(camera, frame_number, port_->node_name_, port_->name_, port_->id_,
+                                                  failed);
+  }
+
   Mutex mutex_;
   const OutputPort* port_ ABSL_GUARDED_BY(mutex_);
 };
@@ -44,9 +69,17 @@ OutputPort::~OutputPort() { SetPerformanceAnalyzer(nullptr); }
 
 void OutputPort::Send(const std::shared_ptr<Frame>& frame) {
   if (donwstream_mutable_) frame->mutable_access_enabled_ = true;
-  const bool is_drop = !frame->IsUsable();
-  for (Connector* consumer : consumers_) consumer->PushFrame(frame);
-  if (performance_analyzer_) ReportFrame(*frame, is_drop);
+  const FenceState state = frame->WaitForDone(ZeroDuration());
+  const bool is_drop = frame->IsFrameDrop() || (state.has_value() && !state->ok());
+  CompletionReport::Inputs awaiting;
+  for (Connector* consumer : consumers_) {
+    if (auto input = consumer->PushFrame(frame, state.has_value())) awaiting.push_back(*std::move(input));
+  }
+  if (!state.has_value()) {
+    CompletionReport::Await(*this, *frame, std::move(awaiting));
+  } else if (performance_analyzer_) {
+    ReportFrame(*frame, is_drop);
+  }
 
   MutexLock lock(mutex_);
   ++counters_.total_frames;
@@ -56,19 +89,11 @@ void OutputPort::Send(const std::shared_ptr<Frame>& frame) {
   counters_.drop_streak = is_drop ? counters_.drop_streak + 1 : 0;
 }
 
+// Of a frame that was done when it was sent.
 void OutputPort::ReportFrame(Frame& frame, bool is_drop) {
-  const uint32_t camera = GetTimeDomain() != nullptr ? GetTimeDomain()->GetId() : UINT32_MAX;
-  const int64_t number = frame.GetAbsoluteFrameNumber();
-  if (const FenceState state = frame.WaitForDone(ZeroDuration())) {
-    performance_analyzer_.RecordPortDropAndOutput(camera, number, node_name_, name_, id_, is_drop, !state->ok());
-    return;
-  }
-  performance_analyzer_.RecordPortDrop(camera, number, node_name_, name_, id_, is_drop);
-  frame
-      .AddListener([report = completion_report_, camera, number](const Status& status) {
-        report->Report(camera, number, !status.ok());
-      })
-      .IgnoreError();
+  performance_analyzer_.RecordPortDropAndOutput(GetCameraId(GetTimeDomain()), frame.GetAbsoluteFrameNumber(),
+                                                node_name_, name_, id_, is_drop,
+                                                /*failed=*/is_drop && !frame.IsFrameDrop());
 }
 
 void OutputPort::SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state) {
