@@ -28,7 +28,7 @@ std::ostream& operator<<(std::ostream& out, const QueuedWork& work) {
 
 QueuedWork StandardQueue::PopFront() {
   const QueuedWork work = items_.front();
-  items_.pop_front();
+  items_.erase(items_.begin());
   return work;
 }
 

@@ -4,7 +4,6 @@
 #include <sys/types.h>
 
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <ostream>
 #include <thread>
@@ -48,7 +47,7 @@ class UnderlyingQueue {
 // First in, first out.
 class StandardQueue : public UnderlyingQueue {
  public:
-  void PushFront(const QueuedWork& work) override { items_.push_front(work); }
+  void PushFront(const QueuedWork& work) override { items_.insert(items_.begin(), work); }
   void PushBack(const QueuedWork& work) override { items_.push_back(work); }
   const QueuedWork& Front() const override { return items_.front(); }
   QueuedWork PopFront() override;
@@ -57,7 +56,7 @@ class StandardQueue : public UnderlyingQueue {
   void Dump(std::ostream& out) const override;
 
  private:
-  std::deque<QueuedWork> items_;
+  std::vector<QueuedWork> items_;  // few, so that moving them up costs less than a std::deque's allocations
 };
 
 // Work of no request first, then that of the oldest; within a request short work, then the more urgent push mode, then

@@ -63,8 +63,8 @@ void ScheduleGroup::Push(QueuedWork work, bool push_front) {
   PushOutcome outcome = Place(work, push_front);
   const CpaHandle analyzer = performance_analyzer_;
   lock.unlock();
-  if (outcome.woken != nullptr) outcome.woken->wake_cv.Signal();
-  if (outcome.called_from_standby != nullptr) outcome.called_from_standby->wake_cv.Signal();
+  if (outcome.woken != nullptr) outcome.woken->wake_up.Post();
+  if (outcome.ends_standby) standby_ends_cv_.SignalAll();
 
   QueuePushRecord& record = outcome.record;
   if (analyzer) {
@@ -87,7 +87,7 @@ ScheduleGroup::PushOutcome ScheduleGroup::Place(QueuedWork& work, bool push_fron
   outcome.record.waiting_threads = waiting_threads_.size();
   work.insertion_count = insertion_count_++;
   if (deferred_->Size() > 0 || work.push_mode == PushToQueueMode::kWakeThread) {
-    outcome.called_from_standby = std::exchange(standing_by_, nullptr);
+    outcome.ends_standby = std::exchange(standing_by_, nullptr) != nullptr;
   }
 
   const bool serialized = work.run_on_thread != std::thread::id();
@@ -137,7 +137,7 @@ std::optional<QueuedWork> ScheduleGroup::TryPop() {
 
 std::optional<QueuedWork> ScheduleGroup::Pop() {
   LockBriefly(mutex_);
-  const MutexLock lock(mutex_, std::adopt_lock);
+  MutexLock lock(mutex_, std::adopt_lock);
   ThreadContext& context = GetContext(std::this_thread::get_id());
   while (true) {
     if (std::optional<QueuedWork> work = TakeOwnOrDeferred(context)) return work;
@@ -145,7 +145,9 @@ std::optional<QueuedWork> ScheduleGroup::Pop() {
     if (stopped_) return std::nullopt;
     context.waiting = true;
     waiting_threads_.push_back(&context);
-    while (context.waiting) context.wake_cv.Wait(mutex_);
+    lock.unlock();
+    context.wake_up.Wait();
+    lock.lock();
     if (context.queue.empty()) StandBy(context);
   }
 }
@@ -153,6 +155,10 @@ std::optional<QueuedWork> ScheduleGroup::Pop() {
 // Lasts while work keeps coming and none piles up; a single deferred item waits for two intervals at most.
 void ScheduleGroup::StandBy(ThreadContext& context) {
   constexpr Duration kInterval = Microseconds(50);
+  constexpr int64_t kLongestPauseInRunNs = 500'000;
+  const int64_t now_ns = GetCurrentBootTimeNanos();
+  if (now_ns - std::exchange(last_vain_wake_ns_, now_ns) > kLongestPauseInRunNs) return;
+
   const auto is_called = [&] {
     mutex_.AssertHeld();
     return standing_by_ != &context;
@@ -161,7 +167,7 @@ void ScheduleGroup::StandBy(ThreadContext& context) {
   if (deferred_->Size() == 1 && deferred_->Front().push_mode == PushToQueueMode::kWakeThread) return;
   standing_by_ = &context;
   for (uint64_t seen = insertion_count_;; seen = insertion_count_) {
-    if (context.wake_cv.WaitFor(mutex_, kInterval, is_called)) return;
+    if (standby_ends_cv_.WaitFor(mutex_, kInterval, is_called)) return;
     if (insertion_count_ == seen || !context.queue.empty()) break;
   }
   standing_by_ = nullptr;
@@ -192,7 +198,7 @@ void ScheduleGroup::Stop() {
   stopped_ = true;
   for (ThreadContext* context : waiting_threads_) {
     context->waiting = false;
-    context->wake_cv.Signal();
+    context->wake_up.Post();
   }
   waiting_threads_.clear();
 }
@@ -262,7 +268,7 @@ std::optional<QueuedWork> ScheduleGroup::TakeBackHandedOver() {
 
 QueuedWork ScheduleGroup::TakeFrom(ThreadContext& context) {
   const QueuedWork work = context.queue.front();
-  context.queue.pop_front();
+  context.queue.erase(context.queue.begin());
   EndDelayTrace(work);
   return work;
 }

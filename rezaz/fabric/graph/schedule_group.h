@@ -1,10 +1,10 @@
 // The workers of one thread configuration and the work that waits for them; a part of GraphRunnerDeferringWorkQueue.
 #pragma once
 
+#include <semaphore.h>
 #include <sys/types.h>
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <ostream>
@@ -32,8 +32,8 @@ struct WakeRules {
 // Waking a thread takes longer than most input groups run, so:
 //  - a push wakes one worker at most, by the rules above;
 //  - a worker that runs out of work takes back what was handed to one that is not up yet;
-//  - the worker that was thus woken in vain stands by while the others keep up. It still counts as active, so a run of
-//    short groups wakes nobody, and it steps in when one of them turns out to be long.
+//  - when that happens again soon, the worker that was woken in vain stands by while the others keep up. It still
+//    counts as active, so a run of short groups wakes nobody, and it steps in when one of them turns out to be long.
 // Thread-safe.
 class ScheduleGroup {
  public:
@@ -61,18 +61,32 @@ class ScheduleGroup {
   void SetThreadPool(ThreadPool* thread_pool);
 
  private:
+  // After a wait on a condition variable, unlocking the mutex is always a system call, too.
+  class Semaphore {
+   public:
+    Semaphore() { sem_init(&semaphore_, /*pshared=*/0, /*value=*/0); }
+    ~Semaphore() { sem_destroy(&semaphore_); }
+    void Post() { sem_post(&semaphore_); }
+    void Wait() {
+      while (sem_wait(&semaphore_) != 0) continue;  // interrupted
+    }
+
+   private:
+    sem_t semaphore_;
+  };
+
   struct ThreadContext {
     std::thread::id thread;
     std::optional<pid_t> tid;
-    std::deque<QueuedWork> queue;  // serialized to this worker, or handed over when it was woken
-    CondVar wake_cv;
+    std::vector<QueuedWork> queue;  // serialized to this worker, or handed over when it was woken
     bool waiting = false;
+    Semaphore wake_up;  // posted once for each time that it waits
   };
   struct PushOutcome {
     QueuePushKind kind;
     QueuePushRecord record;
     ThreadContext* woken = nullptr;
-    ThreadContext* called_from_standby = nullptr;
+    bool ends_standby = false;
   };
 
   PushOutcome Place(QueuedWork& work, bool push_front) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -96,6 +110,8 @@ class ScheduleGroup {
   // The last has slept least, so its caches are the warmest.
   std::vector<ThreadContext*> waiting_threads_ ABSL_GUARDED_BY(mutex_);
   ThreadContext* standing_by_ ABSL_GUARDED_BY(mutex_) = nullptr;
+  CondVar standby_ends_cv_;
+  int64_t last_vain_wake_ns_ ABSL_GUARDED_BY(mutex_) = 0;  // boot clock
   uint64_t insertion_count_ ABSL_GUARDED_BY(mutex_) = 0;
   bool stopped_ ABSL_GUARDED_BY(mutex_) = false;
   ThreadPool* thread_pool_ ABSL_GUARDED_BY(mutex_);
