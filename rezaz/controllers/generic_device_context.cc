@@ -27,9 +27,11 @@
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
 #include "rezaz/controllers/face_authentication/face_authentication_controller.h"
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
+#include "rezaz/controllers/flash_and_ranging.h"
 #include "rezaz/controllers/graph_cached_data/graph_cached_data_controller.h"
 #include "rezaz/controllers/hlg_to_sdr/sw_hlg_to_sdr_controller.h"
 #include "rezaz/controllers/ilk/ilk_controller.h"
+#include "rezaz/controllers/make_3a_controllers.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_proxy.h"
 #include "rezaz/controllers/page_release/page_release_controller.h"
@@ -86,6 +88,18 @@ Status GenericDeviceContext::CreateSchedulingControllers(const SchedulingCustomi
   return OkStatus();
 }
 
+Status GenericDeviceContext::Create3aControllers(const GenericDeviceContextOptions& options,
+                                                 std::shared_ptr<Z3aParserController> parser) {
+  ASSIGN_OR_RETURN(external_3a_state_, Make3aControllers(options, std::move(parser), *this));
+  return OkStatus();
+}
+
+Status GenericDeviceContext::CreatePeripheralDevices(const GenericDeviceContextOptions& options) {
+  RegisterFlashAndRanging(options, *this);
+  lens_devices_.Open(options);
+  return calibration_.Read(options);
+}
+
 void GenericDeviceContext::RegisterSensorStaticInfo(Span<const SensorModuleDescription> identifiers,
                                                     Span<const std::unique_ptr<SensorDriver>> sensor_drivers) {
   CHECK_EQ(sensor_drivers.size(), identifiers.size())
@@ -116,9 +130,10 @@ Status GenericDeviceContext::CreatePerCameraControllers(
   AddController<MotionSensorController>(MotionSensorControllerProxy::Make(
       options.motion_sensor_settings != nullptr ? *options.motion_sensor_settings : MotionSensorControllerOptions(),
       std::dynamic_pointer_cast<TaskSubmitter>(Find<ExternalTaskController>())));
-  RETURN_IF_ERROR(CreateOisControllers(options, multi_sensor_controller.get()));
-  RETURN_IF_ERROR(CreateActuatorControllers(options, multi_sensor_controller.get()));
-  RETURN_IF_ERROR(CreateAmberlynControllers(options));
+  RETURN_IF_ERROR(lens_devices_.CreateOisControllers(options, multi_sensor_controller.get(), *this));
+  RETURN_IF_ERROR(
+      lens_devices_.CreateActuatorControllers(options, external_3a_state_, multi_sensor_controller.get(), *this));
+  RETURN_IF_ERROR(lens_devices_.CreateAmberlynControllers(options, calibration_, *this));
   if (kEnableDisplayBrightness.Find().value_or(options.display_brightness_default)) {
     Make<DisplayBrightnessController, RealDisplayBrightnessController>(options.display_brightness_option);
   }
@@ -163,8 +178,9 @@ void GenericDeviceContext::CreateSpectralController(const SpectralDriverConfig& 
 }
 
 void GenericDeviceContext::CreateTuningController(uint32_t device_code) {
+  const auto& controllers = calibration_.controllers();
   std::vector<ModuleLscCalibration> lens_shading;
-  for (const auto& [module, calibration] : std::map(calibration_controllers_.begin(), calibration_controllers_.end())) {
+  for (const auto& [module, calibration] : std::map(controllers.begin(), controllers.end())) {
     if (auto shading = calibration->GetLensShadingCalibration(); shading.ok()) {
       lens_shading.push_back({(std::ostringstream() << module).str(), module, *std::move(shading)});
     }
@@ -176,7 +192,7 @@ void GenericDeviceContext::CreateTuningController(uint32_t device_code) {
 
 Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
   std::map<ModuleSpec, std::vector<WhiteBalanceCalibration>> white_balance;
-  for (const auto& [module, calibration] : calibration_controllers_) {
+  for (const auto& [module, calibration] : calibration_.controllers()) {
     if (auto entries = calibration->GetWhiteBalanceCalibration(); entries.ok()) {
       white_balance.emplace(module, *std::move(entries));
     } else {

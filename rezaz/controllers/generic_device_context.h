@@ -9,7 +9,6 @@
 #include <concepts>
 #include <functional>
 #include <memory>
-#include <string>
 #include <utility>
 #include <vector>
 
@@ -17,13 +16,13 @@
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/util/containers.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/eeprom_calibration.h"
 #include "rezaz/controllers/generic_device_context_options.h"
+#include "rezaz/controllers/lens_devices.h"
 #include "rezaz/controllers/scheduling/scheduling_configuration.h"
 
 namespace rezaz {
 
-class CalibrationDataController;
-class Device;
 class ExternalActuatorInterface;
 class MultiSensorController;
 class PowerHalController;
@@ -76,36 +75,14 @@ class GenericDeviceContext : public DeviceContext {
     return GetController<T>().value_or(nullptr);
   }
 
-  // One for each entry of the options; null where none was opened.
-  std::vector<std::unique_ptr<Device>> ois_devices_;
-  std::vector<std::unique_ptr<Device>> actuator_devices_;
-  std::vector<std::unique_ptr<Device>> amberlyn_devices_;
-
-  absl::flat_hash_map<std::string, std::shared_ptr<EepromDriver>> eeprom_drivers_;  // by node; null: not opened
-  absl::flat_hash_map<ModuleSpec, std::shared_ptr<CalibrationDataController>> calibration_controllers_;
+  LensDevices lens_devices_;
+  EepromCalibration calibration_;
   std::vector<std::unique_ptr<SensorDriver>> sensor_drivers_;
   absl::flat_hash_map<ModuleSpec, rezaz_api::SensorStaticProperties> sensor_static_info_;
   std::shared_ptr<ExternalActuatorInterface> external_3a_state_;
   std::shared_ptr<TuningController> tuning_controller_;
 
  private:
-  struct Algorithms;  // what the 3A controllers are made of
-
-  void CreateExposureController(const Algorithms& algorithms);
-  void CreateFocusController(const Algorithms& algorithms);
-  void CreateWhiteBalanceController(const Algorithms& algorithms);
-  void CreateSceneDetectionController(const Algorithms& algorithms);
-  void CreateOptional3aControllers(const Algorithms& algorithms);
-
-  Status CreateFlash(const RealDeviceFactory& opener, const FlashEntry& options);
-  Status CreateTof(const RealDeviceFactory& opener, const TofEntry& entry);
-  Status CreateEepromDrivers(const GenericDeviceContextOptions& options);
-  Status ReadCalibration(const GenericDeviceContextOptions& options);
-  void AddCalibrationControllers(const EepromModuleDescription& entry, bool simulated);
-  Status CreateOisControllers(const GenericDeviceContextOptions& options, MultiSensorController* sensor_controller);
-  Status CreateActuatorControllers(const GenericDeviceContextOptions& options,
-                                   MultiSensorController* sensor_controller);
-  Status CreateAmberlynControllers(const GenericDeviceContextOptions& options);
   void CreateSpectralController(const SpectralDriverConfig& config);
   Status CreateDisplayObservers(uint32_t displays_mask);  // none, with the reason logged, when a display does not open
   Status RegisterCalibration(const ModelSpecificDataController& model_data);

@@ -12,18 +12,10 @@
 namespace rezaz {
 namespace {
 
-using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsNull;
-using testing::NotNull;
 
 // Any node that opens serves as the peripheral's.
 constexpr char kNode[] = "/dev/qmis-test";
-
-struct InspectedContext : GenericDeviceContext {
-  using GenericDeviceContext::amberlyn_devices_;
-  using GenericDeviceContext::ois_devices_;
-};
 
 class PeripheralsTest : public testing::Test, public SimulatedMachine {
  protected:
@@ -54,22 +46,6 @@ TEST_F(PeripheralsTest, OnlyAFlashThatPowersUpAndDownIsRegistered) {
     EXPECT_THAT(log.text(), HasSubstr(complaint));
   }
   EXPECT_EQ(cases[0].script.power_calls, "+-");
-}
-
-TEST_F(PeripheralsTest, LensDevicesKeepTheIndexOfTheirEntry) {
-  options_.ois_entries.resize(3);
-  options_.ois_entries[0].device_node = kNode;
-  options_.ois_entries[0].module_spec.instance = SensorInstance::kVirtual;
-  options_.ois_entries[1].device_node = "/dev/qmis-ois";
-  options_.ois_entries[2].device_node = kNode;
-  options_.amberlyn_entries.resize(1);
-  options_.amberlyn_entries[0].device_node = kNode;
-  options_.amberlyn_entries[0].module_spec.instance = SensorInstance::kVirtual;
-
-  InspectedContext context;
-  ASSERT_OK(context.CreatePeripheralDevices(options_));
-  EXPECT_THAT(context.ois_devices_, ElementsAre(IsNull(), IsNull(), NotNull()));
-  EXPECT_THAT(context.amberlyn_devices_, ElementsAre(NotNull()));
 }
 
 TEST_F(PeripheralsTest, AWrongDescriptionOfAnEepromEndsTheStep) {

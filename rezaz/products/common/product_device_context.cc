@@ -42,7 +42,7 @@ Status ProductDeviceContext::Build(ProductSetup setup, const RealDeviceFactory& 
   const auto white_balance = Find<AutoWhiteBalanceController>();
   CHECK(exposure != nullptr && focus != nullptr && white_balance != nullptr);
   setup.model_data_controller = setup.make_model_data(
-      {sensor_static_info_, exposure.get(), focus.get(), white_balance.get(), calibration_controllers_});
+      {sensor_static_info_, exposure.get(), focus.get(), white_balance.get(), calibration_.controllers()});
   return CreateControllers(setup);
 }
 

@@ -274,7 +274,7 @@ Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
     creation.sensor_events->push_back(GetSensorEvents(module.description.csi_port));
   }
   ASSIGN_OR_RETURN(sensor_drivers_, CreateSensorDrivers(*options.device_opener, options.sensor_modules, creation,
-                                                        calibration_controllers_));
+                                                        calibration_.controllers()));
   RegisterSensorStaticInfo(options.sensor_modules, sensor_drivers_);
   for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
     if (sensor != nullptr && sensor->GetModuleInfo().validates_calibration_data) ValidateCalibration(*sensor);
