@@ -1,7 +1,7 @@
 // How long the framework waits for a flush and for a close, wherever they fall. Neither should ever take a second.
 //
-// In the stream, a flush waits for the frames whose settings the sensor has already: up to three are still to start,
-// and the last one is read out and measured. That takes three to four frame times; all else takes a few milliseconds.
+// In the stream, a flush drops the oldest request and waits for the frames of the others. Up to three are still to
+// start, and the last is read out and processed. That takes four frame times; all else takes a few milliseconds.
 
 #include <benchmark/benchmark.h>
 
