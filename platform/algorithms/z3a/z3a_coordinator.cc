@@ -23,10 +23,13 @@ std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
   const auto picture = Image::MappedImage::Make(*frame.yuv_image);
   if (!picture.ok()) return std::nullopt;
   const ImageFormat::Component& luma = frame.yuv_image->format().components().front();
+  constexpr int kSummedInShort = 256;  // as many pixels as 16 bits hold the sum of, which is the fastest to add up
   uint64_t sum = 0;
   for (int y = 0; y < luma.size.height; ++y) {
     const uint8_t* const row = (*picture)->GetPointer(0) + ptrdiff_t{y} * luma.row_stride_bytes;
-    sum += std::accumulate(row, row + luma.size.width, uint32_t{0});
+    for (int x = 0; x < luma.size.width; x += kSummedInShort) {
+      sum += std::accumulate(row + x, row + std::min(x + kSummedInShort, luma.size.width), uint16_t{0});
+    }
   }
   return static_cast<float>(sum) / (255.0f * static_cast<float>(luma.size.area()));
 }
