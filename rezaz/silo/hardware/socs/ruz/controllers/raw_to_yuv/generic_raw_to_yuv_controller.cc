@@ -101,10 +101,11 @@ class GenericRawToYuvContext : public RawToYuvContext {
     const std::shared_ptr<const TuningPoint>& tuning_point = input.exposure_controls.GetFirstExposure().tuning_point;
 
     const MutexLock lock(controller_.mutex_);
-    RETURN_IF_ERROR(Interpolate(tuning_point, controller_.previous_tuning_point_.get(), frame.tuning));
+    RETURN_IF_ERROR(Interpolate(tuning_point, controller_.applied_tuning_point_.get(), frame.tuning));
     ItpResult result;
     const Status status = driver_.Process(driver_context_, async, frame, result);
-    controller_.previous_tuning_point_ = status.ok() ? tuning_point : nullptr;
+    if (!status.ok() || frame.tuning.force_iq_update)
+      controller_.applied_tuning_point_ = status.ok() ? tuning_point : nullptr;
     if (status.ok()) {
       output.applied_settings = {input.settings.edge_mode, input.settings.noise_reduction_mode,
                                  std::move(result.applied.tonemap)};
@@ -169,13 +170,13 @@ class GenericRawToYuvContext : public RawToYuvContext {
                                           /*component_dma_ids=*/{0, 1}, frame_numbers.front()});
   }
 
-  Status Interpolate(const std::shared_ptr<const TuningPoint>& point, const TuningPoint* previous,
+  Status Interpolate(const std::shared_ptr<const TuningPoint>& point, const TuningPoint* applied,
                      ItpTuningInput& tuning) const {
     tuning.force_iq_update = true;
     TuningController* const tuner = controller_.tuning_controller_.get();
     if (tuner == nullptr || point == nullptr) return OkStatus();
-    if (previous != nullptr) {
-      ASSIGN_OR_RETURN(tuning.force_iq_update, tuner->NeedsTuningUpdate(*point, *previous));
+    if (applied != nullptr) {
+      ASSIGN_OR_RETURN(tuning.force_iq_update, tuner->NeedsTuningUpdate(*point, *applied));
     }
     ASSIGN_OR_RETURN(tuning.bundle, tuner->CreateTuningBundleAndInterpolate(point, kTunedBlocks),
                      "Failed to CreateTuningBundleAndInterpolate within RawToYuvController.");

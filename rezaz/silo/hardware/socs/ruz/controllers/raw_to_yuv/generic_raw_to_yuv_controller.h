@@ -38,8 +38,9 @@ class GenericRawToYuvController : public RawToYuvController {
   const std::shared_ptr<TuningController> tuning_controller_;
   const std::shared_ptr<PowerThrottleController> power_throttle_controller_;
 
-  Mutex mutex_;  // held from a batch's tuning to its submission, so that "previous" is what the pipe has seen last
-  std::shared_ptr<const TuningPoint> previous_tuning_point_ ABSL_GUARDED_BY(mutex_);
+  Mutex mutex_;  // held from a batch's tuning to its submission, so that "applied" is what the pipe has
+  // Not the previous frame's, or a change in many small steps would never reach the pipe.
+  std::shared_ptr<const TuningPoint> applied_tuning_point_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -9,6 +9,8 @@
 #include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/back_end_rig.h"
+#include "rezaz_iq/controller/common_tuning_controller.h"
+#include "rezaz_iq/controller/test_support/test_frame.h"
 
 namespace rezaz {
 namespace {
@@ -16,6 +18,24 @@ namespace {
 constexpr Size kSize{256, 128};
 constexpr Yuv kHalfWithDefaultGamma{187, 128, 128};
 constexpr auto kSingle = rezaz_api::ExposureMode::kSingleExposure;
+
+// Gives every frame an empty bundle, and notes whether the pipe's tuning was found to be outdated.
+class NotingTuningController : public CommonTuningController {
+ public:
+  NotingTuningController() : CommonTuningController("", ProductId::PRODUCT_01, nullptr, {}) {}
+
+  StatusOr<std::shared_ptr<TuningBundle>> CreateTuningBundleAndInterpolate(std::shared_ptr<const TuningPoint>,
+                                                                           Span<const std::string_view>) override {
+    return std::make_shared<TuningBundle>();
+  }
+  StatusOr<bool> NeedsTuningUpdate(const TuningPoint& point, const TuningPoint& previous) override {
+    const StatusOr<bool> answer = CommonTuningController::NeedsTuningUpdate(point, previous);
+    answers.push_back(answer.value_or(false));
+    return answer;
+  }
+
+  std::vector<bool> answers;
+};
 
 class RawToYuvControllerTest : public testing::Test, public BackEndRig {
  protected:
@@ -32,10 +52,10 @@ class RawToYuvControllerTest : public testing::Test, public BackEndRig {
   Yuv Color() const { return YuvReader(*output_.yuv_images[0]).At(100, 100); }
 
   const platform::ScopedProperty patience_{"vendor.camera.sim.timeout_scale", "500"};
+  const std::shared_ptr<NotingTuningController> tuning_ = std::make_shared<NotingTuningController>();
   GenericRawToYuvController controller_{
       std::make_shared<ItpDriver>(OpenClientWithEventThread("itp"), dpm(), ChipRevision::kRuzProA0),
-      /*stream_interface_controller=*/nullptr, /*tuning_controller=*/nullptr,
-      std::make_shared<GenericPowerThrottleController>()};
+      /*stream_interface_controller=*/nullptr, tuning_, std::make_shared<GenericPowerThrottleController>()};
   RawToYuvRequirements requirements_{.camera_id = CameraId(nullptr, 0, 0),
                                      .dpm_mode = PowerMode::kNormal,
                                      .input_size = kSize,
@@ -55,6 +75,17 @@ TEST_F(RawToYuvControllerTest, TheResultReportsTheRequestsModes) {
   EXPECT_EQ(output_.applied_settings, input_.settings);
   context.reset();
   EXPECT_FALSE(IsPowered("itp"));
+}
+
+TEST_F(RawToYuvControllerTest, AGainThatCreepsUpReachesThePipe) {
+  ASSERT_OK_AND_ASSIGN(const auto context, controller_.CreateContext(requirements_));
+  TestFrame frame;
+  for (const float gain : {1.0f, 1.012f, 1.024f, 1.036f, 1.048f}) {
+    frame.coordinates.real_gain = gain;
+    input_.exposure_controls.GetFirstExposure().tuning_point = frame.MakePoint(*tuning_);
+    ASSERT_OK(Process(*context, /*async=*/false));
+  }
+  EXPECT_THAT(tuning_->answers, testing::ElementsAre(false, true, false, true));
 }
 
 TEST_F(RawToYuvControllerTest, TheFrameThatFindsThePipeHungRecoversIt) {
