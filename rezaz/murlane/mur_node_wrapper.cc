@@ -197,8 +197,8 @@ void MurNodeWrapper::SetupFrameDimension(std::span<const MurPortDimension> ports
   MurNodeHALSetupFrameDimension(mur_node_, ports.data(), static_cast<uint32_t>(ports.size()));
 }
 
-Status MurNodeWrapper::BindFrame(const std::string& port, int64_t frame, const MurFrame* description) {
-  if (MurNodeBindFrame(mur_node_, port.c_str(), frame, description)) return OkStatus();
+Status MurNodeWrapper::BindFrame(const char* port, int64_t frame, const MurFrame* description) {
+  if (MurNodeBindFrame(mur_node_, port, frame, description)) return OkStatus();
   return InternalErrorBuilder() << "Failed to bind frame " << frame << "on port " << port;
 }
 

@@ -77,7 +77,7 @@ class MurNodeWrapper {
   void SetupFrameDimension(std::span<const MurPortDimension> ports);
 
   // The memory must last until the frame is processed.
-  Status BindFrame(const std::string& port, int64_t frame, const MurFrame* description);
+  Status BindFrame(const char* port, int64_t frame, const MurFrame* description);
   // `description` names only a descriptor, whose buffer goes.
   Status DetachFrame(const MurFrame* description);
 

@@ -149,7 +149,7 @@ class OutputGenerator {
       if (i < enhanced_.size()) frame = &enhanced_[i];
       if (i == enhanced_.size() && thumbnail_) frame = &*thumbnail_;
       RETURN_IF_ERROR(Introduce("Unable to bind output frame: ",
-                                node.BindFrame(StrCat("frame_out_", i), job_.frame_number, frame)));
+                                node.BindFrame(StrCat("frame_out_", i).c_str(), job_.frame_number, frame)));
     }
     RETURN_IF_ERROR(Introduce("MurNodeWrapper::SendData failed: ", SendFrameData()));
 

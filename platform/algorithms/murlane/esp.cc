@@ -43,14 +43,14 @@ class Enhancer : public NodeAlgorithm {
 };
 
 void Enhancer::Process(const FrameInputs& inputs, TaggedValues&) {
-  const auto input = inputs.ports.find(kInput);
-  if (input == inputs.ports.end()) return;
+  const MappedFrame* const input = inputs.GetPort(kInput);
+  if (input == nullptr) return;
   for (const auto& [port, frame] : inputs.ports) {
-    if (!frame.IsAliasOf(input->second)) ScaleSemiPlanar(ViewOf(input->second), ViewOf(frame));
+    if (!frame.IsAliasOf(*input)) ScaleSemiPlanar(ViewOf(*input), ViewOf(frame));
   }
   bool input_done = false;  // several ports may have it
   for (const auto& [port, frame] : inputs.ports) {
-    if (port == kInput || (frame.IsAliasOf(input->second) && std::exchange(input_done, true))) continue;
+    if (port == kInput || (frame.IsAliasOf(*input) && std::exchange(input_done, true))) continue;
     const SemiPlanarView image = ViewOf(frame);
     platform::BoxMean(image.luma, image.size.width, image.size.height, image.luma_stride, /*radius=*/1);
   }

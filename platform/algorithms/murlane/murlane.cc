@@ -242,12 +242,12 @@ bool MurNodeBindFrame(void* handle, const char* port, int64_t frame, const MurFr
   const bool empty = description->memory_kind == kMurMemoryNone && description->num_planes == 0;
   if (!node.kind.accepts(port, empty ? nullptr : description)) return false;
 
-  auto& ports = node.InputsOf(frame).ports;
-  ports.erase(port);
+  std::vector<FrameInputs::Port>& ports = node.InputsOf(frame).ports;
+  std::erase_if(ports, [port](const FrameInputs::Port& bound) { return bound.first == port; });
   if (empty) return true;
   // Mapped now, since the process call could not report a failure.
   std::optional<murlane::MappedFrame> mapped = murlane::MappedFrame::Map(*description);
-  if (mapped) ports.emplace(port, *std::move(mapped));
+  if (mapped) ports.emplace_back(port, *std::move(mapped));
   return mapped.has_value();
 }
 

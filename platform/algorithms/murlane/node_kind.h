@@ -17,6 +17,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/murlane/mapped_frame.h"
@@ -84,9 +85,11 @@ class TaggedValues {
 
 // What was sent and bound for one frame.
 struct FrameInputs {
+  using Port = std::pair<std::string, MappedFrame>;
+
   // Null when nothing is bound.
   const MappedFrame* GetPort(std::string_view port) const {
-    const auto found = ports.find(port);
+    const auto found = std::ranges::find(ports, port, &Port::first);
     return found != ports.end() ? &found->second : nullptr;
   }
 
@@ -98,7 +101,7 @@ struct FrameInputs {
   int64_t frame = 0;
   TaggedValues data;
   // Good for the one call: what was bound for an earlier call of the frame may have gone since.
-  std::map<std::string, MappedFrame, std::less<>> ports;
+  std::vector<Port> ports;
 };
 
 struct PropertyValue {

@@ -1,5 +1,6 @@
 // Local tone mapping, which brightens the dark parts of a picture, and the correction of lens shading within it.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <numeric>
 #include <vector>
@@ -42,9 +43,10 @@ class ToneMapper : public NodeAlgorithm {
   void Process(const FrameInputs& inputs, TaggedValues& answers) override {
     const MappedFrame* const image = inputs.GetPort("frame_in");
     if (image == nullptr) return;
+    const std::array<float, kCells> means = MeasureCells(*image);
     std::vector<uint16_t> grid(2 * kBins * kCells, ToHalf(0));
     for (size_t cell = 0; cell < kCells; ++cell) {
-      const uint16_t slope = ToHalf(GetSlope(MeasureCell(*image, cell % kColumns, cell / kColumns)));
+      const uint16_t slope = ToHalf(GetSlope(means[cell]));
       for (size_t bin = 0; bin < kBins; ++bin) grid[SlopeIndex(cell, bin)] = slope;
     }
     std::vector<float> curve(kCurveEntries);
@@ -54,21 +56,27 @@ class ToneMapper : public NodeAlgorithm {
   }
 
  private:
-  // Of all colours, as a part of full scale.
-  static float MeasureCell(const MappedFrame& image, size_t column, size_t row) {
+  // Of all colours, as parts of full scale. Goes through the image as it lies in memory.
+  static std::array<float, kCells> MeasureCells(const MappedFrame& image) {
     constexpr float kFullScale = 32768;
     const MurFrame& frame = image.description();
     const size_t width = frame.width[0] / kColumns;
     const size_t height = frame.height[0] / kRows;
-    uint64_t sum = 0;
+    std::array<uint64_t, kCells> sums{};
     for (size_t plane = 0; plane < 3; ++plane) {
-      for (size_t y = row * height; y < (row + 1) * height; ++y) {
-        const auto* const pixels = reinterpret_cast<const uint16_t*>(image.plane(plane) + y * frame.stride[plane]);
-        sum +=
-            std::accumulate(pixels + column * width, pixels + (column + 1) * width, uint32_t{0});  // 64 bits are slow
+      for (size_t y = 0; y < kRows * height; ++y) {
+        const auto* pixels = reinterpret_cast<const uint16_t*>(image.plane(plane) + y * frame.stride[plane]);
+        uint64_t* const row = &sums[y / height * kColumns];
+        for (size_t column = 0; column < kColumns; ++column, pixels += width) {
+          row[column] += std::accumulate(pixels, pixels + width, uint32_t{0});  // 64 bits would be slower
+        }
       }
     }
-    return static_cast<float>(sum) / static_cast<float>(3 * width * height) / kFullScale;
+    std::array<float, kCells> means;
+    std::ranges::transform(sums, means.begin(), [&](uint64_t sum) {
+      return static_cast<float>(sum) / static_cast<float>(3 * width * height) / kFullScale;
+    });
+    return means;
   }
 
   static float GetSlope(float mean) {

@@ -55,7 +55,8 @@ Status EspNode::Process(const EspInput& input, std::span<const MurMetadataItem> 
   RETURN_IF_ERROR(node_.SendData(data, input.frame_number)) << "MurNodeWrapper::SendData failed";
   RETURN_IF_ERROR(node_.BindFrame("frame_in", input.frame_number, &input_frame)) << "Unable to bind input frame";
   for (const Output& output : outputs) {
-    RETURN_IF_ERROR(node_.BindFrame(output.port, input.frame_number, output.frame)) << "Unable to bind output frame";
+    RETURN_IF_ERROR(node_.BindFrame(output.port.c_str(), input.frame_number, output.frame))
+        << "Unable to bind output frame";
   }
   const PerfTrace trace(0, "EspNode ProcessFrame");
   MurNodeHALCallProcessFrame(node_.node(), input.frame_number);

@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/api/memory/hw_buffer.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -65,7 +66,7 @@ StatusOr<ImageFormat> MakeImageFormatFromMurFrame(const MurFrame& frame, int buf
 StatusOr<HeldMurFrame> Convert(const Image& image, uint32_t num_planes, uint32_t format, BufferAccessMode mode) {
   CHECK_GE(image.buffers().size(), 1u);
   ASSIGN_OR_RETURN(auto mapping, Image::MappedImage::Make(image, mode));
-  std::vector<uint8_t*> addresses;
+  absl::InlinedVector<uint8_t*, 4> addresses;
   for (uint32_t i = 0; i < num_planes; ++i) addresses.push_back(mapping->GetPointer(static_cast<int>(i)));
   return HeldMurFrame{
       FillMurFrame(format, num_planes, image.buffers().front()->GetFd(), image.format().components(), addresses),

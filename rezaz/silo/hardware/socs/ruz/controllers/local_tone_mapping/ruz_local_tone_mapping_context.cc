@@ -294,7 +294,7 @@ StatusOr<bool> RuzLocalToneMappingContext::SendMaskCrop(const Input& input) {
   return valid != 0;
 }
 
-StatusOr<HeldMurFrame> RuzLocalToneMappingContext::BindImage(const std::string& port, int64_t frame, const Image& image,
+StatusOr<HeldMurFrame> RuzLocalToneMappingContext::BindImage(const char* port, int64_t frame, const Image& image,
                                                              const Status& validity) {
   RETURN_IF_ERROR(validity) << "on validating " << port;
   const auto num_planes = static_cast<uint32_t>(image.format().GetNumComponents());

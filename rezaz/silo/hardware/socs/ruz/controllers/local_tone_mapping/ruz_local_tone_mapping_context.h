@@ -46,7 +46,7 @@ class RuzLocalToneMappingContext final : public LocalToneMappingContext,
   Status SendMotion(const Input& input);
   Status SendFrame(const Input& input, const LtmDeltaYConfig& delta_y);
   StatusOr<bool> SendMaskCrop(const Input& input);
-  StatusOr<HeldMurFrame> BindImage(const std::string& port, int64_t frame, const Image& image, const Status& validity);
+  StatusOr<HeldMurFrame> BindImage(const char* port, int64_t frame, const Image& image, const Status& validity);
   void WatchBuffer(Buffer& buffer);
   void ForgetBuffer(int fd);
 
