@@ -130,14 +130,14 @@ StatusOr<std::shared_ptr<TuningBundle>> CommonTuningController::CreateTuningBund
 
 StatusOr<std::shared_ptr<TuningBundle>> CommonTuningController::BuildTuningBundle(
     const CommonTuningPoint& point, Span<const std::string_view> block_names) {
-  std::vector<bool> requested(slots_.size());
+  absl::InlinedVector<bool, kUsualBlocks> requested(slots_.size());
   for (const std::string_view name : block_names) {
     const auto index = block_indices_.find(name);
     if (index == block_indices_.end()) return InvalidArgumentError(StrCat("Unrecognized block name: ", name));
     requested[index->second] = true;
   }
   BuildTuningBundleContext context = {point};
-  const std::vector<SubBlockControl> controls = ApplyBlockControlOverrides();
+  const auto controls = ApplyBlockControlOverrides();
 
   auto bundle = std::make_shared<TuningBundle>();
   Status first_error;
@@ -202,8 +202,8 @@ void CommonTuningController::LogUsecase(const TuningUsecase& requested, const Tu
             << "\n           sub blocks: " << StrJoin(block_names, ",");
 }
 
-std::vector<CommonTuningController::SubBlockControl> CommonTuningController::ApplyBlockControlOverrides() const {
-  std::vector<SubBlockControl> controls(slots_.size(), SubBlockControl::kFromTuning);
+auto CommonTuningController::ApplyBlockControlOverrides() const -> absl::InlinedVector<SubBlockControl, kUsualBlocks> {
+  absl::InlinedVector<SubBlockControl, kUsualBlocks> controls(slots_.size(), SubBlockControl::kFromTuning);
   if (!enable_tuning_block_control_) return controls;
   const auto apply = [&](const std::string& list, SubBlockControl control) {
     std::vector<std::string_view> names = StrSplit(list, ',');

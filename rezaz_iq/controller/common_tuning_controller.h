@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/api/controllers/tuning_controller.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz_iq/camera_sensor.h"
@@ -57,6 +58,8 @@ class CommonTuningController : public TuningController {
   struct BuildTuningBundleContext;
 
   // One kind of block, and the last that was made of it.
+  static constexpr size_t kUsualBlocks = 32;  // more take memory from the heap
+
   struct BlockSlot {
     explicit BlockSlot(TuningBlockSource source) : source(std::move(source)) {}
 
@@ -71,7 +74,7 @@ class CommonTuningController : public TuningController {
   bool IsOutdated(const CommonTuningPoint& previous, const CommonTuningPoint& point) const;
 
   // One value for each slot.
-  std::vector<SubBlockControl> ApplyBlockControlOverrides() const;
+  absl::InlinedVector<SubBlockControl, kUsualBlocks> ApplyBlockControlOverrides() const;
   StatusOr<std::shared_ptr<const TuningBlock>> FillSubBlocksTuning(BuildTuningBundleContext& context, BlockSlot& slot,
                                                                    SubBlockControl control);
   void LogUsecase(const zeruzeve::TuningUsecase& requested, const zeruzeve::TuningUsecase& selected,
