@@ -192,6 +192,7 @@ void SoftwareFence::Signal(const Status& status) {
   // Once the lock is released the fence, and whatever holds `status`, may be gone.
   const Status result = status;
   std::vector<FenceListener> listeners;
+  bool has_waiters;
   {
     MutexLock lock(mutex_);
     if (done_) return;
@@ -199,7 +200,13 @@ void SoftwareFence::Signal(const Status& status) {
     ++signal_count_;
     last_status_ = result;
     listeners.swap(listeners_);
-    done_cv_.SignalAll();
+    has_waiters = waiter_count_ > 0;
+    if (has_waiters) ++waiter_count_;  // keeps the fence until they are woken
+  }
+  if (has_waiters) {
+    done_cv_.SignalAll();  // without the lock, on which they would sleep again
+    MutexLock lock(mutex_);
+    if (--waiter_count_ == 0) done_cv_.SignalAll();
   }
   for (const FenceListener& listener : listeners) listener(result);
 }
