@@ -33,10 +33,18 @@ double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) 
   return 2 * std::abs(sum) / (rows.size() * mean);
 }
 
+// What to look at, and from which depth on it need not be known exactly.
+struct Question {
+  int32_t mains_hz;
+  std::span<const int> offsets;
+  double enough;
+};
+
 // The mean over the offsets, as a fraction of the mean brightness. `seconds` pass from the first row to the last.
-double MeasureDepth(std::span<const uint32_t> rows, double seconds, int32_t mains_hz, std::span<const int> offsets) {
+double MeasureDepth(std::span<const uint32_t> rows, double seconds, const Question& question) {
+  const auto& [mains_hz, offsets, enough] = question;
   const double cycles = 2 * mains_hz * seconds;  // lamps light up twice in each cycle
-  const double total = std::accumulate(rows.begin(), rows.end(), 0.0);
+  const double total = std::accumulate(rows.begin(), rows.end(), uint64_t{0});
   if (total == 0 || !(cycles >= 1)) return 0;
 
   double sum = 0;
@@ -45,26 +53,28 @@ double MeasureDepth(std::span<const uint32_t> rows, double seconds, int32_t main
     if (cycles + offset < 1) continue;
     sum += MeasureDepth(rows, total / rows.size(), cycles + offset);
     ++count;
+    if (sum / offsets.size() > enough) break;
   }
   return sum / count;
 }
 
 // The sensor's latest samples stand in for the rows of a frame.
-double MeasureDepth(const FlickerData& data, int32_t mains_hz, std::span<const int> offsets) {
+double MeasureDepth(const FlickerData& data, const Question& question) {
   const bool use_front = data.rear_samples.empty();
   const std::span<const uint32_t> samples = use_front ? data.front_samples : data.rear_samples;
   const double sampling_hz = (use_front ? data.front_info : data.rear_info).sampling_hz;
   if (samples.size() < kSamplesLookedAt || !(sampling_hz > 0)) return 0;
-  return MeasureDepth(samples.last(kSamplesLookedAt), kSamplesLookedAt / sampling_hz, mains_hz, offsets);
+  return MeasureDepth(samples.last(kSamplesLookedAt), kSamplesLookedAt / sampling_hz, question);
 }
 
-// `measure(mains_hz, offsets)` sums up the depths over the frames.
+// `measure(question)` sums up the depths over the frames.
 std::optional<int32_t> FindMains(const auto& measure) {
   std::optional<int32_t> found;
   double deepest = kMinDepth;
   for (const int32_t mains_hz : kMainsFrequencies) {
-    const double depth = measure(mains_hz, kItself);
-    if (depth <= deepest || depth < kMinProminence * measure(mains_hz, kNeighbours)) continue;
+    const double depth = measure({mains_hz, kItself, 1});
+    if (depth <= deepest) continue;
+    if (depth < kMinProminence * measure({mains_hz, kNeighbours, depth / kMinProminence})) continue;
     deepest = depth;
     found = mains_hz;
   }
@@ -76,25 +86,21 @@ std::optional<int32_t> FindMains(const auto& measure) {
 StatusOr<std::shared_ptr<FlickerDetectionResult>> FlickerDetector::Process(const FlickerProcessingInput& input) {
   const auto frames = std::span(input.parsed_flicker).last(std::min(input.parsed_flicker.size(), kFramesLookedAt));
   auto result = std::make_shared<FlickerDetectionResult>();
-  result->mains_hz = FindMains([&](int32_t mains_hz, std::span<const int> offsets) {
+  result->mains_hz = FindMains([&](const Question& question) {
     double sum = 0;
     for (const std::shared_ptr<ParsedFlickerInput>& frame : frames) {
-      if (frame != nullptr)
-        sum += MeasureDepth(frame->samples, frame->rolling_shutter_skew_ms / 1000.0, mains_hz, offsets);
+      if (frame != nullptr) sum += MeasureDepth(frame->samples, frame->rolling_shutter_skew_ms / 1000.0, question);
     }
     return sum;
   });
   if (!result->mains_hz && input.flicker_data != nullptr) {
-    result->mains_hz = FindMains([&](int32_t mains_hz, std::span<const int> offsets) {
-      return MeasureDepth(*input.flicker_data, mains_hz, offsets);
-    });
+    result->mains_hz = FindMains([&](const Question& question) { return MeasureDepth(*input.flicker_data, question); });
   }
   return result;
 }
 
 std::optional<int32_t> FindMainsFrequency(std::span<const uint32_t> rows, double seconds) {
-  return FindMains(
-      [&](int32_t mains_hz, std::span<const int> offsets) { return MeasureDepth(rows, seconds, mains_hz, offsets); });
+  return FindMains([&](const Question& question) { return MeasureDepth(rows, seconds, question); });
 }
 
 }  // namespace rezaz::z3a
