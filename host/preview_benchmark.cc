@@ -11,6 +11,7 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -64,7 +65,10 @@ double Median(std::vector<double> values) {
 // What the camera library has used so far, with the framework's few threads. The threads of the simulated phone are
 // left out, as are the commands that the simulated kernel runs on the caller's.
 struct Usage {
-  static Usage Now() {
+  // On a thread that is gone before the next look, since looking costs something, too.
+  static Usage Now() { return std::async(std::launch::async, &Usage::Look).get(); }
+
+  static Usage Look() {
     Usage sum;
     sum.seconds = -seconds_in_simulated_kernel;
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
