@@ -38,7 +38,11 @@ class IspTuningBlockBase : public Interface {
   std::unique_ptr<TuningBlock> Clone() const override { return std::make_unique<IspTuningBlock<Message>>(message_); }
 
  private:
-  static std::string_view TypeName() { return Message::descriptor()->full_name(); }
+  static std::string_view TypeName() {
+    // Every block of every frame is asked for it.
+    static const std::string_view name = Message::descriptor()->full_name();
+    return name;
+  }
 
   Message message_;
 };
