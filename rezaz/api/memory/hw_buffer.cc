@@ -102,10 +102,13 @@ Status HwBuffer::InvalidateCache(BufferAccessMode mode) const { return SyncWhole
 Status HwBuffer::FlushCache(BufferAccessMode mode) const { return SyncWhole(/*begin=*/false, mode); }
 
 Status HwBuffer::SyncWhole(bool begin, BufferAccessMode mode) const {
-  if (!IsCached()) return OkStatus();
+  if (!IsCached() || needs_no_sync_) return OkStatus();
   dma_buf_sync sync{.flags = SyncDirection(mode) | (begin ? DMA_BUF_SYNC_START : DMA_BUF_SYNC_END)};
   while (ioctl(GetFd(), DMA_BUF_IOCTL_SYNC, &sync) != 0) {
-    if (errno == ENOTTY) break;  // plain shared memory, which is coherent
+    if (errno == ENOTTY) {  // plain shared memory, which is coherent
+      needs_no_sync_ = true;
+      break;
+    }
     if (errno != EINTR && errno != EAGAIN) return LastError("DMA_BUF_IOCTL_SYNC");
   }
   return OkStatus();

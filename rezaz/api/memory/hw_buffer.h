@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -55,7 +56,8 @@ class HwBuffer : public Buffer {
   Status SyncWhole(bool begin, BufferAccessMode mode) const;
 
   const int fd_;
-  Mutex mapping_mutex_;  // taken before the lock of the cleanups
+  mutable std::atomic<bool> needs_no_sync_ = false;  // the descriptor knows no synchronisation
+  Mutex mapping_mutex_;                              // taken before the lock of the cleanups
   std::array<uint8_t*, kNumAccessModes> base_addresses_ ABSL_GUARDED_BY(mapping_mutex_){};
 };
 
