@@ -166,11 +166,12 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (!measured) return;
 
   const WhiteBalanceConfig wanted = Limit(*measured);
-  const float step = std::exchange(session_->measured, true) ? kStepFraction : 1;
   WhiteBalanceConfig& gains = session_->gains;
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
-  if (error() > kUnseenError)
-    gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
+  float step = std::exchange(session_->measured, true) ? kStepFraction : 1;
+  if (error() <= kUnseenError) step = 0;
+  // In any case without the green gains that an application may have set.
+  gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
   session_->converged = error() < kConvergedError;
 }
 

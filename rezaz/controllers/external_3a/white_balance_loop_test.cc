@@ -101,6 +101,17 @@ TEST_F(WhiteBalanceLoopTest, ManualValuesAreTakenUnlessTheyAreUnusable) {
   EXPECT_THAT(loop.Step().awb.frame_data->GetColorCorrectionTransform().matrix, Each(FloatNear(0, 2)));
 }
 
+TEST_F(WhiteBalanceLoopTest, NoManualGreenStaysWhenTheOthersSuitTheScene) {
+  ClosedLoop loop({.awb = &library_.awb});
+  const auto [red, blue] = Gains(loop.Run(30));
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_OFF);
+  loop.Set<uint8_t>(ANDROID_COLOR_CORRECTION_MODE, ANDROID_COLOR_CORRECTION_MODE_TRANSFORM_MATRIX);
+  loop.Set(ANDROID_COLOR_CORRECTION_GAINS, std::array{red, 1.5F, 1.5F, blue});
+  EXPECT_EQ(loop.Step().awb.white_balance_config->g_even, 1.5);
+  loop.Set<uint8_t>(ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_AUTO);
+  EXPECT_EQ(loop.Step().awb.white_balance_config->g_even, 1);
+}
+
 TEST_F(WhiteBalanceLoopTest, FramesWithoutColourHoldTheGains) {
   ClosedLoop loop({.awb = &library_.awb});
   const std::array<float, 2> held = Gains(loop.Run(3));
