@@ -57,9 +57,9 @@ class CommonTuningController : public TuningController {
   using SubBlockControl = TuningProviderBase::SubBlockControl;
   struct BuildTuningBundleContext;
 
-  // One kind of block, and the last that was made of it.
   static constexpr size_t kUsualBlocks = 32;  // more take memory from the heap
 
+  // One kind of block, and the last that was made of it.
   struct BlockSlot {
     explicit BlockSlot(TuningBlockSource source) : source(std::move(source)) {}
 

@@ -507,7 +507,7 @@ Status McscDriver::Flush(ScalerProcessingContext* context) {
     if (is_own(config)) FinishFrame(config, cancelled);
   }
   const size_t flushed = std::erase_if(pending_, is_own);
-  changed_.SignalAll();
+  changed_.SignalAll();  // heard once the lock is free, so also for the running batch
 
   if (running_ ? is_own(*running_) : needs_reset_) {
     const Status reset = SwReset();

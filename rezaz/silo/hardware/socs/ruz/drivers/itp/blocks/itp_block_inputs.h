@@ -25,7 +25,7 @@ struct ItpTuningInput {
   std::optional<WhiteBalanceGainArray> white_balance_gains = {};
   float digital_gain = 1;
   const LocalToneMappingDataV1* tone_mapping = nullptr;  // read during the call only
-  bool force_iq_update = false;                          // the bundle is not that of the previous frame
+  bool force_iq_update = false;                          // the bundle is not what the pipe has
 };
 
 struct ItpBlockInputs {
