@@ -32,7 +32,8 @@ BufferMapping::BufferMapping(uint8_t* data, int64_t offset, uint64_t size, Buffe
 BufferMapping::~BufferMapping() { buffer_->Unmap(offset_, size_, mode_); }
 
 void BufferMapping::KeepAlive(std::shared_ptr<const void> owner) {
-  owners_.assign(1, std::move(owner));  // the last is the outermost handle, which holds those before it
+  owners_.reserve(4);  // one allocation for the proxies of all allocators that a buffer has come through
+  owners_.push_back(std::move(owner));
 }
 
 Buffer::Buffer(uint64_t size, const BufferProperties& properties, const FenceFactory& fence_factory)
