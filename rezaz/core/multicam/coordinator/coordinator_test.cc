@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <future>
+#include <vector>
 
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
@@ -51,7 +52,7 @@ TEST_F(CoordinatorTest, SettingsThatAreMissingOrSenselessCountAsTheWholeView) {
   const auto set_ratio = [](float ratio) {
     return [=](CameraMetadata& settings) { UpdateMetadataOrDie(ANDROID_CONTROL_ZOOM_RATIO, ratio, &settings); };
   };
-  const auto without = [](std::initializer_list<uint32_t> tags) {
+  const auto without = [](const std::vector<uint32_t>& tags) {
     return [=](CameraMetadata& settings) {
       for (const uint32_t tag : tags) settings.Erase(tag);
     };
