@@ -156,13 +156,15 @@ Status ReprocessingDataNode::StopImpl() {
   store_.reset();
   const MutexLock lock(mutex_);
   raw_fd_by_frame_number_.clear();
+  awaiting_image_.clear();
+  last_image_number_ = -1;
   return OkStatus();
 }
 
 Status ReprocessingDataNode::ProcessInput(const InputFrameMap& inputs) {
   if (inputs.input_group_name == kImageGroup) {
-    RecordRawImage(NodeRun(*this, inputs, saver_framework_image_));
-    return OkStatus();
+    NodeRun run(*this, inputs, saver_framework_image_);
+    return run.Finish(ProcessRawImage(run));
   }
   NodeRun run(*this, inputs, request_);
   return run.Finish(IsSaver() ? ProcessInputAsSaver(run) : ProcessInputAsFetcher(run));
@@ -178,25 +180,27 @@ bool ReprocessingDataNode::IsMissing(const NodeRun& run, const InputPort& port) 
 }
 
 // An image that is not the framework's never comes back.
-void ReprocessingDataNode::RecordRawImage(const NodeRun& run) {
-  if (IsMissing(run, saver_framework_image_)) return;
+std::optional<int32_t> ReprocessingDataNode::GetRawFd(const NodeRun& run) const {
+  if (IsMissing(run, saver_framework_image_)) return std::nullopt;
   const Buffer& buffer = *run.Get(saver_framework_image_)->buffers().back();
   if (debug_log_enabled_) {
     LOG(INFO) << GetInstanceName() << ": Received bayer dma FD: " << buffer.GetFd()
               << ", original FD: " << buffer.GetFrameworkFd();
   }
-  if (buffer.GetFrameworkFd() < 0) return;
-  const MutexLock lock(mutex_);
-  raw_fd_by_frame_number_.emplace_back(run.frame_number(), buffer.GetFrameworkFd());
-  if (raw_fd_by_frame_number_.size() > kMaxRawFdEntries) raw_fd_by_frame_number_.pop_front();
+  return buffer.GetFrameworkFd() < 0 ? std::nullopt : std::optional(buffer.GetFrameworkFd());
 }
 
-std::optional<int32_t> ReprocessingDataNode::FindRawFd(int64_t frame_number) {
-  const MutexLock lock(mutex_);
-  for (const auto& [number, fd] : raw_fd_by_frame_number_) {
-    if (number == frame_number) return fd;
+Status ReprocessingDataNode::ProcessRawImage(const NodeRun& run) {
+  const std::optional<int32_t> raw_fd = GetRawFd(run);
+  std::map<int64_t, ReprocessingData>::node_type data;
+  {
+    const MutexLock lock(mutex_);
+    last_image_number_ = run.frame_number();
+    data = awaiting_image_.extract(run.frame_number());
+    if (raw_fd) raw_fd_by_frame_number_.emplace_back(run.frame_number(), *raw_fd);
+    if (raw_fd_by_frame_number_.size() > kMaxRawFdEntries) raw_fd_by_frame_number_.pop_front();
   }
-  return std::nullopt;
+  return data.empty() ? OkStatus() : Save(run.frame_number(), std::move(data.mapped()), raw_fd);
 }
 
 Status ReprocessingDataNode::ProcessInputAsSaver(const NodeRun& run) {
@@ -213,15 +217,28 @@ Status ReprocessingDataNode::ProcessInputAsSaver(const NodeRun& run) {
   }
   if (mode == PowerMode::kStandby) return OkStatus();
 
-  const std::optional<int32_t> raw_fd = FindRawFd(run.frame_number());
+  std::optional<int32_t> raw_fd;
+  {
+    const MutexLock lock(mutex_);
+    if (run.frame_number() > last_image_number_) {
+      awaiting_image_.insert_or_assign(run.frame_number(), std::move(data));
+      return OkStatus();
+    }
+    const auto found =
+        std::ranges::find(raw_fd_by_frame_number_, run.frame_number(), &std::pair<int64_t, int32_t>::first);
+    if (found != raw_fd_by_frame_number_.end()) raw_fd = found->second;
+  }
+  return Save(run.frame_number(), std::move(data), raw_fd);
+}
+
+Status ReprocessingDataNode::Save(int64_t frame_number, ReprocessingData&& data, std::optional<int32_t> raw_fd) {
   if (!raw_fd) {
-    if (debug_log_enabled_)
-      LOG(WARNING) << GetInstanceName() << ": No RAW buffer FD for frame number " << run.frame_number();
+    if (debug_log_enabled_) LOG(WARNING) << GetInstanceName() << ": No RAW buffer FD for frame number " << frame_number;
     return OkStatus();
   }
   const std::optional<int64_t> timestamp = GetSensorTimestamp(data.shutter_notification->GetMetadata());
   if (!timestamp) {
-    return NotFoundErrorBuilder() << "ANDROID_SENSOR_TIMESTAMP not found (saver) at frame: " << run.frame_number();
+    return NotFoundErrorBuilder() << "ANDROID_SENSOR_TIMESTAMP not found (saver) at frame: " << frame_number;
   }
   return store_->Save(*timestamp, std::move(data), *raw_fd);
 }

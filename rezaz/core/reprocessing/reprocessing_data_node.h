@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -99,9 +100,10 @@ class ReprocessingDataNode : public Node {
   void DeclareGroups();
 
   bool IsMissing(const NodeRun& run, const InputPort& port) const;
-  void RecordRawImage(const NodeRun& run);
-  std::optional<int32_t> FindRawFd(int64_t frame_number);
+  std::optional<int32_t> GetRawFd(const NodeRun& run) const;
+  Status ProcessRawImage(const NodeRun& run);
   Status ProcessInputAsSaver(const NodeRun& run);
+  Status Save(int64_t frame_number, ReprocessingData&& data, std::optional<int32_t> raw_fd);
 
   Status ProcessInputAsFetcher(NodeRun& run);
   Status FetchRawImages(const RequestPayload& request, std::shared_ptr<Image>& on_the_fly, std::shared_ptr<Image>& raw);
@@ -124,8 +126,11 @@ class ReprocessingDataNode : public Node {
   TypedOutputPort<CamDataDump> tuning_point_data_{"tuning_point_data", request_};
   std::vector<Channel> channels_;
 
+  // A frame's image and its data come in any order, and it is saved with the later of the two.
   Mutex mutex_;
   std::deque<std::pair<int64_t, int32_t>> raw_fd_by_frame_number_ ABSL_GUARDED_BY(mutex_);  // the oldest first
+  std::map<int64_t, ReprocessingData> awaiting_image_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_image_number_ ABSL_GUARDED_BY(mutex_) = -1;  // dropped ones too
 };
 
 }  // namespace rezaz

@@ -36,6 +36,7 @@ struct Store : ReprocessingDataController, ReprocessingDataStore {
 };
 
 struct LentBuffer : VirtualBuffer {
+  using VirtualBuffer::VirtualBuffer;
   int GetFrameworkFd() const override { return 77; }
 };
 
@@ -54,6 +55,8 @@ struct StubTuningPoint : TuningPoint {
   TuningCoordinates coordinates;
 };
 
+enum class RawImage { kNone, kBeforeData, kAfterData };
+
 class ReprocessingTest : public testing::Test {
  protected:
   std::shared_ptr<ReprocessingDataNode> Make(Direction direction) {
@@ -66,10 +69,11 @@ class ReprocessingTest : public testing::Test {
   }
 
   // Streams a frame whose exposure has `gain`, and gives its timestamp.
-  int64_t Stream(float gain, bool with_raw = true, bool with_scaler_request = true,
+  int64_t Stream(float gain, RawImage raw = RawImage::kBeforeData, bool with_scaler_request = true,
                  PowerMode mode = PowerMode::kUndefined) {
-    if (with_raw)
-      saving_.Put(saver_->saver_framework_image(), *Image::Make(raw_format_, {}, {std::make_shared<LentBuffer>()}));
+    const auto buffer = std::make_shared<LentBuffer>(GetSoftwareFenceFactory());
+    if (raw != RawImage::kNone) saving_.Put(saver_->saver_framework_image(), *Image::Make(raw_format_, {}, {buffer}));
+    if (raw == RawImage::kBeforeData) buffer->GetFence()->Signal(OkStatus());
     saving_.graph.RunUntilIdle();
     const auto shutter =
         std::make_shared<ShutterNotification>(0, std::nullopt, Milliseconds(1), SensorFrameTiming(), -1, -1);
@@ -93,6 +97,10 @@ class ReprocessingTest : public testing::Test {
     put("sensor_properties", std::make_shared<SensorProperties>());
     if (with_scaler_request) put("gp_scaler_request", ScalerRequest());
     saving_.Put(saver_->request(), Settings().Request()).Advance(1, mode);
+    if (raw == RawImage::kAfterData) {
+      buffer->GetFence()->Signal(OkStatus());
+      saving_.graph.RunUntilIdle();
+    }
     return *shutter->GetMetadata()->GetFirst<int64_t>(ANDROID_SENSOR_TIMESTAMP);
   }
 
@@ -127,11 +135,17 @@ TEST_F(ReprocessingTest, ReplaysTheFrameOfATimestamp) {
   EXPECT_EQ(store_->crop, nullptr);
 }
 
+TEST_F(ReprocessingTest, AFrameIsSavedWhoseImageComesAfterItsData) {
+  const int64_t late = Stream(2, RawImage::kAfterData), next = Stream(3);
+  EXPECT_EQ(Reprocess(late), 2);
+  EXPECT_EQ(Reprocess(next), 3);
+}
+
 TEST_F(ReprocessingTest, WhatWasNotSavedFailsThatRequestAlone) {
   const int64_t good = Stream(2);
-  EXPECT_EQ(Reprocess(Stream(3, /*with_raw=*/false)), 0);
-  EXPECT_EQ(Reprocess(Stream(4, /*with_raw=*/true, /*with_scaler_request=*/false)), 0);
-  EXPECT_EQ(Reprocess(Stream(5, /*with_raw=*/true, /*with_scaler_request=*/true, PowerMode::kStandby)), 0);
+  EXPECT_EQ(Reprocess(Stream(3, RawImage::kNone)), 0);
+  EXPECT_EQ(Reprocess(Stream(4, RawImage::kBeforeData, /*with_scaler_request=*/false)), 0);
+  EXPECT_EQ(Reprocess(Stream(5, RawImage::kBeforeData, /*with_scaler_request=*/true, PowerMode::kStandby)), 0);
   EXPECT_EQ(Reprocess(Settings()), 0);
   allocator_->failing_call = allocator_->calls + 1;
   EXPECT_EQ(Reprocess(good), 0);
