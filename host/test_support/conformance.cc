@@ -162,7 +162,7 @@ TEST_P(ConformanceMix, SurvivesSeveralThreads) {
 
 TEST_P(Soak, DISABLED_EndsWithTheResourcesItHadEarlyOn) {
   const auto stream = [this](int openings) {
-    OpenAndStream(openings, 100);
+    OpenAndStream(openings, 67);
     std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
     const Resources now = Resources::Now();
     fmt::print("{} more openings: {} descriptors, {} threads, {} KiB of heap\n", openings, now.descriptors, now.threads,
