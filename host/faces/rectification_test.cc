@@ -117,17 +117,17 @@ TEST(RectificationTest, AStabilisedPreviewStandsStillAndAnotherShowsTheWholeView
   EXPECT_NEAR(steady.mean, 0.09, 0.02);
 }
 
-// A picture of 16:9 shows all that the sensor has for it. The sensor itself is not quite 4:3, and two blocks crop it to
-// that in steps of several pixels.
+// The sensor is not quite 4:3. A scaler crops the picture to that in steps of four pixels, which are a quarter of a per
+// cent here.
 TEST(RectificationTest, OnlyAStabilisedPreviewIsEnlarged) {
   LoadedDevice device(kTablet, {kMargin, "vendor.camera.sim.scene=spiral"});
-  for (const auto& [stream, whole_view] : {std::pair("yuv:1280x720,preview", 1.), {"yuv:1280x960,preview", 1.007}}) {
+  for (const char* stream : {"yuv:1280x720,preview", "yuv:1280x960,preview"}) {
     const auto session = device.Open(0, {stream});
     session->SetExposure();
     for (const auto& [mode, zoom] : {std::pair("0", 1.), std::pair("1", 1 / 0.875)}) {
       session->Set({std::string("android.control.videoStabilizationMode=") + mode});
       session->Skip(5);
-      EXPECT_NEAR(MeasureZoom(session->Take().image()) / zoom, whole_view, 0.003) << stream << ", mode " << mode;
+      EXPECT_NEAR(MeasureZoom(session->Take().image()) / zoom, 1, 0.004) << stream << ", mode " << mode;
     }
   }
 }

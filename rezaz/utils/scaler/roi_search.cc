@@ -1,4 +1,5 @@
-// FindValidRoi: first the aligned crops next to the region are compared, and failing those the region is shrunk.
+// FindValidRoi: a region that fits as it is stays. Otherwise the aligned crops next to it are compared, and failing
+// those it is shrunk.
 
 #include <algorithm>
 #include <cmath>
@@ -37,6 +38,16 @@ struct Interval {
 
 // The search along the width or the height.
 struct Axis {
+  // The interval itself, if it needs no change.
+  std::optional<Interval> Keep(float start, float extent) const {
+    const Interval same = {SaturatingCast<int32_t>(start), SaturatingCast<int32_t>(extent)};
+    const bool whole = start == same.start && extent == same.extent;
+    const bool aligned = same.start % alignment.crop_start == 0 && same.extent % alignment.size == 0;
+    const bool allowed = extent >= min_extent && extent <= max_extent && start >= bounds_start &&
+                         int64_t{same.start} + same.extent <= bounds_end && same.start + same.extent / 2 == center;
+    return whole && aligned && allowed ? std::optional(same) : std::nullopt;
+  }
+
   // An aligned interval whose extent is `wanted`, or the next smaller or larger one.
   std::optional<Interval> Place(float wanted, AlignDirection direction) const {
     const std::optional<int32_t> aligned = AlignToWithStep(alignment.size, direction, 1, wanted);
@@ -96,6 +107,15 @@ bool Contains(const Rect& outer, const Rect& inner) {
          inner.bottom() <= outer.bottom();
 }
 
+// A valid crop of exactly the output's shape. The search below would cut it to the standard aspect ratio that is near.
+std::optional<Rect> KeepValidRoi(const RectF& roi, Size output_size, const Axis& x, const Axis& y) {
+  const auto columns = x.Keep(roi.left(), roi.width());
+  const auto rows = y.Keep(roi.top(), roi.height());
+  if (!columns || !rows) return std::nullopt;
+  if (int64_t{columns->extent} * output_size.height != int64_t{rows->extent} * output_size.width) return std::nullopt;
+  return ToRect(*columns, *rows);
+}
+
 std::optional<Rect> FindNearestAlignedRoi(const RectF& roi, double target_ratio, const Axis& x, const Axis& y,
                                           const std::optional<Rect>& containing) {
   const float ratio = SnapToStandardRatio(static_cast<float>(target_ratio));
@@ -148,6 +168,9 @@ StatusOr<Rect> FindValidRoi(const RectF& roi, Point center, Size output_size, co
   const Axis x = {center.x, min.width, max.width, bounds.left(), bounds.right(), alignment};
   const Axis y = {center.y, min.height, max.height, bounds.top(), bounds.bottom(), alignment};
   const double ratio = static_cast<double>(output_size.width) / output_size.height;
+  if (const auto crop = KeepValidRoi(roi, output_size, x, y); crop && (!containing || Contains(*containing, *crop))) {
+    return *crop;
+  }
   if (const auto crop = FindNearestAlignedRoi(roi, ratio, x, y, containing)) return *crop;
   if (const auto crop = FindLargestSmallerRoi(roi, ratio, x, y)) return *crop;
   return NotFoundError("Cannot find a valid ROI for the input ROI.");

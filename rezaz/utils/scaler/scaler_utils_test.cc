@@ -81,6 +81,18 @@ TEST(FindValidRoiTest, KeepsAValidRegionAndMovesOrShrinksOthers) {
   EXPECT_THAT(find({100, 100, 100, 500}), StatusIs(StatusCode::kInvalidArgument));
 }
 
+TEST(FindValidRoiTest, AnOutputOfTheWholeImagesShapeShowsAllOfIt) {
+  constexpr Size kImage = {3280, 2464};  // not quite 4:3
+  for (const Size output : {Size{1640, 1232}, {820, 616}}) {
+    for (const PixelAlignment alignment : {PixelAlignment{2, 4}, {8, 16}}) {
+      const Rect whole(0, 0, kImage.width, kImage.height);
+      EXPECT_THAT(FindValidRoi(whole, GetRoiCenter(whole, kImage, alignment), output, alignment,
+                               ComputeCropLimits(kImage, output, {0.25f, 1})),
+                  IsOkAndHolds(whole));
+    }
+  }
+}
+
 TEST(FindValidRoiTest, RefusesLimitsThatTheScalerCannotMeet) {
   const CropLimits limits = ComputeCropLimits({4000, 3000}, {2000, 1500}, {0.25f, 1}, {{0.1f, 0.2f}});
   EXPECT_THAT(FindValidRoi(Rect(0, 0, 4000, 3000), {2000, 1500}, {2000, 1500}, {2, 4}, limits),
