@@ -53,6 +53,16 @@ TEST(Warp, PreviewVideoAndALargerPhotoHaveAChainEach) {
   for (const char* engine : {"gdc0", "gdc1"}) EXPECT_GE(RegisterCommands(engine), 2 * 8) << engine;
 }
 
+// A video's warp engine can then not hand its pictures straight to a scaler.
+TEST(Warp, PreviewAndVideoCanShareAScaler) {
+  LoadedDevice tablet(kTablet, {kDebug + "enable_scsc_controller=false"});
+  const auto session = tablet.Open(0, {"yuv:320x240,preview", "yuv:640x480,video"});
+  session->SetExposure();
+  session->Skip(7);
+  const Photo photo = session->Take();
+  for (int stream = 0; stream < 2; ++stream) ExpectChart(photo.image(stream));
+}
+
 TEST(Warp, TurnsThePictureForRotateAndCrop) {
   LoadedDevice tablet;
   const auto session = tablet.Open(0, {"yuv:640x480"});

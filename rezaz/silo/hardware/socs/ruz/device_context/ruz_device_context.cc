@@ -234,7 +234,9 @@ Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
   ASSIGN_OR_RETURN(auto scsc, OpenBlockWithEventThread(opener, "/dev/qmis-scsc", BlockDevice::kBackEnd, "Scsc"));
   scsc_driver_ = std::make_shared<McscDriver>(ScalerKind::kSingleChannel, std::move(scsc), dpm_controller_,
                                               *kChipRevision, secure);
-  linkable_blocks_.push_back(MakeLinkableBlock<ScalerRequirement>(LinkableBlock::kScsc, scsc_driver_));
+  if (kScscController.Get()) {  // else no scaler node would take the link that a warp engine is promised
+    linkable_blocks_.push_back(MakeLinkableBlock<ScalerRequirement>(LinkableBlock::kScsc, scsc_driver_));
+  }
 
   ASSIGN_OR_RETURN(auto mcsc, OpenBlockWithEventThread(opener, "/dev/qmis-mcsc", BlockDevice::kBackEnd, "Mcsc"));
   mcsc_driver_ =
