@@ -74,7 +74,9 @@ Status MotionSensorReader::QuerySamples(int64_t start_ns, int64_t end_ns, std::f
   if (*present != nullptr) {
     complete(*std::move(present));
   } else if (sampling_task_ != nullptr) {
-    sampling_task_->TriggerAt(ToInt64Nanoseconds(Nanoseconds(end_ns) + AsyncQueryTimeout()));
+    // A raised time-out gives the samples more time, but holds up none that are there.
+    const Duration first_look = std::min(AsyncQueryTimeout(), options_.async_query_timeout);
+    sampling_task_->TriggerAt(ToInt64Nanoseconds(Nanoseconds(end_ns) + first_look));
   }
   return OkStatus();
 }
@@ -104,7 +106,7 @@ void MotionSensorReader::ServeWaitingQueries() {
                                  << " of pending retrievals have been flushed due to expired. Last sample timestamp: "
                                  << LastTimestamp() << ", current time: " << now;
   }
-  // The time-out has grown since the query was made, or is stretched.
+  // The time-out was raised, or is stretched.
   if (waiting_queries_ > 0 && sampling_task_->GetNumberOfPendingTriggers() == 0) {
     sampling_task_->TriggerAt(now + ToInt64Nanoseconds(options_.sampling_period));
   }

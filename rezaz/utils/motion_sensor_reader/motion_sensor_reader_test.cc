@@ -118,6 +118,13 @@ TEST_P(MotionSensorReaderTest, TheGyroscopeReportsTheShakeAt200Hz) {
   }
 }
 
+TEST_P(MotionSensorReaderTest, ALongTimeoutHoldsUpNoSamplesThatAreThere) {
+  ASSERT_OK_AND_ASSIGN(auto reader, MotionSensorReader::Make(SensorType::GYROSCOPE, options_));
+  reader->SetAsyncQueryTimeout(Seconds(1000));
+  const int64_t start = GetCurrentBootTimeNanos() + 5 * kMs;
+  EXPECT_EQ(Query(*reader, start, start + 30 * kMs).wait_for(std::chrono::minutes(1)), std::future_status::ready);
+}
+
 TEST_P(MotionSensorReaderTest, ASilentDirectChannelAnswersAfterTheTimeoutAndAStrangeEventIsSkipped) {
   const LogCapture log;
   ASSERT_OK_AND_ASSIGN(auto reader, MotionSensorReader::Make(kSilentType, options_));
