@@ -76,17 +76,19 @@ std::optional<int> ReadMotion(const std::filesystem::path& dumps, int frame) {
   return std::nullopt;
 }
 
-// Without the stabilisers, which would steady the pictures.
+// Without the stabilisers, which would steady the pictures. The frames come slowly: in a thirtieth of a second the
+// phone moves too little to be told from a still one.
 TEST(Denoise, TheMapsEqualTheShake) {
   constexpr int kFrames = 12;
   constexpr int kMergedWidth = 1640;  // the merge block works on pictures of half the sensor's size
-  constexpr double kTolerance = 5;    // one pixel of the level at which frames are compared, and one of the measurement
+  constexpr double kTolerance = 3;    // half a pixel of the level at which frames are compared, and the measurement's
   for (const std::string ilk : {"false", "true"}) {
     SCOPED_TRACE("ILK aligner: " + ilk);
     LoadedDevice tablet(
-        kTablet, {"vendor.camera.sim.shake=4", "vendor.camera.sim.texture=0", "vendor.camera.debug.enable_ilk=" + ilk,
-                  "vendor.camera.debug.force_eis_on=false", "vendor.camera.debug.force_facestab_on=false",
-                  "vendor.camera.debug.force_rectiface_node_on=false", "vendor.camera.debug.force_cam_data_dump_on=8",
+        kTablet, {"vendor.camera.sim.shake=6", "vendor.camera.sim.speed=0.25", "vendor.camera.sim.texture=0",
+                  "vendor.camera.debug.enable_ilk=" + ilk, "vendor.camera.debug.force_eis_on=false",
+                  "vendor.camera.debug.force_facestab_on=false", "vendor.camera.debug.force_rectiface_node_on=false",
+                  "vendor.camera.debug.force_cam_data_dump_on=8",
                   "vendor.camera.debug.force_cam_data_dump_on.dynamic=" + std::to_string(kFrames),
                   "vendor.camera.debug.cam_data_dump_path=/data/vendor/camera/maps"});
     const std::filesystem::path dumps =
