@@ -15,6 +15,8 @@ constexpr uint8_t kFocused = ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
 
 class FaceDetectionRecordingWindowTest : public testing::Test {
  protected:
+  ~FaceDetectionRecordingWindowTest() override { std::filesystem::remove_all(directory_); }
+
   // Runs a frame at 30 frames a second through the window; whether it was recorded.
   bool Run(FaceDetectionRecordingWindow& window, int64_t frame, uint8_t af_state, std::optional<bool> video) {
     const FaceDetectionContextInput input = {.frame_number = frame, .is_video_request = video, .af_state = af_state};
@@ -25,15 +27,15 @@ class FaceDetectionRecordingWindowTest : public testing::Test {
 
   std::vector<FaceDetectionStateData> ReadFiles() const {
     std::vector<FaceDetectionStateData> files;
-    const std::string directory = DevicePath(FaceDetectionStateTracker::kDirectory);
-    if (!std::filesystem::exists(directory)) return files;
-    for (const auto& file : std::filesystem::directory_iterator(directory)) {
+    if (!std::filesystem::exists(directory_)) return files;
+    for (const auto& file : std::filesystem::directory_iterator(directory_)) {
       EXPECT_THAT(ReadBinaryProto(file.path(), &files.emplace_back()), IsOk());
     }
     return files;
   }
 
   const platform::ScopedProperty root_{"ro.vendor.camera.root", testing::TempDir()};
+  const std::string directory_ = DevicePath(FaceDetectionStateTracker::kDirectory);
   FaceDetectionStateTracker tracker_;
 };
 
