@@ -2,7 +2,16 @@
 
 #include <cstdint>
 
+#include "rezaz/api/profiling/camera_performance_analyzer.h"
+
 namespace rezaz {
+
+// Whether the sensor has run on without a request until this one. A camera that works alone leads itself, and its
+// requests name no leader.
+inline bool ResumesFromIdle(const RequestAnalyzerRecord& request, uint32_t camera) {
+  const bool leads = request.leader_camera == camera || request.leader_camera == UINT32_MAX;
+  return request.inflight_requests == 1 && leads;
+}
 
 // Two consecutive starts of frame of one camera, as the graph numbers them and as the sensor counts them.
 struct SensorDropFrameNumbers {

@@ -35,6 +35,7 @@ constexpr ReportStage kReportStages[] = {  // by LateConfigurationStage
     {7, "FRONT_END_CONTROLLER"},
     {8, "OTHER"}};
 constexpr std::string_view kLateCauseNames[] = {"UNSPECIFIED", "KERNEL_DELAY", "SYNCHRONIZATION", "LATE_REQUEST"};
+constexpr uint32_t kLateRequest = 3;
 
 DropReason ToDropReason(uint32_t response_reason) {
   return response_reason < EnumToValue(DropReason::kFlushed) ? static_cast<DropReason>(response_reason + 1)
@@ -103,8 +104,8 @@ void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, b
     return;
   }
   const RequestAnalyzerRecord& request = frame.request;
-  const bool resumes_from_idle = request.inflight_requests == 1 && request.leader_camera == camera_;
-  if (previous_event_counter_ == kUnknownCounter || event_counter <= previous_event_counter_ || resumes_from_idle) {
+  if (previous_event_counter_ == kUnknownCounter || event_counter <= previous_event_counter_ ||
+      ResumesFromIdle(request, camera_)) {
     return;
   }
 
@@ -132,7 +133,9 @@ bool DropDetector::OnLateConfiguration(FrameRecord& frame, LateConfigurationStag
   if (EnumToValue(stage) >= std::size(kReportStages)) return false;
   const ReportStage& report_stage = kReportStages[EnumToValue(stage)];
   frame.late_configurations.Add({report_stage.number, cause});
-  LogErrorLater(
+  // After a pause the sensor is always ahead of the request.
+  const bool is_normal = cause == kLateRequest && ResumesFromIdle(frame.request, camera_);
+  (is_normal ? LogInfoLater : LogErrorLater)(
       post, StrCat("[CPA] frame ", frame.frame_number, " on camera ", camera_, " late configured: ", report_stage.name,
                    " (", cause < std::size(kLateCauseNames) ? kLateCauseNames[cause] : "OTHER", ")"));
   return true;

@@ -70,6 +70,7 @@ TEST_F(DropDetectorTest, FindsTroubleWhereItWasPutAndKeepsOnlyTheFramesAround) {
 TEST_F(DropDetectorTest, AGapOfTheCounterCountsUnlessItHasAReason) {
   const RequestAnalyzerRecord leads = {.leader_camera = 0};
   const RequestAnalyzerRecord resumes = {.inflight_requests = 1, .leader_camera = 0};
+  const RequestAnalyzerRecord resumes_alone = {.inflight_requests = 1};
   const struct {
     const char* name;
     std::vector<TestFrame> frames;
@@ -81,6 +82,7 @@ TEST_F(DropDetectorTest, AGapOfTheCounterCountsUnlessItHasAReason) {
       {"sensor restarted", {{5, 10}, {6, 1}, {7, 2}}, 0, 0},
       {"after a flush", {{5, 10, kFlushed}, {6, 20}, {7, 22}}, 1, 1},
       {"after a pause", {{5, 10, 0, 0, leads}, {6, 20, 0, 0, resumes}}, 0, 0},
+      {"after a pause of a camera without others", {{5, 10}, {6, 20, 0, 0, resumes_alone}}, 0, 0},
       {"exempt request", {{51, 10}, {52, 20}, {53, 22}}, 1, 1},
       {"sensor served another camera", {{5, 10}, {0, 11, 0, 1}, {6, 20}}, 0, 0},
       {"another sensor ran", {{5, 10}, {0, 11, 0, 2}, {6, 20}}, 9, 9},
@@ -93,6 +95,16 @@ TEST_F(DropDetectorTest, AGapOfTheCounterCountsUnlessItHasAReason) {
     EXPECT_EQ(all.raw_sensor_drops(), c.raw) << c.name;
     analyzer().DumpAndReset();
   }
+}
+
+TEST_F(DropDetectorTest, OnlyARequestThatDoesNotFollowAPauseCanBeLate) {
+  constexpr uint32_t kLateRequest = 3;
+  const LogCapture errors(android::base::ERROR);
+  for (const int requests : {1, 2}) {
+    Play({.number = requests, .counter = 10 + requests, .request = {.inflight_requests = requests}});
+    analyzer().RecordLateConfiguration(0, requests, LateConfigurationStage::kSensor, kLateRequest);
+  }
+  EXPECT_EQ(errors.text(), "[CPA] frame 2 on camera 0 late configured: SENSOR (LATE_REQUEST)\n");
 }
 
 TEST_F(DropDetectorTest, FramesDuringAFlushAreNeitherRecordedNorMissed) {

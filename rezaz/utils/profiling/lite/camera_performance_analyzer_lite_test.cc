@@ -93,6 +93,7 @@ TEST_F(LiteAnalyzerTest, FindsSensorDropsOnlyWhereTheSensorShouldHaveRun) {
       {"more than that loss", {{0, 1}, {1, 5}}, 2},
       {"restart", {{5, 10}, {6, 4}, {7, 5}}, 0},
       {"resume", {{5, 10}, {6, 13, kDelivered, 0, resumes}, {7, 15}}, 1},
+      {"resume without other cameras", {{5, 10}, {6, 13, kDelivered, 0, {.inflight_requests = 1}}}, 0},
       {"another camera resumes", {{5, 10}, {6, 13, kDelivered, 0, resumes_as_follower}}, 2},
       {"flush", {{5, 10, kFlushed}, {6, 13}, {7, 15}}, 1},
       {"exempt request", {{51, 10}, {52, 13}, {53, 15}}, 1},

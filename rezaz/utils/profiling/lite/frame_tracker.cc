@@ -59,7 +59,7 @@ void FrameTracker::OnRequestAccepted(int64_t frame_number, const RequestAnalyzer
   if (slot.frame_number != frame_number) return;
   slot.video_recording = request.video_recording;
   slot.request_id = request.framework_request_id;
-  slot.resumes_from_idle = request.inflight_requests == 1 && request.leader_camera == camera_;
+  slot.resumes_from_idle = ResumesFromIdle(request, camera_);
 }
 
 FrameTracker::SensorGap FrameTracker::OnStartOfFrame(const StartOfFrame& start, CameraMode mode,
