@@ -60,15 +60,19 @@ ResultDispatcher::~ResultDispatcher() {
   }
   wake_.Signal();
   thread_.join();
+  // What such a call has reported may be delivered, and thus be the last, before it returns.
+  while (signalling_ > 0) std::this_thread::yield();
 }
 
 template <typename Change>
 status_t ResultDispatcher::Update(Change change) {
   platform::MutexLock lock(mutex_);
   const status_t status = change(sequencer_);
-  const bool has_deliverable = sequencer_.HasDeliverable();
+  if (!sequencer_.HasDeliverable()) return status;
+  ++signalling_;
   lock.unlock();  // so that the thread does not wake only to wait for it
-  if (has_deliverable) wake_.Signal();
+  wake_.Signal();
+  --signalling_;
   return status;
 }
 

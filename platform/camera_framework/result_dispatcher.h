@@ -2,6 +2,7 @@
 // from one thread. For capture sessions, whose pipelines answer in any order.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string_view>
@@ -69,6 +70,7 @@ class ResultDispatcher {
   platform::Mutex mutex_;
   platform::CondVar wake_;
   platform::CondVar round_ended_;
+  std::atomic<int> signalling_ = 0;  // calls that have let go of the lock to wake the thread
   ResultSequencer sequencer_ ABSL_GUARDED_BY(mutex_);
   bool stopping_ ABSL_GUARDED_BY(mutex_) = false;
   uint64_t rounds_begun_ ABSL_GUARDED_BY(mutex_) = 0;  // a round delivers all that is deliverable when it begins

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <future>
 #include <random>
 #include <string>
+#include <thread>
 
 namespace android::vorivu_camera_hal {
 namespace {
@@ -142,6 +144,19 @@ TEST(ResultDispatcherTest, DeliversWhatItHoldsWhenItEnds) {
   dispatcher->AddResult(Image(1, 0));
   dispatcher.reset();
   EXPECT_THAT(journal.lines, ElementsAre("1:image0"));
+}
+
+// For the thread sanitizer.
+TEST(ResultDispatcherTest, MayGoOnceTheLastMessageIsDeliveredThoughItsReportHasNotReturned) {
+  for (int round = 0; round < 200; ++round) {
+    std::promise<void> delivered;
+    auto dispatcher = ResultDispatcher::Create(
+        kParts, [](auto) {}, nullptr, [&](const auto&) { delivered.set_value(); }, nullptr, nullptr, {}, "test");
+    dispatcher->AddPendingRequest(Request(1));
+    const std::jthread reporter([&pipeline = *dispatcher] { pipeline.AddShutter({1}); });
+    delivered.get_future().wait();
+    dispatcher.reset();
+  }
 }
 
 }  // namespace
