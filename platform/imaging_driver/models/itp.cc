@@ -126,7 +126,8 @@ void ItpModel::Run(const Frame& frame) {
   if (frame.last && batch_is_whole_ && queue.RaiseEvent(frame, kFrameEnd)) queue.RaiseEvent(frame, kScalerFrameEnd);
 }
 
-// Only the scaler's crop is developed, and at half its size where the scaler would halve it anyway.
+// Only the scaler's crop is developed, and at half its size where the scaler leaves less than that. An exact half must
+// not be noisier than its neighbours.
 bool ItpModel::Develop(const Frame& frame) {
   RawFramePtr holder;
   const std::optional<Mosaic> mosaic = ReachInput(frame.index, holder);
@@ -135,8 +136,7 @@ bool ItpModel::Develop(const Frame& frame) {
 
   ScalerStage& stage = chain->crop_and_scale;
   const PixelArea crop = stage.crop;
-  const DevelopWindow window{crop.x & ~1, crop.y & ~1,
-                             2 * stage.width <= crop.width && 2 * stage.height <= crop.height};
+  const DevelopWindow window{crop.x & ~1, crop.y & ~1, 2 * stage.width < crop.width && 2 * stage.height < crop.height};
   const int step = window.one_pixel_per_tile ? 2 : 1;
   stage.crop = {.width = std::min(crop.width, mosaic->width - window.x) / step & ~1,
                 .height = std::min(crop.height, mosaic->height - window.y) / step & ~1};
