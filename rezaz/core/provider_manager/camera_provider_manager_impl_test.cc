@@ -47,7 +47,7 @@ struct ProbedSensors : MultiSensorControllerImpl {
     StatusOr<SensorResult> ProcessRequest(const SensorRequest&, rezaz_api::SensorPerFrameSettings) override {
       return UnimplementedError("");
     }
-    void NotifyRequestDropped(uint32_t) override {}
+    void NotifyRequestDropped(uint32_t, const MulticamState*) override {}
     void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>>) override {}
     StatusOr<std::shared_ptr<QmisFence>> UpdatePowerMode(PowerMode, int64_t, const PowerModeUpdateInfo&,
                                                          const std::optional<StandbyRequest>&) override {

@@ -331,7 +331,7 @@ void SensorNode::Flush(const FlushMarks& marks) {
     request_id = mark->second.request_number;
     LOG(INFO) << GetInstanceName() << " flush called with flush_mark at request: " << request_id;
   }
-  sensor_controller_->ReleaseLatestRequest();
+  sensor_controller_->ReleaseLatestRequest(*requirements_.camera_id);
   MutexLock lock(context_mutex_);
   if (sensor_context_ == nullptr) return;
   const Status status = sensor_context_->Flush(recent_long_exposure_.exchange(false), request_id);
@@ -384,21 +384,22 @@ Status SensorNode::ServeRequest(NodeRun& run, const DpmFrame& dpm) {
   if (request == nullptr) {
     LOG(INFO) << GetInstanceName() << " SensorNode producing drops due to frame request drop on frame " << frame_number
               << " request: " << stream_.request_id;
-    sensor_context_->NotifyRequestDropped(stream_.request_id);
+    sensor_context_->NotifyRequestDropped(stream_.request_id, /*multicam_state=*/nullptr);
     return OkStatus();
   }
   const CameraMetadata* const metadata = request->request_metadata().get();
   NoteMulticamState(metadata);
   settings_builder_.NoteRequest(metadata);
+  const MulticamState* const multicam_state = stream_.multicam_state ? &*stream_.multicam_state : nullptr;
   if (IsFlushed(frame_number)) {
-    sensor_context_->NotifyRequestDropped(stream_.request_id);
+    sensor_context_->NotifyRequestDropped(stream_.request_id, multicam_state);
     return OkStatus();
   }
 
   const ExposureConfig* const exposure = run.Get(exposure_config_);
   const Status applied =
       exposure != nullptr ? ApplySettings(run, *exposure, GatherSideInputs(run, metadata, dpm), dpm) : OkStatus();
-  if (exposure == nullptr || !applied.ok()) sensor_context_->NotifyRequestDropped(stream_.request_id);
+  if (exposure == nullptr || !applied.ok()) sensor_context_->NotifyRequestDropped(stream_.request_id, multicam_state);
   if (applied.code() == StatusCode::kNotFound) {
     LOG(WARNING) << GetInstanceName() << " Sensor to drop frame " << frame_number << " request " << stream_.request_id
                  << " due to late configuration: " << applied;

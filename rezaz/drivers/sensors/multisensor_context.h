@@ -57,8 +57,9 @@ class MultiSensorContext {
   virtual StatusOr<SensorResult> ProcessRequest(const SensorRequest& request,
                                                 rezaz_api::SensorPerFrameSettings settings) = 0;
 
-  // Instead: no other camera is to wait for the settings of that request.
-  virtual void NotifyRequestDropped(uint32_t request_id) = 0;
+  // Instead: no other camera is to wait for the settings of that request. The state is null if the request itself is
+  // lost.
+  virtual void NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) = 0;
 
   // Queues the shutters of one request that ProcessRequest has not queued itself.
   virtual void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters) = 0;

@@ -18,7 +18,6 @@ namespace rezaz {
 
 class Fence;
 class MultiSensorContext;
-class PerCameraBarrier;
 class PerCameraBarrierImpl;
 class PreferredFrequencyProvider;
 
@@ -64,8 +63,8 @@ class MultiSensorController : public Controller {
   virtual StatusOr<bool> RequireRemosaicWhiteBalanceGains(const CameraId& camera) const = 0;
   virtual StatusOr<bool> RequireXtcLensPosition(const CameraId& camera) const = 0;
 
-  // For a flush: a camera that waits for another's settings of the latest request goes on.
-  virtual void ReleaseLatestRequest() = 0;
+  // For a flush of that camera's session: one that waits for another's settings of the latest request goes on.
+  virtual void ReleaseLatestRequest(const CameraId& camera) = 0;
 
   // Observers are held weakly, and called once for each attachment.
   virtual void AttachObserver(const CameraId& camera, SensorEvent event,
@@ -81,7 +80,7 @@ class MultiSensorController : public Controller {
   virtual const std::shared_ptr<PerCameraBarrierImpl>& sensor_stop_barrier() const = 0;
 
   // The other way round: each started sensor holds a blocker on it. Set while the device is set up.
-  virtual void SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrier> barrier) = 0;
+  virtual void SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrierImpl> barrier) = 0;
 
   // Pauses all started sensors, or resumes those that it paused. Without `full_recovery` that is all, for a change of
   // the clock. With it the front end is reset in between: frames count from 1 again, requests and changes of the power

@@ -112,18 +112,24 @@ Status PerCameraBarrierImpl::WaitUntilStepTaken(const CameraId& camera_id, Durat
   return DeadlineExceededErrorBuilder() << "Nobody has waited for the blockers " << BlockersToString(camera_id);
 }
 
-bool PerCameraBarrierImpl::IsAborted(const CameraId& camera_id) const {
-  MutexLock lock(mutex_);
-  return std::ranges::any_of(cameras_[camera_id].blockers, [](const auto& blocker) {
-    return blocker->release_status && blocker->release_status->code() == StatusCode::kAborted;
-  });
-}
-
 Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {
   MutexLock lock(mutex_);
   std::erase_if(cameras_[camera_id].blockers, [](const auto& blocker) { return blocker->release_status.has_value(); });
   changed_.SignalAll();
   return OkStatus();
+}
+
+int PerCameraBarrierImpl::RemoveAborts(const CameraId& camera_id, int at_most) {
+  MutexLock lock(mutex_);
+  int removed = 0;
+  std::erase_if(cameras_[camera_id].blockers, [&](const auto& blocker) {
+    const std::optional<Status>& status = blocker->release_status;
+    const bool is_old = removed < at_most && status && status->code() == StatusCode::kAborted;
+    removed += is_old;
+    return is_old;
+  });
+  if (removed > 0) changed_.SignalAll();
+  return removed;
 }
 
 std::string PerCameraBarrierImpl::BlockersToString(const CameraId& camera_id) const {

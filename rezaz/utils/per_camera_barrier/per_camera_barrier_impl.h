@@ -34,11 +34,11 @@ class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_
   // FailedPrecondition: another exclusive token is held.
   StatusOr<std::shared_ptr<ExclusiveBlockerToken>> Wait(const CameraId& camera_id, Duration timeout);
 
-  // Whether a released blocker would make the next wait Aborted.
-  bool IsAborted(const CameraId& camera_id) const;
-
   // Forgets the released blockers, so that an old abort does not end the next wait. Always OK.
   Status RemoveSignaledBlockers(const CameraId& camera_id);
+
+  // The same for the oldest aborts alone, where a later one may have come already. Returns how many there were.
+  int RemoveAborts(const CameraId& camera_id, int at_most);
 
  private:
   struct Blocker {

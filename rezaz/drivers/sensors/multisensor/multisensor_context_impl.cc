@@ -134,12 +134,13 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
   return requests_->ProcessRequest(request, settings);
 }
 
-void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id) {
+void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) {
   // It may have been the one that was to take the sensor over.
   if (drivers_.virtual_pair != nullptr && !state_.is_started) drivers_.virtual_pair->TakeFrontEnd();
   stream_.SkipStart();
-  shared_.coordinator.CancelRequest(request_id);
+  shared_.coordinator.CancelRequest(drivers_.camera, request_id);
   shared_.request_order.NoteDropped(drivers_.camera, request_id);
+  if (multicam_state != nullptr) requests_->NoteLead(*multicam_state, request_id);
 }
 
 void MultiSensorContextImpl::CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters) {
@@ -152,6 +153,7 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
   CHECK(requests_.has_value()) << "a context that only powers its sensor has no power modes";
   const std::shared_ptr<QmisFence> no_fence;
   if (mode == PowerMode::kStandby) {
+    requests_->ForgetLead();
     if (frame_number == kNoFrame) {
       shared_.request_order.NoteStopped(drivers_.camera);
     } else {
@@ -240,7 +242,7 @@ Status MultiSensorContextImpl::Flush(bool recent_long_exposure, uint32_t request
   SensorDriver& sensor = *drivers_.physical_driver;
   if (!drivers_.is_virtual()) sensor.SetFlushRequestId(request_id);
   // A flush of all names request 0, with which a later session begins.
-  if (request_id != 0) shared_.coordinator.CancelRequest(request_id);
+  if (request_id != 0) shared_.coordinator.CancelRequest(drivers_.camera, request_id);
   if (!recent_long_exposure || !sensor.IsStreaming()) return OkStatus();
   return shared_.recovery.RunUnlessRecovering([&] {
     sensor.SetAbortOnPause(true);

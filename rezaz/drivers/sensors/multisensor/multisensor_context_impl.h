@@ -24,7 +24,7 @@ class MultiSensorContextImpl : public MultiSensorContext {
   void SetPerformanceAnalyzer(CpaHandle analyzer) override;
   StatusOr<SensorResult> ProcessRequest(const SensorRequest& request,
                                         rezaz_api::SensorPerFrameSettings settings) override;
-  void NotifyRequestDropped(uint32_t request_id) override;
+  void NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) override;
   void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters) override;
   StatusOr<std::shared_ptr<QmisFence>> UpdatePowerMode(PowerMode mode, int64_t frame_number,
                                                        const PowerModeUpdateInfo& transition_info,

@@ -172,7 +172,7 @@ const std::shared_ptr<PerCameraBarrierImpl>& MultiSensorControllerImpl::sensor_s
   return shared_.sensor_stop_barrier;
 }
 
-void MultiSensorControllerImpl::SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrier> barrier) {
+void MultiSensorControllerImpl::SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrierImpl> barrier) {
   shared_.sensor_streaming_barrier = std::move(barrier);
 }
 

@@ -43,7 +43,7 @@ class MultiSensorControllerImpl : public MultiSensorController, public CaptureSe
   StatusOr<bool> RequireWhiteBalanceGains(const CameraId& camera) const override;
   StatusOr<bool> RequireRemosaicWhiteBalanceGains(const CameraId& camera) const override;
   StatusOr<bool> RequireXtcLensPosition(const CameraId& camera) const override;
-  void ReleaseLatestRequest() override { shared_.coordinator.ReleaseLatestRequest(); }
+  void ReleaseLatestRequest(const CameraId& camera) override { shared_.coordinator.ReleaseLatestRequest(camera); }
   void AttachObserver(const CameraId& camera, SensorEvent event,
                       const std::shared_ptr<SensorEventObserver>& observer) override;
   void DetachObserver(const CameraId& camera, SensorEvent event,
@@ -51,7 +51,7 @@ class MultiSensorControllerImpl : public MultiSensorController, public CaptureSe
   void SetPreferredClockProvider(std::shared_ptr<PreferredFrequencyProvider> provider) override;
   const std::shared_ptr<PerCameraBarrierImpl>& sensor_start_barrier() const override;
   const std::shared_ptr<PerCameraBarrierImpl>& sensor_stop_barrier() const override;
-  void SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrier> barrier) override;
+  void SetSensorStreamingBarrier(std::shared_ptr<PerCameraBarrierImpl> barrier) override;
   void RecoverSensors(bool resume_streaming, bool full_recovery,
                       const std::shared_ptr<PerCameraBarrierImpl>& recovery_barrier,
                       SensorResumeFences* resume_fences) override;

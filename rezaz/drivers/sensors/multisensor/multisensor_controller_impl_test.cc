@@ -217,11 +217,14 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   controller->SetSensorStreamingBarrier(streaming);
   const Context context = Open(main_camera);
   const auto rest = [&] { return streaming->Wait(main_camera, ZeroDuration()).status(); };
+  const auto refuse = [&] {
+    Block(*controller->sensor_start_barrier(), main_camera)->release_status = AbortedError("refused");
+  };
 
-  context->NotifyRequestDropped(0);
+  context->NotifyRequestDropped(0, nullptr);
   EXPECT_THAT(rest(), StatusIs(StatusCode::kDeadlineExceeded));
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 1));
-  auto drop = Begin([&] { context->NotifyRequestDropped(2); });
+  auto drop = Begin([&] { context->NotifyRequestDropped(2, nullptr); });
   EXPECT_TRUE(IsStuck(drop));
   EXPECT_OK(rest());
   drop.get();
@@ -229,7 +232,7 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 4));
   EXPECT_OK(rest());
 
-  context->NotifyRequestDropped(5);
+  context->NotifyRequestDropped(5, nullptr);
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 6));
   auto start = Begin([&] { return Run(*context, 7); });
   EXPECT_TRUE(IsStuck(start) && IsIdle());
@@ -238,10 +241,23 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 8));
   EXPECT_OK(rest());
 
-  context->NotifyRequestDropped(9);
-  Block(*controller->sensor_start_barrier(), main_camera)->release_status = AbortedError("refused");
+  context->NotifyRequestDropped(9, nullptr);
+  refuse();
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 10));
   Timestamp(Run(*context, 11));
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 12));
+  EXPECT_OK(rest());
+
+  // A refusal of the next start as well is heard.
+  context->NotifyRequestDropped(13, nullptr);
+  refuse();
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 14));
+  const SensorResult refused = Ask(*context, 15);
+  refuse();
+  EXPECT_OK(SetMode(*context, PowerMode::kNormal, 15));
+  EXPECT_TRUE(Shutter(refused).GetFence()->IsSignaled() && IsIdle());
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 16));
+  context->NotifyRequestDropped(17, nullptr);
   EXPECT_EQ(log.text().find("while its front end is up"), std::string::npos);
 }
 
@@ -426,11 +442,11 @@ TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
     const Context follower = Open(second_camera);
     auto lead_start = Begin([&] { return Run(*lead, 0, 1, &lead_); });
     if (peer == kDropsItsRequest) {
-      follower->NotifyRequestDropped(0);
+      follower->NotifyRequestDropped(0, nullptr);
     } else if (peer == kIsFlushed) {
       EXPECT_TRUE(IsStuck(lead_start));
-      follower->NotifyRequestDropped(7);  // of another request
-      controller->ReleaseLatestRequest();
+      follower->NotifyRequestDropped(7, nullptr);  // of another request
+      controller->ReleaseLatestRequest(second_camera);
     } else {
       Ask(*follower, 0, 1, &follower_);
     }
@@ -467,22 +483,27 @@ TEST_F(MultiSensorTest, TheSensorThatRunsEarlyIsPushedBackUntilBothAreInStep) {
 }
 
 TEST_F(MultiSensorTest, ACameraThatTakesTheLeadNeverOvertakesTheOldOne) {
-  for (const bool streams_already : {false, true}) {
-    SCOPED_TRACE(streams_already);
+  for (const auto& [streams_already, loses_first] : {std::pair(false, false), {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << streams_already << loses_first);
     RestartFrontEnd();
     const Context old_lead = Open(main_camera);
     const Context new_lead = Open(second_camera);
     Timestamp(Run(*old_lead, 0));
     if (streams_already) Timestamp(Run(*new_lead, 0));
-    const MulticamState state = {.current_camera_id = second_camera.GetInternalId(),
-                                 .lead_camera_id = second_camera.GetInternalId(),
-                                 .previous_lead_camera_id = main_camera.GetInternalId(),
-                                 .has_previous_lead_camera = 1,
-                                 .num_active_cameras = 1,
-                                 .is_lead_camera_switch = 1};
-    auto taken = Begin([&] { return Run(*new_lead, 4, 1, &state); });
+    MulticamState state = {.current_camera_id = second_camera.GetInternalId(),
+                           .lead_camera_id = second_camera.GetInternalId(),
+                           .previous_lead_camera_id = main_camera.GetInternalId(),
+                           .has_previous_lead_camera = 1,
+                           .num_active_cameras = 1,
+                           .is_lead_camera_switch = 1};
+    if (loses_first) {
+      new_lead->NotifyRequestDropped(4, &state);
+      state.is_lead_camera_switch = 0;
+      state.previous_lead_camera_id = state.lead_camera_id;
+    }
+    auto taken = Begin([&] { return Run(*new_lead, loses_first ? 5 : 4, 1, &state); });
     Run(*old_lead, 1);
-    old_lead->NotifyRequestDropped(2);
+    old_lead->NotifyRequestDropped(2, nullptr);
     EXPECT_TRUE(IsStuck(taken)) << "until the old lead has all its requests";
     const SensorResult last = Run(*old_lead, 3, 30);
     EXPECT_GT(Timestamp(taken.get()), Timestamp(last));

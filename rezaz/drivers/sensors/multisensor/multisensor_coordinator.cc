@@ -17,6 +17,8 @@ constexpr size_t kKeptRequests = 16;
 constexpr uint32_t kLargestJointStart = 2;                  // cameras
 constexpr Duration kDifferentFrameTimes = Milliseconds(2);  // from this far apart
 
+CameraPosition SideOf(const CameraId& camera) { return camera.GetModuleSpec().position; }
+
 }  // namespace
 
 const MultisensorCoordinator::SettingsRecord* MultisensorCoordinator::RequestSyncEntry::Find(
@@ -25,8 +27,11 @@ const MultisensorCoordinator::SettingsRecord* MultisensorCoordinator::RequestSyn
   return record != settings.end() ? &*record : nullptr;
 }
 
-MultisensorCoordinator::RequestSyncEntry* MultisensorCoordinator::FindRequest(uint32_t request_id) {
-  const auto request = std::ranges::find(pending_requests_, request_id, &RequestSyncEntry::request_id);
+MultisensorCoordinator::RequestSyncEntry* MultisensorCoordinator::FindRequest(const CameraId& camera,
+                                                                              uint32_t request_id) {
+  const auto request = std::ranges::find_if(pending_requests_, [&](const RequestSyncEntry& entry) {
+    return entry.side == SideOf(camera) && entry.request_id == request_id;
+  });
   return request != pending_requests_.end() ? &*request : nullptr;
 }
 
@@ -40,10 +45,12 @@ StatusOr<std::shared_ptr<Fence>> MultisensorCoordinator::CollectSettings(const C
                                                                          uint32_t expected,
                                                                          rezaz_api::SensorPerFrameSettings& settings) {
   MutexLock lock(mutex_);
-  RequestSyncEntry* request = FindRequest(request_id);
+  RequestSyncEntry* request = FindRequest(camera, request_id);
   if (request == nullptr) {
-    request = &AddRequest(
-        {.request_id = request_id, .expected = expected, .settings_ready_fence = std::make_shared<SoftwareFence>()});
+    request = &AddRequest({.side = SideOf(camera),
+                           .request_id = request_id,
+                           .expected = expected,
+                           .settings_ready_fence = std::make_shared<SoftwareFence>()});
   }
   if (request->settings_ready_fence == nullptr) return std::shared_ptr<Fence>();
 
@@ -118,21 +125,22 @@ Status MultisensorCoordinator::ChooseSyncMode(SensorDriver& lead, SensorDriver& 
   return OkStatus();
 }
 
-void MultisensorCoordinator::CancelRequest(uint32_t request_id) {
+void MultisensorCoordinator::CancelRequest(const CameraId& camera, uint32_t request_id) {
   MutexLock lock(mutex_);
-  const RequestSyncEntry* const request = FindRequest(request_id);
+  const RequestSyncEntry* const request = FindRequest(camera, request_id);
   if (request == nullptr) {
-    AddRequest({.request_id = request_id});
+    AddRequest({.side = SideOf(camera), .request_id = request_id});
   } else if (request->settings_ready_fence != nullptr) {
     request->settings_ready_fence->Signal(OkStatus());
   }
 }
 
-void MultisensorCoordinator::ReleaseLatestRequest() {
+void MultisensorCoordinator::ReleaseLatestRequest(const CameraId& camera) {
   MutexLock lock(mutex_);
   // The last entry may be of an older request whose drop came late.
   for (const RequestSyncEntry& request : pending_requests_) {
-    if (request.settings_ready_fence != nullptr) request.settings_ready_fence->Signal(OkStatus());
+    if (request.side == SideOf(camera) && request.settings_ready_fence != nullptr)
+      request.settings_ready_fence->Signal(OkStatus());
   }
 }
 

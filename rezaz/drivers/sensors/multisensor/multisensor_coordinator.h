@@ -31,9 +31,9 @@ class MultisensorCoordinator {
                                                    bool synchronize, uint32_t expected,
                                                    rezaz_api::SensorPerFrameSettings& settings);
 
-  // Nobody is to wait for that request, or for any up to the newest one.
-  void CancelRequest(uint32_t request_id);
-  void ReleaseLatestRequest();
+  // No camera of that one's session is to wait for that request, or for any up to the newest one.
+  void CancelRequest(const CameraId& camera, uint32_t request_id);
+  void ReleaseLatestRequest(const CameraId& camera);
 
   bool UsesSoftwareSync() const;
   std::optional<SyncReport> GetSyncReport(const CameraId& camera, uint32_t request_id) const;
@@ -56,6 +56,7 @@ class MultisensorCoordinator {
   struct RequestSyncEntry {
     const SettingsRecord* Find(rezaz_api::SensorSyncRole role) const;
 
+    CameraPosition side = {};  // a session has the cameras of one; another counts its requests for itself
     uint32_t request_id = 0;
     uint32_t expected = 0;
     uint32_t received = 0;
@@ -63,7 +64,7 @@ class MultisensorCoordinator {
     std::shared_ptr<SoftwareFence> settings_ready_fence;  // null: the request was cancelled before any came
   };
 
-  RequestSyncEntry* FindRequest(uint32_t request_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  RequestSyncEntry* FindRequest(const CameraId& camera, uint32_t request_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RequestSyncEntry& AddRequest(RequestSyncEntry entry) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void MatchFrameTime(const SettingsRecord& peer, rezaz_api::SensorPerFrameSettings& settings)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

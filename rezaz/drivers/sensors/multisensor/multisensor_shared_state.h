@@ -21,7 +21,7 @@ struct MultiSensorSharedState {
   // Each of the three may be null.
   const std::shared_ptr<PerCameraBarrierImpl> sensor_start_barrier;
   const std::shared_ptr<PerCameraBarrierImpl> sensor_stop_barrier;
-  std::shared_ptr<PerCameraBarrier> sensor_streaming_barrier;
+  std::shared_ptr<PerCameraBarrierImpl> sensor_streaming_barrier;
 
   StreamingPermissions permissions;
   SensorRecovery recovery{sensor_start_barrier.get(), sensor_stop_barrier.get()};

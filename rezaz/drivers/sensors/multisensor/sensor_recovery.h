@@ -16,6 +16,8 @@
 
 namespace rezaz {
 
+class PerCameraBarrier;
+
 // What a context shows of itself.
 struct OpenSensor {
   const CameraId camera_id;

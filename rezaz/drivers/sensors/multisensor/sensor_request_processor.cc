@@ -118,12 +118,21 @@ Status SensorRequestProcessor::Synchronize(const SensorRequest& request, SensorP
       (!is_streaming || IsTransitionFollower(*state, request.virtual_transitions))) {
     WaitForPeerSettings(*settings_ready, request.request_id);
   }
-  if (state != nullptr && state->is_lead_camera_switch != 0 && state->current_camera_id == state->lead_camera_id) {
-    shared_.request_order.AwaitOldLead(drivers_.camera, state->previous_lead_camera_id, request.request_id,
-                                       settings.exposure_time, sensor);
+  if (state != nullptr) NoteLead(*state, request.request_id);
+  if (const auto change = std::exchange(lead_change_, std::nullopt)) {
+    shared_.request_order.AwaitOldLead(drivers_.camera, change->old_lead, change->request_id, settings.exposure_time,
+                                       sensor);
   }
   settings.software_sync = synchronize && shared_.coordinator.UsesSoftwareSync();
   return OkStatus();
+}
+
+void SensorRequestProcessor::NoteLead(const MulticamState& state, uint32_t request_id) {
+  if (state.current_camera_id != state.lead_camera_id) {
+    ForgetLead();
+  } else if (state.is_lead_camera_switch != 0) {
+    lead_change_ = {state.previous_lead_camera_id, request_id};
+  }
 }
 
 void SensorRequestProcessor::WaitForPeerSettings(const Fence& settings_ready, uint32_t request_id) const {

@@ -22,10 +22,19 @@ class SensorRequestProcessor {
   StatusOr<SensorResult> ProcessRequest(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings);
   void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters);
 
+  // Of a request that is dropped. If the camera was to take the lead with it, it does so with its next one.
+  void NoteLead(const MulticamState& state, uint32_t request_id);
+  void ForgetLead() { lead_change_.reset(); }
+
   // The frames asked for so far will never start: a shutter of theirs that is handed in late is stamped at once.
   void AbandonFrames();
 
  private:
+  struct LeadChange {
+    uint32_t old_lead = 0;
+    uint32_t request_id = 0;  // the first that it does not lead
+  };
+
   Status Synchronize(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings);
   void WaitForPeerSettings(const Fence& settings_ready, uint32_t request_id) const;
   StatusOr<SensorFrameResult> Apply(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings) const;
@@ -39,6 +48,7 @@ class SensorRequestProcessor {
   const rezaz_api::ExposureMode exposure_mode_;
   const rezaz_api::SensorFrameTimingInfo frame_timing_;
 
+  std::optional<LeadChange> lead_change_;  // to this camera, which has taken no request since
   uint32_t recovery_count_ = 0;
   int64_t last_frame_ = MultiSensorContext::kNoFrame;
   int64_t last_abandoned_frame_ = MultiSensorContext::kNoFrame;

@@ -28,7 +28,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StartStreaming(uint32_
     }
     return std::shared_ptr<QmisFence>();
   }
-  if (std::exchange(front_end_is_to_rest_, false)) AwaitRestOfFrontEnd();
+  if (starts_before_standby_ > 0) AwaitRestOfFrontEnd();
   const PerfTrace trace(0, [&] { return StrCat("StartStreaming waiting on barrier ", sensor.GetName()); });
   LOG(INFO) << name_ << " StartStreaming, waiting on barrier, request: " << request_id;
 
@@ -41,6 +41,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStreamControl::StartStreaming(uint32_
   shared_.coordinator.joint_stream_on().Withdraw(drivers_.camera);
   if (IsAborted(token.status())) {
     LOG(INFO) << "camera " << name_ << " abort start streaming, request: " << request_id;
+    ForgetSkippedStarts();
     sensor.CleanupPendingShutters();
     return std::shared_ptr<QmisFence>();
   }
@@ -137,19 +138,23 @@ void SensorStreamControl::AwaitStartOfFrontEnd() const {
   if (!is_up.ok()) LOG(INFO) << name_ << " stops without its front end: " << is_up;
 }
 
-void SensorStreamControl::AwaitRestOfFrontEnd() const {
+// For a start that is skipped, the front end comes up or refuses. Nobody has heard that refusal, which must not call
+// off the next start; but the refusal of that one may be there already.
+void SensorStreamControl::AwaitRestOfFrontEnd() {
   const CameraId& camera = drivers_.camera;
   PerCameraBarrierImpl* const start = shared_.sensor_start_barrier.get();
-  const PerCameraBarrier* const streaming = shared_.sensor_streaming_barrier.get();
+  PerCameraBarrierImpl* const streaming = shared_.sensor_streaming_barrier.get();
+  const int skipped = std::exchange(starts_before_standby_, 0);
   if (streaming == nullptr) return;
   const Duration limit = Stretched(kRestLimit);
+  int refused = 0;
   Status rested;
   for (Duration waited; waited < limit; waited += kFrontEndPollPeriod) {
     rested = streaming->WaitUntilStepTaken(camera, kFrontEndPollPeriod);
+    const int may_be_refused = rested.ok() ? skipped - 1 : skipped;
+    if (start != nullptr) refused += start->RemoveAborts(camera, may_be_refused - refused);
     if (rested.ok()) return;
-    if (start == nullptr || !start->IsAborted(camera)) continue;
-    // It refused to come up for a start that was skipped. That must not call off the next one.
-    return start->RemoveSignaledBlockers(camera).IgnoreError();
+    if (skipped > 0 && refused == skipped) return ForgetSkippedStarts();
   }
   LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
 }
@@ -174,15 +179,22 @@ Status SensorStreamControl::HandOver() {
 
 void SensorStreamControl::MarkStarted() {
   state_.is_started = true;
-  has_skipped_start_ = false;
+  skipped_starts_ = 0;
   KeepFrontEndUp();
 }
 
 void SensorStreamControl::SkipStart() {
-  if (state_.is_started || std::exchange(has_skipped_start_, true)) return;
-  front_end_is_to_rest_ = false;
+  if (state_.is_started || skipped_starts_++ > 0) return;
   AwaitRestOfFrontEnd();
   KeepFrontEndUp();
+}
+
+// The front end has refused them all. So it will not look whether the sensor rests, and nobody is to wait for that.
+void SensorStreamControl::ForgetSkippedStarts() {
+  skipped_starts_ = 0;
+  streaming_blocker_ = nullptr;
+  if (shared_.sensor_streaming_barrier != nullptr)
+    shared_.sensor_streaming_barrier->RemoveSignaledBlockers(drivers_.camera).IgnoreError();
 }
 
 void SensorStreamControl::KeepFrontEndUp() {
@@ -194,7 +206,7 @@ void SensorStreamControl::KeepFrontEndUp() {
 
 void SensorStreamControl::MarkStopped() {
   has_taken_over_ = false;
-  front_end_is_to_rest_ |= std::exchange(has_skipped_start_, false);
+  starts_before_standby_ += std::exchange(skipped_starts_, 0);
   state_.is_started = false;
   streaming_blocker_ = nullptr;
   shared_.permissions.Release(drivers_.camera);

@@ -34,7 +34,7 @@ class SensorStreamControl {
   // Before a camera takes over, its own front end must have powered down for the last time that it has left; it would
   // take the sensor to stream for that on and on. That wait comes before the request's settings are written, since the
   // sensor is to switch with the same frame.
-  void AwaitRestOfFrontEnd() const;
+  void AwaitRestOfFrontEnd();
   Status TakeOver(std::shared_ptr<void> leaving_front_end);
   Status HandOver();
 
@@ -50,6 +50,7 @@ class SensorStreamControl {
   void AwaitStartOfFrontEnd() const;
   void MarkStarted();
   void KeepFrontEndUp();
+  void ForgetSkippedStarts();
 
   MultiSensorSharedState& shared_;
   const CameraSensorDrivers& drivers_;
@@ -57,8 +58,8 @@ class SensorStreamControl {
   const std::string name_;
   std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started, or should be
   bool has_taken_over_ = false;
-  bool has_skipped_start_ = false;
-  bool front_end_is_to_rest_ = false;  // since then
+  int skipped_starts_ = 0;         // since the camera woke
+  int starts_before_standby_ = 0;  // that were skipped; the front end has not been seen to rest since
 };
 
 }  // namespace rezaz
