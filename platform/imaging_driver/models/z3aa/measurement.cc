@@ -349,8 +349,8 @@ class BayerMeasurement {
     const bool shaded = has_shading && !before_shading;
     if (tiles_[shaded]) return *tiles_[shaded];
     const bool needs_all = set_[kCdafStats](cdaf_stats::kCdafStatsEnable) || TilesPerBdsPixel() == 1;
-    TileImage& image =
-        tiles_[shaded].emplace(width_ / 2, height_ / 2, !needs_all || shaded != has_shading, memory_[shaded]);
+    const bool is_second = shaded != has_shading;  // every second tile does for that
+    TileImage& image = tiles_[shaded].emplace(width_ / 2, height_ / 2, !needs_all || is_second, memory_[is_second]);
     TileCorrections corrections = ReadCorrections(set_, scale_);
     std::optional<ShadingGrid> shading;
     if (shaded) corrections.shading = &shading.emplace(ReadShadingGrid(set_));

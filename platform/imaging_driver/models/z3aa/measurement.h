@@ -19,7 +19,7 @@ namespace imaging_driver::z3aa {
 std::vector<int> ListBayerInterrupts(const ShadowSet& set);
 std::vector<int> ListPdafInterrupts(const ShadowSet& set);
 
-// Kept from frame to frame: for the tiles without and with lens shading.
+// Kept from frame to frame: for the tiles with all corrections, and for the fewer ones from before lens shading.
 using TileMemory = std::array<std::vector<Tile>, 2>;
 
 // From jobs of the engine's thread. A batch's results go to its first and its last slot. Without a frame, 16-bit

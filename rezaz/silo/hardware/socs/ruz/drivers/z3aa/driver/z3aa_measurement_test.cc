@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cstring>
 #include <numeric>
@@ -66,6 +67,18 @@ TEST_F(Z3aaMeasurementTest, GreyIsFlatAndHasTheLightsColourOnceShadingIsCorrecte
     }
   }
   EXPECT_EQ(log_.text(), "");
+}
+
+TEST_F(Z3aaMeasurementTest, FramesWithoutShadingUseTheMemoryThatTheOthersLeft) {
+  const auto heap_after = [&](const Z3aaFrame& frame) {
+    for (int i = 0; i < 3; ++i) Measure(frame, FlatFrame(100));
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+  };
+  Z3aaFrame shaded = FullFrame();
+  shaded.tuning.lsc = MakeLensShadingTuning(kBinned);
+  const size_t before = heap_after(shaded);
+  EXPECT_LT(heap_after(FullFrame()), before + kBinned.area());  // its tiles would take twice that
 }
 
 TEST_F(Z3aaMeasurementTest, DigitalGainAppliesToItsOwnFrameThoughAllAreSubmittedAhead) {
