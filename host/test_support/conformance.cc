@@ -36,6 +36,17 @@ std::function<void(hal::CaptureRequest&)> ZoomAtRandom(const ZoomOption& range) 
   };
 }
 
+// Once the last session's performance report is written and idle pools have given their threads back.
+Resources ResourcesAtRest() {
+  Resources now = Resources::Now();
+  for (size_t last = 0; now.heap_bytes != last;) {
+    last = now.heap_bytes;
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    now = Resources::Now();
+  }
+  return now;
+}
+
 }  // namespace
 
 void PrintTo(const ConformanceRow& row, std::ostream* out) { *out << row.name; }
@@ -163,15 +174,15 @@ TEST_P(ConformanceMix, SurvivesSeveralThreads) {
 TEST_P(Soak, DISABLED_EndsWithTheResourcesItHadEarlyOn) {
   const auto stream = [this](int openings) {
     OpenAndStream(openings, 67);
-    std::this_thread::sleep_for(std::chrono::seconds(2));  // idle pools give their threads back
-    const Resources now = Resources::Now();
+    const Resources now = ResourcesAtRest();
     fmt::print("{} more openings: {} descriptors, {} threads, {} KiB of heap\n", openings, now.descriptors, now.threads,
                now.heap_bytes / 1024);
     return now;
   };
   android::base::SetMinimumLogSeverity(android::base::FATAL);  // every close reports the requests that it drops
-  const Resources early = stream(30);
-  const Resources late = stream(270);
+  // Pools and histories that are kept from session to session fill up meanwhile.
+  const Resources early = stream(150);
+  const Resources late = stream(150);
   EXPECT_EQ(late.descriptors, early.descriptors);
   EXPECT_EQ(late.threads, early.threads);
   EXPECT_LT(late.heap_bytes, early.heap_bytes + 32 * 1024);  // a small object lost in each opening would be more
