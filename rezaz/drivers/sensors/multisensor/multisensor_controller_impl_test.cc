@@ -258,6 +258,16 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   EXPECT_TRUE(Shutter(refused).GetFence()->IsSignaled() && IsIdle());
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 16));
   context->NotifyRequestDropped(17, nullptr);
+
+  // After a refusal too, the skipped starts that follow count.
+  refuse();
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 18));
+  for (const uint32_t id : {19, 20}) context->NotifyRequestDropped(id, nullptr);
+  EXPECT_OK(SetMode(*context, PowerMode::kStandby, 21));
+  start = Begin([&] { return Run(*context, 22); });
+  EXPECT_TRUE(IsStuck(start) && IsIdle());
+  EXPECT_OK(rest());
+  Timestamp(start.get());
   EXPECT_EQ(log.text().find("while its front end is up"), std::string::npos);
 }
 

@@ -184,9 +184,12 @@ void SensorStreamControl::MarkStarted() {
 }
 
 void SensorStreamControl::SkipStart() {
-  if (state_.is_started || skipped_starts_++ > 0) return;
-  AwaitRestOfFrontEnd();
-  KeepFrontEndUp();
+  if (state_.is_started) return;
+  if (skipped_starts_ == 0) {
+    AwaitRestOfFrontEnd();  // may forget those of before
+    KeepFrontEndUp();
+  }
+  ++skipped_starts_;
 }
 
 // The front end has refused them all. So it will not look whether the sensor rests, and nobody is to wait for that.
