@@ -19,6 +19,11 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
     set(links)
   endif()
   target_link_libraries(${library} PRIVATE ${links} outside_libraries)
+  # What each frame calls stands side by side and so touches few pages. The other linker cannot order functions.
+  set(order ${PROJECT_SOURCE_DIR}/cmake/preview_functions.txt)
+  set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${order})
+  target_link_options(${library} PRIVATE -fuse-ld=lld LINKER:--symbol-ordering-file=${order}
+    LINKER:--no-warn-symbol-ordering)
   # A sanitizer's run time comes with the program, so only the plain build can insist on finding every symbol.
   if(NOT REZAZ_SANITIZE)
     target_link_options(${library} PRIVATE LINKER:-z,defs)
@@ -36,7 +41,8 @@ add_dependencies(camera_library ${tablet_libraries})
 
 function(rezaz_camera_library target name)
   set(exports ${PROJECT_SOURCE_DIR}/cmake/camera_library.exports)
-  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} LINK_DEPENDS ${exports})
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name})
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${exports})
   # Protobuf keeps pointers to the descriptors of loaded messages for good, so the library must never be unmapped.
   target_link_options(${target} PRIVATE LINKER:--version-script=${exports} LINKER:-z,nodelete)
 endfunction()

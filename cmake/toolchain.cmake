@@ -1,6 +1,7 @@
 # How every file is compiled and linked: flags, sanitizers, ccache and the precompiled headers.
 
-set(REZAZ_SANITIZE "" CACHE STRING "Sanitizer: address (with undefined behaviour), thread, or empty")
+set(REZAZ_SANITIZE "" CACHE STRING
+    "Sanitizer: address (with undefined behaviour), thread, profile (counts what runs), or empty")
 
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
@@ -19,10 +20,13 @@ if(REZAZ_SANITIZE STREQUAL "address")
 elseif(REZAZ_SANITIZE STREQUAL "thread")
   set(sanitizer_flags -fsanitize=thread)
   list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
+elseif(REZAZ_SANITIZE STREQUAL "profile")
+  set(sanitizer_flags -fprofile-generate)
+  list(APPEND REZAZ_CODE_FLAGS -O2 ${sanitizer_flags})
 elseif(REZAZ_SANITIZE STREQUAL "")
   list(APPEND REZAZ_CODE_FLAGS -O2)
 else()
-  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread or empty")
+  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread, profile or empty")
 endif()
 
 add_compile_options(${REZAZ_CODE_FLAGS}
