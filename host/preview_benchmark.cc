@@ -46,9 +46,16 @@ extern "C" void* malloc(size_t size) {
 
 int imaging_driver::Ioctl(int fd, unsigned long request, void* argument) {
   static const auto kernel = reinterpret_cast<decltype(&Ioctl)>(dlsym(RTLD_NEXT, "_ZN14imaging_driver5IoctlEimPv"));
+  // Its two looks at the clock are system calls, of which half falls outside of what they measure.
+  static const double cost_of_look = [] {
+    constexpr int kLooks = 1000;
+    const rezaz::ProcessorStopwatch all(CLOCK_THREAD_CPUTIME_ID);
+    for (int i = 0; i < kLooks; ++i) rezaz::ProcessorStopwatch{CLOCK_THREAD_CPUTIME_ID};
+    return all.Seconds() / kLooks;
+  }();
   const rezaz::ProcessorStopwatch stopwatch(CLOCK_THREAD_CPUTIME_ID);
   const int result = kernel(fd, request, argument);
-  seconds_in_simulated_kernel += stopwatch.Seconds();
+  seconds_in_simulated_kernel += stopwatch.Seconds() + cost_of_look;
   return result;
 }
 
