@@ -66,6 +66,7 @@ std::optional<YuvMemory> Reach(DeviceHost& host, const YuvSurface& surface) {
 struct YuvFramePool::Spare {
   platform::Mutex mutex;
   std::vector<std::unique_ptr<YuvFrame>> frames ABSL_GUARDED_BY(mutex);
+  bool in_use ABSL_GUARDED_BY(mutex) = false;  // between the first frame and Clear
 };
 
 YuvFramePool::YuvFramePool() : spare_(std::make_shared<Spare>()) {}
@@ -74,6 +75,7 @@ std::shared_ptr<YuvFrame> YuvFramePool::New(int width, int height) {
   std::unique_ptr<YuvFrame> frame;
   {
     const platform::MutexLock lock(spare_->mutex);
+    spare_->in_use = true;
     for (auto it = spare_->frames.begin(); it != spare_->frames.end(); ++it) {
       if ((*it)->width != width || (*it)->height != height) continue;
       frame = std::move(*it);
@@ -86,16 +88,19 @@ std::shared_ptr<YuvFrame> YuvFramePool::New(int width, int height) {
     frame = std::make_unique<YuvFrame>(
         YuvFrame{width, height, std::vector<uint16_t>(pixels), std::vector<uint16_t>(pixels / 2)});
   }
-  return {frame.release(), [spare = spare_](YuvFrame* returned) {
+  return {frame.release(), [spare = spare_](YuvFrame* frame) {
+            std::unique_ptr<YuvFrame> returned(frame);
             const platform::MutexLock lock(spare->mutex);
+            if (!spare->in_use) return;
             if (spare->frames.size() == kMaxSpareFrames) spare->frames.erase(spare->frames.begin());
-            spare->frames.emplace_back(returned);
+            spare->frames.push_back(std::move(returned));
           }};
 }
 
 void YuvFramePool::Clear() {
   const platform::MutexLock lock(spare_->mutex);
   spare_->frames.clear();
+  spare_->in_use = false;
 }
 
 bool IsDmaEnabled(const RegisterBank& bank, uint32_t base) { return bank.Field(base + kEnable, 0, 1) != 0; }

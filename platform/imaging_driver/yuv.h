@@ -18,7 +18,7 @@ class YuvFramePool {
   YuvFramePool();
 
   std::shared_ptr<YuvFrame> New(int width, int height);  // with any content
-  void Clear();
+  void Clear();                                          // until the next frame, those that come back are freed too
 
  private:
   struct Spare;
