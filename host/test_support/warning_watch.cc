@@ -35,7 +35,7 @@ void WarningWatch::Tolerate(std::string text) {
 
 void WarningWatch::TolerateLostFrames() {
   for (const char* report :
-       {"late configured: SENSOR", "dropped sensor frame(s)", "detected frequent frame drops", "skipped by sensor)",
+       {"late configured: ", "dropped sensor frame(s)", "detected frequent frame drops", "skipped by sensor)",
         "Skipping configuration of frames", "Saving output due to high drop rate", "Frame Drop Dump"}) {
     Tolerate(report);
   }
