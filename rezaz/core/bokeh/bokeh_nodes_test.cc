@@ -105,7 +105,7 @@ class BokehNodesTest : public testing::Test {
                                                      .multicam = votes_,
                                                      .throttle = *device_.GetController<PowerThrottleController>(),
                                                      .actuator = with_all_inputs ? lens_ : nullptr,
-                                                     .ois = std::make_shared<FakeOisController>()};
+                                                     .ois = ois_};
     return std::make_shared<VideoBokehNode>("video_bokeh", controllers, spec, ultrawide_, allocator_);
   }
 
@@ -114,6 +114,7 @@ class BokehNodesTest : public testing::Test {
   const std::shared_ptr<Portraits> portraits_ = std::make_shared<Portraits>();
   const std::shared_ptr<Videos> videos_ = std::make_shared<Videos>();
   const std::shared_ptr<Lens> lens_ = std::make_shared<Lens>();
+  const std::shared_ptr<FakeOisController> ois_ = std::make_shared<FakeOisController>();
   const std::shared_ptr<VoteRecorder> votes_ = std::make_shared<VoteRecorder>();
   ThreeADevice device_;
   CameraCharacteristics ultrawide_characteristics_;
@@ -152,6 +153,22 @@ TEST_F(BokehNodesTest, EveryFrameOfAVideoIsAnswered) {
        Feed(node->multicam_data_input(), [&](int64_t) { return RoutedCamera{.camera_id = ultrawide_}; })});
   ASSERT_FALSE(videos_->blurs.with_second.empty());
   EXPECT_TRUE(videos_->blurs.with_second.back());
+}
+
+TEST_F(BokehNodesTest, WhatTheLensDidWhileTheCameraRestedBelongsToNoFrame) {
+  const auto node = MakeVideoNode(/*with_all_inputs=*/true);
+  FedNode fed(node);
+  for (int64_t frame = 0; frame < 4; ++frame) {
+    fed.Put(node->query_request(), MakeRequestLedBy(kMain, frame));
+    if (frame != 2) {
+      fed.Put(node->query_sensor_properties(), MakeSensorProperties())
+          .Put(node->query_shutter_notification(), MakeShutter((frame + 1) * kFrameNs));
+    }
+    fed.Advance(1, PowerMode::kNormal);
+  }
+  ASSERT_EQ(ois_->queries.size(), 3u);
+  EXPECT_EQ(ois_->queries[1].first, ois_->queries[0].second + 1);
+  EXPECT_EQ(ois_->queries[2].first, ois_->queries[0].first + 3 * kFrameNs);
 }
 
 TEST_F(BokehNodesTest, OnlyTheLeadsPicturesAreBlurredAndAFailureCostsOneFrame) {

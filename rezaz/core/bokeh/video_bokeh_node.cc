@@ -139,11 +139,15 @@ RoutedCamera VideoBokehNode::DescribeThisCamera() const {
 Status VideoBokehNode::Query(NodeRun& run) {
   const ShutterNotification* const shutter = run.Get(query_shutter_notification_);
   const SensorProperties* const sensor = run.Get(query_sensor_properties_);
-  if (run.Get(query_request_) == nullptr || shutter == nullptr || sensor == nullptr) return OkStatus();
+  const StatusOr<int64_t> start =
+      shutter != nullptr ? shutter->GetStartOfExposureTimestamp() : UnavailableError("no shutter notification");
+  if (run.Get(query_request_) == nullptr || sensor == nullptr || !start.ok()) {
+    // The frame was lost, or the camera rests. What the lens did meanwhile does not belong to the next frame.
+    ois_window_.Reset();
+    return OkStatus();
+  }
   run.Send(multicam_data_output_, DescribeThisCamera());
 
-  const StatusOr<int64_t> start = shutter->GetStartOfExposureTimestamp();
-  if (!start.ok()) return OkStatus();  // the frame was lost
   const CropExposure crop = GetCropExposure(*start, sensor->exposure_time, sensor->rolling_shutter_skew,
                                             int64_t{spec_.sensor_mode_crop.height()} * spec_.binning_rows,
                                             spec_.camera.active_array_size.height);
