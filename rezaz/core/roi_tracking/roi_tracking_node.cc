@@ -290,6 +290,13 @@ int32_t RoiTrackingNode::GetDeviceOrientation() const {
   return quarter >= 0 && quarter < std::ssize(kDegrees) ? kDegrees[quarter] : 0;
 }
 
+// Of the frame in which the application gets regions: a logical camera has its own, whichever camera leads.
+Size RoiTrackingNode::GetViewSize() const {
+  if (!spec_.logical_camera_id) return sensor_mode_.Get().active_array_size;
+  const Rect& array = spec_.logical_camera_id->GetCameraCharacteristics()->sensor.info.active_array_size;
+  return {array.width(), array.height()};
+}
+
 PictureGeometry RoiTrackingNode::MakeGeometry(const CameraMetadata& settings, const EisResult* stabilisation,
                                               const WarpMesh* mesh, const NormalizedCrop* raw_to_yuv_crop) const {
   const Rect& corrected = spec_.camera_id.GetCameraCharacteristics()->sensor.info.active_array_size;
@@ -420,7 +427,7 @@ void RoiTrackingNode::TellApplication(NodeRun& run) {
     const NormalizedCrop* const crop = run.Get(current_raw_to_yuv_crop_);
     const WarpMesh* const mesh = stabilised && crop != nullptr ? run.Get(preview_warp_mesh_) : nullptr;
     const PictureGeometry geometry = MakeGeometry(settings, run.Get(current_eis_crop_roi_), mesh, crop);
-    roi = MapToApplication(roi, geometry, result.initiator, geometry.array_size);
+    roi = MapToApplication(roi, geometry, result.initiator, GetViewSize());
   }
   const RectF region = roi.roi.value_or(RectF());
   const std::array<int32_t, 4> corners = {SaturatingCast<int32_t>(region.left()), SaturatingCast<int32_t>(region.top()),

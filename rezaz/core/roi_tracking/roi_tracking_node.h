@@ -127,6 +127,7 @@ class RoiTrackingNode : public Node {
   static const Picture& ChoosePicture(const std::vector<Picture>& pictures, const RoiTrackingConfig& config);
   const WarpMesh* FindMesh(const NodeRun& run, int64_t frame_number) const;
   int32_t GetDeviceOrientation() const;
+  Size GetViewSize() const;
   PictureGeometry MakeGeometry(const CameraMetadata& settings, const EisResult* stabilisation, const WarpMesh* mesh,
                                const NormalizedCrop* raw_to_yuv_crop) const;
   void MapRegionsToPicture(const NodeRun& run, const CameraMetadata& settings, int64_t picture_frame,

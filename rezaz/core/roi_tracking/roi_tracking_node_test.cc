@@ -59,6 +59,7 @@ class RoiTrackingNodeTest : public testing::Test {
       RoiTrackingOperationMode operation_mode = RoiTrackingOperationMode::kNormalOperation) {
     const auto node = *RoiTrackingNode::Make("tracking", device_,
                                              {.camera_id = device_.camera,
+                                              .logical_camera_id = logical_camera_,
                                               .initiator = initiator,
                                               .batch_size = batch_size,
                                               .number_of_frame_inputs = 4,
@@ -78,6 +79,7 @@ class RoiTrackingNodeTest : public testing::Test {
 
   const platform::ScopedProperty log_{"vendor.camera.debug.enable_roi_tracking_log", "true"};
   Device device_;
+  std::optional<CameraId> logical_camera_;
 };
 
 TEST_F(RoiTrackingNodeTest, AnswersEveryFrame) {
@@ -125,6 +127,23 @@ TEST_F(RoiTrackingNodeTest, TheApplicationsSubjectIsFollowedFromWhereItWasTouche
       .Put(node->yuv_image(), MakePicture(12))
       .Advance();
   EXPECT_TRUE(told().empty());
+}
+
+TEST_F(RoiTrackingNodeTest, TheApplicationOfALogicalCameraCountsInThePixelsOfThat) {
+  CameraCharacteristics logical;
+  logical.sensor.info.active_array_size = {0, 0, 2 * kArray.width(), 2 * kArray.height()};
+  logical_camera_ = CameraId(&logical, 9, 9);
+  const auto node = MakeNode(Initiator::kZirAf);
+  FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
+  const RequestPayload request = MakeTrackingRequest(0, Request::kStart);
+  fed.Put(node->roi_tracking_request(), request)
+      .Put(node->metadata_result_request(), request)
+      .Put(node->yuv_image(), MakePicture(0))
+      .Advance(1, PowerMode::kNormal);
+  const std::vector<int32_t> region = ToldRegion(fed, *node);
+  ASSERT_EQ(region.size(), 4u);
+  EXPECT_NEAR(region[0], 2 * SubjectIn(0).left, 8);
+  EXPECT_NEAR(region[1], 2 * SubjectIn(0).top, 8);
 }
 
 TEST_F(RoiTrackingNodeTest, ATouchIsPlacedWithinTheCropThatTheSensorReads) {
