@@ -161,7 +161,9 @@ StatusOr<bool> MlDeblurNode::Align(NodeRun& run) {
 bool MlDeblurNode::IsSharp(const NodeRun& run, const InputPort& eis_result, int64_t frame_number) const {
   if (sharp_frame_period_ > 0) return frame_number % sharp_frame_period_ == 0;
   const auto* const result = run.Get<EisResult>(eis_result);
-  return result != nullptr && result->is_sharp_frame;
+  // While the next frame has no result yet, its input gives an earlier one's.
+  return result != nullptr && result->is_sharp_frame &&
+         run.GetFrame(eis_result)->GetAbsoluteFrameNumber() == frame_number;
 }
 
 Status MlDeblurNode::KeepSharpFrame(const RequestPayload& request, const Image& full, std::shared_ptr<Image> scaled) {

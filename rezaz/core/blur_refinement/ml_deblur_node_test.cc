@@ -73,6 +73,7 @@ class MlDeblurNodeTest : public testing::Test {
       stabilisation->result_fence.Signal(OkStatus());
       fed.Put(node->request(), MakeRequest(i))
           .Put(node->eis_result(), stabilisation)
+          .Put(node->next_eis_result_input(), stabilisation)  // nothing is known of the next yet
           .Put(node->full_image_align(), MakePicture())
           .Put(node->scaled_image_align(), MakePicture())
           .Advance(1, PowerMode::kNormal);
