@@ -36,6 +36,8 @@ constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_
                                        "how long the gyroscope's samples may take to arrive; 0: as usual"};
 constexpr Property<bool> kLogProcessing{"vendor.camera.debug.enable_rectiface_process_logging", false,
                                         "the log has the crops and lens positions that rectification cannot use"};
+constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
+                                "a request can say that it belongs to a video, without a stream for that"};
 
 // A frame of a long exposure does not wait longer than this for samples of the lens.
 constexpr int64_t kLongestLensQuery = 1'000'000'000;
@@ -47,7 +49,7 @@ constexpr ChipRevision kFreeAspectRevision{11};
 MetadataAccessList ReadTags() {
   return MetadataAccessList(
       {tags::kMulticamState, tags::kAdaptiveStreamRequest, tags::kMeshWarpMode, tags::kMeshWarpIsDelta,
-       tags::kStabilizationResult, tags::kAfRoiTrackingRequest, tags::kAeRoiTrackingRequest,
+       tags::kStabilizationResult, tags::kAfRoiTrackingRequest, tags::kAeRoiTrackingRequest, tags::kCaptureState,
        ANDROID_CONTROL_VIDEO_STABILIZATION_MODE, ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_DISTORTION_CORRECTION_MODE,
        ANDROID_CONTROL_AF_REGIONS, ANDROID_CONTROL_AF_MODE, ANDROID_SENSOR_PIXEL_MODE, ANDROID_SCALER_CROP_REGION});
 }
@@ -101,6 +103,7 @@ RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, con
       camera_number_(NumberOf(spec.camera_id)),
       uses_query_interval_(controllers_.rectiface->GetQueryIntervalOption()),
       logs_processing_(kLogProcessing.Get()),
+      is_debugged_(kDebug.Get()),
       query_power_mode_(spec.camera_id, controllers_.throttle),
       power_mode_(spec.camera_id, controllers_.throttle),
       query_request_("query_request", ReadTags()),
@@ -351,7 +354,9 @@ RectifaceControllerInput RectifaceNode::MakeInput(const NodeRun& run, const Requ
   const rezaz_api::StreamMode mode =
       GetStreamMode(configuration.GetTunableUseCases(streams), configuration.GetTunableFormats(streams),
                     configuration.GetCombinedTunableUsage(streams), settings);
-  input.video_mode = mode == rezaz_api::StreamMode::kVideoPreview || mode == rezaz_api::StreamMode::kVideoRecording;
+  constexpr uint8_t kTakesVideo = 2;
+  input.video_mode = mode == rezaz_api::StreamMode::kVideoPreview || mode == rezaz_api::StreamMode::kVideoRecording ||
+                     (is_debugged_ && get_byte(tags::kCaptureState) == kTakesVideo);
   return input;
 }
 

@@ -173,6 +173,7 @@ class RectifaceNode : public Node {
   const uint32_t camera_number_;
   const bool uses_query_interval_;
   const bool logs_processing_;
+  const bool is_debugged_;
 
   Deferrable<Size> frame_size_{"frame_size"};
   Deferrable<Size> pre_warp_image_size_{"pre_warp_image_size"};

@@ -189,6 +189,18 @@ TEST_F(RectifaceNodeTest, TheControllerLearnsWhatTheRequestShows) {
   kChipRevision = revision;
 }
 
+TEST_F(RectifaceNodeTest, ForDebuggingAVideoNeedsNoStream) {
+  for (const char* const debugged : {"false", "true"}) {
+    const platform::ScopedProperty property("persist.vendor.camera.eis.debug", debugged);
+    const auto node = MakeNode();
+    FedNode fed(node, Loops(*node));
+    auto settings = MakeAutoSettings();
+    UpdateMetadataOrDie(rezaz_vendor_tags::kCaptureState, uint8_t{2}, settings.get());
+    fed.Put(node->process_request(), MakeRequest(0, std::move(settings))).Advance(1, PowerMode::kNormal);
+    EXPECT_EQ(rectifier_->inputs.back().video_mode, std::string_view(debugged) == "true");
+  }
+}
+
 TEST_F(RectifaceNodeTest, TheLogCanTellOfACropThatThePictureDoesNotShow) {
   for (const char* const enabled : {"false", "true"}) {
     const platform::ScopedProperty property("vendor.camera.debug.enable_rectiface_process_logging", enabled);
