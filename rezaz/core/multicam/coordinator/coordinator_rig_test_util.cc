@@ -26,7 +26,9 @@ std::shared_ptr<CameraMetadata> MakeDefaultSettings() {
   return settings;
 }
 
-LogicalCamera Describe(const SelectionPhone& phone) {
+}  // namespace
+
+LogicalCamera DescribeRearCamera(const SelectionPhone& phone) {
   LogicalCamera logical = {.id = phone.Camera(0),
                            .physical_cameras = {phone.Camera(2), phone.Camera(3), phone.Camera(4)}};
   logical.models = std::make_shared<CameraModelMap>(
@@ -34,13 +36,11 @@ LogicalCamera Describe(const SelectionPhone& phone) {
   return logical;
 }
 
-}  // namespace
-
 CoordinatorRig::CoordinatorRig()
     : ForwardingSessionContext(nullptr),
       selection_(std::make_shared<RuzProMulticamController>(phone_, std::vector<ClientPriority>()), *phone_),
       default_settings_(MakeDefaultSettings()),
-      logical_(Describe(*phone_)) {
+      logical_(DescribeRearCamera(*phone_)) {
   const StreamInfo stream = {.format = HalPixelFormat::YCBCR_420_888, .width = 640, .height = 480};
   for (const uint32_t camera : {2, 4}) {
     StreamInfo own = stream;

@@ -16,6 +16,9 @@
 
 namespace rezaz {
 
+// The wide 2, by default, with the ultra-wide 3 and the tele 4.
+LogicalCamera DescribeRearCamera(const SelectionPhone& phone);
+
 class CoordinatorRig : public ForwardingSessionContext {
  public:
   static constexpr int32_t kStream = 0;      // of the logical camera

@@ -221,7 +221,9 @@ Status ResultMerger::OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>& 
       return status;
     }
     current_lead = current_lead_;
-    if (is_final && profiler_ != nullptr && !tracker->is_reprocessing) Profile(*tracker, camera_id, metadata.get());
+    if (is_final && profiler_ != nullptr && !tracker->is_reprocessing) {
+      Profile(*tracker, camera_id, tracker->shutter == Outcome::kLost ? nullptr : metadata.get());
+    }
   }
   for (auto& result :
        tracker->processor->AddPhysicalResultMetadata(metadata, camera_id, partial_result, current_lead)) {
