@@ -58,6 +58,14 @@ class RoutingRun {
 
   std::shared_ptr<SinkNode> Watch(const OutputProxy& output) { return graph_.AddSink(output); }
 
+  // Of an output that carries the frames of both roles.
+  std::shared_ptr<SinkNode> WatchPairs(const OutputProxy& output) {
+    auto sink = graph_.Add<SinkNode>(output.port()->name() + "_sink",
+                                     FrameTypePattern::MakeMulticamPattern(output.port()->frame_type_pattern()));
+    CHECK_EQ(sink->input().MulticamConnectIfEnabled(output, /*max_num_followers=*/1), OkStatus());
+    return sink;
+  }
+
   void Run() {
     graph_.StartAll();
     while (!feeds_.empty()) {
@@ -93,11 +101,13 @@ class RoutingRun {
   std::vector<Feed> feeds_;
 };
 
+int MarkOf(const Frame& frame) { return frame.IsFrameDrop() ? kDrop : frame.GetPayload<Marked>().value()->mark; }
+
 std::vector<int> MarksIn(const SinkNode& sink) {
   std::vector<int> marks;
   for (const auto& frame : sink.frames) {
     EXPECT_EQ(frame->GetAbsoluteFrameNumber(), std::ssize(marks));
-    marks.push_back(frame->IsFrameDrop() ? kDrop : frame->GetPayload<Marked>().value()->mark);
+    marks.push_back(MarkOf(*frame));
   }
   return marks;
 }
@@ -136,6 +146,71 @@ TEST(MulticamRoutingNode, AMergedNodeGetsLeadAndFollowerByTheLogicalCamerasNumbe
       EXPECT_EQ(MarksIn(*sink), expected) << "seed " << seed;
     }
     EXPECT_EQ(run.node->CountPendingFrames(), 0);
+  }
+}
+
+TEST(MulticamRoutingNode, LeadAndFollowerEachGetTheFramesOfBothByTheirOwnNumbers) {
+  for (int seed = 0; seed < platform::Rounds(200); ++seed) {
+    RoutingRun run({}, seed);
+    std::map<uint32_t, std::shared_ptr<SinkNode>> sinks;
+    for (const uint32_t camera : kCameras) sinks[camera] = run.WatchPairs(run.node->GetOutput(kGroup, "port", camera));
+    run.Run();
+    for (const auto& [camera, sink] : sinks) {
+      std::vector<std::pair<int, int>> expected, received;
+      for (const int request : run.requests_of[camera]) {
+        const State& state = run.states[request];
+        const bool takes_part = state.lead_camera_id == camera || state.follower_camera_id == camera;
+        expected.emplace_back(takes_part ? run.MadeBy(kLeader, request) : kDrop,
+                              takes_part ? run.MadeBy(kFollower, request) : kDrop);
+      }
+      for (const auto& pair : sink->frames) {
+        received.emplace_back(MarkOf(*(*pair->GetMulticamPayload(kLeader))->frame()),
+                              MarkOf(*(*pair->GetMulticamPayload(kFollower))->frame()));
+      }
+      EXPECT_EQ(received, expected) << "seed " << seed << ", camera " << camera;
+    }
+    EXPECT_EQ(run.node->CountPendingFrames(), 0);
+  }
+}
+
+TEST(MulticamRoutingNode, TheLeadGoesOnWithADropWhenTheFollowerIsLate) {
+  constexpr uint32_t kLead = 2, kLate = 4;
+  const struct {
+    std::optional<FeedbackSettings> feedback;  // none: a merged node
+    std::string_view arrivals;                 // requests of lead and follower, and in small letters their frames
+    std::vector<int> marks;                    // of the follower's frames
+  } kCases[] = {
+      {std::nullopt, "LlFfFfLl", {kDrop, 1}},
+      {FeedbackSettings{kFollower, kLeader}, "LFfFfL", {kDrop, 1}},
+      {FeedbackSettings{kFollower, kLeader, 1}, "LFLfFfL", {kDrop, kDrop, 1}},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.arrivals);
+    const RoutingRule rule = {.has_merged_feature_node_output = !c.feedback,
+                              .feedback_settings = c.feedback,
+                              .follower_timeout = Nanoseconds(1)};
+    ManualGraph graph;
+    const auto node = graph.Add<MulticamRoutingNode>(
+        "routing", MulticamRoutingNode::Options(), std::set{kLead, kLate},
+        MulticamRoutingConfig{{kGroup, {.ports_per_camera = {{kLead, {"port"}}, {kLate, {"port"}}}, .rule = rule}}});
+    std::map<char, std::shared_ptr<SourceNode<Marked>>> sources;
+    for (const auto& [arrival, input] : std::map<char, InputProxy>{{'L', node->GetRequestInput(kLead)},
+                                                                   {'l', node->GetInput(kLead, kGroup, "port")},
+                                                                   {'F', node->GetRequestInput(kLate)},
+                                                                   {'f', node->GetInput(kLate, kGroup, "port")}}) {
+      sources[arrival] = graph.Add<SourceNode<Marked>>(std::string(1, arrival));
+      PortProxy::ConnectOrDie(input, sources[arrival]->output());
+    }
+    const auto sink = graph.AddSink(c.feedback ? node->GetOutput(kGroup, "port", kLead)
+                                               : node->GetMergedOutput(kGroup, "port", kFollower));
+    graph.StartAll();
+    std::map<char, int> sent;
+    for (const char arrival : c.arrivals) {
+      const int request = sent[arrival]++;
+      sources[arrival]->port.SendPayload(request, Marked{request}, StatusOr<State>(State{kLead, kLate, request}));
+      graph.RunUntilIdle();
+    }
+    EXPECT_EQ(MarksIn(*sink), c.marks);
   }
 }
 

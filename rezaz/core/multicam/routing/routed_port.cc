@@ -86,19 +86,19 @@ void RoutedPort::OnLeadRequest(const State& state, Time now) {
   for (const MulticamRole role : kRoles) {
     if (!IsRouted(role) || !sources_.contains(CameraIn(role, state))) made_[request].frames[IndexOf(role)] = nullptr;
   }
+  const std::optional<FeedbackSettings>& feedback = rule_.feedback_settings;
+  if (feedback) made_[request].lead_time = now;
   if (made_.contains(request)) EraseIfSpent(request);
 
   const auto has_output = [&](MulticamRole role) {
     return CameraIn(role, state) != State::kNoCamera && streams_.contains({CameraIn(role, state), kLeader});
   };
-  const std::optional<FeedbackSettings>& feedback = rule_.feedback_settings;
   const int64_t wanted = request - (feedback ? feedback->delay : 0);
   if (wanted < 0) return;
   Made& made = made_[wanted];
   made.takes_known = true;
   if (feedback) {
     made.takes_left += has_output(feedback->output);
-    made.lead_time = now;
   } else {
     made.takes_left +=
         std::size(kRoles) * (rule_.has_merged_feature_node_output ? 1 : has_output(kLeader) + has_output(kFollower));
