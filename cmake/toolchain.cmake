@@ -12,19 +12,25 @@ set(CMAKE_POSITION_INDEPENDENT_CODE OFF)  # -fPIC is among the flags below, alik
 set(REZAZ_GENERATED_DIR ${PROJECT_BINARY_DIR}/generated)
 
 # Results are defined by separately rounded operations, hence no fused multiply-add.
-set(REZAZ_CODE_FLAGS -std=c++20 -fPIC -pthread -ffp-contract=off -fvisibility-inlines-hidden -gline-tables-only
-    -ffunction-sections -DNDEBUG -DFMT_SHARED)
+# Nothing here throws, and what the standard library throws ends the process either way.
+set(REZAZ_CODE_FLAGS -std=c++20 -fPIC -pthread -fno-exceptions -ffp-contract=off -fvisibility-inlines-hidden
+    -gline-tables-only -ffunction-sections -DNDEBUG -DFMT_SHARED)
 if(REZAZ_SANITIZE STREQUAL "address")
   set(sanitizer_flags -fsanitize=address,undefined -fno-sanitize-recover=undefined)
   list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS ${sanitizer_flags})
 elseif(REZAZ_SANITIZE STREQUAL "thread")
   set(sanitizer_flags -fsanitize=thread)
   list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
-elseif(REZAZ_SANITIZE STREQUAL "profile")
-  set(sanitizer_flags -fprofile-generate)
-  list(APPEND REZAZ_CODE_FLAGS -O2 ${sanitizer_flags})
-elseif(REZAZ_SANITIZE STREQUAL "")
-  list(APPEND REZAZ_CODE_FLAGS -O2)
+elseif(REZAZ_SANITIZE MATCHES "^(profile)?$")
+  # A frame passes through megabytes of code that the processor has not seen since the last frame, so what stands
+  # everywhere must be short: copying and releasing a shared pointer is a call, and a call into another library needs no
+  # stub.
+  set(shared_count _ZNSt16_Sp_counted_baseILN9__gnu_cxx12_Lock_policyE2EE)
+  if(REZAZ_SANITIZE)
+    set(sanitizer_flags -fprofile-generate)
+  endif()
+  list(APPEND REZAZ_CODE_FLAGS -O2 -fno-plt -mllvm=-force-attribute=${shared_count}10_M_releaseEv:noinline
+    -mllvm=-force-attribute=${shared_count}15_M_add_ref_copyEv:noinline ${sanitizer_flags})
 else()
   message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread, profile or empty")
 endif()

@@ -95,24 +95,41 @@ AbortFunction SetAborter(AbortFunction aborter) {
 
 LogSeverity SetMinimumLogSeverity(LogSeverity severity) { return internal::minimum_log_severity.exchange(severity); }
 
-LogMessage::LogMessage(const char* file, unsigned int line, LogSeverity severity, int error_number)
-    : file_(file), line_(line), severity_(severity), error_number_(error_number), saved_errno_(errno) {}
+struct LogMessage::Record {
+  const char* file;
+  unsigned int line;
+  LogSeverity severity;
+  int error_number;
+  int saved_errno;
+  std::ostringstream text;
+};
+
+LogMessage::LogMessage(const char* file, unsigned int line, LogSeverity severity, int error_number) {
+  const int saved_errno = errno;
+  record_.reset(new Record{file, line, severity, error_number, saved_errno, std::ostringstream()});
+  errno = saved_errno;  // What is streamed may read it.
+}
 
 LogMessage::~LogMessage() { Finish(); }
 
+std::ostream& LogMessage::stream() { return record_->text; }
+
 void LogMessage::Finish() {
-  if (error_number_ != 0) text_ << ": " << std::generic_category().message(error_number_);
-  const std::string message = std::move(text_).str();
+  Record& record = *record_;
+  if (record.error_number != 0) record.text << ": " << std::generic_category().message(record.error_number);
+  const std::string message = std::move(record.text).str();
   LogState& state = State();
   AbortFunction aborter;
   {
     platform::MutexLock lock(state.mutex);
-    if (state.logger) state.logger(DEFAULT, severity_, state.tag.c_str(), file_, line_, message.c_str());
-    if (severity_ == FATAL) aborter = state.aborter;
+    if (state.logger) {
+      state.logger(DEFAULT, record.severity, state.tag.c_str(), record.file, record.line, message.c_str());
+    }
+    if (record.severity == FATAL) aborter = state.aborter;
   }
   if (aborter) aborter(message.c_str());
-  if (severity_ == FATAL) std::abort();
-  errno = saved_errno_;
+  if (record.severity == FATAL) std::abort();
+  errno = record.saved_errno;
 }
 
 FatalLogMessage::~FatalLogMessage() {

@@ -13,6 +13,7 @@
 #include <concepts>
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <ostream>
 #include <sstream>
 #include <string>
@@ -72,23 +73,23 @@ inline bool ShouldLog(LogSeverity severity) {
 }
 
 // One record, handed to the logger when the object ends; FATAL then ends the process. Leaves errno alone.
+//
+// Few of the places that log do so often. The compiler puts what leads to a cold function out of the way, and the
+// record lies elsewhere so that callers need little stack.
 class LogMessage {
  public:
-  LogMessage(const char* file, unsigned int line, LogSeverity severity, int error_number = 0);
-  ~LogMessage();
+  [[gnu::cold]] LogMessage(const char* file, unsigned int line, LogSeverity severity, int error_number = 0);
+  [[gnu::cold]] ~LogMessage();
 
-  std::ostream& stream() { return text_; }
+  [[gnu::cold]] std::ostream& stream();
 
  protected:
   void Finish();
 
  private:
-  const char* file_;
-  unsigned int line_;
-  LogSeverity severity_;
-  int error_number_;
-  int saved_errno_;
-  std::ostringstream text_;
+  struct Record;
+
+  std::unique_ptr<Record> record_;
 };
 
 // Tells the compiler that nothing follows.
@@ -144,13 +145,17 @@ struct CheckSite {
 const char* DescribeFailedCheck(const CheckSite& site, const std::string& lhs, const std::string& rhs);
 
 template <typename L, typename R>
-[[gnu::cold, gnu::noinline]] const char* DescribeOperands(CheckSite site, const L& lhs, const R& rhs) {
+[[gnu::cold, gnu::noinline]] const char* DescribeOperands(CheckSite site, L lhs, R rhs) {
   return DescribeFailedCheck(site, CheckValueText(lhs), CheckValueText(rhs));
 }
 
+// Numbers are passed by value, so that a check need not put them into memory.
+template <typename T>
+using CheckOperand = std::conditional_t<std::is_scalar_v<T>, T, const T&>;
+
 // Null when the comparison holds. Integers are compared by value, whatever their signedness.
 template <typename Compare, typename L, typename R>
-constexpr const char* RunCheck(const L& lhs, const R& rhs, CheckSite site) {
+constexpr const char* RunCheck(const L& lhs, const R& rhs, const char* lhs_text, const char* op, const char* rhs_text) {
   bool holds = false;
   if constexpr (std::is_integral_v<L> && std::is_integral_v<R> && std::is_signed_v<L> != std::is_signed_v<R>) {
     holds = Compare{}(std::cmp_less(+lhs, +rhs) ? -1 : std::cmp_greater(+lhs, +rhs), 0);
@@ -160,7 +165,7 @@ constexpr const char* RunCheck(const L& lhs, const R& rhs, CheckSite site) {
   if (holds) [[likely]] {
     return nullptr;
   }
-  return DescribeOperands(site, lhs, rhs);
+  return DescribeOperands<CheckOperand<L>, CheckOperand<R>>({lhs_text, op, rhs_text}, lhs, rhs);
 }
 
 }  // namespace internal
@@ -186,6 +191,6 @@ constexpr const char* RunCheck(const L& lhs, const R& rhs, CheckSite site) {
       ::android::base::LogMessage > (__FILE__, __LINE__, severity, error_number).stream()
 #define CHECK_FAILED_ \
   ::android::base::FatalLogMessage(__FILE__, __LINE__, ::android::base::FATAL).stream() << "Check failed: "
-#define CHECK_OP_(compare, a, b, ...)                                                                           \
-  while (const char* check_failure_ = ::android::base::internal::RunCheck<std::compare<>>(a, b, {__VA_ARGS__})) \
+#define CHECK_OP_(compare, a, b, ...)                                                                         \
+  while (const char* check_failure_ = ::android::base::internal::RunCheck<std::compare<>>(a, b, __VA_ARGS__)) \
   CHECK_FAILED_ << check_failure_

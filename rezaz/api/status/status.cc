@@ -66,7 +66,13 @@ std::string StatusCodeToString(StatusCode code) {
 std::ostream& operator<<(std::ostream& out, StatusCode code) { return out << StatusCodeToString(code); }
 
 Status::Status(StatusCode code, std::string_view message) {
-  if (code != StatusCode::kOk) error_ = std::make_shared<const Error>(Error{code, std::string(message)});
+  if (code != StatusCode::kOk) error_ = new Error{code, std::string(message)};
+}
+
+void Status::Share(Error& error) { error.owners.fetch_add(1, std::memory_order_relaxed); }
+
+void Status::Release(Error* error) {
+  if (error->owners.fetch_sub(1, std::memory_order_acq_rel) == 1) delete error;
 }
 
 std::string Status::ToString() const {
@@ -106,6 +112,8 @@ Status StatusFromErrno(int error_number, std::string_view message) {
 }
 
 namespace status_internal {
+
+Status NotSetYet() { return Status(StatusCode::kUnknown, ""); }
 
 Status RequireError(Status status) { return status.ok() ? InternalError("An OK status is not an error") : status; }
 

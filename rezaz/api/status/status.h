@@ -5,6 +5,7 @@
 //   if (!port.ok()) return port.status();
 #pragma once
 
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <memory>
@@ -51,6 +52,23 @@ class [[nodiscard]] Status {
   // With kOk the status is OK and the message is dropped.
   Status(StatusCode code, std::string_view message);
 
+  // Nearly all statuses are OK, so what errors need stays out of line.
+  Status(const Status& other) : error_(other.error_) {
+    if (error_ != nullptr) [[unlikely]] {
+      Share(*error_);
+    }
+  }
+  Status(Status&& other) noexcept : error_(std::exchange(other.error_, nullptr)) {}
+  Status& operator=(Status other) noexcept {
+    std::swap(error_, other.error_);
+    return *this;
+  }
+  ~Status() {
+    if (error_ != nullptr) [[unlikely]] {
+      Release(error_);
+    }
+  }
+
   bool ok() const { return error_ == nullptr; }
   StatusCode code() const { return ok() ? StatusCode::kOk : error_->code; }
   std::string_view message() const { return ok() ? std::string_view() : error_->message; }
@@ -67,31 +85,35 @@ class [[nodiscard]] Status {
 
  private:
   struct Error {
-    StatusCode code;
-    std::string message;
+    const StatusCode code;
+    const std::string message;
+    std::atomic<int> owners{1};
   };
 
-  std::shared_ptr<const Error> error_;
+  [[gnu::cold]] static void Share(Error& error);
+  [[gnu::cold]] static void Release(Error* error);
+
+  Error* error_ = nullptr;
 };
 
 std::ostream& operator<<(std::ostream& out, const Status& status);
 
 inline Status OkStatus() { return Status(); }
-Status CancelledError(std::string_view message);
-Status UnknownError(std::string_view message);
-Status InvalidArgumentError(std::string_view message);
-Status DeadlineExceededError(std::string_view message);
-Status NotFoundError(std::string_view message);
-Status AlreadyExistsError(std::string_view message);
-Status PermissionDeniedError(std::string_view message);
-Status ResourceExhaustedError(std::string_view message);
-Status FailedPreconditionError(std::string_view message);
-Status AbortedError(std::string_view message);
-Status OutOfRangeError(std::string_view message);
-Status UnimplementedError(std::string_view message);
-Status InternalError(std::string_view message);
-Status UnavailableError(std::string_view message);
-Status DataLossError(std::string_view message);
+[[gnu::cold]] Status CancelledError(std::string_view message);
+[[gnu::cold]] Status UnknownError(std::string_view message);
+[[gnu::cold]] Status InvalidArgumentError(std::string_view message);
+[[gnu::cold]] Status DeadlineExceededError(std::string_view message);
+[[gnu::cold]] Status NotFoundError(std::string_view message);
+[[gnu::cold]] Status AlreadyExistsError(std::string_view message);
+[[gnu::cold]] Status PermissionDeniedError(std::string_view message);
+[[gnu::cold]] Status ResourceExhaustedError(std::string_view message);
+[[gnu::cold]] Status FailedPreconditionError(std::string_view message);
+[[gnu::cold]] Status AbortedError(std::string_view message);
+[[gnu::cold]] Status OutOfRangeError(std::string_view message);
+[[gnu::cold]] Status UnimplementedError(std::string_view message);
+[[gnu::cold]] Status InternalError(std::string_view message);
+[[gnu::cold]] Status UnavailableError(std::string_view message);
+[[gnu::cold]] Status DataLossError(std::string_view message);
 
 inline bool IsDeadlineExceeded(const Status& status) { return status.code() == StatusCode::kDeadlineExceeded; }
 
@@ -103,6 +125,7 @@ Status Annotate(const Status& status, std::string_view text);
 Status StatusFromErrno(int error_number, std::string_view message);
 
 namespace status_internal {
+Status NotSetYet();
 Status RequireError(Status status);
 [[noreturn]] void DieOfBadAccess(const Status& status);
 }  // namespace status_internal
@@ -114,7 +137,7 @@ class [[nodiscard]] StatusOr {
   using value_type = T;
 
   // Not set yet: holds an Unknown error.
-  StatusOr() : status_(UnknownError("")) {}
+  StatusOr() : status_(status_internal::NotSetYet()) {}
 
   // An OK status, which brings no value, becomes an Internal error.
   StatusOr(Status error) : status_(status_internal::RequireError(std::move(error))) {}

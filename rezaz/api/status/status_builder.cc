@@ -16,8 +16,13 @@ StatusBuilder&& StatusBuilder::Log(android::base::LogSeverity severity) && {
   return std::move(*this);
 }
 
+std::ostream& StatusBuilder::text() {
+  if (text_ == nullptr) text_ = std::make_unique<std::ostringstream>();
+  return *text_;
+}
+
 StatusBuilder::operator Status() const {
-  Status status = Annotate(status_, text_.view());
+  Status status = text_ != nullptr ? Annotate(status_, text_->view()) : status_;
   if (!status.ok() && android::base::ShouldLog(severity_)) {
     android::base::LogMessage(location_.file, location_.line, severity_).stream() << status;
   }

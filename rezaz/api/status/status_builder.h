@@ -5,6 +5,7 @@
 //   ASSIGN_OR_RETURN(auto node, SensorNode::Make(spec), "Error making sensor_node");
 #pragma once
 
+#include <memory>
 #include <ostream>
 #include <sstream>
 #include <utility>
@@ -19,10 +20,10 @@ namespace rezaz {
 // the builder's location when it is converted, so a verbose log shows the way that it took.
 class StatusBuilder {
  public:
-  explicit StatusBuilder(Status status, SourceLocation location = SourceLocation::current());
-  explicit StatusBuilder(StatusCode code, SourceLocation location = SourceLocation::current());
-  StatusBuilder(StatusBuilder&& other);
-  ~StatusBuilder();
+  [[gnu::cold]] explicit StatusBuilder(Status status, SourceLocation location = SourceLocation::current());
+  [[gnu::cold]] explicit StatusBuilder(StatusCode code, SourceLocation location = SourceLocation::current());
+  [[gnu::cold]] StatusBuilder(StatusBuilder&& other);
+  [[gnu::cold]] ~StatusBuilder();
 
   // Logs the error at this severity, not at VERBOSE.
   StatusBuilder&& Log(android::base::LogSeverity severity) &&;
@@ -30,7 +31,7 @@ class StatusBuilder {
   // Does nothing when the status is OK.
   template <typename T>
   StatusBuilder& operator<<(const T& value) & {
-    if (!status_.ok()) text_ << value;
+    if (!status_.ok()) text() << value;
     return *this;
   }
   template <typename T>
@@ -45,27 +46,29 @@ class StatusBuilder {
   }
 
  private:
+  [[gnu::cold]] std::ostream& text();
+
   Status status_;
   SourceLocation location_;
   android::base::LogSeverity severity_ = android::base::VERBOSE;
-  std::ostringstream text_;
+  std::unique_ptr<std::ostringstream> text_;  // made when needed; on the stack of every caller it would be large
 };
 
-StatusBuilder CancelledErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder UnknownErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder InvalidArgumentErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder DeadlineExceededErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder NotFoundErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder AlreadyExistsErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder PermissionDeniedErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder ResourceExhaustedErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder FailedPreconditionErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder AbortedErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder OutOfRangeErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder UnimplementedErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder InternalErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder UnavailableErrorBuilder(SourceLocation location = SourceLocation::current());
-StatusBuilder DataLossErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder CancelledErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder UnknownErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder InvalidArgumentErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder DeadlineExceededErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder NotFoundErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder AlreadyExistsErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder PermissionDeniedErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder ResourceExhaustedErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder FailedPreconditionErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder AbortedErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder OutOfRangeErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder UnimplementedErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder InternalErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder UnavailableErrorBuilder(SourceLocation location = SourceLocation::current());
+[[gnu::cold]] StatusBuilder DataLossErrorBuilder(SourceLocation location = SourceLocation::current());
 
 }  // namespace rezaz
 

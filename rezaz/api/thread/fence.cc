@@ -167,6 +167,10 @@ Status Fence::WaitWithTimeout(const std::vector<const FencedObject*>& objects, D
   return OkStatus();
 }
 
+SoftwareFence::SoftwareFence() = default;
+
+SoftwareFence::SoftwareFence(std::string name) : name_(std::move(name)) {}
+
 SoftwareFence::~SoftwareFence() {
   if (MutexLock lock(mutex_); waiter_count_ == 0 && listeners_.empty()) return;
   SoftwareFence::Signal(CancelledError("The fence was destroyed before it was signalled."));

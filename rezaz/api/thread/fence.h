@@ -91,8 +91,8 @@ class Fence : public FencedObject {
 // one of its listeners.
 class SoftwareFence : public Fence {
  public:
-  SoftwareFence() = default;
-  explicit SoftwareFence(std::string name) : name_(std::move(name)) {}
+  SoftwareFence();
+  explicit SoftwareFence(std::string name);
 
   // Nobody is left waiting for a fence that is gone: a pending one ends as Cancelled, and every wait that has begun
   // returns first. An owner whose listeners must not run while it is taken apart resets the fence beforehand.

@@ -20,6 +20,10 @@ void InternalWrapperScopedTrace::Begin(std::string_view name) {
 
 void InternalWrapperScopedTrace::End() { atrace_end(ATRACE_TAG_CAMERA); }
 
+bool PerfTrace::IsOn(int level) {
+  return level <= GetLevel() && (InternalNativeScopedTrace::IsOn() || InternalWrapperScopedTrace::IsOn());
+}
+
 void PerfTrace::Begin(std::string_view name) {
   if (InternalNativeScopedTrace::IsOn()) {
     InternalNativeScopedTrace::Begin(name);

@@ -51,24 +51,29 @@ class InternalWrapperScopedTrace {
 class PerfTrace {
  public:
   PerfTrace(int level, std::string_view name) {
-    if (IsOn(level)) Begin(name);
+    if (IsOn(level)) [[unlikely]] {
+      Begin(name);
+    }
   }
 
   // The name is built only when the section is recorded.
   template <std::invocable NameBuilder>
   PerfTrace(int level, const NameBuilder& build_name) {
-    if (IsOn(level)) Begin(build_name());
+    if (IsOn(level)) [[unlikely]] {
+      Begin(build_name());
+    }
   }
 
   ~PerfTrace() {
-    if (end_ != nullptr) end_();
+    if (end_ != nullptr) [[unlikely]] {
+      end_();
+    }
   }
   PerfTrace(const PerfTrace&) = delete;
   PerfTrace& operator=(const PerfTrace&) = delete;
 
-  static bool IsOn(int level) {
-    return level <= GetLevel() && (InternalNativeScopedTrace::IsOn() || InternalWrapperScopedTrace::IsOn());
-  }
+  // Out of line, as each frame passes hundreds of sections for the first time in a while.
+  static bool IsOn(int level);
 
   // The finest level that is recorded; 0 at first.
   static int GetLevel() { return level_.load(std::memory_order_relaxed); }
@@ -82,7 +87,7 @@ class PerfTrace {
   static std::atomic<int> level_;
   static std::atomic<bool> traces_contested_locks_;
 
-  void Begin(std::string_view name);
+  [[gnu::cold]] void Begin(std::string_view name);
 
   void (*end_)() = nullptr;
 };
