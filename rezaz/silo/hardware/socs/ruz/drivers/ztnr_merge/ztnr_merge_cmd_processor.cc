@@ -18,6 +18,7 @@ constexpr Duration kTimeToStart = Milliseconds(15);
 constexpr Duration kStartToEnd = Milliseconds(110);
 constexpr Duration kStallLimit = Seconds(1);
 constexpr int64_t kShortestFrameNs = 1'000'000;
+constexpr char kProfiledCommand[] = "ProcessCommand";
 
 }  // namespace
 
@@ -54,9 +55,14 @@ Status ZtnrMergeCmdProcessor::Enqueue(ZtnrMergeProcessCmd command) {
 // After an error nothing runs, and the command has its images back.
 Status ZtnrMergeCmdProcessor::Start(ZtnrMergeProcessCmd& command) {
   if (needs_reset_) RETURN_IF_ERROR(ResetBlock());
-  InProcess& batch = in_process_.emplace(std::move(command), std::exchange(flushed_, false));
+  InProcess& batch = in_process_.emplace(std::move(command), /*after_flush=*/flushed_);
+  if (batch.command.profiler != nullptr) {
+    batch.command.profiler->BeginInterval(kProfiledCommand, static_cast<int32_t>(batch.command.frame_number));
+  }
   const Status status = Submit(batch);
-  if (!status.ok()) {
+  if (status.ok()) {
+    flushed_ = false;
+  } else {
     command = std::move(batch.command);
     in_process_.reset();
   }
@@ -189,6 +195,9 @@ Status ZtnrMergeCmdProcessor::SignalProcessAck(const QmisEvent& event) {
 
   if (command.performance) {
     command.performance->InjectEvent(command.votf() ? "tnr-merge_isp_votf_end" : "tnr-merge_isp_non-votf_end");
+  }
+  if (command.profiler != nullptr) {
+    command.profiler->EndInterval(kProfiledCommand, static_cast<int32_t>(command.frame_number));
   }
   // What the producer could not complete is not good either.
   Status status;

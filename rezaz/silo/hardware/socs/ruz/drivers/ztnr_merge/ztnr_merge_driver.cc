@@ -42,6 +42,10 @@ std::string_view FrameKind(const ZtnrMergeProcessCmd& command) {
   return command.merge_off ? "Ztnr Merge Frame Bypass Denoise (IRQ)" : "Ztnr Merge Frame (IRQ)";
 }
 
+std::string ProfiledSection(const ZtnrMergeProcessCmd& command) {
+  return command.merge_off ? "FrameStart->AllFrameDone (bypass denoise)" : "FrameStart->AllFrameDone";
+}
+
 // Of the batch's last frame; null when there are no such images.
 Image* LastOf(const std::vector<std::shared_ptr<Image>>& images, const ZtnrMergeInputs& inputs) {
   for (size_t k = images.size(); k-- > 0;) {
@@ -128,12 +132,14 @@ Status ZtnrMergeDriver::PowerUp() {
 Status ZtnrMergeDriver::PowerDown() {
   const PerfTrace trace(5, "ZtnrMergeDriver-PowerDown");
   const MutexLock lock(mutex_);
-  const Status status = SetEventsEnabled(false);
+  if (const Status status = SetEventsEnabled(false); !status.ok()) {
+    LOG(ERROR) << "Failed to disable the events of TNR merge: " << status;
+  }
   frame_control_.Stop(*io_).IgnoreError();  // it has said what failed
   io_->DeviceDisable();
   powered_ = is_hung_ = false;
   profiler_.reset();
-  return Annotate(status, "Failed to release TNR merge processing context due to power down failure.");
+  return OkStatus();
 }
 
 StatusOr<ZtnrMergeProcessingContext*> ZtnrMergeDriver::AcquireProcessingContext(
@@ -164,13 +170,13 @@ Status ZtnrMergeDriver::Admit(std::unique_ptr<ZtnrMergeProcessingContext>& conte
   if (contexts_.size() == kMaxContexts) {
     return ResourceExhaustedError("Failed to allocate processing context for TNR merge.");
   }
-  ReleaseIdleCachePaths();
+  ReleaseUnusedCachePathsIfIdle();
   contexts_.push_back(std::move(context));
   Status status = cache_paths_.Use(contexts_.back()->requirement);
   if (status.ok()) status = VoteIfIdle();
   if (status.ok()) return status;
   context = Remove(contexts_.back().get());
-  ReleaseIdleCachePaths();
+  ReleaseUnusedCachePathsIfIdle();
   return status;
 }
 
@@ -185,8 +191,12 @@ std::unique_ptr<ZtnrMergeProcessingContext> ZtnrMergeDriver::Remove(ZtnrMergePro
   return removed;
 }
 
-void ZtnrMergeDriver::ReleaseIdleCachePaths() {
-  if (command_processor_.GetInProcessCommand() != nullptr) return;
+// The running batch may use them, whoever has asked for them.
+void ZtnrMergeDriver::ReleaseUnusedCachePathsIfIdle() {
+  if (command_processor_.GetInProcessCommand() == nullptr) ReleaseUnusedCachePaths();
+}
+
+void ZtnrMergeDriver::ReleaseUnusedCachePaths() {
   ZtnrMergeCachePaths::Requirements requirements;
   for (const auto& context : contexts_) requirements.push_back(&context->requirement);
   cache_paths_.ReleaseUnused(requirements);
@@ -204,7 +214,7 @@ Status ZtnrMergeDriver::ReleaseProcessingContext(ZtnrMergeProcessingContext* con
       flushed = command_processor_.Flush([&](const auto& command) { return command.context == context; });
     }
     released = Remove(context);
-    ReleaseIdleCachePaths();
+    ReleaseUnusedCachePathsIfIdle();
     voted = VoteIfIdle();
   }
   const Status powered_down = released->power.Release();
@@ -292,6 +302,7 @@ Status ZtnrMergeDriver::Process(ZtnrMergeProcessingContext* context, const ZtnrM
     ASSIGN_OR_RETURN(ZtnrMergeProcessCmd command,
                      frame_builder_.Build(*context, inputs, outputs, cache_paths_.GetUse()));
     if (performance != nullptr) command.performance.emplace(*performance).SetFrameNumber(inputs.frame_number);
+    command.profiler = profiler_.get();
     denoises = !command.merge_off;
     if (command_processor_.GetInProcessCommand() == nullptr) {
       RETURN_IF_ERROR(UpdateClockAndBandwidth(denoises ? dpm_util_factor_ : kSharpenOnlyUtilFactor));
@@ -377,9 +388,8 @@ Status ZtnrMergeDriver::OnEvent(const QmisEvent& event) {
 void ZtnrMergeDriver::OnFrameStart(const QmisEvent& event) {
   const ZtnrMergeProcessCmd* const command = command_processor_.GetInProcessCommand();
   if (command == nullptr) return;
-  const auto cookie = static_cast<int32_t>(event.counter);
-  if (enable_tracing_) BeginAsyncTrace(FrameKind(*command), cookie);
-  if (profiler_ != nullptr) profiler_->BeginInterval(std::string(FrameKind(*command)), cookie);
+  if (enable_tracing_) BeginAsyncTrace(FrameKind(*command), ended_frames_);
+  if (profiler_ != nullptr) profiler_->BeginInterval(ProfiledSection(*command), ended_frames_);
   command_processor_.SignalSof(event);
 }
 
@@ -390,11 +400,12 @@ void ZtnrMergeDriver::OnFrameEnd(const QmisEvent& event) {
     LOG(INFO) << "ZtnrMerge driver is hung, yet still received Frame End Interrupt. Watchdog timeout value might be "
                  "too low.";
   }
+  ReleaseUnusedCachePaths();  // the next batch begins only with the answer of this one's transaction
   const ZtnrMergeProcessCmd* const command = command_processor_.GetInProcessCommand();
   if (command == nullptr) return;
-  const auto cookie = static_cast<int32_t>(event.counter);
-  if (enable_tracing_) EndAsyncTrace(FrameKind(*command), cookie);
-  if (profiler_ != nullptr) profiler_->EndInterval(std::string(FrameKind(*command)), cookie);
+  if (enable_tracing_) EndAsyncTrace(FrameKind(*command), ended_frames_);
+  if (profiler_ != nullptr) profiler_->EndInterval(ProfiledSection(*command), ended_frames_);
+  ++ended_frames_;
   if (!dumps_registers_ || event.counter < kFirstDumpedFrame || command->merge_off) return;
   DumpRegisters("ztnr merge", io_.get(), ztnr_merge::kBlock, kDumpedBytes);
   dumps_registers_ = false;
@@ -403,9 +414,7 @@ void ZtnrMergeDriver::OnFrameEnd(const QmisEvent& event) {
 Status ZtnrMergeDriver::OnFrameDone(const QmisEvent& event) {
   SetDmaErrorEventsEnabled(true);
   if (const Status voted = UpdateClockAndBandwidth(dpm_util_factor_); !voted.ok()) LOG(ERROR) << voted;
-  const Status status = command_processor_.SignalProcessAck(event);
-  ReleaseIdleCachePaths();
-  return status;
+  return command_processor_.SignalProcessAck(event);
 }
 
 // A broken image brings them by the thousand.

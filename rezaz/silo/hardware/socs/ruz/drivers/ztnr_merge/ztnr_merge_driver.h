@@ -76,7 +76,8 @@ class ZtnrMergeDriver {
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status UpdateClockAndBandwidth(float util_factor) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status VoteIfIdle() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ReleaseIdleCachePaths() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ReleaseUnusedCachePaths() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ReleaseUnusedCachePathsIfIdle() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SetDmaErrorEventsEnabled(bool enabled) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void OnFrameStart(const QmisEvent& event) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void OnFrameEnd(const QmisEvent& event) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -105,6 +106,8 @@ class ZtnrMergeDriver {
   int32_t frames_to_log_ ABSL_GUARDED_BY(mutex_);  // in detail; -1: all
   bool dumps_registers_ ABSL_GUARDED_BY(mutex_);   // once
   std::unique_ptr<CommonProfilerAdapter> profiler_ ABSL_GUARDED_BY(mutex_);
+  // Ties a frame's end to its start in traces and profiles: the interrupts' own counts differ once an end was lost.
+  int32_t ended_frames_ ABSL_GUARDED_BY(mutex_) = 0;
   QmisEventHistory event_history_{"Ztnr Merge", 100, 50, QmisEventHistory::ThreadSafety::kThreadSafe};
 
   std::unique_ptr<EventThreadHandle> event_thread_;

@@ -1,6 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_driver.h"
 
 #include <cerrno>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -522,10 +523,16 @@ TEST_F(ZtnrMergeDriverTest, AnEndFromBeforeAFlushDoesNotCompleteTheNextFrame) {
   ZtnrMergeProcessingContext* const context = Acquire(Linked());
   const Frame lost = QueueLinked(context);
   ASSERT_OK(driver_->Flush(context));
+  Frame given_up = FrameOf(NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true), flat_);
+  given_up.inputs.current_images[0]->Signal(AbortedError("dropped"));
+  EXPECT_FALSE(driver_->Process(context, given_up.inputs, given_up.outputs).ok());
+  machine().HoldEvent(kDevice, kFrameStart);  // until the old end has come
   const Frame next = QueueLinked(context);
   RaiseInterrupt(kDevice, kFrameEnd);
   imaging_driver::WaitUntilIdle();
   EXPECT_FALSE(next.sharpened()->IsSignaled());
+  RaiseInterrupt(kDevice, kFrameStart);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));  // no frame is shorter; a sooner end would be an old one
   SendOverLink();
   EXPECT_THAT(ColorOf(next.sharpened()), Near(Yuv{100, 128, 128}, 40));
   EXPECT_OK(WaitFor(next.inputs.current_images[0]));
@@ -647,6 +654,26 @@ TEST_F(ZtnrMergeDriverTest, APathThroughTheCacheHasOnePartitionWhileSomeoneNames
   EXPECT_EQ(partition(), 0);
   Acquire(cached[1]);
   EXPECT_EQ(partition(), cached[1].cur_rdma_slc_buffer->GetPartitionId());
+}
+
+TEST_F(ZtnrMergeDriverTest, APathThatNobodyNamesIsGivenBackAlsoWhileOthersKeepTheBlockBusy) {
+  constexpr int kPreviousImageStreams = 2;
+  constexpr uint32_t kReadPartition = 0;
+  const auto partition = [&] { return Register(kDevice, kPreviousImageStreams, kReadPartition); };
+  ZtnrMergeRequirement cached = Stream();
+  cached.prev_rdma_slc_buffer = *cache_->AllocateBuffer(4096);
+  ZtnrMergeProcessingContext* const leaving = Acquire(cached);
+  ZtnrMergeProcessingContext* const busy = Acquire(Linked());
+  const Frame running = QueueLinked(busy);
+  const Frame next = Queue(busy, FrameOf(NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true), flat_));
+  ASSERT_OK(driver_->ReleaseProcessingContext(leaving));
+  EXPECT_EQ(partition(), cached.prev_rdma_slc_buffer->GetPartitionId());  // the running frame may use it
+
+  SendOverLink();
+  EXPECT_OK(WaitFor(running.sharpened()));
+  EXPECT_FALSE(next.sharpened()->IsSignaled());
+  EXPECT_EQ(partition(), 0);
+  ASSERT_OK(driver_->Flush(busy));
 }
 
 TEST(LumaPyramidLayoutTest, HasTheGeometryOfTheChip) {

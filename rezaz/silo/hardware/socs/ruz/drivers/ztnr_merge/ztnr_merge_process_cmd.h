@@ -9,6 +9,7 @@
 
 #include "rezaz/api/image/alignment_map.h"
 #include "rezaz/api/memory/image.h"
+#include "rezaz/api/profiling/common_profiler_adapter.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/qmis/io_entry_builder.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_processing_context.h"
@@ -39,6 +40,7 @@ struct ZtnrMergeProcessCmd {
   IoEntryVec program;
   uint32_t ack_cookie = 0;  // the block shows it when the batch has ended
   std::optional<NodePerformanceAnalyzer> performance;
+  CommonProfilerAdapter* profiler = nullptr;  // may be null
 };
 
 // "Camera 0: frame 12", to begin a log line.
