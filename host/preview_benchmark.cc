@@ -100,7 +100,8 @@ struct Usage {
   double allocations = 0;
 };
 
-// The ratio is to copying an 8-megapixel image; at most 12, better 6.
+// The ratio is to copying an 8-megapixel image; at most 12, better 6. `waking` is the part of it that the processors
+// spend on waking threads.
 void PreviewRequest(benchmark::State& state) {
   constexpr int kRequests = 60;
   LoadedDevice tablet;
@@ -121,12 +122,15 @@ void PreviewRequest(benchmark::State& state) {
   const double requests = static_cast<double>(state.iterations()) * kRequests;
   // Beside the simulated phone, too, whose threads slow down everything that runs on their processors.
   const double copy = rezaz::ProcessorSecondsToCopyImage();
+  const double wake = rezaz::ProcessorSecondsToWakeThread();
   session.WaitUntilAllEnded();
   session.Close();
+  const double wakes = (last.wakes - start.wakes) / requests;
   state.counters["request_ms"] = Median(seconds) * 1e3;
   state.counters["ratio"] = Median(seconds) / copy;
   state.counters["allocations"] = (last.allocations - start.allocations) / requests;
-  state.counters["wakes"] = (last.wakes - start.wakes) / requests;
+  state.counters["wakes"] = wakes;
+  state.counters["waking"] = wakes * wake / copy;
 }
 BENCHMARK(PreviewRequest)->Iterations(8)->Unit(benchmark::kMillisecond);
 

@@ -39,6 +39,35 @@ double WakeOneThread() {
   return seconds;
 }
 
+double MeasureProcessorSecondsPerWake() {
+  constexpr int kWakes = 1000;
+  constexpr double kSecondsAsleep = 200e-6;
+  Mutex mutex;  // guards signals
+  CondVar notified;
+  int signals = 0;
+  double sleeper_seconds = 0;
+  std::thread sleeper([&] {
+    const ProcessorStopwatch stopwatch(CLOCK_THREAD_CPUTIME_ID);
+    MutexLock lock(mutex);
+    while (signals < kWakes) notified.Wait(mutex);
+    sleeper_seconds = stopwatch.Seconds();
+  });
+  double waker_seconds = 0;
+  for (int i = 0; i < kWakes; ++i) {
+    // Awake, so that the sleeper does not get this thread's processor.
+    for (const Stopwatch stopwatch; stopwatch.Seconds() < kSecondsAsleep;) continue;
+    const ProcessorStopwatch stopwatch(CLOCK_THREAD_CPUTIME_ID);
+    {
+      MutexLock lock(mutex);
+      ++signals;
+    }
+    notified.Signal();
+    waker_seconds += stopwatch.Seconds();
+  }
+  sleeper.join();
+  return (waker_seconds + sleeper_seconds) / kWakes;
+}
+
 template <typename Watch>
 double MeasureCopy(const auto&... clock) {
   constexpr size_t kBytes = 3264 * 2448 * 3 / 2;
@@ -63,6 +92,11 @@ double ProcessorStopwatch::Now() const {
 
 double SecondsToWakeThread() {
   static const double seconds = MedianOf(201, WakeOneThread);
+  return seconds;
+}
+
+double ProcessorSecondsToWakeThread() {
+  static const double seconds = MeasureProcessorSecondsPerWake();
   return seconds;
 }
 

@@ -40,6 +40,8 @@ double SecondsPerCall(int calls, std::invocable auto function) {
 
 // From notifying a thread that sleeps on a condition variable until it runs; the median.
 double SecondsToWakeThread();
+// What that costs the processors of both threads together; the mean.
+double ProcessorSecondsToWakeThread();
 
 // Copying an 8-megapixel YUV 4:2:0 image between buffers that are already mapped; the median.
 double SecondsToCopyImage();
