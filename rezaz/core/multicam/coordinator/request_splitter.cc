@@ -19,6 +19,13 @@ constexpr Property<int32_t> kOisSuppressionFrames{"vendor.camera.debug.multicam.
 
 constexpr uint32_t kWorstThermalSeverity = 3;
 
+// The framework goes by the session too: one such stream lets every group deliver several images.
+bool AllowsSeveralStreamsOfAGroup(const GraphConfiguration& configuration) {
+  return std::ranges::any_of(configuration.streams(), [](const auto& entry) {
+    return entry.second.group_id >= 0 && entry.second.concurrent_multi_resolution;
+  });
+}
+
 // The adaptive stream wants the pictures of the wide and the ultra-wide side by side.
 bool IsWideAndUltrawidePair(const RequestPlan& plan, const CameraMetadata& settings) {
   const auto has_lens = [](const CameraTurn& turn, LensType lens) {
@@ -41,7 +48,9 @@ RequestSplitter::RequestSplitter(const LogicalCamera& logical, const GraphConfig
       zoom_curve_sampler_(zoom_curve_sampler),
       ois_suppression_camera_id_(kOisSuppressionCamera.Get()),
       ois_suppression_frame_count_(kOisSuppressionFrames.Get()),
+      concurrent_multi_resolution_enabled_(AllowsSeveralStreamsOfAGroup(configuration)),
       scheduler_(logical, context_->fov_transition_participants(), session_index) {
+  if (concurrent_multi_resolution_enabled_) LOG(INFO) << "Concurrent Multi resolution stream enabled";
   const std::set<CameraId>& configured = configuration.camera_ids();
   const uint32_t first_lead =
       NumberOf(configured.contains(logical.default_camera()) ? logical.default_camera() : *configured.begin());
@@ -135,7 +144,7 @@ std::set<int32_t> RequestSplitter::RemapStreamGroups(const CheckedRequest& reque
     if (stream.group_id != *group) continue;
     of_group.insert(id);
     if (stream.camera_id == plan.lead().camera) of_lead.insert(id);
-    if (paired && stream.concurrent_multi_resolution && stream.camera_id == plan.turns.back().camera)
+    if (paired && concurrent_multi_resolution_enabled_ && stream.camera_id == plan.turns.back().camera)
       of_follower.insert(id);
   }
   if (!of_lead.empty() &&
@@ -162,7 +171,7 @@ void RequestSplitter::ShareOutStreams(const std::set<int32_t>& streams, SplitReq
     }
     split.physical_requests[turn - split.plan.turns.begin()].requested_output_streams.insert(*own_id);
     expectation.streams.insert(*own_id);
-    if (physical != nullptr && physical->group_id >= 0 && physical->concurrent_multi_resolution) {
+    if (concurrent_multi_resolution_enabled_ && physical != nullptr && physical->group_id >= 0) {
       if (expectation.stream_groups.empty()) expectation.stream_groups.push_back({physical->group_id, {}});
       auto& [group, group_streams] = expectation.stream_groups.front();
       group_streams.push_back(id);

@@ -60,6 +60,7 @@ class RequestSplitter {
   ZoomCurveSampler* const zoom_curve_sampler_;
   const int32_t ois_suppression_camera_id_;
   const int32_t ois_suppression_frame_count_;
+  const bool concurrent_multi_resolution_enabled_;  // several streams of a group may deliver for one frame
 
   CameraScheduler scheduler_;
   int64_t realtime_request_count_ = 0;

@@ -33,7 +33,7 @@ void ResultMerger::Reset(std::shared_ptr<MulticamProfiler> profiler) {
 std::vector<FreeImageBuffer> ResultMerger::Expect(Expectation expectation) {
   const uint32_t frame_number = expectation.metadata.frame_number;
   if (!expectation.stream_groups.empty()) {
-    target()->OnFrameError(frame_number, NumberOf(logical_.id), expectation.stream_groups,
+    target()->OnFrameError(frame_number, NumberOf(logical_.id), ToFrameworkStreams(expectation.stream_groups),
                            /*return_unused_buffers=*/false);
   }
   ResultTracker tracker = {frame_number,
@@ -107,7 +107,7 @@ void ResultMerger::NarrowStreamGroupsToLead(const std::function<bool(int32_t, co
       narrowed = true;
     }
     if (!narrowed) continue;
-    target()->OnFrameError(tracker.frame_number, NumberOf(logical_.id), tracker.stream_groups,
+    target()->OnFrameError(tracker.frame_number, NumberOf(logical_.id), ToFrameworkStreams(tracker.stream_groups),
                            /*return_unused_buffers=*/true);
   }
 }
@@ -182,7 +182,7 @@ std::optional<ShutterInfo> ResultMerger::DecideShutter(ResultTracker& tracker) {
   if (is_valid && tracker.metadata != Outcome::kLost) {
     if (!tracker.is_reprocessing) last_shutter_timestamp_ = shutter.soe_timestamp;
     tracker.shutter = Outcome::kDelivered;
-    shutter.stream_groups = tracker.stream_groups;
+    shutter.stream_groups = ToFrameworkStreams(tracker.stream_groups);
     return shutter;
   }
   if (!shutter.IsDrop() && tracker.metadata != Outcome::kLost) {
@@ -282,6 +282,13 @@ StatusOr<int32_t> ResultMerger::ToFrameworkStream(int32_t stream_id) const {
     ASSIGN_OR_RETURN(stream_id, internal_stream_manager_->GetInternalStream(stream_id));
   }
   return internal_stream_manager_->GetCurrentStreamId(stream_id);
+}
+
+std::vector<StreamGroupState> ResultMerger::ToFrameworkStreams(std::vector<StreamGroupState> stream_groups) const {
+  for (auto& [group, streams] : stream_groups) {
+    for (int32_t& stream : streams) stream = internal_stream_manager_->GetCurrentStreamId(stream).value_or(stream);
+  }
+  return stream_groups;
 }
 
 }  // namespace rezaz

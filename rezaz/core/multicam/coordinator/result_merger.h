@@ -97,6 +97,7 @@ class ResultMerger : public ForwardingSessionContext {
   void Profile(const ResultTracker& tracker, const CameraId& camera, const CameraMetadata* metadata)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   StatusOr<int32_t> ToFrameworkStream(int32_t stream_id) const;
+  std::vector<StreamGroupState> ToFrameworkStreams(std::vector<StreamGroupState> stream_groups) const;
 
   const LogicalCamera& logical_;
   const MetadataProcessingOptions options_;

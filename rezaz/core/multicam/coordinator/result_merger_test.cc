@@ -67,13 +67,14 @@ class ResultMergerTest : public testing::Test, public ForwardingSessionContext {
   const SelectionPhone phone_;
   LogicalCamera logical_ = DescribeRearCamera(phone_);
   const std::shared_ptr<CameraMetadata> settings_ = std::make_shared<CameraMetadataImplementation>();
-  ResultMerger merger_{this, logical_, std::make_shared<InternalStreamManager>(), {[](auto&&...) {}, [](auto&&...) {}}};
+  const std::shared_ptr<InternalStreamManager> streams_ = std::make_shared<InternalStreamManager>();
+  ResultMerger merger_{this, logical_, streams_, {[](auto&&...) {}, [](auto&&...) {}}};
   std::shared_ptr<const CameraMetadata> result_;  // the latest part
   PhysicalMetadata physical_results_;
 
  private:
   Status OnShutterNotify(uint32_t frame, const ShutterInfo& shutter, const CameraId&) override {
-    heard_.push_back(StrCat(shutter.IsDrop() ? "no " : "", "shutter ", frame));
+    heard_.push_back(StrCat(shutter.IsDrop() ? "no " : "", "shutter ", frame, Describe(shutter.stream_groups)));
     return OkStatus();
   }
   Status OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>& metadata, uint32_t frame, const CameraId&,
@@ -89,8 +90,14 @@ class ResultMergerTest : public testing::Test, public ForwardingSessionContext {
   }
   void OnFrameError(uint32_t frame, uint32_t, const std::vector<StreamGroupState>& stream_groups,
                     bool return_unused_buffers) override {
-    heard_.push_back(StrCat(return_unused_buffers ? "only " : "expects ", stream_groups.front().stream_ids.size(),
-                            " of the group in ", frame));
+    heard_.push_back(StrCat(return_unused_buffers ? "only" : "expects", Describe(stream_groups), " in ", frame));
+  }
+  static std::string Describe(const std::vector<StreamGroupState>& stream_groups) {
+    std::string text;
+    for (const StreamGroupState& group : stream_groups) {
+      for (const int32_t stream : group.stream_ids) text += StrCat(" +", stream);
+    }
+    return text;
   }
 
   std::vector<std::string> heard_;
@@ -169,13 +176,26 @@ TEST_F(ResultMergerTest, AFlushTakesTheOtherStreamsOfAGroupFromRequestsWithoutSh
     Expect(frame, {kWide}, /*requested=*/{}, {{7, {kStreamOfOther, kStreamOfLead}}});
   }
   SendShutter(1, kWide, 100);
-  EXPECT_THAT(Heard(), ElementsAre("expects 2 of the group in 1", "expects 2 of the group in 2", "shutter 1"));
+  EXPECT_THAT(Heard(), ElementsAre("expects +11 +10 in 1", "expects +11 +10 in 2", "shutter 1 +11 +10"));
   merger_.NarrowStreamGroupsToLead([&](int32_t stream, const CameraId&) { return stream == kStreamOfLead; });
-  EXPECT_THAT(Heard(), ElementsAre("only 1 of the group in 2"));
+  EXPECT_THAT(Heard(), ElementsAre("only +10 in 2"));
   for (const uint32_t frame : {1, 2}) {
     for (const int32_t stream : {kStreamOfLead, kStreamOfOther}) SendImage(frame, stream);
   }
   EXPECT_THAT(Heard(), ElementsAre("image 10 of 1", "image 11 of 1", "image 10 of 2"));
+}
+
+TEST_F(ResultMergerTest, AGraphFromAnEarlierSessionNamesTheStreamsAsThePresentOneDoes) {
+  constexpr int32_t kRenumbered = 10;
+  for (const int32_t stream : {kStreamOfLead, kStreamOfOther}) {
+    ASSERT_OK(streams_->RegisterFrameworkStream({.stream_id = stream, .width = stream}));
+    streams_->RemapFrameworkStream({.stream_id = stream + kRenumbered, .width = stream});
+  }
+  Expect(1, {kWide}, /*requested=*/{}, {{7, {kStreamOfOther, kStreamOfLead}}});
+  merger_.NarrowStreamGroupsToLead([](int32_t stream, const CameraId&) { return stream == kStreamOfLead; });
+  SendShutter(1, kWide, 100);
+  SendImage(1, kStreamOfLead);
+  EXPECT_THAT(Heard(), ElementsAre("expects +21 +20 in 1", "only +20 in 1", "shutter 1 +20", "image 20 of 1"));
 }
 
 }  // namespace
