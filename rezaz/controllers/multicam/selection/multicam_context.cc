@@ -384,7 +384,8 @@ void MulticamContext::FillResult(const MulticamContextRequest& request, const Ac
   for (const ConsolidatedActivation& entry : activations) {
     if (entry.is_follower) {
       result.active_cameras.try_emplace(
-          entry.camera_id, ActiveCameraInfo{entry.fps_decimation_factor, GetVoteClientCategories(entry.clients)});
+          entry.camera_id, ActiveCameraInfo{entry.fps_decimation_factor, GetVoteClientCategories(entry.clients),
+                                            entry.clients.contains(Client::kFrameworkRequest)});
     } else {
       result.lead_camera_id = entry.camera_id;
       result.active_cameras[entry.camera_id] = {};

@@ -36,10 +36,12 @@ enum FollowerReason : uint32_t {
 };
 
 struct ActiveCameraInfo {
-  bool is_always_on_only() const { return follower_reasons == kFollowsAlwaysOn; }
+  // Nobody wants its pictures.
+  bool is_always_on_only() const { return follower_reasons == kFollowsAlwaysOn && !is_requested; }
 
   uint32_t fps_decimation_factor = 1;  // it gets one request of so many
   uint32_t follower_reasons = 0;       // 0 for the lead
+  bool is_requested = false;           // by the application, which names streams of this camera
 };
 
 struct MulticamConsolidatedResult {

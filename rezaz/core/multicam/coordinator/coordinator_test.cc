@@ -5,9 +5,11 @@
 #include <future>
 #include <vector>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/multicam/geometry/metadata_regions.h"
+#include "rezaz/core/multicam/coordinator/camera_scheduler.h"
 #include "rezaz/core/multicam/coordinator/coordinator_rig_test_util.h"
 #include "rezaz/core/multicam/coordinator/request_pacer.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
@@ -34,6 +36,15 @@ TEST_F(CoordinatorTest, OnlyACameraWithAStreamOfItsOwnHasAPhysicalResult) {
   ASSERT_EQ(rig_.physical_results.size(), 1u);
   EXPECT_EQ(NumberOf(rig_.physical_results.begin()->first), 4);
   EXPECT_EQ(log_.text(), "");
+}
+
+TEST(AlwaysOnCamera, GivesItsPicturesToAnApplicationThatAsksForThem) {
+  const platform::ScopedProperty always_on("vendor.camera.debug.multicam.always_on.follower_cam",
+                                           std::to_string(FovBit(CameraFov::kTele)));
+  CoordinatorRig rig;
+  ASSERT_OK(rig.Run(1, {.streams = {rig.kStream, rig.kTeleStream}}));
+  EXPECT_EQ(rig.images, 2);
+  EXPECT_EQ(rig.physical_results.size(), 1u);
 }
 
 TEST_F(CoordinatorTest, TheLogSaysWhoStreamsAndWhyWheneverThatChanges) {
@@ -104,6 +115,40 @@ TEST_F(CoordinatorTest, ARefusedRequestLeavesNothing) {
   ASSERT_OK(rig_.Run(1));
   EXPECT_EQ(rig_.results, 1);
   EXPECT_EQ(log_.text(), "");
+}
+
+TEST(CameraSchedulerTest, AFollowerThatSkipsRequestsStaysOnUntilNobodyWantsIt) {
+  constexpr uint32_t kLead = 2, kFollower = 4;
+  const SelectionPhone phone;
+  const LogicalCamera logical = DescribeRearCamera(phone);
+  CameraScheduler scheduler(logical, {}, 0);
+  const struct {
+    uint32_t fps_decimation_factor;  // 0: not active
+    std::optional<PowerMode> power_mode;
+    bool has_request;
+    int32_t woken_in = -1, woken_before_in = -1;
+  } kRequests[] = {
+      {0, std::nullopt, false},      {2, PowerMode::kNormal, true, 1, -1},
+      {2, std::nullopt, false},      {2, std::nullopt, true, 1, -1},
+      {2, std::nullopt, false},      {0, PowerMode::kStandby, true, 1, -1},
+      {0, std::nullopt, false},      {2, PowerMode::kNormal, true, 7, 1},
+      {1, std::nullopt, true, 7, 1},
+  };
+  for (const auto& request : kRequests) {
+    const uint32_t index = &request - kRequests;
+    SCOPED_TRACE(index);
+    MulticamConsolidatedResult decision = {index, kLead, {{kLead, {}}}};
+    if (request.fps_decimation_factor != 0) decision.active_cameras[kFollower] = {request.fps_decimation_factor};
+    const RequestPlan plan = scheduler.Plan(decision, index);
+    ASSERT_EQ(plan.turns.size(), request.has_request ? 2 : 1);
+    const bool rests = request.fps_decimation_factor != 0 && !request.has_request;
+    EXPECT_EQ(plan.lead().state.decimated_cameras, rests ? 1u << kFollower : 0);
+    if (!request.has_request) continue;
+    const CameraTurn& follower = plan.turns.back();
+    EXPECT_EQ(follower.power_mode, request.power_mode);
+    EXPECT_EQ(follower.update_ref, request.woken_in);
+    EXPECT_EQ(follower.previous_update_ref, request.woken_before_in);
+  }
 }
 
 TEST(RequestPacerTest, AStopReleasesWhoeverWaits) {

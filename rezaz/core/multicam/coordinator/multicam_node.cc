@@ -199,11 +199,16 @@ MulticamNode::MulticamNode(std::string_view name, SessionContext* session_contex
   const SchedulingParams scheduling = {.thread_config = {.priority = Priority::kRealtime}};
   AddNamedInputGroup("injection", {}, {&request_output_}, scheduling);
   AddNamedInputGroup("logical_request", {&request_input_}, {}, scheduling);
+  const auto results = MetadataProcessingOptions::For(logical_.id);
+  const std::optional<float> defer_ratio = GetDeferRatio(*controllers_.multicam, graph_configuration_);
   LOG(INFO) << "Create Multicam node for logical camera " << NumberOf(logical_.id) << ", default camera id "
             << NumberOf(logical_.default_camera()) << ", roi transformation type "
-            << static_cast<uint32_t>(logical_.roi_transformation_type) << ", enable zoom ratio recalculation "
+            << static_cast<uint32_t>(logical_.roi_transformation_type) << ", enable metadata validation "
+            << results.enable_metadata_validation << ", enable zoom ratio recalculation "
             << logical_.enable_zoom_ratio_recalculation << ", enable multicam two stage processing "
-            << enable_two_stage_processing_;
+            << enable_two_stage_processing_ << ", additional results metadata key available "
+            << results.additional_results_key_available << ", enable defer fence signal: " << defer_ratio.has_value()
+            << ", fence target time ratio: " << defer_ratio.value_or(0);
 }
 
 MulticamNode::~MulticamNode() = default;
