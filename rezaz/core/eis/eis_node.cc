@@ -264,7 +264,6 @@ RoutedCamera EisNode::DescribeThisCamera(const RequestPayload& request) const {
 Status EisNode::Query(NodeRun& run) {
   const PowerMode power_mode = query_power_mode_.Update(*run.GetFrame(dpm_mode_for_sample_query_));
   const RequestPayload* const request = run.Get(sample_query_request_);
-  if (power_mode == PowerMode::kStandby) ois_window_.Reset();
   if (power_mode == PowerMode::kStandby || request == nullptr) return OkStatus();
   if (spec_.multicam_routing_enabled) {
     RoutedCamera camera = DescribeThisCamera(*request);
@@ -317,6 +316,8 @@ Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorP
     if (readout.ok()) run.Send(actuator_output_, *std::move(readout));
   }
   if (!spec_.has_ois_input) return focus_status;
+  // What the lens did while the camera rested, or during frames that were lost, belongs to no frame.
+  if (std::exchange(last_lens_query_, run.frame_number()) != run.frame_number() - 1) ois_window_.Reset();
   const auto interval = ois_window_.Advance(crop.middle, end);
   if (!interval.ok()) return focus_status;  // the frame before has had these samples
   ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));

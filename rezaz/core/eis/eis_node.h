@@ -193,8 +193,9 @@ class EisNode : public Node {
   std::shared_ptr<AccelerometerContext> accelerometer_context_;
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  EffectivePowerMode query_power_mode_;  // these two: of the query
+  EffectivePowerMode query_power_mode_;  // these three: of the query
   SamplingWindow ois_window_;
+  int64_t last_lens_query_ = -1;           // frame number
   EffectivePowerMode preview_power_mode_;  // these four: of the preview
   bool is_gyro_awake_ = false;             // it has given samples, like the next
   bool is_accelerometer_awake_ = false;

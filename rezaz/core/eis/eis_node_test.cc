@@ -125,6 +125,13 @@ class EisNodeTest : public testing::Test {
     return MakeRequest(id, MakeAutoSettings(), {kPreviewStream, kVideoStream});
   }
 
+  // Of a frame that was never exposed.
+  static std::shared_ptr<ShutterNotification> MakeLostShutter() {
+    auto shutter = std::make_shared<ShutterNotification>(1, std::nullopt, Duration(), SensorFrameTiming(), -1, -1);
+    shutter->GetFence()->Signal(AbortedError("flushed"));
+    return shutter;
+  }
+
   void PutFrame(FedNode& fed, EisNode& node, uint32_t id, bool with_video = true,
                 std::shared_ptr<ShutterNotification> shutter = nullptr) {
     const RequestPayload request = with_video ? MakeVideoRequest(id) : MakeRequest(id, MakeAutoSettings(), {0});
@@ -225,13 +232,10 @@ TEST_F(EisNodeTest, AFrameThatWasNeverExposedCostsNoWarning) {
   const LogCapture log(android::base::WARNING);
   PutFrame(fed, *node, 0);
   fed.Advance(1, PowerMode::kNormal);
-  const auto never_started =
-      std::make_shared<ShutterNotification>(1, std::nullopt, Duration(), SensorFrameTiming(), -1, -1);
-  never_started->GetFence()->Signal(AbortedError("flushed"));
   fed.Put(node->sample_query_request(), MakeVideoRequest(1))
       .Put(node->preview_request(), MakeVideoRequest(1))
       .Put(node->video_request(), MakeVideoRequest(1))
-      .Put(node->shutter_notification_for_preview(), never_started)
+      .Put(node->shutter_notification_for_preview(), MakeLostShutter())
       .Advance();
   EXPECT_TRUE(std::ranges::any_of(stabiliser_->inputs, &EisControllerInput::is_frame_dropped));
   fed.Advance(1, PowerMode::kStandby);
@@ -282,22 +286,32 @@ TEST_F(EisNodeTest, ALensWhosePositionMakesNoSenseCostsOnlyThePreview) {
   EXPECT_THAT(log.text(), testing::HasSubstr("of the frame"));
 }
 
-TEST_F(EisNodeTest, EachSampleOfTheLensBelongsToOneFrame) {
+TEST_F(EisNodeTest, EachSampleOfTheLensBelongsToOneFrameAndThoseOfAPauseToNone) {
   EisNodeSpec spec = spec_;
   spec.has_ois_input = spec.has_af_input = true;
   lens_->readout = InternalError("a focus that cannot be read");
   const auto node = MakeNode(spec);
   FedNode fed(node, Loops(*node));
   const LogCapture log(android::base::WARNING);
-  for (const PowerMode mode : {PowerMode::kNormal, PowerMode::kNormal, PowerMode::kStandby, PowerMode::kNormal}) {
-    PutFrame(fed, *node, fed.Sent(node->eis_result()).size());
+  const auto advance = [&](PowerMode mode, std::shared_ptr<ShutterNotification> shutter = nullptr) {
+    PutFrame(fed, *node, fed.Sent(node->eis_result()).size(), /*with_video=*/true, std::move(shutter));
     fed.Advance(1, mode);
-  }
+  };
+  advance(PowerMode::kNormal);
+  advance(PowerMode::kNormal);
+  advance(PowerMode::kStandby);
+  advance(PowerMode::kNormal);
+  advance(PowerMode::kNormal, MakeLostShutter());
+  advance(PowerMode::kNormal);
+  fed.Advance();  // the request was dropped
+  advance(PowerMode::kNormal);
   // From the middle of the first row's exposure, or from where the frame before it ended, to the end of the last row's.
   const int64_t half = ToInt64Nanoseconds(kExposure) / 2;
-  EXPECT_THAT(ois_->queries,
-              testing::ElementsAre(std::pair(kFrameNs - half, kFrameNs), std::pair(kFrameNs + 1, 2 * kFrameNs),
-                                   std::pair(4 * kFrameNs - half, 4 * kFrameNs)));
+  EXPECT_THAT(
+      ois_->queries,
+      testing::ElementsAre(std::pair(kFrameNs - half, kFrameNs), std::pair(kFrameNs + 1, 2 * kFrameNs),
+                           std::pair(4 * kFrameNs - half, 4 * kFrameNs), std::pair(6 * kFrameNs - half, 6 * kFrameNs),
+                           std::pair(8 * kFrameNs - half, 8 * kFrameNs)));
 }
 
 TEST_F(EisNodeTest, OfTwoExposuresThePhonesMovementCountsDuringTheShortOne) {
