@@ -104,6 +104,14 @@ class AutoFocusNodeTest : public testing::Test {
   const std::shared_ptr<RecordingTof> tof_ = std::make_shared<RecordingTof>();
 };
 
+template <typename T>
+std::shared_ptr<FencedPayload<T>> MakeDone(const Status& status = OkStatus()) {
+  auto done = std::make_shared<FencedPayload<T>>();
+  done->payload = std::make_shared<T>();
+  done->fence.Signal(status);
+  return done;
+}
+
 AfRequest RequestIn(PowerMode mode) {
   AfRequest request;
   request.power_mode = mode;
@@ -185,6 +193,34 @@ TEST_F(AutoFocusNodeTest, EachFrameOfABatchHasItsResultButTheLensMovesOnce) {
   focus_->answer = results;
   fed.Put(node->request(), AfRequest()).Advance(2);
   EXPECT_EQ(fed.Pattern(node->target_position()), "-xxx");
+}
+
+TEST_F(AutoFocusNodeTest, FocusGetsWhatWasMeasuredAndNothingThatFailed) {
+  const auto node = Make({.enable_hw_pdaf = true,
+                          .enable_sw_pdaf = true,
+                          .enable_af_roi_tracking = true,
+                          .enable_zir_roi_tracking = true});
+  FedNode fed(node);
+  const auto phase = MakeDone<rezaz_api::PdafStatsResults>();
+  const auto failed_phase = MakeDone<rezaz_api::PdafStatsResults>(InternalError("no image"));
+  const auto touched = MakeDone<RoiTrackingOutputs>();
+  const auto chosen_by_focus = MakeDone<RoiTrackingOutputs>();
+  const auto run = [&](bool focus_tracks) {
+    for (int frame = 0; frame < 4; ++frame) {  // more than any input lags behind
+      fed.Put(node->request(), AfRequest())
+          .Put(node->hw_pdaf_stats(), phase)
+          .Put(node->sw_pdaf_stats(), failed_phase)
+          .Put(node->zir_roi_tracking_data(), touched);
+      if (focus_tracks) fed.Put(node->af_roi_tracking_data(), chosen_by_focus);
+      fed.Advance();
+    }
+    return *focus_->input.synchronized_input.back().input;
+  };
+  const AfSynchronizedInput measured = run(/*focus_tracks=*/false);
+  EXPECT_EQ(measured.hw_pdaf_stats, phase->payload);
+  EXPECT_EQ(measured.sw_pdaf_stats, nullptr);
+  EXPECT_EQ(measured.roi_tracking_data, touched->payload);
+  EXPECT_EQ(run(/*focus_tracks=*/true).roi_tracking_data, chosen_by_focus->payload);
 }
 
 TEST_F(AutoFocusNodeTest, RangingFollowsTheThrottle) {

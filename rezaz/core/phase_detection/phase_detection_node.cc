@@ -290,12 +290,11 @@ std::optional<PerFrameInfo> PhaseDetectionNode::Describe(const NodeRun& run, con
                       .start_of_exposure = shutter->GetStartOfExposureTimestamp().value_or(0)};
 }
 
-// Nothing for a frame that was never exposed.
+// Where the lens had been sent when the exposure began. Nothing for a frame that was never exposed.
 std::optional<ActuatorPosition> PhaseDetectionNode::GetLensPosition(const ShutterNotification& shutter) const {
   const StatusOr<int64_t> exposure = shutter.GetStartOfExposureTimestamp();
   if (!exposure.ok()) return std::nullopt;
-  const int64_t vsync_offset = shutter.GetOptionalTimeOrZero();
-  const auto records = controllers_.actuator->GetRecentSetFocusRecords(vsync_offset != 0 ? *exposure - vsync_offset : 0,
+  const auto records = controllers_.actuator->GetRecentSetFocusRecords(*exposure - shutter.GetOptionalTimeOrZero(),
                                                                        /*max_count=*/1);
   if (!records.empty()) return ActuatorPosition(records.back().target_position);
   LOG_EVERY_N_SEC(INFO, 1) << "PD: actuator controller returns 0 target position while 1 was retrieved";

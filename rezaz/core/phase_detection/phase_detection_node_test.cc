@@ -23,10 +23,10 @@ struct Calibration : SimulatedCalibrationDataController {
   }
 };
 
-// A lens that rests half-way.
-struct RestingLens : FakeActuatorController {
-  std::vector<TargetPositionRecord> GetRecentSetFocusRecords(int64_t, int32_t) override {
-    return {{.target_position = 0.5F}};
+// A lens that rested half-way until the second second began.
+struct MovedLens : FakeActuatorController {
+  std::vector<TargetPositionRecord> GetRecentSetFocusRecords(int64_t until_ns, int32_t) override {
+    return {{.target_position = until_ns != 0 && until_ns < 1'000'000'000 ? 0.5F : 0.9F}};
   }
 };
 
@@ -48,7 +48,7 @@ class PhaseDetectionNodeTest : public testing::Test {
     return std::make_shared<PhaseDetectionNode>(
         "pd",
         PhaseDetectionNode::Controllers{std::make_shared<RuzPhaseDetectionController>(0),
-                                        std::make_shared<Calibration>(), std::make_shared<RestingLens>()},
+                                        std::make_shared<Calibration>(), std::make_shared<MovedLens>()},
         spec);
   }
 
