@@ -317,7 +317,7 @@ Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorP
   }
   if (!spec_.has_ois_input) return focus_status;
   // What the lens did while the camera rested, or during frames that were lost, belongs to no frame.
-  if (std::exchange(last_lens_query_, run.frame_number()) != run.frame_number() - 1) ois_window_.Reset();
+  if (std::exchange(next_lens_query_, run.frame_number(run.batch_size())) != run.frame_number()) ois_window_.Reset();
   const auto interval = ois_window_.Advance(crop.middle, end);
   if (!interval.ok()) return focus_status;  // the frame before has had these samples
   ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));

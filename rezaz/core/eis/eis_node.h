@@ -195,7 +195,7 @@ class EisNode : public Node {
 
   EffectivePowerMode query_power_mode_;  // these three: of the query
   SamplingWindow ois_window_;
-  int64_t last_lens_query_ = -1;           // frame number
+  int64_t next_lens_query_ = 0;            // frame number, unless frames are lost
   EffectivePowerMode preview_power_mode_;  // these four: of the preview
   bool is_gyro_awake_ = false;             // it has given samples, like the next
   bool is_accelerometer_awake_ = false;
