@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <set>
 
 #include "platform/android/binder.h"
@@ -185,11 +186,13 @@ TEST_F(RareNodesTest, HazeIsMeasuredAndUltraHdrPhotosAreEnhanced) {
 TEST_F(RareNodesTest, ExternalTasksRunOnceWhetherOrNotTheGraphDoes) {
   constexpr int kTasks = 1000;
   constexpr Priority kPriorities[] = {Priority::kNormal, Priority::kHigh, Priority::kRealtime};
-  std::vector<std::atomic<int>> runs(kTasks + 1);
+  // A task still notifies when the test has seen its count, so it keeps the counts alive.
+  const auto counts = std::make_shared<std::vector<std::atomic<int>>>(kTasks + 1);
+  std::vector<std::atomic<int>>& runs = *counts;
   const auto submit = [&](int i) {
-    external_tasks->SubmitTask({.name = "count", .thread_config = {kPriorities[i % 3]}, .work = [&runs, i] {
-                                  ++runs[i];
-                                  runs[i].notify_one();
+    external_tasks->SubmitTask({.name = "count", .thread_config = {kPriorities[i % 3]}, .work = [counts, i] {
+                                  ++(*counts)[i];
+                                  (*counts)[i].notify_one();
                                 }});
   };
   for (int i = 0; i < kTasks; ++i) {

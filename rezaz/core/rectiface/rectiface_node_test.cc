@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "platform/android/properties.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/metadata/vendor_tags.h"
@@ -206,14 +208,15 @@ TEST_F(RectifaceNodeTest, TheLogCanTellOfACropThatThePictureDoesNotShow) {
     const platform::ScopedProperty property("vendor.camera.debug.enable_rectiface_process_logging", enabled);
     const auto node = MakeNode();
     FedNode fed(node, Loops(*node));
-    const LogCapture log(android::base::WARNING);
+    // On the stack, the thread sanitizer would take its mutex for one of the next test at the same place.
+    const auto log = std::make_unique<const LogCapture>(android::base::WARNING);
     for (const NormalizedCrop& picture : {NormalizedCrop(0, 0, 1, 1), NormalizedCrop(0, 0, 0.2f, 1)}) {
-      EXPECT_EQ(log.text(), "");
+      EXPECT_EQ(log->text(), "");
       PutFrame(fed, *node, 0);
       fed.Put(node->raw_to_yuv_crop_input(), picture).Advance(1, PowerMode::kNormal);
       EXPECT_EQ(rectifier_->inputs.back().scaler_crop_region.height(), picture.width() == 1 ? 1500 : 3000);
     }
-    EXPECT_EQ(log.text().find("No intersection") != std::string::npos, std::string_view(enabled) == "true");
+    EXPECT_EQ(log->text().find("No intersection") != std::string::npos, std::string_view(enabled) == "true");
   }
 }
 
