@@ -182,6 +182,7 @@ TEST(Denoise, GoesOnAfterAFaultOfABlock) {
     session->watched().WaitUntilAllEnded();
     EXPECT_GE(session->watched().counts().good - good_before, kFrames - most_lost);
     EXPECT_THAT(tablet.warnings().Take(), testing::Not(testing::IsEmpty()));
+    session->Skip(10);  // However late the block came back, denoising has had time.
     EXPECT_LT(Noise(session->Take()), 0.7 * noisy);
   }
 }
