@@ -43,6 +43,7 @@ TEST(LensSwitchesTest, NoneOfManyLosesARequestOrWaitsInVain) {
   EXPECT_EQ(switches, rounds);
   for (const std::string& warning : bench.warnings().Take())
     EXPECT_THAT(warning, Not(ContainsRegex("[Tt]ime(d )?[ -]?out|DEADLINE")));
+  bench.warnings().TolerateLostFrames();  // They are summed up once more when the device goes.
 }
 
 }  // namespace
