@@ -69,6 +69,14 @@ class RoiTrackingNodeTest : public testing::Test {
     return node;
   }
 
+  // The subject stands where it does in frame 0.
+  static void ShowFirstPicture(FedNode& fed, RoiTrackingNode& node, const RequestPayload& request) {
+    fed.Put(node.roi_tracking_request(), request)
+        .Put(node.metadata_result_request(), request)
+        .Put(node.yuv_image(), MakePicture(0))
+        .Advance(1, PowerMode::kNormal);
+  }
+
   // To the application; empty for a drop.
   static std::vector<int32_t> ToldRegion(const FedNode& fed, RoiTrackingNode& node) {
     const auto* const result = fed.Last<SharedMetadataSource>(node.metadata_result_response_metadata());
@@ -135,11 +143,7 @@ TEST_F(RoiTrackingNodeTest, TheApplicationOfALogicalCameraCountsInThePixelsOfTha
   logical_camera_ = CameraId(&logical, 9, 9);
   const auto node = MakeNode(Initiator::kZirAf);
   FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
-  const RequestPayload request = MakeTrackingRequest(0, Request::kStart);
-  fed.Put(node->roi_tracking_request(), request)
-      .Put(node->metadata_result_request(), request)
-      .Put(node->yuv_image(), MakePicture(0))
-      .Advance(1, PowerMode::kNormal);
+  ShowFirstPicture(fed, *node, MakeTrackingRequest(0, Request::kStart));
   const std::vector<int32_t> region = ToldRegion(fed, *node);
   ASSERT_EQ(region.size(), 4u);
   EXPECT_NEAR(region[0], 2 * SubjectIn(0).left, 8);
@@ -152,11 +156,8 @@ TEST_F(RoiTrackingNodeTest, ATouchIsPlacedWithinTheCropThatTheSensorReads) {
   const auto node = MakeNode(Initiator::kZirAf);
   FedNode fed(node, {{node->touch_roi_tracking_data(), node->roi_tracking_data()}});
   for (int64_t frame = 0; frame < 6; ++frame) {
-    const auto request = MakeTrackingRequest(frame, frame < 3 ? std::optional<Request>() : Request::kStart, shown);
-    fed.Put(node->roi_tracking_request(), request)
-        .Put(node->metadata_result_request(), request)
-        .Put(node->yuv_image(), MakePicture(0))
-        .Advance(1, PowerMode::kNormal);
+    const std::optional<Request> request = frame < 3 ? std::optional<Request>() : Request::kStart;
+    ShowFirstPicture(fed, *node, MakeTrackingRequest(frame, request, shown));
   }
   const std::vector<int32_t> region = ToldRegion(fed, *node);
   ASSERT_EQ(region.size(), 4u);
