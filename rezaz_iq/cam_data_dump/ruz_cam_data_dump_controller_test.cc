@@ -76,7 +76,7 @@ TEST_F(RuzCamDataDumpControllerTest, RecordsTheInputsOfTranslations) {
 TEST_F(RuzCamDataDumpControllerTest, RefusesWhatItCannotRecord) {
   EXPECT_THAT(Put<DmscOpaqueMetadata>(), StatusIs(StatusCode::kInvalidArgument, HasSubstr("DmscTuning is a nullptr.")));
   EXPECT_THAT(Put({std::string(DmscOpaqueMetadata::kName), nullptr}),
-              StatusIs(StatusCode::kInvalidArgument, HasSubstr("can't parse DmscTuningOpaqueMetadata.")));
+              StatusIs(StatusCode::kInvalidArgument, HasSubstr("can't parse DmscOpaqueMetadata.")));
   EXPECT_THAT(Put({"YuvNrTuning", nullptr}), StatusIs(StatusCode::kUnimplemented, HasSubstr("YuvNrTuning")));
   EXPECT_OK(Put({"AutoWhiteBalanceDebugBlob", nullptr}));
 }

@@ -253,8 +253,10 @@ Status FillTranslatorMetadata(std::string_view record_name, const OpaqueMetadata
                                        << " is not implemented yet.";
   }
   if (metadata == nullptr) {
-    return InvalidArgumentErrorBuilder() << "RuzCamDataDumpController::FillTranslatorMetadata can't parse "
-                                         << record_name << "OpaqueMetadata.";
+    const std::string_view block =
+        record_name == CscOpaqueMetadata::kName ? "Csc" : record_name.substr(0, record_name.find("Tuning"));
+    return InvalidArgumentErrorBuilder() << "RuzCamDataDumpController::FillTranslatorMetadata can't parse " << block
+                                         << "OpaqueMetadata.";
   }
   return row->fill(*metadata, holder);
 }
