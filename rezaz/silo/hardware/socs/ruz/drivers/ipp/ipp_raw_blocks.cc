@@ -115,7 +115,8 @@ Status IppRawBlocks::ConfigureSensorGamma(IoEntryBuilder& io, const TuningBlock&
   return OkStatus();
 }
 
-// The gains are never held: they carry the frame's digital gain.
+// Only the levels are held, for as long as that is asked: the gains carry the frame's digital gain, and the shift is
+// theirs.
 Status IppRawBlocks::ConfigureBlc(IoEntryBuilder& io, const TuningBlock* tuning, const BlcInputs& inputs,
                                   bool hold_offsets) {
   IppBlcRegisters values;
@@ -124,10 +125,14 @@ Status IppRawBlocks::ConfigureBlc(IoEntryBuilder& io, const TuningBlock* tuning,
   } else {
     RETURN_IF_ERROR(GetDefaultBlc(&values)) << "ApplyDefaults failed";
   }
-  WriteRecord<kBlcHeld, offsetof(IppBlcRegisters, blc_periodic_gains)>(
-      io, core_, hold_offsets ? previous_blc_.value_or(values) : values);
+  if (hold_offsets && written_blc_.has_value()) {
+    values.blc_bypass = written_blc_->blc_bypass;
+    values.blc_config = written_blc_->blc_config;
+    values.blc_periodic_offsets_before_gain = written_blc_->blc_periodic_offsets_before_gain;
+  }
+  WriteRecord<kBlcLevels, offsetof(IppBlcRegisters, blc_periodic_gains)>(io, core_, values);
   WriteTable(io, core_, kBlcPeriodicGains, PackWords<2>(values.blc_periodic_gains));
-  previous_blc_ = values;
+  written_blc_ = values;
   return OkStatus();
 }
 

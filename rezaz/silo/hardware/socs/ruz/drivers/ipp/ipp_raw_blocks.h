@@ -43,7 +43,7 @@ class IppRawBlocks {
   bool reconst_fixed_ = false;
   std::optional<IppBpcRegisters> bpc_;  // likewise; what a translation leaves alone keeps its last value
 
-  std::optional<IppBlcRegisters> previous_blc_;
+  std::optional<IppBlcRegisters> written_blc_;
   bool lut_set_b_ = false;  // is written next, while the hardware reads the other
 };
 

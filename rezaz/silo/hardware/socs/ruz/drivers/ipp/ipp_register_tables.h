@@ -8,7 +8,7 @@ namespace rezaz::ipp {
 
 inline constexpr RegisterDescriptor kNotWritten{"ipp", "gap"};
 
-inline constexpr RegisterDescriptor kBlcHeld[] = {
+inline constexpr RegisterDescriptor kBlcLevels[] = {
     {"ipp", "blc_bypass", 0xB00},
     {"ipp", "blc_config", 0xB78},
     {"ipp", "blc_periodic_gain_shift", 0xB08},

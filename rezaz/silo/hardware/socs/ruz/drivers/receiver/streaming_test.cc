@@ -179,6 +179,22 @@ TEST_F(CorrectionTest, ADarkFrameIsBlackWithALevelForEachColour) {
   EXPECT_THAT(*camera_.output.dynamic_black_level, testing::ElementsAre(50, 60, 72, 90));
 }
 
+TEST_F(CorrectionTest, ALockedBlackLevelStaysWhileTheGainFollows) {
+  constexpr uint32_t kGainShift = 0xB08;
+  camera_.exposure = {.seconds = 0};
+  const auto shoot = [&] { return ReadPixels(*Shoot().processed[0]).Mean({0, 0}, 200, kGreen) / kFullScale; };
+  EXPECT_LT(shoot(), 0.004);
+
+  camera_.config.hold_offsets = true;
+  camera_.config.digital_gain = 15;
+  camera_.tuning->AddBlock(
+      SampleBlock("BlcTuning", "dynamic_param { offsets_gb: [32, 32, 32, 32] offsets_gr: [32, 32, 32, 32] }"));
+  for (int frame = 0; frame < 3; ++frame) EXPECT_LT(shoot(), 0.1);
+  EXPECT_EQ(rig_.Register("ipp", 0, kGainShift), 5u);
+  camera_.config.hold_offsets = false;
+  EXPECT_GT(shoot(), 0.3);
+}
+
 TEST_F(CorrectionTest, GainsShowInTheFrameThatTheyWereGivenFor) {
   std::vector<TestCamera::Batch> batches;
   for (int frame = 1; frame <= 4; ++frame) {
