@@ -59,7 +59,6 @@ ProductSetup CommonProductSetup() {
   options.display_reader_config = kDisplayTypePrimary;
   options.spectral_present = true;
   options.spectral_settings = std::make_shared<SpectralDriverConfig>(RearSpectralSensor());
-  options.multicam_flag = true;
   return options;
 }
 

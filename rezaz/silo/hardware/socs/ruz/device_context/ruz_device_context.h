@@ -49,7 +49,6 @@ struct BlockDriverOptions : GenericDeviceContextOptions {
 
 struct RuzControllerOptions : GenericDeviceContextOptions {
   std::vector<SensorModuleDescription> sensor_modules;
-  bool multicam_flag = false;
   std::optional<int32_t> power_throttle_kind;
   bool front_end_recovery_enabled = false;
   // A product's own; empty: the chip's.
