@@ -5,6 +5,7 @@
 //   EXPECT_THAT(log.text(), HasSubstr("Sensor is late"));
 #pragma once
 
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -20,8 +21,8 @@ class LogCapture {
         previous_logger_(
             android::base::SetLogger([this, minimum](auto, auto severity, auto, auto, auto, const char* message) {
               if (severity < minimum) return;  // another thread began it before the minimum was raised
-              MutexLock lock(mutex_);
-              text_.append(message).push_back('\n');
+              MutexLock lock(log_->mutex);
+              log_->text.append(message).push_back('\n');
             })) {}
   ~LogCapture() {
     android::base::SetLogger(std::move(previous_logger_));
@@ -30,13 +31,17 @@ class LogCapture {
 
   // The messages so far, each followed by a newline.
   std::string text() const {
-    MutexLock lock(mutex_);
-    return text_;
+    MutexLock lock(log_->mutex);
+    return log_->text;
   }
 
  private:
-  mutable Mutex mutex_;
-  std::string text_ ABSL_GUARDED_BY(mutex_);
+  // On the heap: the thread sanitizer takes mutexes that follow each other at one place of the stack for one.
+  struct Log {
+    Mutex mutex;
+    std::string text ABSL_GUARDED_BY(mutex);
+  };
+  const std::unique_ptr<Log> log_ = std::make_unique<Log>();
   const android::base::LogSeverity previous_minimum_;
   android::base::LogFunction previous_logger_;
 };
