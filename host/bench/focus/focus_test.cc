@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 #include <ranges>
 
 #include "host/test_support/loaded_device.h"
@@ -157,20 +158,48 @@ TEST(FocusTest, ContrastFindsTheSubjectWithoutTheStatisticsEnginesPhaseDetection
   EXPECT_NEAR(LensDiopters(), 2, 0.4);
 }
 
+// By how many pixels the right view lies to the right of the left one; there is one for each dioptre.
+double MeasureDisparity(PhotoSession& session) {
+  session.Set({fmt::format("{:#x}=1", kPdDebugRequest)});
+  const Photo photo = std::move(session.Skip(10).back());
+  const std::span<const uint8_t> debug_data = photo.result->Get<uint8_t>(kPdDebugData);
+  int32_t sixteenths = 0;
+  if (debug_data.size() < 2 * sizeof(sixteenths)) {
+    ADD_FAILURE() << "no debug data";
+  } else {
+    std::memcpy(&sixteenths, debug_data.data() + sizeof(sixteenths), sizeof(sixteenths));
+  }
+  return sixteenths / 16.;
+}
+
 TEST(FocusTest, TheViewsAreApartByTheErrorOfTheLensOnBothSidesOfFocus) {
   LoadedDevice bench(kBench);
   const auto session = bench.Open(kWide, {kRaw});
   session->SetExposure();
-  session->Set({fmt::format("{:#x}=1", kPdDebugRequest)});
   for (const float diopters : {0.5F, 2.F, 5.F}) {
     FocusByHand(*session, diopters);
-    const Photo photo = std::move(session->Skip(10).back());
-    const std::span<const uint8_t> debug_data = photo.result->Get<uint8_t>(kPdDebugData);
-    ASSERT_GE(debug_data.size(), 2 * sizeof(int32_t));
-    int32_t disparity = 0;  // in sixteenths of a pixel, of which there is one for each dioptre
-    std::memcpy(&disparity, debug_data.data() + sizeof(disparity), sizeof(disparity));
-    EXPECT_NEAR(disparity / 16., diopters - 2, 0.6) << "at " << diopters;
+    EXPECT_NEAR(MeasureDisparity(*session), diopters - 2, 0.6) << "at " << diopters;
   }
+}
+
+TEST(FocusTest, AnInjectedPictureOfTheViewsStandsForTheSensors) {
+  constexpr int kWidth = 1280, kHeight = 240;  // of the phase image beside kRaw
+  constexpr int kShift = 3;
+  std::string row(kWidth * 5 / 4, '\0');  // four pixels are in five bytes
+  for (int x = 0; x < kWidth; ++x) {
+    const uint32_t texel = x / 2 + (x % 2 == 0 ? kShift : 0);
+    row[x / 4 * 5 + x % 4] = static_cast<char>((texel * 2654435761U) >> 24);
+  }
+  const std::string path = testing::TempDir() + "views.raw";
+  std::ofstream file(path);
+  for (int y = 0; y < kHeight; ++y) file << row;
+  file.close();
+
+  LoadedDevice bench(kBench, {"vendor.camera.debug.z3a_network.isp_input.csi_rdma_pd_injection=true",
+                              "vendor.camera.debug.csi_rdma_pd_raw_injection_image_path2=" + path});
+  const auto session = bench.Open(kWide, {kRaw});
+  FocusByHand(*session, 2);
+  EXPECT_EQ(MeasureDisparity(*session), kShift);
 }
 
 TEST(FocusTest, TheLogicalCameraFocusesTheLensThatLeadsAfterOneThatCannot) {

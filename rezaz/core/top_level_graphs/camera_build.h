@@ -153,6 +153,7 @@ Status AddVideoEsp(CameraBuild& build);  // when all others that change its stre
 // debug_gui_nodes.cc
 Status AddDebugGui(CameraBuild& build);
 bool IsRawInjected();
+std::optional<HalPixelFormat> GetInjectedPdFormat(const CameraBuild& build);  // empty: the sensor's image is used
 
 // capture_nodes.cc
 Status AddRetiming(CameraBuild& build);

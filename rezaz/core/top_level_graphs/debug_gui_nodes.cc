@@ -32,7 +32,7 @@ Z3aguiNodeOptions MakeOptions(const CameraBuild& build) {
       .camera_id = static_cast<int32_t>(build.camera_id.GetVorivuCameraHalIdDeprecated()),
   };
   if (IsRawInjected()) options.raw_output_format = FormatOf(output.image);
-  if (kInjectPd.Get() && output.pd) options.pd_raw_output_format = FormatOf(*output.pd);
+  if (GetInjectedPdFormat(build)) options.pd_raw_output_format = FormatOf(*output.pd);
   return options;
 }
 
@@ -51,6 +51,12 @@ void TapStreams(CameraBuild& build, Z3aguiNode& node) {
 }  // namespace
 
 bool IsRawInjected() { return kInjectRaw.Get(); }
+
+std::optional<HalPixelFormat> GetInjectedPdFormat(const CameraBuild& build) {
+  const std::optional<rezaz_api::SensorImage>& image = build.sensor_mode().output.pd;
+  if (!image || !kInjectPd.Get()) return std::nullopt;
+  return FormatOf(*image).format;
+}
 
 Status AddDebugGui(CameraBuild& build) {
   const Z3aguiNodeOptions options = MakeOptions(build);

@@ -236,11 +236,12 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
   if (plan.input_type == PhaseDetectionInputType::kInvalid) return nullptr;
   ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<PhaseDetectionController>());
   const bool with_faces = build.features.face_detection_consumer_connection;
+  const std::optional<HalPixelFormat> injected_format = GetInjectedPdFormat(build);
   const PhaseDetectionNodeSpec spec = {.camera_id = build.camera_id,
                                        .input_type = plan.input_type,
                                        .sensor_mode = build.sensor_mode(),
                                        .sensor = *build.sensor->static_properties,
-                                       .raw_format = plan.raw_format,
+                                       .raw_format = injected_format.value_or(plan.raw_format),
                                        .batch_size = build.batch_size,
                                        .sensor_pipeline_delay = build.sensor->pipeline_delay,
                                        .thessa_capability = GetPdCapability(build, plan, *controller),
@@ -253,7 +254,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
                                        .force_hfr_software_pd_on = kSoftwarePdAtHighSpeed.Get()};
   ASSIGN_OR_RETURN(auto* const node, build.Add(PhaseDetectionNode::Make(build.Name("pd"), build.device_context, spec)));
   CameraSignals& s = build.signals;
-  DeferredPort& raw = plan.input_type == PhaseDetectionInputType::kSparse ? s.raw_sparse_pd_dma : s.raw_dual_pd_dma;
+  DeferredPort& views = injected_format ? s.injected_pd_raw : s.raw_dual_pd_dma;
   Consume({
       {node->phase_detection_dpm_mode(), s.dpm_mode},
       {node->hardware_pd_request(), s.request},
@@ -261,14 +262,14 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
       {node->hardware_pd_exposure_config(), s.exposure_config},
       {node->hardware_pd_shutter(), s.shutter_notification},
       {node->hardware_pd_stats(), s.pdaf_full_frame},
-      {node->hardware_pd_raw_buf(), s.raw_dual_pd_dma},
+      {node->hardware_pd_raw_buf(), views},
       {node->software_pd_request(), s.request},
       {node->software_pd_ae_data(), s.ae_data},
       {node->software_pd_exposure_config(), s.exposure_config},
       {node->software_pd_shutter(), s.shutter_notification},
       {node->software_pd_stats(), s.pdaf_full_frame},
       {node->software_pd_af_request(), s.af_request},
-      {node->software_pd_horizontal_raw_buf(), s.raw_dual_pd_dma},
+      {node->software_pd_horizontal_raw_buf(), views},
       {node->software_pd_vertical_raw_buf(), s.raw_vertical_pd_dma},
       {node->software_pd_face_detect_data(), s.face_detect_data},
       {node->sparse_pd_request(), s.request},
@@ -276,7 +277,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
       {node->sparse_pd_ae_exposure_config(), s.exposure_config},
       {node->sparse_pd_shutter(), s.shutter_notification},
       {node->sparse_pd_raw_buffer(), s.raw_sparse_pd_dma},
-      {node->pd_dump_raw_buffer(), raw},
+      {node->pd_dump_raw_buffer(), plan.input_type == PhaseDetectionInputType::kSparse ? s.raw_sparse_pd_dma : views},
       {node->pd_dump_raw_shutter(), s.shutter_notification},
       {node->pd_dump_raw_ae_data(), s.ae_data},
   });
@@ -367,7 +368,8 @@ PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build) {
   const bool is_packed = plan.raw_format == HalPixelFormat::RAW10;
   const bool is_readable = !build.config.secure && (is_packed || plan.raw_format == HalPixelFormat::RAW16);
   if (output.pd) {
-    plan.input_type = output.vertical_pd ? PhaseDetectionInputType::kQuad : PhaseDetectionInputType::kDual;
+    const bool has_vertical_views = output.vertical_pd && !GetInjectedPdFormat(build);  // only the others are injected
+    plan.input_type = has_vertical_views ? PhaseDetectionInputType::kQuad : PhaseDetectionInputType::kDual;
     plan.in_software = is_readable && kSoftwarePd.Get() && (build.batch_size == 1 || kSoftwarePdAtHighSpeed.Get());
   } else if (output.sparse_pd && is_readable && is_packed && build.batch_size == 1 && kSparsePd.Get()) {
     plan.input_type = PhaseDetectionInputType::kSparse;
