@@ -86,7 +86,9 @@ Status AddCamera(ProxyBuild& build) {
   ASSIGN_OR_RETURN(
       std::shared_ptr<Allocator> images,
       PoolAllocator::Create("proxy_camera", build.allocator,
-                            {kRemoteImages, AllocationSpec(options.remote_stream.image_format, kAllocIpcSharable)},
+                            {.count = kRemoteImages,
+                             .allocation_spec = AllocationSpec(options.remote_stream.image_format, kAllocIpcSharable),
+                             .clear_proxy_option = true},
                             {"proxy_camera"}),
       "Failed to make PoolAllocator for ProxyCameraNode");
   ASSIGN_OR_RETURN(build.camera,
