@@ -55,15 +55,22 @@ bool DecideDodud(const CameraBuild& build, const rezaz_api::SensorStaticProperti
   return ShouldEnableSensorFeature(build.options, build.sizes.required_input, sensor.dodud, "Dodud");
 }
 
-// This chip has no zavav path.
+// This chip has no zavav path. The log names what else would be against it.
 void LogZavavRefusal(const CameraBuild& build) {
   if (build.config.zavav_sensor_mode_enabled || build.config.legacy_zavav_sensor_mode_enabled) {
     const std::string camera = CameraIdToString(build.camera_id);
-    LOG(INFO) << "IsZavavCompatible: " << camera
-              << " device revision not compatible. Setting zavav_compatible to false.";
-    LOG(INFO) << "Camera " << camera
-              << " incompatible with Zavav. Mode=" << (build.streams.yuv.video_stream_output_spec ? "Video" : "Preview")
-              << ", fps: " << build.fps_range;
+    const auto refuse = [&](const char* reason) {
+      LOG(INFO) << "IsZavavCompatible: " << camera << " " << reason << ". Setting zavav_compatible to false.";
+    };
+    refuse("device revision not compatible");
+    if (build.fps_range.max > 30) refuse("frame_rate_range.max() > 30");
+    if (!build.streams.HasYuvOrJpegOutput()) refuse("no backend yuv streams");
+
+    const auto& video = build.streams.yuv.video_stream_output_spec;
+    const auto& previews = build.streams.yuv.preview_stream_output_specs;
+    const Size size = video ? video->size : previews.empty() ? Size() : previews.back().size;
+    LOG(INFO) << "Camera " << camera << " incompatible with Zavav. Mode=" << (video ? "Video" : "Preview")
+              << ", fps: " << build.fps_range << " at " << size;
   }
   LOG(INFO) << "Camera " << build.camera_id.GetVorivuCameraHalIdDeprecated()
             << " Building graph with (Zavav + non-Dodud sensor mode) disabled, and Zavav disabled";

@@ -29,6 +29,13 @@ constexpr Property<bool> kAfSequencer{"vendor.camera.debug.af_node_instance_sequ
 constexpr Property<bool> kBinned1080p{"persist.vendor.camera.1080P_60fps_binning", false,
                                       "a stabilised 1080p video needs no more of the sensor than another"};
 
+// Without one of these no video is stabilised.
+constexpr Property<bool> kStabilisers[] = {
+    {"vendor.camera.debug.force_eis_on", true, "electronic stabilisation"},
+    {"vendor.camera.debug.force_mesh_warp_on", true, "the warp engine"},
+    {"vendor.camera.debug.force_tuning_on", true, "the tuning node; local tone mapping needs it"},
+};
+
 bool IsSnapshotCandidate(const StreamInfo& stream) {
   using Color = rezaz_api::ColorSpace;
   if (stream.format == HalPixelFormat::BLOB) {
@@ -75,7 +82,7 @@ Size GetRequiredSize(const StreamInfo& stream, const SessionContext& session) {
   const CameraMetadata* const params = session.GetGraphConfiguration()->GetSessionParams(stream.camera_id);
   if (stream.camera_id.GetModuleSpec().position != CameraPosition::kRear ||
       !IsVideoUseCase(stream.use_case, stream.usage) || !IsSessionSwitchOn(params, rezaz_vendor_tags::kLookaheadEis) ||
-      (size == k1080p && kBinned1080p.Get())) {
+      (size == k1080p && kBinned1080p.Get()) || !std::ranges::all_of(kStabilisers, &Property<bool>::Get)) {
     return size;
   }
   const float margin = GetEisStaticInfo(size, *session.GetDeviceContext(),
