@@ -1,5 +1,7 @@
 #include "rezaz/drivers/tof/tof_driver_proxy.h"
 
+#include <algorithm>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/thread_schedule.h"
@@ -89,15 +91,20 @@ void TofDriverProxy::BringDown(const CameraId& camera) {
 
 Status TofDriverProxy::PowerUp() {
   MutexLock lock(mutex_);
-  if (power_users_ == 0) RETURN_IF_ERROR(driver_->PowerUp());
+  if (!powered_) RETURN_IF_ERROR(driver_->PowerUp());
+  powered_ = true;
   ++power_users_;
   return OkStatus();
 }
 
+// A sensor that refuses to go down is still up for the next user, who then tries again.
 Status TofDriverProxy::PowerDown() {
   MutexLock lock(mutex_);
-  if (power_users_ == 0 || --power_users_ > 0) return OkStatus();
-  return driver_->PowerDown();
+  power_users_ = std::max(power_users_ - 1, 0);
+  if (!powered_ || power_users_ > 0) return OkStatus();
+  RETURN_IF_ERROR(driver_->PowerDown());
+  powered_ = false;
+  return OkStatus();
 }
 
 Status TofDriverProxy::Initialize() {

@@ -61,6 +61,7 @@ class TofDriverProxy : public TofController, public CaptureSessionObserver {
   int32_t configuration_owners_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t third_party_app_users_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t experimental_app_users_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool powered_ ABSL_GUARDED_BY(mutex_) = false;
   bool ranging_ ABSL_GUARDED_BY(mutex_) = false;
 
   struct ResultStatistics {
