@@ -274,9 +274,9 @@ TEST(FrontEndPicturesTest, ASteadyStreamReusesItsImages) {
 TEST(RawInjectionTest, AMissingFileFailsItsRequestsAndNothingElse) {
   LoadedDevice tablet(kTablet, {"vendor.camera.debug.z3a_network=1",
                                 "vendor.camera.debug.z3a_network.isp_input.csi_rdma_injection=true",
-                                "vendor.camera.debug.csi_rdma_bayer_raw_injection_image_path=/nowhere.raw"});
+                                "vendor.camera.debug.csi_rdma_bayer_raw_injection_image_path0=/nowhere.raw"});
   WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
-  Take(session, 3);
+  EXPECT_EQ(Take(session, 3), 0);
   EXPECT_EQ(session.counts().ended, 3);
   session.Close();  // which reports what was lost
   tablet.warnings().Take();
