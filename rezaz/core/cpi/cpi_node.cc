@@ -101,9 +101,9 @@ CpiNode::CpiNode(std::string_view name, const CpiNodeSpec& spec, const Controlle
     }
   }
   const ModuleSpec& module = camera_id.GetModuleSpec();
+  const bool has_one_lens = module.lens_type != LensType::kMultiFov && module.lens_type != LensType::kStereo;
   follows_lens_ = controller_->AllowsSensitivityBasedIntrinsics() && af_sensitivity_ != 0 && reference_dac_ != 0 &&
-                  module.position == CameraPosition::kRear &&
-                  (module.lens_type == LensType::kNormal || module.lens_type == LensType::kTele);
+                  module.position == CameraPosition::kRear && has_one_lens;
   if (follows_lens_) LOG(INFO) << CameraIdToString(camera_id) << " sensitivity based intrinsic enabled 1";
   AddInputGroup(EnabledInputs({{&actuator_position_, spec.has_af_input},
                                {&ois_, spec.has_ois_input},

@@ -101,7 +101,10 @@ TEST_F(CpiNodeTest, OtherCamerasKeepTheControllersIntrinsics) {
     fed.Put(node->request(), MakeRequest(1)).Put(node->ois(), Samples()).Advance();
     return fed.Last<CameraModelData>(node->camera_model_data())->intrinsic_calibration;
   };
-  EXPECT_EQ(publish()[0], 2500);
+  for (const LensType lens : {LensType::kWide, LensType::kTele, LensType::kNormal}) {
+    record_.module_spec.lens_type = lens;
+    EXPECT_EQ(publish()[0], 2500);
+  }
   calibration_->sensitivity = 0;
   EXPECT_THAT(publish(), ElementsAre(2600, 2600, 1990, 1510, 0));
   calibration_->sensitivity = 100;
