@@ -461,7 +461,7 @@ Status SensorNode::ApplySettings(const NodeRun& run, const ExposureConfig& expos
   const int64_t frame_number = run.frame_number();
   if (Nanoseconds(exposure.exposure_time_ns) > kLongExposure) stream_.last_long_exposure_frame = frame_number;
   recent_long_exposure_ =
-      stream_.last_long_exposure_frame != 0 && frame_number - stream_.last_long_exposure_frame < kFramesInFlight;
+      stream_.last_long_exposure_frame && frame_number - *stream_.last_long_exposure_frame < kFramesInFlight;
 
   const SensorRequest request = {.frame_number = frame_number,
                                  .batch_size = run.batch_size(),

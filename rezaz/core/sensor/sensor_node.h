@@ -103,8 +103,8 @@ class SensorNode : public Node {
   // What a stop forgets.
   struct StreamState {
     uint32_t request_id = 0;
-    std::optional<MulticamState> multicam_state;             // of the latest request that had one
-    int64_t last_long_exposure_frame = 0;                    // 0: none
+    std::optional<MulticamState> multicam_state;  // of the latest request that had one
+    std::optional<int64_t> last_long_exposure_frame;
     std::deque<PendingSensorResult> pending_sensor_results;  // ascending
   };
 

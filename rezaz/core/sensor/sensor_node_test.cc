@@ -198,6 +198,15 @@ TEST_F(SensorNodeTest, AFlushDropsUpToItsMarkAndEndsLongExposures) {
   EXPECT_GT(Timestamp(3), Timestamp(1));
 }
 
+TEST_F(SensorNodeTest, AFlushEndsALongExposureAlsoOfTheFirstFrame) {
+  Start();
+  model().HoldFramesAfter(0);
+  Send({.exposure = Exposure(800)});
+  node->Flush({{domain, FlushMark{domain}}});
+  ASSERT_TRUE(model().StepTo(1));
+  EXPECT_LT(model().ReadSettings()->exposure.seconds, 0.02);
+}
+
 TEST_F(SensorNodeTest, ARecycledGraphLetsItsSensorGoWhileItIsStopped) {
   Start({.acquire_context_at_start = true});
   Send({});
