@@ -131,23 +131,25 @@ Status AutocalNode::Process(NodeRun& run) {
     const auto follower = cameras_.find(state.first_follower());
     if (follower == cameras_.end()) return OkStatus();
     const auto follower_data = std::make_shared<AutocalInputData>();
-    ASSIGN_OR_RETURN(const bool has_lead, Gather(run, MulticamRole::kLeader, own, data));
-    ASSIGN_OR_RETURN(const bool has_follower, Gather(run, MulticamRole::kFollower, follower->second, *follower_data));
-    if (!has_lead || !has_follower) return OkStatus();
+    const bool has_lead = Gather(run, MulticamRole::kLeader, own.spec, data);
+    const bool has_follower = Gather(run, MulticamRole::kFollower, follower->second.spec, *follower_data);
+    if (!has_lead || !has_follower) return OkStatus();  // the next frame then has their moves of the lens too
+    RETURN_IF_ERROR(AddLensPositions(run, MulticamRole::kFollower, follower->second, *follower_data));
     data.follower = follower_data;
   } else {
     // Incomplete frames too: the controller must know which requests cannot be used, also for the other camera.
-    RETURN_IF_ERROR(Gather(run, MulticamRole::kLeader, own, data).status());
+    Gather(run, MulticamRole::kLeader, own.spec, data);
   }
+  RETURN_IF_ERROR(AddLensPositions(run, MulticamRole::kLeader, own, data));
   if (ranging_ != nullptr) data.ranging = ranging_->GetRangingResults();
   context_->Process(data, /*calibration=*/nullptr);
   return OkStatus();
 }
 
 // False when something is missing that the camera has.
-StatusOr<bool> AutocalNode::Gather(const NodeRun& run, MulticamRole role, Camera& camera,
-                                   AutocalInputData& data) const {
-  data.camera_id = NumberOf(camera.spec.camera_id);
+bool AutocalNode::Gather(const NodeRun& run, MulticamRole role, const AutocalNodeSpec& spec,
+                         AutocalInputData& data) const {
+  data.camera_id = NumberOf(spec.camera_id);
   data.yuv_image = GetOf<Image>(role, yuv_image_, run);
   if (data.yuv_image == nullptr) {
     ReportDrop("YUV", run);
@@ -159,12 +161,12 @@ StatusOr<bool> AutocalNode::Gather(const NodeRun& run, MulticamRole role, Camera
     data.frame_duration = sensor->frame_duration;
     data.sync_lag = sensor->sync_difference;
   }
-  if (camera.spec.use_ois) {
+  if (spec.use_ois) {
     data.ois_samples = GetOf<OisSamplePacket>(role, ois_, run);
     if (data.ois_samples == nullptr) ReportDrop("OIS", run);
   }
   bool has_af = false;
-  if (camera.spec.use_af) {
+  if (spec.use_af) {
     const auto af = GetOf<AfFrameData>(role, af_, run);
     has_af = af != nullptr;
     if (!has_af) ReportDrop("AF", run);
@@ -174,16 +176,15 @@ StatusOr<bool> AutocalNode::Gather(const NodeRun& run, MulticamRole role, Camera
       data.object_distance_range = GetThree(*af->metadata, tags::kObjectDistanceRange);
       data.tof_target_distance = GetThree(*af->metadata, tags::kTofTargetDistance);
     }
-    if (camera.actuator != nullptr) RETURN_IF_ERROR(AddLensPositions(run, role, camera, data));
   }
-  return data.yuv_image != nullptr && (!camera.spec.use_ois || data.ois_samples != nullptr) &&
-         (!camera.spec.use_af || has_af);
+  return data.yuv_image != nullptr && (!spec.use_ois || data.ois_samples != nullptr) && (!spec.use_af || has_af);
 }
 
 // The moves of the lens up to the time in which the middle of the picture was exposed, and none twice; for the first
 // frame the latest one.
 Status AutocalNode::AddLensPositions(const NodeRun& run, MulticamRole role, Camera& camera,
                                      AutocalInputData& data) const {
+  if (camera.actuator == nullptr) return OkStatus();
   const auto sensor = GetOf<SensorProperties>(role, sensor_properties_, run);
   const auto shutter = GetOf<ShutterNotification>(role, shutter_notification_, run);
   if (sensor == nullptr || shutter == nullptr) {

@@ -66,7 +66,7 @@ class AutocalNode : public Node {
   Status StopImpl() override;
 
   Status Process(NodeRun& run);
-  StatusOr<bool> Gather(const NodeRun& run, MulticamRole role, Camera& camera, AutocalInputData& data) const;
+  bool Gather(const NodeRun& run, MulticamRole role, const AutocalNodeSpec& spec, AutocalInputData& data) const;
   Status AddLensPositions(const NodeRun& run, MulticamRole role, Camera& camera, AutocalInputData& data) const;
   void ReportDrop(std::string_view what, const NodeRun& run) const;
 

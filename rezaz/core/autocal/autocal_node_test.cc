@@ -184,6 +184,8 @@ TEST_F(AutocalNodeTest, TheLeadsNodeBringsTheFollowersFrame) {
     add(node->yuv_image(), MulticamFrameBundle{image, FrameOf(MakeImage(NormalizedCrop(0, 0, 1, 0.5F)))});
     add(node->af(), MulticamFrameBundle{FrameOf(MakeAfData())});
     add(node->ois(), with_ois ? MulticamFrameBundle{FrameOf(MakeOisSamples())} : MulticamFrameBundle());
+    add(node->sensor_properties(), MulticamFrameBundle{FrameOf(MakeProperties())});
+    add(node->shutter_notification(), MulticamFrameBundle{FrameOf(MakeShutter(150 * kMillisecond))});
     EXPECT_EQ(node->ProcessInput(inputs), OkStatus());
   };
   put(kTele, 2);
@@ -195,6 +197,7 @@ TEST_F(AutocalNodeTest, TheLeadsNodeBringsTheFollowersFrame) {
   const AutocalInputData& lead = recorder_->inputs.front();
   EXPECT_EQ(lead.camera_id, ThreeADevice::kCameraId);
   EXPECT_NE(lead.ois_samples, nullptr);
+  EXPECT_THAT(lead.raw_lens_positions, ElementsAre(100)) << "not taken by the frame without samples of the stabiliser";
   ASSERT_NE(lead.follower, nullptr);
   EXPECT_EQ(lead.follower->camera_id, kTele);
   EXPECT_EQ(lead.follower->crop, NormalizedCrop(0, 0, 1, 0.5F));
