@@ -175,37 +175,43 @@ std::optional<int64_t> ShutterNotificationManager::FindVsyncTime(const ShutterNo
   return event->timestamp_ns;
 }
 
+std::shared_ptr<ShutterNotification> ShutterNotificationManager::GetOldest() {
+  MutexLock lock(queue_mutex_);
+  return inflight_shutter_notification_queue_.empty() ? nullptr : inflight_shutter_notification_queue_.front();
+}
+
 void ShutterNotificationManager::OnStartOfFrame(int64_t frame_count, int64_t sof_time) {
   MutexLock sof_lock(sof_mutex_);
-  std::shared_ptr<ShutterNotification> shutter;
-  if (MutexLock lock(queue_mutex_); !inflight_shutter_notification_queue_.empty()) {
-    shutter = inflight_shutter_notification_queue_.front();
-  }
+  std::shared_ptr<ShutterNotification> shutter = GetOldest();
   if (shutter == nullptr) {
     LOG(DEBUG) << "sensor is streaming but the image frame is not requested, frame count: " << frame_count;
-    return;
   }
-  if (shutter->sensor_frame_count() > frame_count) return;
-  if (shutter->sensor_frame_count() < frame_count) {
-    LOG(WARNING) << "Timestamp misaligned: timestamp requested for frame " << shutter->sensor_frame_count()
-                 << ", but actually reported on frame " << frame_count;
+  for (; shutter != nullptr && shutter->sensor_frame_count() <= frame_count; shutter = GetOldest()) {
+    const int64_t own_count = shutter->sensor_frame_count();
+    if (own_count < frame_count) {
+      LOG(WARNING) << "Timestamp misaligned: timestamp requested for frame " << own_count
+                   << ", but actually reported on frame " << frame_count;
+    }
+    Stamp(*shutter, own_count, sof_time - (frame_count - own_count) * ToInt64Nanoseconds(shutter->frame_duration()));
+    MutexLock lock(queue_mutex_);
+    inflight_shutter_notification_queue_.pop_front();
   }
+}
 
-  const std::optional<int64_t> vsync_time = FindVsyncTime(*shutter, frame_count, sof_time);
+void ShutterNotificationManager::Stamp(ShutterNotification& shutter, int64_t frame_count, int64_t sof_time) {
+  const std::optional<int64_t> vsync_time = FindVsyncTime(shutter, frame_count, sof_time);
   if (vsync_time) {
     vsync_sof_offset_ = *vsync_time - sof_time;
   } else if (vsync_sof_offset_ != 0) {
     LOG_EVERY_N_SEC(INFO, 20) << "vsync_timestamp unavailable. Apply previous vsync_sof_offset " << vsync_sof_offset_;
   }
-  const bool is_short = use_short_frame_timestamp_offset_ && shutter->frame_duration() < kShortFrame;
+  const bool is_short = use_short_frame_timestamp_offset_ && shutter.frame_duration() < kShortFrame;
   const int64_t adjustment = is_short ? short_frame_timestamp_offset_ : timestamp_offset_;
-  shutter->SetTimestampsAndSignal(sof_time, vsync_time.value_or(0), vsync_time.has_value(), adjustment,
-                                  vsync_sof_offset_);
-  if (const Status status = RecordStartOfFrame(*shutter); !status.ok()) {
+  shutter.SetTimestampsAndSignal(sof_time, vsync_time.value_or(0), vsync_time.has_value(), adjustment,
+                                 vsync_sof_offset_);
+  if (const Status status = RecordStartOfFrame(shutter); !status.ok()) {
     LOG(WARNING) << "StartOfFrame not recorded in CPA: " << status;
   }
-  MutexLock lock(queue_mutex_);
-  inflight_shutter_notification_queue_.pop_front();
 }
 
 Status ShutterNotificationManager::RecordStartOfFrame(const ShutterNotification& shutter) const {

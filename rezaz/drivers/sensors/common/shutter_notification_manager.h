@@ -33,7 +33,8 @@ class ShutterNotificationManager {
   // In the order of their frames.
   void AddPendingShutters(std::span<const std::shared_ptr<ShutterNotification>> shutters);
 
-  // Stamps the oldest notification, unless that is for a later frame. Waits for its vsync for 2 ms at most.
+  // Stamps the frame's notification, after any whose own start has been missed, with the time at which that must have
+  // been. Waits for the vsync of each for 2 ms at most.
   void OnStartOfFrame(int64_t frame_count, int64_t sof_time);
 
   // Stamps with the present time: all notifications, or those up to and including a request.
@@ -49,6 +50,9 @@ class ShutterNotificationManager {
   void ReplaceVsyncReader(std::shared_ptr<SensorVsyncReader> reader);
   std::shared_ptr<SensorVsyncReader> GetVsyncReader();  // null: none
   void ProcessVsyncEvent(const SensorVsyncEvent& event);
+  std::shared_ptr<ShutterNotification> GetOldest();  // null: none
+  void Stamp(ShutterNotification& shutter, int64_t frame_count, int64_t sof_time)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(sof_mutex_);
   std::optional<int64_t> FindVsyncTime(const ShutterNotification& shutter, int64_t frame_count, int64_t sof_time);
   Status RecordStartOfFrame(const ShutterNotification& shutter) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(sof_mutex_);
 

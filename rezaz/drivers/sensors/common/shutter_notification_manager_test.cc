@@ -15,20 +15,22 @@ std::shared_ptr<ShutterNotification> Add(ShutterNotificationManager& manager, in
   return shutter;
 }
 
-TEST(ShutterNotificationManagerTest, EachStartStampsTheOldestThatIsDue) {
+TEST(ShutterNotificationManagerTest, EachStartStampsAllThatAreDue) {
   ShutterNotificationManager manager;
   manager.SetTimestampOffsets(7, 3, true);
   const auto normal = Add(manager, 2);
-  const auto overdue = Add(manager, 3, Milliseconds(19.99));
+  const auto overdue = Add(manager, 3, Microseconds(19'990));
+  const auto due = Add(manager, 5);
   const auto dropped = Add(manager, 9);
   const auto kept = Add(manager, 10);
-  manager.OnStartOfFrame(1, 100);
+  manager.OnStartOfFrame(1, 20 * kMs);
   EXPECT_FALSE(normal->GetFence()->IsSignaled());
-  manager.OnStartOfFrame(2, 200);
-  manager.OnStartOfFrame(5, 500);
+  manager.OnStartOfFrame(2, 40 * kMs);
+  manager.OnStartOfFrame(5, 90 * kMs);
   manager.CleanupPendingShutters(9);
-  EXPECT_THAT(normal->GetTimestamp(), IsOkAndHolds(207));
-  EXPECT_THAT(overdue->GetTimestamp(), IsOkAndHolds(503));
+  EXPECT_THAT(normal->GetTimestamp(), IsOkAndHolds(40 * kMs + 7));
+  EXPECT_THAT(overdue->GetTimestamp(), IsOkAndHolds(50'020'003));
+  EXPECT_THAT(due->GetTimestamp(), IsOkAndHolds(90 * kMs + 7));
   EXPECT_TRUE(dropped->GetFence()->IsSignaled());
   EXPECT_FALSE(kept->GetFence()->IsSignaled());
 }
