@@ -179,6 +179,7 @@ Status GraphRunner::StartGraph() {
   unregistered_threads_.emplace(total_num_threads);
   run_queue_->Reset();
   scheduled_group_count_ = 0;
+  injected_request_count_ = 0;  // the groups count their runs anew, too
 
   Status status = graph_->Start();
 

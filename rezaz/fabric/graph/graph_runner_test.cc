@@ -170,15 +170,19 @@ TEST(GraphRunnerTest, ProfilersGetEachRunAndTheTimeFromARequestToItsRun) {
   TestSource& source = graph.AddSource("source");
   graph.Add("a", {}, source.output());
   RunnerRig rig(graph, {.processing_profiler = &processing, .latency_profiler = &latency});
-  ASSERT_OK(rig.runner().StartGraph());
-  for (int request = 0; request < 2; ++request) rig.runner().RecordRequestInjection();
-  for (int request = 0; request < 2; ++request) source.SendNext();
-  ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
+  for (int start = 0; start < 2; ++start) {
+    processing.calls.clear();
+    latency.calls.clear();
+    ASSERT_OK(rig.runner().StartGraph());
+    for (int request = 0; request < 2; ++request) rig.runner().RecordRequestInjection();
+    for (int request = 0; request < 2; ++request) source.SendNext();
+    ASSERT_OK(rig.runner().StopGraph(/*flush=*/false));
 
-  EXPECT_THAT(processing.calls, ElementsAre("+a:group1 0", "+a:group1(first frame) 0", "-a:group1(first frame) 0",
-                                            "-a:group1 0", "+a:group1 1", "-a:group1 1"));
-  EXPECT_THAT(latency.calls, ElementsAre("+source:empty_group 0", "+a:group1 0", "+source:empty_group 1", "+a:group1 1",
-                                         "-a:group1 0", "-a:group1 1"));
+    EXPECT_THAT(processing.calls, ElementsAre("+a:group1 0", "+a:group1(first frame) 0", "-a:group1(first frame) 0",
+                                              "-a:group1 0", "+a:group1 1", "-a:group1 1"));
+    EXPECT_THAT(latency.calls, ElementsAre("+source:empty_group 0", "+a:group1 0", "+source:empty_group 1",
+                                           "+a:group1 1", "-a:group1 0", "-a:group1 1"));
+  }
 }
 
 // Its oldest request never ends. Counts the looks of the watchdog.

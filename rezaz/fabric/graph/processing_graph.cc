@@ -247,6 +247,10 @@ Status ProcessingGraph::Verify() const {
 Status ProcessingGraph::Start() {
   const PerfTrace trace(0, "ProcessingGraph::Start()");
   RETURN_IF_ERROR(Verify());
+  // A node whose stop has failed keeps them, and would take its next frames for sent.
+  for (const std::shared_ptr<Node>& node : nodes_) {
+    for (OutputPort* output : node->output_ports()) output->ResetCounters();
+  }
   for (const std::shared_ptr<Connector>& edge : edges_) {
     RETURN_IF_ERROR(edge->Start()) << "Start was called by " << name_ << " on: " << edge;
   }

@@ -167,6 +167,20 @@ TEST(ProcessingGraphTest, ANodeThatCouldNotStartDropsItsFramesUntilTheNextStart)
   EXPECT_THAT(runs, ElementsAre("0"));
 }
 
+TEST(ProcessingGraphTest, ANodeThatDidNotStopCountsItsFramesAnewAllTheSame) {
+  const LogCapture log;
+  TestGraph graph;
+  TestSource& source = graph.AddSource("source");
+  graph.Add("busy", {.on_stop = [] { return InternalError("busy"); }}, source.output());
+  RunnerRig rig(graph);
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_OK(rig.runner().StartGraph());
+    source.SendNext();
+    EXPECT_THAT(rig.runner().StopGraph(/*flush=*/false), StatusIs(StatusCode::kFailedPrecondition));
+  }
+  EXPECT_THAT(log.text(), Not(HasSubstr("audit anomaly")));
+}
+
 TEST(ProcessingGraphTest, NamesNodesThatHangInStartOrStopAndKeepsWaiting) {
   const LogCapture log;
   int processed = 0;
