@@ -53,6 +53,22 @@ TEST_P(SingleCamera, ItsRawPicturesHaveTheBlackLevelsThatItPublishes) {
   EXPECT_NEAR(dark.red, levels[3], 0.6);
 }
 
+// Each request comes while the one before it waits for the sensor.
+TEST_P(SingleCamera, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
+  constexpr int kFirstZoomed = 12;
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
+  const auto session = bench.Open(GetParam(), {"yuv:640x480"});
+  session->SetExposure();
+  session->Set({"android.control.settingsOverride=1"});
+  const std::vector<Photo> photos = session->TakeSeries(kFirstZoomed + 2, [](int index, hal::CaptureRequest& request) {
+    request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, index < kFirstZoomed ? 1 : 2);
+  });
+  for (const int i : {kFirstZoomed - 2, kFirstZoomed - 1, kFirstZoomed}) {
+    EXPECT_NEAR(MeasureZoom(photos[i].image()), i < kFirstZoomed - 1 ? 1 : 2, 0.05) << "frame " << i;
+  }
+  EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
+}
+
 TEST(RawBatches, ThoseThatAPreviewLeavesIncompleteAndThePhotosAfterItAreTaken) {
   LoadedDevice bench(kBench);
   WatchedSession session(bench.camera(1), bench.MakeStreams(1, {"raw10:1280x960"}),

@@ -87,8 +87,9 @@ ThreeARequestNode::ThreeARequestNode(std::string_view name, const InputSpec& spe
       active_array_(active_array),
       stream_mode_override_(ReadStreamModeOverride()),
       enable_color_space_logs_(kColorSpaceLogs.Get()),
-      // All tags: the settings go on to the algorithms, which do not say what they read.
-      request_("request", MetadataAccessList(), {.skip = spec.batch_size}),
+      // All tags: the settings go on to the algorithms, which do not say what they read. And as they were sent: this is
+      // the first node to get a request, which until it is exposed may still take the zoom of the next one.
+      request_("request", MetadataAccessList(), {.skip = spec.batch_size}, /*skips_request_reprocessing=*/true),
       power_mode_("power_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()),
                   {.skip = spec.batch_size}),
       crop_roi_input_("crop_roi", {.skip = spec.batch_size,

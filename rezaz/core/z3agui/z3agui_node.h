@@ -86,7 +86,7 @@ class Z3aguiNode : public Node {
   std::map<std::string, ShownInput> scaler_inputs_;       // by the port's name
   std::map<const InputPort*, ShownInput*> shown_inputs_;  // those that are in a group
 
-  RequestInputPort process_request_{"process_request", MetadataAccessList()};
+  RequestInputPort process_request_{"process_request", MetadataAccessList(absl::flat_hash_set<uint32_t>())};
   Injection raw_injection_;
   Injection pd_raw_injection_;
 };
