@@ -163,7 +163,7 @@ TEST(DynamicShadingTest, EachVersionTakesATintOut) {
         fmt::format("duration_frames: 1 debug_parameters {{ {} }}", parameters), DataPath("debug_config.txt")));
     const std::array<double, 4> red = Corners(device.Open(0, {"yuv:640x480"})->TakeSeries(8).back().image(), 0);
     if (parameters.starts_with("davad_version")) {
-      EXPECT_THAT(red, Each(DoubleNear(1, 0.04))) << parameters;
+      EXPECT_THAT(red, Each(DoubleNear(1, 0.045))) << parameters;
     } else {
       EXPECT_THAT(red, Each(testing::Lt(0.92)));
     }

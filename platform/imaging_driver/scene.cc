@@ -300,9 +300,12 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
     }
     const float flicker = platform::FlickerFactor(
         shot.mains_hz, shot.first_row_middle + shot.readout_time * y / window_.out_height, shot.exposure.seconds);
+    const float digital_gain = shot.exposure.digital_gain;
+    const float gains = shot.exposure.analog_gain * digital_gain;
     RowExposure exposure = {.full_scale = kFullScale,
                             .white_level = kWhiteLevel,
-                            .gains = shot.exposure.analog_gain * shot.exposure.digital_gain,
+                            .shot_variance = 0.05f * gains,
+                            .read_variance = 0.1f * gains * gains + digital_gain * digital_gain,
                             .texture = ((y - shot.shift_y) & kTextureSquare) == 0 ? shot.texture : -shot.texture,
                             .texture_origin = shot.shift_x};
     for (const int x : {0, 1}) {

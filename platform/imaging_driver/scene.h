@@ -4,9 +4,9 @@
 //   pixel = 64 + 959 x min(1, reflectance x illuminant x lux x seconds x gains / 26.7) + noise
 //
 // So at 400 lux a white surface in the centre just saturates with 1/60 s and gain 4. The noise has the variance
-// 0.05 x signal x gains + gains^2. On its way the picture meets, in this order: the filters' crosstalk, what moves in
-// it, the texture that shows the focus, shake and OIS, flicker and flash, the aperture, and the lens's falloff and
-// tint.
+// 0.05 x signal x gains + 0.1 x gains^2 + digital_gain^2. On its way the picture meets, in this order: the filters'
+// crosstalk, what moves in it, the texture that shows the focus, shake and OIS, flicker and flash, the aperture, and
+// the lens's falloff and tint.
 #pragma once
 
 #include <cstdint>

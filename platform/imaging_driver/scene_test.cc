@@ -45,7 +45,7 @@ TEST(Scene, PatchesFollowTheLightAndTheExposure) {
     const ChartPatch patch = GetChartPatch(index);
     for (int color = 0; color < 3; ++color) {
       const double signal = 959 * patch.reflectance[color] * Rgb{0.5f, 1, 0.62f}[color] * 200 / 60 * 4 / 26.7;
-      const double variance = 0.05 * signal * 4 + 16;
+      const double variance = 0.05 * signal * 4 + 0.1 * 16 + 4;
       const Moments measured = MeasureInside(*frame, patch, color);
       EXPECT_NEAR(measured.mean, signal, 1.5) << "patch " << index << ", colour " << color;
       EXPECT_NEAR(measured.variance, variance, 0.2 * variance) << "patch " << index << ", colour " << color;
@@ -70,7 +70,7 @@ TEST(Scene, RunsRepeatAndFramesInUseAreNotOverwritten) {
 TEST(Scene, WithoutShadingTheChartsFramesNeverChange) {
   const RawFramePtr frame =
       Scene({.shading = false}).Capture({0, 308, 3280, 1848, 1640, 924}, {0.02f, 2, 1.5f}, 7, {}, {});
-  EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(frame->pixels.data()), frame->pixels.size() * 2), 168420913u);
+  EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(frame->pixels.data()), frame->pixels.size() * 2), 4106586684u);
 }
 
 TEST(Scene, CrosstalkIsUndoneByTheDefaultColourTransform) {
@@ -126,7 +126,7 @@ TEST(Scene, LightAndLensScaleEachColour) {
 }
 
 TEST(Scene, EachColourSitsOnItsOwnBlackLevel) {
-  const RawFramePtr dark = Scene({}).Capture(kWindow, {0, 0}, 1, {}, {}, {.black_levels = {70, 66, 64, 60}});
+  const RawFramePtr dark = Scene({}).Capture(kWindow, {0, 0, 0}, 1, {}, {}, {.black_levels = {70, 66, 64, 60}});
   EXPECT_EQ(std::tuple(At(*dark, 0, 0), At(*dark, 1, 0), At(*dark, 0, 1), At(*dark, 1, 1)), std::tuple(70, 66, 64, 60));
 }
 

@@ -30,13 +30,11 @@ template <bool kShaded>
 void ExposeRun(const RowExposure exposure, const RunPattern& __restrict pattern,
                const uint16_t* __restrict reflectances, const uint16_t* __restrict lens_gains,
                const float* __restrict noise, int count, uint16_t* __restrict pixels) {
-  const float shot_variance = 0.05f * exposure.gains;
-  const float read_variance = exposure.gains * exposure.gains;
   for (int i = 0; i < count; ++i) {
     float signal = reflectances[i] * pattern.signal_per_reflectance[i];
     if constexpr (kShaded) signal *= lens_gains[i];
     signal = std::min(signal, exposure.full_scale);
-    const float deviation = __builtin_elementwise_sqrt(signal * shot_variance + read_variance);
+    const float deviation = __builtin_elementwise_sqrt(signal * exposure.shot_variance + exposure.read_variance);
     const float value = signal + deviation * noise[i] + pattern.pedestal[i];
     pixels[i] = static_cast<int16_t>(std::min(std::max(value, 0.f), exposure.white_level));
   }

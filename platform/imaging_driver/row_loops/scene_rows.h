@@ -52,7 +52,8 @@ struct RowExposure {
   std::array<int, 2> black_levels;
   float full_scale;
   float white_level;
-  float gains;
+  float shot_variance;  // for each step of the signal
+  float read_variance;
   float texture;       // the depth of the first square of the checker; the next has its negative
   int texture_origin;  // where that square begins
 };

@@ -233,10 +233,13 @@ SensorTables MakeGorlanTables(const SensorModuleInfo& module) {
   return tables;
 }
 
-// All four channels alike. At gain g, ISO 100 g, a signal of s in 959 codes varies by 0.05 s g + g².
+// All four channels alike. A signal of s in 959 codes varies by 0.05 s g + 0.1 g² + d²: g is both gains, ISO 100 g, and
+// d the digital one.
 NoiseProfile GorlanNoiseProfile() {
-  constexpr double kCodesAtUnitIso = 959 * 100;
-  constexpr double kChannel[] = {0.05 / kCodesAtUnitIso, 0, 1 / (kCodesAtUnitIso * kCodesAtUnitIso), 0};
+  constexpr double kCodes = 959;
+  constexpr double kCodesAtUnitIso = 100 * kCodes;
+  constexpr double kChannel[] = {0.05 / kCodesAtUnitIso, 0, 0.1 / (kCodesAtUnitIso * kCodesAtUnitIso),
+                                 1 / (kCodes * kCodes)};
   NoiseProfile profile{.iso_max = std::numeric_limits<int32_t>::max()};
   for (size_t i = 0; i < profile.coefficients.size(); ++i) profile.coefficients[i] = kChannel[i % std::size(kChannel)];
   return profile;
