@@ -173,6 +173,11 @@ StatusOr<TnrAlignStats> RefineGmvNode::Refine(const NodeRun& run, const TnrAlign
   ASSIGN_OR_RETURN(const Exposure exposure, ReadExposure(run));
   const double change = history_.sensitivity > 0 ? exposure.sensitivity / history_.sensitivity : 1;
   const bool exposure_changed = change > kMaxBrightening || change < kMaxDarkening;
+  if (exposure_changed) {
+    LOG(INFO) << "[RefineGmvNode] Exposure mismatch detected for frame " << frame
+              << ": prev_sensitivity=" << history_.sensitivity << ", current_sensitivity=" << exposure.sensitivity
+              << ", ratio=" << change << ". Hardware GP GMV will be bypassed.";
+  }
 
   const bool follows = history_.frame_number != -1 && frame == history_.frame_number + config_.batch_size;
   const int64_t motion_start = follows ? history_.end_of_exposure : exposure.start;
