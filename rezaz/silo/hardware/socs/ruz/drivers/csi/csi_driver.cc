@@ -245,7 +245,8 @@ Status CsiDriver::UpdatePowerMode(CsiContext* context, PowerMode mode, int64_t f
   }
   if (mode < PowerMode::kNormal || mode > PowerMode::kStandby)
     return InvalidArgumentErrorBuilder() << "Invalid power mode " << static_cast<int>(mode);
-  if (!incomplete_request && mode == context->power_mode()) return OkStatus();
+  // A standby is repeated when its batches have not ended in time. The sensor may stop only after them.
+  if (!incomplete_request && mode == context->power_mode() && mode != PowerMode::kStandby) return OkStatus();
   if (incomplete_request && mode != PowerMode::kStandby) {
     const MutexLock lock(mutex_);
     if (!hang_recovery_in_progress_) RETURN_IF_ERROR(context->StartHw());

@@ -210,6 +210,24 @@ TEST(BlockerTest, TheSensorStartsAfterTheFirstBatchAndStopsWithTheLast) {
   EXPECT_OK(OutcomeOf(second));
 }
 
+TEST(BlockerTest, AStandbyThatRanOutOfTimeCanBeRepeated) {
+  const ScopedProperty scale("vendor.camera.sim.timeout_scale", "1");
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  const TestCamera::Batch batch = camera.Program(1);
+  const auto frame = camera.StartFrame();
+  ASSERT_TRUE(WaitUntilIdle());
+  const auto enter_standby = [&] { return rig.csi.UpdatePowerMode(camera.csi_context, PowerMode::kStandby, 0, false); };
+  EXPECT_THAT(enter_standby(), StatusIs(kDeadlineExceeded));
+  EXPECT_TRUE(camera.IsBlocked(*rig.stop_barrier));
+  TestCamera::EndFrame(frame);
+  EXPECT_OK(OutcomeOf(batch));
+  ASSERT_OK(rig.ipp.UpdatePowerMode(camera.ipp_context, PowerMode::kStandby, 0, false));
+  EXPECT_OK(enter_standby());
+  EXPECT_FALSE(camera.IsBlocked(*rig.stop_barrier));
+}
+
 TEST(BlockerTest, ThePreprocessorFreesASensorThatItWillNotServe) {
   ReceiverRig rig;
   const TestCamera camera(rig, {});
