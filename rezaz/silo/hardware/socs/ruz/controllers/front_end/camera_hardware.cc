@@ -8,6 +8,7 @@
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/trace/trace.h"
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/statistics_frame.h"
 
@@ -290,11 +291,17 @@ Status CameraHardware::ReleaseDriverContexts(bool all) {
     if (context != nullptr) KeepFirstError(status, driver->ReleaseProcessingContext(std::exchange(context, nullptr)));
   };
   release(drivers_.csi, contexts_.camera_interface_csi);
-  release(drivers_.csi, contexts_.raw_preprocessing_csi);
+  {
+    const PerfTrace trace(0, "RuzFrontEndController release raw_preprocessing_csi_context");
+    release(drivers_.csi, contexts_.raw_preprocessing_csi);
+  }
   release(drivers_.csi, contexts_.stats_csi);
   release(drivers_.pdp, contexts_.stats_pdp);
   release(drivers_.pdp, contexts_.raw_preprocessing_pdp);
-  if (all || z3aa_dynamic_acquire_) release(drivers_.z3aa, contexts_.z3aa);
+  if (all || z3aa_dynamic_acquire_) {
+    const PerfTrace trace(0, "RuzFrontEndController release z3aa_context");
+    release(drivers_.z3aa, contexts_.z3aa);
+  }
   release(drivers_.ipp, contexts_.ipp);
   if (all) contexts_.stream_interface.reset();
   sensor_rest_ = nullptr;

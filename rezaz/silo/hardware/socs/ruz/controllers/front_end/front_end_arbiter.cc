@@ -101,6 +101,10 @@ Status FrontEndArbiter::UpdatePowerMode(FrontEndUnit& unit, FrontEndRole role, P
   if (mode == PowerMode::kStandby) return RequestStandby(*camera, role, frame_number, info, incomplete);
 
   WaitForOtherRoles(*camera, role);
+  if (camera->unfinished_standby.has_value())
+    RETURN_IF_ERROR(WaitForRecovery(*camera, /*for_standby=*/true, frame_number));
+  if (!camera->active || camera->unfinished_standby.has_value()) FinishStandbys(frame_number);
+  if (camera->unfinished_standby.has_value()) return DeadlineExceededError("The sensor has not stopped yet");
   // After an activation that failed, the sensor was let go. This one's drivers do not hold it back yet.
   if (!camera->active && camera->refused_frame.has_value() && *camera->refused_frame < frame_number) {
     if (const Status blocked = unit.BlockSensorStart(); !blocked.ok()) LOG(INFO) << blocked;
@@ -162,9 +166,14 @@ Status FrontEndArbiter::RequestStandby(Camera& camera, FrontEndRole role, int64_
   RecordFrameActivation(camera, info);
   camera.role_modes[EnumToValue(role)] = PowerMode::kStandby;
   if (!camera.AreAllRolesInStandby() || camera.mode == PowerMode::kStandby) return OkStatus();
-
   LOG(INFO) << "dpm: frontend context " << unit.source_id()
             << " updating power mode to standby mode node_type: " << EnumToValue(role);
+  return EnterStandby(camera, frame_number, info, incomplete);
+}
+
+Status FrontEndArbiter::EnterStandby(Camera& camera, int64_t frame_number, PowerModeUpdateInfo info, bool incomplete) {
+  FrontEndUnit& unit = *camera.unit;
+  camera.unfinished_standby = info;
   const Status updated = unit.UpdateDriverPowerModes(PowerMode::kStandby, frame_number, incomplete);
   RETURN_IF_ERROR(unit.WaitForSensorStop());
   const Status released = ReleaseHardware(camera);
@@ -173,12 +182,23 @@ Status FrontEndArbiter::RequestStandby(Camera& camera, FrontEndRole role, int64_
   return updated.ok() ? released : updated;
 }
 
+// A camera that is off gets no request that would repeat it. It could not wake again, since its drivers rest already,
+// and others wait for what it holds.
+void FrontEndArbiter::FinishStandbys(int64_t frame_number) {
+  for (Camera& camera : cameras_) {
+    if (!camera.unfinished_standby.has_value() || recovering_) continue;
+    const Status status = EnterStandby(camera, frame_number, *camera.unfinished_standby, /*incomplete=*/false);
+    if (!status.ok()) LOG(ERROR) << "dpm: context " << camera.unit->source_id() << " is late for standby: " << status;
+  }
+}
+
 Status FrontEndArbiter::ReleaseHardware(Camera& camera) {
   // First, since the contexts hold the sensor back only until they are gone.
   const Status blocked = camera.unit->BlockSensorStart();
   const Status released = camera.unit->ReleaseDriverContexts(/*all=*/false);
   camera.SetAllRoles(PowerMode::kStandby);
   camera.active = false;
+  camera.unfinished_standby.reset();
   changed_.SignalAll();
   return released.ok() ? blocked : released;
 }

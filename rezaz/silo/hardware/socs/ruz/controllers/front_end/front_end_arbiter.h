@@ -84,6 +84,7 @@ class FrontEndArbiter {
     bool active = false;                                      // and a slot: it streams
     bool zombie_deactivation_pending = true;                  // a standby that changes nothing still counts, once
     std::optional<int64_t> refused_frame = {};  // its activation failed, so the sensor does not start for it
+    std::optional<PowerModeUpdateInfo> unfinished_standby = {};  // the drivers rest, but the sensor was late to stop
   };
 
   // The transitions that one request has announced and that have not happened yet.
@@ -114,6 +115,9 @@ class FrontEndArbiter {
                   bool incomplete) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status RequestStandby(Camera& camera, FrontEndRole role, int64_t frame_number, const PowerModeUpdateInfo& info,
                         bool incomplete) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status EnterStandby(Camera& camera, int64_t frame_number, PowerModeUpdateInfo info, bool incomplete)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FinishStandbys(int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status ReleaseHardware(Camera& camera) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // These let go of the mutex while they wait.

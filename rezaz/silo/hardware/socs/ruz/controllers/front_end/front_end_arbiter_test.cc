@@ -197,6 +197,28 @@ TEST_F(FrontEndArbiterTest, FailedTransitionsCanBeRepeated) {
   EXPECT_FALSE(unit.holds);
 }
 
+// It is off by then, so no request repeats its standby.
+TEST_F(FrontEndArbiterTest, ASensorThatStopsLateHoldsUpNeitherItsCameraNorOthers) {
+  for (const bool by_another : {false, true}) {
+    FakeUnit& late = Add(0, 0, {kRawPreprocessor, kCameraInterface});
+    FakeUnit& waking = by_another ? Add(0, 0) : late;
+    ASSERT_OK(Update(late, kNormal, Announce(1, 1, 0)));
+    ASSERT_OK(Update(late, kStandby, Announce(2, 0, 1), kRawPreprocessor));
+    late.sensor_stop = DeadlineExceededError("still streaming");
+    EXPECT_THAT(Update(late, kStandby, Announce(2, 0, 1)), StatusIs(StatusCode::kDeadlineExceeded));
+    if (!by_another) {
+      EXPECT_THAT(Update(late, kNormal, Announce(3, 1, 0)), StatusIs(StatusCode::kDeadlineExceeded));
+    }
+    late.sensor_stop = OkStatus();
+    ASSERT_OK(Update(waking, kNormal, Announce(3, 1, 0)));
+    EXPECT_EQ(waking.mode, kNormal);
+    EXPECT_TRUE(waking.sensor_waited);
+    EXPECT_EQ(late.holds, !by_another);
+    for (FakeUnit& unit : units_) arbiter_.Remove(unit);
+    units_.clear();
+  }
+}
+
 TEST_F(FrontEndArbiterTest, AStandbyTellsTheDriversAndThenWaitsForARecovery) {
   FakeUnit& unit = Add();
   Add();
