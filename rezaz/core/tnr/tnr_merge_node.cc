@@ -215,6 +215,7 @@ Status TnrMergeNode::ProcessInput(const InputFrameMap& inputs) {
     previous_batch_not_denoised_ = true;
     return run.Finish(status);
   }
+  KeepDenoisedImage(run);
   if (status.ok() && !is_linked()) status = WaitForImages(run);
   if (status.ok()) status = MergeBatch(run);
   if (!status.ok()) {
@@ -268,6 +269,14 @@ Status TnrMergeNode::WaitForImages(const NodeRun& run) const {
   }
   return Annotate(Fence::WaitWithTimeout(images, Stretched(kImageTimeout)),
                   "Error waiting for current non-votf frames to be signaled");
+}
+
+// That of the batch before. If this batch is lost, the next one is merged with it.
+void TnrMergeNode::KeepDenoisedImage(const NodeRun& run) {
+  for (int32_t index = run.batch_size() - 1; index >= 0; --index) {
+    const std::shared_ptr<Image> denoised = run.GetShared(merge_feedback_input_, index);
+    if (denoised != nullptr) return last_reference_.Set(denoised, run.frame_number(), denoised->GetSize());
+  }
 }
 
 Status TnrMergeNode::MergeBatch(NodeRun& run) {
@@ -352,7 +361,8 @@ Status TnrMergeNode::GetDenoiseInputs(const NodeRun& run, Size size, ZtnrMergeCo
     if (!settings_.bypass_noise_map) RETURN_IF_ERROR(get(noise_map_, last_noise_map_, index, noise_maps[index]));
   }
   StatusOr<std::shared_ptr<Image>> reference = FindReference(run, size);
-  if (!ObtainStats(run, size, input) || run.frame_number() == 0) {
+  const bool has_motion = absl::c_any_of(alignment_maps, [](const auto& map) { return map != nullptr; });
+  if (!ObtainStats(run, size, input) || !has_motion || run.frame_number() == 0) {
     input.stats = nullptr;
     return OkStatus();
   }
@@ -384,12 +394,7 @@ bool TnrMergeNode::ObtainStats(const NodeRun& run, Size size, ZtnrMergeControlle
 
 // The denoised image of the batch before, or what comes nearest to it. May be null.
 StatusOr<std::shared_ptr<Image>> TnrMergeNode::FindReference(const NodeRun& run, Size size) {
-  for (int32_t index = run.batch_size() - 1; index >= 0; --index) {
-    std::shared_ptr<Image> denoised = run.GetShared(merge_feedback_input_, index);
-    if (denoised == nullptr) continue;
-    last_reference_.Set(denoised, run.frame_number(), denoised->GetSize());
-    return denoised;
-  }
+  if (last_reference_.IsOf(run.frame_number())) return last_reference_.value();
   for (int32_t index = run.batch_size() - 1; previous_batch_not_denoised_ && index >= 0; --index) {
     std::shared_ptr<Image> initial = run.GetShared(initial_image_, index);
     if (initial == nullptr) continue;

@@ -100,6 +100,7 @@ class TnrMergeNode : public Node {
   void LogPowerMode(const NodeRun& run, PowerMode mode);
   void ForwardImages(NodeRun& run);
   Status WaitForImages(const NodeRun& run) const;
+  void KeepDenoisedImage(const NodeRun& run);
 
   Status MergeBatch(NodeRun& run);
   Status GetTuningInputs(const NodeRun& run, ZtnrMergeControllerInput& input);
@@ -145,10 +146,10 @@ class TnrMergeNode : public Node {
   EffectivePowerMode power_mode_;
   PowerMode context_power_mode_ = PowerMode::kUndefined;
   BrightnessStatusTracker brightness_;
-  LastValidInput<AlignmentMap> last_align_map_{"alignment map"};
-  LastValidInput<Buffer> last_noise_map_{"noise map"};
-  LastValidInput<Image> last_reference_{"reference frame"};
-  LastValidInput<TnrAlignStats> last_stats_{"stats"};
+  LastValidInput<AlignmentMap> last_align_map_{"alignment map", settings_.batch_size};
+  LastValidInput<Buffer> last_noise_map_{"noise map", settings_.batch_size};
+  LastValidInput<Image> last_reference_{"reference frame", settings_.batch_size};
+  LastValidInput<TnrAlignStats> last_stats_{"stats", settings_.batch_size};
   bool previous_batch_not_denoised_ = false;
   bool logged_final_format_ = false;
   bool logged_feedback_format_ = false;

@@ -184,7 +184,7 @@ TEST_F(TnrNodesTest, EveryOutputGetsEachFrameOnce) {
 }
 
 TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
-  const auto node = MakeMergeNode({.use_tuning = true});
+  const auto node = MakeMergeNode({.use_tuning = true, .dump_options = {.yuv = true}});
   const Batch maps = NewBatch();
   maps.output.alignment_maps[0]->Signal(OkStatus());
   maps.output.noise_maps[0]->Signal(OkStatus());
@@ -209,9 +209,17 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   EXPECT_EQ(send(), "xx");
   for (const InputProxy& input : {node->align_map(), node->noise_map(), node->stats(), node->ae_data()})
     EXPECT_EQ(send(input.port()), "xx") << input;
+  // As while a warm phone aligns nothing: a motion long past would leave trails.
+  for (int lost = 1; lost < 8; ++lost) EXPECT_EQ(send(node->align_map().port()), lost <= 5 ? "xx" : "x-") << lost;
+  EXPECT_EQ(send(), "xx");
   for (const InputProxy& input : {node->initial_image(), node->tuning_point_set()}) {
+    EXPECT_EQ(send(), "xx") << input;
+    const Image* const denoised = fed.Last<Image>(node->merge_feedback_output());
     EXPECT_EQ(send(input.port()), "--") << input;
     EXPECT_EQ(send(), "xx") << input;
+    // The picture itself, where there is one, comes nearest to what it would have become.
+    const Image* const previous = input.port() == node->initial_image().port() ? denoised : image_.get();
+    EXPECT_EQ(fed.Last<CamDataDump>(node->dump_data())->image_dumps.front().image.get(), previous) << input;
   }
   for (const int image : {1, 2}) {
     allocator_->failing_call = image;

@@ -1,6 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_merge/ruz_ztnr_merge_controller.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -228,7 +229,7 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
     if (reason) {
       Drop(output.denoised_outputs,
            CancelledError("ZTNR denoise output frame is dropped since this is a sharpener-only frame."));
-      LOG(INFO) << "Force sharpen only process, due to: " << *reason;
+      LOG_EVERY_N_SEC(INFO, 1) << "Force sharpen only process, due to: " << *reason;
       output.sharpen_only_or_no_votf = true;
     } else {
       inputs.alignment_maps = input.alignment_maps;
@@ -305,20 +306,28 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
     bool require_flush = false;
     const Status status = driver_.UpdatePowerMode(context, mode, frame_number, &require_flush);
     if (require_flush) {
-      const Status link = FlushLink();
-      const Status flushed = link.ok() ? driver_.Flush(context) : link;
-      if (!flushed.ok()) LOG(ERROR) << "Failed to flush after UpdatePowerMode requests for a flush: " << flushed;
+      if (const Status flushed = FlushContexts({context}, std::nullopt); !flushed.ok()) {
+        LOG(ERROR) << "Failed to flush " << (context == main_context_ ? "" : "sharpener_only context ")
+                   << "after UpdatePowerMode requests for a flush: " << flushed;
+      }
     }
     return status;
   }
 
-  // The link before the block that reads from it.
   Status FlushAll(std::optional<int64_t> frame_number) {
+    return FlushContexts({main_context_, sharpen_only_context_}, frame_number);
+  }
+
+  // The link before the block that reads from it.
+  Status FlushContexts(std::initializer_list<ZtnrMergeProcessingContext*> contexts,
+                       std::optional<int64_t> frame_number) {
     RETURN_IF_ERROR(FlushLink()) << "Failed to flush stream_interface_controller from ztnr merge!";
-    for (ZtnrMergeProcessingContext* const context : {main_context_, sharpen_only_context_}) {
+    for (ZtnrMergeProcessingContext* const context : contexts) {
       if (context == nullptr) continue;
-      if (const Status status = driver_.Flush(context, frame_number); !status.ok())
-        LOG(ERROR) << "Failed to flush a ZTNR merge context: " << status;
+      if (const Status status = driver_.Flush(context, frame_number); !status.ok()) {
+        LOG(ERROR) << "Failed to flush ZTNR merge " << (context == main_context_ ? "main" : "sharpen only")
+                   << " context: " << status;
+      }
     }
     return OkStatus();
   }
