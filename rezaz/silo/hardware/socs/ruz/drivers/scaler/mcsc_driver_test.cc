@@ -136,6 +136,9 @@ TEST_F(McscDriverTest, OneBatchGivesFiveOutputsOfTheSameCrop) {
     }
   }
   EXPECT_EQ(Register(kDevice, 0, 0x4000), 3);
+  // The second chain halved the chroma's height for the first batch only.
+  EXPECT_EQ(Register(kDevice, 0, 0x6040), 1);
+  EXPECT_EQ(Register(kDevice, 0, 0x6140), 0);
   EXPECT_EQ(warnings.text(), "");
 }
 

@@ -157,7 +157,7 @@ void CropAndScalerBlock::ConfigureCropAndScaler(const CropAndScalerStage& stage,
 
 void CropAndScalerBlock::ConfigureDownScaler(const DownScalerStage& stage, IoEntryBuilder& io) const {
   io.SetBaseOffset(base_offset_);
-  if (converts_to_420_ && stage.is_yuv420) io.Write(block_, Register("pc0_conv420_ctrl", 0x6040), kEnable);
+  if (converts_to_420_) io.Write(block_, Register("pc0_conv420_ctrl", 0x6040), stage.is_yuv420);
   io.Write(block_, Register("pc0_img_size", 0x6004), PackSize(stage.input_size));
   io.Write(block_, Register("pc0_dst_size", 0x6008), PackSize(stage.output_size));
   const uint32_t filter_class = WriteRatios(block_, kPcRatios, stage.input_size, stage.output_size, io);
