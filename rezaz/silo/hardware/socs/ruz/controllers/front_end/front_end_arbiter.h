@@ -56,7 +56,8 @@ class FrontEndArbiter {
   Status AddRole(FrontEndUnit& unit, FrontEndRole role, PowerMode initial_mode, absl::FunctionRef<void()> describe);
 
   // NotFound for a role that was not added. A camera that cannot be activated stays in standby, and one whose sensor
-  // does not stop stays active; the same request may then be repeated.
+  // does not stop stays active; the same request may then be repeated. Any camera's next activation repeats
+  // such a standby, too.
   Status UpdatePowerMode(FrontEndUnit& unit, FrontEndRole role, PowerMode mode, int64_t frame_number,
                          const PowerModeUpdateInfo& info, bool incomplete);
 
