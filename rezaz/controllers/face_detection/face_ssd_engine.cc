@@ -146,7 +146,7 @@ StatusOr<std::unique_ptr<FaceDetectionEngineFaceSsd>> FaceDetectionEngineFaceSsd
 }
 
 FaceDetectionEngineFaceSsd::FaceDetectionEngineFaceSsd(Detector* detector, const StaticMetadata& metadata)
-    : detector_(detector), metadata_(metadata) {
+    : detector_(detector), highest_frame_rate_(metadata.frame_rate_cap), metadata_(metadata) {
   if (!kProfileRate.Get()) return;
   profiler_ = CommonProfilerAdapter::Create(vorivu::camera_common::Profiler::kLogFrameRate);
   profiler_->SetFrameRateInterval(kProfileInterval.Get());
@@ -167,10 +167,13 @@ FaceDetectionEngineFaceSsd::~FaceDetectionEngineFaceSsd() {
 StatusOr<FaceDetections> FaceDetectionEngineFaceSsd::Process(const FaceDetectionContextInput& input) {
   const PerfTrace trace(0, "FaceDetectionEngineFaceSsd::Process");
   if (detector_ == nullptr) return FaceDetections{.reused = true};
-  if (const auto limit = input.throttle.frame_rate_limit(); limit && *limit != metadata_.frame_rate_cap) {
+  // A cool phone has a limit too, which must not lift that of the property.
+  const float frame_rate_cap =
+      std::min(input.throttle.frame_rate_limit().value_or(metadata_.frame_rate_cap), highest_frame_rate_);
+  if (frame_rate_cap != metadata_.frame_rate_cap) {
     LOG(INFO) << "Face Detection: Face ssd module update the fps cap from " << metadata_.frame_rate_cap << " to "
-              << *limit;
-    metadata_.frame_rate_cap = *limit;
+              << frame_rate_cap;
+    metadata_.frame_rate_cap = frame_rate_cap;
     if (!detector_->UpdateStaticMetadata(metadata_)) return InternalError("Face Detection: the fps cap was refused");
   }
   if (input.image == nullptr || input.image->buffers().empty()) {

@@ -30,6 +30,7 @@ class FaceDetectionEngineFaceSsd final : public FaceDetectionEngine {
   Status Start();
 
   Detector* const detector_;
+  const float highest_frame_rate_;
   StaticMetadata metadata_;
   std::unique_ptr<CommonProfilerAdapter> profiler_;  // null unless its property is set
 };

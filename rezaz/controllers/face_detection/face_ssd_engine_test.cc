@@ -2,6 +2,7 @@
 
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
+#include "platform/android/properties.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/face_detection/test_support/oval_image.h"
 
@@ -83,6 +84,18 @@ TEST_F(FaceSsdEngineTest, TellsTheDetectorOfTheCameraAndTheFrameRate) {
   for (int i = 0; i < 2; ++i) Detect(ThrottleDecision::FrameRateLimit(10));
   ASSERT_EQ(detector_.updates.size(), 2u) << "once for each change";
   EXPECT_EQ(detector_.updates[1].frame_rate_cap, 10);
+}
+
+TEST_F(FaceSsdEngineTest, AHigherLimitOfThePowerDoesNotLiftThatOfTheProperty) {
+  const platform::ScopedProperty slow("vendor.camera.debug.enable_30fps_facessd", "false");
+  ScriptedDetector detector;
+  const auto engine = *FaceDetectionEngineFaceSsd::Create(kFront, &detector);
+  for (const float fps : {30.0f, 10.0f, 30.0f}) {
+    EXPECT_OK(engine->Process({.image = image_, .throttle = ThrottleDecision::FrameRateLimit(fps)}));
+  }
+  std::vector<float> caps;
+  for (const DetectorStaticMetadata& update : detector.updates) caps.push_back(update.frame_rate_cap);
+  EXPECT_THAT(caps, ElementsAre(15, 10, 15));
 }
 
 TEST_F(FaceSsdEngineTest, RefusesWhatItCannotUse) {
