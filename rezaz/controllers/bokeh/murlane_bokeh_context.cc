@@ -3,6 +3,7 @@
 #include <deque>
 #include <utility>
 
+#include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
@@ -102,6 +103,10 @@ void InitializeBokehLibrary() {
 }
 
 void MakeBokehNode(SharedBokehNode& made) {
+  // What was set since the last session holds for this one.
+  if (const Status status = MurNodeWrapper::UpdateStaticSystemProperties(kNodeType); !status.ok()) {
+    LOG(ERROR) << "The blur of backgrounds keeps its old settings: " << status;
+  }
   const MutexLock lock(made.mutex);
   made.node = std::make_unique<MurNodeWrapper>(kNodeType);
 }
