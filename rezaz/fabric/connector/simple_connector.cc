@@ -102,6 +102,7 @@ Status SimpleConnector::Start() {
   next_rel_frame_number_ = discard_before_ = -lead_count;
   last_frame_number_ = -lead_count - 1;
   PushDropFrames(lead_count + (window_.ignore_first_window ? window_.size : 0));
+  last_pushed_frame_number_ = last_frame_number_;
   UpdateWindow();
   NotifyIfNewlyReady();
   return OkStatus();
@@ -119,7 +120,6 @@ void SimpleConnector::Reset() {
   frame_rate_history_.Reset();
   flush_frame_number_.reset();
   abort_dropped_frames_ = true;
-  positive_offset_flushed_ = false;
   ++run_;
 }
 
@@ -133,6 +133,7 @@ std::optional<AwaitedFrame> SimpleConnector::PushFrame(const std::shared_ptr<Fra
     if (!started_ || (window_.ignore_first_window && absolute_frame_number < window_.size)) return {};
     const int32_t offset = GetCurrentOffset();
     const std::optional<Admission> admission = CheckSequence(*frame, offset);
+    last_pushed_frame_number_ = absolute_frame_number;
     const int64_t position = next_rel_frame_number_;
     if (!admission.has_value() || !Enqueue(frame, *admission, offset, /*done=*/!must_wait)) return {};
     if (must_wait) {
@@ -413,7 +414,7 @@ void SimpleConnector::Flush(const FlushMark& mark, bool skip_abort) {
       << "TimeDomain of flush mark does not match output port of connector: " << *this;
   const bool looks_ahead = nominal_offset_ >= 1;
   Lock lock(*this);
-  if (!started_ || (mark.frame_number < 0 && (!looks_ahead || positive_offset_flushed_))) return;
+  if (!started_ || (mark.frame_number < 0 && !looks_ahead)) return;
 
   const int32_t offset = GetCurrentOffset();
   for (Entry& entry : queue_) {
@@ -424,8 +425,8 @@ void SimpleConnector::Flush(const FlushMark& mark, bool skip_abort) {
   abort_dropped_frames_ = !skip_abort;
 
   if (looks_ahead) {
-    PushDropFrames(offset);
-    positive_offset_flushed_ = true;
+    // A standby or another flush may have filled them already; more would take the place of frames to come.
+    PushDropFrames(last_pushed_frame_number_ + offset - last_frame_number_);
     UpdateWindow();
   } else {
     UpdateIsReady();

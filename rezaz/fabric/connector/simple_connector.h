@@ -128,6 +128,8 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   std::vector<Entry> queue_ ABSL_GUARDED_BY(mutex_);     // consecutive positions
   int64_t next_rel_frame_number_ ABSL_GUARDED_BY(mutex_) = 0;
   std::atomic<int64_t> last_frame_number_ = -1;  // absolute
+  // Of the producer's last frame. Drops that complete windows ahead of a flush or a standby are counted above only.
+  int64_t last_pushed_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;
   std::atomic<int32_t> waiting_frame_done_count_ = 0;
 
   int64_t windows_consumed_ ABSL_GUARDED_BY(mutex_) = 0;
@@ -140,7 +142,6 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   std::optional<int64_t> flush_frame_number_ ABSL_GUARDED_BY(mutex_);  // absolute
   int64_t standby_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;          // absolute
   bool abort_dropped_frames_ ABSL_GUARDED_BY(mutex_) = true;
-  bool positive_offset_flushed_ ABSL_GUARDED_BY(mutex_) = false;
   uint32_t run_ ABSL_GUARDED_BY(mutex_) = 0;  // counts resets, after which old listeners mean other frames
   // Of the frames that waiting_frame_done_count_ counts.
   absl::InlinedVector<int64_t, 8> awaited_positions_ ABSL_GUARDED_BY(mutex_);

@@ -80,6 +80,8 @@ TEST(SimpleConnectorTest, PlacesWindows) {
       {"flush spares later windows", {.offset = -1}, "d0 d1 F1 ? ? ?", "[_-1] [x0] [1]"},
       {"flush fills a lookahead", {.skip = 2, .offset = 1}, "d0 ? F0 ? d1 d2 d3 ?", "- [_1] [3]"},
       {"early flush pads once", {.skip = 2, .offset = 1}, "F-1 F-1 d0 d1 ?", "[1]"},
+      {"flush pads once", {.offset = 1, .acceptable_slack = 1}, "d0 F0 F0 ? d1 d2 ?", "[_1] [2]"},
+      {"flush in standby pads no more", {.offset = 1, .acceptable_slack = 1}, "d0 S0 F0 ? d1 d2 ?", "[_1] [2]"},
 
       {"standby after its frame", {.skip = 3, .offset = 2}, "d0 ? S0 ? d1 d2 d3 d4 d5 ?", "- [_2] [5]"},
       {"standby before its frame", {.skip = 3, .offset = 2}, "S0 ? d0 ?", "- [_2]"},
