@@ -85,7 +85,7 @@ class RuzFacestabContext : public FacestabContext {
     int64_t& last_frame = is_preview ? last_preview_frame_ : last_video_frame_;
     if (frame <= last_frame) {
       LOG(WARNING) << "Received out-of-order " << (is_preview ? "preview" : "video")
-                   << " request id: " << input.request_id << " cam:" << input.physical_camera_id
+                   << " request id: " << input.request_id << " cam: " << input.physical_camera_id
                    << " frame_id: " << frame << " last frame_id: " << last_frame;
     } else if (node_->node != nullptr) {
       last_frame = frame;
