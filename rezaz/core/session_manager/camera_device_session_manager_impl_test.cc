@@ -42,13 +42,14 @@ class RecordingGraph : public TestGraph, public FrameworkEntryPoint {
  public:
   explicit RecordingGraph(const GraphScript& script) : script_(script) {
     entry_point = this;
-    const auto sink = std::make_shared<Sink>(script);
+    const auto sink = std::make_shared<Sink>(script, start_steps);
     AddNode(sink);
     CHECK_EQ(Connect(AddSource("source").output(), sink->input()), OkStatus());
     CHECK_EQ(Finalize(), OkStatus());
   }
 
   void OnCachedGraphReuse(SessionContext* session) override { reused_by = session; }
+  void RefreshCameraModels() override { start_steps += "models "; }
   Status InjectRequest(std::vector<GraphRequestParam> params) override {
     std::ranges::move(params, std::back_inserter(requests));
     return OkStatus();
@@ -75,11 +76,16 @@ class RecordingGraph : public TestGraph, public FrameworkEntryPoint {
   std::vector<GraphRequestParam> requests;
   std::vector<int32_t> buffer_streams;
   std::string flush_waits;
+  std::string start_steps;
 
  private:
   struct Sink : TestNode {
-    explicit Sink(const GraphScript& script)
-        : TestNode("sink", {.on_start = [result = script.start_result] { return result; }}),
+    Sink(const GraphScript& script, std::string& start_steps)
+        : TestNode("sink", {.on_start =
+                                [&start_steps, result = script.start_result] {
+                                  start_steps += "node ";
+                                  return result;
+                                }}),
           on_flush(script.on_flush) {}
     void Flush(const FlushMarks&) override { on_flush(); }
     const std::function<void()> on_flush;
@@ -393,6 +399,15 @@ TEST_F(SessionTest, RelaysResultsAndTheirLoss) {
 
   observer_.result = NotFoundError("no such frame");
   EXPECT_THAT(session.OnShutterNotify(8, {}, camera(2)), StatusIs(kNotFound, HasSubstr("request_id: 8")));
+}
+
+TEST_F(SessionTest, CameraModelsAreFreshBeforeTheNodesStartAlsoWhenAGraphStartsAgain) {
+  Open();
+  ASSERT_OK(Configure(0, {Stream(0, 0)}));
+  Start();
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
+  ASSERT_OK(session_->StartProcessingGraph());
+  EXPECT_EQ(session_->built.lock()->start_steps, "models node models node ");
 }
 
 TEST_F(SessionTest, ANewSessionTakesTheGraphOverUnderItsOwnStreamIds) {

@@ -293,8 +293,6 @@ bool SessionGraph::TakeOverCached() {
     MutexLock lock(inspection_mutex_);
     built_ = *cached;
   }
-  built_.graph->RefreshCameraModels();
-
   if (!CreateAllocationTracker().ok()) LOG(WARNING) << "Failed to recreate AllocationTracker.";
   built_.performance_analyzer->SetAllocationTracker(allocation_tracker_);
   return true;
@@ -309,6 +307,8 @@ Status SessionGraph::Start() {
 
   const std::string name = built_.graph->GetInstanceName();
   LOG(INFO) << "Attempting to start graph:" << name;
+  // Its nodes vote for cameras as they start, which a refresh after that would forget.
+  built_.graph->RefreshCameraModels();
   RETURN_IF_ERROR(built_.graph_runner->StartGraph()) << "Failed to start graph :" << name;
   LOG(INFO) << "Successfully started graph:" << name;
 
