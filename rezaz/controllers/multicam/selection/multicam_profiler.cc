@@ -77,8 +77,9 @@ Status MulticamProfiler::UpdateCaptureResult(int64_t request_id, const CaptureRe
   timing = update;
 
   if ((mode_ & kLeadTransitions) != 0 && update.is_lead && !update.drop && record.state.is_lead_camera_switch) {
+    // Not the very first request, whose camera is only starting.
     const auto previous = std::find_if(std::make_reverse_iterator(current), requests_.rend(), [](const auto& entry) {
-      return !entry.second.lead || !entry.second.lead->drop;
+      return entry.first > 0 && (!entry.second.lead || !entry.second.lead->drop);
     });
     if (previous != requests_.rend() && previous->second.lead) ProfileLeadTransition(previous->second, record);
   }
