@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <future>
 #include <random>
 
 #include "host/test_support/loaded_device.h"
@@ -192,6 +193,18 @@ TEST_F(LogicalCamera, TheTeleRestsWhileTheFrontCameraHasItsChannel) {
   const auto front = bench_.Open(kFront, {"yuv:320x240"});
   front->Skip(2);
   EXPECT_THAT(TakeAt(*OpenManual({"yuv:640x480"}), std::vector(2, 6.f)), Each(ResultOf(LeadOf, kWide)));
+}
+
+// The graph starts anew while its session goes on.
+TEST_F(LogicalCamera, GivesTheTelesChannelUpWhenTheFrontCameraOpensAndTakesItBack) {
+  const auto session = OpenManual({"yuv:640x480"});
+  EXPECT_EQ(LeadOf(TakeSinglyAt(*session, {6, 6}).back()), kTele);
+  auto opening = std::async(std::launch::async, [&] { return bench_.Open(kFront, {"yuv:320x240"}); });
+  while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) TakeAt(*session, {6});
+  auto front = opening.get();
+  EXPECT_THAT(TakeAt(*session, std::vector(2, 6.f)), Each(ResultOf(LeadOf, kWide)));
+  front.reset();
+  EXPECT_EQ(LeadOf(TakeSinglyAt(*session, {6, 6}).back()), kTele);
 }
 
 TEST_F(LogicalCamera, SaysWhichOfItsCamerasMayStreamTogether) {
