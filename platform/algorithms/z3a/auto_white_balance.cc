@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
@@ -67,20 +68,83 @@ const ParsedAwbSimpleStatistics* FindNewestGrid(const AwbControllerInput& input)
   return newest != nullptr ? newest->frame.primary_stats : nullptr;
 }
 
-// Cells with a saturated pixel are left out, since clipping changes their colour. Nothing when a channel got no light.
-std::optional<WhiteBalanceConfig> MeasureGreyWorld(const ParsedAwbSimpleStatistics& stats) {
-  const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
-  double red = 0;
-  double green = 0;
-  double blue = 0;
-  for (uint32_t cell = 0; cell < std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions); ++cell) {
-    if (stats.grid.block_c.pixel_count[cell] != 0) continue;
-    red += lit.red[cell];
-    green += (lit.green_red[cell] + lit.green_blue[cell]) / 2;
-    blue += lit.blue[cell];
+// Of every fifth cell, which will do. Those with a saturated pixel are left out, since clipping changes their colour,
+// and so are those without light in every channel.
+struct CellColors {
+  explicit CellColors(const ParsedAwbSimpleStatistics& stats) {
+    const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
+    for (uint32_t cell = 0; cell < std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions); cell += kStep) {
+      red[count] = lit.red[cell];
+      green[count] = (lit.green_red[cell] + lit.green_blue[cell]) / 2;
+      blue[count] = lit.blue[cell];
+      const bool is_usable = red[count] > 0 && green[count] > 0 && blue[count] > 0;
+      count += stats.grid.block_c.pixel_count[cell] == 0 && is_usable;
+    }
   }
-  if (!(red > 0 && green > 0 && blue > 0)) return std::nullopt;
-  return WhiteBalanceConfig{.r = static_cast<float>(green / red), .b = static_cast<float>(green / blue)};
+
+  bool IsGrey(int i, const WhiteBalanceConfig& gains, float tolerance) const {
+    return std::abs(red[i] * gains.r - green[i]) < tolerance * green[i] &&
+           std::abs(blue[i] * gains.b - green[i]) < tolerance * green[i];
+  }
+
+  // The light of the grey ones. What is white is brighter than most.
+  float SumGrey(const WhiteBalanceConfig& gains, float tolerance) const {
+#pragma clang fp reassociate(on)  // lets the sum become a vector
+    float sum = 0;
+    for (int i = 0; i < count; ++i) sum += IsGrey(i, gains, tolerance) ? green[i] : 0;
+    return sum;
+  }
+
+  // The gains under which the cells that are grey under `gains` are so on average.
+  WhiteBalanceConfig Balance(const WhiteBalanceConfig& gains, float tolerance) const {
+    double reds = 0;
+    double greens = 0;
+    double blues = 0;
+    for (int i = 0; i < count; ++i) {
+      if (!IsGrey(i, gains, tolerance)) continue;
+      reds += red[i];
+      greens += green[i];
+      blues += blue[i];
+    }
+    if (greens == 0) return gains;
+    return {.r = static_cast<float>(greens / reds), .b = static_cast<float>(greens / blues)};
+  }
+
+  static constexpr uint32_t kStep = 5;  // shares no factor with the grid's width, so all columns have their turn
+  using Values = std::array<float, ParsedAwbSimpleStatistics::kMaxRegions / kStep + 1>;
+
+  int count = 0;
+  Values red;
+  Values green;
+  Values blue;
+};
+
+// Most scenes show something grey, and only under the right light do many cells agree that they are. Daylight is
+// likelier than a lamp, and much likelier than shade, which would make a blue sky grey. A scene without grey is taken
+// to be so on average.
+WhiteBalanceConfig FindLight(const CellColors& cells, const IlluminantLocus& locus) {
+  constexpr float kTolerance = 0.12F;  // bridges the steps between the lights
+  constexpr float kAnyColor = std::numeric_limits<float>::infinity();
+  constexpr float kMiredStep = 24;
+  constexpr float kLeastMired = 110;
+  constexpr float kMostMired = 480;
+  constexpr float kLikeliestMired = 200;
+  constexpr float kCoolerSpread = 50;
+  constexpr float kWarmerSpread = 150;
+  constexpr float kLeastShare = 0.02F;
+
+  std::optional<WhiteBalanceConfig> light;
+  float best_score = kLeastShare * cells.SumGrey({}, kAnyColor);
+  for (float mired = kLeastMired; mired < kMostMired; mired += kMiredStep) {
+    const WhiteBalanceConfig gains = locus.GainsAt(1e6F / mired);
+    const float offset = (mired - kLikeliestMired) / (mired < kLikeliestMired ? kCoolerSpread : kWarmerSpread);
+    const float score = cells.SumGrey(gains, kTolerance) / (1 + offset * offset);
+    if (score <= best_score) continue;
+    light = gains;
+    best_score = score;
+  }
+  if (!light) return cells.Balance({}, kAnyColor);
+  return cells.Balance(cells.Balance(*light, kTolerance), kTolerance);
 }
 
 // These two leave the target as it is when the application's values are missing or unusable.
@@ -161,11 +225,12 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
 }
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
-  const ParsedAwbSimpleStatistics* grid = FindNewestGrid(input);
-  const std::optional<WhiteBalanceConfig> measured = grid != nullptr ? MeasureGreyWorld(*grid) : std::nullopt;
-  if (!measured) return;
+  const ParsedAwbSimpleStatistics* const grid = FindNewestGrid(input);
+  if (grid == nullptr) return;
+  const CellColors cells(*grid);
+  if (cells.count == 0) return;
 
-  const WhiteBalanceConfig wanted = Limit(*measured);
+  const WhiteBalanceConfig wanted = Limit(FindLight(cells, session_->locus));
   WhiteBalanceConfig& gains = session_->gains;
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
   float step = std::exchange(session_->measured, true) ? kStepFraction : 1;

@@ -11,8 +11,8 @@
 
 namespace rezaz::z3a {
 
-// The white balance of one camera. It takes the scene to be grey on average, and follows it a tenth of the way each
-// frame.
+// The white balance of one camera. It looks for the light that makes most of the scene grey, and follows it a tenth of
+// the way each frame.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.

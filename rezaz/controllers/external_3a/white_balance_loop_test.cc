@@ -55,6 +55,17 @@ TEST_F(WhiteBalanceLoopTest, GreyComesOutGreyAndTheTemperatureIsTold) {
   }
 }
 
+TEST_F(WhiteBalanceLoopTest, AMeadowStaysGreenBesideALittleGrey) {
+  ClosedLoop loop({.awb = &library_.awb});
+  const std::array<float, 2> grey = Gains(loop.Run(30));
+  loop.alter_image = [](BayerImage& image) {
+    for (int y = 0; y < image.size.height; ++y) {
+      for (int x = y % 2; x < image.size.width * 3 / 4; x += 2) image.pixels[y * image.size.width + x] /= 2;
+    }
+  };
+  EXPECT_THAT(Gains(loop.Run(30)), ElementsAre(FloatNear(grey[0], 0.1), FloatNear(grey[1], 0.1)));
+}
+
 TEST_F(WhiteBalanceLoopTest, ALockHoldsAndAfterItTheGainsGlideToTheNewLight) {
   ClosedLoop loop({.awb = &library_.awb});
   loop.SetLight(300, 7500);
