@@ -85,7 +85,10 @@ class MulticamActivationResolver::Consolidation {
   StatusOr<std::vector<ConsolidatedActivation>> Run(const CameraId& logical, uint32_t max_active_cameras) {
     do {
       MergeVotes();
-      if (FindLead() == candidates_.end()) {
+      if (const auto lead = FindLead(); lead != candidates_.end()) {
+        // It leads also when its votes have to be shed, unless another camera has led before.
+        if (!latest_lead_) latest_lead_ = lead->first;
+      } else {
         // Ordinary where only the cameras' own streams are asked for.
         LOG_EVERY_N_SEC(INFO, 5) << "No candidate lead camera after consolidation! zoom_ratio: " << zoom_ratio_
                                  << " logical_camera_id: " << CameraIdToString(logical)

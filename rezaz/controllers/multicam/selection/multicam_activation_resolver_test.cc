@@ -62,6 +62,13 @@ TEST_F(Resolver, OneOfTheCamerasThatAreOnLeadsWhenThereIsRoomForOne) {
   EXPECT_EQ(Settle(1, 1), "3");
 }
 
+TEST_F(Resolver, AtFirstTheWeakestClientsLeadStaysWhereAStrongersFollowerHasNoRoom) {
+  ASSERT_EQ(Vote(kWeak, 2, kLead), OkStatus());
+  ASSERT_EQ(Vote(kMiddle, 3, kFollower), OkStatus());
+  EXPECT_EQ(Settle(1, 1), "2");
+  EXPECT_EQ(Settle(1, 2), "2+3");
+}
+
 TEST_F(Resolver, CamerasOfOneSensorNeverStreamTogether) {
   ASSERT_EQ(Vote(kWeak, 5, kLead), OkStatus());
   ASSERT_EQ(Vote(kMiddle, 2, kLead), OkStatus());
