@@ -4,6 +4,7 @@
 #include <string>
 
 #include "platform/android/properties.h"
+#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/utils/active_camera_count.h"
 
@@ -95,7 +96,8 @@ status_t ActiveCameraDeviceTracker::WaitForCameraAddition() {
     add_camera_device_start_fence_->Signal(OkStatus());
     done = add_camera_device_done_fence_;
   }
-  if (done->WaitForDone(kHandshakeTimeout)) return OK;
+  // Graphs start more slowly on a simulated device.
+  if (done->WaitForDone(kHandshakeTimeout * imaging_driver::TimeoutScale())) return OK;
   LOG(ERROR) << "Wait for add_camera_device_done_fence_ timedout!";
   return -ETIMEDOUT;
 }
