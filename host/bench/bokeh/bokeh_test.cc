@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -79,6 +81,20 @@ TEST_F(BokehTest, PortraitsAndVideosAreSharpOnABlurredGroundInEverySession) {
     const std::vector<Photo> plain = Take({kind.camera, kind.streams, {kFirstParty}});
     for (int session = 0; session < 2; ++session) ExpectBlurred(Take(kind), plain);
   }
+}
+
+// Two cameras at once are too much to denoise, so software gets the image pipe's own pictures.
+TEST_F(BokehTest, AVideoStaysBlurredBesideTheFrontCamera) {
+  const std::vector<Photo> plain = Take({kVideo.camera, kVideo.streams, {kFirstParty}});
+  const auto rear = bench_.Open(kVideo.camera, kVideo.streams, {.settings = kVideo.settings});
+  rear->SetExposure();
+  rear->Skip(2);
+  auto opening =
+      std::async(std::launch::async, [this] { return bench_.Open(1, {"yuv:320x240"}, {.settings = {kFirstParty}}); });
+  while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) rear->Skip(1);
+  const auto front = opening.get();
+  rear->Skip(3);
+  ExpectBlurred(rear->TakeSeries(3), plain);
 }
 
 // The application fills such a stream by reprocessing, so no stream says what shape the camera's picture has.

@@ -144,7 +144,11 @@ Status DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceContr
         row.blocks, forced ? BufferCompression(*forced)
                            : links.GetDefaultHwDmaSyncCompression(row.blocks, args.first_party_app, min_fps, max_fps)};
   }
-  if (args.video_bokeh) plan.ztnr_to_gdc.compression = plan.ztnr_to_scaler.compression = BufferCompression::kNone;
+  if (args.video_bokeh) {
+    // Software blurs the picture: usually the merge block's, but the image pipe's while denoising is throttled.
+    for (IspLink* const link : {&plan.itp_to_ztnr, &plan.ztnr_feedback, &plan.ztnr_to_gdc, &plan.ztnr_to_scaler})
+      link->compression = BufferCompression::kNone;
+  }
   if (args.context.config.simplified_graph) {
     (max_fps >= kHighestSpeedFps ? plan.itp_to_scaler : plan.ztnr_to_scaler).compression = BufferCompression::kNone;
   }
