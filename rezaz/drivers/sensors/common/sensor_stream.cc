@@ -124,6 +124,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   // All of this comes before the submission, whose events may arrive before it returns.
   event_loop_.DrainEvents();
   context_.stream_on_failed = false;
+  abort_on_pause_ = false;  // of a flush that found the last stream stopped
   context_.is_streaming = true;
   context_.idle_monitor.ExpectFirstSof();
   event_loop_.NoteStreamOn();

@@ -438,6 +438,21 @@ TEST_F(GorlanTest, WhatAnAbortingPauseHasCancelledIsWrittenAgain) {
   EXPECT_EQ(model().ReadSettings()->solid_color[0], 564);
 }
 
+TEST_F(GorlanTest, AnAbortThatTheEndOfTheStreamHasOvertakenSparesTheNextOne) {
+  Configure();
+  ExpectStreams();
+  sensor_->SetAbortOnPause(true);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+
+  model().HoldFramesAfter(1);
+  Stream({Exposure(1), Exposure(1), Exposure(1), Exposure(1, 2)});
+  AdvanceTo(1);
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  ASSERT_OK(sensor_->Pause(true, nullptr));
+  ASSERT_TRUE(model().StepTo(5));
+  EXPECT_EQ(SensorWord(0x0204), 512);
+}
+
 TEST_F(GorlanTest, ARecoveryThatIsGivenUpDoesNotOutlastItsStream) {
   Configure();
   Timestamp(Stream({Exposure(1)})[0]);
@@ -572,6 +587,22 @@ TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   EXPECT_NEAR(lengthened.exposure_set->frame_length, 5040 * (1 + 5 / 33.33), 2);
   EXPECT_NEAR(ToDoubleMilliseconds(lengthened.frame_duration), 33.33, 0.02);
   EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.exposure_set->frame_length, 5040);
+}
+
+TEST_F(GorlanTest, SoftwareSyncLengthensBothFramesOfAPairAndReportsWhatWasAskedFor) {
+  SensorTables tables = MakeGorlanTables({});
+  tables.modes[0].exposure_count = 2;
+  tables.modes[0].post_process = rezaz_api::kPostProcessMultiframeHdr;
+  MakeFromTables(tables);
+  ASSERT_OK(sensor_->SetMode(Mode(0), /*is_virtual=*/true));
+  sensor_->SetCurrentFrameCount(2);
+  sensor_->SetSyncSettings({.sync_offset = Milliseconds(12)});
+  SensorPerFrameSettings settings = Exposure(1);
+  settings.frame_duration = Milliseconds(100);
+  ASSERT_OK_AND_ASSIGN(const SensorFrameResult result,
+                       sensor_->ApplyPerFrameSettings({.properties_only = true}, settings));
+  EXPECT_NEAR(ToDoubleMilliseconds(settings.frame_duration), 110, 0.1);
+  EXPECT_NEAR(ToDoubleMilliseconds(result.properties.frame_duration), 100, 0.1);
 }
 
 // The smallest mode gets a virtual camera with half its height: by a pair of lists, or as one of several transitions.
