@@ -59,7 +59,8 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
   const int32_t frames = std::max(settings.decimation_factor, 1);
   const Duration frame_time = settings.frame_duration * frames;
   Describe(*info, settings, exposure);
-  sensor_properties_.frame_duration = frame_time - sync.lengthening * frames;  // as the application has asked for it
+  // As the application has asked for it: both frames of a multi-frame HDR pair are lengthened.
+  sensor_properties_.frame_duration = frame_time - sync.lengthening * frames * (IsMultiframeHdr(*info) ? 2 : 1);
   if (request.properties_only) {
     context_.timeline.Update([&](FrameTimeline& timeline) {
       timeline.exposure_time = settings.exposure_time;

@@ -73,7 +73,7 @@ Status SensorIdleMonitor::WaitUntilSensorIdle(const FrameTimeline& timeline) {
 
 Status SensorIdleMonitor::WaitUntilSensorIdleWithoutFrameCompletion() {
   if (!setup_.registers.frame_count) {
-    LOG(WARNING) << "couldn't determine sensor idle state without frame count register.";
+    LOG(INFO) << "couldn't determine sensor idle state without frame count register.";
     return OkStatus();
   }
   for (const Time start = SensorNow();; SleepFor(kPollInterval)) {
