@@ -154,6 +154,7 @@ StatusOr<std::shared_ptr<ImageProcessingCoordinatorSession>> ImageProcessingCoor
   session->config_ = std::get<ScalingConfig>(config.config);
   session->auto_crop_ = auto_crop_;
   session->scaler_controller_ = scaler_controller_;
+  const bool is_boosted = config.priority == ProcessingPriority::kBoosted;
   LOG(INFO) << "Acquiring scaling config";
   ASSIGN_OR_RETURN(session->scaler_context_, scaler_controller_->AcquireContext({
                                                  .dpm_mode = PowerMode::kNormal,
@@ -162,8 +163,9 @@ StatusOr<std::shared_ptr<ImageProcessingCoordinatorSession>> ImageProcessingCoor
                                                                    .priority = PipelineInfo::Priority::kLow},
                                                  .input_size = session->config_.input_size,
                                                  .max_frame_rate = kFrameRate,
+                                                 .snapshot_mode = is_boosted,
                                              }));
-  if (config.priority == ProcessingPriority::kBoosted) session->boost_rule_ = AddBoostRule();
+  if (is_boosted) session->boost_rule_ = AddBoostRule();
   return session;
 }
 

@@ -119,6 +119,7 @@ TEST_F(ImageProcessingCoordinatorTest, ABoostedSessionBoostsWhileItProcesses) {
   SingleFrameProcessingConfig config = Scale({64, 48});
   config.priority = ProcessingPriority::kBoosted;
   auto session = *MakeCoordinator()->CreateSession(config);
+  EXPECT_TRUE(scaler_->requirements.back().snapshot_mode);
   EXPECT_THAT(manager.ApplyRules({}), IsOkAndHolds(1));
   EXPECT_OK(session->Process({{{MakeTestImage(64, 48)}, {}}}, {{{MakeTestImage(32, 24)}}}));
   EXPECT_THAT(manager.ApplyRules({}), IsOkAndHolds(2));

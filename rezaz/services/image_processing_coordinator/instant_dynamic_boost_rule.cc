@@ -22,7 +22,7 @@ std::string InstantDynamicBoostRule::ToDetailedString() const {
   return BuildRezazDebugStr("InstantDynamicBoostRule",
                             {{"BoostFactor", std::to_string(boost_factor_)},
                              {"BoostReason", BoostReasonToString(reason_)},
-                             {"MinimumBoostDuration", FormatDuration(minimum_boost_duration_)}});
+                             {"MinimumBoostDuration", std::to_string(ToInt64Milliseconds(minimum_boost_duration_))}});
 }
 
 }  // namespace rezaz
