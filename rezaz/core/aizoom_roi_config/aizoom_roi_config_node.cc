@@ -22,7 +22,8 @@ StatusOr<std::shared_ptr<AiZoomRoiConfigNode>> AiZoomRoiConfigNode::Make(std::st
                                                                          const AiZoomRoiConfigNodeSpec& spec,
                                                                          const CameraId& camera_id) {
   const PerfTrace trace(0, "AiZoomRoiConfigNode::Make");
-  ASSIGN_OR_RETURN(auto controller, device_context.GetController<AiZoomController>());
+  ASSIGN_OR_RETURN(auto controller, device_context.GetController<AiZoomController>(),
+                   name << " failed to get AiZoomController from device_context.");
   return std::make_shared<AiZoomRoiConfigNode>(name, std::move(controller), spec, camera_id);
 }
 
@@ -52,7 +53,8 @@ AiZoomRoiConfigNode::AiZoomRoiConfigNode(std::string_view name, std::shared_ptr<
 
 Status AiZoomRoiConfigNode::StartImpl() {
   CHECK(active_array_size_.HasValue()) << *this << " missing the size of the active array.";
-  ASSIGN_OR_RETURN(context_, controller_->CreateContext({camera_id_, active_array_size_.Get()}));
+  ASSIGN_OR_RETURN(context_, controller_->CreateContext({camera_id_, active_array_size_.Get()}),
+                   " failed to get context from AiZoom context [" << GetInstanceName() << "]");
   return OkStatus();
 }
 

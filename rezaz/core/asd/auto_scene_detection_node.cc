@@ -193,6 +193,7 @@ Status AutoSceneDetectionNode::StartImpl() {
   context_.reset();  // the algorithm serves one session of a camera
   ASSIGN_OR_RETURN(context_, controllers_.scene_detection->ConfigureForSession({camera_id_, GetInstanceName()}, config),
                    " failed to get create context from ASD controller [" << GetInstanceName() << "]");
+  if (kParityValidation.Get()) LOG(INFO) << "ASD acquiring context ready.";
   return OkStatus();
 }
 

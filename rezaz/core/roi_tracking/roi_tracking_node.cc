@@ -60,9 +60,13 @@ StatusOr<std::shared_ptr<RoiTrackingNode>> RoiTrackingNode::Make(std::string_vie
                                                                  const RoiTrackingNodeSpec& spec) {
   const PerfTrace trace(0, "RoiTrackingNode::Make");
   Controllers controllers;
-  ASSIGN_OR_RETURN(controllers.tracking, device_context.GetController<RoiTrackingController>());
-  ASSIGN_OR_RETURN(controllers.motion, device_context.GetController<MotionSensorController>());
-  ASSIGN_OR_RETURN(controllers.throttle, device_context.GetController<PowerThrottleController>());
+  ASSIGN_OR_RETURN(controllers.tracking, device_context.GetController<RoiTrackingController>(),
+                   name << " failed to get rear roi_tracking_controller from device_context.");
+  ASSIGN_OR_RETURN(controllers.motion, device_context.GetController<MotionSensorController>(),
+                   name << " failed to get MotionSensorController from device_context.");
+  ASSIGN_OR_RETURN(controllers.throttle, device_context.GetController<PowerThrottleController>(),
+                   name << " failed to get PowerThrottleController for camera_id(" << CameraIdToString(spec.camera_id)
+                        << ") from device_context.");
   controllers.multicam = device_context.GetController<MulticamController>().value_or(nullptr);
   CHECK(spec.batch_size > 0);
   CHECK(spec.number_of_frame_inputs > 0);
