@@ -430,7 +430,9 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   }
   if (immediate) {
     LOG(INFO) << setup_.name << " TransitDuringStreaming immediately: is_virtual: " << transit_to_virtual;
-    RETURN_IF_ERROR(context_.bus.SubmitTransactionLocked(SensorTransaction::kTransition, switching).status);
+    Status status = context_.bus.SubmitTransactionLocked(SensorTransaction::kTransition, switching).status;
+    if (!status.ok()) context_.modes.ForgetTransition();
+    RETURN_IF_ERROR(status);
     return context_.bus.SubmitTransactionLocked(SensorTransaction::kTransition, afterwards).status;
   }
 
@@ -440,7 +442,10 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   const uint32_t request_id = context_.timeline.Get().current_request_id;
   context_.pending_transitions.Add(std::move(kept));  // first, since the transition may end at once
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kTransition, switching, target);
-  if (!result.status.ok()) context_.pending_transitions.RemoveLast();
+  if (!result.status.ok()) {
+    context_.pending_transitions.RemoveLast();
+    context_.modes.ForgetTransition();
+  }
   RETURN_IF_ERROR(result.status);
   const int64_t actual = result.trigger_event_counter;
   LOG(INFO) << setup_.name << " request id: " << request_id << " TransitDuringStreaming trigger frame count " << actual

@@ -40,6 +40,7 @@ class SensorModes {
   // Whether the sensor has two outputs, and the other one is set.
   bool NeedsTransition(bool to_virtual) const;
   void LoadVirtualTransitionSettings(bool transit_to_virtual, SensorProgram& program);
+  void ForgetTransition() { SetVirtualState(std::nullopt); }  // those settings were refused; a start writes them anew
   const SensorRegisterSettings* GetPostSwitchSettings(bool transit_to_virtual) const;  // null: none
 
  private:

@@ -66,7 +66,10 @@ Status SensorStream::PrepareStart(bool virtual_mode) {
   if (context_.modes.NeedsTransition(virtual_mode)) context_.modes.LoadVirtualTransitionSettings(virtual_mode, program);
   program.Set(setup_.registers.start_settings);
   context_.calibration.ReadBack();
-  RETURN_IF_ERROR(bus_.SubmitTransactionLocked(SensorTransaction::kPrepareStart, program).status);
+  if (Status status = bus_.SubmitTransactionLocked(SensorTransaction::kPrepareStart, program).status; !status.ok()) {
+    context_.modes.ForgetTransition();
+    return status;
+  }
   starts_in_virtual_mode_ = virtual_mode && context_.modes.virtual_driver() != nullptr;
   is_ready_to_start_ = true;
   return OkStatus();

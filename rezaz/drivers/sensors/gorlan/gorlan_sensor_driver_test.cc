@@ -605,6 +605,20 @@ TEST_F(GorlanTest, SoftwareSyncLengthensBothFramesOfAPairAndReportsWhatWasAskedF
   EXPECT_NEAR(ToDoubleMilliseconds(result.properties.frame_duration), 100, 0.1);
 }
 
+TEST_F(GorlanTest, ARefusedStartWithTheVirtualOutputWritesItTheNextTime) {
+  SensorTables tables = MakeGorlanTables({});
+  tables.modes[kSmallestMode].virtual_state = false;
+  tables.modes[kSmallestMode].virtual_transition_setting = {.to_virtual = {{0x034E, 1}, {0x034F, 0xCE}}};
+  MakeFromTables(tables);
+  Configure();
+  machine().FailCommand(kSensor, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO, 1);
+  EXPECT_FALSE(sensor_->PrepareStart(/*virtual_mode=*/true).ok());
+  ASSERT_OK(sensor_->PrepareStart(/*virtual_mode=*/true));
+  ASSERT_OK(sensor_->StreamOn(0, nullptr));
+  ASSERT_TRUE(model().StepTo(1));
+  EXPECT_EQ(SensorWord(0x034E), 462);
+}
+
 // The smallest mode gets a virtual camera with half its height: by a pair of lists, or as one of several transitions.
 class GorlanTransitionTest : public GorlanTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(HasSeveralTransitions, GorlanTransitionTest, testing::Bool());
