@@ -289,7 +289,9 @@ auto StatisticsNode::GetControllerInputsStats(const NodeRun& run) -> StatusOr<In
 
   FrontEndControllerInputs common;
   const RequestPayload* const request = run.Get(request_);
-  if (request != nullptr) common.framework_request_id = static_cast<int32_t>(request->request_id());
+  // It stands for the framework's buffer, which only a request for that stream brings.
+  if (request != nullptr && request->requested_output_streams().contains(config_.framework_yuv_output))
+    common.framework_request_id = static_cast<int32_t>(request->request_id());
   const bool only_bypassing_streams =
       bypass_stream_ids_.HasValue() && AreAllRequestedStreamsIn(request, bypass_stream_ids_.Get());
   common.bypass_tnr_align_stats =

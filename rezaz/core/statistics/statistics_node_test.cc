@@ -18,8 +18,10 @@ class StatisticsNodeTest : public testing::Test, public FakeFrontEndRig {
         .Advance(1, mode);
   }
 
-  const std::shared_ptr<StatisticsNode> node_ =
-      MakeStatistics({.ae_config_enabled = true, .awb_data_enabled = true, .sensor_properties_enabled = true});
+  const std::shared_ptr<StatisticsNode> node_ = MakeStatistics({.ae_config_enabled = true,
+                                                                .awb_data_enabled = true,
+                                                                .sensor_properties_enabled = true,
+                                                                .framework_yuv_output = kRawStream});
   FedNode fed_{node_};
 };
 
@@ -71,6 +73,7 @@ TEST_F(StatisticsNodeTest, TellsTheFrontEndWhatItKnowsOfTheFrame) {
   EXPECT_TRUE(inputs.bypass_tnr_align_stats);
   Send();
   EXPECT_FALSE(inputs.bypass_tnr_align_stats);
+  EXPECT_EQ(inputs.framework_request_id, -1) << "has no buffer of the framework for the YUV output";
 }
 
 }  // namespace
