@@ -89,6 +89,7 @@ TEST_F(BokehTest, AVideoStaysBlurredBesideTheFrontCamera) {
   const auto rear = bench_.Open(kVideo.camera, kVideo.streams, {.settings = kVideo.settings});
   rear->SetExposure();
   rear->Skip(2);
+  bench_.warnings().Tolerate("Wait to add camera");  // whose turn comes between two requests, within half a second
   auto opening =
       std::async(std::launch::async, [this] { return bench_.Open(1, {"yuv:320x240"}, {.settings = {kFirstParty}}); });
   while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) rear->Skip(1);

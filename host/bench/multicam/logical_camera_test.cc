@@ -198,6 +198,7 @@ TEST_F(LogicalCamera, TheTeleRestsWhileTheFrontCameraHasItsChannel) {
 // The graph starts anew while its session goes on.
 TEST_F(LogicalCamera, GivesTheTelesChannelUpWhenTheFrontCameraOpensAndTakesItBack) {
   const auto session = OpenManual({"yuv:640x480"});
+  bench_.warnings().Tolerate("Wait to add camera");  // whose turn comes between two requests, within half a second
   EXPECT_EQ(LeadOf(TakeSinglyAt(*session, {6, 6}).back()), kTele);
   auto opening = std::async(std::launch::async, [&] { return bench_.Open(kFront, {"yuv:320x240"}); });
   while (opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready) TakeAt(*session, {6});
