@@ -76,7 +76,7 @@ std::unique_ptr<ParsedSimpleStatistics> AsdInputParser::ParseBgStats(const AsdCo
 std::unique_ptr<AsdGrid> AsdInputParser::ParseFrame(const AsdFrameInputs& frame, int32_t cell_count) const {
   const rezaz_api::ExposureStatistics* exposure = GetPrimaryStats(frame);
   if (exposure == nullptr || exposure->GetWbStats() == nullptr) return nullptr;
-  auto grid = std::make_unique<AsdGrid>();
+  auto grid = std::make_unique_for_overwrite<AsdGrid>();
   if (const Status status = ParseBgGrid(*exposure->GetWbStats(), *grid, cell_count); !status.ok()) {
     LOG(DEBUG) << "AsdInputParser: " << status;
     return nullptr;

@@ -19,7 +19,7 @@ class AsdInputParser {
   Status Parse(AsdControllerInput& input, const AsdConfigData& config, int32_t frame_divisor) const;
 
  protected:
-  // The grid is zeroed. InvalidArgument when the hardware's buffer cannot be read.
+  // Fills all of the grid, which is not initialised. InvalidArgument when the hardware's buffer cannot be read.
   virtual Status ParseBgGrid(const rezaz_api::CommonPixelGridStatistics& stats, AsdGrid& grid,
                              int32_t cell_count) const = 0;
 

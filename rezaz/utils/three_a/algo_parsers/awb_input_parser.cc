@@ -40,17 +40,16 @@ Status ValidateExposureStats(const ExposureStatistics* stats) {
   return OkStatus();
 }
 
-// Zeroed.
+// Not initialised.
 StatusOr<ParsedAwbStatsStorage> AllocateStorage(Allocator* allocator) {
   constexpr size_t kSize = sizeof(ParsedAwbSimpleStatistics);
   if (allocator == nullptr) {
     LOG_EVERY_N_SEC(WARNING, 5) << "Heap allocator is not provided, memory allocation patterns is not optimal.";
-    return ParsedAwbStatsStorage(std::make_unique<ParsedAwbSimpleStatistics>());
+    return ParsedAwbStatsStorage(std::make_unique_for_overwrite<ParsedAwbSimpleStatistics>());
   }
   ASSIGN_OR_RETURN(std::shared_ptr<Buffer> buffer, AllocateBuffer(*allocator, kSize, kAllocHeap, GetDoneFenceFactory(),
                                                                   {.name = "AllocateParsedAwbSimpleStatistics"}));
   ASSIGN_OR_RETURN(std::unique_ptr<BufferMapping> mapping, buffer->Map(0, kSize, BufferAccessMode::kReadWrite));
-  std::memset(mapping->GetData(), 0, kSize);
   return ParsedAwbStatsStorage(std::move(mapping));
 }
 
@@ -197,12 +196,14 @@ StatusOr<ParsedAwbStatsStorage> AwbInputParser::ParseAwbGridStats(const rezaz_ap
                                                                   std::optional<size_t> window_index) const {
   ASSIGN_OR_RETURN(ParsedAwbStatsStorage storage, AllocateStorage(context.allocator));
   ParsedAwbSimpleStatistics& record = *storage.GetStatsPointer();
-  if (!context.skip_grid) {
-    record.grid.capacity = ParsedAwbSimpleStatistics::kMaxRegions;
-    record.fresh = 1;
+  if (context.skip_grid) {
+    std::memset(&record.grid, 0, sizeof(record.grid));
+  } else {
     RETURN_IF_ERROR(window_index ? ParseWindowBgStats(stats, *window_index, record.grid)
                                  : ParseBgStats(stats, record.grid));
+    record.grid.capacity = ParsedAwbSimpleStatistics::kMaxRegions;
   }
+  record.fresh = !context.skip_grid;
   const AwbLscWindowMetadata geometry = GetGeometry(stats, window_index);
   record.grid_width = geometry.grid_width;
   record.grid_height = geometry.grid_height;

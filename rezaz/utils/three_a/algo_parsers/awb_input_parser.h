@@ -47,7 +47,8 @@ class AwbInputParser {
                                                   Allocator* allocator);
 
  protected:
-  // The grid is zeroed. InvalidArgument when the hardware's buffer cannot be read.
+  // Fill all of the grid but its capacity; it is not initialised. InvalidArgument when the hardware's buffer cannot be
+  // read.
   virtual Status ParseBgStats(const rezaz_api::CommonPixelGridStatistics& grid_stats,
                               ParsedAwbSimpleStatistics::Grid& grid) const = 0;
   virtual Status ParseWindowBgStats(const rezaz_api::CommonPixelGridStatistics& grid_stats, size_t window_index,

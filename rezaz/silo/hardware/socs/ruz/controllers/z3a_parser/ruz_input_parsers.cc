@@ -8,6 +8,7 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::CommonPixelGridStatistics;
+using rezaz_api::RggbRegionStatsV2;
 
 StatusOr<const uint8_t*> OpenBuffer(rezaz_api::StatsBuffer buffer, int32_t layout_code) {
   if (buffer.layout != layout_code) LOG(FATAL) << "Buffer has unexpected format";
@@ -36,6 +37,35 @@ Status CopyFlickerValues(const rezaz_api::FlickerStatistics& stats, const Z3aaSt
   ASSIGN_OR_RETURN(const uint8_t* window, OpenBuffer(stats.GetFlickerStatsBuffer(), layout.grid_code));
   CopyValues(window + kFlickerValuesOffset, samples);
   return OkStatus();
+}
+
+// The layout and the channel are constants, as the loop runs over thousands of cells. A channel at a time: planes lie
+// multiples of 2 KB apart, so that all twenty would compete for the same cache sets.
+template <const Z3aaStatsLayout& kLayout, size_t kChannel>
+void SplitChannel(const StatsGridReader& reader, int16_t dark_level, int16_t saturation, Plane<int32_t>& sums,
+                  Plane<uint16_t>& counts, Plane<uint16_t>& saturated_counts, Plane<uint16_t>& dark_counts,
+                  ParsedGridStats& grid) {
+  reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+    const rezaz_api::RggbRegionStatsV1::Channel channel = DecodeAeChannel(kLayout, cell, kChannel);
+    // The hardware only counts dark and saturated pixels; each is taken to lie at its threshold.
+    sums[region] = channel.sum + dark_level * channel.dark_count;
+    counts[region] = channel.pixel_count + channel.dark_count;
+    grid.saturation_sums[kChannel][region] = saturation * channel.saturated_count;
+    saturated_counts[region] = channel.saturated_count;
+    dark_counts[region] = channel.dark_count;
+  });
+}
+
+template <const Z3aaStatsLayout& kLayout>
+void SplitExposureGrid(const StatsGridReader& reader, int16_t dark, int16_t saturation, ParsedGridStats& grid) {
+  SplitChannel<kLayout, 0>(reader, dark, saturation, grid.red_sum, grid.red_counts, grid.red_saturation_counts,
+                           grid.red_dark_counts, grid);
+  SplitChannel<kLayout, 1>(reader, dark, saturation, grid.gr_sum, grid.gr_counts, grid.gr_saturation_counts,
+                           grid.gr_dark_counts, grid);
+  SplitChannel<kLayout, 2>(reader, dark, saturation, grid.gb_sum, grid.gb_counts, grid.gb_saturation_counts,
+                           grid.gb_dark_counts, grid);
+  SplitChannel<kLayout, 3>(reader, dark, saturation, grid.blue_sum, grid.blue_counts, grid.blue_saturation_counts,
+                           grid.blue_dark_counts, grid);
 }
 
 }  // namespace
@@ -102,24 +132,8 @@ Status RuzAeInputParser::ParseExposureGridStats(const CommonPixelGridStatistics&
   ASSIGN_OR_RETURN(const StatsGridReader reader,
                    StatsGridReader::Open(stats.GetAeStatsBuffer(), layout_.grid_code, layout_.ae_cells,
                                          layout_.grid_size, stats.GetNumRegions()));
-  const std::array sums = {&grid.red_sum, &grid.gr_sum, &grid.gb_sum, &grid.blue_sum};
-  const std::array counts = {&grid.red_counts, &grid.gr_counts, &grid.gb_counts, &grid.blue_counts};
-  const std::array saturated_counts = {&grid.red_saturation_counts, &grid.gr_saturation_counts,
-                                       &grid.gb_saturation_counts, &grid.blue_saturation_counts};
-  const std::array dark_counts = {&grid.red_dark_counts, &grid.gr_dark_counts, &grid.gb_dark_counts,
-                                  &grid.blue_dark_counts};
-  // A channel at a time: planes lie multiples of 2 KB apart, so that all twenty would compete for the same cache sets.
-  for (size_t k = 0; k < sums.size(); ++k) {
-    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
-      const rezaz_api::RggbRegionStatsV1::Channel channel = DecodeAeChannel(layout_, cell, k);
-      // The hardware only counts dark and saturated pixels; each is taken to lie at its threshold.
-      (*sums[k])[region] = channel.sum + dark_level * channel.dark_count;
-      (*counts[k])[region] = channel.pixel_count + channel.dark_count;
-      grid.saturation_sums[k][region] = saturation * channel.saturated_count;
-      (*saturated_counts[k])[region] = channel.saturated_count;
-      (*dark_counts[k])[region] = channel.dark_count;
-    });
-  }
+  const auto split = layout_.is_pro() ? SplitExposureGrid<kProStatsLayout> : SplitExposureGrid<kB0StatsLayout>;
+  split(reader, dark_level, saturation, grid);
   return OkStatus();
 }
 
@@ -157,13 +171,13 @@ Status RuzAwbInputParser::ParseBgStats(const CommonPixelGridStatistics& grid_sta
                                        ParsedAwbSimpleStatistics::Grid& grid) const {
   if (!layout_.is_pro()) CHECK(!grid_stats.HasV2ExtendedData()) << "Found extended data when none was expected";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(grid_stats, layout_));
-  reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
-    const rezaz_api::RggbRegionStatsV2 stats = DecodeAwbCell(layout_, cell);
-    StoreSums({stats.r, stats.gr, stats.gb, stats.b}, region, grid.block_a);
-    grid.block_a.pixel_count[region] = stats.pixel_count;
-    grid.block_b.pixel_count[region] = stats.dark_pixel_count;
-    grid.block_c.pixel_count[region] = stats.saturated_pixel_count;
-  });
+  if (!grid_stats.HasV2ExtendedData()) std::memset(&grid, 0, sizeof(grid));  // most of it stays empty
+  FillSums(reader, offsetof(RggbRegionStatsV2, r), grid.block_a);
+  reader.FillPlanes(std::array{grid.block_a.pixel_count, grid.block_b.pixel_count, grid.block_c.pixel_count},
+                    [&](const uint8_t* cell) {
+                      const RggbRegionStatsV2 stats = DecodeAwbCell(layout_, cell);
+                      return std::array{stats.pixel_count, stats.dark_pixel_count, stats.saturated_pixel_count};
+                    });
   return OkStatus();
 }
 
@@ -177,14 +191,16 @@ Status RuzAsdInputParser::ParseBgGrid(const CommonPixelGridStatistics& stats, As
   const bool has_extended_data = stats.HasV2ExtendedData();
   if (!layout_.is_pro()) CHECK(!has_extended_data) << "Saw unexpected extended data";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, layout_));
-  reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
-    const rezaz_api::RggbRegionStatsV2 sums = DecodeAwbCell(layout_, cell);
+  reader.FillPlanes(std::array{grid.mean_r.data(), grid.mean_g.data(), grid.mean_b.data()}, [&](const uint8_t* cell) {
+    const RggbRegionStatsV2 sums = DecodeAwbCell(layout_, cell);
     const float count = static_cast<int32_t>(sums.pixel_count);
-    if (count < 1) return;
-    grid.mean_r[region] = static_cast<int32_t>(sums.r) / count;
-    grid.mean_g[region] = static_cast<int32_t>(sums.gr + sums.gb) / (2 * count);
-    grid.mean_b[region] = static_cast<int32_t>(sums.b) / count;
+    std::array<float, 3> means = {static_cast<int32_t>(sums.r) / count,
+                                  static_cast<int32_t>(sums.gr + sums.gb) / (2 * count),
+                                  static_cast<int32_t>(sums.b) / count};
+    for (float& mean : means) mean = count < 1 ? 0 : mean;
+    return means;
   });
+  if (!has_extended_data) grid.extension = {};
   return OkStatus();
 }
 

@@ -37,6 +37,28 @@ class StatsGridReader {
     cells_.ForEachRegion(window_, num_regions_, columns_, visit);
   }
 
+  // Gives each cell to `decode`, which returns an array with a value for each plane. Where a plane has no region, it
+  // gets zeros.
+  template <typename Value, size_t kPlanes, typename Decoder>
+  void FillPlanes(const std::array<Value*, kPlanes>& planes, Decoder decode) const {
+    // The compiler transposes a block of cells in registers. Where one reaches beyond the last column, the next row or
+    // the zeros write over it.
+    constexpr size_t kBlock = 4;
+    static_assert(kMaxRegions % kBlock == 0);
+    for (size_t first = 0, row = 0; first < num_regions_; first += columns_, ++row) {
+      const uint8_t* cell = window_ + cells_.Offset(0, row);
+      for (size_t column = 0; column < columns_; column += kBlock) {
+        Value block[kPlanes][kBlock];
+        for (size_t i = 0; i < kBlock; ++i, cell += cells_.cell_size) {
+          const auto values = decode(cell);
+          for (size_t k = 0; k < kPlanes; ++k) block[k][i] = values[k];
+        }
+        for (size_t k = 0; k < kPlanes; ++k) std::memcpy(planes[k] + first + column, block[k], sizeof(block[k]));
+      }
+    }
+    for (Value* plane : planes) std::fill(plane + num_regions_, plane + kMaxRegions, Value());
+  }
+
  private:
   StatsGridReader(const uint8_t* window, const CellArray& cells, size_t num_regions, size_t columns)
       : window_(window), cells_(cells), num_regions_(num_regions), columns_(columns) {}
@@ -96,12 +118,10 @@ class RuzAwbInputParser : public AwbInputParser {
   Status ParseWindowBgStats(const rezaz_api::CommonPixelGridStatistics& grid_stats, size_t window_index,
                             ParsedAwbSimpleStatistics::Grid& grid) const override;
 
-  // Sums are in the order r, gr, gb, b.
-  static void StoreSums(const std::array<uint32_t, 4>& sums, size_t region, ParsedAwbSimpleStatistics::Block& block) {
-    block.red[region] = static_cast<int32_t>(sums[0]);
-    block.green_red[region] = static_cast<int32_t>(sums[1]);
-    block.green_blue[region] = static_cast<int32_t>(sums[2]);
-    block.blue[region] = static_cast<int32_t>(sums[3]);
+  // The sums r, gr, gb, b at `offset` in each cell.
+  static void FillSums(const StatsGridReader& reader, size_t offset, ParsedAwbSimpleStatistics::Block& block) {
+    reader.FillPlanes(std::array{block.red, block.green_red, block.green_blue, block.blue},
+                      [=](const uint8_t* cell) { return LoadStatsValue<std::array<int32_t, 4>>(cell, offset); });
   }
 
  private:

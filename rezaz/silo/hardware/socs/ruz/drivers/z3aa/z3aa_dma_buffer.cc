@@ -29,8 +29,7 @@ std::span<const uint8_t> Z3aaDmaBuffer::GetData() const {
   return GetMappedData();
 }
 
-std::span<const uint8_t> Z3aaDmaBuffer::GetMappedData() const {
-  if (const uint8_t* data = data_) return {data, static_cast<size_t>(size_)};
+std::span<const uint8_t> Z3aaDmaBuffer::Map() const {
   if (buffer_ == nullptr) return {};
 
   MutexLock lock(mutex_);

@@ -35,12 +35,17 @@ class Z3aaDmaBuffer {
   // What the hardware has written so far; costs a cache invalidation. Empty when the memory cannot be mapped.
   std::span<const uint8_t> GetData() const;
   // The same without the invalidation, for reading cell by cell what GetData() has already made visible.
-  std::span<const uint8_t> GetMappedData() const;
+  std::span<const uint8_t> GetMappedData() const {
+    const uint8_t* const data = data_;
+    return data != nullptr ? std::span(data, static_cast<size_t>(size_)) : Map();
+  }
 
   // Does nothing unless the buffer has a fence that can be signalled.
   void Signal(const Status& status);
 
  private:
+  std::span<const uint8_t> Map() const;
+
   const std::shared_ptr<Buffer> buffer_;
   const uint64_t device_address_ = 0;  // of the buffer
   const int32_t size_ = 0;

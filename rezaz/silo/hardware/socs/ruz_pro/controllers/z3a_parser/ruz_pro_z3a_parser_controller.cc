@@ -17,10 +17,9 @@ class RuzProAeInputParser final : public RuzAeInputParser {
  private:
   Status ParseXyDiffSums(const CommonPixelGridStatistics& stats, std::array<Plane<uint32_t>, 2>& sums) const override {
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
-    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+    reader.FillPlanes(std::array{sums[0].data(), sums[1].data()}, [](const uint8_t* cell) {
       const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
-      sums[0][region] = x;
-      sums[1][region] = y;
+      return std::array{x, y};
     });
     return OkStatus();
   }
@@ -66,14 +65,14 @@ class RuzProAwbInputParser final : public RuzAwbInputParser {
     if (!stats.HasV2ExtendedData()) return OkStatus();
 
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
-    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
-      const rezaz_api::RggbRegionStatsV2Extended extension = DecodeProAwbExtension(cell);
-      StoreSums(extension.dark_sums, region, grid.block_b);
-      StoreSums(extension.saturated_sums, region, grid.block_c);
-      grid.diff_sum_x[region] = static_cast<int32_t>(extension.diff_sums[1]);
-      grid.diff_sum_y[region] = static_cast<int32_t>(extension.diff_sums[0]);
+    FillSums(reader, pro_awb_cell::kDarkSums, grid.block_b);
+    FillSums(reader, pro_awb_cell::kSaturatedSums, grid.block_c);
+    reader.FillPlanes(std::array{grid.diff_sum_y, grid.diff_sum_x}, [](const uint8_t* cell) {
+      return LoadStatsValue<std::array<int32_t, 2>>(cell, pro_awb_cell::kDiffSums);
     });
     grid.has_block_b = grid.has_block_c = grid.has_block_d = 1;
+    grid.has_block_e = 0;
+    std::memset(grid.block_e, 0, sizeof(grid.block_e));
     return OkStatus();
   }
 };
@@ -89,10 +88,9 @@ class RuzProAsdInputParser final : public RuzAsdInputParser {
 
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
     const float divisor = std::max(cell_count, 1);
-    reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
+    reader.FillPlanes(std::array{grid.extension[0].data(), grid.extension[1].data()}, [=](const uint8_t* cell) {
       const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
-      grid.extension[0][region] = x / divisor;
-      grid.extension[1][region] = y / divisor;
+      return std::array{x / divisor, y / divisor};
     });
     grid.has_extension = 1;
     return OkStatus();

@@ -57,17 +57,16 @@ StatusOr<std::shared_ptr<Z3aaAeStatistics>> Z3aaAeStatistics::Create(std::shared
 }
 
 Z3aaAeStatistics::Z3aaAeStatistics(Buffer::Sigil, std::shared_ptr<Z3aaDmaBuffer> window, size_t num_regions)
-    : CommonPixelGridStatistics(num_regions, {RggbRegionStatsV1::type_id}), window_(std::move(window)) {}
+    : CommonPixelGridStatistics(num_regions, {RggbRegionStatsV1::type_id}),
+      window_(std::move(window)),
+      layout_(GetZ3aaStatsLayout()) {}
 
-Status Z3aaAeStatistics::Validate() const {
-  return ValidateGrid("AE", *window_, GetZ3aaStatsLayout().ae_cells, GetNumRegions());
-}
+Status Z3aaAeStatistics::Validate() const { return ValidateGrid("AE", *window_, layout_.ae_cells, GetNumRegions()); }
 
 RggbRegionStatsV1 Z3aaAeStatistics::GetRggbRegionStatsV1(size_t region) const {
   CHECK_LT(region, GetNumRegions());
-  const Z3aaStatsLayout& layout = GetZ3aaStatsLayout();
-  const uint8_t* cell = FindRegion(window_->GetMappedData(), layout.ae_cells, layout.grid_size, region);
-  return cell != nullptr ? DecodeAeCell(layout, cell) : RggbRegionStatsV1();
+  const uint8_t* cell = FindRegion(window_->GetMappedData(), layout_.ae_cells, layout_.grid_size, region);
+  return cell != nullptr ? DecodeAeCell(layout_, cell) : RggbRegionStatsV1();
 }
 
 rezaz_api::AeStatsMetadata Z3aaAeStatistics::GetAeStatsMetadata() const {
@@ -75,7 +74,7 @@ rezaz_api::AeStatsMetadata Z3aaAeStatistics::GetAeStatsMetadata() const {
 }
 
 rezaz_api::StatsBuffer Z3aaAeStatistics::GetAeStatsBuffer() const {
-  return {window_->GetData().data(), GetZ3aaStatsLayout().grid_code};
+  return {window_->GetData().data(), layout_.grid_code};
 }
 
 StatusOr<std::shared_ptr<Z3aaAwbLscStatistics>> Z3aaAwbLscStatistics::Create(std::shared_ptr<Z3aaDmaBuffer> window,
@@ -87,7 +86,8 @@ StatusOr<std::shared_ptr<Z3aaAwbLscStatistics>> Z3aaAwbLscStatistics::Create(std
 
 Z3aaAwbLscStatistics::Z3aaAwbLscStatistics(Buffer::Sigil, std::shared_ptr<Z3aaDmaBuffer> window, size_t num_regions)
     : CommonPixelGridStatistics(num_regions, {RggbRegionStatsV2::type_id, RggbRegionStatsV2Extended::type_id}),
-      window_(std::move(window)) {}
+      window_(std::move(window)),
+      layout_(GetZ3aaStatsLayout()) {}
 
 void Z3aaAwbLscStatistics::SetConfiguration(const AwbStatsConfigValue& config) {
   programmed_ = {config.GetSwAwbStatsParamRoiStartX(), config.GetSwAwbStatsParamRoiStartY(),
@@ -100,7 +100,7 @@ void Z3aaAwbLscStatistics::SetConfiguration(const LscStatsConfigValue& config) {
 }
 
 Status Z3aaAwbLscStatistics::Validate() const {
-  return ValidateGrid("Awb/Lsc", *window_, GetZ3aaStatsLayout().awb_cells, GetNumRegions());
+  return ValidateGrid("Awb/Lsc", *window_, layout_.awb_cells, GetNumRegions());
 }
 
 void Z3aaAwbLscStatistics::CheckCoverage(Size bayer_size) const {
@@ -116,18 +116,18 @@ void Z3aaAwbLscStatistics::CheckCoverage(Size bayer_size) const {
       roi.start_x, roi.start_y);
 }
 
-const uint8_t* Z3aaAwbLscStatistics::FindCell(size_t region) const {
-  CHECK_LT(region, GetNumRegions());
-  const Z3aaStatsLayout& layout = GetZ3aaStatsLayout();
-  return FindRegion(window_->GetMappedData(), layout.awb_cells, layout.grid_size, region);
+// Inline, as users read thousands of cells one by one.
+inline const uint8_t* Z3aaAwbLscStatistics::FindCell(size_t region) const {
+  CHECK(region < GetNumRegions());
+  return FindRegion(window_->GetMappedData(), layout_.awb_cells, layout_.grid_size, region);
 }
 
 RggbRegionStatsV2 Z3aaAwbLscStatistics::GetRggbRegionStatsV2(size_t region) const {
   const uint8_t* cell = FindCell(region);
-  return cell != nullptr ? DecodeAwbCell(GetZ3aaStatsLayout(), cell) : RggbRegionStatsV2();
+  return cell != nullptr ? DecodeAwbCell(layout_, cell) : RggbRegionStatsV2();
 }
 
-bool Z3aaAwbLscStatistics::HasV2ExtendedData() const { return GetZ3aaStatsLayout().is_pro(); }
+bool Z3aaAwbLscStatistics::HasV2ExtendedData() const { return layout_.is_pro(); }
 
 RggbRegionStatsV2Extended Z3aaAwbLscStatistics::GetRggbRegionStatsV2Extended(size_t region) const {
   if (!HasV2ExtendedData()) LOG(FATAL) << "GetRggbRegionStatsV2Extended should only be called on Pro";
@@ -138,7 +138,7 @@ RggbRegionStatsV2Extended Z3aaAwbLscStatistics::GetRggbRegionStatsV2Extended(siz
 rezaz_api::AwbLscStatsMetadata Z3aaAwbLscStatistics::GetAwbLscStatsMetadata() const {
   const std::span<const uint8_t> window = window_->GetMappedData();
   Programmed programmed = programmed_;
-  if (!GetZ3aaStatsLayout().is_pro()) {
+  if (!layout_.is_pro()) {
     programmed = {ReadStatsValue<uint16_t>(window, b0_awb_header::kStartX),
                   ReadStatsValue<uint16_t>(window, b0_awb_header::kStartY),
                   ReadStatsValue<int16_t>(window, b0_awb_header::kSaturationThreshold),
@@ -154,7 +154,7 @@ rezaz_api::AwbLscStatsMetadata Z3aaAwbLscStatistics::GetAwbLscStatsMetadata() co
 }
 
 rezaz_api::StatsBuffer Z3aaAwbLscStatistics::GetAwbLscStatsBuffer() const {
-  return {window_->GetData().data(), GetZ3aaStatsLayout().grid_code};
+  return {window_->GetData().data(), layout_.grid_code};
 }
 
 }  // namespace rezaz

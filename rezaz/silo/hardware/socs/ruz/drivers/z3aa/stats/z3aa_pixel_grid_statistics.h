@@ -15,6 +15,7 @@ namespace rezaz {
 
 class AwbStatsConfigValue;
 class LscStatsConfigValue;
+struct Z3aaStatsLayout;
 
 class Z3aaAeStatistics final : public rezaz_api::CommonPixelGridStatistics {
  public:
@@ -32,6 +33,7 @@ class Z3aaAeStatistics final : public rezaz_api::CommonPixelGridStatistics {
 
  private:
   const std::shared_ptr<Z3aaDmaBuffer> window_;
+  const Z3aaStatsLayout& layout_;
 };
 
 class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics {
@@ -67,6 +69,7 @@ class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics {
   const uint8_t* FindCell(size_t region) const;
 
   const std::shared_ptr<Z3aaDmaBuffer> window_;
+  const Z3aaStatsLayout& layout_;
   Programmed programmed_;
 };
 

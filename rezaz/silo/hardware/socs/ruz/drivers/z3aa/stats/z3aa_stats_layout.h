@@ -3,6 +3,7 @@
 // and not always aligned.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -43,8 +44,9 @@ struct CellArray {
   template <typename Visitor>
   void ForEachRegion(const uint8_t* window, size_t regions, size_t columns, Visitor visit) const {
     for (size_t region = 0, row = 0; region < regions; ++row) {
-      for (size_t column = 0; column < columns && region < regions; ++column)
-        visit(region++, window + Offset(column, row));
+      const uint8_t* cell = window + Offset(0, row);
+      for (const size_t end = std::min(region + columns, regions); region < end; cell += cell_size)
+        visit(region++, cell);
     }
   }
 };

@@ -4,13 +4,6 @@
 
 namespace rezaz {
 
-const uint8_t* FindRegion(std::span<const uint8_t> window, const CellArray& cells, size_t grid_size_offset,
-                          size_t region) {
-  const size_t columns = ReadStatsValue<StatsHeaderSize>(window, grid_size_offset).width;
-  if (!cells.HoldsRegions(region + 1, columns)) return nullptr;
-  return window.data() + cells.Offset(region % columns, region / columns);
-}
-
 Status CheckWindowSize(size_t size, size_t required) {
   if (size >= required) return OkStatus();
   return InvalidArgumentError(

@@ -25,8 +25,12 @@ struct StatsHeaderSize {
 };
 
 // Null when the grid width in the header, at `grid_size_offset`, puts the region outside `cells`.
-const uint8_t* FindRegion(std::span<const uint8_t> window, const CellArray& cells, size_t grid_size_offset,
-                          size_t region);
+inline const uint8_t* FindRegion(std::span<const uint8_t> window, const CellArray& cells, size_t grid_size_offset,
+                                 uint32_t region) {
+  const uint32_t columns = ReadStatsValue<StatsHeaderSize>(window, grid_size_offset).width;
+  if (!cells.HoldsRegions(size_t{region} + 1, columns)) return nullptr;
+  return window.data() + cells.Offset(region % columns, region / columns);
+}
 
 // These fail with InvalidArgument.
 Status CheckWindowSize(size_t size, size_t required);
