@@ -51,8 +51,12 @@ std::shared_ptr<FlickerData> FlickerSampler::GetFlickerData() {
     std::vector<uint32_t>& samples = rear ? data->rear_samples : data->front_samples;
     info = window.info;
     info.sample_count = window.samples.Size();
-    samples.resize(info.sample_count);
-    for (uint32_t i = 0; i < info.sample_count; ++i) samples[i] = window.samples.FromOldest(i);
+    // Up to the end of the ring, then from its start.
+    const uint32_t* const ring = &window.samples.At(0);
+    const uint32_t first = window.samples.first_index().value_or(0);
+    const uint32_t until_end = std::min(info.sample_count, kBufferSize - first);
+    samples.assign(ring + first, ring + first + until_end);
+    samples.insert(samples.end(), ring, ring + (info.sample_count - until_end));
   }
   return data;
 }
