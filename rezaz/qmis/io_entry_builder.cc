@@ -130,6 +130,25 @@ IoEntryBuilder& IoEntryBuilder::Write(std::span<const RegisterValue> sequence) {
   return *this;
 }
 
+IoEntryBuilder& IoEntryBuilder::Write(int32_t block, const RegisterDescriptor& group,
+                                      std::span<const uint32_t> values) {
+  if (IoEntryDebugMode()) {
+    for (size_t i = 0; i < values.size(); ++i) Write(block, group[i % group.count], values[i]);
+    return *this;
+  }
+  IoEntries& entries = list_.entries;
+  if (entries.capacity() == 0) Reserve(std::max(kLeastCapacity, values.size()));
+  const size_t first = entries.size();
+  entries.resize(first + values.size(), {QMIS_IO_WRITE, block, group.offset + static_cast<uint64_t>(base_)});
+  uint32_t reg = 0;
+  for (size_t i = 0; i < values.size(); ++i) {
+    entries[first + i].offset += 4 * reg;
+    entries[first + i].value = values[i];
+    if (++reg == group.count) reg = 0;
+  }
+  return *this;
+}
+
 IoEntryBuilder& IoEntryBuilder::Poll(int32_t block, const RegisterDescriptor& reg, uint64_t value, uint64_t mask,
                                      Duration timeout, bool short_poll) {
   if (timeout != ZeroDuration() && timeout < Milliseconds(1)) {

@@ -90,6 +90,8 @@ class IoEntryBuilder {
     return Add(QMIS_IO_WRITE, block, reg, value);
   }
   IoEntryBuilder& Write(std::span<const RegisterValue> sequence);
+  // To the registers of the group in turn, and after its last to the first again: a table, or its access registers.
+  IoEntryBuilder& Write(int32_t block, const RegisterDescriptor& group, std::span<const uint32_t> values);
   // Consecutive registers, or all to the first one. The bytes are not copied: they stay valid until the submission.
   IoEntryBuilder& WriteBytes(int32_t block, const RegisterDescriptor& reg, uint64_t size, const void* bytes,
                              bool fixed_address = false) {

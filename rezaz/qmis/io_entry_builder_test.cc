@@ -10,6 +10,7 @@
 namespace rezaz {
 namespace {
 
+using ::testing::Pair;
 using IoEntryBuilderTest = ClientTest;
 
 TEST_F(IoEntryBuilderTest, RunsEveryKindOfEntryInOneCommand) {
@@ -74,6 +75,20 @@ TEST_F(IoEntryBuilderTest, HalfASequenceNeverReachesTheHardware) {
   EXPECT_EQ(Stored(kRegB), 0u);
 }
 
+TEST_F(IoEntryBuilderTest, ValuesGoToTheRegistersOfAGroupInTurn) {
+  constexpr RegisterDescriptor kPorts{"block", "ports", 0x100, 2};
+  IoEntryBuilder io(client_.get());
+  io.Write(0, kRegA, 9).SetBaseOffset(0x20).Write(3, kPorts, std::array<uint32_t, 5>{1, 2, 3, 4, 5});
+  std::vector<std::pair<uint64_t, uint64_t>> writes;
+  for (const auto& [type, block, offset, value, mask, extra] : io.Take().entries) {
+    EXPECT_EQ(type, QMIS_IO_WRITE);
+    EXPECT_EQ(block, writes.empty() ? 0 : 3);
+    writes.emplace_back(offset, value);
+  }
+  EXPECT_THAT(writes, ElementsAre(Pair(kRegA.offset, 9), Pair(0x120, 1), Pair(0x124, 2), Pair(0x120, 3), Pair(0x124, 4),
+                                  Pair(0x120, 5)));
+}
+
 TEST_F(IoEntryBuilderTest, AReusedBuilderGetsItsStorageBack) {
   IoEntryBuilder io(client_.get());
   const auto storage_of_next_list = [&] {
@@ -101,6 +116,7 @@ TEST(IoEntryDebugModeTest, NamesRegistersAndChecksAddresses) {
     platform::ForceProperty("vendor.camera.debug.qmis_io_entry_debug_mode_enable", "true");
     IoEntryVec list = IoEntryBuilder().SetBaseOffset(0x1000).Write(0, kRegA, 1).Take();
     list.Prepend(IoEntryBuilder().Wait(ZeroDuration()).SetBaseOffset(-0x20).Read(2, kRegB).Take());
+    list.Append(IoEntryBuilder().Write(0, {"block", "c", 0x30, 2}, std::array<uint32_t, 3>{5, 6, 7}).Take());
     const IoEntryVec bad = IoEntryBuilder().Read(0, kRegA).SetBaseOffset(-0x11).Read(0, kRegA).Read(0, kRegB).Take();
     std::cerr << IoEntriesDebugString(list, ">") << bad.failed_entry_index << " " << bad.entries.size();
     std::_Exit(0);
@@ -109,6 +125,9 @@ TEST(IoEntryDebugModeTest, NamesRegistersAndChecksAddresses) {
               HasSubstr(">  Unknown entry\n"
                         ">  Read  (block_id: 2, block::b[0x20(-0x20)])\n"
                         ">  Write (block_id: 0, block::a[0x10(+0x1000)] | value: 0x1)\n"
+                        ">  Write (block_id: 0, block::c[0x30] | value: 0x5)\n"
+                        ">  Write (block_id: 0, block::c[0x34] | value: 0x6)\n"
+                        ">  Write (block_id: 0, block::c[0x30] | value: 0x7)\n"
                         "1 0"));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/strings/strings.h"
@@ -24,39 +25,82 @@ int32_t BaseWeight(int32_t rows_away, int32_t columns_away) {
 }
 
 int32_t TieredWeight(int32_t base_weight, int32_t difference, const std::array<int32_t, 3>& thresholds) {
-  for (size_t tier = 0; tier < thresholds.size(); ++tier) {
-    if (difference <= thresholds[tier]) return base_weight >> tier;
-  }
-  return 0;
+  return difference <= thresholds[0]   ? base_weight
+         : difference <= thresholds[1] ? base_weight >> 1
+         : difference <= thresholds[2] ? base_weight >> 2
+                                       : 0;
 }
 
-int32_t RoundedQuotient(int32_t sum, int32_t divisor) { return std::lround(static_cast<float>(sum) / divisor); }
+// To nearest, halves away from zero. Vectors are short and weights few, so that a float tells a half from its
+// neighbours.
+int32_t RoundedQuotient(int32_t sum, int32_t divisor) {
+  const float quotient = static_cast<float>(sum) / static_cast<float>(divisor);
+  return static_cast<int32_t>(quotient + std::copysign(0.5f, quotient));
+}
 
-MotionVector FilterOne(const MvFilterOptions& options, const MotionVectorLayout& layout, const uint32_t* words,
-                       int32_t row, int32_t column) {
-  const auto at = [&](int32_t r, int32_t c) {
-    return MotionVector::FromWord(words[layout.IndexOf(Reflect(r, layout.size.height), Reflect(c, layout.size.width))]);
-  };
-  const MotionVector centre = at(row, column);
-  const int32_t radius = options.filter_size / 2;
-  MotionVector sum;
-  int32_t total_weight = 0;
-  for (int32_t r = -radius; r <= radius; ++r) {
-    for (int32_t c = -radius; c <= radius; ++c) {
-      const MotionVector tap = at(row + r, column + c);
-      const int32_t difference =
-          std::abs(tap.vertical - centre.vertical) + std::abs(tap.horizontal - centre.horizontal);
-      const int32_t weight = TieredWeight(BaseWeight(r, c), difference, options.lowpass_filter_thresholds);
-      sum.vertical += weight * tap.vertical;
-      sum.horizontal += weight * tap.horizontal;
-      total_weight += weight;
+// Columns are filtered in runs of a fixed length.
+constexpr int32_t kRun = 32;
+struct VectorRun {
+  std::array<int32_t, kRun> vertical{};
+  std::array<int32_t, kRun> horizontal{};
+};
+
+// A grid's vectors by direction. The edges are reflected outward by `margin`, and rows have room for whole runs, so
+// that all vectors have all their neighbours at the same distances.
+struct PaddedGrid {
+  PaddedGrid(const MotionVectorLayout& layout, const uint32_t* words, int32_t margin)
+      : margin(margin),
+        stride(static_cast<int32_t>(DivideRoundUp(layout.size.width, kRun)) * kRun + 2 * margin),
+        vertical((layout.size.height + 2 * margin) * stride),
+        horizontal(vertical.size()) {
+    for (int32_t row = -margin; row < layout.size.height + margin; ++row) {
+      const uint32_t* const from = words + layout.IndexOf(Reflect(row, layout.size.height), 0);
+      for (int32_t column = -margin; column < layout.size.width + margin; ++column) {
+        const MotionVector vector = MotionVector::FromWord(from[Reflect(column, layout.size.width)]);
+        vertical[IndexOf(row, column)] = vector.vertical;
+        horizontal[IndexOf(row, column)] = vector.horizontal;
+      }
     }
   }
-  const auto blend = [&, strength = options.lowpass_filter_strength](int32_t weighted_sum, int32_t own) {
-    return RoundedQuotient(strength * RoundedQuotient(weighted_sum, total_weight) + (kFullStrength - strength) * own,
+
+  int32_t IndexOf(int32_t row, int32_t column) const { return (row + margin) * stride + column + margin; }
+
+  int32_t margin;
+  int32_t stride;
+  std::vector<int32_t> vertical;
+  std::vector<int32_t> horizontal;
+};
+
+VectorRun FilterRun(const MvFilterOptions& options, const PaddedGrid& grid, int32_t row, int32_t column) {
+  const int32_t* const vertical = &grid.vertical[grid.IndexOf(row, column)];
+  const int32_t* const horizontal = &grid.horizontal[grid.IndexOf(row, column)];
+  const int32_t radius = options.filter_size / 2;
+  VectorRun sums;
+  std::array<int32_t, kRun> total_weights{};
+  for (int32_t r = -radius; r <= radius; ++r) {
+    for (int32_t c = -radius; c <= radius; ++c) {
+      const int32_t base_weight = BaseWeight(r, c);
+      const int32_t distance = r * grid.stride + c;
+      for (int32_t i = 0; i < kRun; ++i) {
+        const MotionVector tap = {vertical[i + distance], horizontal[i + distance]};
+        const int32_t difference = std::abs(tap.vertical - vertical[i]) + std::abs(tap.horizontal - horizontal[i]);
+        const int32_t weight = TieredWeight(base_weight, difference, options.lowpass_filter_thresholds);
+        sums.vertical[i] += weight * tap.vertical;
+        sums.horizontal[i] += weight * tap.horizontal;
+        total_weights[i] += weight;
+      }
+    }
+  }
+  const auto blend = [strength = options.lowpass_filter_strength](int32_t weighted_sum, int32_t weight, int32_t own) {
+    return RoundedQuotient(strength * RoundedQuotient(weighted_sum, weight) + (kFullStrength - strength) * own,
                            kFullStrength);
   };
-  return {blend(sum.vertical, centre.vertical), blend(sum.horizontal, centre.horizontal)};
+  VectorRun filtered;
+  for (int32_t i = 0; i < kRun; ++i) {
+    filtered.vertical[i] = blend(sums.vertical[i], total_weights[i], vertical[i]);
+    filtered.horizontal[i] = blend(sums.horizontal[i], total_weights[i], horizontal[i]);
+  }
+  return filtered;
 }
 
 bool StaysWithin(int32_t block, int32_t displacement, int32_t frame_length, int32_t margin) {
@@ -100,16 +144,20 @@ void FilterMotionVectors(const MvFilterOptions& options, Size frame_size, const 
   std::memcpy(output_buffer, input_buffer, layout.GetBufferSize());
   if (std::min(layout.size.width, layout.size.height) <= options.filter_size / 2) return;
 
+  const PaddedGrid grid(layout, input_buffer, options.filter_size / 2);
   for (int32_t row = 0; row < layout.size.height; ++row) {
-    for (int32_t column = 0; column < layout.size.width; ++column) {
-      const MotionVector filtered = FilterOne(options, layout, input_buffer, row, column);
-      if (options.apply_inpainting_margin &&
-          !(StaysWithin(row, filtered.vertical, frame_size.height, options.inpainting_margin) &&
-            StaysWithin(column, filtered.horizontal, frame_size.width, options.inpainting_margin))) {
-        continue;
+    for (int32_t column = 0; column < layout.size.width; column += kRun) {
+      const VectorRun run = FilterRun(options, grid, row, column);
+      for (int32_t i = 0; i < std::min(kRun, layout.size.width - column); ++i) {
+        const MotionVector filtered = {run.vertical[i], run.horizontal[i]};
+        if (options.apply_inpainting_margin &&
+            !(StaysWithin(row, filtered.vertical, frame_size.height, options.inpainting_margin) &&
+              StaysWithin(column + i, filtered.horizontal, frame_size.width, options.inpainting_margin))) {
+          continue;
+        }
+        uint32_t& word = output_buffer[layout.IndexOf(row, column + i)];
+        word = filtered.IntoWord(word);
       }
-      uint32_t& word = output_buffer[layout.IndexOf(row, column)];
-      word = filtered.IntoWord(word);
     }
   }
 }

@@ -61,13 +61,14 @@ Status PackClut3dLut(const ClutDynamicParam& dynamic, ClutRegisters* out) {
   if (dynamic.lut_u().size() != kClut3dLutSize || dynamic.lut_v().size() != kClut3dLutSize) {
     return InvalidArgumentError("Tuning data has invalid UV luts.");
   }
+  const float* const u = dynamic.lut_u().data();
+  const float* const v = dynamic.lut_v().data();
   std::array<uint16_t, kClut3dLutPackedSize * kCodesPerWord> codes;
-  auto code = codes.begin();
   for (int node = 0; node < kClut3dLutSize; ++node) {
-    *code++ = Code(dynamic.lut_u(node) + 0.5f);
-    *code++ = Code(dynamic.lut_v(node) + 0.5f);
+    codes[2 * node] = Code(u[node] + 0.5f);
+    codes[2 * node + 1] = Code(v[node] + 0.5f);
   }
-  std::fill(code, codes.end(), code[-1]);  // the last value fills its word
+  std::fill(codes.begin() + 2 * kClut3dLutSize, codes.end(), codes[2 * kClut3dLutSize - 1]);  // fills the last word
   out->clut_3dlut_uv = PackWords<kCodesPerWord>(codes);
   return OkStatus();
 }

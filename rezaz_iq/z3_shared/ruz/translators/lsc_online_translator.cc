@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -39,7 +41,8 @@ uint32_t CgrasStep(int intervals, int pixels) {
   return pixels <= 1 ? 0 : Field(0, kFractionBits, ((intervals << kFractionBits) - 1) / (pixels - 1));
 }
 
-void ToCgrasGains(const LscChannel& gains, std::array<int16_t, kLscGridNodes>& codes) {
+void ToCgrasGains(const LscChannel& channel, std::array<int16_t, kLscGridNodes>& codes) {
+  const float* const gains = channel.data();
   for (int i = 0; i < kLscGridNodes; ++i) codes[i] = RoundClamped((gains[i] - 1) * 256, -2048, 2047);
 }
 
@@ -58,19 +61,33 @@ struct Z3aaAxis {
 // The engine only brightens.
 uint32_t Z3aaGain(float gain) { return std::isnan(gain) ? 0 : RoundClamped(gain * 4096, 4096, 32767); }
 
-// The 2 x 2 nodes that begin at this one.
-void PackGroup(const std::array<const LscChannel*, 4>& channels, int row, int column, uint8_t* bytes) {
-  constexpr int kValueBits = 15;
-  uint32_t pending = 0;
-  int pending_bits = 0;
-  for (int corner = 0; corner < 4; ++corner) {
-    const int node =
-        std::min(row + corner / 2, kIntervalsY) * kLscGridWidth + std::min(column + corner % 2, kIntervalsX);
-    for (const LscChannel* gains : channels) {
-      pending |= Z3aaGain(gains->Get(node)) << pending_bits;
-      for (pending_bits += kValueBits; pending_bits >= 8; pending_bits -= 8, pending >>= 8) *bytes++ = pending;
-    }
+constexpr int kGainBits = 15;
+constexpr int kNodeBits = kGainBits * kLscChannels;
+using PackedNodes = std::array<uint64_t, kLscGridNodes>;  // r, gr, gb and b from the lowest bits on
+
+PackedNodes PackNodes(const LscTables& tables) {
+  PackedNodes nodes{};
+  for (int shift = 0; const LscChannel* channel : ChannelsOf(tables)) {
+    const float* const gains = channel->data();
+    for (int i = 0; i < kLscGridNodes; ++i) nodes[i] |= uint64_t{Z3aaGain(gains[i])} << shift;
+    shift += kGainBits;
   }
+  return nodes;
+}
+
+// The 2 x 2 nodes that begin at this one, as one string of bits.
+std::array<uint64_t, 4> PackGroup(const PackedNodes& nodes, int row, int column) {
+  const uint64_t* const upper = &nodes[row * kLscGridWidth];
+  const uint64_t* const lower = &nodes[std::min(row + 1, kIntervalsY) * kLscGridWidth];
+  const int right = std::min(column + 1, kIntervalsX);
+  const std::array corners = {upper[column], upper[right], lower[column], lower[right]};
+  std::array<uint64_t, 4> words;
+  for (int i = 0; i < 4; ++i) {
+    const int held_before = (64 - kNodeBits) * i;  // bits of this corner in the word before
+    words[i] = corners[i] >> held_before;
+    if (i < 3) words[i] |= corners[i + 1] << (kNodeBits - held_before);
+  }
+  return words;
 }
 
 }  // namespace
@@ -125,12 +142,15 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, LscConfig
   out->SetSwLscOffsetX(x.offset);
   out->SetSwLscOffsetY(y.offset);
 
-  constexpr int kGroupBytes = 32;
-  const std::array<const LscChannel*, 4> channels = ChannelsOf(tuning->dynamic_param().lsc_tables());
-  uint8_t* group = table->bytes.data();
+  static_assert(std::endian::native == std::endian::little);
+  const PackedNodes nodes = PackNodes(tuning->dynamic_param().lsc_tables());
+  uint8_t* bytes = table->bytes.data();
   for (int row = 0; row < kLscGridHeight; row += 2) {
-    for (int column = 0; column < kLscGridWidth; column += 2, group += kGroupBytes)
-      PackGroup(channels, row, column, group);
+    for (int column = 0; column < kLscGridWidth; column += 2) {
+      const auto group = PackGroup(nodes, row, column);
+      std::memcpy(bytes, group.data(), sizeof(group));
+      bytes += sizeof(group);
+    }
   }
   return OkStatus();
 }

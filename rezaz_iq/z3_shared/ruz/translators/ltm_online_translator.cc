@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cmath>
+#include <span>
 
 #include "platform/android/utils.h"
 #include "rezaz/api/status/status_builder.h"
@@ -29,8 +29,6 @@ constexpr int kMaxColumns = 16;
 constexpr int kMaxRows = 12;
 constexpr int kMinBins = 4;
 constexpr int kMaxBins = 10;
-constexpr int kWordsPerCell = kMaxBins / 2;
-constexpr int kBiasTableStart = kMaxColumns * kMaxRows * kWordsPerCell;
 constexpr int kBiasFractionBits = 14;
 
 StatusOr<bool> ReadLtmEnable(const TuningBlock& block) {
@@ -58,41 +56,60 @@ Status CheckGrid(const Grid& grid) {
   return OkStatus();
 }
 
-// Calls visit(cell of the hardware's grid, bin, slope, bias).
-void ForEachMapping(const Grid& grid, auto visit) {
+// The bits of the grid's halves in the order of the hardware's table: all slopes, then all biases. Cells and bins that
+// the grid lacks are 0.
+constexpr int kSlopes = kMaxColumns * kMaxRows * kMaxBins;
+using AffineTable = std::array<uint16_t, 2 * kSlopes>;
+
+AffineTable ReadGrid(const Grid& grid) {
   const auto& [sizes, strides, bytes_per_entry] = grid.GetDesc();
   const auto* entries = static_cast<const android::half*>(grid.GetData());
+  AffineTable table{};
   for (int y = 0; y < sizes[1]; ++y) {
     for (int x = 0; x < sizes[0]; ++x) {
-      for (int bin = 0; bin < sizes[2]; ++bin) {
-        const android::half* slope = entries + x * strides[0] + y * strides[1] + bin * strides[2];
-        visit(y * kMaxColumns + x, bin, ToFloat(slope[0]), ToFloat(slope[strides[3]]));
+      uint16_t* const cell = &table[(y * kMaxColumns + x) * kMaxBins];
+      const android::half* slope = entries + x * strides[0] + y * strides[1];
+      for (int bin = 0; bin < sizes[2]; ++bin, slope += strides[2]) {
+        cell[bin] = std::bit_cast<uint16_t>(slope[0]);
+        cell[kSlopes + bin] = std::bit_cast<uint16_t>(slope[strides[3]]);
       }
     }
   }
+  return table;
 }
+
+float HalfBitsToFloat(uint16_t bits) { return ToFloat(std::bit_cast<android::half>(bits)); }
 
 // The most with which every slope fits 16 bits.
-int SlopeFractionBits(const Grid& grid) {
-  float largest = 1;
-  ForEachMapping(grid, [&](int, int, float slope, float) { largest = std::max(largest, std::abs(slope)); });
-  return std::max(15 - static_cast<int>(std::bit_width(SaturatingCast<uint32_t>(largest))), 1);
+int SlopeFractionBits(std::span<const uint16_t> slopes) {
+  constexpr uint16_t kOne = 0x3C00;
+  constexpr uint16_t kInfinity = 0x7C00;
+  uint16_t largest = kOne;  // halves without a sign compare like their bits
+  for (const uint16_t bits : slopes) {
+    const uint16_t magnitude = bits & 0x7FFF;
+    largest = std::max<uint16_t>(largest, magnitude <= kInfinity ? magnitude : 0);
+  }
+  return std::max(15 - static_cast<int>(std::bit_width(SaturatingCast<uint32_t>(HalfBitsToFloat(largest)))), 1);
 }
 
-// Cells and bins that the grid lacks are 0. A grid of the usual layout is truncated, any other rounded.
-void PackLtmAffineGrid(const Grid& grid, int slope_fraction_bits, LtmRegisters* out) {
+// A grid of the usual layout is truncated, any other rounded.
+void PackLtmAffineGrid(const Grid& grid, LtmRegisters* out) {
   const auto& [sizes, strides, bytes_per_entry] = grid.GetDesc();
   const bool usual = sizes[0] == kMaxColumns && sizes[2] == 8 && strides[0] == 2 && strides[3] == 1;
-  const auto code = [usual](float value, int fraction_bits) {
-    const float scaled = value * static_cast<float>(1 << fraction_bits);
-    return usual ? SaturatingCast<int16_t>(scaled) : SaturatingRound<int16_t>(scaled);
+  const auto code = [usual](uint16_t half_bits, float scale) {
+    const float scaled = HalfBitsToFloat(half_bits) * scale;
+    return usual ? SaturatingCast<int16_t>(scaled) : RoundClamped(scaled, INT16_MIN, INT16_MAX);
   };
-  out->ltm_slcgrid_lut = {};
-  ForEachMapping(grid, [&](int cell, int bin, float slope, float bias) {
-    const int word = cell * kWordsPerCell + bin / 2;
-    out->ltm_slcgrid_lut[word] |= Field(bin % 2 * 16, 16, code(slope, slope_fraction_bits));
-    out->ltm_slcgrid_lut[kBiasTableStart + word] |= Field(bin % 2 * 16, 16, code(bias, kBiasFractionBits));
-  });
+  const AffineTable table = ReadGrid(grid);
+  out->ltm_trans_slope_frac_bit = SlopeFractionBits(std::span(table).first(kSlopes));
+  const auto slope_scale = static_cast<float>(1 << out->ltm_trans_slope_frac_bit);
+  constexpr float kBiasScale = 1 << kBiasFractionBits;
+  std::array<int16_t, table.size()> codes;
+  for (int i = 0; i < kSlopes; ++i) {
+    codes[i] = code(table[i], slope_scale);
+    codes[kSlopes + i] = code(table[kSlopes + i], kBiasScale);
+  }
+  out->ltm_slcgrid_lut = std::bit_cast<decltype(out->ltm_slcgrid_lut)>(codes);
 }
 
 void TranslateGeometry(const Grid& grid, const Rect& roi, LtmRegisters* out) {
@@ -140,9 +157,8 @@ Status TranslateLtm(const TuningBlock& block, const Rect& ltm_roi, const LocalTo
   out->ltm_bypass_slice_affine_grid = 0;
   out->ltm_bypass_sat_ctrl = 0;
   out->ltm_trans_bias_bit_adjust = 0;
-  out->ltm_trans_slope_frac_bit = SlopeFractionBits(data.grid());
   TranslateGeometry(data.grid(), ltm_roi, out);
-  PackLtmAffineGrid(data.grid(), out->ltm_trans_slope_frac_bit, out);
+  PackLtmAffineGrid(data.grid(), out);
   return OkStatus();
 }
 

@@ -1,4 +1,5 @@
-// Packs values and tables into 32-bit register words, for the translators and the drivers that write their records.
+// Rounds values and packs them into 32-bit register words, for the translators and the drivers that write their
+// records.
 //
 //   word = Field(0, 14, width) | Field(16, 14, height);
 //   std::array<uint32_t, 33> words = PackWords<2>(registers.gamma_rgb_x_pnts_tbl);
@@ -6,13 +7,25 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 
 #include "rezaz/api/util/bit_field.h"
+#include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz {
+
+// To nearest, halves away from zero. What does not fit becomes the nearest limit, and a NaN becomes 0. Without the call
+// of std::round, so that loops over tables stay short.
+inline int32_t Round(std::floating_point auto value) {
+  using Float = decltype(value);
+  constexpr Float kBelowHalf = (1 - std::numeric_limits<Float>::epsilon() / 2) / 2;  // a half would lift its neighbour
+  return SaturatingCast<int32_t>(value + std::copysign(kBelowHalf, value));
+}
 
 // A value that is wider than the field loses its high bits; a negative one is stored as two's complement.
 constexpr uint32_t Field(int offset, int width, int64_t value) {
@@ -29,9 +42,16 @@ constexpr uint32_t FieldPair(int width, int64_t low, int64_t high) {
 // So many entries a word, evenly spaced, the first in the lowest bits. What is left of the last word is zero.
 template <int kPerWord, int kWidth = 32 / kPerWord, typename Entry, size_t kEntries>
 constexpr auto PackWords(const std::array<Entry, kEntries>& entries) {
-  std::array<uint32_t, (kEntries + kPerWord - 1) / kPerWord> words{};
-  for (size_t i = 0; i < kEntries; ++i)
-    words[i / kPerWord] |= Field(i % kPerWord * (32 / kPerWord), kWidth, entries[i]);
+  const auto pack = [&](size_t first, int count) {
+    uint32_t word = 0;
+    for (int i = 0; i < count; ++i) word |= Field(i * (32 / kPerWord), kWidth, entries[first + i]);
+    return word;
+  };
+  constexpr size_t kWhole = kEntries / kPerWord;
+  constexpr int kLeft = kEntries % kPerWord;
+  std::array<uint32_t, kWhole + (kLeft > 0)> words{};
+  for (size_t i = 0; i < kWhole; ++i) words[i] = pack(i * kPerWord, kPerWord);
+  if constexpr (kLeft > 0) words[kWhole] = pack(kWhole * kPerWord, kLeft);
   return words;
 }
 

@@ -10,8 +10,8 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/util/saturating_cast.h"
 #include "rezaz_iq/z3_shared/isp_tuning_block.h"
+#include "rezaz_iq/z3_shared/ruz/translators/register_words.h"
 
 namespace rezaz {
 
@@ -70,9 +70,7 @@ const Record& TranslatedOnce(std::invocable<Record*> auto translate) {
   return record;
 }
 
-// These round to nearest, halves away from zero, and take a NaN for 0.
-inline int32_t Round(std::floating_point auto value) { return SaturatingRound<int32_t>(value); }
-
+// These round like Round.
 inline int32_t RoundClamped(std::floating_point auto value, int32_t lowest, int32_t highest) {
   return std::clamp(Round(value), lowest, highest);
 }

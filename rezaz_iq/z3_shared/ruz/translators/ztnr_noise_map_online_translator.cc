@@ -16,6 +16,7 @@
 #include "rezaz_iq/z3_shared/ruz/translators/translator_util.h"
 #include "rezaz_iq/z3_shared/ruz/translators/ztnr_geometry.h"
 #include "rezaz_iq/z3_shared/ruz/translators/ztnr_tone_curve.h"
+#include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
 
 namespace rezaz {
@@ -195,10 +196,11 @@ Status ConvertZtnrNoiseMapShading(Size image, const Rect& crop, const LscTables&
   const auto code = [&](float gain) {
     return RoundClamped((radial_gain * (gain - 1) + 1) * kUnitShadingGain, 0, 65535);
   };
+  const auto [r, gr, gb, b] = ChannelsOf(cropped);
   for (int i = 0; i < kZtnrShadingWidth * kZtnrShadingHeight; ++i) {
-    out->msa_nm_lsc_gain_sram_data_r[i] = code(cropped.lsc_grid_gain_r(i));
-    out->msa_nm_lsc_gain_sram_data_g[i] = code((cropped.lsc_grid_gain_gr(i) + cropped.lsc_grid_gain_gb(i)) / 2);
-    out->msa_nm_lsc_gain_sram_data_b[i] = code(cropped.lsc_grid_gain_b(i));
+    out->msa_nm_lsc_gain_sram_data_r[i] = code(r->data()[i]);
+    out->msa_nm_lsc_gain_sram_data_g[i] = code((gr->data()[i] + gb->data()[i]) / 2);
+    out->msa_nm_lsc_gain_sram_data_b[i] = code(b->data()[i]);
   }
   return OkStatus();
 }

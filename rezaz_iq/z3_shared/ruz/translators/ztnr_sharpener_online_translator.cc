@@ -86,16 +86,24 @@ StatusOr<LevelPoints> ReadLevels(std::string_view error, const Values& first, co
   return LevelPoints{codes(first), codes(second), codes(third)};
 }
 
-// The lowest input that the tone mapping takes to this output.
-float InvertToneMap(std::span<const float> gains, float output) {
+// The lowest inputs that the tone mapping takes to these outputs, which rise.
+std::array<float, kLutPoints> InvertToneMap(std::span<const float> gains,
+                                            const std::array<float, kLutPoints>& outputs) {
   constexpr float kStep = 1.0f / (kZtnrSharpenerGtmGainCount - 1);
+  std::array<float, kLutPoints> inputs;
+  int i = 1;
+  float mapped = 0;
   float previous = 0;
-  for (int i = 1; i < kZtnrSharpenerGtmGainCount; ++i) {
-    const float mapped = i * kStep * std::clamp(gains[i], 0.0f, 65535.0f);
-    if (mapped > output) return (i - 1) * kStep + kStep * (output - previous) / (mapped - previous);
-    previous = mapped;
+  for (size_t k = 0; k < outputs.size(); ++k) {
+    for (; i < kZtnrSharpenerGtmGainCount; ++i) {
+      mapped = i * kStep * std::clamp(gains[i], 0.0f, 65535.0f);
+      if (mapped > outputs[k]) break;
+      previous = mapped;
+    }
+    inputs[k] = i < kZtnrSharpenerGtmGainCount ? (i - 1) * kStep + kStep * (outputs[k] - previous) / (mapped - previous)
+                                               : previous;
   }
-  return previous;
+  return inputs;
 }
 
 // The model is tuned without tone mapping. With it, a pixel has the noise of its input, times its gain.
@@ -104,9 +112,10 @@ LevelPoints AdaptNoiseModelToGtm(const LevelPoints& tuned, std::span<const float
   std::array<float, kLutPoints> grid;
   for (int k = 0; k <= kLast; ++k) grid[k] = std::pow(static_cast<float>(k) / kLast, 2.2f);
 
+  const std::array<float, kLutPoints> inputs = InvertToneMap(gains, grid);
   LevelPoints adapted = tuned;
   for (int k = 1; k <= kLast; ++k) {
-    const float input = InvertToneMap(gains, grid[k]);
+    const float input = inputs[k];
     const float gain = grid[k] / (input + 1e-8f);
     int upper = 1;
     while (upper < kLast && !(input < grid[upper])) ++upper;

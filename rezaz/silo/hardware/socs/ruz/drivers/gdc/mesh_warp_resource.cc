@@ -4,9 +4,9 @@
 #include <span>
 #include <utility>
 
-#include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/gdc_adapter.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/gdc_registers.h"
+#include "rezaz_iq/z3_shared/ruz/translators/register_words.h"
 
 namespace rezaz {
 namespace {
@@ -19,7 +19,7 @@ constexpr int32_t kFirstEngineQueue = 6;
 constexpr uint32_t kQueueHeaders = 152;
 constexpr uint32_t kQueuePayloadBytes = 12288;
 
-int32_t ToFixedPoint(float displacement) { return SaturatingRound<int32_t>(displacement * 512); }
+int32_t ToFixedPoint(float displacement) { return Round(displacement * 512); }
 
 }  // namespace
 

@@ -19,11 +19,9 @@ constexpr size_t CountWords(std::span<const RegisterDescriptor> table) {
 
 inline void WriteWords(IoEntryBuilder& io, int32_t core, std::span<const RegisterDescriptor> table,
                        std::span<const uint32_t> words) {
-  auto word = words.begin();
   for (const RegisterDescriptor& reg : table) {
-    for (uint32_t i = 0; i < reg.count; ++i, ++word) {
-      if (reg.IsPlaced()) io.Write(core, reg[i], *word);
-    }
+    if (reg.IsPlaced()) io.Write(core, reg, words.first(reg.count));
+    words = words.subspan(reg.count);
   }
 }
 

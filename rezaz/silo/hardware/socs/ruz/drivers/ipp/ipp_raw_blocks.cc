@@ -1,5 +1,6 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_raw_blocks.h"
 
+#include <array>
 #include <cstddef>
 #include <utility>
 
@@ -147,11 +148,12 @@ Status IppRawBlocks::ConfigureCgras(IoEntryBuilder& io, const TuningBlock& tunin
 
   const auto pack = [](int16_t low, int16_t high) { return Field(0, 12, low) | Field(12, 12, high); };
   const RegisterDescriptor& ports = lut_set_b_ ? kCgrasLutAccessSetb : kCgrasLutAccess;
-  io.Write(core_, kCgrasLutStartAdd[0], 0).Write(core_, kCgrasLutStartAdd[1], 0);
+  std::array<uint32_t, 2 * kLscGridNodes> words;  // in turn for the two ports
   for (int node = 0; node < kLscGridNodes; ++node) {
-    io.Write(core_, ports[0], pack(values.gain_gb[node], values.gain_gr[node]));
-    io.Write(core_, ports[1], pack(values.gain_b[node], values.gain_r[node]));
+    words[2 * node] = pack(values.gain_gb[node], values.gain_gr[node]);
+    words[2 * node + 1] = pack(values.gain_b[node], values.gain_r[node]);
   }
+  io.Write(core_, kCgrasLutStartAdd[0], 0).Write(core_, kCgrasLutStartAdd[1], 0).Write(core_, ports, words);
   io.Write(core_, kCgrasLutSetSelect, !lut_set_b_);
   lut_set_b_ = !lut_set_b_;
   WriteRecord<kCgrasPerFrame, offsetof(IppCgrasRegisters, gain_r)>(io, core_, values);

@@ -47,7 +47,9 @@ class BlockWriter {
     next_.offset += sizeof(word);
   }
   void Put(std::span<const uint32_t> words) {
-    for (const uint32_t word : words) Put(word);
+    next_.count = words.size();
+    io_.Write(block_, next_, words);
+    next_.offset += words.size_bytes();
   }
 
   IoEntryBuilder& io_;

@@ -67,7 +67,7 @@ Status ConfigureLtm(const ItpBlockInputs& frame, bool use_set_b, IoEntryBuilder&
        r.ltm_slcgrid_grid_y_scale, r.ltm_slcgrid_grid_y_scale_half, uint32_t{use_set_b});
 
   io.SetBaseOffset(0).Write(kItpBlock, kLtmGridStart, 0);
-  for (const uint32_t word : r.ltm_slcgrid_lut) io.Write(kItpBlock, use_set_b ? kLtmGridPortB : kLtmGridPortA, word);
+  io.Write(kItpBlock, use_set_b ? kLtmGridPortB : kLtmGridPortA, r.ltm_slcgrid_lut);
   return OkStatus();
 }
 
