@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/davad/davad_impl_kytpro.h"
 #include "rezaz_iq/davad/davad_impl_ruz.h"
 #include "rezaz_iq/davad/davad_impl_v3.h"
@@ -14,12 +15,19 @@ namespace {
 
 constexpr PerRatio<int> kChannelOfRatio = {0, 3};
 constexpr int kCentreSide = 5;
-constexpr float kSmallestRatio = 1e-8f;
 constexpr float kSmallestDivisor = 0.2f;
 
 void CheckShape(const Table& table, Eigen::Index rows, Eigen::Index cols) {
   CHECK_EQ(table.cols(), cols);
   CHECK_EQ(table.rows(), rows);
+}
+
+// Whole up to twice the threshold, and nothing from three times it on.
+WIDEST_VECTORS void Weigh(const float* u, const float* v, float threshold, float smallest, int count, float* weights) {
+  for (int i = 0; i < count; ++i) {
+    const float weight = weights[i] * (3 - (std::abs(u[i]) + std::abs(v[i])) / threshold);
+    weights[i] = std::min(std::max(weight, smallest), 1.0f);
+  }
 }
 
 }  // namespace
@@ -42,25 +50,26 @@ DavadImpl::Gradients DavadImpl::MeasureGradients(const LscGainTables& base_table
   const Table green = 0.5f * (base_tables[1] + base_tables[2]);
   Gradients gradients;
   for (int i : {0, 1}) {
-    const Table corrected = UpsampleNodesToCells(base_tables[kChannelOfRatio[i]] / green) * stats.ratios[i];
-    gradients.differences[i] = Differences(corrected.max(kSmallestRatio).log());
+    const Table gains = UpsampleNodesToCells(base_tables[kChannelOfRatio[i]] / green);
+    gradients.differences[i] = Differences(LogOfProduct(gains, stats.ratios[i]));
   }
-  // Whole up to twice the threshold, and nothing from three times it on.
   const float threshold = std::max(params.gradient_threshold, std::numeric_limits<float>::epsilon());
-  const Field confidence = NeighbourMinimum(stats.confidence);
-  const auto weigh = [&](Table Field::* part) -> Table {
-    const auto& [u, v] = gradients.differences;
-    return (confidence.*part * (3 - ((u.*part).abs() + (v.*part).abs()) / threshold)).max(smallest_weight).min(1);
-  };
-  gradients.weights = {weigh(&Field::x), weigh(&Field::y)};
+  const auto& [u, v] = gradients.differences;
+  gradients.weights = NeighbourMinimum(stats.confidence);
+  for (Table Field::* part : {&Field::x, &Field::y}) {
+    Table& weights = gradients.weights.*part;
+    Weigh((u.*part).data(), (v.*part).data(), threshold, smallest_weight, weights.size(), weights.data());
+  }
   return gradients;
 }
 
-float DavadImpl::Project(const TintProfile& profile, const Field& weighted_differences, const Field& weights) {
+float DavadImpl::Project(const TintProfile& profile, const Field& differences, const Field& trust,
+                         const Field& weights) {
   const auto& [px, py] = profile.cell_differences;
-  const auto& [dx, dy] = weighted_differences;
+  const auto& [dx, dy] = differences;
+  const auto& [tx, ty] = trust;
   const auto& [wx, wy] = weights;
-  return ((px * wx * dx).sum() + (py * wy * dy).sum()) / ((px * wx * px).sum() + (py * wy * py).sum() + 1e-7f);
+  return ((px * tx * dx).sum() + (py * ty * dy).sum()) / ((px * wx * px).sum() + (py * wy * py).sum() + 1e-7f);
 }
 
 float DavadImpl::UpdateGainFor(const PerRatio<float>& from, const PerRatio<float>& to, const DavadParams& params) {

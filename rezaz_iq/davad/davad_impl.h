@@ -15,9 +15,6 @@
 
 namespace rezaz::davad {
 
-template <typename T>
-using PerRatio = std::array<T, 2>;  // U, V
-
 using LscGainTables = std::array<Table, 4>;  // r, gr, gb, b; on the nodes
 
 // On the cells, before any shading is corrected.
@@ -68,8 +65,8 @@ class DavadImpl {
   static Gradients MeasureGradients(const LscGainTables& base_tables, const LscRatioStats& stats,
                                     const DavadParams& params, float smallest_weight);
 
-  // The multiple of the profile that fits `weighted_differences` best.
-  static float Project(const TintProfile& profile, const Field& weighted_differences, const Field& weights);
+  // The multiple of the profile that fits the differences best. `trust` weighs these, `weights` the profile.
+  static float Project(const TintProfile& profile, const Field& differences, const Field& trust, const Field& weights);
 
   // The share of the way by which the projections follow a change: small changes are mostly noise.
   static float UpdateGainFor(const PerRatio<float>& from, const PerRatio<float>& to, const DavadParams& params);
@@ -87,9 +84,6 @@ enum class DavadVersion { kRuz = 1, kRuzPro = 2, kV3 = 3 };
 
 std::unique_ptr<DavadImpl> MakeDavadImpl(DavadVersion version);
 
-inline Field operator*(const Field& a, const Field& b) { return {a.x * b.x, a.y * b.y}; }
-inline Field operator*(float factor, const Field& a) { return {factor * a.x, factor * a.y}; }
-inline Field operator-(const Field& a, const Field& b) { return {a.x - b.x, a.y - b.y}; }
 inline Field Clamp(const Field& a, float low, float high) { return {a.x.max(low).min(high), a.y.max(low).min(high)}; }
 
 }  // namespace rezaz::davad

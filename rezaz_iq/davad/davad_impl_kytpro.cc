@@ -1,6 +1,23 @@
 #include "rezaz_iq/davad/davad_impl_kytpro.h"
 
+#include <algorithm>
+
+#include "rezaz/api/util/widest_vectors.h"
+
 namespace rezaz::davad {
+namespace {
+
+// Leaves of each vector (x, y) the part that runs along the direction, with both of its components limited.
+WIDEST_VECTORS void KeepAlong(const float* x_directions, const float* y_directions, float limit, int count, float* x,
+                              float* y) {
+  for (int i = 0; i < count; ++i) {
+    const float along = x[i] * x_directions[i] + y[i] * y_directions[i];
+    x[i] = std::min(std::max(along * x_directions[i], -limit), limit);
+    y[i] = std::min(std::max(along * y_directions[i], -limit), limit);
+  }
+}
+
+}  // namespace
 
 void DavadImplKytpro::SetTintProfiles(PerRatio<TintProfile> profiles) {
   DavadImpl::SetTintProfiles(std::move(profiles));
@@ -14,26 +31,24 @@ void DavadImplKytpro::SetTintProfiles(PerRatio<TintProfile> profiles) {
 LscGainTables DavadImplKytpro::Compute(const LscGainTables& base_tables, const LscRatioStats& stats,
                                        Duration exposure_time, const DavadParams& params) {
   const auto [differences, weights] = MeasureGradients(base_tables, stats, params, kSmallestWeight);
-  const PerRatio<float> measured = {Project(profiles_[0], differences[0] * weights, weights),
-                                    Project(profiles_[1], differences[1] * weights, weights)};
+  const Field trust = weights * weights;
+  const PerRatio<float> measured = {Project(profiles_[0], differences[0], trust, weights),
+                                    Project(profiles_[1], differences[1], trust, weights)};
   filter_.Advance(measured, UpdateGainFor(filter_.projections(), measured, params), exposure_time, params);
   if (params.debug_enable) LogProjections(filter_.projections(), filter_.gain());
 
-  PerRatio<Table> tint;
+  PerRatio<Field> left_over;
   for (int i : {0, 1}) {
-    const float projection = filter_.projections()[i];
-    const Field& direction = tint_directions_[i];
-    const auto left_over = [&](Table Field::* part) -> Table {
-      return Smooth(differences[i].*part - projection * profiles_[i].cell_differences.*part) * weights.*part;
-    };
-    const Field cells = AverageDifferencesToCells({left_over(&Field::x), left_over(&Field::y)});
-    const Table along = cells.x * direction.x + cells.y * direction.y;
-    const auto limited = [&](const Table& component) -> Table {
-      return (along * component).max(-params.limiter_threshold).min(params.limiter_threshold);
-    };
-    const Table residual =
-        IntegrateFromNineStarts(CellFieldToNodeDifferences({limited(direction.x), limited(direction.y)}));
-    tint[i] = (params.filter_residuals ? Smooth(residual) : residual) + projection * profiles_[i].nodes;
+    const Field rest = SubtractMultiple(differences[i], filter_.projections()[i], profiles_[i].cell_differences);
+    Field cells = AverageDifferencesToCells(SmoothDifferences(rest) * weights);
+    const auto& [x, y] = tint_directions_[i];
+    KeepAlong(x.data(), y.data(), params.limiter_threshold, x.size(), cells.x.data(), cells.y.data());
+    left_over[i] = CellFieldToNodeDifferences(cells);
+  }
+  PerRatio<Table> tint = IntegrateFromNineStarts(left_over);
+  for (int i : {0, 1}) {
+    if (params.filter_residuals) tint[i] = Smooth(tint[i]);
+    tint[i] += filter_.projections()[i] * profiles_[i].nodes;
   }
   return filter_.Filter(RemoveTint(base_tables, tint, Normalization::kByMean, params));
 }

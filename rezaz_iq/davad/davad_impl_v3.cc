@@ -26,21 +26,22 @@ LscGainTables DavadImplV3::Compute(const LscGainTables& base_tables, const LscRa
   const auto [differences, weights] = MeasureGradients(base_tables, stats, params, kSmallestWeight);
   PerRatio<float> overall;  // only steers the temporal filter
   PerRatio<Table> local;
-  PerRatio<Table> tint;
+  PerRatio<Field> tint_differences;
   for (int i : {0, 1}) {
     const Field weighted_profile = profiles_[i].cell_differences * weights;
     const Table numerator = AccumulateEdgesToNodes(weighted_profile * differences[i]);
     const Table denominator = AccumulateEdgesToNodes(weighted_profile * profiles_[i].cell_differences);
     overall[i] = std::clamp(numerator.mean() / (denominator.mean() + kTiny), -kLargestProjection, kLargestProjection);
     local[i] = (Spread(numerator) / (kTiny + Spread(denominator))).max(-kLargestProjection).min(kLargestProjection);
-    tint[i] = IntegrateFromNineStarts(Differences(profiles_[i].nodes) * NeighbourMean(local[i]));
+    tint_differences[i] = Differences(profiles_[i].nodes) * NeighbourMean(local[i]);
   }
   filter_.Advance(overall, UpdateGainFor(filter_.projections(), overall, params), exposure_time, params);
   if (params.debug_enable) {
     LOG(INFO) << "PrjU=" << overall[0] << "; PrjV=" << overall[1] << "; prj_u_var=" << MeanDeviation(local[0])
               << "; prj_v_var=" << MeanDeviation(local[1]) << "; temporal_update_gain_=" << filter_.gain();
   }
-  return filter_.Filter(RemoveTint(base_tables, tint, Normalization::kByCentre, params));
+  return filter_.Filter(
+      RemoveTint(base_tables, IntegrateFromNineStarts(tint_differences), Normalization::kByCentre, params));
 }
 
 }  // namespace rezaz::davad

@@ -1,113 +1,243 @@
 #include "rezaz_iq/davad/davad_tables.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <vector>
+
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::davad {
 namespace {
 
-// Each operation is written for the horizontal direction, and gets a transposed view for the vertical one.
-template <typename Operation>
-Field EachWay(Operation horizontally, const Table& x, const Table& y) {
-  Field out;
-  horizontally(x, out.x);
-  horizontally(y.transpose(), out.y.transpose());
+WIDEST_VECTORS void Multiply(const float* a, const float* b, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = a[i] * b[i];
+}
+
+WIDEST_VECTORS void SubtractMultiple(const float* a, float factor, const float* b, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = a[i] - factor * b[i];
+}
+
+// These run over whole tables, in which the next value in a row is one `step` away, and that in a column a row's
+// length. What they make of the end of one row and the start of the next is for the caller to overwrite.
+using NeighbourLoop = void(const float* in, int step, int count, float* out);
+
+WIDEST_VECTORS void Subtract(const float* in, int step, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = in[i + step] - in[i];
+}
+
+WIDEST_VECTORS void TakeMinimum(const float* in, int step, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = std::min(in[i], in[i + step]);
+}
+
+WIDEST_VECTORS void TakeMean(const float* in, int step, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = (in[i] + in[i + step]) * 0.5f;
+}
+
+WIDEST_VECTORS void Take121(const float* in, int step, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = ((in[i] + in[i + step]) + (in[i + step] + in[i + 2 * step])) * 0.25f;
+}
+
+Table WithShapeOf(const Table& table) { return Table(table.rows(), table.cols()); }
+Field WithShapeOf(const Field& field) { return {WithShapeOf(field.x), WithShapeOf(field.y)}; }
+
+Field ForNeighbours(NeighbourLoop loop, const Table& table) {
+  Field out = {WithShapeOf(table), WithShapeOf(table)};
+  const int width = table.cols();
+  loop(table.data(), 1, table.size() - 1, out.x.data());
+  loop(table.data(), width, table.size() - width, out.y.data());
+  out.x.col(width - 1).setZero();
+  out.y.bottomRows(1).setZero();
   return out;
 }
 
-template <typename Operation>
-Table BothWays(Operation horizontally, const Table& table) {
-  Table across;
-  horizontally(table, across);
-  Table out;
-  horizontally(across.transpose(), out.transpose());
+// The series of the inverse hyperbolic tangent, which loops can run for several numbers at once.
+float Log(float x) {
+  constexpr int32_t kSqrtHalf = std::bit_cast<int32_t>(0.70710678f);
+  const auto bits = std::bit_cast<int32_t>(x);
+  const int32_t exponent = (bits - kSqrtHalf) >> 23;
+  const auto mantissa = std::bit_cast<float>(bits - (exponent << 23));  // from sqrt(1/2) to sqrt(2)
+  const float t = (mantissa - 1) / (mantissa + 1);
+  const float t2 = t * t;
+  const float series = 2 * t * ((((t2 / 9 + 1.0f / 7) * t2 + 1.0f / 5) * t2 + 1.0f / 3) * t2 + 1);
+  return exponent * 0.69314718f + series + (x - x);  // the last is NaN for what is not finite
+}
+
+WIDEST_VECTORS void TakeLogOfProduct(const float* a, const float* b, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = Log(std::max(a[i] * b[i], 1e-8f));
+}
+
+// Only the first `rows` and `cols` are smoothed.
+Table Smooth(const Table& table, int rows, int cols) {
+  const int width = table.cols();
+  Table across = WithShapeOf(table);
+  Take121(table.data(), 1, table.size() - 2, across.data() + 1);
+  across.col(0) = table.col(0);
+  for (int c = cols - 1; c < width; ++c) across.col(c) = table.col(c);
+
+  Table out = WithShapeOf(table);
+  Take121(across.data(), width, table.size() - 2 * width, out.data() + width);
+  out.topRows(1) = across.topRows(1);
+  out.bottomRows(table.rows() - rows + 1) = across.bottomRows(table.rows() - rows + 1);
   return out;
 }
 
-auto AllButLastColumn(const auto& table) { return table.leftCols(table.cols() - 1); }
-auto AllButFirstColumn(const auto& table) { return table.rightCols(table.cols() - 1); }
-
-auto HorizontalMean(const auto& in) { return (AllButLastColumn(in) + AllButFirstColumn(in)) * 0.5f; }
-
-// The rows of cells lie at a quarter and three quarters of the way between two rows of nodes. Each pair is extrapolated
-// to both, and a row of nodes takes the mean of what it gets.
-Table CellRowsToNodeRows(const Table& cells) {
-  Table nodes = Table::Zero(cells.rows() / 2 + 1, cells.cols());
-  for (int i = 0; i + 1 < nodes.rows(); ++i) {
-    nodes.row(i) += (3 * cells.row(2 * i) - cells.row(2 * i + 1)) * 0.25f;
-    nodes.row(i + 1) += (3 * cells.row(2 * i + 1) - cells.row(2 * i)) * 0.25f;
+// Between two nodes lie two cells, at a quarter and three quarters of the way.
+WIDEST_VECTORS void UpsampleAcross(const float* nodes, int count, float* cells) {
+  for (int i = 0; i < count; ++i) {
+    const float rise = nodes[i + 1] - nodes[i];
+    cells[2 * i] = nodes[i] + rise * 0.25f;
+    cells[2 * i + 1] = nodes[i] + rise * 0.75f;
   }
-  nodes.topRows(1) *= 2;
-  nodes.bottomRows(1) *= 2;
-  return nodes;
+}
+
+WIDEST_VECTORS void Blend(const float* from, const float* to, float fraction, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = from[i] + (to[i] - from[i]) * fraction;
+}
+
+WIDEST_VECTORS void AddPairs(const float* in, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = in[2 * i] + in[2 * i + 1];
+}
+
+// A node, or a row of them, from the cells on its two sides: both pairs are extrapolated to it, and it takes the mean.
+auto AtNode(const auto& before_last, const auto& last, const auto& next, const auto& after_next) {
+  return ((3 * last - before_last) + (3 * next - after_next)) * 0.25f;
+}
+auto AtEnd(const auto& nearest, const auto& next) { return (3 * nearest - next) * 0.5f; }
+
+WIDEST_VECTORS void ExtrapolateAcross(const float* cells, int intervals, float* nodes) {
+  nodes[0] = AtEnd(cells[0], cells[1]);
+  for (int i = 1; i < intervals; ++i) {
+    nodes[i] = AtNode(cells[2 * i - 2], cells[2 * i - 1], cells[2 * i], cells[2 * i + 1]);
+  }
+  nodes[intervals] = AtEnd(cells[2 * intervals - 1], cells[2 * intervals - 2]);
+}
+
+// Integrals that go on side by side, with a column for each node of a row: of U and V from the top down, and of U and V
+// from the bottom up.
+using Lanes = Eigen::Array<float, 4, Eigen::Dynamic>;
+
+WIDEST_VECTORS void FillLanes(const float* a, const float* b, const float* c, const float* d, int count, float* lanes) {
+  for (int i = 0; i < count; ++i) {
+    lanes[4 * i] = a[i];
+    lanes[4 * i + 1] = b[i];
+    lanes[4 * i + 2] = c[i];
+    lanes[4 * i + 3] = d[i];
+  }
+}
+
+// Goes on from the row before, which is in `sums`: those of `starts` integrals.
+void IntegrateRow(const Lanes& across, const Lanes& down, const Eigen::Array4f& starts, int start_col, Lanes& sums) {
+  const Eigen::Array4f onwards = starts * Eigen::Array4f(1, 1, -1, -1);
+  const Eigen::Array4f start = sums.col(start_col) + onwards * down.col(start_col);
+  sums.col(start_col) = start;
+  Eigen::Array4f node = start;
+  for (int c = start_col + 1; c < sums.cols(); ++c) {
+    node = (sums.col(c) + onwards * down.col(c) + node + starts * across.col(c - 1)) * 0.5f;
+    sums.col(c) = node;
+  }
+  node = start;
+  for (int c = start_col - 1; c >= 0; --c) {
+    node = (sums.col(c) + onwards * down.col(c) + node - starts * across.col(c)) * 0.5f;
+    sums.col(c) = node;
+  }
+}
+
+Lanes IntegrateStartRow(const Lanes& across, const Eigen::Array4f& starts, int start_col) {
+  Lanes row = Lanes::Zero(4, across.cols());
+  for (int c = start_col + 1; c < row.cols(); ++c) row.col(c) = row.col(c - 1) + starts * across.col(c - 1);
+  for (int c = start_col - 1; c >= 0; --c) row.col(c) = row.col(c + 1) - starts * across.col(c);
+  return row;
 }
 
 }  // namespace
 
-Field Differences(const Table& table) {
-  return EachWay([](const auto& in, auto&& out) { out = AllButFirstColumn(in) - AllButLastColumn(in); }, table, table);
+Field operator*(const Field& a, const Field& b) {
+  Field out = WithShapeOf(a);
+  Multiply(a.x.data(), b.x.data(), a.x.size(), out.x.data());
+  Multiply(a.y.data(), b.y.data(), a.y.size(), out.y.data());
+  return out;
 }
 
-Field NeighbourMinimum(const Table& table) {
-  return EachWay([](const auto& in, auto&& out) { out = AllButFirstColumn(in).min(AllButLastColumn(in)); }, table,
-                 table);
+Field SubtractMultiple(const Field& a, float factor, const Field& b) {
+  Field out = WithShapeOf(a);
+  SubtractMultiple(a.x.data(), factor, b.x.data(), a.x.size(), out.x.data());
+  SubtractMultiple(a.y.data(), factor, b.y.data(), a.y.size(), out.y.data());
+  return out;
 }
 
-Field NeighbourMean(const Table& table) {
-  return EachWay([](const auto& in, auto&& out) { out = HorizontalMean(in); }, table, table);
+Field Differences(const Table& table) { return ForNeighbours(Subtract, table); }
+Field NeighbourMinimum(const Table& table) { return ForNeighbours(TakeMinimum, table); }
+Field NeighbourMean(const Table& table) { return ForNeighbours(TakeMean, table); }
+
+Table LogOfProduct(const Table& a, const Table& b) {
+  Table out = WithShapeOf(a);
+  TakeLogOfProduct(a.data(), b.data(), a.size(), out.data());
+  return out;
 }
 
-Table Smooth(const Table& table) {
-  return BothWays(
-      [](const auto& in, auto&& out) {
-        out = in;
-        const auto between = HorizontalMean(in).eval();
-        out.middleCols(1, in.cols() - 2) = HorizontalMean(between);
-      },
-      table);
+Table Smooth(const Table& table) { return Smooth(table, table.rows(), table.cols()); }
+
+Field SmoothDifferences(const Field& differences) {
+  const auto& [x, y] = differences;
+  return {Smooth(x, x.rows(), x.cols() - 1), Smooth(y, y.rows() - 1, y.cols())};
 }
 
 Table LocalAdaptationFilter(const Table& table, float alpha) {
-  return BothWays(
-      [decay = 1 - alpha](const auto& in, auto&& out) {
-        Table forwards = in;
-        Table backwards = in;
-        for (int c = 1; c < in.cols(); ++c) forwards.col(c) += decay * forwards.col(c - 1);
-        for (int c = in.cols() - 2; c >= 0; --c) backwards.col(c) += decay * backwards.col(c + 1);
-        out = forwards + backwards - in;
-      },
-      table);
+  const auto filter_across = [decay = 1 - alpha](const Table& in) -> Table {
+    Table forwards = in;
+    Table backwards = in;
+    for (int c = 1; c < in.cols(); ++c) forwards.col(c) += decay * forwards.col(c - 1);
+    for (int c = in.cols() - 2; c >= 0; --c) backwards.col(c) += decay * backwards.col(c + 1);
+    return forwards + backwards - in;
+  };
+  return filter_across(filter_across(table).transpose()).transpose();
 }
 
 Table UpsampleNodesToCells(const Table& nodes) {
-  return BothWays(
-      [](const auto& in, auto&& out) {
-        out.resize(in.rows(), 2 * in.cols() - 2);
-        for (int c = 0; c < out.cols(); ++c) {
-          out.col(c) = in.col(c / 2) + (in.col(c / 2 + 1) - in.col(c / 2)) * (c % 2 == 0 ? 0.25f : 0.75f);
-        }
-      },
-      nodes);
+  Table across(nodes.rows(), 2 * nodes.cols());  // The last two columns lie beyond the nodes.
+  UpsampleAcross(nodes.data(), nodes.size() - 1, across.data());
+  Table cells(2 * nodes.rows() - 2, 2 * nodes.cols() - 2);
+  for (int r = 0; r < cells.rows(); ++r) {
+    Blend(&across(r / 2, 0), &across(r / 2 + 1, 0), r % 2 == 0 ? 0.25f : 0.75f, cells.cols(), &cells(r, 0));
+  }
+  return cells;
 }
 
 Field AverageDifferencesToCells(const Field& differences) {
-  return EachWay(
-      [](const auto& in, auto&& out) {
-        out.resize(in.rows(), in.cols() + 1);
-        out.leftCols(1) = in.leftCols(1);
-        out.middleCols(1, in.cols() - 1) = HorizontalMean(in);
-        out.rightCols(1) = in.rightCols(1);
-      },
-      differences.x, differences.y);
+  const auto& [x, y] = differences;
+  const int width = x.cols();
+  Field cells = WithShapeOf(differences);
+  TakeMean(x.data(), 1, x.size() - 1, cells.x.data() + 1);
+  cells.x.col(0) = x.col(0);
+  cells.x.col(width - 1) = x.col(width - 2);
+  TakeMean(y.data(), width, y.size() - width, cells.y.data() + width);
+  cells.y.topRows(1) = y.topRows(1);
+  cells.y.bottomRows(1) = y.middleRows(y.rows() - 2, 1);
+  return cells;
 }
 
 Field CellFieldToNodeDifferences(const Field& cells) {
-  return EachWay(
-      [](const auto& in, auto&& out) {
-        Table across(in.rows(), in.cols() / 2);
-        for (int j = 0; j < across.cols(); ++j) across.col(j) = in.col(2 * j) + in.col(2 * j + 1);
-        out = CellRowsToNodeRows(across);
-      },
-      cells.x, cells.y);
+  const int down = cells.x.rows() / 2;  // intervals between nodes
+  const int across = cells.x.cols() / 2;
+  Field nodes = {Table::Zero(down + 1, across + 1), Table::Zero(down + 1, across + 1)};
+
+  Table x_changes(2 * down, across);
+  AddPairs(cells.x.data(), x_changes.size(), x_changes.data());
+  auto x = nodes.x.leftCols(across);
+  x.row(0) = AtEnd(x_changes.row(0), x_changes.row(1));
+  for (int r = 1; r < down; ++r) {
+    x.row(r) =
+        AtNode(x_changes.row(2 * r - 2), x_changes.row(2 * r - 1), x_changes.row(2 * r), x_changes.row(2 * r + 1));
+  }
+  x.row(down) = AtEnd(x_changes.row(2 * down - 1), x_changes.row(2 * down - 2));
+
+  Table y_changes(1, 2 * across);
+  for (int r = 0; r < down; ++r) {
+    y_changes = cells.y.row(2 * r) + cells.y.row(2 * r + 1);
+    ExtrapolateAcross(y_changes.data(), across, &nodes.y(r, 0));
+  }
+  return nodes;
 }
 
 Field CellDifferencesToNodeDifferences(const Field& differences) {
@@ -115,51 +245,62 @@ Field CellDifferencesToNodeDifferences(const Field& differences) {
 }
 
 Table AccumulateEdgesToNodes(const Field& edges) {
-  const Field terms = EachWay(
-      [](const auto& in, auto&& out) {
-        // An edge inside a node's four cells counts whole; one on their border is shared with the next node.
-        Table nodes = Table::Zero(in.rows() / 2 + 1, (in.cols() + 1) / 2 + 1);
-        for (int edge = 0; edge < in.cols(); ++edge) {
-          for (int row = 0; row < in.rows(); ++row) {
-            nodes((row + 1) / 2, (edge + 1) / 2) += 0.5f * in(row, edge);
-            nodes((row + 1) / 2, edge / 2 + 1) += 0.5f * in(row, edge);
-          }
-        }
-        out = nodes;
-      },
-      edges.x, edges.y);
-  return terms.x + terms.y;
+  const auto& [x, y] = edges;
+  Table nodes = Table::Zero(x.rows() / 2 + 1, x.cols() / 2 + 1);
+  // An edge inside a node's four cells counts whole; one on their border is shared with the next node.
+  for (int r = 0; r < x.rows(); ++r) {
+    for (int c = 0; c < x.cols(); ++c) {
+      nodes((r + 1) / 2, (c + 1) / 2) += 0.5f * (x(r, c) + y(r, c));
+      nodes((r + 1) / 2, c / 2 + 1) += 0.5f * x(r, c);
+      nodes(r / 2 + 1, (c + 1) / 2) += 0.5f * y(r, c);
+    }
+  }
+  return nodes;
 }
 
-Table IntegrateNodeDifferences(const Field& differences, int start_row, int start_col) {
-  const auto& [across, down] = differences;
-  Table out(across.rows(), down.cols());
-  const auto fill_column = [&](int c, auto from_beside) {
-    const auto average = [&](int r, float from_above_or_below) {
-      return c == start_col ? from_above_or_below : (from_above_or_below + from_beside(r)) * 0.5f;
-    };
-    out(start_row, c) = from_beside(start_row);
-    for (int r = start_row + 1; r < out.rows(); ++r) out(r, c) = average(r, out(r - 1, c) + down(r - 1, c));
-    for (int r = start_row - 1; r >= 0; --r) out(r, c) = average(r, out(r + 1, c) - down(r, c));
-  };
-  fill_column(start_col, [](int) { return 0.0f; });
-  for (int c = start_col + 1; c < out.cols(); ++c) {
-    fill_column(c, [&](int r) { return out(r, c - 1) + across(r, c - 1); });
+PerRatio<Table> IntegrateNodeDifferences(const PerRatio<Field>& differences, std::initializer_list<int> start_rows,
+                                         std::initializer_list<int> start_cols) {
+  const auto& [u, v] = differences;
+  const int rows = u.x.rows();
+  const int cols = u.x.cols();
+  const auto starts_at = [&](int row) -> float { return std::ranges::find(start_rows, row) != start_rows.end(); };
+
+  // For each start column, the sum of the integrals from the start rows so far. It goes on as each of them does.
+  std::vector<Lanes> integrals(start_cols.size(), Lanes::Zero(4, cols));
+  Eigen::Array4f starts = Eigen::Array4f::Zero();
+  Lanes across(4, cols);
+  Lanes down = Lanes::Zero(4, cols);
+  Lanes sum(4, cols);
+  PerRatio<Table> out = {Table::Zero(rows, cols), Table::Zero(rows, cols)};
+  for (int top = 0, bottom = rows - 1; top < rows; ++top, --bottom) {
+    FillLanes(&u.x(top, 0), &v.x(top, 0), &u.x(bottom, 0), &v.x(bottom, 0), cols, across.data());
+    if (top > 0) FillLanes(&u.y(top - 1, 0), &v.y(top - 1, 0), &u.y(bottom, 0), &v.y(bottom, 0), cols, down.data());
+    const float starts_down = starts_at(top);
+    const float starts_up = starts_at(bottom);
+    const Eigen::Array4f new_starts(starts_down, starts_down, starts_up, starts_up);
+    sum.setZero();
+    for (size_t i = 0; i < integrals.size(); ++i) {
+      IntegrateRow(across, down, starts, start_cols.begin()[i], integrals[i]);
+      sum += integrals[i];
+      if ((new_starts == 0).all()) continue;
+      const Lanes start_row = IntegrateStartRow(across, new_starts, start_cols.begin()[i]);
+      sum += start_row * 0.5f;  // The row is met from above and from below.
+      integrals[i] += start_row;
+    }
+    starts += new_starts;
+    for (int i : {0, 1}) {
+      out[i].row(top) += sum.row(i);
+      out[i].row(bottom) += sum.row(i + 2);
+    }
   }
-  for (int c = start_col - 1; c >= 0; --c) {
-    fill_column(c, [&](int r) { return out(r, c + 1) - across(r, c); });
-  }
+  for (Table& table : out) table /= start_rows.size() * start_cols.size();
   return out;
 }
 
-Table IntegrateFromNineStarts(const Field& differences) {
-  const int rows = differences.x.rows();
-  const int cols = differences.y.cols();
-  Table sum = Table::Zero(rows, cols);
-  for (const int row : {0, rows / 2, rows - 1}) {
-    for (const int col : {0, cols / 2, cols - 1}) sum += IntegrateNodeDifferences(differences, row, col);
-  }
-  return sum / 9;
+PerRatio<Table> IntegrateFromNineStarts(const PerRatio<Field>& differences) {
+  const int rows = differences[0].x.rows();
+  const int cols = differences[0].x.cols();
+  return IntegrateNodeDifferences(differences, {0, rows / 2, rows - 1}, {0, cols / 2, cols - 1});
 }
 
 }  // namespace rezaz::davad

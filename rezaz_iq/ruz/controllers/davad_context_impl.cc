@@ -1,6 +1,7 @@
 #include "rezaz_iq/ruz/controllers/davad_context_impl.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include <fmt/format.h>
@@ -23,7 +24,6 @@ namespace {
 
 using davad::Table;
 using zeruzeve::LscTables;
-using RowMajorTable = Eigen::Array<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
 constexpr Property<bool> kEnableDavad{"vendor.camera.debug.davad.enable", true,
                                       "when set: whether shading follows the scene, whatever the tuning says"};
@@ -96,21 +96,19 @@ StatusOr<RegionOfInterest> GetFrameCrop(const DavadControllerInput& input) {
 }
 
 Table ToTable(const LscChannel& values, int rows, int cols) {
-  return Eigen::Map<const RowMajorTable>(values.data(), rows, cols);
+  return Eigen::Map<const Table>(values.data(), rows, cols);
 }
 
 davad::LscRatioStats ToRatios(const rezaz_api::CommonPixelGridStatistics& stats, float sat_ratio_threshold) {
   const Table empty(kStatsRows, kStatsCols);
   davad::LscRatioStats cells = {{empty, empty}, empty};
-  for (int row = 0; row < kStatsRows; ++row) {
-    for (int col = 0; col < kStatsCols; ++col) {
-      const rezaz_api::RggbRegionStatsV2 cell = stats.GetRggbRegionStatsV2(row * kStatsCols + col);
-      const float green = std::max((static_cast<float>(cell.gr) + cell.gb) / 2, 1.0f);
-      const float pixels = static_cast<float>(cell.pixel_count) + cell.saturated_pixel_count + cell.dark_pixel_count;
-      cells.ratios[0](row, col) = cell.r / green;
-      cells.ratios[1](row, col) = cell.b / green;
-      cells.confidence(row, col) = pixels > 0 && cell.pixel_count / pixels > sat_ratio_threshold;
-    }
+  for (int i = 0; i < kStatsRows * kStatsCols; ++i) {
+    const rezaz_api::RggbRegionStatsV2 cell = stats.GetRggbRegionStatsV2(i);
+    const float green = std::max((static_cast<float>(cell.gr) + cell.gb) / 2, 1.0f);
+    const float pixels = cell.pixel_count + cell.saturated_pixel_count + cell.dark_pixel_count;
+    cells.ratios[0].data()[i] = cell.r / green;
+    cells.ratios[1].data()[i] = cell.b / green;
+    cells.confidence.data()[i] = pixels > 0 && cell.pixel_count / pixels > sat_ratio_threshold;
   }
   return cells;
 }
@@ -276,13 +274,14 @@ Status DavadContextImpl::Correct(const DavadControllerInput& input, const FrameT
   const davad::LscGainTables corrected = algorithm_->ComputeCorrectedTables(
       base, ToRatios(stats, message.static_param().davad_static_param().sat_ratio_threshold()),
       Milliseconds(tuning.coordinates.exposure_time_msecs), ToParams(message, debug_));
-  if (std::ranges::any_of(corrected, [](const Table& gains) { return gains.hasNaN(); })) {
+  // A single one makes a NaN of the sum too.
+  if (std::ranges::any_of(corrected, [](const Table& gains) { return std::isnan(gains.sum()); })) {
     algorithm_.reset();  // they are in its history too
     return InternalError(
         fmt::format("Davad produces invalid LscTable for frame {}. Some values are NaN.", input.frame_number));
   }
   for (int i = 0; i < kLscChannels; ++i) {
-    Eigen::Map<RowMajorTable>(channels[i]->mutable_data(), kLscGridHeight, kLscGridWidth) = corrected[i];
+    Eigen::Map<Table>(channels[i]->mutable_data(), kLscGridHeight, kLscGridWidth) = corrected[i];
   }
   if (debug_.enabled()) {
     LOG(INFO) << input.frame_number << ", " << camera_name_ << ", IN_LSC_R[0]=" << base[0](0, 0)

@@ -1,12 +1,6 @@
 #include "rezaz_iq/z3_shared/interpolation/interpolator_internals.h"
 
-// Tables are long, and the baseline of x86-64 has only narrow vectors. The results are the same with either.
-// The loader chooses before the thread sanitizer has started, which that does not survive.
-#if defined(__x86_64__) && !__has_feature(thread_sanitizer)
-#define WIDEST_VECTORS __attribute__((target_clones("avx2", "default")))
-#else
-#define WIDEST_VECTORS
-#endif
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz {
 namespace {

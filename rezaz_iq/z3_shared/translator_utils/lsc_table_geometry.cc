@@ -1,13 +1,13 @@
 #include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 #include <vector>
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {
@@ -25,20 +25,12 @@ Status CheckFilled(const LscTables& tables) {
   return OkStatus();
 }
 
-// Each node is gain_at(the same channel of `in`, column, row).
-LscTables Resample(const LscTables& in, Size size, auto gain_at) {
-  LscTables out;
-  out.set_width(size.width);
-  out.set_height(size.height);
-  const std::array sources = ChannelsOf(in);
-  const std::array targets = MutableChannelsOf(out);
-  for (size_t channel = 0; channel < sources.size(); ++channel) {
-    targets[channel]->Reserve(size.area());
-    for (int y = 0; y < size.height; ++y) {
-      for (int x = 0; x < size.width; ++x) targets[channel]->Add(gain_at(*sources[channel], x, y));
-    }
-  }
-  return out;
+LscTables MakeTables(int width, int height) {
+  LscTables tables;
+  tables.set_width(width);
+  tables.set_height(height);
+  for (LscChannel* gains : MutableChannelsOf(tables)) gains->Resize(width * height, 0);
+  return tables;
 }
 
 // Where a new node lies between two old ones, on one axis.
@@ -62,6 +54,16 @@ std::vector<Between> PlaceNodes(int64_t image, int64_t crop_start, int64_t crop_
 }
 
 float Blend(float from, float to, float fraction) { return std::fma(to - from, fraction, from); }
+
+WIDEST_VECTORS void BlendAcross(const float* row, const Between* columns, int count, float* out) {
+  for (int i = 0; i < count; ++i) {
+    out[i] = Blend(row[columns[i].first], row[columns[i].second], columns[i].fraction);
+  }
+}
+
+WIDEST_VECTORS void BlendRows(const float* from, const float* to, float fraction, int count, float* out) {
+  for (int i = 0; i < count; ++i) out[i] = Blend(from[i], to[i], fraction);
+}
 
 }  // namespace
 
@@ -91,13 +93,20 @@ Status LscCrop(const RegionOfInterest& roi, int32_t out_height, int32_t out_widt
 
   const std::vector<Between> columns = PlaceNodes(image.width, crop.left(), crop.width(), in.width(), out_width);
   const std::vector<Between> rows = PlaceNodes(image.height, crop.top(), crop.height(), in.height(), out_height);
-  *out = Resample(in, {out_width, out_height}, [&](const LscChannel& gains, int x, int y) {
-    const auto in_row = [&](int row) {
-      return Blend(gains[row * in.width() + columns[x].first], gains[row * in.width() + columns[x].second],
-                   columns[x].fraction);
-    };
-    return Blend(in_row(rows[y].first), in_row(rows[y].second), rows[y].fraction);
-  });
+  LscTables cropped = MakeTables(out_width, out_height);
+  std::vector<float> across(in.height() * out_width);  // the rows of `in`, at the new columns
+  for (int channel = 0; channel < kLscChannels; ++channel) {
+    const float* const gains = ChannelsOf(in)[channel]->data();
+    for (int y = 0; y < in.height(); ++y) {
+      BlendAcross(gains + y * in.width(), columns.data(), out_width, &across[y * out_width]);
+    }
+    float* target = MutableChannelsOf(cropped)[channel]->mutable_data();
+    for (const Between& row : rows) {
+      BlendRows(&across[row.first * out_width], &across[row.second * out_width], row.fraction, out_width, target);
+      target += out_width;
+    }
+  }
+  *out = std::move(cropped);
   return OkStatus();
 }
 
@@ -109,8 +118,15 @@ Status LscDownsample2x(const LscTables& in, LscTables* out) {
   if (out == nullptr) return InvalidArgumentError("out is nullptr.");
   if (in.width() % 2 != 1 || in.height() % 2 != 1) return InvalidArgumentError("Input Lsc dimensions must be odd.");
   RETURN_IF_ERROR(CheckFilled(in));
-  *out = Resample(in, {in.width() / 2 + 1, in.height() / 2 + 1},
-                  [&](const LscChannel& gains, int x, int y) { return gains[2 * (y * in.width() + x)]; });
+  LscTables halved = MakeTables(in.width() / 2 + 1, in.height() / 2 + 1);
+  for (int channel = 0; channel < kLscChannels; ++channel) {
+    const float* const gains = ChannelsOf(in)[channel]->data();
+    float* target = MutableChannelsOf(halved)[channel]->mutable_data();
+    for (int y = 0; y < in.height(); y += 2) {
+      for (int x = 0; x < in.width(); x += 2) *target++ = gains[y * in.width() + x];
+    }
+  }
+  *out = std::move(halved);
   return OkStatus();
 }
 
