@@ -138,13 +138,17 @@ IoEntryBuilder& IoEntryBuilder::Write(int32_t block, const RegisterDescriptor& g
   }
   IoEntries& entries = list_.entries;
   if (entries.capacity() == 0) Reserve(std::max(kLeastCapacity, values.size()));
-  const size_t first = entries.size();
-  entries.resize(first + values.size(), {QMIS_IO_WRITE, block, group.offset + static_cast<uint64_t>(base_)});
-  uint32_t reg = 0;
-  for (size_t i = 0; i < values.size(); ++i) {
-    entries[first + i].offset += 4 * reg;
-    entries[first + i].value = values[i];
-    if (++reg == group.count) reg = 0;
+  entries.resize(entries.size() + values.size(), {QMIS_IO_WRITE, block});
+  const uint64_t first_offset = group.offset + static_cast<uint64_t>(base_);
+  const uint64_t end_offset = first_offset + 4 * uint64_t{group.count};
+  uint64_t offset = first_offset;
+  qmis_io_entry* entry = entries.data() + entries.size() - values.size();
+  for (const uint32_t value : values) {
+    entry->offset = offset;
+    entry->value = value;
+    ++entry;
+    offset += 4;
+    if (offset == end_offset) offset = first_offset;
   }
   return *this;
 }

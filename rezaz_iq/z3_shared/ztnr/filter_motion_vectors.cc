@@ -7,6 +7,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/ztnr/motion_vector_buffer.h"
 
 namespace rezaz {
@@ -41,8 +42,8 @@ int32_t RoundedQuotient(int32_t sum, int32_t divisor) {
 // Columns are filtered in runs of a fixed length.
 constexpr int32_t kRun = 32;
 struct VectorRun {
-  std::array<int32_t, kRun> vertical{};
-  std::array<int32_t, kRun> horizontal{};
+  std::array<int32_t, kRun> vertical;
+  std::array<int32_t, kRun> horizontal;
 };
 
 // A grid's vectors by direction. The edges are reflected outward by `margin`, and rows have room for whole runs, so
@@ -71,11 +72,12 @@ struct PaddedGrid {
   std::vector<int32_t> horizontal;
 };
 
-VectorRun FilterRun(const MvFilterOptions& options, const PaddedGrid& grid, int32_t row, int32_t column) {
+WIDEST_VECTORS VectorRun FilterRun(const MvFilterOptions& options, const PaddedGrid& grid, int32_t row,
+                                   int32_t column) {
   const int32_t* const vertical = &grid.vertical[grid.IndexOf(row, column)];
   const int32_t* const horizontal = &grid.horizontal[grid.IndexOf(row, column)];
   const int32_t radius = options.filter_size / 2;
-  VectorRun sums;
+  VectorRun sums{};
   std::array<int32_t, kRun> total_weights{};
   for (int32_t r = -radius; r <= radius; ++r) {
     for (int32_t c = -radius; c <= radius; ++c) {

@@ -6,6 +6,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/bit_field.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/ruz/protos/clut_param.pb.h"
 #include "rezaz_iq/z3_shared/ruz/translators/built_in_tunings.h"
 #include "rezaz_iq/z3_shared/ruz/translators/register_words.h"
@@ -57,17 +58,19 @@ Status TranslateClutStatic(const ClutStaticParam& statics, ClutRegisters* out) {
   return OkStatus();
 }
 
-Status PackClut3dLut(const ClutDynamicParam& dynamic, ClutRegisters* out) {
-  if (dynamic.lut_u().size() != kClut3dLutSize || dynamic.lut_v().size() != kClut3dLutSize) {
-    return InvalidArgumentError("Tuning data has invalid UV luts.");
-  }
-  const float* const u = dynamic.lut_u().data();
-  const float* const v = dynamic.lut_v().data();
-  std::array<uint16_t, kClut3dLutPackedSize * kCodesPerWord> codes;
+WIDEST_VECTORS void InterleaveCodes(const float* u, const float* v, uint16_t* codes) {
   for (int node = 0; node < kClut3dLutSize; ++node) {
     codes[2 * node] = Code(u[node] + 0.5f);
     codes[2 * node + 1] = Code(v[node] + 0.5f);
   }
+}
+
+Status PackClut3dLut(const ClutDynamicParam& dynamic, ClutRegisters* out) {
+  if (dynamic.lut_u().size() != kClut3dLutSize || dynamic.lut_v().size() != kClut3dLutSize) {
+    return InvalidArgumentError("Tuning data has invalid UV luts.");
+  }
+  std::array<uint16_t, kClut3dLutPackedSize * kCodesPerWord> codes;
+  InterleaveCodes(dynamic.lut_u().data(), dynamic.lut_v().data(), codes.data());
   std::fill(codes.begin() + 2 * kClut3dLutSize, codes.end(), codes[2 * kClut3dLutSize - 1]);  // fills the last word
   out->clut_3dlut_uv = PackWords<kCodesPerWord>(codes);
   return OkStatus();

@@ -8,6 +8,7 @@
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
 #include "rezaz_iq/z3_shared/isp_lsc_tuning_block.h"
 #include "rezaz_iq/z3_shared/ruz/translators/bayer_pattern_util.h"
@@ -41,8 +42,7 @@ uint32_t CgrasStep(int intervals, int pixels) {
   return pixels <= 1 ? 0 : Field(0, kFractionBits, ((intervals << kFractionBits) - 1) / (pixels - 1));
 }
 
-void ToCgrasGains(const LscChannel& channel, std::array<int16_t, kLscGridNodes>& codes) {
-  const float* const gains = channel.data();
+WIDEST_VECTORS void ToCgrasGains(const float* gains, std::array<int16_t, kLscGridNodes>& codes) {
   for (int i = 0; i < kLscGridNodes; ++i) codes[i] = RoundClamped((gains[i] - 1) * 256, -2048, 2047);
 }
 
@@ -65,11 +65,14 @@ constexpr int kGainBits = 15;
 constexpr int kNodeBits = kGainBits * kLscChannels;
 using PackedNodes = std::array<uint64_t, kLscGridNodes>;  // r, gr, gb and b from the lowest bits on
 
+WIDEST_VECTORS void AddChannel(const float* gains, int shift, PackedNodes& nodes) {
+  for (int i = 0; i < kLscGridNodes; ++i) nodes[i] |= uint64_t{Z3aaGain(gains[i])} << shift;
+}
+
 PackedNodes PackNodes(const LscTables& tables) {
   PackedNodes nodes{};
-  for (int shift = 0; const LscChannel* channel : ChannelsOf(tables)) {
-    const float* const gains = channel->data();
-    for (int i = 0; i < kLscGridNodes; ++i) nodes[i] |= uint64_t{Z3aaGain(gains[i])} << shift;
+  for (int shift = 0; const LscChannel* gains : ChannelsOf(tables)) {
+    AddChannel(gains->data(), shift, nodes);
     shift += kGainBits;
   }
   return nodes;
@@ -108,10 +111,10 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, IppCgrasR
       .cgras_step_y = CgrasStep(kIntervalsY, inputs.sensor_height),
   };
   const LscTables& tables = tuning->dynamic_param().lsc_tables();
-  ToCgrasGains(tables.lsc_grid_gain_r(), out->gain_r);
-  ToCgrasGains(tables.lsc_grid_gain_gr(), out->gain_gr);
-  ToCgrasGains(tables.lsc_grid_gain_gb(), out->gain_gb);
-  ToCgrasGains(tables.lsc_grid_gain_b(), out->gain_b);
+  ToCgrasGains(tables.lsc_grid_gain_r().data(), out->gain_r);
+  ToCgrasGains(tables.lsc_grid_gain_gr().data(), out->gain_gr);
+  ToCgrasGains(tables.lsc_grid_gain_gb().data(), out->gain_gb);
+  ToCgrasGains(tables.lsc_grid_gain_b().data(), out->gain_b);
   return OkStatus();
 }
 

@@ -10,6 +10,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/half.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
 #include "rezaz_iq/z3_shared/ruz/protos/ltm_delta_y_param.pb.h"
 #include "rezaz_iq/z3_shared/ruz/protos/ltm_param.pb.h"
@@ -92,23 +93,23 @@ int SlopeFractionBits(std::span<const uint16_t> slopes) {
   return std::max(15 - static_cast<int>(std::bit_width(SaturatingCast<uint32_t>(HalfBitsToFloat(largest)))), 1);
 }
 
+WIDEST_VECTORS void EncodeHalves(const uint16_t* halves, int fraction_bits, bool truncate, int16_t* codes) {
+  const auto scale = static_cast<float>(1 << fraction_bits);
+  for (int i = 0; i < kSlopes; ++i) {
+    const float scaled = HalfBitsToFloat(halves[i]) * scale;
+    codes[i] = CastClamped(truncate ? scaled : AddHalf(scaled), INT16_MIN, INT16_MAX);
+  }
+}
+
 // A grid of the usual layout is truncated, any other rounded.
 void PackLtmAffineGrid(const Grid& grid, LtmRegisters* out) {
   const auto& [sizes, strides, bytes_per_entry] = grid.GetDesc();
   const bool usual = sizes[0] == kMaxColumns && sizes[2] == 8 && strides[0] == 2 && strides[3] == 1;
-  const auto code = [usual](uint16_t half_bits, float scale) {
-    const float scaled = HalfBitsToFloat(half_bits) * scale;
-    return usual ? SaturatingCast<int16_t>(scaled) : RoundClamped(scaled, INT16_MIN, INT16_MAX);
-  };
   const AffineTable table = ReadGrid(grid);
   out->ltm_trans_slope_frac_bit = SlopeFractionBits(std::span(table).first(kSlopes));
-  const auto slope_scale = static_cast<float>(1 << out->ltm_trans_slope_frac_bit);
-  constexpr float kBiasScale = 1 << kBiasFractionBits;
   std::array<int16_t, table.size()> codes;
-  for (int i = 0; i < kSlopes; ++i) {
-    codes[i] = code(table[i], slope_scale);
-    codes[kSlopes + i] = code(table[kSlopes + i], kBiasScale);
-  }
+  EncodeHalves(table.data(), out->ltm_trans_slope_frac_bit, usual, codes.data());
+  EncodeHalves(table.data() + kSlopes, kBiasFractionBits, usual, codes.data() + kSlopes);
   out->ltm_slcgrid_lut = std::bit_cast<decltype(out->ltm_slcgrid_lut)>(codes);
 }
 

@@ -19,13 +19,16 @@
 
 namespace rezaz {
 
-// To nearest, halves away from zero. What does not fit becomes the nearest limit, and a NaN becomes 0. Without the call
-// of std::round, so that loops over tables stay short.
-inline int32_t Round(std::floating_point auto value) {
-  using Float = decltype(value);
-  constexpr Float kBelowHalf = (1 - std::numeric_limits<Float>::epsilon() / 2) / 2;  // a half would lift its neighbour
-  return SaturatingCast<int32_t>(value + std::copysign(kBelowHalf, value));
+// Makes a cast to an integer, which truncates, round to nearest with halves away from zero. Loops over tables use this
+// instead of std::round, which is a call.
+template <std::floating_point Float>
+Float AddHalf(Float value) {
+  constexpr Float kBelowHalf = (1 - std::numeric_limits<Float>::epsilon() / 2) / 2;  // 0.5 would lift 0.49999997 to 1
+  return value + std::copysign(kBelowHalf, value);
 }
+
+// What does not fit becomes the nearest limit, and a NaN becomes 0.
+inline int32_t Round(std::floating_point auto value) { return SaturatingCast<int32_t>(AddHalf(value)); }
 
 // A value that is wider than the field loses its high bits; a negative one is stored as two's complement.
 constexpr uint32_t Field(int offset, int width, int64_t value) {

@@ -70,9 +70,16 @@ const Record& TranslatedOnce(std::invocable<Record*> auto translate) {
   return record;
 }
 
+// Truncates. A NaN counts as 0. The limits are a register's, which a float holds exactly.
+template <std::floating_point Float>
+int32_t CastClamped(Float value, int32_t lowest, int32_t highest) {
+  const Float clamped = std::clamp(value, static_cast<Float>(lowest), static_cast<Float>(highest));
+  return value == value ? static_cast<int32_t>(clamped) : std::clamp(0, lowest, highest);
+}
+
 // These round like Round.
 inline int32_t RoundClamped(std::floating_point auto value, int32_t lowest, int32_t highest) {
-  return std::clamp(Round(value), lowest, highest);
+  return CastClamped(AddHalf(value), lowest, highest);
 }
 
 // A fraction of a field's range.
