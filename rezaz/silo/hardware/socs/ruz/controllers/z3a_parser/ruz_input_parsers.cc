@@ -1,6 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 
 #include <cstring>
+#include <limits>
 
 #include "rezaz/api/status/status_builder.h"
 
@@ -66,6 +67,17 @@ void SplitExposureGrid(const StatsGridReader& reader, int16_t dark, int16_t satu
                            grid.gb_dark_counts, grid);
   SplitChannel<kLayout, 3>(reader, dark, saturation, grid.blue_sum, grid.blue_counts, grid.blue_saturation_counts,
                            grid.blue_dark_counts, grid);
+}
+
+template <const Z3aaStatsLayout& kLayout>
+void FillMeans(const StatsGridReader& reader, AsdGrid& grid) {
+  reader.FillPlanes(std::array{grid.mean_r.data(), grid.mean_g.data(), grid.mean_b.data()}, [](const uint8_t* cell) {
+    const RggbRegionStatsV2 sums = DecodeAwbCell(kLayout, cell);
+    const float pixels = static_cast<int32_t>(sums.pixel_count);
+    const float count = pixels < 1 ? std::numeric_limits<float>::infinity() : pixels;  // a cell without pixels is black
+    return std::array{static_cast<int32_t>(sums.r) / count, static_cast<int32_t>(sums.gr + sums.gb) / (2 * count),
+                      static_cast<int32_t>(sums.b) / count};
+  });
 }
 
 }  // namespace
@@ -191,15 +203,8 @@ Status RuzAsdInputParser::ParseBgGrid(const CommonPixelGridStatistics& stats, As
   const bool has_extended_data = stats.HasV2ExtendedData();
   if (!layout_.is_pro()) CHECK(!has_extended_data) << "Saw unexpected extended data";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, layout_));
-  reader.FillPlanes(std::array{grid.mean_r.data(), grid.mean_g.data(), grid.mean_b.data()}, [&](const uint8_t* cell) {
-    const RggbRegionStatsV2 sums = DecodeAwbCell(layout_, cell);
-    const float count = static_cast<int32_t>(sums.pixel_count);
-    std::array<float, 3> means = {static_cast<int32_t>(sums.r) / count,
-                                  static_cast<int32_t>(sums.gr + sums.gb) / (2 * count),
-                                  static_cast<int32_t>(sums.b) / count};
-    for (float& mean : means) mean = count < 1 ? 0 : mean;
-    return means;
-  });
+  const auto fill = layout_.is_pro() ? FillMeans<kProStatsLayout> : FillMeans<kB0StatsLayout>;
+  fill(reader, grid);
   if (!has_extended_data) grid.extension = {};
   return OkStatus();
 }

@@ -182,8 +182,7 @@ Z3aaRgbyHistogram::Z3aaRgbyHistogram(Buffer::Sigil, std::shared_ptr<Z3aaDmaBuffe
     : window_(std::move(window)), num_bins_(num_bins), bin_depth_(bin_depth) {}
 
 uint32_t Z3aaRgbyHistogram::GetBin(Channel channel, int bin_index) const {
-  CHECK_GE(bin_index, 0);
-  CHECK_LT(bin_index, num_bins_);
+  CHECK(bin_index >= 0 && bin_index < num_bins_);
   return ReadStatsValue<uint32_t>(window_->GetMappedData(), kHistogramBins.Offset(bin_index, channel));
 }
 
