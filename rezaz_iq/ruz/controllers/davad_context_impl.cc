@@ -1,6 +1,7 @@
 #include "rezaz_iq/ruz/controllers/davad_context_impl.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/ruz/controllers/lsc_factoring.h"
 #include "rezaz_iq/z3_shared/lens_shading/lsc_calibration.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
@@ -99,18 +101,28 @@ Table ToTable(const LscChannel& values, int rows, int cols) {
   return Eigen::Map<const Table>(values.data(), rows, cols);
 }
 
-davad::LscRatioStats ToRatios(const rezaz_api::CommonPixelGridStatistics& stats, float sat_ratio_threshold) {
-  const Table empty(kStatsRows, kStatsCols);
-  davad::LscRatioStats cells = {{empty, empty}, empty};
-  for (int i = 0; i < kStatsRows * kStatsCols; ++i) {
-    const rezaz_api::RggbRegionStatsV2 cell = stats.GetRggbRegionStatsV2(i);
+WIDEST_VECTORS void TakeRatios(const rezaz_api::RggbRegionStatsV2* cells, float sat_ratio_threshold, int count,
+                               float* u, float* v, float* confidence) {
+  for (int i = 0; i < count; ++i) {
+    const rezaz_api::RggbRegionStatsV2& cell = cells[i];
     const float green = std::max((static_cast<float>(cell.gr) + cell.gb) / 2, 1.0f);
     const float pixels = cell.pixel_count + cell.saturated_pixel_count + cell.dark_pixel_count;
-    cells.ratios[0].data()[i] = cell.r / green;
-    cells.ratios[1].data()[i] = cell.b / green;
-    cells.confidence.data()[i] = pixels > 0 && cell.pixel_count / pixels > sat_ratio_threshold;
+    u[i] = cell.r / green;
+    v[i] = cell.b / green;
+    confidence[i] = cell.pixel_count / std::max(pixels, 1.0f) > sat_ratio_threshold;
   }
-  return cells;
+}
+
+davad::LscRatioStats ToRatios(const rezaz_api::CommonPixelGridStatistics& stats, float sat_ratio_threshold) {
+  const auto make_table = [] { return Table(kStatsRows, kStatsCols); };
+  davad::LscRatioStats out = {{make_table(), make_table()}, make_table()};
+  std::array<rezaz_api::RggbRegionStatsV2, kStatsCols> cells;
+  for (int row = 0; row < kStatsRows; ++row) {
+    for (int col = 0; col < kStatsCols; ++col) cells[col] = stats.GetRggbRegionStatsV2(row * kStatsCols + col);
+    TakeRatios(cells.data(), sat_ratio_threshold, kStatsCols, &out.ratios[0](row, 0), &out.ratios[1](row, 0),
+               &out.confidence(row, 0));
+  }
+  return out;
 }
 
 davad::DavadParams ToParams(const zeruzeve::brackenfold::LscTuning& tuning, const DavadDebug& debug) {

@@ -25,11 +25,15 @@ Status CheckFilled(const LscTables& tables) {
   return OkStatus();
 }
 
+// Their gains are for the caller to set.
 LscTables MakeTables(int width, int height) {
   LscTables tables;
   tables.set_width(width);
   tables.set_height(height);
-  for (LscChannel* gains : MutableChannelsOf(tables)) gains->Resize(width * height, 0);
+  for (LscChannel* gains : MutableChannelsOf(tables)) {
+    gains->Reserve(width * height);
+    gains->AddNAlreadyReserved(width * height);
+  }
   return tables;
 }
 
