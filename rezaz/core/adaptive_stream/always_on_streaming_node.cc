@@ -122,7 +122,7 @@ Status AlwaysOnStreamingNode::Process(const NodeRun& run) {
   if (debug_) {
     LOG(INFO) << "Camera: " << camera_number_ << " request: " << request_id
               << " Always on follower vote decimation factor: " << *vote.fps_decimation_factor
-              << " current frame time: " << frame_times_.back();
+              << " current frame time: " << (frame_times_.empty() ? Duration() : frame_times_.back());
   }
   return OkStatus();
 }
