@@ -54,12 +54,21 @@ struct PaddedGrid {
         stride(static_cast<int32_t>(DivideRoundUp(layout.size.width, kRun)) * kRun + 2 * margin),
         vertical((layout.size.height + 2 * margin) * stride),
         horizontal(vertical.size()) {
-    for (int32_t row = -margin; row < layout.size.height + margin; ++row) {
-      const uint32_t* const from = words + layout.IndexOf(Reflect(row, layout.size.height), 0);
-      for (int32_t column = -margin; column < layout.size.width + margin; ++column) {
-        const MotionVector vector = MotionVector::FromWord(from[Reflect(column, layout.size.width)]);
-        vertical[IndexOf(row, column)] = vector.vertical;
-        horizontal[IndexOf(row, column)] = vector.horizontal;
+    const auto [width, height] = layout.size;
+    for (int32_t row = -margin; row < height + margin; ++row) {
+      const uint32_t* const from = words + layout.IndexOf(Reflect(row, height), 0);
+      int32_t* const down = &vertical[IndexOf(row, 0)];
+      int32_t* const across = &horizontal[IndexOf(row, 0)];
+      for (int32_t column = 0; column < width; ++column) {
+        const MotionVector vector = MotionVector::FromWord(from[column]);
+        down[column] = vector.vertical;
+        across[column] = vector.horizontal;
+      }
+      for (int32_t* const values : {down, across}) {
+        for (int32_t i = 1; i <= margin; ++i) {
+          values[-i] = values[i];
+          values[width - 1 + i] = values[width - 1 - i];
+        }
       }
     }
   }

@@ -27,6 +27,7 @@ TEST(FilterMotionVectorsTest, BlendsABlockWithThoseThatMoveAlike) {
       {"so does the far one", {false, 16, {32, 0, 0}}, {29, 16}, {28, 15}, -8},
       {"beyond the margin", {false, 16, {32, 0, 0}, 3, true, 7}, {0, 5}, {1, 5}, 0},
       {"within it", {false, 16, {32, 0, 0}, 3, true, 8}, {0, 5}, {1, 5}, -8},
+      {"a wide frame", {false, 16, {32, 0, 0}}, {32, 5}, {31, 5}, -4, {4032, 3024}},
       {"too few rows", {false, 16, {32, 0, 0}, 5}, {1, 1}, {1, 1}, -32, {640, 128}},
   };
   constexpr uint32_t kOtherData = 0xA5;
