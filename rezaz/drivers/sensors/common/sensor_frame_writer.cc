@@ -274,8 +274,10 @@ Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration fram
   RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
   const Time now = SensorNow();
   context_.timeline.Update([&](FrameTimeline& timeline) {
+    // The front end counts on when this start replaces a resume that has failed.
+    const int64_t last_frame = std::max(timeline.current_frame_count, timeline.last_setting_effective_count);
+    timeline.last_setting_effective_count = timeline.last_sof_time ? last_frame + 1 : 1;
     timeline.last_exposure_trigger_frame_count = stream_.last_trigger_count = 0;
-    timeline.last_setting_effective_count = 1;
     timeline.current_frame_time = timeline.previous_frame_time = frame_time;
     timeline.frame_time_reference = now + timeline.exposure_time + setup_.properties.stream_on_latency +
                                     timeline.sync.stream_on_delay + kStreamOnMargin;

@@ -265,12 +265,16 @@ Status SensorStream::Pause(bool use_virtual_mode) {
 }
 
 Status SensorStream::Resume(std::shared_ptr<QmisFence>* resume_fence) {
-  RETURN_IF_ERROR(setup_.product->PreStreamOn(bus_));
   context_.idle_monitor.ExpectFirstSof();
   event_loop_.NoteStreamOn();
-  RETURN_IF_ERROR(SetStreamingState(/*resume=*/true, resume_fence));
-  LOG(INFO) << setup_.name << " resume streaming";
-  return OkStatus();
+  Status status = setup_.product->PreStreamOn(bus_);
+  if (status.ok()) status = SetStreamingState(/*resume=*/true, resume_fence);
+  if (status.ok()) {
+    LOG(INFO) << setup_.name << " resume streaming";
+  } else {
+    context_.stream_on_failed = true;  // the next frame starts the stream anew
+  }
+  return status;
 }
 
 Status SensorStream::SetStreamingState(bool resume, std::shared_ptr<QmisFence>* resume_fence) {

@@ -416,6 +416,19 @@ TEST_F(MultiSensorTest, APauseForTheClockKeepsTheCountsAndResumesOnlyWhatStillSt
   EXPECT_TRUE(IsIdle(kSecondSensor));
 }
 
+TEST_F(MultiSensorTest, ASensorThatDidNotResumeStartsWithTheNextRequest) {
+  const Context context = Open(main_camera);
+  Timestamp(Run(*context, 0));
+  const SensorResult pending = Run(*context, 1);
+  controller->RecoverSensors(false, false, nullptr, nullptr);
+  machine().FailCommand(kSensor, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO);
+  controller->RecoverSensors(true, false, nullptr, nullptr);
+  EXPECT_TRUE(IsIdle());
+  const SensorResult next = Run(*context, 2);
+  EXPECT_GT(next.properties.sensor_frame_count, pending.properties.sensor_frame_count);
+  EXPECT_GT(Timestamp(next), Timestamp(pending));
+}
+
 TEST_F(MultiSensorTest, LeadAndFollowerStartTogetherAndStayInStep) {
   const LogCapture warnings(android::base::WARNING);
   const Context lead = Open(main_camera);
