@@ -45,11 +45,12 @@ class StatsGridReader {
     // the zeros write over it.
     constexpr size_t kBlock = 4;
     static_assert(kMaxRegions % kBlock == 0);
-    for (size_t first = 0, row = 0; first < num_regions_; first += columns_, ++row) {
-      const uint8_t* cell = window_ + cells_.Offset(0, row);
-      for (size_t column = 0; column < columns_; column += kBlock) {
+    const StatsGridReader grid = *this;  // which no write to a plane can change
+    for (size_t first = 0, row = 0; first < grid.num_regions_; first += grid.columns_, ++row) {
+      const uint8_t* cell = grid.window_ + grid.cells_.Offset(0, row);
+      for (size_t column = 0; column < grid.columns_; column += kBlock) {
         Value block[kPlanes][kBlock];
-        for (size_t i = 0; i < kBlock; ++i, cell += cells_.cell_size) {
+        for (size_t i = 0; i < kBlock; ++i, cell += grid.cells_.cell_size) {
           const auto values = decode(cell);
           for (size_t k = 0; k < kPlanes; ++k) block[k][i] = values[k];
         }
