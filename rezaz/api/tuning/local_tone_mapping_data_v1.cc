@@ -1,7 +1,8 @@
 #include "rezaz/api/tuning/local_tone_mapping_data_v1.h"
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
+#include <iterator>
 #include <limits>
 #include <span>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/half.h"
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz {
 namespace {
@@ -42,7 +44,7 @@ class OnHeap final : public Base {
   std::vector<Entry> entries_;
 };
 
-// Calls visit(bin, index of the slope, index of the bias) for every luma bin of every cell.
+// Calls visit(index of the slope, index of the bias) for every luma bin of every cell.
 template <typename Visit>
 void ForEachBin(const GridDesc& desc, Visit visit) {
   const auto [columns, rows, bins, components] = desc.sizes;
@@ -51,7 +53,7 @@ void ForEachBin(const GridDesc& desc, Visit visit) {
     for (int32_t row = 0; row < rows; ++row) {
       for (int32_t column = 0; column < columns; ++column) {
         const int32_t index = column * column_stride + row * row_stride + bin * bin_stride;
-        visit(bin, index + kSlope * component_stride, index + kBias * component_stride);
+        visit(index + kSlope * component_stride, index + kBias * component_stride);
       }
     }
   }
@@ -68,18 +70,35 @@ void SetIdentityCurve(Curve& curve) {
   for (int32_t i = 0; i < count; ++i) entries[i] = static_cast<float>(i) / std::max(count - 1, 1);
 }
 
-// Linear between neighbours, constant beyond the ends.
-float Interpolate(std::span<const float> values, float position) {
-  const size_t last = values.size() - 1;
-  if (!(position > 0)) return values.front();
-  if (position >= last) return values.back();
-  const auto below = static_cast<size_t>(position);
-  return std::lerp(values[below], values[below + 1], position - below);
+// Between two neighbouring values, and beyond the ends at the last of them.
+struct Place {
+  Place(float position, int32_t count) {
+    const float inside = std::min(std::max(0.0F, position), static_cast<float>(count - 1));
+    below = static_cast<int32_t>(inside);
+    above = std::min(below + 1, count - 1);
+    share = inside - static_cast<float>(below);
+  }
+  float Interpolate(const float* values) const { return values[below] + share * (values[above] - values[below]); }
+
+  int32_t below;
+  int32_t above;
+  float share;  // of the value above
+};
+
+float Evaluate(std::span<const float> curve, float luma) {
+  return Place(luma * (curve.size() - 1), curve.size()).Interpolate(curve.data());
 }
 
-float Evaluate(const Curve& curve, float luma) {
-  const std::span entries(static_cast<const float*>(curve.GetData()), curve.GetDesc().num_entries);
-  return Interpolate(entries, luma * (entries.size() - 1));
+std::span<const float> EntriesOf(const Curve& curve) {
+  const auto* entries = static_cast<const float*>(curve.GetData());
+  return {entries, entries != nullptr ? size_t(std::max(curve.GetDesc().num_entries, 0)) : 0};
+}
+
+// Adds the rows to each other. Takes their halves as numbers, since a vector of halves would be converted one by one.
+WIDEST_VECTORS void AddUpRows(const uint16_t* halves, int32_t rows, int32_t row_stride, int32_t width, float* sums) {
+  for (int32_t row = 0; row < rows; ++row, halves += row_stride) {
+    for (int32_t i = 0; i < width; ++i) sums[i] += ToFloat(std::bit_cast<half>(halves[i]));
+  }
 }
 
 // Per luma bin, over all cells.
@@ -90,14 +109,27 @@ struct MeanBins {
 
 MeanBins AverageCells(const Grid& grid) {
   const auto [columns, rows, bins, components] = grid.GetDesc().sizes;
-  const auto* entries = static_cast<const half*>(grid.GetData());
+  const auto [column_stride, row_stride, bin_stride, component_stride] = grid.GetDesc().strides;
+  const auto* entries = static_cast<const uint16_t*>(grid.GetData());
+  const bool has_dense_rows = column_stride == kNumComponents && component_stride == 1;
   MeanBins mean = {std::vector<float>(bins), std::vector<float>(bins)};
-  ForEachBin(grid.GetDesc(), [&](int32_t bin, int32_t slope, int32_t bias) {
-    mean.slopes[bin] += ToFloat(entries[slope]);
-    mean.biases[bin] += ToFloat(entries[bias]);
-  });
-  for (float& slope : mean.slopes) slope /= columns * rows;
-  for (float& bias : mean.biases) bias /= columns * rows;
+  std::vector<float> sums(size_t{kNumComponents} * columns);  // each slope beside its bias
+  for (int32_t bin = 0; bin < bins; ++bin) {
+    const uint16_t* const cells = entries + bin * bin_stride;
+    std::ranges::fill(sums, 0);
+    if (has_dense_rows) {
+      AddUpRows(cells, rows, row_stride, sums.size(), sums.data());
+    } else {
+      for (int32_t i = 0; i < std::ssize(sums); ++i)
+        AddUpRows(cells + i / 2 * column_stride + i % 2 * component_stride, rows, row_stride, 1, &sums[i]);
+    }
+    for (int32_t i = 0; i < std::ssize(sums); i += kNumComponents) {
+      mean.slopes[bin] += sums[i + kSlope];
+      mean.biases[bin] += sums[i + kBias];
+    }
+    mean.slopes[bin] /= columns * rows;
+    mean.biases[bin] /= columns * rows;
+  }
   return mean;
 }
 
@@ -148,7 +180,7 @@ LocalToneMappingDataV1::LocalToneMappingDataV1(std::shared_ptr<Grid> grid, std::
 void LocalToneMappingDataV1::SetIdentity() {
   auto* entries = static_cast<half*>(grid_->GetData());
   if (entries != nullptr && HoldsAffineHalves(grid_->GetDesc())) {
-    ForEachBin(grid_->GetDesc(), [entries](int32_t, int32_t slope, int32_t bias) {
+    ForEachBin(grid_->GetDesc(), [entries](int32_t slope, int32_t bias) {
       entries[slope] = 1;
       entries[bias] = 0;
     });
@@ -162,18 +194,18 @@ Status LocalToneMappingDataV1::GetGlobalToneMap(int count, float* gains) const {
   if (count < 2 || gains == nullptr) return InvalidArgumentError("A global tone map needs room for two gains");
   if (!HoldsAffineHalves(grid().GetDesc()))
     return InvalidArgumentError("Grid entries are not half-precision slopes and biases");
-  if (grid().GetData() == nullptr || grid().GetDesc().GetBufferSize() <= 0 || guide_curve().GetData() == nullptr ||
-      guide_curve().IsEmpty()) {
+  const std::span guide = EntriesOf(guide_curve());
+  if (grid().GetData() == nullptr || grid().GetDesc().GetBufferSize() <= 0 || guide.empty())
     return FailedPreconditionError("Local tone mapping has no grid or no guide curve");
-  }
-  const bool has_post_curve = !post_global_tone_curve().IsEmpty() && post_global_tone_curve().GetData() != nullptr;
+  const std::span post_curve = EntriesOf(post_global_tone_curve());
   const float scale = is_scaled_down_dezori_enabled_ ? kDezoriScale : 1;
   const MeanBins mean = AverageCells(grid());
+  const int32_t bins = mean.slopes.size();
   for (int i = 1; i < count; ++i) {
     const float luma = static_cast<float>(i) / (count - 1);
-    const float bin = Evaluate(guide_curve(), luma) * mean.slopes.size() - 0.5F;
-    float output = Interpolate(mean.slopes, bin) * luma + Interpolate(mean.biases, bin);
-    if (has_post_curve) output = Evaluate(post_global_tone_curve(), output);
+    const Place bin(Evaluate(guide, luma) * bins - 0.5F, bins);
+    float output = bin.Interpolate(mean.slopes.data()) * luma + bin.Interpolate(mean.biases.data());
+    if (!post_curve.empty()) output = Evaluate(post_curve, output);
     gains[i] = std::max(0.0F, scale * output / luma);
   }
   gains[0] = gains[1];
