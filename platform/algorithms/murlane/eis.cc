@@ -214,8 +214,8 @@ class Stabilizer : public NodeAlgorithm {
   void Answer(const Correction& correction, const FrameInputs& inputs, TaggedValues& answers) const {
     const TaggedValues& data = inputs.data;
     const Vector preview = Limit(correction.shift * 0.5f);
-    answers.Set<float>(kPreviewMesh, MakeMesh(preview, correction.growth, {}));
-    answers.Set<float>(kVideoMesh, MakeMesh(Limit(correction.shift), correction.growth, data.Get<float>(kInputMesh)));
+    MakeMesh(preview, correction.growth, {}, kPreviewMesh, answers);
+    MakeMesh(Limit(correction.shift), correction.growth, data.Get<float>(kInputMesh), kVideoMesh, answers);
 
     std::array center = {0.5f, 0.5f};
     const std::span<const int32_t> sensor = data.Get<int32_t>(kSensorCrop);
@@ -240,22 +240,24 @@ class Stabilizer : public NodeAlgorithm {
   }
 
   // Displacements, all x and then all y. `input`, which may be empty, holds positions instead, and is moved on.
-  std::vector<float> MakeMesh(Vector shift, float growth, std::span<const float> input) const {
+  void MakeMesh(Vector shift, float growth, std::span<const float> input, CameraMetadataTagId tag,
+                TaggedValues& answers) const {
     const auto [columns, rows] = properties_.Get<std::array<int32_t, 2>>("mesh_size", {33, 33});
-    if (columns < 2 || rows < 2) return {};
+    if (columns < 2 || rows < 2) return;
     const size_t count = size_t{1} * columns * rows;
-    std::vector<float> mesh(2 * count);
-    const bool has_input = input.size() == mesh.size();
-    for (size_t i = 0; i < count; ++i) {
-      const float x = static_cast<float>(i % columns) / static_cast<float>(columns - 1);
-      const float y = static_cast<float>(i / columns) / static_cast<float>(rows - 1);
-      mesh[i] = (shift.x + growth * (x - 0.5f)) * kMeshSpace.x;
-      mesh[count + i] = (shift.y + growth * (y - 0.5f)) * kMeshSpace.y;
-      if (!has_input) continue;
-      mesh[i] += input[i] - x * (kMeshSpace.x - 1);
-      mesh[count + i] += input[count + i] - y * (kMeshSpace.y - 1);
+    const std::span<float> mesh = answers.Make<float>(tag, 2 * count);
+    const std::vector<float> x = SpreadEvenly(columns);
+    const std::vector<float> y = SpreadEvenly(rows);
+    for (int32_t row = 0; row < rows; ++row) {
+      const size_t start = size_t{1} * row * columns;
+      const std::span<float> across = mesh.subspan(start, columns);
+      const std::span<float> down = mesh.subspan(count + start, columns);
+      for (int32_t i = 0; i < columns; ++i) across[i] = (shift.x + growth * (x[i] - 0.5f)) * kMeshSpace.x;
+      std::ranges::fill(down, (shift.y + growth * (y[row] - 0.5f)) * kMeshSpace.y);
+      if (input.size() != mesh.size()) continue;
+      for (int32_t i = 0; i < columns; ++i) across[i] += input[start + i] - x[i] * (kMeshSpace.x - 1);
+      for (int32_t i = 0; i < columns; ++i) down[i] += input[count + start + i] - y[row] * (kMeshSpace.y - 1);
     }
-    return mesh;
   }
 
   static void FillForegroundMask(const FrameInputs& inputs) {

@@ -213,7 +213,7 @@ bool SendDataToMurNode(void* node, CameraMetadataTagId tag, MetadataType type, u
                        const void* data) {
   const auto bytes = BytesOf(type, count, data);
   if (node == nullptr || !bytes) return false;
-  static_cast<Node*>(node)->InputsOf(frame).data.SetBytes(tag, *bytes);
+  static_cast<Node*>(node)->InputsOf(frame).data.Set<uint8_t>(tag, *bytes);
   return true;
 }
 

@@ -20,6 +20,8 @@
 #include <utility>
 #include <vector>
 
+#include <absl/container/flat_hash_map.h>
+
 #include "platform/algorithms/murlane/mapped_frame.h"
 #include "platform/algorithms/murlane/murlane.h"
 
@@ -40,47 +42,49 @@ class TaggedValues {
     return values.empty() ? std::nullopt : std::optional(values.front());
   }
 
+  std::span<const uint8_t> GetBytes(CameraMetadataTagId tag) const {
+    const auto found = items_.find(tag);
+    if (found == items_.end()) return {};
+    return {found->second.bytes.get(), found->second.size};
+  }
+
+  // These end what Get has returned of that tag. Make leaves the values to its caller.
+  template <typename T>
+  std::span<T> Make(CameraMetadataTagId tag, size_t count) {
+    return {reinterpret_cast<T*>(MakeBytes(tag, count * sizeof(T))), count};
+  }
   template <typename T>
   void Set(CameraMetadataTagId tag, std::type_identity_t<std::span<const T>> values) {
-    SetBytes(tag, {reinterpret_cast<const uint8_t*>(values.data()), values.size_bytes()});
+    std::ranges::copy(values, Make<T>(tag, values.size()).begin());
   }
   template <typename T>
   void Set(CameraMetadataTagId tag, std::type_identity_t<T> value) {
     Set<T>(tag, std::span<const T>(&value, 1));
   }
 
-  std::span<const uint8_t> GetBytes(CameraMetadataTagId tag) const {
-    const auto item = std::ranges::find(items_, tag, &Item::tag);
-    if (item == items_.end()) return {};
-    return {reinterpret_cast<const uint8_t*>(words_.data() + item->start), item->size};
-  }
-  // Ends what Get has returned.
-  void SetBytes(CameraMetadataTagId tag, std::span<const uint8_t> bytes) {
-    auto item = std::ranges::find(items_, tag, &Item::tag);
-    if (item == items_.end()) item = items_.insert(item, Item{.tag = tag});
-    if (bytes.size() > item->size) {
-      item->start = words_.size();
-      words_.resize(words_.size() + (bytes.size() + sizeof(uint64_t) - 1) / sizeof(uint64_t));
-    }
-    item->size = bytes.size();
-    std::ranges::copy(bytes, reinterpret_cast<uint8_t*>(words_.data() + item->start));
-  }
-
   // Keeps the memory.
   void Clear() {
-    items_.clear();
-    words_.clear();
+    for (auto& [tag, item] : items_) item.size = 0;
   }
 
  private:
   struct Item {
-    CameraMetadataTagId tag;
-    size_t start = 0;  // in words_
-    size_t size = 0;   // bytes
+    std::unique_ptr<uint8_t[]> bytes;  // aligned for any type
+    size_t size = 0;
+    size_t capacity = 0;
   };
 
-  std::vector<Item> items_;
-  std::vector<uint64_t> words_;  // the values of all items, each aligned for any type
+  uint8_t* MakeBytes(CameraMetadataTagId tag, size_t size) {
+    Item& item = items_[tag];
+    if (size > item.capacity) {
+      item.bytes = std::make_unique_for_overwrite<uint8_t[]>(size);
+      item.capacity = size;
+    }
+    item.size = size;
+    return item.bytes.get();
+  }
+
+  absl::flat_hash_map<CameraMetadataTagId, Item> items_;
 };
 
 // What was sent and bound for one frame.
@@ -139,6 +143,13 @@ class NodeAlgorithm {
   // Of properties that nobody has set.
   virtual std::optional<uint32_t> GetOwnProperty(std::string_view /*name*/) const { return std::nullopt; }
 };
+
+// Where the columns or rows of a mesh lie, from 0 to 1.
+inline std::vector<float> SpreadEvenly(int32_t count) {
+  std::vector<float> places(count);
+  for (int32_t i = 0; i < count; ++i) places[i] = static_cast<float>(i) / static_cast<float>(count - 1);
+  return places;
+}
 
 struct SystemProperty {
   std::string_view name;

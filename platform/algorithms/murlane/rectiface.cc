@@ -72,16 +72,19 @@ class Rectifier : public NodeAlgorithm {
     if (columns < 2 || rows < 2) return;
     const std::vector<Face> faces = GetFaces(inputs.data);
     const size_t count = size_t{1} * columns * rows;
-    std::vector<float> mesh(2 * count);
-    for (size_t i = 0; i < count; ++i) {
-      const float x = static_cast<float>(i % columns) / static_cast<float>(columns - 1);
-      const float y = static_cast<float>(i / columns) / static_cast<float>(rows - 1);
-      float shift = 0;
-      for (const Face& face : faces) shift += face.GetShift(x, y);
-      mesh[i] = (x + shift) * kMeshWidth;
-      mesh[count + i] = y * kMeshHeight;
+    const std::span<float> mesh = answers.Make<float>(kMesh, 2 * count);
+    const std::vector<float> x = SpreadEvenly(columns);
+    const std::vector<float> y = SpreadEvenly(rows);
+    for (int32_t row = 0; row < rows; ++row) {
+      const size_t start = size_t{1} * row * columns;
+      const std::span<float> across = mesh.subspan(start, columns);
+      std::ranges::copy(x, across.begin());
+      for (const Face& face : faces) {
+        for (int32_t i = 0; i < columns; ++i) across[i] += face.GetShift(x[i], y[row]);
+      }
+      for (float& position : across) position *= kMeshWidth;
+      std::ranges::fill(mesh.subspan(count + start, columns), y[row] * kMeshHeight);
     }
-    answers.Set<float>(kMesh, mesh);
     if (const MappedFrame* const mask = inputs.GetPort(kBlendingMask)) Fill(*mask);
   }
 

@@ -7,6 +7,7 @@
 
 #include "platform/algorithms/murlane/node_kind.h"
 #include "platform/android/utils.h"
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::murlane {
 namespace {
@@ -38,44 +39,47 @@ bool AcceptsImages(std::string_view port, const MurFrame* frame) {
                                                      frame->width[0] >= kColumns && frame->height[0] >= kRows));
 }
 
+WIDEST_VECTORS void AddColors(const uint16_t* red, const uint16_t* green, const uint16_t* blue, size_t width,
+                              uint32_t* sums) {
+  for (size_t x = 0; x < width; ++x) sums[x] += red[x] + green[x] + blue[x];
+}
+
 class ToneMapper : public NodeAlgorithm {
  public:
   void Process(const FrameInputs& inputs, TaggedValues& answers) override {
     const MappedFrame* const image = inputs.GetPort("frame_in");
     if (image == nullptr) return;
     const std::array<float, kCells> means = MeasureCells(*image);
-    std::vector<uint16_t> grid(2 * kBins * kCells, ToHalf(0));
-    for (size_t cell = 0; cell < kCells; ++cell) {
-      const uint16_t slope = ToHalf(GetSlope(means[cell]));
-      for (size_t bin = 0; bin < kBins; ++bin) grid[SlopeIndex(cell, bin)] = slope;
-    }
-    std::vector<float> curve(kCurveEntries);
+    std::array<uint16_t, 2 * kCells> slopes{};  // of one bin, with its biases of 0
+    for (size_t cell = 0; cell < kCells; ++cell) slopes[SlopeIndex(cell, 0)] = ToHalf(GetSlope(means[cell]));
+    const std::span<uint16_t> grid = answers.Make<uint16_t>(kAffineGrid, kBins * slopes.size());
+    for (size_t bin = 0; bin < kBins; ++bin) std::ranges::copy(slopes, &grid[SlopeIndex(0, bin)]);
+    const std::span<float> curve = answers.Make<float>(kGuideCurve, kCurveEntries);
     for (size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<float>(i) / (kCurveEntries - 1);
-    answers.Set<uint16_t>(kAffineGrid, grid);
-    answers.Set<float>(kGuideCurve, curve);
   }
 
  private:
-  // Of all colours, as parts of full scale. Goes through the image as it lies in memory.
+  // Of all colours, as parts of full scale. Adds up whole rows, which is faster than a few pixels at a time.
   static std::array<float, kCells> MeasureCells(const MappedFrame& image) {
     constexpr float kFullScale = 32768;
     const MurFrame& frame = image.description();
     const size_t width = frame.width[0] / kColumns;
     const size_t height = frame.height[0] / kRows;
-    std::array<uint64_t, kCells> sums{};
-    for (size_t plane = 0; plane < 3; ++plane) {
-      for (size_t y = 0; y < kRows * height; ++y) {
-        const auto* pixels = reinterpret_cast<const uint16_t*>(image.plane(plane) + y * frame.stride[plane]);
-        uint64_t* const row = &sums[y / height * kColumns];
-        for (size_t column = 0; column < kColumns; ++column, pixels += width) {
-          row[column] += std::accumulate(pixels, pixels + width, uint32_t{0});  // 64 bits would be slower
-        }
+    std::array<float, kCells> means;
+    std::vector<uint32_t> sums(kColumns * width);  // over the height of a row of cells
+    for (size_t row = 0; row < kRows; ++row) {
+      std::ranges::fill(sums, 0);
+      for (size_t y = row * height; y < (row + 1) * height; ++y) {
+        const auto pixels = [&](size_t plane) {
+          return reinterpret_cast<const uint16_t*>(image.plane(plane) + y * frame.stride[plane]);
+        };
+        AddColors(pixels(0), pixels(1), pixels(2), sums.size(), sums.data());
+      }
+      for (size_t column = 0; column < kColumns; ++column) {
+        const uint64_t sum = std::accumulate(&sums[column * width], &sums[column * width] + width, uint64_t{0});
+        means[row * kColumns + column] = static_cast<float>(sum) / static_cast<float>(3 * width * height) / kFullScale;
       }
     }
-    std::array<float, kCells> means;
-    std::ranges::transform(sums, means.begin(), [&](uint64_t sum) {
-      return static_cast<float>(sum) / static_cast<float>(3 * width * height) / kFullScale;
-    });
     return means;
   }
 
@@ -97,14 +101,14 @@ class ShadingCorrector : public NodeAlgorithm {
         inputs.data.GetFirst<uint32_t>(kShadingGainSize) != kCells)
       return;
     const auto* const gains = reinterpret_cast<const float*>(*address);
-    std::vector<uint16_t> grid(sent_grid.begin(), sent_grid.end());
-    for (size_t cell = 0; cell < kCells; ++cell) {
-      for (size_t bin = 0; bin < kBins; ++bin) {
+    const std::span<uint16_t> grid = answers.Make<uint16_t>(kCorrectedAffineGrid, sent_grid.size());
+    std::ranges::copy(sent_grid, grid.begin());
+    for (size_t bin = 0; bin < kBins; ++bin) {
+      for (size_t cell = 0; cell < kCells; ++cell) {
         uint16_t& slope = grid[SlopeIndex(cell, bin)];
         slope = ToHalf(FromHalf(slope) * gains[cell]);
       }
     }
-    answers.Set<uint16_t>(kCorrectedAffineGrid, grid);
     answers.Set<float>(kCorrectedGuideCurve, inputs.data.Get<float>(kGuideCurve));
   }
 };
