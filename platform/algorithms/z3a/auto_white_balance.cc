@@ -8,6 +8,7 @@
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/algo/three_a/white_balance_metadata.h"
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -68,9 +69,24 @@ const ParsedAwbSimpleStatistics* FindNewestGrid(const AwbControllerInput& input)
   return newest != nullptr ? newest->frame.primary_stats : nullptr;
 }
 
+// Adds up the values of the cells whose colours are grey under the gains.
+WIDEST_VECTORS float AddUpGrey(const float* values, const float* red, const float* green, const float* blue, int count,
+                               float red_gain, float blue_gain, float tolerance) {
+#pragma clang fp reassociate(on)  // lets the sum become a vector
+  float sum = 0;
+  for (int i = 0; i < count; ++i) {
+    const float difference = std::max(std::abs(red[i] * red_gain - green[i]), std::abs(blue[i] * blue_gain - green[i]));
+    sum += difference < tolerance * green[i] ? values[i] : 0;
+  }
+  return sum;
+}
+
 // Of every fifth cell, which will do. Those with a saturated pixel are left out, since clipping changes their colour,
 // and so are those without light in every channel.
 struct CellColors {
+  static constexpr uint32_t kStep = 5;  // shares no factor with the grid's width, so all columns have their turn
+  using Values = std::array<float, ParsedAwbSimpleStatistics::kMaxRegions / kStep + 1>;
+
   explicit CellColors(const ParsedAwbSimpleStatistics& stats) {
     const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
     for (uint32_t cell = 0; cell < std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions); cell += kStep) {
@@ -82,36 +98,17 @@ struct CellColors {
     }
   }
 
-  bool IsGrey(int i, const WhiteBalanceConfig& gains, float tolerance) const {
-    return std::abs(red[i] * gains.r - green[i]) < tolerance * green[i] &&
-           std::abs(blue[i] * gains.b - green[i]) < tolerance * green[i];
-  }
-
-  // The light of the grey ones. What is white is brighter than most.
-  float SumGrey(const WhiteBalanceConfig& gains, float tolerance) const {
-#pragma clang fp reassociate(on)  // lets the sum become a vector
-    float sum = 0;
-    for (int i = 0; i < count; ++i) sum += IsGrey(i, gains, tolerance) ? green[i] : 0;
-    return sum;
+  // Of the cells that are grey under `gains`.
+  float Sum(const Values& values, const WhiteBalanceConfig& gains, float tolerance) const {
+    return AddUpGrey(values.data(), red.data(), green.data(), blue.data(), count, gains.r, gains.b, tolerance);
   }
 
   // The gains under which the cells that are grey under `gains` are so on average.
   WhiteBalanceConfig Balance(const WhiteBalanceConfig& gains, float tolerance) const {
-    double reds = 0;
-    double greens = 0;
-    double blues = 0;
-    for (int i = 0; i < count; ++i) {
-      if (!IsGrey(i, gains, tolerance)) continue;
-      reds += red[i];
-      greens += green[i];
-      blues += blue[i];
-    }
-    if (greens == 0) return gains;
-    return {.r = static_cast<float>(greens / reds), .b = static_cast<float>(greens / blues)};
+    const float light = Sum(green, gains, tolerance);
+    if (light == 0) return gains;
+    return {.r = light / Sum(red, gains, tolerance), .b = light / Sum(blue, gains, tolerance)};
   }
-
-  static constexpr uint32_t kStep = 5;  // shares no factor with the grid's width, so all columns have their turn
-  using Values = std::array<float, ParsedAwbSimpleStatistics::kMaxRegions / kStep + 1>;
 
   int count = 0;
   Values red;
@@ -133,12 +130,12 @@ WhiteBalanceConfig FindLight(const CellColors& cells, const IlluminantLocus& loc
   constexpr float kWarmerSpread = 150;
   constexpr float kLeastShare = 0.02F;
 
-  std::optional<WhiteBalanceConfig> light;
-  float best_score = kLeastShare * cells.SumGrey({}, kAnyColor);
+  std::optional<WhiteBalanceConfig> light;  // what is white is brighter than most, so the brighter cells weigh more
+  float best_score = kLeastShare * cells.Sum(cells.green, {}, kAnyColor);
   for (float mired = kLeastMired; mired < kMostMired; mired += kMiredStep) {
     const WhiteBalanceConfig gains = locus.GainsAt(1e6F / mired);
     const float offset = (mired - kLikeliestMired) / (mired < kLikeliestMired ? kCoolerSpread : kWarmerSpread);
-    const float score = cells.SumGrey(gains, kTolerance) / (1 + offset * offset);
+    const float score = cells.Sum(cells.green, gains, kTolerance) / (1 + offset * offset);
     if (score <= best_score) continue;
     light = gains;
     best_score = score;

@@ -5,10 +5,13 @@
 
 #include <absl/container/inlined_vector.h>
 
+#include "rezaz/api/util/widest_vectors.h"
+
 namespace rezaz::z3a {
 namespace {
 
 constexpr int kSubjectWeight = 4;
+constexpr double kBrightest = 32767;
 
 using Subjects = absl::InlinedVector<RectF, 4>;
 
@@ -18,8 +21,9 @@ struct Channel {
   const Plane<uint32_t>& saturated_sums;
   const Plane<uint16_t>& saturated_counts;
 
-  int64_t Sum(size_t cell) const { return int64_t{std::max(sums[cell], 0)} + saturated_sums[cell]; }
-  int32_t Count(size_t cell) const { return counts[cell] + saturated_counts[cell]; }
+  // A pixel has 15 bits and the counts have 16 each, so that the sum has 32.
+  uint32_t Sum(size_t cell) const { return static_cast<uint32_t>(std::max(sums[cell], 0)) + saturated_sums[cell]; }
+  uint32_t Count(size_t cell) const { return counts[cell] + saturated_counts[cell]; }
 };
 
 std::array<Channel, 4> SplitChannels(const ParsedGridStats& grid) {
@@ -53,18 +57,26 @@ bool LiesInSubject(const ParsedSpatialStats& stats, size_t cell, const Subjects&
   });
 }
 
-// The share of pixels that are saturated, or lie in a cell whose mean is above `level`.
-double ShareAbove(std::span<const Channel> channels, size_t cell_count, int64_t level) {
-  int64_t above = 0;
-  int64_t all = 0;
-  for (const Channel& channel : channels) {
-    for (size_t cell = 0; cell < cell_count; ++cell) {
-      const int32_t count = channel.Count(cell);
-      above += channel.Sum(cell) > level * count ? count : channel.saturated_counts[cell];
-      all += count;
-    }
+WIDEST_VECTORS uint64_t AddUpSums(const Channel& channel, size_t cell_count) {
+  uint64_t sum = 0;
+  for (size_t cell = 0; cell < cell_count; ++cell) sum += channel.Sum(cell);
+  return sum;
+}
+
+WIDEST_VECTORS uint32_t AddUpCounts(const Channel& channel, size_t cell_count) {
+  uint32_t count = 0;
+  for (size_t cell = 0; cell < cell_count; ++cell) count += channel.Count(cell);
+  return count;
+}
+
+// How many pixels are saturated, or lie in a cell whose mean is above `level`.
+WIDEST_VECTORS uint32_t CountAbove(const Channel& channel, size_t cell_count, uint32_t level) {
+  uint32_t above = 0;
+  for (size_t cell = 0; cell < cell_count; ++cell) {
+    const uint32_t count = channel.Count(cell);
+    above += channel.Sum(cell) > level * count ? count : channel.saturated_counts[cell];
   }
-  return static_cast<double>(above) / all;
+  return above;
 }
 
 }  // namespace
@@ -76,26 +88,28 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
   const std::array<Channel, 4> channels = SplitChannels(stats->post_lsc);
   const size_t cell_count = std::min<size_t>(stats->valid_region_count, kMaxRegions);
   const Subjects subjects = FindSubjects(input);
-  int64_t sum = 0;
-  int64_t count = 0;
+  uint64_t sum = 0;
+  uint32_t count = 0;
   for (const Channel& channel : channels) {
-    for (size_t cell = 0; cell < cell_count; ++cell) {
-      sum += channel.Sum(cell);
-      count += channel.Count(cell);
-    }
+    sum += AddUpSums(channel, cell_count);
+    count += AddUpCounts(channel, cell_count);
   }
+  const uint32_t all = count;
   for (size_t cell = 0; !subjects.empty() && cell < cell_count; ++cell) {
     if (!LiesInSubject(*stats, cell, subjects)) continue;
     for (const Channel& channel : channels) {
-      sum += (kSubjectWeight - 1) * channel.Sum(cell);
+      sum += uint64_t{kSubjectWeight - 1} * channel.Sum(cell);
       count += (kSubjectWeight - 1) * channel.Count(cell);
     }
   }
   if (count == 0) return std::nullopt;
 
   const double mean = std::max(static_cast<double>(sum) / count, 1.0);
-  const auto saturating_level = static_cast<int64_t>(stats->saturation[0] * mean / kTargetLevel);
-  return MeterReading{mean, ShareAbove(channels, cell_count, saturating_level)};
+  const double saturating_level = std::clamp(stats->saturation[0] * mean / kTargetLevel, 0.0, kBrightest);
+  uint32_t above = 0;
+  for (const Channel& channel : channels)
+    above += CountAbove(channel, cell_count, static_cast<uint32_t>(saturating_level));
+  return MeterReading{mean, static_cast<double>(above) / all};
 }
 
 }  // namespace rezaz::z3a

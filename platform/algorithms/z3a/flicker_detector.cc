@@ -21,16 +21,19 @@ constexpr double kMinDepth = 0.002;   // of the mean brightness; less cannot be 
 constexpr int kItself[] = {0};
 constexpr int kNeighbours[] = {-2, -1, 1, 2};
 
-// `cycles` is the number of periods from the first row to the last.
+// `cycles` is the number of periods from the first row to the last. By Goertzel's algorithm: each row moves a swinging
+// pendulum of that frequency.
 double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) {
   const std::complex<double> turn = std::polar(1.0, -2 * std::numbers::pi * cycles / rows.size());
-  std::complex<double> phase = 1;
-  std::complex<double> sum = 0;
+  const double factor = 2 * turn.real();
+  double last = 0;
+  double before = 0;
   for (const uint32_t row : rows) {
-    sum += (row - mean) * phase;
-    phase *= turn;
+    const double next = (row - mean - before) + factor * last;
+    before = last;
+    last = next;
   }
-  return 2 * std::abs(sum) / (rows.size() * mean);
+  return 2 * std::abs(last - turn * before) / (rows.size() * mean);
 }
 
 // What to look at, and from which depth on it need not be known exactly.

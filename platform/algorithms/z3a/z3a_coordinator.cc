@@ -13,9 +13,16 @@
 #include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "platform/thread/mutex.h"
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {
+
+WIDEST_VECTORS uint32_t AddUp(const uint8_t* pixels, int count) {
+  uint32_t sum = 0;
+  for (int i = 0; i < count; ++i) sum += pixels[i];
+  return sum;
+}
 
 // Of the newest frame, from 0 to 1; nothing without a picture.
 std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
@@ -23,14 +30,10 @@ std::optional<float> MeasureBrightness(const AsdFrameInputs& frame) {
   const auto picture = Image::MappedImage::Make(*frame.yuv_image);
   if (!picture.ok()) return std::nullopt;
   const ImageFormat::Component& luma = frame.yuv_image->format().components().front();
-  constexpr int kSummedInShort = 256;  // as many pixels as 16 bits hold the sum of, which is the fastest to add up
+  const uint8_t* const pixels = (*picture)->GetPointer(0);
   uint64_t sum = 0;
-  for (int y = 0; y < luma.size.height; ++y) {
-    const uint8_t* const row = (*picture)->GetPointer(0) + ptrdiff_t{y} * luma.row_stride_bytes;
-    for (int x = 0; x < luma.size.width; x += kSummedInShort) {
-      sum += std::accumulate(row + x, row + std::min(x + kSummedInShort, luma.size.width), uint16_t{0});
-    }
-  }
+  for (int y = 0; y < luma.size.height; ++y)
+    sum += AddUp(pixels + ptrdiff_t{y} * luma.row_stride_bytes, luma.size.width);
   return static_cast<float>(sum) / (255.0f * static_cast<float>(luma.size.area()));
 }
 
