@@ -21,10 +21,7 @@ constexpr RegisterField kBypassAll{0, 1};
 
 // Consecutive registers.
 void WriteRun(uint32_t first_offset, std::span<const uint32_t> values, IoEntryBuilder& io) {
-  for (const uint32_t value : values) {
-    io.Write(kBlock, {"ztnr_merge", "zsharp_tuning", first_offset}, value);
-    first_offset += 4;
-  }
+  io.Write(kBlock, {"ztnr_merge", "zsharp_tuning", first_offset, static_cast<uint32_t>(values.size())}, values);
 }
 
 Status CheckCompression(const ImageFormat& format) {

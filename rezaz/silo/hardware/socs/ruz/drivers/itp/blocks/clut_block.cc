@@ -1,8 +1,5 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/blocks/clut_block.h"
 
-#include <initializer_list>
-#include <span>
-
 #include "rezaz/qmis/qmis_client.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/blocks/block_translation.h"
 
@@ -15,7 +12,10 @@ constexpr RegisterDescriptor kSetConfigForShadow{"dns", "clut_set_config_for_sha
 constexpr RegisterDescriptor kSetStatus{"dns", "clut_set_status", 0x260C};
 constexpr RegisterDescriptor kLutIndex{"dns", "clut_curr_lut_index", 0x2610};
 constexpr RegisterDescriptor kLutAccess{"dns", "clut_curr_lut_access", 0x2614};
-constexpr RegisterDescriptor kMatrixAndCurves{"dns", "clut_matrix_yuv2rgb_and_1dlut", 0x263C, 5 + 3 * 22};
+constexpr RegisterDescriptor kMatrix{"dns", "clut_matrix_yuv2rgb", 0x263C, 5};
+constexpr RegisterDescriptor kCurveY{"dns", "clut_1dlut_y", 0x2650, 22};
+constexpr RegisterDescriptor kCurveU{"dns", "clut_1dlut_u", 0x26A8, 22};
+constexpr RegisterDescriptor kCurveV{"dns", "clut_1dlut_v", 0x2700, 22};
 
 constexpr uint32_t kSwitchToSet = 1 << 4;
 constexpr uint32_t kLoadInProgress = 1 << 24;
@@ -37,11 +37,9 @@ void WriteClutSettings(const ClutRegisters& settings, uint8_t version, std::opti
   io.SetBaseOffset(set ? kShadowBankOffset : 0).Write(kDnsBlock, kBypass, settings.clut_bypass);
   if (IsBypassed(settings.clut_bypass)) return;
   io.Write(kDnsBlock, kEnableConfig, settings.clut_en_config);
-  uint32_t next = 0;
-  for (const auto words : std::initializer_list<std::span<const uint32_t>>{
-           settings.clut_matrix_yuv2rgb, settings.clut_1dlut_y, settings.clut_1dlut_u, settings.clut_1dlut_v}) {
-    for (const uint32_t word : words) io.Write(kDnsBlock, kMatrixAndCurves[next++], word);
-  }
+  io.Write(kDnsBlock, kMatrix, settings.clut_matrix_yuv2rgb);
+  io.Write(kDnsBlock, kCurveY, settings.clut_1dlut_y).Write(kDnsBlock, kCurveU, settings.clut_1dlut_u);
+  io.Write(kDnsBlock, kCurveV, settings.clut_1dlut_v);
 
   io.SetBaseOffset(0).Write(kDnsBlock, kSetConfigForShadow, 0);
   io.SetBaseOffset(set ? kSetSpacing * (static_cast<uint32_t>(*set) + 1) : 0);
