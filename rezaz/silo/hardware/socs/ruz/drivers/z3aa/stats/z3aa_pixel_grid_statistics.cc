@@ -117,7 +117,7 @@ void Z3aaAwbLscStatistics::CheckCoverage(Size bayer_size) const {
 }
 
 // Inline, as users read thousands of cells one by one.
-inline const uint8_t* Z3aaAwbLscStatistics::FindCell(size_t region) const {
+[[gnu::always_inline]] inline const uint8_t* Z3aaAwbLscStatistics::FindCell(size_t region) const {
   CHECK(region < GetNumRegions());
   return FindRegion(window_->GetMappedData(), layout_.awb_cells, layout_.grid_size, region);
 }

@@ -29,6 +29,7 @@ inline const uint8_t* FindRegion(std::span<const uint8_t> window, const CellArra
                                  uint32_t region) {
   const uint32_t columns = ReadStatsValue<StatsHeaderSize>(window, grid_size_offset).width;
   if (!cells.HoldsRegions(size_t{region} + 1, columns)) return nullptr;
+  if (columns == cells.max_columns) return window.data() + cells.Offset(region, 0);  // spares most frames a division
   return window.data() + cells.Offset(region % columns, region / columns);
 }
 
