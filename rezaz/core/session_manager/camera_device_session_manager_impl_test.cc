@@ -222,6 +222,12 @@ class SessionTest : public testing::Test {
     ASSERT_OK(session_->BuildGraph(""));
     ASSERT_OK(session_->StartProcessingGraph());
   }
+  std::shared_ptr<PowerHalController> AddPowerController() {
+    auto power = std::make_shared<GenericPowerHalController>(
+        std::make_shared<CameraPowerHalImpl>(), [] { return 0; }, /*uclamp_feature_enabled=*/false);
+    device_->AddController<PowerHalController>(power);
+    return power;
+  }
   std::vector<HalPixelFormat> FormatsOf(uint32_t camera_id) const {
     std::vector<HalPixelFormat> formats;
     for (const HalStreamInfo& stream : *session_->GetHalStreamInfoMap(camera_id))
@@ -286,10 +292,22 @@ TEST_F(SessionTest, EveryFailedStepLeavesASessionThatCanBeConfiguredAgain) {
   EXPECT_EQ(device_->session_calls, "open(4) close ");
 }
 
+TEST_F(SessionTest, PowerHintsLastWhileAGraphRunsAlsoWhenItStartsAgain) {
+  const auto power = AddPowerController();
+  Open();
+  std::vector<HwlStreamInfo> streams = {Stream(0, 2)};
+  const uint64_t modes = StreamingModeBit(StreamingMode::kHigh);
+  ASSERT_OK(session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams, {.streaming_modes = modes}));
+  Start();
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
+  ASSERT_OK(session_->StartProcessingGraph());
+  EXPECT_EQ(power->GetPowerStreamingMode(), modes);
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
+  EXPECT_EQ(power->GetPowerStreamingMode(), 0u);
+}
+
 TEST_F(SessionTest, AConfigurationThatNeverRunsLeavesNoPowerHintOn) {
-  const auto power = std::make_shared<GenericPowerHalController>(
-      std::make_shared<CameraPowerHalImpl>(), [] { return 0; }, /*uclamp_feature_enabled=*/false);
-  device_->AddController<PowerHalController>(power);
+  const auto power = AddPowerController();
   const auto configure = [&](StreamingMode mode, std::vector<HwlStreamInfo> streams) {
     return session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams,
                                               {.streaming_modes = StreamingModeBit(mode)});

@@ -321,7 +321,8 @@ Status SessionGraph::Start() {
 
 Status SessionGraph::Stop(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
-  if (controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
+  // Without a flush the graph starts again at once, for another camera to join, and needs its hints all the more.
+  if (flush && controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
   MutexLock lock(graph_mutex_);
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
