@@ -123,7 +123,6 @@ CameraDeviceSessionHwlImpl::~CameraDeviceSessionHwlImpl() {
     MutexLock lock(session_mutex_);  // the device may be dumping this session
     StopAndRemoveCamera();
   }
-  SetProcessPowerHal({});
   if (on_session_closed_) on_session_closed_(this);
   LOG(INFO) << "Destroyed CameraDeviceSessionHwlImpl for camera " << camera_id_;
 }

@@ -10,6 +10,7 @@
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/utils/active_camera_count.h"
+#include "rezaz_hwl/session/power_hal_slot.h"
 #include "rezaz_hwl/test_support/fake_session_manager.h"
 
 namespace rezaz {
@@ -257,6 +258,13 @@ TEST_F(SessionTest, AFailedConfigurationOrBuildLeavesTheSessionUsable) {
   session_.reset();
   EXPECT_EQ(active_camera_count, 0u);
   EXPECT_THAT(Heard(), ElementsAre("1 lost request", "1 unfilled 0")) << "closing ends what is open";
+}
+
+TEST_F(SessionTest, SnapshotsKeepTheirPowerBoostWhenAnotherCameraCloses) {
+  auto other = std::make_unique<FakeSessionManager>();
+  other->power_hal = manager_->power_hal;
+  CameraDeviceSessionHwlImpl::Create(kCamera + 1, std::move(other), nullptr, [] { return 0; }).reset();
+  EXPECT_EQ(GetProcessPowerHal(), manager_->power_hal);
 }
 
 TEST_F(SessionTest, StreamsThatWereNeverBuiltEndWithTheirPipelines) {

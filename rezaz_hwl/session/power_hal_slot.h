@@ -1,5 +1,5 @@
 // Where the snapshot block, which knows a session only by the framework's interface, finds the power service's client.
-// The session that was opened last fills the slot, and any session that closes empties it. Thread-safe.
+// Each session that opens fills the slot, which is empty once that client is gone. Thread-safe.
 #pragma once
 
 #include <cstdint>
