@@ -1,12 +1,14 @@
 #include "platform/algorithms/z3a/flicker_detector.h"
 
 #include <algorithm>
+#include <array>
 #include <complex>
 #include <numbers>
 #include <numeric>
 #include <span>
 
 #include "platform/algorithms/z3a/flicker_data.h"
+#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -21,19 +23,33 @@ constexpr double kMinDepth = 0.002;   // of the mean brightness; less cannot be 
 constexpr int kItself[] = {0};
 constexpr int kNeighbours[] = {-2, -1, 1, 2};
 
-// `cycles` is the number of periods from the first row to the last. By Goertzel's algorithm: each row moves a swinging
-// pendulum of that frequency.
-double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) {
-  const std::complex<double> turn = std::polar(1.0, -2 * std::numbers::pi * cycles / rows.size());
-  const double factor = 2 * turn.real();
-  double last = 0;
-  double before = 0;
-  for (const uint32_t row : rows) {
-    const double next = (row - mean - before) + factor * last;
-    before = last;
-    last = next;
+constexpr size_t kPendulums = 4;
+
+// Goertzel's algorithm: each row moves a pendulum, whose last two places tell how much of its frequency is in the rows.
+// Neighbouring rows move different ones, which swing side by side in a vector.
+WIDEST_VECTORS void Swing(const uint32_t* rows, size_t swings, double mean, double factor, double* __restrict now,
+                          double* __restrict before) {
+  for (size_t swing = 0; swing < swings; ++swing, rows += kPendulums) {
+    for (size_t i = 0; i < kPendulums; ++i) {
+      const double next = (rows[i] - mean - before[i]) + factor * now[i];
+      before[i] = now[i];
+      now[i] = next;
+    }
   }
-  return 2 * std::abs(last - turn * before) / (rows.size() * mean);
+}
+
+// `cycles` is the number of periods from the first row to the last.
+double MeasureDepth(std::span<const uint32_t> rows, double mean, double cycles) {
+  const auto phase_of = [&](size_t row) { return std::polar(1.0, -2 * std::numbers::pi * cycles * row / rows.size()); };
+  const size_t swings = rows.size() / kPendulums;
+  const std::complex<double> turn = phase_of(kPendulums);
+  std::array<double, kPendulums> now{}, before{};
+  Swing(rows.data(), swings, mean, 2 * turn.real(), now.data(), before.data());
+  std::complex<double> sum = 0;
+  for (size_t i = 0; i < kPendulums; ++i) sum += phase_of(i) * (now[i] - turn * before[i]);
+  sum *= phase_of(kPendulums * (swings - 1));
+  for (size_t row = swings * kPendulums; row < rows.size(); ++row) sum += phase_of(row) * (rows[row] - mean);
+  return 2 * std::abs(sum) / (rows.size() * mean);
 }
 
 // What to look at, and from which depth on it need not be known exactly.
