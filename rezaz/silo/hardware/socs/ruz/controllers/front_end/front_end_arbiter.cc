@@ -162,9 +162,10 @@ Status FrontEndArbiter::RequestStandby(Camera& camera, FrontEndRole role, int64_
     }
     return OkStatus();
   }
-  RETURN_IF_ERROR(WaitForRecovery(camera, /*for_standby=*/true, frame_number));
-  RecordFrameActivation(camera, info);
   camera.role_modes[EnumToValue(role)] = PowerMode::kStandby;
+  // Until the last role rests, the others still program frames. The sensor must not stop before it has sent them.
+  RETURN_IF_ERROR(WaitForRecovery(camera, /*for_standby=*/camera.AreAllRolesInStandby(), frame_number));
+  RecordFrameActivation(camera, info);
   if (!camera.AreAllRolesInStandby() || camera.mode == PowerMode::kStandby) return OkStatus();
   LOG(INFO) << "dpm: frontend context " << unit.source_id()
             << " updating power mode to standby mode node_type: " << EnumToValue(role);

@@ -74,8 +74,9 @@ class ArbiterTest : public testing::Test {
                 FrontEndRole role = kCameraInterface) {
     return arbiter_.UpdatePowerMode(unit, role, mode, frame_number_, info, /*incomplete=*/false);
   }
-  std::future<Status> UpdateAside(FakeUnit& unit, PowerMode mode, const PowerModeUpdateInfo& info = {}) {
-    auto result = std::async(std::launch::async, [=, this, &unit] { return Update(unit, mode, info); });
+  std::future<Status> UpdateAside(FakeUnit& unit, PowerMode mode, const PowerModeUpdateInfo& info = {},
+                                  FrontEndRole role = kCameraInterface) {
+    auto result = std::async(std::launch::async, [=, this, &unit] { return Update(unit, mode, info, role); });
     imaging_driver::WaitUntilIdle();
     return result;
   }
@@ -219,15 +220,19 @@ TEST_F(FrontEndArbiterTest, ASensorThatStopsLateHoldsUpNeitherItsCameraNorOthers
   }
 }
 
-TEST_F(FrontEndArbiterTest, AStandbyTellsTheDriversAndThenWaitsForARecovery) {
-  FakeUnit& unit = Add();
+TEST_F(FrontEndArbiterTest, TheLastRoleInStandbyTellsTheDriversAndThenAllWaitForARecovery) {
+  FakeUnit& unit = Add(-1, -1, {kStatistics, kCameraInterface});
   Add();
   ASSERT_OK(Update(unit, kNormal));
   arbiter_.BeginRecovery([&](auto active) { EXPECT_THAT(active, testing::ElementsAre(&unit)); });
-  auto standby = UpdateAside(unit, kStandby);
+  auto first = UpdateAside(unit, kStandby, {}, kStatistics);
+  EXPECT_EQ(unit.mode, kNormal);
+  auto last = UpdateAside(unit, kStandby);
+  EXPECT_EQ(unit.mode, kStandby);
   EXPECT_TRUE(unit.holds);
   arbiter_.EndRecovery();
-  EXPECT_OK(standby.get());
+  EXPECT_OK(first.get());
+  EXPECT_OK(last.get());
   EXPECT_FALSE(unit.holds);
 }
 
