@@ -285,6 +285,7 @@ void GenericActuatorController::RememberTarget(float position) {
 }
 
 Status GenericActuatorController::SetFocus(uint32_t camera_number, float position) {
+  bracketer_.ClearBracketQueue();  // else the last step of an earlier move would take the lens back
   RETURN_IF_ERROR(DriveAndRecord(camera_number, position));
   RememberTarget(position);
   return OkStatus();
@@ -364,8 +365,9 @@ Status GenericActuatorController::UpdateTemperature(const CameraId& camera, floa
 StatusOr<bool> GenericActuatorController::UpdateLtcOffset(float temperature) {
   MutexLock lock(mutex_);
   const int64_t now = GetCurrentBootTimeNanos();
-  const Duration streamed = streamed_before_ + Nanoseconds(now - streaming_since_ns_.value_or(now));
-  RETURN_IF_ERROR(options_.ltc_controller->UpdateTemperature(now, streamed, temperature));
+  // The model takes no time back, also when a start follows on a start.
+  if (streaming_since_ns_) streamed_before_ += Nanoseconds(now - *std::exchange(streaming_since_ns_, now));
+  RETURN_IF_ERROR(options_.ltc_controller->UpdateTemperature(now, streamed_before_, temperature));
   const auto offset = SaturatingCast<int32_t>(sensitivity_ratio_ * options_.ltc_controller->GetLensPositionOffset());
   if (std::exchange(applied_ltc_offset_, offset) == offset) return false;
   if (ltc_debug_) {

@@ -52,6 +52,13 @@ Status LensBracketer::Queue(const Move& move) {
   return OkStatus();
 }
 
+void LensBracketer::ClearBracketQueue() {
+  MutexLock lock(mutex_);
+  steps_.clear();
+  ++times_cleared_;
+  changed_.Signal();
+}
+
 void LensBracketer::Run() {
   ApplyThreadSchedule({.name = "ActBracketLens"});
   while (const std::optional<BracketEntry> step = WaitForStep()) {
@@ -77,11 +84,11 @@ std::optional<LensBracketer::BracketEntry> LensBracketer::WaitForStep() {
                                   << "frames: " << missed_steps_;
       continue;
     }
-    const auto stopped = [this] {
+    const auto abandoned = [this, times_cleared = times_cleared_] {
       mutex_.AssertHeld();
-      return !running_;
+      return !running_ || times_cleared_ != times_cleared;
     };
-    if (!changed_.WaitFor(mutex_, remaining, stopped)) return step;
+    if (!changed_.WaitFor(mutex_, remaining, abandoned)) return step;
   }
   return std::nullopt;
 }

@@ -36,6 +36,9 @@ class LensBracketer {
   // The first step is due at once. Unavailable for a move that is too short to be worth it.
   Status Queue(const Move& move);
 
+  // Forgets the steps that are left, for a lens that has gone elsewhere.
+  void ClearBracketQueue();
+
  private:
   struct BracketEntry {
     float position;
@@ -57,6 +60,7 @@ class LensBracketer {
   CondVar changed_;
   bool running_ ABSL_GUARDED_BY(mutex_) = false;
   std::deque<BracketEntry> steps_ ABSL_GUARDED_BY(mutex_);
+  uint32_t times_cleared_ ABSL_GUARDED_BY(mutex_) = 0;
   uint32_t missed_steps_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 

@@ -105,6 +105,16 @@ TEST_F(BenchLensTest, CompensationShiftsCodesBothWaysWithinTheRange) {
   EXPECT_EQ(lens.ConvertFocusRequest({.code = 12, .unit = kFocusUnitRaw})->position, 1);
 }
 
+TEST_F(BenchLensTest, CompensationGoesOnWhenASensorStartsWithoutHavingStopped) {
+  auto& lens = Of<GenericActuatorController>(kTele);
+  const auto power = *lens.PowerUp(false);
+  for (const Duration streamed : {Milliseconds(50), ZeroDuration()}) {
+    lens.OnSensorEvent(SensorEvent::kStreamStarting);
+    SleepFor(streamed);
+    EXPECT_OK(lens.UpdateTemperature(Camera(kTele), 40));
+  }
+}
+
 TEST_F(BenchLensTest, ABracketedMoveGoesInStepsAndTheHistoryIsBounded) {
   auto& lens = Of<ActuatorController>(kWide);
   const auto power = *lens.PowerUp(false);
@@ -121,6 +131,29 @@ TEST_F(BenchLensTest, ABracketedMoveGoesInStepsAndTheHistoryIsBounded) {
   for (const auto& move : lens.GetRecentSetFocusRecords(0, 5)) steps.push_back(move.target_position);
   EXPECT_THAT(steps, testing::ElementsAre(0, 0.25F, 0.5F, 0.75F, 1));
   EXPECT_EQ(lens.GetSetFocusRecords(0, 0)->size(), 20);
+}
+
+TEST_F(BenchLensTest, AJumpEndsTheMoveBeforeIt) {
+  platform::ScopedProperty patient("vendor.camera.sim.timeout_scale", "10000");
+  auto& lens = Of<ActuatorController>(kWide);
+  const auto power = *lens.PowerUp(false);
+  lens.EnableBracketLensPositionThread(true);
+  const auto arrives_at = [&](float position) {
+    for (Duration waited; waited < kTestTimeout; waited += Milliseconds(1), SleepFor(Milliseconds(1))) {
+      if (lens.GetRecentSetFocusRecords(0, 1)[0].target_position == position) return true;
+    }
+    return false;
+  };
+  EXPECT_OK(lens.SetFocus(2, 0));
+  EXPECT_OK(lens.BracketLensPosition({}, Seconds(2), 2, 2, 1));
+  ASSERT_TRUE(arrives_at(0.5F));
+  EXPECT_OK(lens.SetFocus(2, 0.25F));
+  EXPECT_OK(lens.BracketLensPosition({}, Milliseconds(4), 2, 2, 0.75F));
+  ASSERT_TRUE(arrives_at(0.75F));
+  lens.EnableBracketLensPositionThread(false);
+  std::vector<float> moves;
+  for (const auto& move : lens.GetRecentSetFocusRecords(0, 3)) moves.push_back(move.target_position);
+  EXPECT_THAT(moves, testing::ElementsAre(0.25F, 0.5F, 0.75F));
 }
 
 TEST_F(BenchLensTest, TheMasterOfTheGyroscopeKeepsItsPowerForItsMonitor) {
