@@ -212,6 +212,16 @@ DavadContextImpl::Block DavadContextImpl::GetCachedState(Time now) const {
   return block;
 }
 
+// A steady scene keeps its tuning block, and so the tables.
+Status DavadContextImpl::UpdateBaseTables(const FrameTuning& tuning, const RegionOfInterest& crop) {
+  const auto& [block, coordinates, force_af] = tuning;
+  const std::tuple source(block, crop, coordinates.lens_position, coordinates.amberlyn_value, force_af);
+  if (source == base_source_) return OkStatus();
+  RETURN_IF_ERROR(LscCrop(crop, GetCompensatedBaseTables(*block, coordinates, force_af), &base_tables_));
+  base_source_ = source;
+  return OkStatus();
+}
+
 StatusOr<DavadContextImpl::Block> DavadContextImpl::ComputeTables(const DavadControllerInput& input,
                                                                   const FrameTuning& tuning) {
   const bool keeps_tables = IsRateLimited(input) || input.lsc_stats == nullptr || IsWhiteBalanceStill(input);
@@ -223,9 +233,8 @@ StatusOr<DavadContextImpl::Block> DavadContextImpl::ComputeTables(const DavadCon
   block->SetEnable(tuning.block->GetEnable());
   block->SetEnableAlsc(tuning.block->GetEnableAlsc() && !input.disable_alsc);
   ASSIGN_OR_RETURN(const RegionOfInterest crop, GetFrameCrop(input));
-  RETURN_IF_ERROR(LscCrop(crop,
-                          GetCompensatedBaseTables(*tuning.block, tuning.coordinates, tuning.force_af_compensation),
-                          block->MutableLscTables()));
+  RETURN_IF_ERROR(UpdateBaseTables(tuning, crop));
+  *block->MutableLscTables() = base_tables_;
   if (keeps_tables) return block;
 
   const bool corrects = tuning.block->GetEnableDavad() && !input.skip_davad;

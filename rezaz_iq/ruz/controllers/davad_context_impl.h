@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <tuple>
 
 #include "rezaz/api/controllers/davad/davad_controller.h"
 #include "rezaz_iq/davad/davad_impl.h"
@@ -40,6 +41,7 @@ class DavadContextImpl : public DavadContext {
   bool IsRateLimited(const DavadControllerInput& input) const;
   Block GetCachedState(Time now) const;
 
+  Status UpdateBaseTables(const FrameTuning& tuning, const RegionOfInterest& crop);
   StatusOr<Block> ComputeTables(const DavadControllerInput& input, const FrameTuning& tuning);
   Status UpdateDavadAlgorithm(const zeruzeve::DavadStaticParam& statics, const RegionOfInterest& crop);
   Status Correct(const DavadControllerInput& input, const FrameTuning& tuning, zeruzeve::LscTables& tables);
@@ -54,6 +56,10 @@ class DavadContextImpl : public DavadContext {
   const std::shared_ptr<DavadControllerCache> controller_cache_;
 
   DavadDebug debug_;
+  // Fitted to focus, aperture and crop, but not yet corrected; and all that they depend on.
+  zeruzeve::LscTables base_tables_;
+  std::tuple<Block, RegionOfInterest, float, float, bool> base_source_;
+
   std::optional<Time> last_timestamp_;  // of the last frame that got tables of its own
   std::unique_ptr<davad::DavadImpl> algorithm_;
   davad::DavadVersion version_ = davad::DavadVersion::kRuz;

@@ -152,6 +152,8 @@ TEST_F(DavadContextTest, CanBeSwitchedOff) {
 
 TEST_F(DavadContextTest, CropsTheTablesToWhatTheFrameShows) {
   input_.skip_davad = true;
+  ASSERT_OK(Next());
+  EXPECT_NEAR(TablesOf(output_.lsc_tuning).lsc_grid_gain_gr(0), 1.8, 0.002);
   input_.sensor_crop = RegionOfInterest({820, 616}, Rect(410, 308, 820, 616));
   input_.pixel_array_crop = RegionOfInterest({3280, 2464}, Rect(0, 0, 1640, 1232));
   ASSERT_OK(Next());
