@@ -478,6 +478,8 @@ TEST_F(Z3aaDriverTest, B0ProgramsItsOwnLayoutsAndConvertsItsOwnStatistics) {
   Z3aaStatisticsOutputs outputs;
   ASSERT_OK(driver().Process(stream.context_, true, allocator(), frame, &outputs, 1, 1, &buffers));
   EXPECT_EQ(outputs.pre_lsc_ae_stats, nullptr);
+  constexpr uint32_t kSystemWord3 = 12;
+  EXPECT_EQ(Register("z3aa", 0, kSystemWord3) & 1, 1u) << "the engine is off";
   const auto word = [&](uint32_t offset) { return Register("z3aa", 0, z3aa::BankOffset(0, 0) + offset); };
   EXPECT_EQ(word(z3aa::kUaeStats + 12) >> 18 | word(z3aa::kUaeStats + 16) << 14,
             buffers.uae_stats->GetHardwareAddress());

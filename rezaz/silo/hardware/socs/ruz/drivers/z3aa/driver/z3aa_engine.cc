@@ -168,6 +168,7 @@ Status Z3aaEngine::ConfigureGlobalCsrs(const Z3aaRequirements& requirements, con
   constexpr uint8_t kAllInputsOnTheFly = 0x1F;
   RETURN_IF_ERROR(SetHwEnable(false));
   CsrSwRegistersValue& csrs = global_csrs_;
+  csrs.SetSwHwEnable(!GetRegisterMap().hw_enable.IsPlaced());  // B0 is switched on by these registers themselves
   csrs.SetSwPdpEnable(force_pdp_enable || bayer.enabled());
   csrs.SetSwOtfDisable(bayer.enabled() ? kAllInputsOnTheFly : 0);
   csrs.SetSwPdpInputEn(!bayer.enabled());
