@@ -104,10 +104,9 @@ StatusOr<std::shared_ptr<EisNode>> EisNode::Make(std::string_view name, const De
 
 EisNode::EisNode(std::string_view name, Controllers controllers, const EisNodeSpec& spec,
                  std::shared_ptr<Allocator> allocator, std::shared_ptr<Allocator> foreground_mask_allocator)
-    : Node(name, /*instance_parallelizable=*/true),
+    : Node(name, /*instance_parallelizable=*/true, std::move(allocator)),
       spec_(spec),
       controllers_(std::move(controllers)),
-      allocator_(std::move(allocator)),
       foreground_mask_allocator_(std::move(foreground_mask_allocator)),
       camera_number_(NumberOf(spec.camera_id)),
       has_accelerometer_(kAccelerometer.Get() && controllers_.motion_sensor->IsAccelerometerSupported()),
@@ -358,7 +357,7 @@ Status EisNode::ProcessPreview(NodeRun& run) {
   // The algorithm and the companions of this camera must not wait for it. The video can do without the preview.
   KeepResult(run.frame_number(), std::make_shared<EisResult>());
   input.is_frame_dropped = true;
-  context_->Process(*allocator_, input, {}).IgnoreError();
+  context_->Process(*GetAllocator(), input, {}).IgnoreError();
   return status;
 }
 
@@ -458,7 +457,7 @@ Status EisNode::RunPreview(NodeRun& run, const EisControllerInput& input) {
   run.Send(semifinished_mask_output_, output.foreground_mask);
   run.Send(eis_result_output_, output.eis_result);
   run.Send(preview_warp_mesh_, output.warp_mesh);
-  const Status status = context_->Process(*allocator_, input, output);
+  const Status status = context_->Process(*GetAllocator(), input, output);
   SignalRest(status, output);
   output.eis_result->result_fence.Signal(status);
   run.Send(preview_dump_data_, output.dump_data);
@@ -519,7 +518,7 @@ Status EisNode::ProcessVideo(NodeRun& run) {
     run.Send(video_warp_mesh_, output.warp_mesh);
     run.Send(video_gmv_, output.video_gmv);
   }
-  const Status status = context_->Process(*allocator_, input, output);
+  const Status status = context_->Process(*GetAllocator(), input, output);
   SignalRest(status, output);
   result->kernel_fence.Signal(status.ok() ? CancelledError("There are no kernels for this frame") : status);
   if (!is_wanted) return OkStatus();

@@ -178,7 +178,6 @@ class EisNode : public Node {
 
   const EisNodeSpec spec_;
   const Controllers controllers_;
-  const std::shared_ptr<Allocator> allocator_;
   const std::shared_ptr<Allocator> foreground_mask_allocator_;
   const uint32_t camera_number_;
   const bool has_accelerometer_;

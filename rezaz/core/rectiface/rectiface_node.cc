@@ -96,10 +96,9 @@ StatusOr<std::shared_ptr<RectifaceNode>> RectifaceNode::Make(std::string_view na
 
 RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, const RectifaceNodeSpec& spec,
                              std::shared_ptr<Allocator> allocator)
-    : Node(name, /*instance_parallelizable=*/true),
+    : Node(name, /*instance_parallelizable=*/true, std::move(allocator)),
       spec_(spec),
       controllers_(std::move(controllers)),
-      allocator_(std::move(allocator)),
       camera_number_(NumberOf(spec.camera_id)),
       uses_query_interval_(controllers_.rectiface->GetQueryIntervalOption()),
       logs_processing_(kLogProcessing.Get()),
@@ -182,7 +181,7 @@ Status RectifaceNode::StartImpl() {
                                            .is_first_party = spec_.is_first_party,
                                            .is_rectiface_only = spec_.is_rectiface_only,
                                            .blending_mask_size = spec_.blending_mask_size,
-                                           .allocator = allocator_,
+                                           .allocator = GetAllocator(),
                                            .num_cameras = spec_.num_cameras,
                                            .multicam_controller = controllers_.multicam};
   ASSIGN_OR_RETURN(context_, controllers_.rectiface->CreateContext(options));

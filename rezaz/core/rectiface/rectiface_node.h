@@ -169,7 +169,6 @@ class RectifaceNode : public Node {
 
   const RectifaceNodeSpec spec_;
   const Controllers controllers_;
-  const std::shared_ptr<Allocator> allocator_;
   const uint32_t camera_number_;
   const bool uses_query_interval_;
   const bool logs_processing_;
