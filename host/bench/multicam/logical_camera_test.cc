@@ -119,6 +119,41 @@ TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
   EXPECT_EQ(LeadOf(photos.back()), kTele);
 }
 
+// The next request must come while the one before it waits for the sensor, as it does without the second stage.
+TEST(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
+  constexpr int kFirstZoomed = 12;
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral", "vendor.camera.debug.enable_request_override=true",
+                              "vendor.camera.debug.multicam.enable_two_stage_processing=false"});
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  session->SetExposure();
+  session->Set({"android.control.settingsOverride=1"});
+  const std::vector<Photo> photos = session->TakeSeries(kFirstZoomed + 2, [](int index, hal::CaptureRequest& request) {
+    SetZoom(request, index < kFirstZoomed ? 1 : 1.5);
+  });
+  EXPECT_NEAR(MeasureZoom(photos[kFirstZoomed - 2].image()), 1, 0.05);
+  EXPECT_NEAR(MeasureZoom(photos[kFirstZoomed - 1].image()), 1.5, 0.05);
+  EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
+}
+
+// Sessions of the camera app hand their graph on. What another session did meanwhile must not show.
+TEST(LogicalCameraGraph, ServesALaterSessionAsWellAsItsFirst) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
+  bench.warnings().TolerateLostFrames();
+  const std::vector<std::string> other_sessions[] = {{}, {"yuv:640x480@4"}};
+  for (const std::vector<std::string>& other : other_sessions) {
+    if (!other.empty()) bench.Open(kLogical, other)->Skip(10);
+    const auto session =
+        bench.Open(kLogical, {"yuv:640x480"}, {.settings = {"com.vorivu.rezaz.LaunchedByCameraApp=1"}});
+    session->SetExposure();
+    const std::vector<float> zooms = {1, 1, 1, 2, 2, 0.6, 0.6};
+    const std::vector<Photo> photos = TakeAt(*session, zooms);
+    for (size_t i = 0; i < zooms.size(); ++i) {
+      EXPECT_NEAR(MeasureZoom(photos[i].image()) / zooms[i], 1, 0.05)
+          << "request " << i << (other.empty() ? ", first session" : ", later session");
+    }
+  }
+}
+
 TEST_F(LogicalCamera, TheTeleStopsWhileTheZoomRestsAndStartsWhenItMoves) {
   const auto session = OpenManual({"yuv:640x480"});
   const auto tele_streams = [] {

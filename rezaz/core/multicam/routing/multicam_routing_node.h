@@ -57,6 +57,13 @@ class MulticamRoutingNode : public Node {
   Status ProcessInput(const InputFrameMap& inputs) override;
 
  private:
+  // A request is passed on as it was sent. To look at it here would be too early for the overrides of later ones.
+  class RoutedInputPort : public InputPort {
+   public:
+    using InputPort::InputPort;
+    bool SkipsRequestReprocessing() const override { return true; }
+  };
+
   using PortKey = std::pair<MulticamInputPortGroupId, std::string>;
 
   struct Source {
@@ -73,7 +80,7 @@ class MulticamRoutingNode : public Node {
   TimeDomainHolder time_domain_;  // of the merged outputs, numbered as the logical camera's requests
 
   // Fixed once the node is made.
-  std::deque<InputPort> inputs_;
+  std::deque<RoutedInputPort> inputs_;
   std::deque<OutputPort> outputs_;
   std::map<const InputPort*, Source> sources_;
   std::map<uint32_t, InputPort*> request_inputs_;
