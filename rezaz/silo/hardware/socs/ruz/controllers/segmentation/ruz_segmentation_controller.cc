@@ -39,7 +39,9 @@ class RuzSegmentationContext : public SegmentationContext {
     if (!first_request_id_) first_request_id_ = input.request_id;
     {
       const PerfTrace trace(kTraceLevel, "RuzSegmentationControllerWaitOnYuvImage");
-      RETURN_IF_ERROR(Fence::WaitWithTimeout(input.yuv_image, InfiniteDuration()));
+      const Status produced = Fence::WaitWithTimeout(input.yuv_image, InfiniteDuration());
+      if (!produced.ok()) LOG_EVERY_N_SEC(INFO, 1) << "time out waiting for yuv buffer fence.";  // as after a flush
+      RETURN_IF_ERROR(produced) << "YUV buffer fence waiting time out";
     }
     const int64_t frame = int64_t{input.request_id} - *first_request_id_;
     if (frame <= last_frame_) {

@@ -324,13 +324,16 @@ Status ZtnrMergeDriver::WaitForOutputs(const ZtnrMergeProcessingContext& context
   Image* const sharpened = LastOf(outputs.sharpener_dma_outputs, inputs);
   Status ended = linked && sharpened != nullptr ? WaitForLinkedOutput(*sharpened, *input)
                                                 : Fence::WaitWithTimeout(sharpened, Stretched(kFrameTimeout));
+  std::string_view late = "sharpener";
   if (ended.ok() && denoises) {
+    late = "denoise";
     ended = Fence::WaitWithTimeout(LastOf(outputs.denoise_outputs, inputs), Stretched(kFrameTimeout));
   }
   if (ended.ok()) return ended;
   if (IsDeadlineExceeded(ended)) {
-    LOG(ERROR) << "Camera " << context.camera_index() << ": frame " << inputs.frame_number
-               << " Error! TNR output error in sync mode due to " << ended;
+    LOG(ERROR) << "Camera " << context.camera_index() << ": frame " << inputs.frame_number << " Error! TNR " << late
+               << " output error in sync mode due to " << ended << " Input current image is " << input->DebugStr()
+               << " from context " << &context;
   }
   const MutexLock lock(mutex_);
   if (command_processor_.GetNumPendingCommands(&context) == 0) return ended;
