@@ -101,10 +101,10 @@ struct Usage {
 };
 
 // The ratio is to copying an 8-megapixel image; at most 12, better 6. `waking` is the part of it that the processors
-// spend on waking threads.
-void PreviewRequest(benchmark::State& state) {
+// spend on waking threads. A phone as sold runs a "user" build; on the others, the library also profiles itself.
+void PreviewRequest(benchmark::State& state, const std::string& build_type) {
   constexpr int kRequests = 60;
-  LoadedDevice tablet;
+  LoadedDevice tablet(kTablet, {"ro.build.type=" + build_type});
   WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {kPreview}));
   const auto stream = [&] {
     for (int i = 0; i < kRequests; ++i) CHECK_EQ(session.Submit(), android::OK);
@@ -112,27 +112,32 @@ void PreviewRequest(benchmark::State& state) {
   stream();
 
   std::vector<double> seconds;
-  const Usage start = Usage::Now();
-  Usage last = start;
+  std::vector<double> copies;
+  double wakes = 0;
+  double allocations = 0;
   for (auto _ : state) {
+    const Usage before = Usage::Now();
     stream();
-    const Usage now = Usage::Now();
-    seconds.push_back((now.seconds - std::exchange(last, now).seconds) / kRequests);
+    const Usage after = Usage::Now();
+    seconds.push_back((after.seconds - before.seconds) / kRequests);
+    wakes += (after.wakes - before.wakes) / kRequests;
+    allocations += (after.allocations - before.allocations) / kRequests;
+    // Beside the simulated phone, too, whose threads slow down everything that runs on their processors.
+    copies.push_back(rezaz::ProcessorSecondsToCopyImage());
   }
-  const double requests = static_cast<double>(state.iterations()) * kRequests;
-  // Beside the simulated phone, too, whose threads slow down everything that runs on their processors.
-  const double copy = rezaz::ProcessorSecondsToCopyImage();
   const double wake = rezaz::ProcessorSecondsToWakeThread();
   session.WaitUntilAllEnded();
   session.Close();
-  const double wakes = (last.wakes - start.wakes) / requests;
+  const auto per_request = [&](double sum) { return sum / static_cast<double>(state.iterations()); };
+  const double copy = Median(copies);
   state.counters["request_ms"] = Median(seconds) * 1e3;
   state.counters["ratio"] = Median(seconds) / copy;
-  state.counters["allocations"] = (last.allocations - start.allocations) / requests;
-  state.counters["wakes"] = wakes;
-  state.counters["waking"] = wakes * wake / copy;
+  state.counters["allocations"] = per_request(allocations);
+  state.counters["wakes"] = per_request(wakes);
+  state.counters["waking"] = per_request(wakes) * wake / copy;
 }
-BENCHMARK(PreviewRequest)->Iterations(8)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PreviewRequest, user, "user")->Iterations(8)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PreviewRequest, userdebug, "userdebug")->Iterations(8)->Unit(benchmark::kMillisecond);
 
 constexpr double kFramesPerSecond = 30;
 

@@ -105,9 +105,6 @@ double SecondsToCopyImage() {
   return seconds;
 }
 
-double ProcessorSecondsToCopyImage() {
-  static const double seconds = MeasureCopy<ProcessorStopwatch>(CLOCK_THREAD_CPUTIME_ID);
-  return seconds;
-}
+double ProcessorSecondsToCopyImage() { return MeasureCopy<ProcessorStopwatch>(CLOCK_THREAD_CPUTIME_ID); }
 
 }  // namespace rezaz

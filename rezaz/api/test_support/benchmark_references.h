@@ -45,7 +45,7 @@ double ProcessorSecondsToWakeThread();
 
 // Copying an 8-megapixel YUV 4:2:0 image between buffers that are already mapped; the median.
 double SecondsToCopyImage();
-// The same in processor time, for measures that are too: a busy computer changes them less.
+// The same in processor time, for measures that are too: a busy computer changes them less. Measured anew each time.
 double ProcessorSecondsToCopyImage();
 
 }  // namespace rezaz
