@@ -154,6 +154,17 @@ TEST(LogicalCameraGraph, ServesALaterSessionAsWellAsItsFirst) {
   }
 }
 
+TEST(LogicalCameraGraph, LeavesTheCamerasThatItDoesNotUseWithoutPowerInALaterSessionToo) {
+  LoadedDevice bench(kBench);
+  for (int i = 0; i < 2; ++i) {
+    const auto session =
+        bench.Open(kLogical, {"yuv:640x480@4"}, {.settings = {"com.vorivu.rezaz.LaunchedByCameraApp=1"}});
+    session->Skip(3);
+    EXPECT_TRUE(imaging_driver::Machine::Get().node("sensor-bench-tele").IsPowered());
+    EXPECT_FALSE(imaging_driver::Machine::Get().node("sensor-bench-wide").IsPowered()) << "session " << i;
+  }
+}
+
 TEST_F(LogicalCamera, TheTeleStopsWhileTheZoomRestsAndStartsWhenItMoves) {
   const auto session = OpenManual({"yuv:640x480"});
   const auto tele_streams = [] {

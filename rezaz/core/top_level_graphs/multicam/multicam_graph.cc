@@ -136,6 +136,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
                                       external_tasks, /*force_async_start=*/model_data->StartsNodesAsynchronously());
   graph->set_timeouts(TimeoutsForThisDevice());
   graph->node_instance_sequencer_enabled_ = kSequencers.Get();
+  graph->cameras_ = session.GetGraphConfiguration()->camera_ids();
 
   MulticamNode& node = *(graph->multicam_node_ = args.multicam_node);
   graph->AddNode(graph->multicam_node_);
@@ -173,7 +174,15 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
 
 FrameworkEntryPoint* MulticamGraph::GetRequestInjector() { return multicam_node_.get(); }
 
-void MulticamGraph::OnCachedGraphReuse(SessionContext* session) { multicam_node_->SetSessionContext(session); }
+void MulticamGraph::OnCachedGraphReuse(SessionContext* session) {
+  multicam_node_->SetSessionContext(session);
+  // The same as when it was built: another application may be served, and the opening has powered up all cameras.
+  const DeviceContext& device = *session->GetDeviceContext();
+  for (const Status& status : {UpdateExternalAppConfig(device, session->GetCameraId()),
+                               ParkUnusedCameras(session->GetCameraId(), cameras_, device)}) {
+    if (!status.ok()) LOG(ERROR) << status;
+  }
+}
 
 void MulticamGraph::RefreshCameraModels() {
   // The node tries again when it starts, and then fails the start.

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,7 @@ class MulticamGraph : public ProcessingGraph {
 
   static StatusOr<std::shared_ptr<ProcessingGraph>> MakeSubgraphs(const BuildArgs& args);
 
+  std::set<CameraId> cameras_;  // that it uses
   std::shared_ptr<MulticamNode> multicam_node_;
   std::vector<GenericSubgraphInstance> subgraphs_;
   bool node_instance_sequencer_enabled_ = false;
