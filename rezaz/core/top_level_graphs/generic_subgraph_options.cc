@@ -148,18 +148,13 @@ void DecideSensorMode(const ModelSpecificDataController& model_data, const AppCo
                                   std::abs(AspectRatioOf(video->size) - aspect_ratio) < 0.02f;
 }
 
-void ConfigurePowerThrottle(PowerThrottleController& throttle, const AppConfigHints& hints, Options& o) {
-  const ParsedStreamInfo& streams = o.parsed_stream_info;
-  const bool all_small = !streams.output_stream_sizes.empty() && FitsInto(streams.max_output_stream_size, k720p);
-  o.video_call_power_saving = kVideoCallPowerSaving.Get() && (streams.yuv.video_call_stream_output_spec ||
-                                                              (hints.use_case_hint == kVideoCallHint && all_small));
-  throttle.UpdateConfig(o.camera_id,
-                        {.min_fps = o.ae_target_fps_range.min,
-                         .max_fps = o.ae_target_fps_range.max,
-                         .has_preview_stream_only = streams.single_preview_stream_only,
-                         .video_conferencing_mode = o.video_call_power_saving,
-                         .single_small_stream = all_small && streams.output_stream_sizes.size() == 1},
-                        o.session_params());
+bool HasOnlySmallStreams(const ParsedStreamInfo& streams) {
+  return !streams.output_stream_sizes.empty() && FitsInto(streams.max_output_stream_size, k720p);
+}
+
+bool SavesPowerInVideoCall(const AppConfigHints& hints, const ParsedStreamInfo& streams) {
+  return kVideoCallPowerSaving.Get() && (streams.yuv.video_call_stream_output_spec ||
+                                         (hints.use_case_hint == kVideoCallHint && HasOnlySmallStreams(streams)));
 }
 
 bool HasSeveralRearLenses(const std::set<CameraId>& cameras) {
@@ -317,6 +312,12 @@ Status DecideAperture(const ModelSpecificDataController& model_data, Options& o)
   } else {
     LOG(INFO) << "No valid external setting for amberlyn, use default value";
   }
+  return OkStatus();
+}
+
+// The camera's nodes start with what was calibrated at this aperture.
+Status SelectCalibration(const Options& o) {
+  if (o.camera_id.GetCameraCharacteristics()->lens_infos.front().apertures.empty()) return OkStatus();
   ASSIGN_OR_RETURN(const auto calibration, o.device_context->GetController<CalibrationDataController>(o.camera_id));
   for (const float setting : calibration->GetCalibrationSettings()) {
     if (setting == 0 || std::abs(setting - o.aperture_value) >= kApertureTolerance) continue;
@@ -351,12 +352,27 @@ StatusOr<GenericSubgraphOptions> MakeGenericSubgraphOptions(GenericSubgraphArgs 
 
   const AppConfigHints hints = throttle->GetExternalAppHints(o.camera_id);
   DecideSensorMode(*model_data, hints, o);
-  ConfigurePowerThrottle(*throttle, hints, o);
+  o.video_call_power_saving = SavesPowerInVideoCall(hints, o.parsed_stream_info);
   DecideFeatures(*model_data, o);
   RETURN_IF_ERROR(OverrideStreamFormats(o));
   o.mesh_margin = GetMeshMargin(*model_data, o);
   RETURN_IF_ERROR(DecideAperture(*model_data, o));
+  RETURN_IF_ERROR(PrepareControllers(o));
   return o;
+}
+
+Status PrepareControllers(const GenericSubgraphOptions& o) {
+  const ParsedStreamInfo& streams = o.parsed_stream_info;
+  ASSIGN_OR_RETURN(const auto throttle, o.device_context->GetController<PowerThrottleController>());
+  throttle->UpdateConfig(
+      o.camera_id,
+      {.min_fps = o.ae_target_fps_range.min,
+       .max_fps = o.ae_target_fps_range.max,
+       .has_preview_stream_only = streams.single_preview_stream_only,
+       .video_conferencing_mode = o.video_call_power_saving,
+       .single_small_stream = HasOnlySmallStreams(streams) && streams.output_stream_sizes.size() == 1},
+      o.session_params());
+  return SelectCalibration(o);
 }
 
 }  // namespace rezaz

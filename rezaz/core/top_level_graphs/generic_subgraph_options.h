@@ -90,4 +90,8 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
 // aperture. InvalidArgument for a configuration that the camera cannot serve.
 StatusOr<GenericSubgraphOptions> MakeGenericSubgraphOptions(GenericSubgraphArgs args);
 
+// Tells the device's controllers what they must know of the session, which they keep until the next one does so. Making
+// the options does it; a graph that is used again after others' sessions needs it once more.
+Status PrepareControllers(const GenericSubgraphOptions& options);
+
 }  // namespace rezaz

@@ -11,6 +11,7 @@
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/core/autocal/autocal_node.h"
 #include "rezaz/core/external_task/external_task_node.h"
+#include "rezaz/core/multicam/coordinator/logical_camera.h"
 #include "rezaz/core/multicam/coordinator/multicam_node.h"
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/node_utils/graph_timeouts.h"
@@ -136,7 +137,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
                                       external_tasks, /*force_async_start=*/model_data->StartsNodesAsynchronously());
   graph->set_timeouts(TimeoutsForThisDevice());
   graph->node_instance_sequencer_enabled_ = kSequencers.Get();
-  graph->cameras_ = session.GetGraphConfiguration()->camera_ids();
+  graph->cameras_ = args.cameras;
 
   MulticamNode& node = *(graph->multicam_node_ = args.multicam_node);
   graph->AddNode(graph->multicam_node_);
@@ -176,12 +177,13 @@ FrameworkEntryPoint* MulticamGraph::GetRequestInjector() { return multicam_node_
 
 void MulticamGraph::OnCachedGraphReuse(SessionContext* session) {
   multicam_node_->SetSessionContext(session);
-  // The same as when it was built: another application may be served, and the opening has powered up all cameras.
   const DeviceContext& device = *session->GetDeviceContext();
-  for (const Status& status : {UpdateExternalAppConfig(device, session->GetCameraId()),
-                               ParkUnusedCameras(session->GetCameraId(), cameras_, device)}) {
-    if (!status.ok()) LOG(ERROR) << status;
-  }
+  const CameraId& logical = session->GetCameraId();
+  // As when it was built: the device may have served others since, and the opening has powered up all cameras.
+  Status status = UpdateExternalAppConfig(device, logical);
+  for (const GenericSubgraphOptions& camera : cameras_) KeepFirstError(status, PrepareControllers(camera));
+  KeepFirstError(status, ParkUnusedCameras(logical, cameras_.front().session_camera_ids, device));
+  if (!status.ok()) LOG(ERROR) << status;
 }
 
 void MulticamGraph::RefreshCameraModels() {

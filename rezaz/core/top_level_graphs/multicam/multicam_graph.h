@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -37,7 +36,7 @@ class MulticamGraph : public ProcessingGraph {
 
   static StatusOr<std::shared_ptr<ProcessingGraph>> MakeSubgraphs(const BuildArgs& args);
 
-  std::set<CameraId> cameras_;  // that it uses
+  std::vector<GenericSubgraphOptions> cameras_;
   std::shared_ptr<MulticamNode> multicam_node_;
   std::vector<GenericSubgraphInstance> subgraphs_;
   bool node_instance_sequencer_enabled_ = false;
