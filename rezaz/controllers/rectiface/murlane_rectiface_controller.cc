@@ -101,7 +101,7 @@ StatusOr<std::unique_ptr<MurNodeWrapper>> MakeEisNode(const RectifaceContextOpti
     constexpr std::string_view kPath = kDebugDirectory;
     RETURN_IF_ERROR(node->SetProperty("debug_path", MetadataType::Byte, kPath.size(), kPath.data()));
     if (const Status status = RecursivelyCreateDir(DevicePath(kPath)); !status.ok()) {
-      LOG(ERROR) << "Failed to create debug path property " << kPath << ". " << status;
+      LOG(ERROR) << "MurlaneRectifaceCoreProcessor failed to create debug path property " << kPath << ". " << status;
     }
   }
   RETURN_IF_ERROR(node->SetProperty(kFrameDelay, uint32_t{0}));

@@ -149,8 +149,7 @@ Status VideoBokehNode::Query(NodeRun& run) {
   run.Send(multicam_data_output_, DescribeThisCamera());
 
   const CropExposure crop = GetCropExposure(*start, sensor->exposure_time, sensor->rolling_shutter_skew,
-                                            int64_t{spec_.sensor_mode_crop.height()} * spec_.binning_rows,
-                                            spec_.camera.active_array_size.height);
+                                            spec_.sensor_mode_crop.height(), spec_.camera.active_array_size.height);
   const int64_t end = *start + ToInt64Nanoseconds(sensor->exposure_time + sensor->frame_duration);
   Status outcome;  // of two questions, of which neither depends on the other
   if (controllers_.actuator != nullptr) {

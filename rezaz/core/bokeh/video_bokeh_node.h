@@ -34,8 +34,7 @@ struct VideoBokehNodeSpec {
   CameraId camera_id;
   BokehCamera camera;
   Rect sensor_mode_crop;  // of the active array
-  uint32_t binning_rows = 1;
-  Size output_size;  // of the video
+  Size output_size;       // of the video
   int32_t video_stream_id = 0;
   bool is_bypassed = false;  // the pictures go on as they came
   bool has_dual_pd_input = false;

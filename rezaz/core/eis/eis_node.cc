@@ -301,8 +301,7 @@ Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorP
   const int64_t exposure = ToInt64Nanoseconds(sensor.exposure_time);
   const int64_t skew = ToInt64Nanoseconds(sensor.rolling_shutter_skew);
   const CropExposure crop = GetCropExposure(start_of_exposure, sensor.exposure_time, sensor.rolling_shutter_skew,
-                                            int64_t{spec_.sensor_mode_crop.height()} * spec_.binning_factor[1],
-                                            spec_.active_array_size.height);
+                                            spec_.sensor_mode_crop.height(), spec_.active_array_size.height);
   const int64_t end = controllers_.eis->UsesCropWindowSampleInterval()
                           ? crop.start + exposure + crop.skew
                           : start_of_exposure + exposure + ToInt64Nanoseconds(sensor.frame_duration);

@@ -188,8 +188,9 @@ Status RectifaceNode::StartImpl() {
   if (spec_.has_ois_input) {
     ASSIGN_OR_RETURN(ois_context_, controllers_.ois->PowerUp({.camera_id = spec_.camera_id, .power_up = false}));
   }
-  // Not every device knows how it is held.
-  orientation_context_ = controllers_.motion_sensor->GetDeviceOrientationContext().value_or(nullptr);
+  auto orientation = controllers_.motion_sensor->GetDeviceOrientationContext();  // not every device knows it
+  if (!orientation.ok()) LOG(INFO) << *this << ": Failed to get device orientation context: " << orientation.status();
+  orientation_context_ = std::move(orientation).value_or(nullptr);
   return OkStatus();
 }
 
@@ -265,8 +266,7 @@ Status RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const S
   const int64_t exposure = ToInt64Nanoseconds(sensor.exposure_time);
   const int64_t skew = ToInt64Nanoseconds(sensor.rolling_shutter_skew);
   const CropExposure crop = GetCropExposure(start_of_exposure, sensor.exposure_time, sensor.rolling_shutter_skew,
-                                            int64_t{spec_.sensor_mode_crop.height()} * spec_.binning_factor[1],
-                                            spec_.active_array_size.height);
+                                            spec_.sensor_mode_crop.height(), spec_.active_array_size.height);
   int64_t end =
       start_of_exposure + exposure + std::min(ToInt64Nanoseconds(sensor.frame_duration), skew + kLongestLensQuery);
   if (uses_query_interval_) {

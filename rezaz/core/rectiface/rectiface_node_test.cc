@@ -253,6 +253,7 @@ TEST_F(RectifaceNodeTest, TheLensIsReadOnlyWhileItsCameraIsUsed) {
   rectifier_->query_interval_option = false;
   RectifaceNodeSpec spec = spec_;
   spec.has_ois_input = spec.has_af_input = true;
+  spec.binning_factor = {2, 2};  // which changes nothing
   const auto node = MakeNode(spec);
   FedNode fed(node, Loops(*node));
   for (uint32_t id = 0; id < 5; ++id) {

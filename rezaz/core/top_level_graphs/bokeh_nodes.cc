@@ -57,7 +57,6 @@ Status AddVideoBokeh(CameraBuild& build) {
   if (!build.options.video_bokeh_mode) return OkStatus();
   if (build.multicam_routing == nullptr) return InvalidArgumentError("Video bokeh needs a logical camera");
   auto spec = DescribeCamera<VideoBokehNodeSpec>(build);
-  spec.binning_rows = static_cast<uint32_t>(build.sensor_mode().binning_factor.y);
   spec.output_size = build.streams.yuv.video_stream_output_spec->size;
   spec.video_stream_id = build.streams.yuv.video_stream_output_spec->stream_id;
   spec.is_bypassed = GetNodeBypassSettings().bypass_video_bokeh;

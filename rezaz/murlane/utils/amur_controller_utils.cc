@@ -95,8 +95,7 @@ StatusOr<ReadoutTimes> GetReadoutTimes(const FrameTiming& timing, const StaticPr
   const int64_t start = timing.start_of_exposure.value_or(0);
   const Duration exposure = timing.exposure_time.value_or(ZeroDuration());
   const Duration skew = timing.rolling_shutter_skew.value_or(ZeroDuration());
-  const CropExposure crop =
-      GetCropExposure(start, exposure, skew, int64_t{data.crop[3]} * data.binning_factor[1], array_height);
+  const CropExposure crop = GetCropExposure(start, exposure, skew, data.crop[3], array_height);
   const int64_t end =
       std::max(crop.middle + crop.skew, start + ToInt64Nanoseconds(exposure) + ToInt64Nanoseconds(skew) / 2);
   return ReadoutTimes{crop.middle, end + ToInt64Nanoseconds(margin.value_or(ZeroDuration()))};

@@ -58,7 +58,7 @@ struct StaticPropertyData {
   std::array<uint32_t, 2> input_frame_size{};
   std::array<int32_t, 2> active_array_size{};
   std::array<uint32_t, 2> binning_factor{};  // horizontal, vertical
-  MurRect crop{};                            // the sensor mode's rectangle
+  MurRect crop{};                            // the part of the active array that the sensor mode reads
   float focal_length_mm = 0;
   float sensor_width_mm = 0;
   std::optional<GyroMapping> gyro_mapping;

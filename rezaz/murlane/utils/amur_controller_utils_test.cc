@@ -92,9 +92,9 @@ TEST_F(AmurControllerUtilsTest, ALensSendsItsFirstPositionsScaled) {
 }
 
 TEST_F(AmurControllerUtilsTest, AQueryWindowCoversTheRowsShownAndGoesOnWhereTheLastSampleWas) {
-  StaticPropertyData data = {.active_array_size = {4000, 4000}, .binning_factor = {1, 1}, .crop = {0, 500, 4000, 3000}};
+  StaticPropertyData data = {.active_array_size = {4000, 4000}, .binning_factor = {2, 2}, .crop = {0, 500, 4000, 3000}};
   const FrameTiming timing = {1'000'000'000, Milliseconds(8), Milliseconds(10)};
-  // The skew of 3000 of 4000 rows is 7.5 ms.
+  // The skew of 3000 of 4000 rows is 7.5 ms, however many are read at once.
   EXPECT_EQ(*utils_.GetGyroQueryWindow(timing, data, false, Milliseconds(1)),
             (SampleQueryWindow{1'005'250'000, 1'014'000'000}));
   EXPECT_EQ(utils_.GetGyroQueryWindow(timing, data, true, {})->start, 1'000'000'000);
