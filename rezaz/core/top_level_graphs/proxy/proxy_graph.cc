@@ -25,8 +25,11 @@ StatusOr<RemappingGraph::Maker> ProxyGraph::MakeFactory(std::string graph_name, 
   params.force_async_start = model_data->StartsNodesAsynchronously();
   return Maker([params, options] {
     const PerfTrace trace(0, "ProxyGraph::MakeFactory");
-    return Build<ProxyGraph>(
-        params, [&](ProcessingGraph& graph) { return AddProxySubgraph(options, *params.request_processor, graph); });
+    return Build<ProxyGraph>(params, [&](ProcessingGraph& graph) -> StatusOr<FrameworkEntryPoint*> {
+      ASSIGN_OR_RETURN(FrameworkEntryPoint* const entry_point,
+                       AddProxySubgraph(options, *params.request_processor, graph), "Failed to make ProxySubgraph");
+      return entry_point;
+    });
   });
 }
 

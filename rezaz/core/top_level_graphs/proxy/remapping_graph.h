@@ -40,8 +40,7 @@ class RemappingGraph : public ProcessingGraph {
   template <typename Graph, typename AddNodes>
   static StatusOr<std::shared_ptr<ProcessingGraph>> Build(const Params& params, AddNodes add_nodes) {
     const auto graph = std::make_shared<Graph>(params);
-    ASSIGN_OR_RETURN(FrameworkEntryPoint* const entry_point, add_nodes(*graph),
-                     "Failed to make the nodes of " << graph->GetClassName());
+    ASSIGN_OR_RETURN(FrameworkEntryPoint* const entry_point, add_nodes(*graph));
     graph->request_processor_->SetEntryPoint(entry_point);
     RETURN_IF_ERROR(graph->Finalize());
     return std::shared_ptr<ProcessingGraph>(graph);
