@@ -70,7 +70,8 @@ void SharedFrameTimeline::Restart() {
 void SharedFrameTimeline::RestartCounting() {
   MutexLock lock(mutex_);
   FrameTimeline& t = timeline_;
-  t.current_frame_count = t.last_exposure_trigger_frame_count = t.last_setting_effective_count = 0;
+  t.current_frame_count = t.last_exposure_trigger_frame_count = 0;
+  t.last_setting_effective_count = 1 + t.batch_size;  // the front end programs its first two batches itself
   t.previous_frame_time = t.current_frame_time;
   t.last_sof_time = t.frame_time_reference = t.stream_on_time = std::nullopt;
   t.sync = {};

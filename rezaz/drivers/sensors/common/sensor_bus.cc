@@ -100,8 +100,7 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
       .SetTriggerEventDeviceId(trigger.device_id)
       .SetTriggerEventCounter(trigger.count);
   MutexLock lock(transaction_mutex_);
-  TransactionSubmitResult result =
-      program.SubmitWithRetry(client_.get(), kMaxSubmitTimes, /*counter_step=*/trigger.trigger_on_next_period ? 1 : 0);
+  TransactionSubmitResult result = program.SubmitWithRetry(client_.get(), kMaxSubmitTimes, trigger.retry_step);
   if (result.status.ok()) pending_frame_transactions_.Push(result.transaction_id);
   result.status = Annotate(result.status, "SubmitWithRetry failed");
   return result;

@@ -41,7 +41,7 @@ struct FrameTrigger {
   EventId event;
   uint32_t device_id = 0;
   int64_t count = 0;
-  bool trigger_on_next_period = true;  // when that occurrence has passed
+  int32_t retry_step = 1;  // when that occurrence has passed, the next so many later is tried; 0: none
 };
 
 inline constexpr Duration kSensorIoTimeout = Seconds(2);

@@ -261,9 +261,9 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
   if (settings.exposure_time <= kLongExposure) return OkStatus();
   // Without a further request the sensor would repeat the long frame, and the next one would have to wait for it.
   const int32_t events = std::max(request.batch_size, 1) / FramesPerEvent(request.batch_size);
-  const bool trigger_on_next_period = events == 1;  // not in the middle of a batch
-  const Status status = SubmitDefaultTransaction(stream_.last_trigger_count + events, trigger_on_next_period,
-                                                 request.precomputed.has_value());
+  const int32_t retry_step = events == 1 ? 1 : 0;  // not in the middle of a batch
+  const Status status =
+      SubmitDefaultTransaction(stream_.last_trigger_count + events, retry_step, request.precomputed.has_value());
   if (!status.ok()) LOG(WARNING) << setup_.name << " " << status;
   return OkStatus();
 }
@@ -275,8 +275,9 @@ Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration fram
   const Time now = SensorNow();
   context_.timeline.Update([&](FrameTimeline& timeline) {
     // The front end counts on when this start replaces a resume that has failed.
-    const int64_t last_frame = std::max(timeline.current_frame_count, timeline.last_setting_effective_count);
-    timeline.last_setting_effective_count = timeline.last_sof_time ? last_frame + 1 : 1;
+    int64_t& effective = timeline.last_setting_effective_count;
+    const int64_t missed_batches = std::max<int64_t>(timeline.current_frame_count - effective, 0) / timeline.batch_size;
+    effective = timeline.last_sof_time ? effective + (missed_batches + 1) * timeline.batch_size : 1;
     timeline.last_exposure_trigger_frame_count = stream_.last_trigger_count = 0;
     timeline.current_frame_time = timeline.previous_frame_time = frame_time;
     timeline.frame_time_reference = now + timeline.exposure_time + setup_.properties.stream_on_latency +
@@ -306,9 +307,11 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
   stream_.time_till_trigger_frame_ends = time_left;
   const bool too_close =
       FirstFrameOf(expected, frames_per_event) <= before.current_frame_count && time_left < stream_.required_margin;
-  if (too_close) expected += batch_size / frames_per_event;
+  const int32_t events_per_batch = batch_size / frames_per_event;
+  if (too_close) expected += events_per_batch;
 
-  const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kFrameSettings, program, expected);
+  const TransactionSubmitResult result =
+      SubmitAtFrame(SensorTransaction::kFrameSettings, program, expected, /*retry_step=*/events_per_batch);
   RETURN_IF_ERROR(result.status);
   const int64_t trigger = result.trigger_event_counter;
   const bool late = too_close || timing.skipped_frames > 0;
@@ -375,11 +378,11 @@ int32_t SensorFrameWriter::FramesPerEvent(int32_t batch_size) const {
 }
 
 TransactionSubmitResult SensorFrameWriter::SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
-                                                         int64_t trigger_count, bool trigger_on_next_period) {
+                                                         int64_t trigger_count, int32_t retry_step) {
   const std::optional<SensorFrameEvents::Source> frame_start_event = context_.frame_events.frame_start();
   CHECK(frame_start_event.has_value());
   return context_.bus.SubmitAtFrame(
-      kind, program, {frame_start_event->event, frame_start_event->device_id, trigger_count, trigger_on_next_period});
+      kind, program, {frame_start_event->event, frame_start_event->device_id, trigger_count, retry_step});
 }
 
 Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorProgram& program) const {
@@ -390,12 +393,11 @@ Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorPro
   return OkStatus();
 }
 
-Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, bool trigger_on_next_period,
-                                                   bool use_virtual_mode) {
+Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, int32_t retry_step, bool use_virtual_mode) {
   SensorProgram program = context_.bus.NewProgram();
   RETURN_IF_ERROR(AppendDefaultExposure(use_virtual_mode, program));
   const TransactionSubmitResult result =
-      SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count, trigger_on_next_period);
+      SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count, retry_step);
   RETURN_IF_ERROR(result.status);
   stream_.last_default_transaction_id = result.transaction_id;
   if (result.trigger_event_counter != trigger_count) {

@@ -82,11 +82,10 @@ class SensorFrameWriter {
                          SensorProgram& program);
   void ReportDrop(const SensorFrameRequest& request, const FrameTimeline& before, int64_t trigger, int64_t effective,
                   DropKind kind);
-  // Without `trigger_on_next_period` it fails when that frame has passed.
-  Status SubmitDefaultTransaction(int64_t trigger_count, bool trigger_on_next_period, bool use_virtual_mode);
+  Status SubmitDefaultTransaction(int64_t trigger_count, int32_t retry_step, bool use_virtual_mode);
   void CancelDefaultTransaction();
   TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program, int64_t trigger_count,
-                                        bool trigger_on_next_period = true);
+                                        int32_t retry_step = 1);
   int32_t FramesPerEvent(int32_t batch_size) const;
 
   SensorContext& context_;

@@ -413,6 +413,21 @@ TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
   ExpectStreams();
 }
 
+TEST_F(GorlanTest, BatchesBeginWithTheSameFramesAfterARecovery) {
+  auto first_frame_of_next = [&, settings = Exposure(1)]() mutable {
+    return sensor_->ApplyPerFrameSettings({.batch_size = 4}, settings)->properties.sensor_frame_count;
+  };
+  Configure();
+  EXPECT_EQ(first_frame_of_next(), 1);
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, nullptr));
+  ASSERT_OK(sensor_->Pause(false, nullptr));
+  sensor_->ResetSyncCounter(false);
+  sensor_->ResetSyncCounter(true);
+  EXPECT_EQ(first_frame_of_next(), 9);  // the front end programs the first two itself
+  EXPECT_EQ(first_frame_of_next(), 13);
+}
+
 TEST_F(GorlanTest, ARecoveryBeforeTheStartLeavesNoShutterPending) {
   Configure();
   const Request waiting = Apply(*sensor_, Exposure(1));
