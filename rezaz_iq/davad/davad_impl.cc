@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/davad/davad_impl_kytpro.h"
 #include "rezaz_iq/davad/davad_impl_ruz.h"
 #include "rezaz_iq/davad/davad_impl_v3.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz::davad {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz::davad {
 namespace {

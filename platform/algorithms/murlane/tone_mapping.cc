@@ -7,7 +7,7 @@
 
 #include "platform/algorithms/murlane/node_kind.h"
 #include "platform/android/utils.h"
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz::murlane {
 namespace {

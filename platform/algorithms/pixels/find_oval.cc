@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace platform {
 namespace {

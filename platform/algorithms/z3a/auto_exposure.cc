@@ -199,8 +199,8 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   // Whoever asks for a brighter picture accepts its highlights.
   const double excess = std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
   const double protection = request.compensation > 0 ? 0 : excess * kHighlightProtection;
-  const double wanted =
-      session.program.Clamp(*session.scene_total * std::exp2(request.compensation - protection), request.fps);
+  const double stops = request.compensation + reading->headroom - protection;
+  const double wanted = session.program.Clamp(*session.scene_total * std::exp2(stops), request.fps);
   session.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
   if (request.is_manual() || request.locked) return;
 

@@ -6,9 +6,9 @@
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/algo/three_a/white_balance_metadata.h"
-#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {

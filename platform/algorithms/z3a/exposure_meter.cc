@@ -1,17 +1,23 @@
 #include "platform/algorithms/z3a/exposure_meter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include <absl/container/inlined_vector.h>
 
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {
 
 constexpr int kSubjectWeight = 4;
 constexpr double kBrightest = 32767;
+
+// A hundredth of the pixels may be brighter than this.
+constexpr double kWhite = 0.85 * kBrightest;
+constexpr double kWhiteShare = 0.01;
+constexpr double kHeadroomPrecision = 0.01;  // stops
 
 using Subjects = absl::InlinedVector<RectF, 4>;
 
@@ -105,11 +111,21 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
   if (count == 0) return std::nullopt;
 
   const double mean = std::max(static_cast<double>(sum) / count, 1.0);
-  const double saturating_level = std::clamp(stats->saturation[0] * mean / kTargetLevel, 0.0, kBrightest);
-  uint32_t above = 0;
-  for (const Channel& channel : channels)
-    above += CountAbove(channel, cell_count, static_cast<uint32_t>(saturating_level));
-  return MeterReading{mean, static_cast<double>(above) / all};
+  const double gain_to_frame = mean / kTargetLevel;
+  const auto share_above = [&](double level) {
+    uint32_t above = 0;
+    for (const Channel& channel : channels)
+      above += CountAbove(channel, cell_count, static_cast<uint32_t>(std::clamp(level, 0.0, kBrightest)));
+    return static_cast<double>(above) / all;
+  };
+  MeterReading reading{.mean_level = mean, .highlight_share = share_above(stats->saturation[0] * gain_to_frame)};
+  for (double step = kMostHeadroom / 2; step > kHeadroomPrecision; step /= 2) {
+    const double more = reading.headroom + step;
+    const double white = kWhite * gain_to_frame * std::exp2(-more);
+    // How bright a washed-out part is shows once the exposure has come down.
+    if (white > kBrightest || share_above(white) <= kWhiteShare) reading.headroom = more;
+  }
+  return reading;
 }
 
 }  // namespace rezaz::z3a

@@ -8,12 +8,15 @@
 
 namespace rezaz::z3a {
 
-// The mean level, of 15 bits, that a well-exposed frame has.
+// The mean level, of 15 bits, that a well-exposed frame has at least.
 inline constexpr double kTargetLevel = 4000;
 
 // The hardware does not sum what lies below its dark threshold. The default threshold is only two stops under the
 // target, where the meter and white balance would see too little of a dim scene; so they ask for this one.
 inline constexpr int16_t kDarkThreshold = 64;
+
+// With so much, the mean is the 18 % grey of a photographer's card.
+inline constexpr double kMostHeadroom = 0.6;
 
 struct MeterReading {
   double mean_level = 0;  // at least 1
@@ -21,6 +24,10 @@ struct MeterReading {
   // The share of the pixels that would be saturated at the target level. Unlike the share that is saturated now, it
   // does not change with the exposure, so a correction that follows from it cannot make the loop swing.
   double highlight_share = 0;
+
+  // By how many stops the frame could be brighter than the target level before its white parts were washed out, up to
+  // kMostHeadroom.
+  double headroom = 0;
 };
 
 // Cells under the touch region, or else under a head, weigh four times as much. Nothing when no pixel was counted.

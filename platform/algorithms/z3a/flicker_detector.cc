@@ -8,7 +8,7 @@
 #include <span>
 
 #include "platform/algorithms/z3a/flicker_data.h"
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {

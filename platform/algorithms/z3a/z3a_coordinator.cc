@@ -12,8 +12,8 @@
 #include "platform/algorithms/z3a/saliency.h"
 #include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "platform/processor/widest_vectors.h"
 #include "platform/thread/mutex.h"
-#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz::z3a {
 namespace {

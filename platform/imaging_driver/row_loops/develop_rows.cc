@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -16,7 +16,8 @@ constexpr int kCellFractionBits = 8;
 
 uint16_t Clamp(int32_t value) { return std::clamp(value, 0, kWhite); }
 
-ROW_LOOP void Unpack(Mosaic::Packing packing, const std::byte* __restrict from, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void Unpack(Mosaic::Packing packing, const std::byte* __restrict from, int count,
+                           uint16_t* __restrict to) {
   const auto byte = [from](int index) { return std::to_integer<int>(from[index]); };
   if (packing == Mosaic::Packing::k16Bit) {
     std::memcpy(to, from, count * sizeof(uint16_t));
@@ -51,9 +52,9 @@ class MosaicRows {
 };
 
 // `own` is the colour that this row has beside green, at the positions of parity `own_x`; `other` the one it lacks.
-ROW_LOOP void Demosaic(const uint16_t* __restrict above, const uint16_t* __restrict row,
-                       const uint16_t* __restrict below, uint16_t own_x, int count, uint16_t* __restrict own,
-                       uint16_t* __restrict green, uint16_t* __restrict other) {
+WIDEST_VECTORS void Demosaic(const uint16_t* __restrict above, const uint16_t* __restrict row,
+                             const uint16_t* __restrict below, uint16_t own_x, int count, uint16_t* __restrict own,
+                             uint16_t* __restrict green, uint16_t* __restrict other) {
   for (int x = 0; x < count; ++x) {
     const uint16_t here = row[x];
     const uint16_t beside = row[x - 1] + row[x + 1];
@@ -66,8 +67,9 @@ ROW_LOOP void Demosaic(const uint16_t* __restrict above, const uint16_t* __restr
   }
 }
 
-ROW_LOOP void JoinTiles(const uint16_t* __restrict red_row, const uint16_t* __restrict blue_row, bool red_is_odd,
-                        int count, uint16_t* __restrict red, uint16_t* __restrict green, uint16_t* __restrict blue) {
+WIDEST_VECTORS void JoinTiles(const uint16_t* __restrict red_row, const uint16_t* __restrict blue_row, bool red_is_odd,
+                              int count, uint16_t* __restrict red, uint16_t* __restrict green,
+                              uint16_t* __restrict blue) {
   for (int x = 0; x < count; ++x) {
     const uint16_t a = red_row[2 * x], b = red_row[2 * x + 1], c = blue_row[2 * x], d = blue_row[2 * x + 1];
     red[x] = red_is_odd ? b : a;
@@ -110,12 +112,12 @@ void FindGains(const ToneGrid& grid, int32_t row_position, const std::vector<int
   }
 }
 
-ROW_LOOP void ApplyGains(const uint16_t* __restrict gains, int count, uint16_t* __restrict values) {
+WIDEST_VECTORS void ApplyGains(const uint16_t* __restrict gains, int count, uint16_t* __restrict values) {
   for (int x = 0; x < count; ++x) values[x] = Clamp(values[x] * gains[x] >> ToneGrid::kFractionBits);
 }
 
-ROW_LOOP void ApplyMatrix(const ColorMatrix& matrix, int count, uint16_t* __restrict first, uint16_t* __restrict second,
-                          uint16_t* __restrict third) {
+WIDEST_VECTORS void ApplyMatrix(const ColorMatrix& matrix, int count, uint16_t* __restrict first,
+                                uint16_t* __restrict second, uint16_t* __restrict third) {
   const auto [m, offsets, bits] = matrix;
   const int32_t half = 1 << (bits - 1);
   for (int x = 0; x < count; ++x) {
@@ -139,13 +141,13 @@ void ApplySteps(const DevelopSteps& steps, const Row& gains, ColorRow& colors) {
   if (steps.to_yuv) ApplyMatrix(*steps.to_yuv, count, colors[0].data(), colors[1].data(), colors[2].data());
 }
 
-ROW_LOOP void StoreLuma(const uint16_t* __restrict luma, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void StoreLuma(const uint16_t* __restrict luma, int count, uint16_t* __restrict to) {
   for (int x = 0; x < count; ++x) to[x] = std::min<uint16_t>(luma[x] + 8, kWhite) >> 4;
 }
 
-ROW_LOOP void StoreChroma(const uint16_t* __restrict upper_u, const uint16_t* __restrict lower_u,
-                          const uint16_t* __restrict upper_v, const uint16_t* __restrict lower_v, int count,
-                          uint16_t* __restrict to) {
+WIDEST_VECTORS void StoreChroma(const uint16_t* __restrict upper_u, const uint16_t* __restrict lower_u,
+                                const uint16_t* __restrict upper_v, const uint16_t* __restrict lower_v, int count,
+                                uint16_t* __restrict to) {
   for (int x = 0; x < count; x += 2) {
     to[x] = std::min((upper_u[x] + upper_u[x + 1] + lower_u[x] + lower_u[x + 1] + 32) >> 6, 1023);
     to[x + 1] = std::min((upper_v[x] + upper_v[x + 1] + lower_v[x] + lower_v[x + 1] + 32) >> 6, 1023);

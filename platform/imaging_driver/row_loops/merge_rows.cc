@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -11,8 +11,8 @@ namespace {
 constexpr int kWeightBits = 10;
 constexpr int kNoiseFactorBits = 7;
 
-ROW_LOOP void MergeRun(const uint16_t* __restrict current, const uint16_t* __restrict previous, int weight,
-                       int threshold, int count, uint16_t* __restrict merged) {
+WIDEST_VECTORS void MergeRun(const uint16_t* __restrict current, const uint16_t* __restrict previous, int weight,
+                             int threshold, int count, uint16_t* __restrict merged) {
   for (int i = 0; i < count; ++i) {
     const int difference = current[i] - previous[i];
     const int blended = previous[i] + ((difference * weight + (1 << (kWeightBits - 1))) >> kWeightBits);

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -22,7 +22,7 @@ int64_t WeightBelow(int64_t end, int64_t position, int64_t source, int64_t targe
   return (std::clamp<int64_t>(2 * end * target - start, 0, reach) * kUnitWeight + reach / 2) / reach;
 }
 
-ROW_LOOP void AddRow(const uint16_t* __restrict row, uint32_t weight, int count, uint32_t* __restrict sums) {
+WIDEST_VECTORS void AddRow(const uint16_t* __restrict row, uint32_t weight, int count, uint32_t* __restrict sums) {
   for (int i = 0; i < count; ++i) sums[i] += row[i] * weight;
 }
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -298,8 +298,8 @@ TileImage::TileImage(int width, int height, bool halved, std::vector<Tile>& memo
   tiles_ = memory.data();
 }
 
-ROW_LOOP void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const TileCorrections& corrections,
-                              int first_held_row, int end_held_row, TileImage& image) {
+WIDEST_VECTORS void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const TileCorrections& corrections,
+                                    int first_held_row, int end_held_row, TileImage& image) {
   const ShadingGrid* const shading = corrections.shading;
   const int width = image.held_width();
   const int shift = image.shift();
@@ -341,7 +341,7 @@ ROW_LOOP void CorrectTileRows(const uint16_t* pixels, int pixels_per_row, const 
   }
 }
 
-ROW_LOOP CellSums SumSamples(const TileImage& image, const TileArea& area, Thresholds thresholds) {
+WIDEST_VECTORS CellSums SumSamples(const TileImage& image, const TileArea& area, Thresholds thresholds) {
   LevelSums levels(thresholds);
   const auto add = [&](const Tile* tiles, const Tile*, int stride, int count) __attribute__((always_inline)) {
     levels.Add(TileGroup(tiles, stride, count), count, /*whole_tiles=*/false);
@@ -349,7 +349,7 @@ ROW_LOOP CellSums SumSamples(const TileImage& image, const TileArea& area, Thres
   return levels.Scale(ForEachGroup(image, area, 2, add));
 }
 
-ROW_LOOP CellSums SumWholeTiles(const TileImage& image, const TileArea& area, Thresholds thresholds) {
+WIDEST_VECTORS CellSums SumWholeTiles(const TileImage& image, const TileArea& area, Thresholds thresholds) {
   LevelSums levels(thresholds);
   std::array<TileGroup::Words, 2> steps = {};
   const auto add = [&](const Tile* tiles, const Tile* below, int stride, int count) __attribute__((always_inline)) {
@@ -389,7 +389,7 @@ void CountLevels(const TileImage& image, const TileArea& area, int bins_log2, Hi
   }
 }
 
-ROW_LOOP uint64_t SumLuma(const TileImage& image, const TileArea& area) {
+WIDEST_VECTORS uint64_t SumLuma(const TileImage& image, const TileArea& area) {
   TileGroup::Words sums = {};
   const auto add = [&](const Tile* tiles, const Tile*, int stride, int count)
                        __attribute__((always_inline)) { sums += GroupLuma(TileGroup(tiles, stride, count)).words; };
@@ -397,7 +397,7 @@ ROW_LOOP uint64_t SumLuma(const TileImage& image, const TileArea& area) {
   return __builtin_reduce_add(sums) * weight + 0.5;
 }
 
-ROW_LOOP std::array<uint64_t, 4> SumContrast(const TileImage& image, const TileArea& area) {
+WIDEST_VECTORS std::array<uint64_t, 4> SumContrast(const TileImage& image, const TileArea& area) {
   constexpr int kFar = 4;
   std::array<uint64_t, 4> sums = {};
   if (area.width <= 0 || area.height <= 0) return sums;
@@ -423,7 +423,7 @@ ROW_LOOP std::array<uint64_t, 4> SumContrast(const TileImage& image, const TileA
   return sums;
 }
 
-ROW_LOOP void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* planes) {
+WIDEST_VECTORS void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, uint16_t* planes) {
   ForEachScaledRow(view, first_row, end_row, [&](int y, const RgbRow& rgb) __attribute__((always_inline)) {
     uint16_t* to = planes + y * view.width;
     for (const std::vector<float>* color : {&rgb.red, &rgb.green, &rgb.blue}) {
@@ -433,8 +433,8 @@ ROW_LOOP void ScaleRgbRows(const ScaledView& view, int first_row, int end_row, u
   });
 }
 
-ROW_LOOP void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
-                           const ScaledYuvPlanes& planes) {
+WIDEST_VECTORS void ScaleYuvRows(const ScaledView& view, const TileColorMatrix& matrix, int first_row, int end_row,
+                                 const ScaledYuvPlanes& planes) {
   const int width = view.width;
   std::vector<int> red(width), green(width), blue(width);
   ForEachScaledRow(view, first_row, end_row, [&](int y, const RgbRow& rgb) __attribute__((always_inline)) {

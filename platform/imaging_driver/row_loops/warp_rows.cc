@@ -5,7 +5,7 @@
 #include <cstring>
 #include <type_traits>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -35,7 +35,7 @@ struct Places {
   std::array<int32_t, kRun> way;  // to the next one, with kWeightBits
 };
 
-ROW_LOOP void StepPlaces(int64_t place, int64_t step, int samples, int count, Places& places) {
+WIDEST_VECTORS void StepPlaces(int64_t place, int64_t step, int samples, int count, Places& places) {
   constexpr int kDropped = kPlaceBits - kWeightBits;
   constexpr int64_t kRest = (1 << kDropped) - 1;
   place += 1 << (kDropped - 1);
@@ -65,13 +65,13 @@ inline uint32_t Blend(Pair upper, Pair lower, uint32_t right, uint32_t down) {
          2 * kWeightBits;
 }
 
-ROW_LOOP void BlendRun(const uint32_t* __restrict upper, const uint32_t* __restrict lower, const Places& x,
-                       const Places& y, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void BlendRun(const uint32_t* __restrict upper, const uint32_t* __restrict lower, const Places& x,
+                             const Places& y, int count, uint16_t* __restrict to) {
   for (int i = 0; i < count; ++i) to[i] = Blend(upper[i], lower[i], x.way[i], y.way[i]);
 }
 
-ROW_LOOP void BlendRun(const uint64_t* __restrict upper, const uint64_t* __restrict lower, const Places& x,
-                       const Places& y, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void BlendRun(const uint64_t* __restrict upper, const uint64_t* __restrict lower, const Places& x,
+                             const Places& y, int count, uint16_t* __restrict to) {
   for (int i = 0; i < count; ++i) {
     to[2 * i] = Blend(upper[i], lower[i], x.way[i], y.way[i]);
     to[2 * i + 1] = Blend(upper[i] >> 16, lower[i] >> 16, x.way[i], y.way[i]);

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "platform/imaging_driver/row_loops/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
 namespace {
@@ -15,7 +15,8 @@ using enum YuvLayout::Samples;
 constexpr int kSamplesPerGroup = 4;  // of packed rows
 constexpr size_t PackedBytes(int samples) { return (static_cast<size_t>(samples) * 10 + 7) / 8; }
 
-ROW_LOOP void Decode(YuvLayout::Samples coding, const std::byte* __restrict from, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void Decode(YuvLayout::Samples coding, const std::byte* __restrict from, int count,
+                           uint16_t* __restrict to) {
   if (coding == k8Bit) {
     for (int i = 0; i < count; ++i) to[i] = std::to_integer<uint16_t>(from[i]) << 2;
   } else if (coding == kHighBitsOf16) {
@@ -30,7 +31,8 @@ ROW_LOOP void Decode(YuvLayout::Samples coding, const std::byte* __restrict from
   }
 }
 
-ROW_LOOP void Encode(YuvLayout::Samples coding, const uint16_t* __restrict from, int count, std::byte* __restrict to) {
+WIDEST_VECTORS void Encode(YuvLayout::Samples coding, const uint16_t* __restrict from, int count,
+                           std::byte* __restrict to) {
   if (coding == k8Bit) {
     for (int i = 0; i < count; ++i) to[i] = static_cast<std::byte>(std::min<uint16_t>(from[i] + 2, 1023) >> 2);
   } else if (coding == kHighBitsOf16) {
@@ -48,7 +50,7 @@ ROW_LOOP void Encode(YuvLayout::Samples coding, const uint16_t* __restrict from,
   }
 }
 
-ROW_LOOP void SwapPairs(const uint16_t* __restrict from, int count, uint16_t* __restrict to) {
+WIDEST_VECTORS void SwapPairs(const uint16_t* __restrict from, int count, uint16_t* __restrict to) {
   for (int i = 0; i < count; i += 2) {
     to[i] = from[i + 1];
     to[i + 1] = from[i];

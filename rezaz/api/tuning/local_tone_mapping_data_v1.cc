@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "platform/android/utils.h"
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/half.h"
-#include "rezaz/api/util/widest_vectors.h"
 
 namespace rezaz {
 namespace {

@@ -14,7 +14,8 @@ namespace {
 
 using Frame = ClosedLoop::Frame;
 
-constexpr double kTargetLevel = 4000;
+constexpr double kTargetLevel = 6000;
+constexpr double kTargetLevelWithoutHeadroom = 4000;  // where more would wash out the highlights
 constexpr int kSettlingFrames = 30;
 
 double Stops(double value, double reference) { return std::log2(value / reference); }
@@ -198,7 +199,7 @@ TEST_F(ExposureLoopTest, ABrightWindowCostsHalfAStopWithoutSwinging) {
   };
   const double settled = loop.Run(2 * kSettlingFrames).total_exposure();
   for (int i = 0; i < 15; ++i) EXPECT_DOUBLE_EQ(loop.Step().total_exposure(), settled);
-  EXPECT_NEAR(Stops(loop.Step().mean_level, kTargetLevel), -0.5, 0.1);
+  EXPECT_NEAR(Stops(loop.Step().mean_level, kTargetLevelWithoutHeadroom), -0.5, 0.1);
 }
 
 TEST_F(ExposureLoopTest, ATouchedRegionCountsMoreAndAnImpossibleOneNotAtAll) {
@@ -235,7 +236,7 @@ TEST_F(ExposureLoopTest, BlackAndSaturatedFramesEndAtTheSensorsLimitsAndLeaveNoT
   ClosedLoop loop(options_);
   for (const auto [level, limit] : {std::pair(0, 1000.0 / 30 * ClosedLoop::kMaxGain), {BayerImage::kFullScale, 0.02}}) {
     loop.alter_image = [level](BayerImage& image) { std::ranges::fill(image.pixels, level); };
-    const Frame& frame = loop.Run(kSettlingFrames);
+    const Frame& frame = loop.Run(kSettlingFrames + 5);
     EXPECT_NEAR(Stops(frame.total_exposure(), limit), 0, 0.06);
     EXPECT_TRUE(std::isfinite(frame.ae.brightness->bv));
     EXPECT_TRUE(std::isfinite(frame.ae.zova->viewfinder_short_tet));

@@ -13,7 +13,7 @@ namespace {
 using Result = ThreeALoop::Result;
 using testing::ElementsAre;
 
-constexpr float kTargetLevel = 4000;
+constexpr float kTargetLevel = 6000;
 constexpr int kSettlingRequests = 60;
 
 // The states on the way, each once.

@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/controllers/debug_intercept_controller.h"
 #include "rezaz/api/controllers/tuning_controller.h"
 #include "rezaz/api/log/log.h"
@@ -14,7 +15,6 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/ruz/controllers/lsc_factoring.h"
 #include "rezaz_iq/z3_shared/lens_shading/lsc_calibration.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"

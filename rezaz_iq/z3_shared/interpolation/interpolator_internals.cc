@@ -1,6 +1,6 @@
 #include "rezaz_iq/z3_shared/interpolation/interpolator_internals.h"
 
-#include "rezaz/api/util/widest_vectors.h"
+#include "platform/processor/widest_vectors.h"
 
 namespace rezaz {
 namespace {

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/translator_utils/lsc_channels.h"
 
 namespace rezaz {

@@ -5,9 +5,9 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/ztnr/motion_vector_buffer.h"
 
 namespace rezaz {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/bit_field.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz_iq/z3_shared/ruz/protos/clut_param.pb.h"
 #include "rezaz_iq/z3_shared/ruz/translators/built_in_tunings.h"
 #include "rezaz_iq/z3_shared/ruz/translators/register_words.h"

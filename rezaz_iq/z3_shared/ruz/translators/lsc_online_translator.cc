@@ -6,9 +6,9 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
 #include "rezaz_iq/z3_shared/isp_lsc_tuning_block.h"
 #include "rezaz_iq/z3_shared/ruz/translators/bayer_pattern_util.h"

@@ -6,11 +6,11 @@
 #include <span>
 
 #include "platform/android/utils.h"
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/half.h"
 #include "rezaz/api/util/saturating_cast.h"
-#include "rezaz/api/util/widest_vectors.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
 #include "rezaz_iq/z3_shared/ruz/protos/ltm_delta_y_param.pb.h"
 #include "rezaz_iq/z3_shared/ruz/protos/ltm_param.pb.h"
