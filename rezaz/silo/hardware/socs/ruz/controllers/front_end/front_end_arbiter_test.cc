@@ -1,5 +1,6 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_arbiter.h"
 
+#include <atomic>
 #include <future>
 
 #include "platform/imaging_driver/pacer.h"
@@ -45,7 +46,7 @@ class FakeUnit : public FrontEndUnit {
   Status acquisition;
   Status sensor_stop;
   std::atomic<bool> holds = false;
-  PowerMode mode = kStandby;
+  std::atomic<PowerMode> mode = kStandby;
   int incomplete_reports = 0;
   std::optional<Status> sensor_start = OkStatus();  // empty: blocked
   bool sensor_waited = false;                       // when the contexts were last acquired
