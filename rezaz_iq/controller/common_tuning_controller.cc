@@ -164,16 +164,15 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
     return StrCat("CommonTuningController::FillSubBlocksTuning (", slot.source.type->full_name(), ") (frame ",
                   point.frame_number(), ")");
   });
-  std::shared_ptr<const TuningBlock> cached_block;
-  std::shared_ptr<const CommonTuningPoint> cached_point;
+  const ModuleSpec& module = point.sensor_state().module_spec;
+  CachedBlock cached;
   {
     MutexLock lock(slot.mutex);
-    cached_block = slot.block;
-    cached_point = slot.point;
+    if (const auto found = slot.cache.find(module); found != slot.cache.end()) cached = found->second;
   }
-  if (cached_point != nullptr && !IsOutdated(*cached_point, point)) return cached_block;
+  if (cached.point != nullptr && !IsOutdated(*cached.point, point)) return cached.block;
 
-  context.usecase_changed |= cached_point == nullptr || HasUsecaseChanged(point, *cached_point);
+  context.usecase_changed |= cached.point == nullptr || HasUsecaseChanged(point, *cached.point);
   if (!context.target) {
     context.target = {std::make_shared<CommonTuningPoint>(point), Select(GetTuningPointUsecase(point))};
     FillLevelCoordinatesProto(point.GetCoordinates(), context.target->camera_state.mutable_level_coordinates());
@@ -183,8 +182,7 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
   RETURN_IF_ERROR(provider_->GetSubBlockTuning(selected_usecase, camera_state, fresh.message,
                                                /*allow_closest_match=*/false, control));
   MutexLock lock(slot.mutex);
-  slot.block = fresh.block;
-  slot.point = kept_point;
+  slot.cache[module] = {fresh.block, kept_point};
   return fresh.block;
 }
 

@@ -59,14 +59,18 @@ class CommonTuningController : public TuningController {
 
   static constexpr size_t kUsualBlocks = 32;  // more take memory from the heap
 
-  // One kind of block, and the last that was made of it.
+  struct CachedBlock {
+    std::shared_ptr<const TuningBlock> block;
+    std::shared_ptr<const CommonTuningPoint> point;  // that it was made for
+  };
+
+  // One kind of block, and the last that each camera had of it: cameras that run at once take turns here.
   struct BlockSlot {
     explicit BlockSlot(TuningBlockSource source) : source(std::move(source)) {}
 
     const TuningBlockSource source;
     Mutex mutex;
-    std::shared_ptr<const TuningBlock> block ABSL_GUARDED_BY(mutex);
-    std::shared_ptr<const CommonTuningPoint> point ABSL_GUARDED_BY(mutex);
+    absl::flat_hash_map<ModuleSpec, CachedBlock> cache ABSL_GUARDED_BY(mutex);
   };
 
   zeruzeve::TuningUsecase GetTuningPointUsecase(const TuningPoint& tuning_point) const;

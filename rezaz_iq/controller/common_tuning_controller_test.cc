@@ -68,6 +68,22 @@ TEST_F(TuningControllerTest, KeepsABlockUntilTheFrameHasMovedVisibly) {
   EXPECT_FALSE(is_renewed());
 }
 
+TEST_F(TuningControllerTest, CamerasThatRunAtOnceKeepTheirBlocks) {
+  const ScopedProperty usecase_log("vendor.camera.debug.enable_tuning_usecase_log", "true");
+  const auto blocks_of_both = [&] {
+    std::vector<std::shared_ptr<const TuningBlock>> blocks;
+    for (const CameraPosition position : {CameraPosition::kRear, CameraPosition::kFront}) {
+      frame_.state.module_spec.position = position;
+      blocks.push_back(Block("GammaTuning"));
+    }
+    return blocks;
+  };
+  const auto first = blocks_of_both();
+  const LogCapture log(android::base::INFO);
+  EXPECT_EQ(blocks_of_both(), first);
+  EXPECT_THAT(log.text(), Not(HasSubstr("Tuning usecase is updated")));
+}
+
 TEST_F(TuningControllerTest, PropertiesTightenTheCache) {
   for (const auto& [name, value] :
        {std::pair("disable_tuning_cache", "true"), {"tuning_point_iq_threshold", "false"}}) {
@@ -146,9 +162,12 @@ TEST(TuningEepromDataTest, LeavesOutWhatCannotBeUsed) {
   const LensShadingCalibration right_half = {2, 2, ramp, ramp, ramp, ramp, {400, 300, 200, 300, 200, 0}};
   LensShadingCalibration no_crop = right_half;
   no_crop.geometry.crop_width = 0;
+  LensShadingCalibration blank = right_half;
+  blank.gb_map = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
   const LogCapture log;
   const auto data = BuildTuningEepromData(ProductId::PRODUCT_09,
-                                          {{"rear", {}, right_half},
+                                          {{"blank", {}, blank},
+                                           {"rear", {}, right_half},
                                            {"front", {.position = CameraPosition::kFront}, no_crop},
                                            {"tele", {.lens_type = LensType::kTele}, right_half}},
                                           /*simulated_calibration=*/false);
