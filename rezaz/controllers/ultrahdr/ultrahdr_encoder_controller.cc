@@ -9,6 +9,7 @@
 namespace rezaz {
 namespace {
 
+constexpr uint64_t kMinImageBufferSize = 256 * 1024;  // the EXIF block with its thumbnail takes up to 64 KiB of it
 constexpr uint64_t kMinGainmapBufferSize = 4800;
 
 int32_t ToLibraryGamut(UltraHdrEncodeOptions::ColorGamut gamut) {
@@ -40,7 +41,7 @@ StatusOr<size_t> UltraHdrEncoderController::Encode(const Image& image, const Ima
   if (options.transfer_function != UltraHdrEncodeOptions::TransferFunction::kSrgb) {
     return InvalidArgumentError("only sRGB transfer function supported");
   }
-  const uint64_t image_room = uint64_t{3} * image.GetSize().area() / 2;
+  const uint64_t image_room = std::max(uint64_t{3} * image.GetSize().area() / 2, kMinImageBufferSize);
   const uint64_t gainmap_room = std::max<uint64_t>(gainmap.GetSize().area(), kMinGainmapBufferSize);
   ASSIGN_OR_RETURN(const auto image_jpeg,
                    CompressIntoNewBuffer(image, options.jpeg_options, allocator, {image_room, options.allocation_flags},

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "rezaz/controllers/jpeg_compressor/test_support/jpeg_checks.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
@@ -92,6 +94,23 @@ TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureAThumbnailOfTheOtherChroma
   EXPECT_GT(PsnrAgainstChart(RunExiftool(file, "-b -ThumbnailImage"), {96, 72}), 30);
   EXPECT_GT(PsnrAgainstChart(RunExiftool(file, "-b -MPImage2"), {40, 30}), 28);
   EXPECT_EQ(Take(fed), "") << "without its gain map";
+}
+
+TEST_F(JpegCompressorNodeTest, ASmallUltraHdrPictureKeepsAThumbnailThatIsLargerThanItself) {
+  Make({.enable_gainmap = true});
+  FedNode fed(node_);
+  constexpr Size kThumbnailSize = {256, 192};
+  const auto noise = Chart(Yuv420(kThumbnailSize, ImageFormat::InterleavedChromaOrder::kCbCr));
+  std::minstd_rand random;
+  for (int y = 0; y < kThumbnailSize.height; ++y) {
+    for (int x = 0; x < kThumbnailSize.width; ++x) SampleOf(*noise, 0, x, y) = random();
+  }
+  fed.Put(node_->thumbnail(), noise)
+      .Put(node_->gainmap(), Chart(*ImageFormat::Make({40, 30}, HalPixelFormat::R_8)))
+      .Put(node_->gainmap_metadata(), GainmapMetadata());
+  const std::string file = Take(fed);
+  EXPECT_GT(PsnrAgainstChart(file, kSize), 35);
+  EXPECT_GT(RunExiftool(file, "-b -ThumbnailImage").size(), image_->GetSizeInBytes());
 }
 
 TEST_F(JpegCompressorNodeTest, AnswersEveryFrame) {
