@@ -143,6 +143,21 @@ TEST_F(DataDumpTest, AnApplicationGetsTheRecordsInItsResults) {
   EXPECT_THAT(FindFiles(), IsEmpty());
 }
 
+// The camera application says which of its requests are photos; its still-capture intent alone does not.
+TEST_F(DataDumpTest, APhotoIsDumpedAsOne) {
+  constexpr char kFirstParty[] = "com.vorivu.rezaz.FirstPartyCamera=1";
+  const std::pair<std::vector<std::string>, int> kSessions[] = {
+      {{}, 1}, {{kFirstParty}, 0}, {{kFirstParty, "com.vorivu.rezaz.CameraExtension=1"}, 1}};
+  LoadedDevice tablet(kTablet, With({fmt::format("{}=2", kDump)}));
+  for (auto [settings, records] : kSessions) {
+    SCOPED_TRACE(settings.size());
+    settings.push_back("android.control.captureIntent=2");
+    tablet.Open(0, {"jpeg:640x480"}, {.settings = settings})->Take();
+    EXPECT_THAT(FindFiles(), SizeIs(records));
+    fs::remove_all(DumpFolder());
+  }
+}
+
 // The image processor was asked for its checksums when the camera started.
 TEST_F(DataDumpTest, TheNextSessionMayDumpSomethingElse) {
   LoadedDevice tablet(kTablet, With({fmt::format("{}=16", kDump), fmt::format("{}.dynamic=1", kDump)}));

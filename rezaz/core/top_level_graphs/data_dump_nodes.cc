@@ -12,7 +12,7 @@ namespace tags = rezaz_vendor_tags;
 DumpScheduleConfig MakeScheduleConfig(const CameraBuild& build) {
   const CameraMetadata* const session = build.options.session_params();
   return {
-      .photo_by_tag_only = build.options.is_first_party(),
+      .photo_by_tag_only = build.options.is_first_party() && build.options.app_info != AppType::kFirstPartyExtension,
       .photo_by_still_capture_intent = build.config.proto_stream_enabled,
       .video_stream_id = build.streams.feature.primary_video_stream_id.value_or(-1),
       .mode = DumpMode{build.config.cam_data_dump_mode},
