@@ -436,6 +436,71 @@ TEST(SessionsTest, TheTabletsGraphHasTheNodesThatItsStreamsNeedAndNoOthers) {
   }
 }
 
+// What the reports say of one node, whose name is that in a graph.
+std::string ReadNodeSection(const std::filesystem::path& directory, const std::string& node) {
+  std::string section;
+  for (const auto& entry : std::filesystem::directory_iterator(directory)) {
+    if (!entry.path().filename().string().starts_with("hal_graph_state_")) continue;
+    std::ifstream file(entry.path());
+    bool is_wanted = false;
+    for (std::string line; std::getline(file, line);) {
+      if (line.find(" - Allocator: ") != line.npos) is_wanted = line.find(": " + node + " - ") != line.npos;
+      if (is_wanted) section += line + "\n";
+    }
+  }
+  return section;
+}
+
+TEST(SessionsTest, ANodeIsMadeForWhatTheSessionIs) {
+  constexpr char kExtension[] = "com.vorivu.rezaz.CameraExtension=1";
+  constexpr char kIlk[] = "vendor.camera.debug.enable_ilk=true";
+  constexpr char kNoIlk[] = "vendor.camera.debug.enable_ilk=false";
+  constexpr char kMotionInput[] = "  align_map <-- ";
+  constexpr char kLimitInput[] = "  movie_angle_limit <-- ";
+  const struct {
+    const Device* device;
+    uint32_t camera;
+    std::vector<std::string> streams;
+    std::vector<std::string> settings;
+    const char* property;
+    const char* node;
+    const char* text;
+    bool has_text;
+  } kRows[] = {
+      // Stabilisation does not wait for that aligner in large videos.
+      {kTablet, 0, {"yuv:1280x720,preview", "yuv:1920x1080,video"}, {kLookahead}, kIlk, "eis", kMotionInput, true},
+      {kTablet, 0, {"yuv:1280x720,preview", "yuv:1920x1440,video"}, {kLookahead}, kIlk, "eis", kMotionInput, false},
+      {kTablet, 0, {"yuv:1280x720,preview", "yuv:1920x1440,video"}, {kLookahead}, kNoIlk, "eis", kMotionInput, true},
+      // Only in its own videos does the camera application let the exposure widen the swing of the tele lens.
+      {kBench, 0, {"yuv:1280x720,preview", "yuv:1280x720,video"}, {kFirstParty}, kNoIlk, "cam4_ois", kLimitInput, true},
+      {kBench, 0, {"yuv:1280x720,video"}, {kFirstParty, kExtension}, kNoIlk, "cam4_ois", kLimitInput, false},
+      // Videos leave the big cores to others.
+      {kTablet,
+       0,
+       {"yuv:1920x1080,preview"},
+       {kLookahead},
+       kNoIlk,
+       "segmentation",
+       "Requested: { High, Big Core",
+       true},
+      {kTablet, 0, {"yuv:1920x1080,video"}, {}, kNoIlk, "segmentation", "Requested: { High, Auto", true},
+  };
+  const std::filesystem::path root = testing::TempDir() + "sessions";
+  for (const auto& row : kRows) {
+    SCOPED_TRACE(fmt::format("{} {} {}", row.node, fmt::join(row.streams, " "), fmt::join(row.settings, " ")));
+    std::filesystem::remove_all(root);
+    EXPECT_TRUE(RunInChild([&] {
+      platform::ForceProperty("ro.vendor.camera.root", root);
+      LoadedDevice device(row.device, {"vendor.camera.debug.dump_graph_on_stop=true", row.property});
+      WatchedSession session(device.camera(row.camera), device.MakeStreams(row.camera, row.streams),
+                             {.settings = row.settings});
+    }));
+    const std::string section = ReadNodeSection(root / "data/vendor/camera", row.node);
+    EXPECT_FALSE(section.empty());
+    EXPECT_EQ(section.find(row.text) != section.npos, row.has_text) << section;
+  }
+}
+
 // What is refused once it has been configured well, and may be again.
 struct Refusal {
   const char* reason;

@@ -5,13 +5,13 @@
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/math/geometry.h"
+#include "rezaz/controllers/multicam/camera_fov.h"
 
 namespace rezaz {
 
 inline bool IsRear(const CameraId& camera) { return camera.GetModuleSpec().position == CameraPosition::kRear; }
 inline bool HasLens(const CameraId& camera, LensType lens) { return camera.GetModuleSpec().lens_type == lens; }
 inline bool IsRear(const CameraId& camera, LensType lens) { return IsRear(camera) && HasLens(camera, lens); }
-inline bool IsVirtual(const CameraId& camera) { return camera.GetModuleSpec().instance == SensorInstance::kVirtual; }
 
 inline bool IsFront(const CameraId& camera) {
   const CameraPosition position = camera.GetModuleSpec().position;

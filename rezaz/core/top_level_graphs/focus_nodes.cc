@@ -334,8 +334,10 @@ Status AddAfMetadataNode(CameraBuild& build, AutoFocusNode& af, ActuatorNode& ac
 LimitMode ChooseAngleLimit(const CameraBuild& build) {
   const auto ois = build.device_context.GetController<OisController>(build.camera_id);
   if (!ois.ok() || !(*ois)->RequiresMovieAngleLimit()) return LimitMode::kOff;
-  const bool own_video = build.options.is_first_party() && build.streams.yuv.video_stream_output_spec.has_value();
-  if (!own_video || build.config.hfr_level != HfrLevel::kNone) return LimitMode::kSmall;
+  if (!IsFirstPartyVideoConfiguration(build.options.session_params(), build.graph_configuration.streams()) ||
+      build.config.hfr_level != HfrLevel::kNone) {
+    return LimitMode::kSmall;
+  }
   if (IsFirstPartyVendorExtendedSceneMode(build.options.session_params())) return LimitMode::kMedium;
   return kDynamicAngleLimit.Get() ? LimitMode::kFromExposure : LimitMode::kLarge;
 }

@@ -13,6 +13,7 @@
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 #include "rezaz/core/rectiface/rectiface_crops.h"
 #include "rezaz/core/rectiface/rectiface_node.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/utils/normalized_rect.h"
 
@@ -26,6 +27,8 @@ constexpr Property<bool> kForegroundRefinement{"vendor.camera.blur_refine.fg_ena
                                                "blur refinement knows where people are"};
 constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multicam_sync_on", true,
                                           "stabilisation brings the cameras of a logical camera together"};
+constexpr Property<bool> kIlkInLargeVideos{"vendor.camera.debug.use_ilk_for_eis", false,
+                                           "stabilisation gets the ILK aligner's motion in videos above 1080p, too"};
 constexpr Property<bool> kBokehUltraWideEis{"vendor.camera.debug.video_bokeh.force_uw_eis_on", false,
                                             "the ultra-wide camera is stabilised in video bokeh"};
 
@@ -108,6 +111,13 @@ bool RefinesForeground(const CameraBuild& build) {
                                               build.streams.dynamic_range_profiles, build.fps_range);
 }
 
+// Large videos are not held back for the ILK aligner, which works after the image pipe.
+bool StabilisesWithAlignMap(const CameraBuild& build) {
+  if (!build.stages.tnr || !build.isp->GetProperties().has_ilk_aligner) return build.stages.tnr;
+  const auto& video = build.streams.yuv.video_stream_output_spec;
+  return !video || FitsInto(video->size, k1080p) || kIlkInLargeVideos.Get();
+}
+
 EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   const bool is_first_party = build.options.app_info == AppType::kFirstPartyCamera;
   auto spec = DescribeCamera<EisNodeSpec>(build);
@@ -122,7 +132,7 @@ EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   spec.af_result_metadata_enabled = is_first_party;
   spec.data_dump_enabled = build.config.cam_data_dump.any();
   spec.enable_foreground_mask = RefinesForeground(build);
-  spec.has_align_map_input = build.stages.tnr;
+  spec.has_align_map_input = StabilisesWithAlignMap(build);
   spec.has_align_stats_input = build.stages.tnr;
   spec.multicam_sync_enabled = build.options.video_bokeh_mode ? kBokehUltraWideEis.Get() : kEisMulticamSync.Get();
   return spec;

@@ -237,7 +237,7 @@ Status AddSegmentation(CameraBuild& build) {
                  .skip_first_frame_on_quick_launch = IsFirstPartyApp(options.app_info)},
       .print_masks = build.config.segmentation_logging_enabled,
       .window_skip = build.batch_size,
-      .cpu_affinity = build.stages.eis ? CpuAffinity::kAuto : CpuAffinity::kBigCore,
+      .cpu_affinity = build.streams.yuv.video_stream_output_spec ? CpuAffinity::kAuto : CpuAffinity::kBigCore,
   };
   ASSIGN_OR_RETURN(auto* const node,
                    build.Add(SegmentationNode::Make(build.Name("segmentation"), build.device_context,
