@@ -8,8 +8,13 @@
 namespace rezaz {
 namespace {
 
+// A thread goes on allocating while its own objects are destroyed, of which the next is one.
+thread_local bool is_ending = false;
 // What this thread allocated while another held the table.
-thread_local MallocTracker::SizeTable pending_sizes;
+thread_local struct PendingSizes {
+  ~PendingSizes() { is_ending = true; }
+  MallocTracker::SizeTable table;
+} pending_sizes;
 // The tables allocate, too.
 thread_local bool is_inside_hook = false;
 
@@ -36,8 +41,6 @@ MallocTracker::~MallocTracker() {
 
 void MallocTracker::Start() {
   LOG(INFO) << "Starting malloc tracker";
-  // Not in Reset: at exit the tracker is stopped after the tables of the threads are gone.
-  pending_sizes.clear();
   MutexLock lock(mutex_);
   Reset();
 }
@@ -61,6 +64,7 @@ Status MallocTracker::Stop(const std::function<void(SizeTable)>& receiver) {
 
 MallocTracker::SizeTable MallocTracker::Reset() {
   total_count_ = active_count_ = recorded_count_ = 0;
+  if (!is_ending) pending_sizes.table.clear();
   return std::exchange(size_table_, {});
 }
 
@@ -83,14 +87,16 @@ void MallocTracker::FreeHook(void* pointer, const void* caller) {
 void MallocTracker::RecordAllocation(int32_t size) {
   ++total_count_;
   ++active_count_;
-  ++pending_sizes[size];
+  SizeTable last;
+  SizeTable& pending = is_ending ? last : pending_sizes.table;
+  ++pending[size];
   if (!mutex_.try_lock()) return;
   const MutexLock lock(mutex_, std::adopt_lock);
-  for (const auto& [pending_size, count] : pending_sizes) {
+  for (const auto& [pending_size, count] : pending) {
     size_table_[pending_size] += count;
     recorded_count_ += count;
   }
-  pending_sizes.clear();
+  pending.clear();
 }
 
 }  // namespace rezaz
