@@ -119,8 +119,8 @@ Status AiZoomContextImpl::ProcessFrame(const AiZoomInput& input, std::shared_ptr
     RETURN_IF_ERROR(node_->node->ReceiveData(mur_tags::kHalTrackerState, frame, &tracker_state));
     RETURN_IF_ERROR(node_->node->ReceiveData(mur_tags::kTrackerInputRoiCoords, frame, std::span(region)));
   }
-  const auto [left, right] = std::minmax(float(region[0]), float(region[0]) + region[2]);
-  const auto [top, bottom] = std::minmax(float(region[1]), float(region[1]) + region[3]);
+  const auto [left, right] = std::minmax({float(region[0]), float(region[0]) + region[2]});
+  const auto [top, bottom] = std::minmax({float(region[1]), float(region[1]) + region[3]});
   const RectF rect(left, top, right, bottom);
   if (enable_aizoom_log_) {
     LOG(INFO) << "tracker_state = " << tracker_state << "; tracker_input_roi_rect = [" << rect
