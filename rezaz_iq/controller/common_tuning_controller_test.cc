@@ -163,7 +163,7 @@ TEST(TuningEepromDataTest, LeavesOutWhatCannotBeUsed) {
   LensShadingCalibration no_crop = right_half;
   no_crop.geometry.crop_width = 0;
   LensShadingCalibration blank = right_half;
-  blank.gb_map = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+  blank.b_map = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
   const LogCapture log;
   const auto data = BuildTuningEepromData(ProductId::PRODUCT_09,
                                           {{"blank", {}, blank},

@@ -1,5 +1,7 @@
 #include "rezaz_iq/controller/ruz_tuning_factory.h"
 
+#include <algorithm>
+#include <array>
 #include <limits>
 #include <utility>
 
@@ -21,6 +23,14 @@ constexpr std::string_view kRedirectedTuningDirectory = "/data/vendor/camera/etc
 
 constexpr Property<bool> kRedirect{"vendor.camera.debug.redirect_tuning_binary", false,
                                    "tuning files are read from /data/vendor/camera/etc/"};
+
+// A mesh of a blank EEPROM says that the module does not shade at all, which would undo the tuning's correction.
+bool HasBlankMesh(const LensShadingCalibration& shading) {
+  const auto is_blank = [](const std::vector<float>* mesh) {
+    return !mesh->empty() && std::ranges::all_of(*mesh, [](float value) { return value == 0xFFFF; });
+  };
+  return std::ranges::any_of(std::array{&shading.r_map, &shading.gr_map, &shading.gb_map, &shading.b_map}, is_blank);
+}
 
 // The part of the measured image that the tables are to cover.
 StatusOr<RegionOfInterest> GetMeasuredRegion(const LensShadingGeometry& geometry) {
@@ -51,7 +61,7 @@ SensorEepromDataMap BuildTuningEepromData(ProductId product, const std::vector<M
                                           bool simulated_calibration) {
   SensorEepromDataMap data;
   for (const auto& [name, module_spec, shading] : calibrations) {
-    if (simulated_calibration && (shading.mesh_width == 0 || shading.mesh_height == 0)) {
+    if ((simulated_calibration && (shading.mesh_width == 0 || shading.mesh_height == 0)) || HasBlankMesh(shading)) {
       LOG_EVERY_N_SEC(WARNING, 5) << "Skipping empty calibration data for " << module_spec;
     } else if (const CameraSensor sensor = ToCameraSensor(product, module_spec); sensor == INVALID_CAMERA_SENSOR) {
       LOG_EVERY_N_SEC(WARNING, 5) << module_spec << " is not supported.";

@@ -2,12 +2,23 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 
 namespace rezaz {
+namespace {
+
+// A blank EEPROM has the same code for every stop, which would leave the iris where it is.
+bool DistinguishesStops(const AmberlynCalibration& calibration) {
+  const auto& stops = calibration.value_to_dac;
+  const auto code = [](const auto& stop) { return std::pair(stop.second.dac_opening, stop.second.dac_closing); };
+  return stops.size() == 1 || std::ranges::adjacent_find(stops, std::ranges::not_equal_to(), code) != stops.end();
+}
+
+}  // namespace
 
 DiscreteValueMapper::DiscreteValueMapper(std::map<float, AmberlynDacCodes> stops, bool directional)
     : stops_(std::move(stops)), directional_(directional) {
@@ -50,7 +61,7 @@ StatusOr<std::unique_ptr<DiscreteValueMapper>> MakeDiscreteValueMapper(
     AmberlynValueMapperType type, std::span<const std::pair<float, uint32_t>> fixed_mapping_value_dac,
     const AmberlynCalibration& calibration) {
   using enum AmberlynValueMapperType;
-  if (calibration.value_to_dac.empty()) {
+  if (!DistinguishesStops(calibration)) {
     LOG(INFO) << "Amberlyn calibration data is empty, fallback to fixed discrete value mapper.";
   } else if (type == kLookUpTable || type == kDirectionalLookUpTable) {
     return std::make_unique<DiscreteValueMapper>(calibration.value_to_dac, type == kDirectionalLookUpTable);

@@ -46,7 +46,7 @@ class DiscreteValueMapper {
   bool endpoint_mode_ = true;
 };
 
-// Without a calibration the fixed table of f-numbers and codes serves, whatever the type.
+// Without a calibration, or with a blank one, the fixed table of f-numbers and codes serves, whatever the type.
 StatusOr<std::unique_ptr<DiscreteValueMapper>> MakeDiscreteValueMapper(
     AmberlynValueMapperType type, std::span<const std::pair<float, uint32_t>> fixed_mapping_value_dac,
     const AmberlynCalibration& calibration);

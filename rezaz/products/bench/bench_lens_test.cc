@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <filesystem>
 
 #include "platform/android/camera_package.h"
 #include "platform/android/properties.h"
@@ -246,6 +247,17 @@ TEST_F(BenchLensTest, TheApertureTakesTheCalibratedCodeOfItsDirection) {
   for (const AmberlynSample& sample : packet->samples) EXPECT_EQ(sample.value, 2.8F);
   context.reset();
   EXPECT_FALSE(IsPowered("aperture-bench-wide"));
+}
+
+TEST_F(BenchLensTest, TheApertureOfAModuleWithABlankEepromMovesToo) {
+  context_.reset();
+  ASSERT_TRUE(std::filesystem::remove(machine().options().eeprom_dir + "/eeprom-bench-wide.bin"));
+  context_ = *MakeDeviceContext(BenchDeviceContext::Create);
+  const auto context = *Of<AmberlynController>(kWide).CreateContext();
+  for (const float f_number : {4.F, 2.8F, 1.7F}) {
+    EXPECT_OK(context->SetValue(f_number));
+    EXPECT_EQ(machine().module("sensor-bench-wide").lens().f_number, f_number);
+  }
 }
 
 TEST_F(BenchLensTest, ThePhonesFreeFallSensorParksTheApertureThatIsInUse) {
