@@ -60,6 +60,7 @@ TEST_P(EitherCompressor, AJpegShowsThePictureAndTellsOfItsRequest) {
 }
 
 TEST_P(EitherCompressor, AnUltraHdrFileIsAJpegWhoseGainMapLiftsTheWhite) {
+  constexpr int kMutedGreenPatch = 4;
   LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam()});
   const auto session = tablet.Open(0, {"jpeg_r:640x480"});
   session->SetExposure();
@@ -68,6 +69,8 @@ TEST_P(EitherCompressor, AnUltraHdrFileIsAJpegWhoseGainMapLiftsTheWhite) {
     const Photo photo = session->Take();
     const Patch red = MeasurePatch(photo.image(), ChartPatchArea(kRedPatch));
     EXPECT_GT(red.red, 1.5 * red.blue);
+    const Patch muted = MeasurePatch(photo.image(), ChartPatchArea(kMutedGreenPatch));
+    EXPECT_NEAR(muted.red / muted.green, 0.73, 0.08);  // in Display P3
     EXPECT_EQ(Exiftool(photo.files.at(0), "-b -ThumbnailImage").empty(), thumbnail == "0,0");
     const Image gainmap = DecodeImage(Exiftool(photo.files.at(0), "-b -MPImage2"));
     EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma,

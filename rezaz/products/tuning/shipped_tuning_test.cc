@@ -15,6 +15,8 @@
 namespace rezaz {
 namespace {
 
+using rezaz_api::ColorSpace;
+using rezaz_api::DynamicRangeProfile;
 using rezaz_api::StreamMode;
 
 struct Camera {
@@ -43,9 +45,15 @@ float MarkOf(const TuningBundle& bundle) {
   return 160 * gains[32] / gains[0];
 }
 
-// Every sensor mode and purpose that the frames of a standard-range session can have.
+// Every sensor mode and purpose that the frames of a session can have, and every kind of colour.
 std::vector<TestFrame> AllFrames(const Camera& camera) {
+  using enum ColorSpace::Standard;
   std::vector<TestFrame> frames;
+  for (const auto& [standard, profile] :
+       {std::pair(kDciP3, DynamicRangeProfile::kStandard), {kBt2020, DynamicRangeProfile::kHlg10}}) {
+    frames.push_back({.color_space = {standard}, .profile = profile});
+    frames.back().state.module_spec = camera.module;
+  }
   for (const int binning : {1, 2}) {
     for (const Size stream : {Size{1440, 1080}, Size{1920, 1080}, Size{1280, 720}}) {
       for (uint32_t mode = 0; mode <= static_cast<uint32_t>(StreamMode::kProtected); ++mode) {
