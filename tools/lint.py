@@ -7,6 +7,7 @@ Usage: lint.py [--fix] [FILE]... Without files it checks the whole checkout; --f
 
 import functools
 import os
+import re
 import subprocess
 import sys
 from concurrent.futures import ThreadPoolExecutor
@@ -104,20 +105,28 @@ def circle_faults(paths):
             yield f"these folders include each other: {', '.join(sorted(circle))}"
 
 
-def format_faults(path, fix):
-    if path.suffix not in (".h", ".cc"):
-        return []
+def format_faults(paths, fix):
+    """In few calls: clang-format takes longer to start than to read a file."""
+    code = [path for path in paths if path.suffix in (".h", ".cc")]
     options = ["-i"] if fix else ["--dry-run", "--Werror"]
-    result = subprocess.run(["clang-format-19", *options, path], cwd=TOP, capture_output=True)
-    return [f"{path}: not formatted; run tools/lint.py --fix"] if result.returncode else []
+
+    def run(batch):
+        result = subprocess.run(["clang-format-19", *options, *batch], cwd=TOP, capture_output=True, text=True)
+        unformatted = set(re.findall(r"^(\S+?):\d+:\d+: error: ", result.stderr, re.MULTILINE))
+        if result.returncode and not unformatted:
+            raise RuntimeError(result.stderr)
+        return sorted(unformatted)
+
+    with ThreadPoolExecutor() as pool:
+        found = pool.map(run, (code[start : start + 50] for start in range(0, len(code), 50)))
+        return [f"{path}: not formatted; run tools/lint.py --fix" for paths in found for path in paths]
 
 
 def main(arguments):
     fix = "--fix" in arguments
     named = [Path(argument).resolve().relative_to(TOP) for argument in arguments if argument != "--fix"]
     paths = [path for path in named or source_files() if path.suffix in SOURCE_SUFFIXES]
-    with ThreadPoolExecutor() as pool:
-        faults = [fault for found in pool.map(lambda path: format_faults(path, fix), paths) for fault in found]
+    faults = format_faults(paths, fix)
     faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
     faults += circle_faults(paths)
     for fault in faults:
