@@ -50,7 +50,7 @@ void ExpectAllGivenBack() {
   ASSERT_TRUE(imaging_driver::WaitUntilIdle());
   Machine& machine = Machine::Get();
   for (const char* const device : kStreamDevices) EXPECT_FALSE(machine.node(device).IsPowered()) << device;
-  for (const int clock_family : {0, 1, 2}) EXPECT_EQ(machine.votes().VotedFrequency(clock_family).value_or(0), 0);
+  for (const int clock_family : {0, 1, 2, 3}) EXPECT_EQ(machine.votes().VotedFrequency(clock_family).value_or(0), 0);
   const int32_t partition = machine.partitions().Take();
   EXPECT_EQ(partition, 1) << "those of the cache before it are still taken";
   machine.partitions().Release(partition);
@@ -132,6 +132,28 @@ TEST_F(FrontEndTest, ARefusedCommandIsOutlived) {
     }
   }
   session.Close();  // which reports what was lost
+  tablet_.warnings().Take();
+}
+
+TEST_F(FrontEndTest, AnOpeningThatARefusedVoteEndsHoldsNoClock) {
+  Machine& machine = Machine::Get();
+  WatchedSession session(tablet_.camera(0), Streams(), {.may_be_refused = true});
+  session.Close();
+  WatchedSession other_session(tablet_.camera(1), Streams(1));
+  bool was_refused = true;
+  for (int granted = 0; was_refused; ++granted) {
+    SCOPED_TRACE(granted);
+    const int before = machine.CommandCount("dpm", QMIS_CMD_ID_UPDATE_QOS);
+    machine.node("dpm").faults().FailCommand(QMIS_CMD_ID_UPDATE_QOS, -EIO, 1, granted);
+    session.Reopen();
+    session.Close();
+    was_refused = machine.CommandCount("dpm", QMIS_CMD_ID_UPDATE_QOS) - before > granted;
+    machine.FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, 0, 0);
+    other_session.Reopen();
+    EXPECT_EQ(Take(other_session, 1), 1);
+    other_session.Close();  // which gives back what the first could not
+    ExpectAllGivenBack();
+  }
   tablet_.warnings().Take();
 }
 

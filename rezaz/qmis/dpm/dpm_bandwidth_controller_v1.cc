@@ -229,7 +229,10 @@ Status DpmBandwidthControllerV1::RegisterSensor(const CameraId& camera, const re
 Status DpmBandwidthControllerV1::UnregisterSensor(const CameraId& camera) {
   const MutexLock lock(mutex_);
   sensor_state_map_.erase(camera.GetVorivuCameraHalIdDeprecated());
-  return OkStatus();
+  // It may have held votes until now: when it never stopped, or when its front end is released after it.
+  const Status floor = UpdateMinimumMifClock();
+  RETURN_IF_ERROR(CalculateAndUpdateRequiredClocksBySensor());
+  return floor;
 }
 
 void DpmBandwidthControllerV1::SetSensorStreaming(const CameraId& camera, bool streaming) {

@@ -58,7 +58,7 @@ class DpmBandwidthControllerV1 : public Controller {
 
   virtual Status RegisterSensor(const CameraId& camera, const rezaz_api::SensorModeInfo& mode, bool is_virtual,
                                 bool secure_session);
-  virtual Status UnregisterSensor(const CameraId& camera);
+  virtual Status UnregisterSensor(const CameraId& camera);  // gives its votes back; removes it even when that fails
   virtual void SetSensorStreaming(const CameraId& camera, bool streaming);
   virtual bool IsSensorStreaming(const CameraId& camera);
   virtual void SetSensorVoteFlag(const CameraId& camera, bool flag);

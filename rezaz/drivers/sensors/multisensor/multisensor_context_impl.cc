@@ -77,11 +77,11 @@ Status MultiSensorContextImpl::SetMode(const SensorLinkRates& rates, bool skip_s
   shared_.observers.NotifyObservers(drivers_.camera, SensorEvent::kSettingMode);
   RETURN_IF_ERROR(SetSensorMode(drivers_, requirements_, rates, skip_settings));
   ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo mode, drivers_.sensor_driver->GetModeInfo());
-  RETURN_IF_ERROR(shared_.dpm_bandwidth_controller->RegisterSensor(drivers_.camera, mode, drivers_.is_virtual(),
-                                                                   requirements_.secure_session));
   transit_during_streaming_ = mode.transit_during_streaming;
   requests_.emplace(shared_, drivers_, state_, requirements_, mode);
-  return OkStatus();
+  // Last: also when its vote is refused, the camera is registered until CleanUp.
+  return shared_.dpm_bandwidth_controller->RegisterSensor(drivers_.camera, mode, drivers_.is_virtual(),
+                                                          requirements_.secure_session);
 }
 
 MultiSensorContextImpl::~MultiSensorContextImpl() {

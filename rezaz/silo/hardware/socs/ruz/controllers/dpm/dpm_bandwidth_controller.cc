@@ -57,12 +57,6 @@ Status RuzDpmClockBandwidthManager::RegisterSensor(const CameraId& camera, const
   return CalculateAndUpdateRequiredClocksBySensor();
 }
 
-Status RuzDpmClockBandwidthManager::UnregisterSensor(const CameraId& camera) {
-  const MutexLock lock(mutex_);
-  sensor_state_map_.erase(camera.GetVorivuCameraHalIdDeprecated());
-  return CalculateAndUpdateRequiredClocksBySensor();
-}
-
 // For the two fastest sensors: no more stream at full rate together.
 int64_t RuzDpmClockBandwidthManager::GetRequiredClock() const {
   if (!force_dpm_on_) return kFixedClock;

@@ -13,10 +13,9 @@ class RuzDpmClockBandwidthManager final : public DpmBandwidthControllerV1 {
   // `inflight_increase_only`: sensors are not paused just to lower the clock.
   RuzDpmClockBandwidthManager(std::unique_ptr<QmisClient> client, bool inflight_increase_only);
 
-  // Both vote. The sensor is added or removed even when that fails.
+  // Votes too. The sensor is added even when that fails.
   Status RegisterSensor(const CameraId& camera, const rezaz_api::SensorModeInfo& mode, bool is_virtual,
                         bool secure_session) override;
-  Status UnregisterSensor(const CameraId& camera) override;
 
  private:
   Status CalculateAndUpdateRequiredClocksBySensor() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

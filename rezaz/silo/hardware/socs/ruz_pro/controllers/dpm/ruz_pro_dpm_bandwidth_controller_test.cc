@@ -42,5 +42,17 @@ TEST_F(RuzProDpmTest, AClearedFlagHoldsTheClockOfAStoppedSensor) {
   dpm_.SetSensorVoteFlag({nullptr, 9, 9}, true);
 }
 
+TEST_F(RuzProDpmTest, AClosedCameraHoldsNoClock) {
+  RegisterNeeding(200);
+  dpm_.SetSensorStreaming(camera_, true);
+  dpm_.SetSensorVoteFlag(camera_, false);
+  machine().FailCommand("dpm", QMIS_CMD_ID_UPDATE_QOS, -EIO);
+  dpm_.SetSensorStreaming(camera_, false);
+  ASSERT_OK(dpm_.UnregisterSensor(camera_));
+  dpm_.SetSensorVoteFlag(camera_, true);  // the front end is released last
+  EXPECT_EQ(FrontendClock(), 0);
+  EXPECT_EQ(machine().votes().VotedFrequency(3), 0);
+}
+
 }  // namespace
 }  // namespace rezaz
