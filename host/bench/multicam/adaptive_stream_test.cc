@@ -46,6 +46,15 @@ TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
   EXPECT_TRUE(SkipSingly(*session, 5).result->Get<int32_t>(kDecision).empty());
 }
 
+// Its statistics are wanted for that frame only, so the engine is told to rest while the sensor still starts.
+TEST_P(AdaptiveStream, ACameraThatJoinsKeepsTheStatisticsOfItsFirstFrame) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
+                              fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
+  const auto session = OpenAdaptive(bench);
+  session->Set({Zoom(1.5)});
+  EXPECT_EQ(session->Skip(16).back().Get<uint8_t>(kHasSecondPicture), 1);
+}
+
 // The ultra-wide joins while requests are in flight, and may have to end before its first frame.
 TEST_P(AdaptiveStream, ACameraThatHasJustJoinedHoldsNoFlushOrCloseUp) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",

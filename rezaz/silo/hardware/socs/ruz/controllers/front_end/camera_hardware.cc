@@ -332,8 +332,9 @@ void CameraHardware::UnblockSensorStart(const Status& outcome) {
   sensor_start_blocker_.reset();
 }
 
+// The sensor streams on, so the engine first completes the frames that it has: those before were promised statistics.
 StatusOr<bool> CameraHardware::SetStatisticsPowerSave(const Use& use, bool power_save, int64_t frame_number) {
-  if (statistics_power_save_ != power_save) {
+  if (statistics_power_save_ != power_save && (!power_save || drivers_.z3aa->IsIdle(*use->z3aa))) {
     RETURN_IF_ERROR(drivers_.z3aa->UpdatePowerMode(use->z3aa, power_save ? PowerMode::kStandby : power_mode_.load(),
                                                    frame_number,
                                                    /*incomplete_request=*/false));

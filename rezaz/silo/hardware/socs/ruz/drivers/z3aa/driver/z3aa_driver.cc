@@ -332,6 +332,10 @@ Status Z3aaDriver::UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t
   return OkStatus();
 }
 
+bool Z3aaDriver::IsIdle(const Z3aaContext& context) const {
+  return std::ranges::all_of(context.pipelines, &Z3aaPipeline::IsIdle);
+}
+
 Status Z3aaDriver::Flush(Z3aaContext* context) {
   const PerfTrace trace(0, "Z3aaDriver-Flush");
   RETURN_IF_ERROR(CheckNotRecovering("Flush"));

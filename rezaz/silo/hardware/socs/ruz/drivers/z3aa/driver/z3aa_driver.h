@@ -62,6 +62,7 @@ class Z3aaDriver {
   // Standby waits for the frames in flight unless `frame_number` is negative. `incomplete_request`: the stream's first
   // frame will not be configured, so defaults are programmed in its place and the sensor is freed.
   Status UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t frame_number, bool incomplete_request);
+  bool IsIdle(const Z3aaContext& context) const;  // a standby would cost no frame its statistics
   Status Flush(Z3aaContext* context);
   Status NotifyGraphStop(Z3aaContext* context);
 

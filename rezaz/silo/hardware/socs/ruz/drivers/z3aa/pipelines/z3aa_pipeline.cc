@@ -99,6 +99,11 @@ bool Z3aaPipeline::IsEnabled() const {
   return enabled_;
 }
 
+bool Z3aaPipeline::IsIdle() const {
+  const MutexLock lock(mutex_);
+  return sync_.pending_requests().empty();
+}
+
 // ---- Sessions
 
 Status Z3aaPipeline::Acquire(const Z3aaRequirements& requirements) {

@@ -49,6 +49,7 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   const std::string& GetId() const { return id_; }  // "Bayer0"
   bool IsAcquired() const;
   bool IsEnabled() const;
+  bool IsIdle() const;  // no frame is pending
 
   // Also enables it.
   Status Acquire(const Z3aaRequirements& requirements);
