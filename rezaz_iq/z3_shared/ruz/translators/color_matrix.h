@@ -8,9 +8,11 @@
 
 namespace rezaz {
 
+inline constexpr ColorMatrixArray kIdentityColorMatrix = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
 ColorMatrixArray MultiplyColorMatrices(std::span<const float, 9> left, std::span<const float, 9> right);
 
-// Nothing for a matrix whose determinant is about 0.
+// Nothing for a matrix whose determinant is about 0, such as an application's for black-and-white pictures.
 std::optional<ColorMatrixArray> InvertColorMatrix(const ColorMatrixArray& values);
 
 }  // namespace rezaz

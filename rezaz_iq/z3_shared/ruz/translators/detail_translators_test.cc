@@ -256,11 +256,19 @@ TEST(StkTest, TheEndsOfItsScales) {
   EXPECT_THAT((std::array{out.stk_radial_gain, out.stk_radial_gain_shifter}), ElementsAre(127, 0));
 
   const auto block = SampleBlock("StkTuning");
-  EXPECT_THAT(TranslateStkB0(StkInputs({1, 0, 0, 0, 0, 0, 0, 0, 1}), *block, &out), IsRefused("NOT invertible"));
   inputs.unit_scale_value = 0;
   EXPECT_THAT(TranslateStkB0(inputs, *block, &out), IsRefused("Unit scale value cannot be 0."));
   inputs.ccm.reset();
   EXPECT_THAT(TranslateStkB0(inputs, *block, &out), IsRefused("Input is null pointer!"));
+}
+
+// As in a black-and-white picture.
+TEST(StkTest, LeavesTheColoursThatACorrectionHasMerged) {
+  StkRegisters out;
+  ASSERT_OK(TranslateStkB0(StkInputs({0.3f, 0.6f, 0.1f, 0.3f, 0.6f, 0.1f, 0.3f, 0.6f, 0.1f}), *SampleBlock("StkTuning"),
+                           &out));
+  EXPECT_THAT(out.stk_ccm_from_rgb, ElementsAre(256, 0, 0, 0, 256, 0, 0, 0, 256));
+  EXPECT_THAT(out.stk_ccm_to_rgb, ElementsAre(256, 0, 0, 0, 256, 0, 0, 0, 1023));
 }
 
 TEST(PipeTranslatorsTest, ABlockThatIsNotAppliedIsBypassedWithoutTheTuning) {

@@ -127,19 +127,18 @@ ColorMatrixArray LimitDiagonal(ColorMatrixArray matrix) {
   return matrix;
 }
 
-// The block finds luma and chroma in the colours as they were without the correction.
-Status TranslateMatrices(const ColorMatrixArray& ccm, const RgbYuvConversionStaticParam& conversion,
-                         StkRegisters* out) {
-  const ColorMatrixArray correction = LimitDiagonal(ccm);
-  const std::optional<ColorMatrixArray> inverse = InvertColorMatrix(correction);
-  if (!inverse) return InvalidArgumentError("Color correction matrix is NOT invertible!");
+// The block finds luma and chroma in the colours as they were without the correction. Where that cannot be undone, it
+// takes the colours as they come.
+void TranslateMatrices(const ColorMatrixArray& ccm, const RgbYuvConversionStaticParam& conversion, StkRegisters* out) {
+  ColorMatrixArray correction = LimitDiagonal(ccm);
+  std::optional<ColorMatrixArray> inverse = InvertColorMatrix(correction);
+  if (!inverse) inverse = correction = kIdentityColorMatrix;
   const auto matrix = [](const Values& values) { return std::span<const float, 9>(values.data(), 9); };
   const auto code = [](float value) { return RoundClamped(value * 256, -1024, 1023); };
   std::ranges::transform(MultiplyColorMatrices(matrix(conversion.rgb2yuv_coefficients()), *inverse),
                          out->stk_ccm_from_rgb.begin(), code);
   std::ranges::transform(MultiplyColorMatrices(correction, matrix(conversion.yuv2rgb_coefficients())),
                          out->stk_ccm_to_rgb.begin(), code);
-  return OkStatus();
 }
 
 // A floating-point number of the hardware.
@@ -243,7 +242,7 @@ Status TranslateStkB0(const StkFrameInputs& inputs, const TuningBlock& block, St
   const StkDynamicParam& dynamic = tuning->dynamic_param();
   RETURN_IF_ERROR(CheckLists(dynamic, *conversion));
   RETURN_IF_ERROR(TranslateInputConfig(inputs, out));
-  RETURN_IF_ERROR(TranslateMatrices(*inputs.ccm, *conversion, out));
+  TranslateMatrices(*inputs.ccm, *conversion, out);
   out->stk_bypass = !tuning->enable();
   out->stk_prepostgamma = tuning->static_param().enable_prepostgamma();
   TranslateFilters(dynamic, out);

@@ -113,7 +113,6 @@ struct StkConfigRegisters {
   std::array<uint16_t, 32> stk_drc_gain_y_pnts_tbl{};
 };
 
-// Both fail for a colour matrix that has no inverse.
 Status TranslateStkB0(const StkFrameInputs& inputs, const TuningBlock& block, StkRegisters* out);
 Status GetDefaultStkB0(const StkFrameInputs& inputs, StkRegisters* out, StkConfigRegisters* config);
 

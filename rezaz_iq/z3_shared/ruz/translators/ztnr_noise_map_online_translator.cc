@@ -57,11 +57,11 @@ Status CheckInputs(const ZtnrNmapFrameInputs& inputs) {
   return RequireValues("gtm_gain", inputs.gtm_gain.size(), kZtnrNoiseLutSize);
 }
 
-// What each raw channel's variance adds to that of the luma.
+// What each raw channel's variance adds to that of the luma. Matrices that keep grey have inverses whose rows add up to
+// 1; so does what stands in for a missing one.
 Status InvertZtnrNoiseCcm(const ColorMatrixArray& ccm, const Values& rgb2yuv, ZtnrNoiseMapRegisters* out) {
   RETURN_IF_ERROR(RequireValues("rgb2yuv_coefficients", rgb2yuv.size(), 3));
-  const std::optional<ColorMatrixArray> inverse = InvertColorMatrix(ccm);
-  if (!inverse) return InvalidArgumentError("Input CCM is NOT invertible!");
+  const ColorMatrixArray inverse = InvertColorMatrix(ccm).value_or(kIdentityColorMatrix);
   const auto code = [](float value) { return Field(0, 13, RoundClamped(value * 256, -8192, 8191)); };
   const std::array colors = {&out->msa_nm_color_coef_r, &out->msa_nm_color_coef_g, &out->msa_nm_color_coef_b};
   const std::array totals = {&out->msa_nm_total_coef_r, &out->msa_nm_total_coef_g, &out->msa_nm_total_coef_b};
@@ -71,7 +71,7 @@ Status InvertZtnrNoiseCcm(const ColorMatrixArray& ccm, const Values& rgb2yuv, Zt
     for (int i = 0; i < 3; ++i) {
       const float weight = rgb2yuv[i] * ccm[3 * i + channel];
       color += weight * weight;
-      inverse_row_sum += (*inverse)[3 * channel + i];
+      inverse_row_sum += inverse[3 * channel + i];
     }
     *colors[channel] = code(color);
     *totals[channel] = code(color * inverse_row_sum);

@@ -140,6 +140,13 @@ TEST_F(ZtnrNoiseMapTest, PlainFrame) {
   EXPECT_THAT(out_.msa_nm_lsc_gain_sram_data_g, Each(4096));
 }
 
+TEST_F(ZtnrNoiseMapTest, BlackAndWhite) {
+  inputs_.ccm->fill(1 / 3.0f);
+  ASSERT_OK(TranslateZtnr(*Ztnr(), inputs_, &out_));
+  const auto words = RecordWords(out_);
+  EXPECT_THAT(std::span(words).subspan(5, 6), Each(13));
+}
+
 TEST_F(ZtnrNoiseMapTest, ZoomedAndToneMapped) {
   inputs_.pre_scaler_crop = Rect(1008, 756, 3024, 2268);
   inputs_.pre_scaler_output_size = {1344, 1008};
@@ -168,7 +175,6 @@ TEST_F(ZtnrNoiseMapTest, RefusesBadInputs) {
          in.gamma = SampleBlock("GammaTuning", "static_param { gamma_x: 2 } dynamic_param { gamma_g: 1 }");
        },
        "outside 0 to 1"},
-      {[](auto& in) { in.ccm->fill(0.3f); }, "Input CCM is NOT invertible!"},
       {[](auto& in) { in.lsc_tables = std::make_shared<zeruzeve::LscTables>(); }, "wrong to use! width height: 0 0"},
       {[](auto& in) { in.pre_scaler_crop = Rect(0, 0, 4040, 3024); },
        "input width: 4032 itsc crop left0 itsc crop width4040"},

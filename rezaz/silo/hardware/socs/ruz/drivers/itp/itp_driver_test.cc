@@ -182,6 +182,13 @@ TEST_F(ItpDriverTest, AMatrixBeyondItsRegistersSaturates) {
   EXPECT_GT(ColorOf(Queue(Acquire(), frame)).v, kWithIdentity.v);
 }
 
+TEST_F(ItpDriverTest, AMatrixCanMakeThePictureBlackAndWhite) {
+  constexpr float r = 0.299, g = 0.587, b = 0.114;
+  ItpFrame frame = FrameOf(Flat());
+  frame.tuning.color_matrix.emplace().matrix = {r, g, b, r, g, b, r, g, b};
+  EXPECT_THAT(ColorOf(Queue(Acquire(), frame)), Near(Yuv{kWithIdentity.y, 128, 128}));
+}
+
 TEST_F(ItpDriverTest, InterleavedContextsKeepTheirOwnSizeOrderAndMatrix) {
   constexpr Size kOther{320, 64};
   ItpProcessingContext* const contexts[] = {Acquire(), Acquire(Stream(kOther))};
@@ -270,7 +277,7 @@ TEST_F(ItpDriverTest, ABadFrameQueuesNothing) {
       {"in_images cannot be empty", [&](ItpFrame& f) { f.in_images = f.out_images = {nullptr}; }},
       {"Only raw images", [&](ItpFrame& f) { f.in_images = {NewYuv(kSize)}; }},
       {"does not specify its CFA", [&](ItpFrame& f) { f.in_images[0]->SetSideband({}); }},
-      {"NOT invertible", [&](ItpFrame& f) { f.tuning.color_matrix.emplace().matrix = {}; }},
+      {"at least 2 data", [&](ItpFrame& f) { f.settings.tonemap.mode = TonemapMode::kContrastCurve; }},
       {"exceeds image dimension", [&](ItpFrame& f) { f.crop = {4, 0, 260, 128}; }},
       {"up-scaling further than 1x", [&](ItpFrame& f) { f.crop = {0, 0, 252, 128}; }},
       {"up-scaling further than 1x", [&](ItpFrame& f) { f.crop = {}; }},
