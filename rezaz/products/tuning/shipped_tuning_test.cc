@@ -103,12 +103,15 @@ TEST_P(ShippedTuningTest, EveryFrameGetsAllBlocksWithItsOwnShading) {
 
 TEST_P(ShippedTuningTest, OnlyVideoGetsTheVideoFile) {
   for (const Camera& camera : GetParam().cameras) {
-    TestFrame frame = {.first_party = false};
-    frame.state.module_spec = camera.module;
-    frame.state.stream_size = {1920, 1080};
-    EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIEWFINDER);
-    frame.stream_mode = StreamMode::kVideoRecording;
-    EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIDEO_RECORDING);
+    for (const auto& [stream, binning] : {std::pair(Size{1920, 1080}, 1), {Size{1280, 720}, 2}}) {
+      TestFrame frame = {.first_party = false};
+      frame.state.module_spec = camera.module;
+      frame.state.stream_size = stream;
+      frame.state.sensor_mode.binning_factor = {binning, binning};
+      EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIEWFINDER);
+      frame.stream_mode = StreamMode::kVideoRecording;
+      EXPECT_EQ(frame.MakePoint(*controller_)->GetTuningUsecase()->camera_usecase(), zeruzeve::VIDEO_RECORDING);
+    }
   }
 }
 
