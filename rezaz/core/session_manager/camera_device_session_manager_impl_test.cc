@@ -306,6 +306,22 @@ TEST_F(SessionTest, PowerHintsLastWhileAGraphRunsAlsoWhenItStartsAgain) {
   EXPECT_EQ(power->GetPowerStreamingMode(), 0u);
 }
 
+TEST_F(SessionTest, PowerHintsLastWhileAnotherCameraIsOpen) {
+  const auto power = AddPowerController();
+  Open();
+  std::vector<HwlStreamInfo> streams = {Stream(0, 2)};
+  const uint64_t modes = StreamingModeBit(StreamingMode::kHigh);
+  ASSERT_OK(session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams, {.streaming_modes = modes}));
+  Start();
+  auto other = *TryOpen();
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
+  EXPECT_EQ(power->GetPowerStreamingMode(), modes);
+  session_.reset();
+  EXPECT_EQ(power->GetPowerStreamingMode(), modes);
+  other.reset();
+  EXPECT_EQ(power->GetPowerStreamingMode(), 0u);
+}
+
 TEST_F(SessionTest, AConfigurationThatNeverRunsLeavesNoPowerHintOn) {
   const auto power = AddPowerController();
   const auto configure = [&](StreamingMode mode, std::vector<HwlStreamInfo> streams) {
@@ -426,6 +442,23 @@ TEST_F(SessionTest, CameraModelsAreFreshBeforeTheNodesStartAlsoWhenAGraphStartsA
   ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
   ASSERT_OK(session_->StartProcessingGraph());
   EXPECT_EQ(session_->built.lock()->start_steps, "models node models node ");
+}
+
+// Its frame numbers begin anew: they would be taken for those of the first run, whose frames were reported at its end.
+TEST_F(SessionTest, AGraphThatStartsAgainCountsItsFramesAnew) {
+  Open();
+  ASSERT_OK(Configure(0, {Stream(0, 0)}));
+  Start();
+  const auto count_another_frame = [&] {
+    const CpaHandle analyzer = session_->built.lock()->GetNodes()[0]->performance_analyzer();
+    analyzer.RecordStartOfFrame(0, /*frame=*/0, /*event_counter=*/1, 10, 20, 10);
+    const StatusOr<CameraSessionStats> stats = analyzer.GetCameraSessionStats(0);
+    return stats.ok() ? stats->frames : 0;
+  };
+  EXPECT_EQ(count_another_frame(), 1u);
+  ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
+  ASSERT_OK(session_->StartProcessingGraph());
+  EXPECT_EQ(count_another_frame(), 1u);
 }
 
 TEST_F(SessionTest, ANewSessionTakesTheGraphOverUnderItsOwnStreamIds) {

@@ -330,7 +330,10 @@ Status SessionGraph::Stop(bool flush) {
     for (const auto& [size, count] : sizes) packed.insert(uint64_t{count} << 32 | static_cast<uint32_t>(size));
     if (built_.performance_analyzer != nullptr) built_.performance_analyzer->AddHashSet(std::move(packed));
   }));
-  return StopGraphLocked(flush);
+  const Status stopped = StopGraphLocked(flush);
+  // Frame numbers begin again with the next start, and the nodes have sent off what was counted.
+  if (!flush && built_.graph_runner != nullptr) RestartAnalysis();
+  return stopped;
 }
 
 Status SessionGraph::StopGraphLocked(bool flush) {
@@ -367,16 +370,31 @@ Status SessionGraph::Destroy() {
   return OkStatus();
 }
 
-void SessionGraph::Cache() {
-  // The analyzer of this session is about to write its report and go.
+std::shared_ptr<CameraPerformanceAnalyzer> SessionGraph::AttachNewAnalyzer() {
   std::shared_ptr<CameraPerformanceAnalyzer> analyzer =
       CameraPerformanceAnalyzer::Create(*built_.graph, *built_.graph_configuration, log_id_);
   analyzer->SetCameraMode(built_.session_camera_mode);
+  MutexLock lock(inspection_mutex_);
+  built_.graph_runner->SetPerformanceAnalyzer(analyzer.get());
+  AttachPerformanceAnalyzer(*built_.graph, analyzer.get());
+  return analyzer;
+}
+
+void SessionGraph::RestartAnalysis() {
+  std::shared_ptr<CameraPerformanceAnalyzer> analyzer = AttachNewAnalyzer();
+  analyzer->SetAllocationTracker(allocation_tracker_);
   {
     MutexLock lock(inspection_mutex_);
-    built_.graph_runner->SetPerformanceAnalyzer(analyzer.get());
-    AttachPerformanceAnalyzer(*built_.graph, analyzer.get());
+    built_.performance_analyzer.swap(analyzer);
   }
+  DumpAndDestroyAnalyzer(std::move(analyzer));
+  if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
+  ReportBuiltGraph();
+}
+
+void SessionGraph::Cache() {
+  // The analyzer of this session is about to write its report and go.
+  std::shared_ptr<CameraPerformanceAnalyzer> analyzer = AttachNewAnalyzer();
   built_.allocators.graph->LogOutstandingAllocations();
 
   GraphCachedData cached = built_;

@@ -84,6 +84,9 @@ class SessionGraph {
   Status CreateGraphRunner() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void ReportBuiltGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   Status StopGraphLocked(bool flush) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  // The graph records into it from now on. For a stopped graph.
+  std::shared_ptr<CameraPerformanceAnalyzer> AttachNewAnalyzer() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void RestartAnalysis() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void Cache() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void ReleaseLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
 
