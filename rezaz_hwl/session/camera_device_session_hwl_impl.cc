@@ -572,6 +572,8 @@ status_t CameraDeviceSessionHwlImpl::SubmitRequestLocked(zch::HwlPipelineRequest
 
 status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests, uint32_t pipeline_id,
                                                        bool answers_latest) {
+  // The addition waits for the end of an injection, but not for ever: it may have stopped the graph already.
+  ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
   // Before, so that a flush frees an injection that waits for room; and after, in case one came in between.
   graph_started_ = true;
   const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(pipeline_id);

@@ -10,6 +10,7 @@
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/utils/active_camera_count.h"
+#include "rezaz_hwl/session/active_camera_device_tracker.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 #include "rezaz_hwl/test_support/fake_session_manager.h"
 
@@ -178,6 +179,26 @@ TEST_F(SessionTest, ARequestGoesToTheGraphAndComesBackOnce) {
   EXPECT_EQ(platform::BufferMetadataValue(handles_[0]), 77u);
   EXPECT_THAT(manager_->power_hal->calls, ElementsAre("CAMERA_SHOT 300", "CAMERA_SHOT off"));
   EXPECT_THAT(manager_->steps, ElementsAre("build", "start", "stop", "destroy"));
+}
+
+TEST_F(SessionTest, ARequestThatFindsTheGraphStoppedForAFrontCameraWaitsForItsRestart) {
+  manager_->physical_ids = {2};
+  manager_->lens_type = LensType::kTele;
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  manager_->on_inject = [&](const auto&) {
+    return manager_->steps.back() == "stop" ? CancelledError("stopped") : OkStatus();
+  };
+  std::future<status_t> submission;
+  manager_->on_step = [&](std::string_view step) {
+    if (step != "stop" || submission.valid()) return;
+    submission = std::async(std::launch::async, [&] { return Submit(MakeRequest(1, {{kYuv}})); });
+    submission.wait_for(std::chrono::milliseconds(100));  // in vain
+  };
+  FakeSessionManager front;
+  ActiveCameraDeviceTracker& tracker = ActiveCameraDeviceTracker::GetInstance();
+  EXPECT_EQ(tracker.AddCamera(1, {.session_manager = &front, .is_front_camera = true}), OK);
+  EXPECT_EQ(submission.get(), OK);
+  tracker.RemoveCamera(1);
 }
 
 TEST_F(SessionTest, BadRequestsAreRefusedAndTheNextGoodOneIsServed) {

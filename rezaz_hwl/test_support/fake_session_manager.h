@@ -89,6 +89,7 @@ class FakeSessionManager : public CameraDeviceSessionManager {
   std::vector<uint32_t> physical_ids;
   LensType lens_type = LensType::kNormal;
   std::string failing_step;
+  std::function<void(std::string_view)> on_step;
   std::function<Status(const std::vector<CaptureRequestRecord>&)> on_inject;
   std::function<void()> on_flush;
 
@@ -106,6 +107,7 @@ class FakeSessionManager : public CameraDeviceSessionManager {
  private:
   Status Step(std::string name) {
     steps.push_back(name);
+    if (on_step) on_step(name);
     return name == failing_step ? InternalError(name) : OkStatus();
   }
 
