@@ -24,6 +24,7 @@ SHARED_LIBRARIES = (
     ("rezaz/api", "varek_base"),
     ("rezaz/products/bench/library", "bench_library"),
     ("rezaz/core/bench", "bench_library"),
+    ("rezaz_iq/z3_shared/protos/trees", "rezaz_hwl_library"),  # its messages are only found by name
     ("rezaz_hwl", "rezaz_hwl_library"),
 )
 

@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include <fmt/format.h>
+#include <google/protobuf/descriptor.h>
 
 #include "host/device_root.h"
 #include "host/test_support/loaded_device.h"
@@ -84,6 +85,14 @@ class TunedPicturesTest : public testing::TestWithParam<std::tuple<uint32_t, boo
     return photo.image();
   }
 };
+
+TEST(TuningSchemaTest, MessagesThatNothingUsesAreFoundByName) {
+  const LoadedDevice tablet(kTablet);
+  const auto* const pool = google::protobuf::DescriptorPool::generated_pool();
+  for (const std::string name : {"BlcTuningTree", "DitherCreTuningTree", "TuningTreeBase"}) {
+    EXPECT_NE(pool->FindMessageTypeByName("zeruzeve." + name), nullptr) << name;
+  }
+}
 
 TEST_P(TunedPicturesTest, TheChartHasItsColours) {
   const Image image = TakeSettled(Plain());
