@@ -3,11 +3,15 @@
 #include <cstddef>
 #include <vector>
 
+#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 
 namespace rezaz::bench {
 namespace {
+
+// The application has a frame's result before the frame is saved, and may send it back at once.
+constexpr Duration kLongestSave = Milliseconds(20);
 
 // What a record holds must not come from the pools that the stream needs.
 
@@ -72,11 +76,16 @@ class Store : public ReprocessingDataStore {
     const MutexLock lock(mutex_);
     records_.insert_or_assign(sensor_timestamp, std::move(data));
     if (records_.size() > BenchReprocessingData::kMaxRecords) oldest = records_.extract(records_.begin());
+    saved_.SignalAll();
     return OkStatus();
   }
 
   StatusOr<ReprocessingData> Fetch(int64_t sensor_timestamp) override {
-    const MutexLock lock(mutex_);
+    MutexLock lock(mutex_);
+    saved_.WaitFor(mutex_, kLongestSave * imaging_driver::TimeoutScale(), [&] {
+      mutex_.AssertHeld();
+      return !records_.empty() && records_.rbegin()->first >= sensor_timestamp;
+    });
     const auto record = records_.find(sensor_timestamp);
     if (record != records_.end()) return record->second;
     return NotFoundErrorBuilder() << "No frame of " << sensor_timestamp << " among the latest " << records_.size();
@@ -85,6 +94,7 @@ class Store : public ReprocessingDataStore {
  private:
   const bool debug_log_;
   Mutex mutex_;
+  CondVar saved_;
   Deferrable<NormalizedCrop>* crop_ ABSL_GUARDED_BY(mutex_) = nullptr;
   std::map<int64_t, ReprocessingData> records_ ABSL_GUARDED_BY(mutex_);  // by timestamp, so the oldest is the first
 };

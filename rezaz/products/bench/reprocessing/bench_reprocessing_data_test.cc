@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
+#include "rezaz/api/time/time.h"
+
 namespace rezaz::bench {
 namespace {
 
@@ -22,6 +26,15 @@ TEST(BenchReprocessingDataTest, KeepsTheLatestFramesOfEachCamera) {
     EXPECT_EQ(record->exposure_configs->exposure_time_ns, time);
   }
   EXPECT_FALSE(data.GetStore(other, false)->Fetch(6).ok());
+}
+
+TEST(BenchReprocessingDataTest, AFrameMayComeBackBeforeItIsSaved) {
+  BenchReprocessingData data;
+  const auto store = data.GetStore({}, false);
+  std::future<bool> is_found = std::async(std::launch::async, [&] { return store->Fetch(7).ok(); });
+  SleepFor(Milliseconds(20));  // long enough for the other to ask first
+  ASSERT_TRUE(store->Save(7, {}, 3).ok());
+  EXPECT_TRUE(is_found.get());
 }
 
 }  // namespace
