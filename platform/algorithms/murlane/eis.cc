@@ -27,6 +27,7 @@ constexpr CameraMetadataTagId kGyroTimestamp = 34;
 constexpr CameraMetadataTagId kCropMargin = 36;
 constexpr CameraMetadataTagId kOisX = 37;
 constexpr CameraMetadataTagId kOisY = 38;
+constexpr CameraMetadataTagId kOisTimestamp = 39;
 constexpr CameraMetadataTagId kStartOfExposure = 54;
 constexpr CameraMetadataTagId kScalerCrop = 61;
 constexpr CameraMetadataTagId kTrackedPoint = 111;
@@ -72,6 +73,9 @@ struct Vector {
 constexpr Vector kMeshSpace = {8192, 6144};
 constexpr float kLargestShift = 1.0f / 16;  // of the frame
 
+constexpr int64_t kLongestGap = 100'000'000;  // ns between two samples of one movement
+constexpr size_t kHistory = 64;               // samples
+
 // How far the phone has turned, from the rates of its gyroscope.
 class Rotation {
  public:
@@ -99,9 +103,6 @@ class Rotation {
   }
 
  private:
-  static constexpr int64_t kLongestGap = 100'000'000;  // ns
-  static constexpr size_t kHistory = 64;
-
   struct Sample {
     int64_t time;
     Vector rate;
@@ -145,6 +146,40 @@ class Rotation {
   Vector reference_;
 };
 
+// How far the lens has moved the picture to hold it still. It stops at the end of its reach and sets off again within a
+// frame, and a frame brings the samples until the next one: the frame's own may have come with the frame before.
+class LensShift {
+ public:
+  void Add(std::span<const int64_t> timestamps, std::span<const float> x, std::span<const float> y) {
+    const size_t count = std::min({timestamps.size(), x.size(), y.size()});
+    for (size_t i = 0; i < count; ++i) {
+      if (!samples_.empty() && timestamps[i] <= samples_.back().time) continue;
+      samples_.push_back({timestamps[i], {x[i], y[i]}});
+      if (samples_.size() > kHistory) samples_.pop_front();
+    }
+  }
+
+  // In pixels of the sensor. A lens that is not read rests in the middle.
+  Vector Get(int64_t time) const {
+    const auto after = std::ranges::lower_bound(samples_, time, {}, &Sample::time);
+    const Sample* const next = after != samples_.end() ? &*after : nullptr;
+    const Sample* const last = after != samples_.begin() ? &*std::prev(after) : nullptr;
+    const bool has_next = next != nullptr && next->time - time <= kLongestGap;
+    const bool has_last = last != nullptr && time - last->time <= kLongestGap;
+    if (!has_next || !has_last) return has_next ? next->shift : has_last ? last->shift : Vector();
+    const float part = static_cast<float>(time - last->time) / static_cast<float>(next->time - last->time);
+    return {std::lerp(last->shift.x, next->shift.x, part), std::lerp(last->shift.y, next->shift.y, part)};
+  }
+
+ private:
+  struct Sample {
+    int64_t time;
+    Vector shift;
+  };
+
+  std::deque<Sample> samples_;
+};
+
 // What is done to a frame.
 struct Correction {
   Vector shift;      // by which the picture has moved, in fractions of the frame
@@ -167,6 +202,7 @@ class Stabilizer : public NodeAlgorithm {
   void ProcessData(const FrameInputs& inputs, TaggedValues& answers) override {
     const TaggedValues& data = inputs.data;
     rotation_.Add(data.Get<int64_t>(kGyroTimestamp), data.Get<float>(kGyroX), data.Get<float>(kGyroY));
+    lens_shift_.Add(data.Get<int64_t>(kOisTimestamp), data.Get<float>(kOisX), data.Get<float>(kOisY));
     const float margin = GetMargin();
     const Correction correction = data.GetFirst<uint32_t>(kStabilizationOn) == 1
                                       ? Correction{.shift = GetShift(data)}
@@ -204,11 +240,9 @@ class Stabilizer : public NodeAlgorithm {
     const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
     if (!start || crop.size() != 4 || crop[2] <= 0 || crop[3] <= 0) return {};
     const int64_t middle = *start + data.GetFirst<uint32_t>(kExposureTime).value_or(0) / 2;
-    Vector pixels = rotation_.GetAngle(middle) * GetPixelsPerRadian(data);
-    const std::span<const float> ois_x = data.Get<float>(kOisX);
-    const std::span<const float> ois_y = data.Get<float>(kOisY);
-    if (!ois_x.empty() && !ois_y.empty()) pixels = {pixels.x + ois_x.back(), pixels.y + ois_y.back()};
-    return {pixels.x / static_cast<float>(crop[2]), pixels.y / static_cast<float>(crop[3])};
+    const Vector turned = rotation_.GetAngle(middle) * GetPixelsPerRadian(data);
+    const Vector lens = lens_shift_.Get(middle);
+    return {(turned.x + lens.x) / static_cast<float>(crop[2]), (turned.y + lens.y) / static_cast<float>(crop[3])};
   }
 
   void Answer(const Correction& correction, const FrameInputs& inputs, TaggedValues& answers) const {
@@ -279,6 +313,7 @@ class Stabilizer : public NodeAlgorithm {
 
   const Properties& properties_;
   Rotation rotation_;
+  LensShift lens_shift_;
   std::map<int64_t, Correction> corrections_;  // by frame
 };
 

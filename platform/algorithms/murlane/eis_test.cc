@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -23,6 +24,12 @@ float RateAt(int64_t time) {
   return kAmplitude * kOmega * std::cos(kOmega * static_cast<float>(time) * 1e-9f);
 }
 
+// A stabilised lens holds the picture still as far as it reaches.
+float LensShiftAt(int64_t time) {
+  constexpr float kReach = 16;
+  return std::clamp(-AngleAt(time) * kPixelsPerRadian, -kReach, kReach);
+}
+
 class StabilizingNodeTest : public testing::Test {
  protected:
   ~StabilizingNodeTest() override { MurNodeDestroy(node_); }
@@ -30,6 +37,23 @@ class StabilizingNodeTest : public testing::Test {
   template <typename T, size_t n>
   void Send(int64_t frame, CameraMetadataTagId tag, MetadataType type, const std::array<T, n>& values) {
     ASSERT_TRUE(SendDataToMurNode(node_, tag, type, n, 0, frame, values.data()));
+  }
+
+  static int64_t GetMiddleOfExposure(int64_t frame) { return (frame + 1) * kFrameInterval - 20'000'000; }
+
+  // A frame brings the lens's movement from its own exposure until the next.
+  void SendLensSamples(int64_t frame) {
+    constexpr int64_t kPeriod = kFrameInterval / 20;
+    std::array<int64_t, 20> timestamps;
+    std::array<float, 20> shifts;
+    for (int i = 0; i < 20; ++i) {
+      timestamps[i] = GetMiddleOfExposure(frame) + kPeriod / 2 + i * kPeriod;
+      shifts[i] = LensShiftAt(timestamps[i]);
+    }
+    using enum MetadataType;
+    Send(frame, 39, Int64, timestamps);
+    Send(frame, 37, Float, shifts);
+    Send(frame, 38, Float, std::array<float, 20>{});
   }
 
   // As for a frame whose exposure is in the middle of the samples' time.
@@ -66,12 +90,22 @@ class StabilizingNodeTest : public testing::Test {
 };
 
 TEST_F(StabilizingNodeTest, TheVideosMeshFollowsTheHandAndThePreviewsHalfOfIt) {
-  const auto exposed_angle = [](int64_t frame) { return AngleAt((frame + 1) * kFrameInterval - 20'000'000); };
+  const auto exposed_angle = [](int64_t frame) { return AngleAt(GetMiddleOfExposure(frame)); };
   for (int64_t frame = 0; frame < 40; ++frame) {
     ProcessPreview(frame, true);
     const float shift = (exposed_angle(frame) - exposed_angle(0)) * kPixelsPerRadian;
     EXPECT_NEAR(ReceiveShift(frame, 15), shift, 3) << frame;
     EXPECT_NEAR(ReceiveShift(frame, 14), shift / 2, 2) << frame;
+  }
+}
+
+TEST_F(StabilizingNodeTest, TheMeshLeavesOutWhatTheLensHasCorrectedDuringTheExposure) {
+  for (int64_t frame = 0; frame < 40; ++frame) {
+    SendLensSamples(frame);
+    ProcessPreview(frame, true);
+    const int64_t time = GetMiddleOfExposure(frame);
+    const float turned = (AngleAt(time) - AngleAt(GetMiddleOfExposure(0))) * kPixelsPerRadian;
+    EXPECT_NEAR(ReceiveShift(frame, 15), turned + LensShiftAt(time), 3) << frame;
   }
 }
 
