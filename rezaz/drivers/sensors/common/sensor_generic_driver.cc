@@ -42,6 +42,14 @@ struct SensorGenericDriver::Parts {
     return mode != nullptr && (mode->info.post_process & bit) != 0;
   }
 
+  Status Suspend() {
+    if (power.IsSuspended() || !power.IsPoweredUp()) return OkStatus();
+    RETURN_IF_ERROR(power.Suspend());
+    if (context.is_streaming) stream.Interrupt();
+    writer.ForgetWrites();
+    return OkStatus();
+  }
+
   Status ReloadSettingsAfterResume(bool synchronous) {
     RETURN_IF_ERROR(power.LoadOtpAndResetSettings());
     RETURN_IF_ERROR(power.LoadInitSettings(synchronous));
@@ -139,19 +147,22 @@ Status SensorGenericDriver::PowerDown(bool reset_mode) {
 
 Status SensorGenericDriver::Suspend() {
   const MutexLock lock(parts_->context.io_mutex);
-  if (parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
-  RETURN_IF_ERROR(parts_->power.Suspend());
-  if (parts_->context.is_streaming) parts_->stream.Interrupt();
-  parts_->writer.ForgetWrites();
-  return OkStatus();
+  return parts_->Suspend();
 }
 
 Status SensorGenericDriver::Resume(bool skip_settings) {
   const Time start = SensorNow();
   const MutexLock lock(parts_->context.io_mutex);
   if (!parts_->power.IsSuspended() || !IsPoweredUp()) return OkStatus();
-  RETURN_IF_ERROR(parts_->power.Resume());
-  if (!skip_settings) RETURN_IF_ERROR(parts_->ReloadSettingsAfterResume(!parts_->setup.debug.async_resume));
+  Status status = parts_->power.Resume();
+  if (status.ok() && !skip_settings) {
+    status = parts_->ReloadSettingsAfterResume(!parts_->setup.debug.async_resume);
+  }
+  if (!status.ok()) {
+    // With half of its settings it would take no frame. Suspended, it gets them all from the next attempt.
+    if (const Status suspended = parts_->Suspend(); !suspended.ok()) LOG(ERROR) << GetName() << " " << suspended;
+    return status;
+  }
   LOG(INFO) << GetName() << (skip_settings ? " Device resumed, skip settings: " : " Device resumed, taking ")
             << SensorNow() - start;
   return OkStatus();

@@ -310,6 +310,19 @@ TEST_F(MultiSensorTest, AModuleSaysWhenItsSensorIsSuspendedAndHowLongItStaysOn) 
   }
 }
 
+TEST_F(MultiSensorTest, ASuspendedSensorThatFailsToResumeIsTriedAgainWithTheNextRequest) {
+  MakeController({.adjust = [](SensorModuleInfo& module, SensorTables&) { module.supports_suspend = true; }});
+  SensorOpenRequirements requirements = Requirements(second_camera);
+  requirements.open_suspended = true;
+  for (const uint32_t refused :
+       {QMIS_CMD_ID_DEVICE_RESUME, QMIS_CMD_ID_EVENT_CONTROL_SET, QMIS_CMD_ID_TRANSACTION_SUBMIT}) {
+    const Context context = Open(requirements);
+    machine().FailCommand(kSecondSensor, refused, -EIO);
+    EXPECT_FALSE(context->ProcessRequest({.frame_number = 0, .request_id = 0}, {}).ok()) << refused;
+    Timestamp(Run(*context, 1));
+  }
+}
+
 TEST_F(MultiSensorTest, ARateThatSparesTheRadioReachesTheMode) {
   struct Radio : PreferredFrequencyProvider {
     StatusOr<PreferredFrequencies> GetPreferredFrequencies(const CameraId&, ClockType) override {

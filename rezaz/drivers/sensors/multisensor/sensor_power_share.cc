@@ -77,9 +77,10 @@ Status SensorPowerShare::DeviceResume(bool skip_settings) {
 
 Status SensorPowerShare::Resume(bool skip_settings) {
   if (!powered_up_ || device_resumed_) return OkStatus();
+  RETURN_IF_ERROR(drivers_.physical_driver->Resume(skip_settings));  // the next frame tries again
   device_resumed_ = true;
   ++counts_.resume_count;
-  return drivers_.physical_driver->Resume(skip_settings);
+  return OkStatus();
 }
 
 }  // namespace rezaz
