@@ -71,7 +71,10 @@ void GenericPowerHalController::OnConfigureStreams(const PowerHalSessionConfig& 
   if (std::exchange(session_.multicam_countdown, std::nullopt)) CancelBoostLocked(kMulticam);
   config_ = config;
   if (config.launch_configuration) StartPaKillBoost();
-  if (client_->GetPowerStreamingMode() == 0) client_->SetPowerStreamingMode(config.streaming_modes);
+  // Cameras that are open together have the modes of each.
+  if (const uint64_t modes = client_->GetPowerStreamingMode(); modes == 0 || client_->GetActiveSessions() > 1) {
+    client_->SetPowerStreamingMode(modes | config.streaming_modes);
+  }
 
   for (uint32_t severity = 1; const BoostMode mode : kThermalBoostTypes) {
     if (IsBoostSupported(mode)) supported_severities_.insert(severity);

@@ -201,6 +201,14 @@ TEST_F(PowerHalTest, AfterTheLastCloseNothingWithoutAnEndIsOn) {
   EXPECT_EQ(ever_on.size(), 13);
 }
 
+TEST_F(PowerHalTest, CamerasThatAreOpenTogetherHaveTheModesOfEach) {
+  Open({.streaming_modes = StreamingModeBit(StreamingMode::kStandard)});
+  controller_->OnConfigureStreams({.streaming_modes = StreamingModeBit(StreamingMode::kHigh)});
+  EXPECT_THAT(ModesOn(), ElementsAre("CAMERA_STREAMING_STANDARD"));
+  Open({.streaming_modes = StreamingModeBit(StreamingMode::kHigh)});
+  EXPECT_THAT(ModesOn(), ElementsAre("CAMERA_STREAMING_HIGH", "CAMERA_STREAMING_STANDARD"));
+}
+
 TEST_F(PowerHalTest, ASetOfModesReplacesTheOneBefore) {
   GetSimulatedPower()->SetUnsupported({"CAMERA_STREAMING_VIDEO_CALL"});
   Make();

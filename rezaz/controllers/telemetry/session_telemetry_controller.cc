@@ -25,7 +25,7 @@ Status SessionTelemetryController::AddDevice(Device* device, std::string_view no
 
   const MutexLock lock(mutex_);
   devices_.push_back({std::string(node.substr(kNodePrefix.size())), id, device});
-  if (hal_id_.has_value() && JoinSession(devices_.back()))
+  if (!sessions_.empty() && RestartCounts(devices_.back()) != nullptr)
     LOG(WARNING) << "Telemetry was not previously disabled for device " << devices_.back().name;
   return OkStatus();
 }
@@ -35,9 +35,10 @@ Status SessionTelemetryController::RemoveDevice(Device* device) {
   const auto entry = std::ranges::find(devices_, device, &DeviceEntry::device);
   if (entry == devices_.end()) return InternalError("Telemetry failed to removed target qmis device");
   devices_.erase(entry);
-  if (hal_id_.has_value()) {
+  if (!sessions_.empty()) {
     device->SwapTelemetry(nullptr);
-    SetHalId(std::nullopt);
+    sessions_.clear();
+    has_session_ = false;
   }
   return OkStatus();
 }
@@ -46,39 +47,55 @@ void SessionTelemetryController::LogSessionInfo(const SessionInfo& info) {
   if (!telemetry_controller()->LogSessionInfo(info).ok())
     LOG(WARNING) << "Unable to log session information with hal_id: " << info.hal_id.value_or(0);
 
+  if (!info.hal_id.has_value()) return;
+
   const MutexLock lock(mutex_);
-  SetHalId(info.hal_id);
+  const size_t already_open = sessions_.size();
+  sessions_.push_back({.hal_id = *info.hal_id});
+  has_session_ = true;
   for (const DeviceEntry& entry : devices_) {
+    const std::unique_ptr<DeviceTelemetry> telemetry = RestartCounts(entry);
     // Between sessions a device has telemetry only if one of its commands failed.
-    if (!JoinSession(entry)) LOG(INFO) << "Telemetry was not initialized " << entry.name;
+    if (telemetry == nullptr) {
+      LOG(INFO) << "Telemetry was not initialized " << entry.name;
+    } else {
+      AddCounts(*telemetry, std::span(sessions_).first(already_open));
+    }
   }
 }
 
-void SessionTelemetryController::EndSession() {
-  int64_t hal_id = 0;
-  std::vector<CommandStat> commands;
-  std::vector<EventStat> events;
+void SessionTelemetryController::EndSession(int64_t hal_id) {
+  Session ended;
   {
     const MutexLock lock(mutex_);
-    if (!hal_id_.has_value()) return;
-    hal_id = *hal_id_;
+    const auto session = std::ranges::find(sessions_, hal_id, &Session::hal_id);
+    if (session == sessions_.end()) return;
+    ended = std::move(*session);
+    sessions_.erase(session);
+    has_session_ = !sessions_.empty();
     for (const DeviceEntry& entry : devices_) {
-      const std::unique_ptr<DeviceTelemetry> telemetry = entry.device->SwapTelemetry(nullptr);
+      const std::unique_ptr<DeviceTelemetry> telemetry = RestartCounts(entry);
       if (telemetry == nullptr) {
         LOG(WARNING) << "Telemetry was not previously set for device " << entry.name;
         continue;
       }
-      std::ranges::copy(telemetry->GetCommandStats(), std::back_inserter(commands));
-      std::ranges::copy(telemetry->GetEventStats(), std::back_inserter(events));
+      AddCounts(*telemetry, {&ended, 1});
+      AddCounts(*telemetry, sessions_);
     }
-    SetHalId(std::nullopt);
   }
 
   const std::shared_ptr<TelemetryController> controller = telemetry_controller();
-  if (!controller->LogCommandTelemetry(hal_id, commands).ok())
+  if (!controller->LogCommandTelemetry(hal_id, ended.commands).ok())
     LOG(WARNING) << "Unable to log the cmd telemetry of session: " << hal_id;
-  if (!controller->LogEventTelemetry(hal_id, events).ok())
+  if (!controller->LogEventTelemetry(hal_id, ended.events).ok())
     LOG(WARNING) << "Unable to log the event telemetry of session: " << hal_id;
+}
+
+void SessionTelemetryController::AddCounts(const DeviceTelemetry& telemetry, std::span<Session> sessions) {
+  for (Session& session : sessions) {
+    std::ranges::copy(telemetry.GetCommandStats(), std::back_inserter(session.commands));
+    std::ranges::copy(telemetry.GetEventStats(), std::back_inserter(session.events));
+  }
 }
 
 std::unique_ptr<DeviceTelemetry> SessionTelemetryController::CreateDeviceTelemetry(const TelemetryDeviceId& id) {
@@ -90,14 +107,10 @@ std::shared_ptr<TelemetryController> SessionTelemetryController::telemetry_contr
   return telemetry_controller_;
 }
 
-void SessionTelemetryController::SetHalId(std::optional<int64_t> hal_id) {
-  hal_id_ = hal_id;
-  has_session_ = hal_id.has_value();
-}
-
-bool SessionTelemetryController::JoinSession(const DeviceEntry& entry) {
-  return entry.device->SwapTelemetry(std::make_unique<QmisTelemetry>(telemetry_controller(), hal_id_, entry.id)) !=
-         nullptr;
+std::unique_ptr<DeviceTelemetry> SessionTelemetryController::RestartCounts(const DeviceEntry& entry) {
+  if (sessions_.empty()) return entry.device->SwapTelemetry(nullptr);
+  return entry.device->SwapTelemetry(
+      std::make_unique<QmisTelemetry>(telemetry_controller(), sessions_.back().hal_id, entry.id));
 }
 
 }  // namespace rezaz

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,7 +18,8 @@ namespace rezaz {
 
 // Knows every kernel device, lets each count its commands and events while a session's graph exists, and sends the
 // counts when the session ends. Devices come and go through the device factory, sessions through the session manager.
-// Thread-safe.
+// Cameras share devices, so sessions that run at the same time each get all counts of their time; an error is reported
+// under the latest of them. Thread-safe.
 class SessionTelemetryController : public Controller, public DeviceTelemetryController {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kSessionTelemetry;
@@ -30,11 +31,11 @@ class SessionTelemetryController : public Controller, public DeviceTelemetryCont
 
   // `node` begins with "/dev/qmis-". A device that comes during a session joins it.
   Status AddDevice(Device* device, std::string_view node, const TelemetryDeviceId& id) override;
-  // Gives up a running session, whose counts would be incomplete.
+  // Gives up the running sessions, whose counts would be incomplete.
   Status RemoveDevice(Device* device) override;
 
-  virtual void LogSessionInfo(const SessionInfo& info);  // opens the session, in place of a running one
-  virtual void EndSession();                             // does nothing without one
+  virtual void LogSessionInfo(const SessionInfo& info);  // opens the session
+  virtual void EndSession(int64_t hal_id);               // does nothing when it isn't open
 
   std::unique_ptr<DeviceTelemetry> CreateDeviceTelemetry(const TelemetryDeviceId& id) override;  // of no session
   bool HasSession() const override { return has_session_.load(std::memory_order_relaxed); }
@@ -45,17 +46,22 @@ class SessionTelemetryController : public Controller, public DeviceTelemetryCont
     TelemetryDeviceId id;
     Device* device;
   };
+  struct Session {
+    int64_t hal_id;
+    std::vector<CommandStat> commands;  // until another session began or ended
+    std::vector<EventStat> events;
+  };
 
   std::shared_ptr<TelemetryController> telemetry_controller() const;
-  void SetHalId(std::optional<int64_t> hal_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  // True when this replaced the device's telemetry.
-  bool JoinSession(const DeviceEntry& entry) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  static void AddCounts(const DeviceTelemetry& telemetry, std::span<Session> sessions);
+  // Lets the device count anew, for the latest of `sessions_`, and returns what counted before; null when nothing did.
+  std::unique_ptr<DeviceTelemetry> RestartCounts(const DeviceEntry& entry) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // Lock order: mutex_, a device's telemetry lock, controller_mutex_.
   Mutex mutex_;
   std::vector<DeviceEntry> devices_ ABSL_GUARDED_BY(mutex_);
-  std::optional<int64_t> hal_id_ ABSL_GUARDED_BY(mutex_);
-  std::atomic<bool> has_session_ = false;  // follows hal_id_
+  std::vector<Session> sessions_ ABSL_GUARDED_BY(mutex_);  // the latest last
+  std::atomic<bool> has_session_ = false;                  // follows sessions_
 
   mutable Mutex controller_mutex_;
   std::shared_ptr<TelemetryController> telemetry_controller_ ABSL_GUARDED_BY(controller_mutex_);

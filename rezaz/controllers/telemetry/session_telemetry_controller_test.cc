@@ -42,15 +42,32 @@ TEST_F(SessionTelemetryControllerTest, CountsDuringASessionAndReportsErrorsAlway
   EXPECT_FALSE(scaler_->GetCurrentTime().ok());
   EXPECT_OK(scaler_->GetCurrentTime());
   const auto latecomer = Open("top", BlockDevice::kTop);
-  controller_->EndSession();
+  controller_->EndSession(9);
   EXPECT_THAT(TakeAtomTexts(), ElementsAre("100170: 9L 0 0L 0", StartsWith("100172: 9L 16 2 -5 false"),
                                            "100273: 9L [16,19] [2,3] [2,1] []", "100274: 9L [] [] [] []"));
 
   EXPECT_OK(scaler_->GetCurrentTime());
-  controller_->EndSession();
+  controller_->EndSession(9);
   controller_->LogSessionInfo({.hal_id = 10});
-  controller_->EndSession();
+  controller_->EndSession(10);
   EXPECT_THAT(TakeAtomTexts(), ElementsAre("100170: 10L 0 0L 0", "100273: 10L [] [] [] []", "100274: 10L [] [] [] []"));
+}
+
+TEST_F(SessionTelemetryControllerTest, SessionsThatOverlapEachGetTheCountsOfTheirWholeTime) {
+  const auto send = [&](int times) {
+    for (int i = 0; i < times; ++i) EXPECT_OK(scaler_->GetCurrentTime());
+  };
+  controller_->LogSessionInfo({.hal_id = 1});
+  send(1);
+  controller_->LogSessionInfo({.hal_id = 2});
+  send(2);
+  controller_->EndSession(1);
+  send(4);
+  controller_->EndSession(2);
+  EXPECT_FALSE(controller_->HasSession());
+  EXPECT_THAT(TakeAtomTexts(),
+              ElementsAre(StartsWith("100170: 1L"), StartsWith("100170: 2L"), "100273: 1L [16] [2] [3] []",
+                          "100274: 1L [] [] [] []", "100273: 2L [16] [2] [6] []", "100274: 2L [] [] [] []"));
 }
 
 TEST_F(SessionTelemetryControllerTest, GivesUpTheSessionWhenADeviceGoes) {
@@ -62,7 +79,7 @@ TEST_F(SessionTelemetryControllerTest, GivesUpTheSessionWhenADeviceGoes) {
 
   Open("top", BlockDevice::kTop).reset();
   EXPECT_FALSE(controller_->HasSession());
-  controller_->EndSession();
+  controller_->EndSession(9);
   EXPECT_THAT(TakeAtomTexts(), ElementsAre(StartsWith("100170:")));
 }
 
@@ -73,7 +90,7 @@ TEST_F(SessionTelemetryControllerTest, DevicesWorkWithoutTheStatisticsService) {
   machine().FailCommand("mcsc", QMIS_CMD_ID_TIME_QUERY, -EIO);
   EXPECT_FALSE(scaler_->GetCurrentTime().ok());
   EXPECT_OK(scaler_->GetCurrentTime());
-  controller_->EndSession();
+  controller_->EndSession(9);
   EXPECT_THAT(log.text(), HasSubstr("Unable to log command(200) error (fffffffb) to Eastholme status=UNAVAILABLE"));
   EXPECT_THAT(log.text(), HasSubstr("Unable to log the cmd telemetry of session: 9"));
 }
@@ -92,7 +109,7 @@ TEST_F(SessionTelemetryControllerTest, SessionsDevicesAndCommandsMayComeAtOnce) 
     });
     for (int i = 0; i < kRounds; ++i) {
       controller_->LogSessionInfo({.hal_id = i});
-      controller_->EndSession();
+      controller_->EndSession(i);
     }
   }
   EXPECT_EQ(failures, kRounds);

@@ -123,6 +123,8 @@ CameraDeviceSessionManagerBase::~CameraDeviceSessionManagerBase() {
   CameraDeviceSessionManagerBase::ReleaseGraphResources();
   if (controllers_.power_hal) {
     if (is_open_) controllers_.power_hal->DecrementActiveSessions();
+    // Of sessions that end at once, each may have left the modes to the other.
+    if (controllers_.power_hal->GetActiveSessions() == 0) controllers_.power_hal->UnsetPowerStreamingMode();
     controllers_.power_hal->OnSessionClose();
   }
   if (is_open_) {

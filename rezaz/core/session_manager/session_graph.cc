@@ -266,9 +266,11 @@ void SessionGraph::ReportBuiltGraph() {
 
   const auto telemetry = FindController<SessionTelemetryController>();
   if (telemetry == nullptr) return;
+  EndTelemetry();
   const std::set<CameraId>& cameras = built_.graph_configuration->camera_ids();
+  telemetry_id_ = built_.performance_analyzer->GetSessionRandomId();
   telemetry->LogSessionInfo({
-      .hal_id = built_.performance_analyzer->GetSessionRandomId(),
+      .hal_id = telemetry_id_,
       .camera_mode = static_cast<uint32_t>(built_.session_camera_mode),
       .session_id = built_.performance_analyzer->GetSessionId(),
       .framework_camera_id =
@@ -322,7 +324,7 @@ Status SessionGraph::Start() {
 Status SessionGraph::Stop(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
   // Without a flush the graph starts again at once, for another camera to join, and needs its hints all the more.
-  if (flush && controllers_.power_hal) controllers_.power_hal->UnsetPowerStreamingMode();
+  if (flush) UnsetPowerModes();
   MutexLock lock(graph_mutex_);
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
@@ -334,6 +336,18 @@ Status SessionGraph::Stop(bool flush) {
   // Frame numbers begin again with the next start, and the nodes have sent off what was counted.
   if (!flush && built_.graph_runner != nullptr) RestartAnalysis();
   return stopped;
+}
+
+void SessionGraph::UnsetPowerModes() {
+  if (controllers_.power_hal && controllers_.power_hal->GetActiveSessions() <= 1) {
+    controllers_.power_hal->UnsetPowerStreamingMode();
+  }
+}
+
+void SessionGraph::EndTelemetry() {
+  const auto telemetry = FindController<SessionTelemetryController>();
+  if (telemetry != nullptr && telemetry_id_) telemetry->EndSession(*telemetry_id_);
+  telemetry_id_.reset();
 }
 
 Status SessionGraph::StopGraphLocked(bool flush) {
@@ -356,7 +370,7 @@ Status SessionGraph::Destroy() {
   MutexLock lock(graph_mutex_);
   const std::string name = built_.graph != nullptr ? built_.graph->GetInstanceName() : "none";
   LOG(INFO) << "Attempting to destroy graph:" << name;
-  if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
+  EndTelemetry();
   if (built_.graph_runner != nullptr && built_.graph_runner->IsRunning()) {
     RETURN_IF_ERROR(StopGraphLocked(/*flush=*/true)) << "Error stopping graph when trying to destroy graph";
   }
@@ -388,7 +402,6 @@ void SessionGraph::RestartAnalysis() {
     built_.performance_analyzer.swap(analyzer);
   }
   DumpAndDestroyAnalyzer(std::move(analyzer));
-  if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
   ReportBuiltGraph();
 }
 
@@ -405,13 +418,10 @@ void SessionGraph::Cache() {
 }
 
 void SessionGraph::Release() {
-  // The configuration switched them on, also when no graph has come of it. Another open camera may need them.
-  if (controllers_.power_hal && controllers_.power_hal->GetActiveSessions() <= 1) {
-    controllers_.power_hal->UnsetPowerStreamingMode();
-  }
+  UnsetPowerModes();  // the configuration switched them on, also when no graph has come of it
   MutexLock lock(graph_mutex_);
   if (built_.graph_runner != nullptr) {
-    if (const auto telemetry = FindController<SessionTelemetryController>()) telemetry->EndSession();
+    EndTelemetry();
     // A runner runs also when its graph has failed to start.
     const Status stopped = built_.graph_runner->IsRunning() ? StopGraphLocked(/*flush=*/true) : OkStatus();
     if (!stopped.ok()) LOG(ERROR) << stopped;

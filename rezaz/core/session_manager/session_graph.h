@@ -83,6 +83,8 @@ class SessionGraph {
   void SetAllocationTracker(std::shared_ptr<AllocationTracker> tracker) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   Status CreateGraphRunner() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void ReportBuiltGraph() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void EndTelemetry() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
+  void UnsetPowerModes();  // unless another open camera may need them
   Status StopGraphLocked(bool flush) ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   // The graph records into it from now on. For a stopped graph.
   std::shared_ptr<CameraPerformanceAnalyzer> AttachNewAnalyzer() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
@@ -112,6 +114,8 @@ class SessionGraph {
 
   std::shared_ptr<AllocationTracker> allocation_tracker_ ABSL_GUARDED_BY(graph_mutex_);
   std::unique_ptr<PageReleaseController::PauseHandle> page_release_pause_ ABSL_GUARDED_BY(graph_mutex_);
+  // While the device's commands are counted for this graph.
+  std::optional<int64_t> telemetry_id_ ABSL_GUARDED_BY(graph_mutex_);
   uint32_t analyzer_camera_mode_ = 0;                       // telemetry's code for it; 0 without a graph
   bool is_borrowed_ ABSL_GUARDED_BY(graph_mutex_) = false;  // the cache holds it too, bound to this session
 
