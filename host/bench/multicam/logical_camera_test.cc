@@ -119,11 +119,14 @@ TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
   EXPECT_EQ(LeadOf(photos.back()), kTele);
 }
 
-// The next request must come while the one before it waits for the sensor, as it does without the second stage.
-TEST(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
+// The second stage holds requests back, and yet the next must come while the one before it waits for the sensor.
+class LogicalCameraOverride : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(TwoStages, LogicalCameraOverride, testing::Values("true", "false"));
+
+TEST_P(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
   constexpr int kFirstZoomed = 12;
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral", "vendor.camera.debug.enable_request_override=true",
-                              "vendor.camera.debug.multicam.enable_two_stage_processing=false"});
+                              std::string("vendor.camera.debug.multicam.enable_two_stage_processing=") + GetParam()});
   const auto session = bench.Open(kLogical, {"yuv:640x480"});
   session->SetExposure();
   session->Set({"android.control.settingsOverride=1"});

@@ -187,7 +187,7 @@ MulticamNode::MulticamNode(std::string_view name, SessionContext* session_contex
       time_domain_(std::make_shared<MulticamTimeDomain>(this, NumberOf(logical_.id))),
       request_input_("framework_capture_request_input"),
       request_output_("framework_capture_request_output", time_domain_),
-      pacer_([this] { return merger_.HasInflightCapacity(max_fe_inflight_request_number_); },
+      pacer_([this] { return merger_.HasInflightCapacity(max_fe_inflight_request_number_ + awaits_override_); },
              GetDeferRatio(*controllers_.multicam, graph_configuration_)),
       merger_(session_context, logical_, internal_stream_manager_,
               {.on_room = [this](const ShutterInfo& shutter) { pacer_.OnShutter(shutter); },
@@ -352,6 +352,9 @@ void MulticamNode::Inject(const CheckedRequest& request) {
   SplitRequest split = splitter_->Split(request);
   Announce(request, split.plan);
   TrackOverrides(frame_number, split.physical_requests);
+  awaits_override_ = graph()->request_override_tracker() != nullptr && request.selection.metadata != nullptr &&
+                     request.selection.metadata->GetFirst<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDE) ==
+                         ANDROID_CONTROL_SETTINGS_OVERRIDE_ZOOM;
 
   Status status;
   for (FreeImageBuffer& buffer : merger_.Expect(std::move(split.expectation))) {

@@ -3,6 +3,7 @@
 // the caller waits until there is room for the next. Thread-safe, with one caller of InjectRequest at a time.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -106,6 +107,9 @@ class MulticamNode : public Node, public RequestInjectionInterface {
   std::map<CameraId, RequestInjectionInterface*> subgraphs_;
   std::map<CameraId, RequestInjectionInterface*> reprocessing_subgraphs_;  // of the cameras whose frames may come back
   uint32_t max_fe_inflight_request_number_ = 0;
+
+  // The latest request takes the zoom of the next, which must then come before a sensor has room for the latest.
+  std::atomic<bool> awaits_override_ = false;
 
   std::unique_ptr<ZoomCurveSampler> zoom_curve_sampler_;  // may be null; replaced while the graph is stopped
   RequestPacer pacer_;
