@@ -37,6 +37,16 @@ std::string Exiftool(const std::string& file, const std::string& arguments) {
   return text;
 }
 
+// The sRGB colour of one in Display P3.
+Patch P3ToSrgb(const Patch& p3) {
+  const auto light = [](double code) { return std::pow((code / 255 + 0.055) / 1.055, 2.4); };
+  const auto code = [](double light) { return 255 * (1.055 * std::pow(std::max(light, 0.), 1 / 2.4) - 0.055); };
+  const double red = light(p3.red), green = light(p3.green), blue = light(p3.blue);
+  return {.red = code(1.2249 * red - 0.2247 * green),
+          .green = code(-0.0420 * red + 1.0419 * green),
+          .blue = code(-0.0197 * red - 0.0786 * green + 1.0979 * blue)};
+}
+
 class EitherCompressor : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(InHardware, EitherCompressor, testing::Values("true", "false"));
 
@@ -59,23 +69,32 @@ TEST_P(EitherCompressor, AJpegShowsThePictureAndTellsOfItsRequest) {
   EXPECT_EQ(DecodeImage(Exiftool(file, "-b -ThumbnailImage")).width, 320);
 }
 
-TEST_P(EitherCompressor, AnUltraHdrFileIsAJpegWhoseGainMapLiftsTheWhite) {
-  constexpr int kMutedGreenPatch = 4;
-  LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam()});
-  const auto session = tablet.Open(0, {"jpeg_r:640x480"});
+TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighlights) {
+  constexpr int kPatches = 24;
+  LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam(),
+                                "vendor.camera.debug.local_tone_mapping_controller_v1.mode=0"});
+  const auto session = tablet.Open(0, {"yuv:640x480,preview", "jpeg_r:640x480"});
   session->SetExposure();
+  session->Set({"android.control.captureIntent=2"});  // a photo
   for (const std::string thumbnail : {"320,240", "0,0"}) {
     session->Set({"android.jpeg.thumbnailSize=" + thumbnail});
     const Photo photo = session->Take();
-    const Patch red = MeasurePatch(photo.image(), ChartPatchArea(kRedPatch));
-    EXPECT_GT(red.red, 1.5 * red.blue);
-    const Patch muted = MeasurePatch(photo.image(), ChartPatchArea(kMutedGreenPatch));
-    EXPECT_NEAR(muted.red / muted.green, 0.73, 0.08);  // in Display P3
-    EXPECT_EQ(Exiftool(photo.files.at(0), "-b -ThumbnailImage").empty(), thumbnail == "0,0");
-    const Image gainmap = DecodeImage(Exiftool(photo.files.at(0), "-b -MPImage2"));
-    EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma,
-              MeasurePatch(gainmap, ChartPatchArea(kMidGreyPatch)).luma + 20);
+    const std::string& file = photo.files.at(1);
+    for (int patch = 0; patch < kPatches; ++patch) {
+      const Patch preview = MeasurePatch(photo.image(0), ChartPatchArea(patch));
+      const Patch base = P3ToSrgb(MeasurePatch(photo.image(1), ChartPatchArea(patch)));
+      EXPECT_NEAR(base.red, preview.red, 5) << patch;
+      EXPECT_NEAR(base.green, preview.green, 5) << patch;
+      EXPECT_NEAR(base.blue, preview.blue, 5) << patch;
+    }
+    EXPECT_EQ(Exiftool(file, "-T -ProfileDescription"), "Display P3\n");
+    EXPECT_EQ(Exiftool(file, "-b -ThumbnailImage").empty(), thumbnail == "0,0");
   }
+
+  session->SetExposure(20'000'000);
+  const Image gainmap = DecodeImage(Exiftool(session->Take().files.at(1), "-b -MPImage2"));
+  EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma, 200);
+  EXPECT_LT(MeasurePatch(gainmap, ChartPatchArea(kMidGreyPatch)).luma, 5);
 }
 
 TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {

@@ -1,5 +1,5 @@
-// Joins a JPEG and the JPEG of its gain map into one UltraHDR file: the first with an index of the two (CIPA DC-007),
-// then the second with its metadata (ISO 21496-1). Any viewer shows the first.
+// Joins a JPEG and the JPEG of its gain map into one UltraHDR file: the first with an index of the two (CIPA DC-007)
+// and, for Display P3, its colour profile, then the second with its metadata (ISO 21496-1). Any viewer shows the first.
 #pragma once
 
 #include <cstddef>
@@ -25,6 +25,8 @@ struct ultrahdr_metadata_struct {
   float hdrCapacityMin;
   float hdrCapacityMax;
 };
+
+inline constexpr int32_t kDisplayP3 = 1;  // a gamut
 
 inline constexpr int32_t kOk = 0;
 inline constexpr int32_t kInvalidInput = -1;

@@ -22,7 +22,6 @@ struct Rgb {
   float r, g, b;
 };
 constexpr Rgb kBt2020Luma = {0.2627f, 0.6780f, 0.0593f};
-constexpr Rgb kP3Luma = {0.2290f, 0.6917f, 0.0793f};
 constexpr Rgb kBt2020ToP3[] = {
     {1.3436f, -0.2822f, -0.0614f}, {-0.0653f, 1.0758f, -0.0105f}, {0.0028f, -0.0196f, 1.0168f}};
 constexpr Rgb kJpegLuma = {0.299f, 0.587f, 0.114f};
@@ -49,7 +48,7 @@ float HlgToSceneLight(float signal) {
   constexpr float kA = 0.17883277f, kB = 0.28466892f, kC = 0.55991073f;
   return signal <= 0.5f ? signal * signal / 3 : (std::exp((signal - kC) / kA) + kB) / 12;
 }
-float DisplayGain(float scene_luma) { return kPeak * std::pow(scene_luma, 0.2f); }
+float ToDisplayLight(float scene_light) { return kPeak * std::pow(scene_light, 1.2f); }
 
 // Leaves the knee with a slope of 1, and takes the peak to 1.
 float Compress(float light) {
@@ -58,6 +57,9 @@ float Compress(float light) {
   const float share = (light - kKnee) / (kPeak - kKnee);
   return kKnee + (1 - kKnee) * share * kSlope / (1 + (kSlope - 1) * share);
 }
+
+// Takes each channel by itself, as a camera's own SDR tone curve would.
+float HlgToSdrLight(float signal) { return Compress(ToDisplayLight(HlgToSceneLight(signal))); }
 
 float ToSrgbCode(float light) {
   return 255 * (light <= 0.0031308f ? 12.92f * light : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f);
@@ -105,13 +107,11 @@ class SwHlgToSdrContext : public HlgToSdrContext {
 
   // Gives the codes of the SDR pixel, and adds its gain to that of its cell.
   Rgb ConvertPixel(float luma, float cb, float cr, float& cell_gain) const {
-    const Rgb scene = scene_light_({luma + 1.4746f * cr, luma - 0.16455f * cb - 0.57135f * cr, luma + 1.8814f * cb});
-    const float gain = display_gain_(scene.Dot(kBt2020Luma));
-    const Rgb hdr = {gain * scene.Dot(kBt2020ToP3[0]), gain * scene.Dot(kBt2020ToP3[1]),
-                     gain * scene.Dot(kBt2020ToP3[2])};
-    const Rgb sdr = compressed_(hdr);
-    cell_gain += gainmap_value_((hdr.Dot(kP3Luma) + kOffset) / (sdr.Dot(kP3Luma) + kOffset));
-    return srgb_code_(sdr);
+    const Rgb signal = {luma + 1.4746f * cr, luma - 0.16455f * cb - 0.57135f * cr, luma + 1.8814f * cb};
+    const Rgb sdr = sdr_light_(signal);
+    const float hdr_luma = display_light_(scene_light_(signal).Dot(kBt2020Luma));
+    cell_gain += gainmap_value_((hdr_luma + kOffset) / (sdr.Dot(kBt2020Luma) + kOffset));
+    return srgb_code_({sdr.Dot(kBt2020ToP3[0]), sdr.Dot(kBt2020ToP3[1]), sdr.Dot(kBt2020ToP3[2])});
   }
 
   void ConvertRowPair(const Image::MappedImage& hlg, int top, const SemiPlanarView& sdr, float* gains) const {
@@ -137,8 +137,8 @@ class SwHlgToSdrContext : public HlgToSdrContext {
   }
 
   const Table scene_light_{1, HlgToSceneLight};
-  const Table display_gain_{1, DisplayGain};
-  const Table compressed_{kPeak, Compress};
+  const Table display_light_{1, ToDisplayLight};
+  const Table sdr_light_{1, HlgToSdrLight};
   const Table srgb_code_{1, ToSrgbCode};
   const Table gainmap_value_{kPeak, ToGainmapValue};
 };

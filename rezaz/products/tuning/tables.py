@@ -48,6 +48,24 @@ def srgb_curve():
     return [12.92 * x if x <= 0.0031308 else 1.055 * x ** (1 / 2.4) - 0.055 for x in gamma_inputs()]
 
 
+def hlg_curve():
+    """Shows what the sRGB curve shows, but with highlights of up to 1000 nits, where SDR white has 203. Their stretch
+    undoes the squeeze of the software HLG-to-SDR controller."""
+    peak, knee = 1000 / 203, 0.8
+    slope = (peak - knee) / (1 - knee)
+
+    def encode(light):
+        if light > knee:
+            share = (light - knee) / (1 - knee)
+            light = knee + (peak - knee) * share / (slope - (slope - 1) * share)
+        scene = (light / peak) ** (1 / 1.2)
+        if scene <= 1 / 12:
+            return math.sqrt(3 * scene)
+        return min(0.17883277 * math.log(12 * scene - 0.28466892) + 0.55991073, 1)
+
+    return [encode(x) for x in gamma_inputs()]
+
+
 def chroma_table(red, green, blue):
     """This mix of each node's colour."""
     axis = ramp(CHROMA_SIDE, CHROMA_SIDE - 1)

@@ -14,6 +14,9 @@
 namespace rezaz {
 namespace {
 
+using rezaz_api::ColorCorrectionTransformParams;
+using rezaz_api::ColorSpace;
+
 constexpr std::string_view kTunedBlocks[] = {
     "ClutTuning",  "DmscTuning", "EdgedetTuning",          "GammaTuning", "HqdnsTuning", "LtmTuning",   "NfltrTuning",
     "NsmixTuning", "PrcTuning",  "RgbYuvConversionTuning", "SharpTuning", "SkindTuning", "SnaddTuning", "StkTuning"};
@@ -48,6 +51,18 @@ ItpFrame DescribeFrame(const std::vector<int64_t>& frame_numbers, const RawToYuv
     frame.tuning.white_balance_gains = {gains->r, gains->g_even, gains->g_odd, gains->b};
   }
   return frame;
+}
+
+// The colour matrix lies ahead of the tone curve, the one place where primaries can be changed exactly. Passes over one
+// frame can differ in them, such as those for a preview and for an UltraHDR picture.
+StatusOr<ColorCorrectionTransformParams> ToPrimariesOf(const ColorSpace& color_space,
+                                                       const ColorCorrectionTransformParams& transform) {
+  enum Type : uint32_t { kSrgb = 1, kDisplayP3 = 2, kBt2020 = 3 };
+  switch (color_space.standard) {
+    case ColorSpace::Standard::kDciP3: return ConvertColorSpaceType(transform, kDisplayP3);
+    case ColorSpace::Standard::kBt2020: return ConvertColorSpaceType(transform, kBt2020);
+    default: return ConvertColorSpaceType(transform, kSrgb);
+  }
 }
 
 }  // namespace
@@ -99,6 +114,10 @@ class GenericRawToYuvContext : public RawToYuvContext {
     ItpFrame frame = DescribeFrame(frame_numbers, input, output);
     frame.performance = performance;
     const std::shared_ptr<const TuningPoint>& tuning_point = input.exposure_controls.GetFirstExposure().tuning_point;
+    if (auto& matrix = frame.tuning.color_matrix; matrix && tuning_point != nullptr) {
+      ASSIGN_OR_RETURN(matrix, ToPrimariesOf(tuning_point->GetColorSpace(), *matrix),
+                       "Cannot convert the colour matrix");
+    }
 
     const MutexLock lock(controller_.mutex_);
     RETURN_IF_ERROR(Interpolate(tuning_point, controller_.applied_tuning_point_.get(), frame.tuning));
