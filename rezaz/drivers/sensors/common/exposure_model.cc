@@ -56,9 +56,10 @@ int64_t RoundToStep(int64_t value, int32_t step, bool round_up) {
   return round_up && value > down ? down + step : down;
 }
 
+// Results and characteristics give times in whole nanoseconds, rounded down. Who asks for such a time gets its lines.
 int64_t ExposureModel::ToLines(Duration time) const {
   time = std::clamp(time, mode_.exposure_time_range.min, mode_.exposure_time_range.max);
-  return Shifted(time / info_.line_time, 0);
+  return Shifted((time + Nanoseconds(1)) / info_.line_time, 0);
 }
 
 double ExposureModel::ToFrameLines(Duration frame_duration) const {

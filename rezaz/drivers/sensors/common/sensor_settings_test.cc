@@ -132,6 +132,20 @@ TEST(ExposureModelTest, PreservesTheTotalExposureAndHonoursRequestedGains) {
   EXPECT_EQ(std::tuple(settings.gains.analog, settings.gains.digital, settings.isp_gain), std::tuple(2, 4, 1.5));
 }
 
+TEST(ExposureModelTest, AnExposureReportedInWholeNanosecondsGivesItselfAgain) {
+  SensorTables tables = Tables();
+  tables.modes[0].line_length_pixels = 6'611;
+  tables.modes[0].pixel_rate_vt = 999'962'189;  // lines of 6.61125 microseconds
+  const SensorSetup setup = MakeSetup(std::move(tables));
+  const ActiveSensorMode mode(setup, 0, {.frame_rate_range = {5, 25}}, {});
+  for (int lines = 4; lines < 40; ++lines) {
+    const Duration time = mode.info.line_time * lines;
+    SensorPerFrameSettings settings = {.exposure_time = Nanoseconds(ToInt64Nanoseconds(time)), .total_gain = 1};
+    ASSERT_OK(ExposureModel(setup, mode).Convert(settings));
+    EXPECT_EQ(settings.exposure_time, time) << lines;
+  }
+}
+
 TEST(ExposureModelTest, SeveralExposuresGoToTheirOwnWideRegisters) {
   SensorTables tables = Tables({Mode({4000, 3000}, 25), Mode({4000, 3000}, 50)});
   tables.modes[0].exposure_count = tables.modes[1].exposure_count = 2;
