@@ -69,6 +69,15 @@ TEST_P(SingleCamera, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
   EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
 }
 
+// Cropped to that shape, the binned image would be too small for the statistics.
+TEST(BinnedShape, APreviewOfAnotherShapeIsServedAlsoWhenTheImagePipeMayNotKeepThatOfTheSensor) {
+  LoadedDevice bench(kBench, {"vendor.camera.allow_sensor_binning_aspect_ratio_to_override_itp_output=false",
+                              "vendor.camera.sim.scene=spiral"});
+  const auto session = bench.Open(1, {"yuv:720x480,preview"});
+  session->SetExposure();
+  EXPECT_NEAR(MeasureZoom(session->Take().image()), 1, 0.05);
+}
+
 TEST(RawBatches, ThoseThatAPreviewLeavesIncompleteAndThePhotosAfterItAreTaken) {
   LoadedDevice bench(kBench);
   WatchedSession session(bench.camera(1), bench.MakeStreams(1, {"raw10:1280x960"}),

@@ -102,7 +102,13 @@ void WireRawToYuv(SubgraphBuildContext& context, RawToYuvNode& node, DeferredPor
 struct OutputSizeRule {
   Size operator()(const std::vector<Size>& input_sizes) const {
     const bool any_aspect = requested_aspect.width == 0;  // reprocessing fills all streams
-    const Size aspect = keep_input_aspect || any_aspect ? input_sizes.front() : requested_aspect;
+    Size output_size = Select(input_sizes, keep_input_aspect || any_aspect ? input_sizes.front() : requested_aspect);
+    if (!CanBeAnalysed(input_sizes, output_size)) output_size = Select(input_sizes, input_sizes.front());
+    LOG(INFO) << "RawToYuvNode(" << CameraIdToString(camera) << ") output size: " << output_size;
+    return output_size;
+  }
+
+  Size Select(const std::vector<Size>& input_sizes, Size aspect) const {
     Size target = requested_size.area() == 0 ? input_sizes.front()
                                              : ExpandToAspectRatio(requested_size, {aspect.width, aspect.height});
     if (rotate_and_crop) {
@@ -112,8 +118,18 @@ struct OutputSizeRule {
     }
     const StatusOr<Size> output_size_or = SelectScalerOutputSize(input_sizes, target, scaler_spec);
     CHECK_EQ(output_size_or.status(), OkStatus());
-    LOG(INFO) << "RawToYuvNode(" << CameraIdToString(camera) << ") output size: " << *output_size_or;
     return *output_size_or;
+  }
+
+  // The statistics engine makes its small pictures of the same part of the input, after halving it at least, and cannot
+  // enlarge.
+  bool CanBeAnalysed(const std::vector<Size>& input_sizes, Size output_size) const {
+    if (binned_statistics == nullptr) return true;
+    const Size analysed = binned_statistics->GetScalerOutputSize(output_size, YuvOutputUse::kFaceDetection);
+    return std::ranges::all_of(input_sizes, [&](Size input) {
+      const SizeF part = FitToAspectRatio({float(input.width), float(input.height)}, output_size);
+      return part.width >= 2 * analysed.width && part.height >= 2 * analysed.height;
+    });
   }
 
   CameraId camera;
@@ -122,9 +138,11 @@ struct OutputSizeRule {
   Size requested_aspect;
   bool keep_input_aspect;
   bool rotate_and_crop;
+  const StatisticsNode* binned_statistics;  // null: the sensor's image is not binned, and large enough
 };
 
-void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec, RawToYuvNode& node) {
+void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec, const StatisticsNode& statistics,
+                      RawToYuvNode& node) {
   const SubgraphBuildContext& context = args.context;
   if (!context.stages.raw_to_yuv_scaler) return node.output_image_size().Follow(node.input_image_size());
   const bool is_binned = context.sensor_mode().binning_factor != rezaz_api::BinningFactor();
@@ -137,6 +155,7 @@ void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec
           is_binned && (kBinnedAspectRatio.Get() || std::abs(AspectRatioOf(args.requested_aspect) - 0.75f) < 0.1f),
       .rotate_and_crop =
           IsRotateAndCropRequested(context.graph_configuration.GetSessionParams(context.camera_id), context.camera_id),
+      .binned_statistics = is_binned ? &statistics : nullptr,
   };
   if (args.raw_to_yuv_input_sizes != nullptr)
     return node.output_image_size().Compute(rule, *args.raw_to_yuv_input_sizes);
@@ -188,7 +207,7 @@ Status AddMainImagePipe(const IspSubgraphArgs& args, const IspPlan& plan, const 
   }
 
   ASSIGN_OR_RETURN(const ScalerSpec scaler_spec, GetCommonScalerSpec(context, *node, statistics));
-  AssignOutputSize(args, scaler_spec, *node);
+  AssignOutputSize(args, scaler_spec, statistics, *node);
   stage.crop_calculator = std::make_shared<CropCalculator>(
       context.camera_id, scaler_spec, statistics.CreateCropCoordinator(),
       HasLens(context.camera_id, LensType::kTele) ? 0 : args.mesh_margin, GetCropRatioLimit(args), kRememberedCrops);
