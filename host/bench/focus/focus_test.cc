@@ -76,6 +76,17 @@ TEST(FocusTest, ATriggerFocusesTheBlurredSceneAndACancelLetsGo) {
   EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_CANCEL), ANDROID_CONTROL_AF_STATE_INACTIVE);
 }
 
+TEST(FocusTest, ATriggerMayComeWithItsMode) {
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  session->Set({"android.control.afMode=4"});
+  session->Skip(4);
+  session->Set({"android.control.afMode=1"});
+  EXPECT_EQ(Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN);
+  EXPECT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED), 90));
+}
+
 TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
   LoadedDevice bench(kBench);
   const auto session = bench.Open(kWide, {kRaw});

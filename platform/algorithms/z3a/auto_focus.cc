@@ -151,7 +151,11 @@ void AutoFocus::FollowRequest(const AfInput& input) {
   const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
   // A search finishes its subject unless the application asks anew, so that a wandering region cannot keep it going.
   if (!session.search || trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE || mode != states.GetAfMode()) FollowSubject(input);
-  states.ProcessNewMetadata(mode, trigger, session.found_peak && !SceneHasChanged()).IgnoreError();
+  const bool focused = session.found_peak && !SceneHasChanged();
+  // The state machine takes a new mode alone. An application that touches to focus sends both in one request.
+  constexpr uint8_t kNoTrigger = ANDROID_CONTROL_AF_TRIGGER_IDLE;
+  if (mode != states.GetAfMode()) states.ProcessNewMetadata(mode, kNoTrigger, focused).IgnoreError();
+  states.ProcessNewMetadata(mode, trigger, focused).IgnoreError();
   if (!IsScan(states.GetAfState())) session.search.reset();
 
   const bool scan_is_due = states.GetAfState() == ANDROID_CONTROL_AF_STATE_INACTIVE ||
