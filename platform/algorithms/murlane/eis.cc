@@ -147,7 +147,8 @@ class Rotation {
 };
 
 // How far the lens has moved the picture to hold it still. It stops at the end of its reach and sets off again within a
-// frame, and a frame brings the samples until the next one: the frame's own may have come with the frame before.
+// frame. The last samples that come with a frame are later than its exposure, whose own may have come with the frame
+// before.
 class LensShift {
  public:
   void Add(std::span<const int64_t> timestamps, std::span<const float> x, std::span<const float> y) {

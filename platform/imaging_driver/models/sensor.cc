@@ -226,7 +226,9 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   const Nanoseconds paced_end = readout_end_ = paced_start + frame.readout_time;
   lock.unlock();
 
-  const Nanoseconds start = pacer.ToBootTime(paced_start);
+  // When the frame's start is reported, not when it was due: a busy workstation is late, and who steadies the picture
+  // must be told when it was taken.
+  const Nanoseconds start = BootTime();
   auto& csi = host().machine().model<CsiModel>("csi");
   if (module_.spec().vsync_id != 0) ReportVsync(module_.spec().vsync_id, number, start);
   const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });

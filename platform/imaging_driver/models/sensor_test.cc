@@ -87,6 +87,19 @@ TEST_F(SimulatedSensor, NoFrameStartsWhileTheProgramIsBusyWithTheLast) {
   EXPECT_GE(Frame(2)->start - start, 50ms);
 }
 
+// Who steadies the picture goes by the time of that report.
+TEST_F(SimulatedSensor, AFrameThatIsLateIsTakenWhenItsStartIsReported) {
+  const platform::ScopedProperty pacing("vendor.camera.sim.pacing", "real");
+  machine_.model<CsiModel>("csi").SetFrameSink(4, [this](RawFramePtr frame) {
+    while (BootTime() - frame->start < 150ms) continue;
+    const platform::MutexLock lock(mutex_);
+    frames_.push_back(std::move(frame));
+    arrived_.SignalAll();
+  });
+  Write({{0x0340, 8000 >> 8}, {0x0341, 8000 & 0xFF}, {0x0100, 1}});  // 104 ms a frame
+  EXPECT_GE(Frame(2)->start - Frame(1)->start, 150ms);
+}
+
 TEST_F(SimulatedSensor, StepsShowWhatWasSetBetweenThem) {
   sensor_.HoldFramesAfter(0);
   Write({{0x0100, 1}});
