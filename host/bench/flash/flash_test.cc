@@ -71,6 +71,21 @@ TEST(FlashTest, InTheDarkAStillIsLit) {
   EXPECT_GT(Level(still), 4 * Level(session->Take()));
 }
 
+TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
+  const auto total = [](const Photo& photo) {
+    return 1e-9 * photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) * photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY);
+  };
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  const double before = total(session->Skip(5).back());
+  session->Skip(1, kTrigger);
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  EXPECT_LT(total(TakeStill(*session)), before / 4);
+  for (const Photo& photo : session->Skip(8)) EXPECT_NEAR(total(photo) / before, 1, 0.2) << photo.number;
+}
+
 TEST(FlashTest, InBrightLightItDoesNotFire) {
   LoadedDevice bench(kBench, GreyWall("1600"));
   const auto session = bench.Open(kWide, {kRaw});

@@ -137,7 +137,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   EchoControls(request, input.settings_view, metadata);
   std::vector results = {MakeResult(exposure, request, input.frame_number)};
-  session_->flash.Advance(request.is_still_capture);
+  AdvanceFlash(request, input.frame_number);
   return results;
 }
 
@@ -189,6 +189,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
   const bool lit = frame->torch_applied_result && frame->torch_applied_result->state == kTorchWasOn;
   if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
+  if (input.synchronized_input.back().frame_number <= session_->last_flash_frame) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
@@ -260,10 +261,22 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
   const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
   if (frames_left > 0 && !session.flash.is_metering() && (NeedsFlash(request) || single_flash)) {
     session.flash.Start();
-    session.converged = false;  // no frame has seen the light yet
+    if (!session.total_before_flash) session.total_before_flash = session.total;  // else triggered once more
+    session.converged = false;                                                    // no frame has seen the light yet
   }
   if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
   if (frames_left == 0) session.flash.EndMetering();
+}
+
+// After a picture with flash the preview goes on as before it, instead of coming back from the dark.
+void AutoExposure::AdvanceFlash(const Request& request, int64_t frame_number) {
+  Session& session = *session_;
+  session.flash.Advance(request.is_still_capture);
+  if (session.flash.is_active() || !session.total_before_flash) return;
+  const double total_before = *std::exchange(session.total_before_flash, std::nullopt);
+  if (request.is_manual() || request.locked) return;
+  session.total = total_before;
+  session.last_flash_frame = frame_number;
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {

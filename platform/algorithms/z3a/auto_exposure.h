@@ -49,6 +49,8 @@ class AutoExposure final : public AeInterface {
     bool flash_was_automatic = false;   // by the mode of the last request
     int precapture_frames_left = 0;
     FlashSequence flash;
+    std::optional<double> total_before_flash;  // during a sequence
+    int64_t last_flash_frame = -1;             // the frames up to it do not show the scene as it is now
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -61,6 +63,7 @@ class AutoExposure final : public AeInterface {
   ExposureConfig ExposeAutomatically(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void AdvancePrecapture(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AdvanceFlash(const Request& request, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const
