@@ -69,6 +69,14 @@ TEST_P(SingleCamera, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
   EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
 }
 
+TEST(ComputerVision, ASingleStreamZooms) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
+  const auto session = bench.Open(1, {"yuv:640x480"}, {.settings = {"com.vorivu.rezaz.SimpleComputerVision=1"}});
+  session->SetExposure();
+  session->Set({"android.control.zoomRatio=3"});
+  EXPECT_NEAR(MeasureZoom(session->Take().image()), 3, 0.1);
+}
+
 // Cropped to that shape, the binned image would be too small for the statistics.
 TEST(BinnedShape, APreviewOfAnotherShapeIsServedAlsoWhenTheImagePipeMayNotKeepThatOfTheSensor) {
   LoadedDevice bench(kBench, {"vendor.camera.allow_sensor_binning_aspect_ratio_to_override_itp_output=false",

@@ -82,7 +82,8 @@ constexpr Property<bool> kSoftwarePostSharpen{"vendor.camera.debug.enable_softwa
 constexpr Property<bool> kBypassTnr{"vendor.camera.debug.bypass_tnr_align_nm_merge", false,
                                     "temporal denoise neither aligns nor merges"};
 constexpr Property<bool> kOutputFromRawToYuv{"vendor.camera.debug.output_from_raw_to_yuv_enabled", true,
-                                             "a computer-vision graph with one stream needs no scaler"};
+                                             "a computer-vision graph with one stream needs no scaler and does not "
+                                             "zoom; false by default but for secure streams"};
 constexpr Property<int32_t> kDebugGuiNetwork{"vendor.camera.debug.z3a_network", 0,
                                              "above 0: the 3A debug GUI is served"};
 constexpr Property<int32_t> kSaliencyDataSource{"vendor.camera.debug.saliency_data_source", 1, "0: no saliency node"};
@@ -198,7 +199,8 @@ SubgraphConfig MakeComputerVisionSubgraphConfig(const SubgraphConfigInputs& inpu
   config.secure = secure;
   config.af_node_enabled = simple_computer_vision_graph && kAutofocus.Get();
   config.flash_node_enabled = inputs.strobe_controlled_flash_enabled;
-  config.raw_to_yuv_output_enabled = kOutputFromRawToYuv.Get() && !inputs.fe_yuv_to_framework_requested;
+  config.raw_to_yuv_output_enabled =
+      kOutputFromRawToYuv.Find().value_or(secure) && !inputs.fe_yuv_to_framework_requested;
   return config;
 }
 
