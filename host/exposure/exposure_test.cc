@@ -96,6 +96,20 @@ TEST(ChartTest, ExposureAndWhiteBalanceSettleWithinTwoSeconds) {
   EXPECT_TRUE(device.Open(0, {kYuv})->Settle(60));
 }
 
+// There half of the red and blue noise lies below black.
+TEST(CandlelightTest, GreyStaysGrey) {
+  LoadedDevice device(kTablet, GreyWall({"vendor.camera.sim.lux=1"}));
+  const auto session = device.Open(0, {kYuv});
+  session->Skip(20);
+  for (const double left : {0.05, 0.4}) {
+    const Photo photo = session->Take();
+    EXPECT_NEAR(Gains(photo)[0], 2, 0.2);  // as in daylight of this colour
+    const Patch grey = MeasurePatch(photo.image(), {left, 0.3, 0.2, 0.4});
+    EXPECT_NEAR(grey.red, grey.green, 5) << left;
+    EXPECT_NEAR(grey.blue, grey.green, 5) << left;
+  }
+}
+
 TEST(LearnedExposureTest, TheLoopSettlesBesideIt) {
   LoadedDevice device(kTablet, GreyWall({"vendor.camera.debug.enable_large_ml_ae_model=true"}));
   EXPECT_TRUE(device.Open(0, {kYuv})->Settle());

@@ -11,9 +11,9 @@ namespace rezaz::z3a {
 // The mean level, of 15 bits, that a well-exposed frame has at least.
 inline constexpr double kTargetLevel = 4000;
 
-// The hardware does not sum what lies below its dark threshold. The default threshold is only two stops under the
-// target, where the meter and white balance would see too little of a dim scene; so they ask for this one.
-inline constexpr int16_t kDarkThreshold = 64;
+// The hardware does not sum what lies below its dark threshold. In a dim scene that would be the noisy lower half of
+// every colour, and of the weaker ones more: the mean would be too high, and grey no longer grey. So nothing is dark.
+inline constexpr int16_t kDarkThreshold = 0;
 
 // With so much, the mean is the 18 % grey of a photographer's card.
 inline constexpr double kMostHeadroom = 0.6;

@@ -1,6 +1,7 @@
 #include "platform/imaging_driver/models/csi_write_dma.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "platform/imaging_driver/row_bands.h"
 #include "platform/imaging_driver/row_loops/raw_rows.h"
@@ -45,9 +46,11 @@ void DmaTarget::Store(DeviceHost& host, const RawFramePtr& frame, int bits) cons
 
   TouchEnds(memory);
   ForEachRowBand(columns, frame->height, [&](int first_row, int end_row) {
+    std::vector<uint16_t> row(columns);
     for (int y = first_row; y < end_row; ++y) {
-      packing->pack_row({&frame->pixels[static_cast<size_t>(y) * frame->width], static_cast<size_t>(columns)},
-                        std::max(bits - packing->bits, 0), reinterpret_cast<uint8_t*>(&memory[y * stride]));
+      std::ranges::transform(std::span(&frame->pixels[static_cast<size_t>(y) * frame->width], row.size()), row.begin(),
+                             [](uint16_t pixel) { return std::max<int16_t>(pixel, 0); });  // only they can be negative
+      packing->pack_row(row, std::max(bits - packing->bits, 0), reinterpret_cast<uint8_t*>(&memory[y * stride]));
     }
   });
   TouchEnds(memory);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/imaging_driver/row_loops/raw_rows.h"
 #include "platform/processor/widest_vectors.h"
 
 namespace imaging_driver {
@@ -12,6 +13,7 @@ using Row = std::vector<uint16_t>;
 using ColorRow = std::array<Row, 3>;
 
 constexpr int kWhite = kDevelopedLevels - 1;
+constexpr int kBlack = kMostBelowBlack;  // of the colours ahead of the matrix, so that none is negative
 constexpr int kCellFractionBits = 8;
 
 uint16_t Clamp(int32_t value) { return std::clamp(value, 0, kWhite); }
@@ -21,11 +23,16 @@ WIDEST_VECTORS void Unpack(Mosaic::Packing packing, const std::byte* __restrict 
   const auto byte = [from](int index) { return std::to_integer<int>(from[index]); };
   if (packing == Mosaic::Packing::k16Bit) {
     std::memcpy(to, from, count * sizeof(uint16_t));
-    for (int i = 0; i < count; ++i) to[i] = std::min<uint16_t>(to[i], kWhite);
+    for (int i = 0; i < count; ++i) to[i] = std::min<uint16_t>(to[i], kWhite) + kBlack;
+  } else if (packing == Mosaic::Packing::kSigned16Bit) {
+    std::memcpy(to, from, count * sizeof(uint16_t));
+    for (int i = 0; i < count; ++i) to[i] += kBlack;
   } else if (packing == Mosaic::Packing::kRaw10) {
-    for (int i = 0; i < count; ++i) to[i] = byte(i + i / 4) << 6 | (byte(i / 4 * 5 + 4) >> 2 * (i % 4) & 0x3) << 4;
+    for (int i = 0; i < count; ++i)
+      to[i] = (byte(i + i / 4) << 6 | (byte(i / 4 * 5 + 4) >> 2 * (i % 4) & 0x3) << 4) + kBlack;
   } else {
-    for (int i = 0; i < count; ++i) to[i] = byte(i + i / 2) << 6 | (byte(i / 2 * 3 + 2) >> 4 * (i % 2) & 0xF) << 2;
+    for (int i = 0; i < count; ++i)
+      to[i] = (byte(i + i / 2) << 6 | (byte(i / 2 * 3 + 2) >> 4 * (i % 2) & 0xF) << 2) + kBlack;
   }
 }
 
@@ -51,6 +58,9 @@ class MosaicRows {
   std::array<int, 3> held_ = {-1, -1, -1};
 };
 
+// Without an overflow.
+uint16_t MeanOf(uint16_t a, uint16_t b) { return (a & b) + ((a ^ b) >> 1); }
+
 // `own` is the colour that this row has beside green, at the positions of parity `own_x`; `other` the one it lacks.
 WIDEST_VECTORS void Demosaic(const uint16_t* __restrict above, const uint16_t* __restrict row,
                              const uint16_t* __restrict below, uint16_t own_x, int count, uint16_t* __restrict own,
@@ -59,11 +69,12 @@ WIDEST_VECTORS void Demosaic(const uint16_t* __restrict above, const uint16_t* _
     const uint16_t here = row[x];
     const uint16_t beside = row[x - 1] + row[x + 1];
     const uint16_t upright = above[x] + below[x];
-    const uint16_t diagonal = above[x - 1] + above[x + 1] + below[x - 1] + below[x + 1];
+    const uint16_t falling = above[x - 1] + below[x + 1];
+    const uint16_t rising = above[x + 1] + below[x - 1];
     const bool at_own = (x & 1) == own_x;
     own[x] = at_own ? here : beside / 2;
-    green[x] = at_own ? static_cast<uint16_t>(beside + upright) / 4 : here;
-    other[x] = at_own ? diagonal / 4 : upright / 2;
+    green[x] = at_own ? MeanOf(beside, upright) / 2 : here;
+    other[x] = at_own ? MeanOf(falling, rising) / 2 : upright / 2;
   }
 }
 
@@ -113,15 +124,18 @@ void FindGains(const ToneGrid& grid, int32_t row_position, const std::vector<int
 }
 
 WIDEST_VECTORS void ApplyGains(const uint16_t* __restrict gains, int count, uint16_t* __restrict values) {
-  for (int x = 0; x < count; ++x) values[x] = Clamp(values[x] * gains[x] >> ToneGrid::kFractionBits);
+  for (int x = 0; x < count; ++x) {
+    const int32_t value = (values[x] - kBlack) * gains[x] >> ToneGrid::kFractionBits;
+    values[x] = std::clamp(value, -kBlack, kWhite) + kBlack;
+  }
 }
 
-WIDEST_VECTORS void ApplyMatrix(const ColorMatrix& matrix, int count, uint16_t* __restrict first,
+WIDEST_VECTORS void ApplyMatrix(const ColorMatrix& matrix, int black, int count, uint16_t* __restrict first,
                                 uint16_t* __restrict second, uint16_t* __restrict third) {
   const auto [m, offsets, bits] = matrix;
   const int32_t half = 1 << (bits - 1);
   for (int x = 0; x < count; ++x) {
-    const int32_t a = first[x], b = second[x], c = third[x];
+    const int32_t a = first[x] - black, b = second[x] - black, c = third[x] - black;
     first[x] = Clamp(((m[0] * a + m[1] * b + m[2] * c + half) >> bits) + offsets[0]);
     second[x] = Clamp(((m[3] * a + m[4] * b + m[5] * c + half) >> bits) + offsets[1]);
     third[x] = Clamp(((m[6] * a + m[7] * b + m[8] * c + half) >> bits) + offsets[2]);
@@ -133,12 +147,19 @@ void ApplySteps(const DevelopSteps& steps, const Row& gains, ColorRow& colors) {
   if (steps.tone) {
     for (Row& channel : colors) ApplyGains(gains.data(), count, channel.data());
   }
-  if (steps.color) ApplyMatrix(*steps.color, count, colors[0].data(), colors[1].data(), colors[2].data());
+  if (steps.color) {
+    ApplyMatrix(*steps.color, kBlack, count, colors[0].data(), colors[1].data(), colors[2].data());
+  } else {
+    for (Row& channel : colors) {
+      for (uint16_t& value : channel) value = Clamp(value - kBlack);
+    }
+  }
   for (int channel = 0; steps.gamma != nullptr && channel < 3; ++channel) {
     const uint16_t* const table = (*steps.gamma)[channel].data();
     for (uint16_t& value : colors[channel]) value = table[value];
   }
-  if (steps.to_yuv) ApplyMatrix(*steps.to_yuv, count, colors[0].data(), colors[1].data(), colors[2].data());
+  if (steps.to_yuv)
+    ApplyMatrix(*steps.to_yuv, /*black=*/0, count, colors[0].data(), colors[1].data(), colors[2].data());
 }
 
 WIDEST_VECTORS void StoreLuma(const uint16_t* __restrict luma, int count, uint16_t* __restrict to) {

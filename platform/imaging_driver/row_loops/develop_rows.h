@@ -1,5 +1,5 @@
 // The image pipe's work on rows: from a white-balanced mosaic to YUV. Values have 14 bits and are clamped after each
-// step.
+// step; ahead of the colour matrix they may lie below black.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ namespace imaging_driver {
 inline constexpr int kDevelopedLevels = 1 << 14;
 
 struct Mosaic {
-  enum class Packing { k16Bit, kRaw10, kRaw12 };
+  enum class Packing { k16Bit, kSigned16Bit, kRaw10, kRaw12 };
 
   const std::byte* data = nullptr;
   size_t stride = 0;  // bytes

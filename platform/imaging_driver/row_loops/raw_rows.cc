@@ -68,6 +68,7 @@ void UnpackRaw16Row(const uint8_t* packed, std::span<uint16_t> pixels) {
 // Between two nodes the shading is a straight line, which lets groups of four pixels go through the vector unit.
 void CorrectRow(const RowCorrection& correction, std::span<const uint16_t> pixels, uint16_t* corrected) {
   constexpr float kWhite = (1 << kProcessedRawBits) - 1;
+  constexpr float kLowest = -kMostBelowBlack;
   constexpr float kIntervalsPerStep = 1.f / (1 << kShadingFractionBits);
   const float step = correction.shading_step * kIntervalsPerStep;
   const int width = static_cast<int>(pixels.size());
@@ -85,8 +86,10 @@ void CorrectRow(const RowCorrection& correction, std::span<const uint16_t> pixel
       bases[i] = shading[node] * correction.gains[i] + rise * (i * step - node);
     }
     const auto correct = [&](int group, int i) {
-      const float value = (pixels[group + i] * 16 + correction.offsets[i]) * (bases[i] + slopes[i] * group) + 0.5f;
-      corrected[group + i] = static_cast<int32_t>(std::min(std::max(value, 0.f), kWhite));
+      const float value = (pixels[group + i] * 16 + correction.offsets[i]) * (bases[i] + slopes[i] * group);
+      // Above 0 before it is cut off, so that the rounding has one direction.
+      const float limited = std::min(std::max(value, kLowest), kWhite) + (kMostBelowBlack + 0.5f);
+      corrected[group + i] = static_cast<int32_t>(limited) - kMostBelowBlack;
     };
     for (; x + 4 <= end; x += 4) {
       for (int i = 0; i < 4; ++i) correct(x, i);
@@ -99,16 +102,16 @@ void CorrectRow(const RowCorrection& correction, std::span<const uint16_t> pixel
 void BoxMeanRow(const uint16_t* source, int stride, int first_row, int end_row, std::span<const int> edges,
                 int least_width, uint16_t* means) {
   const int first_column = edges.front();
-  std::vector<uint32_t> columns(std::max(edges.back(), edges[edges.size() - 2] + least_width) - first_column);
+  std::vector<int32_t> columns(std::max(edges.back(), edges[edges.size() - 2] + least_width) - first_column);
   for (int y = first_row; y < end_row; ++y) {
     const uint16_t* row = source + static_cast<size_t>(y) * stride + first_column;
-    for (size_t x = 0; x < columns.size(); ++x) columns[x] += row[x];
+    for (size_t x = 0; x < columns.size(); ++x) columns[x] += static_cast<int16_t>(row[x]);
   }
   for (size_t x = 0; x + 1 < edges.size(); ++x) {
     const int width = std::max(edges[x + 1] - edges[x], least_width);
-    uint64_t sum = 0;
+    int64_t sum = 0;
     for (int i = 0; i < width; ++i) sum += columns[edges[x] - first_column + i];
-    means[x] = static_cast<float>(sum) / (width * (end_row - first_row)) + 0.5f;
+    means[x] = static_cast<float>(std::max<int64_t>(sum, 0)) / (width * (end_row - first_row)) + 0.5f;
   }
 }
 

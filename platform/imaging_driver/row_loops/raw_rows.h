@@ -8,6 +8,7 @@
 namespace imaging_driver {
 
 inline constexpr int kProcessedRawBits = 14;
+inline constexpr int kMostBelowBlack = 4096;  // that a corrected pixel can lie
 
 // Each drops the `shift` lowest bits first. RAW10 has four pixels in five bytes; a last group that is not full is
 // padded.
@@ -24,7 +25,8 @@ inline constexpr int kShadingColumns = 33;
 inline constexpr int kShadingRows = 25;
 inline constexpr int kShadingFractionBits = 20;
 
-// 10 bits to 14: (16 x pixel + offset) x gain x shading.
+// 10 bits to 14: (16 x pixel + offset) x gain x shading. Noise below black gives negative numbers, in two's complement:
+// without them the mean of a dark area would be too high, and more so for the colours with the higher gains.
 struct RowCorrection {
   std::array<float, 4> offsets;  // these two by column, modulo 4
   std::array<float, 4> gains;
