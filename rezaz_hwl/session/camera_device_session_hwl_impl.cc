@@ -53,6 +53,12 @@ uint32_t ReadPartialResultCount(const CameraMetadata& characteristics) {
   return 1;
 }
 
+// For requests that have handed nothing over yet, since a graph that restarts forgets their buffers. A restart can take
+// longer than one wait.
+void AwaitCameraAddition() {
+  while (ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition() == -ETIMEDOUT) continue;
+}
+
 }  // namespace
 
 std::unique_ptr<vorivu::camera_common::Profiler> MakeLatencyProfiler(int32_t option) {
@@ -518,6 +524,7 @@ status_t CameraDeviceSessionHwlImpl::Submit(std::span<zch::HwlPipelineRequest> r
   constexpr auto kStage = camera_quor::CameraStage::kSubmitRequest;
   auto& telemetry = camera_quor::CameraQuorClient::GetInstance();
   MutexLock lock(session_mutex_);
+  AwaitCameraAddition();
   if (!std::exchange(first_request_recorded_, true)) telemetry.RecordCameraStage(camera_id_, kStage);
 
   for (size_t i = 0; i < requests.size(); ++i) {
@@ -572,8 +579,6 @@ status_t CameraDeviceSessionHwlImpl::SubmitRequestLocked(zch::HwlPipelineRequest
 
 status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests, uint32_t pipeline_id,
                                                        bool answers_latest) {
-  // The addition waits for the end of an injection, but not for ever: it may have stopped the graph already.
-  ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
   // Before, so that a flush frees an injection that waits for room; and after, in case one came in between.
   graph_started_ = true;
   const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(pipeline_id);
@@ -606,6 +611,7 @@ void CameraDeviceSessionHwlImpl::NotifyRepeatingRequestEnd(uint32_t frame_number
   session_manager_->NotifyPerformanceAnalyzer(frame_number);
   MutexLock lock(session_mutex_);
   if (!pipelines_built_) return;
+  AwaitCameraAddition();
   const std::shared_ptr<RequestManager> requests = reporter_.GetRequestManager();
   requests->EndVendorBatching();
   if (!graph_started_) return;  // a flush has ended what waited

@@ -198,6 +198,7 @@ TEST_F(SessionTest, ARequestThatFindsTheGraphStoppedForAFrontCameraWaitsForItsRe
   ActiveCameraDeviceTracker& tracker = ActiveCameraDeviceTracker::GetInstance();
   EXPECT_EQ(tracker.AddCamera(1, {.session_manager = &front, .is_front_camera = true}), OK);
   EXPECT_EQ(submission.get(), OK);
+  manager_->on_step = nullptr;  // the fixture stops the graph once more
   tracker.RemoveCamera(1);
 }
 

@@ -261,8 +261,8 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
   const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
   if (frames_left > 0 && !session.flash.is_metering() && (NeedsFlash(request) || single_flash)) {
     session.flash.Start();
-    if (!session.total_before_flash) session.total_before_flash = session.total;  // else triggered once more
-    session.converged = false;                                                    // no frame has seen the light yet
+    if (!session.before_flash) session.before_flash = {session.total, session.scene_total};  // else triggered once more
+    session.converged = false;  // no frame has seen the light yet
   }
   if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
   if (frames_left == 0) session.flash.EndMetering();
@@ -272,10 +272,11 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
 void AutoExposure::AdvanceFlash(const Request& request, int64_t frame_number) {
   Session& session = *session_;
   session.flash.Advance(request.is_still_capture);
-  if (session.flash.is_active() || !session.total_before_flash) return;
-  const double total_before = *std::exchange(session.total_before_flash, std::nullopt);
+  if (session.flash.is_active() || !session.before_flash) return;
+  const auto before = *std::exchange(session.before_flash, std::nullopt);
+  if (before.scene_total) session.scene_total = before.scene_total;  // or the next picture would seem to need no flash
   if (request.is_manual() || request.locked) return;
-  session.total = total_before;
+  session.total = before.total;
   session.last_flash_frame = frame_number;
 }
 

@@ -49,8 +49,12 @@ class AutoExposure final : public AeInterface {
     bool flash_was_automatic = false;   // by the mode of the last request
     int precapture_frames_left = 0;
     FlashSequence flash;
-    std::optional<double> total_before_flash;  // during a sequence
-    int64_t last_flash_frame = -1;             // the frames up to it do not show the scene as it is now
+    struct BeforeFlash {
+      double total;
+      std::optional<double> scene_total;
+    };
+    std::optional<BeforeFlash> before_flash;  // during a sequence
+    int64_t last_flash_frame = -1;            // the frames up to it do not show the scene as it is now
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;

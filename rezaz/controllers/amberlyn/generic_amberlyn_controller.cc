@@ -21,14 +21,14 @@ class GenericAmberlynController::GenericAmberlynContext : public AmberlynContext
   StatusOr<AmberlynSetValueResult> SetValueWithFence(std::shared_ptr<Fence> start, float value) override {
     const std::optional<float> previous = GetCurrentValue();
     AmberlynSetValueResult result;
-    ASSIGN_OR_RETURN(result.completion, controller_.driver_.SetValue(value, std::move(start)));
+    ASSIGN_OR_RETURN(result.completion, controller_.driver_->SetValue(value, std::move(start)));
     if (const auto& model = controller_.options_.settling_model; model && previous) {
       ASSIGN_OR_RETURN(result.settling_duration, model->GetSettlingDuration(*previous, value));
     }
     return result;
   }
-  std::optional<float> GetCurrentValue() const override { return controller_.driver_.GetCurrentValue(); }
-  bool IsValidValue(float value) const override { return controller_.driver_.IsValidValue(value); }
+  std::optional<float> GetCurrentValue() const override { return controller_.driver_->GetCurrentValue(); }
+  bool IsValidValue(float value) const override { return controller_.driver_->IsValidValue(value); }
   Status UpdatePowerMode(PowerMode mode) override { return controller_.UpdatePowerMode(mode); }
 
   StatusOr<std::shared_ptr<AmberlynSamplePacket>> QuerySamples(int64_t start_ns, int64_t end_ns) override {
@@ -51,19 +51,19 @@ GenericAmberlynController::GenericAmberlynController(std::unique_ptr<AmberlynDri
       options_(std::move(options)),
       periodic_sampling_enabled_(kPeriodicSampling.Get()),
       samples_("Amberlyn", options_.alignment_interval),
-      driver_(std::move(driver), options_.protection_time) {
+      driver_(std::make_shared<EmergencyProtectedAmberlynDriver>(std::move(driver), options_.protection_time)) {
   SamplingCallbacks<AmberlynSample> callbacks = samples_.callbacks();
   callbacks.on_samples = [this, append = callbacks.on_samples](std::vector<AmberlynSample> samples) {
     for (AmberlynSample& sample : samples) Complete(sample);
     append(std::move(samples));
   };
-  driver_.RegisterSamplingCallbacks(std::move(callbacks));
+  driver_->RegisterSamplingCallbacks(std::move(callbacks));
 }
 
 void GenericAmberlynController::Complete(AmberlynSample& sample) const {
-  if (const StatusOr<float> value = driver_.DacToValue(sample.dac); value.ok()) {
+  if (const StatusOr<float> value = driver_->DacToValue(sample.dac); value.ok()) {
     sample.value = *value;
-    sample.is_between_stops = !driver_.IsAtStop(sample.dac);
+    sample.is_between_stops = !driver_->IsAtStop(sample.dac);
   } else {
     LOG_EVERY_N_SEC(WARNING, 1) << "Failed to convert DAC to amberlyn value: " << sample.dac;
   }
@@ -76,10 +76,10 @@ StatusOr<std::unique_ptr<AmberlynContext>> GenericAmberlynController::CreateCont
 
 Status GenericAmberlynController::PowerUp() {
   LOG(INFO) << name_ << " powering up.";
-  RETURN_IF_ERROR(driver_.PowerUp());
+  RETURN_IF_ERROR(driver_->PowerUp());
   WatchForFalls();
   LOG(INFO) << name_ << " setting default amberlyn value to " << options_.default_value;
-  const Status status = driver_.SetValue(options_.default_value, nullptr).status();
+  const Status status = driver_->SetValue(options_.default_value, nullptr).status();
   if (!status.ok()) PowerDown().IgnoreError();
   return status;
 }
@@ -93,9 +93,10 @@ void GenericAmberlynController::WatchForFalls() {
     return;
   }
   freefall_ = *std::move(freefall);
-  freefall_->RegisterCallback([weak = weak_from_this()](OneShotSensorEvent) {
-    const auto controller = weak.lock();
-    const Status status = controller != nullptr ? controller->driver_.TriggerEmergencyPark() : OkStatus();
+  // It must not hold the controller, which could not be destroyed on the thread of this task.
+  freefall_->RegisterCallback([weak = std::weak_ptr(driver_)](OneShotSensorEvent) {
+    const auto driver = weak.lock();
+    const Status status = driver != nullptr ? driver->TriggerEmergencyPark() : OkStatus();
     if (!status.ok()) LOG(ERROR) << "Failed to trigger emergency park: " << status;
   });
 }
@@ -106,7 +107,7 @@ Status GenericAmberlynController::PowerDown() {
     LOG(ERROR) << name_ << " failed to stop periodic sampling during power down: " << status;
   }
   freefall_.reset();
-  return Annotate(driver_.PowerDown(), name_ + " failed to power down driver");
+  return Annotate(driver_->PowerDown(), name_ + " failed to power down driver");
 }
 
 Status GenericAmberlynController::UpdatePowerMode(PowerMode mode) {
@@ -118,9 +119,9 @@ Status GenericAmberlynController::UpdatePowerMode(PowerMode mode) {
     if (const Status status = SetSampling(false); !status.ok()) {
       LOG(WARNING) << "Failed to stop periodic sampling: " << status;
     }
-    return driver_.SetOperationMode(AmberlynOperationMode::kStandby);
+    return driver_->SetOperationMode(AmberlynOperationMode::kStandby);
   }
-  RETURN_IF_ERROR(driver_.SetOperationMode(AmberlynOperationMode::kActive));
+  RETURN_IF_ERROR(driver_->SetOperationMode(AmberlynOperationMode::kActive));
   if (const Status status = SetSampling(periodic_sampling_enabled_); !status.ok()) {
     LOG(WARNING) << "Failed to start periodic sampling: " << status << ". Reporting settling time is not working.";
   }
@@ -130,7 +131,7 @@ Status GenericAmberlynController::UpdatePowerMode(PowerMode mode) {
 Status GenericAmberlynController::SetSampling(bool on) {
   MutexLock lock(sampling_mutex_);
   if (on == sampling_started_) return OkStatus();
-  RETURN_IF_ERROR(on ? driver_.StartPeriodicSampling() : driver_.StopPeriodicSampling());
+  RETURN_IF_ERROR(on ? driver_->StartPeriodicSampling() : driver_->StopPeriodicSampling());
   sampling_started_ = on;
   return OkStatus();
 }

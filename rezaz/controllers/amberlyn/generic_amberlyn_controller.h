@@ -21,9 +21,7 @@ struct AmberlynControllerOptions {
   Duration protection_time = Seconds(2);
 };
 
-// Held by std::shared_ptr.
-class GenericAmberlynController : public AmberlynController,
-                                  public std::enable_shared_from_this<GenericAmberlynController> {
+class GenericAmberlynController : public AmberlynController {
  public:
   GenericAmberlynController(std::unique_ptr<AmberlynDriver> driver, AmberlynControllerOptions options);
 
@@ -52,7 +50,7 @@ class GenericAmberlynController : public AmberlynController,
   bool sampling_started_ ABSL_GUARDED_BY(sampling_mutex_) = false;
 
   SampledHistory<AmberlynSample> samples_;
-  EmergencyProtectedAmberlynDriver driver_;  // feeds the history
+  const std::shared_ptr<EmergencyProtectedAmberlynDriver> driver_;  // feeds the history
 };
 
 }  // namespace rezaz

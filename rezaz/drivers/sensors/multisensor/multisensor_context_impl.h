@@ -54,7 +54,7 @@ class MultiSensorContextImpl : public MultiSensorContext {
 
   bool has_camera_ = false;  // no other context had it
   bool transit_during_streaming_ = false;
-  std::optional<SensorRequestProcessor> requests_;  // once the mode is set and has its clock
+  std::optional<SensorRequestProcessor> requests_;  // once the mode is set, also when its clock is refused
 };
 
 }  // namespace rezaz

@@ -33,7 +33,7 @@ class SensorPowerShare {
   Status LeavePowered();
 
   Status DeviceSuspend();
-  Status DeviceResume(bool skip_settings);  // a failure is not tried again
+  Status DeviceResume(bool skip_settings);  // after a failure the next call tries again
 
  private:
   Status Resume(bool skip_settings) ABSL_EXCLUSIVE_LOCKS_REQUIRED(counts_.mutex);
