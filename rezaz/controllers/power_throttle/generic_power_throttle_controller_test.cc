@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/android/properties.h"
+#include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/controllers/power_throttle/test_support/throttle_case.h"
 
@@ -54,6 +55,22 @@ TEST(GenericPowerThrottleControllerTest, DecidesByHeatSessionAndRequest) {
   for (const ThrottleCase& row : cases) {
     EXPECT_EQ(Ask(controller, row.feature, row.situation), row.decision) << "row " << &row - cases;
   }
+}
+
+TEST(GenericPowerThrottleControllerTest, ASecondOpenCameraLeavesTheFirstItsFrameRate) {
+  const CameraCharacteristics characteristics;
+  const CameraId rear(&characteristics, 0, 0);
+  const CameraId front(&characteristics, 1, 1);
+  const CameraId unnamed(&characteristics, 2, 2);
+  GenericPowerThrottleController controller;
+  controller.UpdateConfig(rear, {.min_fps = 60, .max_fps = 60}, nullptr);
+  controller.UpdateConfig(front, {.min_fps = 30, .max_fps = 30}, nullptr);
+  const auto limit = [&](const CameraId& camera) {
+    return controller.GetThrottleDecision({camera, kGlobalFrameRate, kNormal, 0}).frame_rate_limit();
+  };
+  EXPECT_EQ(limit(rear), 60);
+  EXPECT_EQ(limit(front), 30);
+  EXPECT_EQ(limit(unnamed), 30);
 }
 
 TEST(GenericPowerThrottleControllerTest, PropertiesOverrideTheDevicesSwitches) {

@@ -115,7 +115,7 @@ class PowerThrottleController : public Controller {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kPowerThrottle;
 
-  // For every session that is configured; the latest holds for all cameras. The parameters may be null.
+  // For every camera of a session that is configured. The parameters may be null.
   virtual void UpdateConfig(const CameraId& camera, const PowerThrottleStreamConfig& config,
                             const CameraMetadata* session_parameters) = 0;
 

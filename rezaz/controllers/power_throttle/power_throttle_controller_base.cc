@@ -11,7 +11,7 @@
 
 namespace rezaz {
 
-void PowerThrottleControllerBase::UpdateConfig(const CameraId&, const PowerThrottleStreamConfig& config,
+void PowerThrottleControllerBase::UpdateConfig(const CameraId& camera, const PowerThrottleStreamConfig& config,
                                                const CameraMetadata* session_parameters) {
   Session session{config};
   if (session_parameters != nullptr) {
@@ -29,7 +29,8 @@ void PowerThrottleControllerBase::UpdateConfig(const CameraId&, const PowerThrot
             << " camera app 1p? " << session.camera_app_first_party << " has preview stream only? "
             << session.has_preview_stream_only;
   MutexLock lock(mutex_);
-  session_ = session;
+  sessions_.insert_or_assign(camera, session);
+  latest_session_ = session;
   last_decisions_.clear();
 }
 
@@ -42,7 +43,8 @@ AppConfigHints PowerThrottleControllerBase::GetExternalAppHints(const CameraId& 
 ThrottleDecision PowerThrottleControllerBase::GetThrottleDecision(const ThrottleQuery& query) {
   const Session session = [&] {
     MutexLock lock(mutex_);
-    return session_;
+    const auto own = sessions_.find(query.camera_id);
+    return own != sessions_.end() ? own->second : latest_session_;
   }();
   const ThrottleDecision decision = query.feature == ThrottleFeature::kTnrDenoise && session.blurs_background
                                         ? ThrottleDecision::NoThrottle()

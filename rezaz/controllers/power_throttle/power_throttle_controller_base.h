@@ -77,7 +77,9 @@ class PowerThrottleControllerBase : public PowerThrottleController {
   const AppConfigHintSource hint_source_;
 
   Mutex mutex_;  // never held while deciding or logging
-  Session session_ ABSL_GUARDED_BY(mutex_);
+  // Several cameras can be open at once, each with a frame rate of its own.
+  absl::flat_hash_map<CameraId, Session> sessions_ ABSL_GUARDED_BY(mutex_);
+  Session latest_session_ ABSL_GUARDED_BY(mutex_);  // for cameras that no session named
   absl::flat_hash_map<std::pair<CameraId, ThrottleFeature>, ThrottleDecision> last_decisions_ ABSL_GUARDED_BY(mutex_);
 };
 
