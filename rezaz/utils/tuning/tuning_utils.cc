@@ -1,6 +1,7 @@
 #include "rezaz/utils/tuning/tuning_utils.h"
 
 #include <algorithm>
+#include <iterator>
 #include <variant>
 
 #include "absl/container/inlined_vector.h"
@@ -71,12 +72,11 @@ const StreamInfo& Largest(const StreamList& streams) {
   return **std::ranges::max_element(streams, {}, [](const auto* stream) { return stream->width * stream->height; });
 }
 
-StreamList FindCandidates(const StreamList& tunable, const Coding& coding, std::optional<uint8_t> capture_intent,
+StreamList FindCandidates(const StreamList& streams, std::optional<uint8_t> capture_intent,
                           std::optional<uint8_t> af_mode) {
   StreamList preferred;
   StreamList others;
-  for (const StreamInfo* stream : tunable) {
-    if (CodingOf(*stream) != coding) continue;
+  for (const StreamInfo* stream : streams) {
     const StatusOr<StreamMode> mode =
         GetStreamTuningMode(stream->use_case, stream->format, stream->usage, capture_intent, af_mode);
     if (!mode.ok()) continue;
@@ -137,11 +137,18 @@ StatusOr<StreamInfo> GetTuningStream(const GraphConfiguration& configuration,
   if (coding.display_p3 && coding.hdr) {
     return InvalidArgumentError("Display-P3 and HDR in the same request is not supported");
   }
-  const StreamList candidates = FindCandidates(tunable, coding, capture_intent, af_mode);
+  StreamList alike;
+  std::ranges::copy_if(tunable, std::back_inserter(alike),
+                       [&](const StreamInfo* stream) { return CodingOf(*stream) == coding; });
+  const StreamList candidates = FindCandidates(alike, capture_intent, af_mode);
   if (!candidates.empty()) return Largest(candidates);
 
-  StatusOr<StreamInfo> stream = GetLargestStreamForUseCase(tunable, StreamUseCase::kDefault);
-  return stream.ok() ? stream : FindUntunedStream(configuration, request_stream_ids.size());
+  // The request says of no stream what it is for. A picture that is made as HDR must still be tuned so.
+  for (const StreamList& streams : {alike, tunable}) {
+    StatusOr<StreamInfo> stream = GetLargestStreamForUseCase(streams, StreamUseCase::kDefault);
+    if (stream.ok()) return stream;
+  }
+  return FindUntunedStream(configuration, request_stream_ids.size());
 }
 
 StatusOr<StreamInfo> GetLargestStreamForUseCase(std::span<const StreamInfo* const> streams, StreamUseCase use_case) {
