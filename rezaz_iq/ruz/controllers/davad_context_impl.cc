@@ -162,7 +162,7 @@ Status DavadContextImpl::Process(const DavadControllerInput& input, DavadControl
   }
   if (input.tuning_point == nullptr || !input.sensor_crop.has_value()) {
     LOG_EVERY_N_SEC(INFO, 2) << "One of InputData fields is nullptr.";  // as for every frame that is flushed
-    return FillOutput(GetCachedState(input.timestamp), input.frame_number, output);
+    return FillOutput(GetCachedState(input.timestamp, /*crop=*/nullptr), input.frame_number, output);
   }
   ASSIGN_OR_RETURN(const FrameTuning tuning, GetFrameTuning(input));
   output->input_lsc_tuning = input.keep_input_tuning ? tuning.block : nullptr;
@@ -204,8 +204,8 @@ bool DavadContextImpl::IsRateLimited(const DavadControllerInput& input) const {
   return ToDoubleMilliseconds(input.timestamp - *last_timestamp_) < 1000 / std::max(input.frame_rate, 1.0f) - kSlackMs;
 }
 
-DavadContextImpl::Block DavadContextImpl::GetCachedState(Time now) const {
-  Block block = controller_cache_->GetFresh(camera_name_, now);
+DavadContextImpl::Block DavadContextImpl::GetCachedState(Time now, const RegionOfInterest* crop) const {
+  Block block = controller_cache_->GetFresh(camera_name_, now, crop);
   if (block == nullptr) {
     LOG_EVERY_N_SEC(INFO, 2) << "No fresh Davad controller state found in cache for camera " << camera_name_;
   }
@@ -224,15 +224,15 @@ Status DavadContextImpl::UpdateBaseTables(const FrameTuning& tuning, const Regio
 
 StatusOr<DavadContextImpl::Block> DavadContextImpl::ComputeTables(const DavadControllerInput& input,
                                                                   const FrameTuning& tuning) {
+  ASSIGN_OR_RETURN(const RegionOfInterest crop, GetFrameCrop(input));
   const bool keeps_tables = IsRateLimited(input) || input.lsc_stats == nullptr || IsWhiteBalanceStill(input);
   if (keeps_tables) {
-    if (Block cached = GetCachedState(input.timestamp)) return cached;
+    if (Block cached = GetCachedState(input.timestamp, &crop)) return cached;
   }
 
   const auto block = std::make_shared<IspLscTuningBlock>();
   block->SetEnable(tuning.block->GetEnable());
   block->SetEnableAlsc(tuning.block->GetEnableAlsc() && !input.disable_alsc);
-  ASSIGN_OR_RETURN(const RegionOfInterest crop, GetFrameCrop(input));
   RETURN_IF_ERROR(UpdateBaseTables(tuning, crop));
   *block->MutableLscTables() = base_tables_;
   if (keeps_tables) return block;
@@ -244,7 +244,7 @@ StatusOr<DavadContextImpl::Block> DavadContextImpl::ComputeTables(const DavadCon
     RETURN_IF_ERROR(Correct(input, tuning, *block->MutableLscTables()));
   }
   last_timestamp_ = input.timestamp;
-  controller_cache_->Put(camera_name_, input.timestamp, block);
+  controller_cache_->Put(camera_name_, input.timestamp, crop, block);
   return block;
 }
 

@@ -39,7 +39,7 @@ class DavadContextImpl : public DavadContext {
   StatusOr<FrameTuning> GetFrameTuning(const DavadControllerInput& input) const;
   Block ApplyOverrides(Block block) const;
   bool IsRateLimited(const DavadControllerInput& input) const;
-  Block GetCachedState(Time now) const;
+  Block GetCachedState(Time now, const RegionOfInterest* crop) const;
 
   Status UpdateBaseTables(const FrameTuning& tuning, const RegionOfInterest& crop);
   StatusOr<Block> ComputeTables(const DavadControllerInput& input, const FrameTuning& tuning);

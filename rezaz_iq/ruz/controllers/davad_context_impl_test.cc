@@ -150,12 +150,13 @@ TEST_F(DavadContextTest, CanBeSwitchedOff) {
   EXPECT_FALSE(output_.factored_lsc_residual->enabled());
 }
 
-TEST_F(DavadContextTest, CropsTheTablesToWhatTheFrameShows) {
+TEST_F(DavadContextTest, CropsTheTablesToWhatTheFrameShowsAlsoWithoutStatistics) {
   input_.skip_davad = true;
   ASSERT_OK(Next());
   EXPECT_NEAR(TablesOf(output_.lsc_tuning).lsc_grid_gain_gr(0), 1.8, 0.002);
   input_.sensor_crop = RegionOfInterest({820, 616}, Rect(410, 308, 820, 616));
   input_.pixel_array_crop = RegionOfInterest({3280, 2464}, Rect(0, 0, 1640, 1232));
+  input_.lsc_stats = nullptr;
   ASSERT_OK(Next());
   const auto& green = TablesOf(output_.lsc_tuning).lsc_grid_gain_gr();
   EXPECT_NEAR(green[0], 1.2, 0.002);  // half the way to the corner
