@@ -274,7 +274,11 @@ SensorMode ToTuningSensorMode(ProductId product, const TuningSensorModeInfo& mod
       is_video ? VideoKey(aspect, rates, stream_size) : StillKey(aspect, rates, use_case.devoza_enabled());
 
   SensorMode base = INVALID_SENSOR_MODE;
-  if (!SensorMode_Parse(StrCat(binning, "_", key.aspect, "_", key.resolution, "_", key.frame_rate), &base)) {
+  const auto parse = [&](std::string_view frame_rate) {
+    return SensorMode_Parse(StrCat(binning, "_", key.aspect, "_", key.resolution, "_", frame_rate), &base);
+  };
+  // Only the smallest recordings have modes of their own for 15 frames a second.
+  if (!parse(key.frame_rate) && !(rates == FrameRates{15, 15} && parse("30FPS"))) {
     LOG_EVERY_N_SEC(WARNING, 5) << "INVALID_SENSOR_MODE: " << binning << " " << key.aspect << " " << key.resolution
                                 << " " << key.frame_rate;
     return INVALID_SENSOR_MODE;

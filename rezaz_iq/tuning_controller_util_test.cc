@@ -55,6 +55,8 @@ TEST(TuningKeysTest, SensorModes) {
       {FULL_16_9_FULL_30FPS, kStillPreview, {1920, 1080}, {15, 30}, 0, 1, 20},
       {FULL_16_9_FULL_30_60FPS, kStillPreview, {1920, 1080}, {0, 10}},
       {FULL_16_9_1080P_30FPS, kVideoRecording, {1920, 1080}, {30, 30}},
+      {FULL_16_9_1080P_30FPS, kVideoRecording, {1920, 1080}, {15, 15}},
+      {FULL_16_9_720P_15FPS, kVideoRecording, {1280, 720}, {15, 15}},
       {FULL_16_9_2160P_15_60FPS, kVideoRecording, {3840, 2160}, {15, 60}},
       {FULL_16_9_1080P_30_60FPS, kVideoRecording, {3840, 2160}, {30, 60}},
       {FULL_16_9_720P_30FPS, kVideoPreview, {640, 480}, {15, 30}},
