@@ -36,9 +36,9 @@ bool IsLinked(const Image& image) {
   return absl::c_any_of(image.buffers(), [](const auto& buffer) { return buffer->GetReadyToStartFence() != nullptr; });
 }
 
-// How much of the sensor's picture goes into each pixel.
-float PreScalerRatio(const TnrAlignStats& stats) {
-  return static_cast<float>(stats.pre_scaler_crop.width()) / static_cast<float>(stats.pre_scaler_output_size.width);
+// Whether both pictures show the same part of the sensor's. The alignment maps only know what has moved in that.
+bool HaveSameView(const TnrAlignStats& a, const TnrAlignStats& b) {
+  return a.pre_scaler_crop == b.pre_scaler_crop && a.pre_scaler_output_size == b.pre_scaler_output_size;
 }
 
 // A flush is no fault.
@@ -373,14 +373,13 @@ Status TnrMergeNode::GetDenoiseInputs(const NodeRun& run, Size size, ZtnrMergeCo
   return OkStatus();
 }
 
-// False when the picture's scale differs from that of the reference.
+// False when the picture shows another view than the reference.
 bool TnrMergeNode::ObtainStats(const NodeRun& run, Size size, ZtnrMergeControllerInput& input) {
   if (std::shared_ptr<TnrAlignStats> stats = run.GetShared(stats_)) {
-    const bool same_scale =
-        last_stats_.value() == nullptr || PreScalerRatio(*stats) == PreScalerRatio(*last_stats_.value());
+    const bool same_view = last_stats_.value() == nullptr || HaveSameView(*stats, *last_stats_.value());
     last_stats_.Set(stats, run.frame_number(), stats->pre_scaler_output_size);
     input.stats = std::move(stats);
-    return same_scale;
+    return same_view;
   }
   const StatusOr<std::shared_ptr<TnrAlignStats>> stand_in = last_stats_.StandIn(run.frame_number(), size);
   if (!stand_in.ok() || *stand_in == nullptr) {

@@ -190,6 +190,7 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   maps.output.noise_maps[0]->Signal(OkStatus());
   FedNode fed(node, {{node->merge_feedback_input(), node->merge_feedback_output()}});
   std::shared_ptr<Image> image = image_;
+  int32_t pan = 0;
   const auto send = [&](const InputPort* lost = nullptr, PowerMode mode = PowerMode::kUndefined) {
     const auto put = [&](const InputProxy& input, const auto& payload) {
       if (input.port() != lost) fed.Put(input, payload);
@@ -198,7 +199,9 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     put(node->tuning_point_set(), MakePoints());
     put(node->align_map(), maps.output.alignment_maps[0]);
     put(node->noise_map(), maps.output.noise_maps[0]);
-    put(node->stats(), MakeStats());
+    const auto stats = MakeStats();
+    stats->pre_scaler_crop = Rect(pan, 0, pan + kSize.width, kSize.height);
+    put(node->stats(), stats);
     put(node->ae_data(), MakeAe());
     fed.Advance(1, mode);
     const auto& frame = fed.Sent(node->final_image()).back();
@@ -220,6 +223,11 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     // The picture itself, where there is one, comes nearest to what it would have become.
     const Image* const previous = input.port() == node->initial_image().port() ? denoised : image_.get();
     EXPECT_EQ(fed.Last<CamDataDump>(node->dump_data())->image_dumps.front().image.get(), previous) << input;
+  }
+  for (const int32_t crop : {8, 0}) {
+    pan = crop;
+    EXPECT_EQ(send(), "x-") << "the picture before would shine through";
+    EXPECT_EQ(send(), "xx");
   }
   for (const int image : {1, 2}) {
     allocator_->failing_call = image;
