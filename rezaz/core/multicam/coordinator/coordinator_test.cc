@@ -151,7 +151,7 @@ TEST(CameraSchedulerTest, AFollowerThatSkipsRequestsStaysOnUntilNobodyWantsIt) {
   }
 }
 
-TEST(RequestPacerTest, AStopReleasesWhoeverWaits) {
+TEST(RequestPacerTest, AStopReleasesWhoeverWaitsAndRefusesOnlyWhatIsNotSplit) {
   RequestPacer pacer([] { return false; }, std::nullopt);
   ASSERT_OK(pacer.Enter());
   pacer.OnSplit();
@@ -160,8 +160,14 @@ TEST(RequestPacerTest, AStopReleasesWhoeverWaits) {
   std::future<Status> waits_for_flush = std::async(std::launch::async, [&] { return pacer.Enter(); });
   EXPECT_EQ(waits_for_flush.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
   pacer.Stop();
-  EXPECT_THAT(waits_for_room.get(), StatusIs(StatusCode::kCancelled));
+  EXPECT_OK(waits_for_room.get());
   EXPECT_THAT(waits_for_flush.get(), StatusIs(StatusCode::kCancelled));
+
+  pacer.Start();
+  ASSERT_OK(pacer.Enter());
+  pacer.Stop();
+  pacer.Start();
+  EXPECT_THAT(pacer.WaitForRoom(), StatusIs(StatusCode::kCancelled));
 }
 
 }  // namespace

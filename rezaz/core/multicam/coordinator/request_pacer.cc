@@ -33,6 +33,7 @@ void RequestPacer::Stop() {
   running_ = false;
   ++stops_;
   flush_pending_count_ = 0;
+  if (stage_ == Stage::kEntered) was_split_ = false;
   Release();
 }
 
@@ -42,6 +43,7 @@ Status RequestPacer::Enter() {
   while (flush_pending_count_ != 0) changed_.Wait(mutex_);
   if (!running_ || stops != stops_) return CancelledError("MulticamNode stopped");
   stage_ = Stage::kEntered;
+  was_split_ = true;
   entry_time_ns_ = GetCurrentBootTimeNanos();
   return OkStatus();
 }
@@ -55,7 +57,7 @@ void RequestPacer::OnSplit() {
 Status RequestPacer::WaitForRoom() {
   MutexLock lock(mutex_);
   while (stage_ != Stage::kIdle) changed_.Wait(mutex_);
-  return running_ ? OkStatus() : CancelledError("MulticamNode stopped");
+  return was_split_ ? OkStatus() : CancelledError("MulticamNode stopped");
 }
 
 void RequestPacer::OnShutter(const ShutterInfo& shutter) {

@@ -22,7 +22,7 @@ class RequestPacer {
   ~RequestPacer();
 
   void Start();
-  void Stop();  // whoever waits gets Cancelled
+  void Stop();  // ends every wait; a request that is not split by then is Cancelled
 
   // The way of a request. Only two-stage processing waits for room.
   Status Enter();
@@ -51,6 +51,7 @@ class RequestPacer {
   bool running_ ABSL_GUARDED_BY(mutex_) = true;
   uint64_t stops_ ABSL_GUARDED_BY(mutex_) = 0;
   Stage stage_ ABSL_GUARDED_BY(mutex_) = Stage::kIdle;
+  bool was_split_ ABSL_GUARDED_BY(mutex_) = true;  // else the latest request was lost in a stop
   int64_t entry_time_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   uint32_t flush_pending_count_ ABSL_GUARDED_BY(mutex_) = 0;
 };
