@@ -222,6 +222,15 @@ class SessionTest : public testing::Test {
     ASSERT_OK(session_->BuildGraph(""));
     ASSERT_OK(session_->StartProcessingGraph());
   }
+  // With a power controller that has the streaming mode of the session on.
+  std::shared_ptr<PowerHalController> StartWithPowerHints(uint64_t modes) {
+    auto power = AddPowerController();
+    Open();
+    streams_ = {Stream(0, 2)};
+    EXPECT_OK(session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams_, {.streaming_modes = modes}));
+    Start();
+    return power;
+  }
   std::shared_ptr<PowerHalController> AddPowerController() {
     auto power = std::make_shared<GenericPowerHalController>(
         std::make_shared<CameraPowerHalImpl>(), [] { return 0; }, /*uclamp_feature_enabled=*/false);
@@ -293,12 +302,8 @@ TEST_F(SessionTest, EveryFailedStepLeavesASessionThatCanBeConfiguredAgain) {
 }
 
 TEST_F(SessionTest, PowerHintsLastWhileAGraphRunsAlsoWhenItStartsAgain) {
-  const auto power = AddPowerController();
-  Open();
-  std::vector<HwlStreamInfo> streams = {Stream(0, 2)};
   const uint64_t modes = StreamingModeBit(StreamingMode::kHigh);
-  ASSERT_OK(session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams, {.streaming_modes = modes}));
-  Start();
+  const auto power = StartWithPowerHints(modes);
   ASSERT_OK(session_->StopProcessingGraph(/*flush=*/false));
   ASSERT_OK(session_->StartProcessingGraph());
   EXPECT_EQ(power->GetPowerStreamingMode(), modes);
@@ -307,12 +312,8 @@ TEST_F(SessionTest, PowerHintsLastWhileAGraphRunsAlsoWhenItStartsAgain) {
 }
 
 TEST_F(SessionTest, PowerHintsLastWhileAnotherCameraIsOpen) {
-  const auto power = AddPowerController();
-  Open();
-  std::vector<HwlStreamInfo> streams = {Stream(0, 2)};
   const uint64_t modes = StreamingModeBit(StreamingMode::kHigh);
-  ASSERT_OK(session_->ConfigureStreamsByCamera(2, nullptr, {}, 1, false, streams, {.streaming_modes = modes}));
-  Start();
+  const auto power = StartWithPowerHints(modes);
   auto other = *TryOpen();
   ASSERT_OK(session_->StopProcessingGraph(/*flush=*/true));
   EXPECT_EQ(power->GetPowerStreamingMode(), modes);
