@@ -69,6 +69,25 @@ TEST_P(EitherCompressor, AJpegShowsThePictureAndTellsOfItsRequest) {
   EXPECT_EQ(DecodeImage(Exiftool(file, "-b -ThumbnailImage")).width, 320);
 }
 
+TEST_P(EitherCompressor, APhotoBesideAWideColourPreviewShowsTheSameColours) {
+  LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam()});
+  const auto take_red = [&](const char* wide, std::string_view profile) {
+    std::vector<hal::Stream> streams = tablet.MakeStreams(0, {"yuv:640x480,preview", "jpeg:640x480"});
+    streams[0].format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;  // as a window's
+    PhotoSession session(tablet.camera(0), std::move(streams),
+                         {.settings = {std::string("com.vorivu.rezaz.WideColorPreview=") + wide}}, tablet.warnings());
+    session.SetExposure();
+    const Photo photo = session.Take();
+    EXPECT_EQ(Exiftool(photo.files.at(1), "-T -ProfileDescription"), profile);
+    return MeasurePatch(photo.image(1), ChartPatchArea(kRedPatch));
+  };
+  const Patch plain = take_red("0", "sRGB IEC61966-2.1\n");
+  const Patch wide = P3ToSrgb(take_red("1", "Display P3\n"));
+  EXPECT_NEAR(wide.red, plain.red, 5);
+  EXPECT_NEAR(wide.green, plain.green, 5);
+  EXPECT_NEAR(wide.blue, plain.blue, 5);
+}
+
 TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighlights) {
   constexpr int kPatches = 24;
   LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam(),

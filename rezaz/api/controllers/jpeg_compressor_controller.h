@@ -27,7 +27,7 @@ struct JpegCompressionOptions {
   const Image* thumbnail = nullptr;  // null: none
   int32_t thumbnail_quality = 0;
   std::optional<ExifMetadata> exif_metadata;
-  bool embed_icc_profile = false;  // sRGB
+  bool embed_icc_profile = false;  // of the data space that the image names; sRGB without one
 };
 
 // Turns a YUV 4:2:0 or grey image into a baseline JPEG.

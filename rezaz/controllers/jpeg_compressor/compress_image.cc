@@ -15,7 +15,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
-#include "rezaz/utils/exif/srgb_icc_profile.h"
+#include "rezaz/utils/exif/icc_profile.h"
 
 namespace rezaz {
 namespace {
@@ -241,7 +241,7 @@ Status CheckArguments(const Image& image, int32_t quality, size_t exif_length, s
 
 StatusOr<size_t> CompressImage(const Image& image, int32_t quality, std::span<const uint8_t> exif_data,
                                std::span<uint8_t> jpeg_buffer, bool embed_icc_profile) {
-  const std::span<const uint8_t> profile = embed_icc_profile ? GetSrgbIccProfile() : std::span<const uint8_t>();
+  const std::span<const uint8_t> profile = embed_icc_profile ? GetIccProfile(image) : std::span<const uint8_t>();
   RETURN_IF_ERROR(CheckArguments(image, quality, exif_data.size(), profile.size(), jpeg_buffer));
   ASSIGN_OR_RETURN(const auto mapped, Image::MappedImage::Make(image, BufferAccessMode::kRead));
   ASSIGN_OR_RETURN(const std::vector<MappedComponent> components, GetComponents(*mapped));

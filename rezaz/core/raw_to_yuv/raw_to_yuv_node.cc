@@ -390,9 +390,14 @@ Status RawToYuvNode::AllocateFrame(const NodeRun& run, int32_t index, Batch& bat
   batch.frame_numbers[index] = run.frame_number(index);
   batch.input.raw_images[index] = *raw_images;
 
+  Image::Sideband yuv_sideband = raw.GetSideband();
+  if (const auto& tuning_point = batch.input.exposure_controls.GetFirstExposure().tuning_point) {
+    yuv_sideband.data_space = tuning_point->GetColorSpace();
+  }
+
   const bool log_formats = !std::exchange(formats_logged_, true);
   RawToYuvControllerOutput& output = batch.output;
-  ASSIGN_OR_RETURN(output.yuv_images[index], AllocateYuvImage(run, raw.GetSideband(), batch.input.hw_dma_sync_enabled),
+  ASSIGN_OR_RETURN(output.yuv_images[index], AllocateYuvImage(run, yuv_sideband, batch.input.hw_dma_sync_enabled),
                    "RawToYuvNode: " << GetInstanceName() << " producing drops due to allocation failure");
   if (log_formats)
     LOG(INFO) << "HalImageFormat for YUV output: " << output.yuv_images[index]->GetHalImageFormat().ToString();

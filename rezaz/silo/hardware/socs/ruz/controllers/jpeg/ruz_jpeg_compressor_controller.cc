@@ -10,7 +10,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/encoder_image_info.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/jpeg/hw_jpeg_exif_builder.h"
-#include "rezaz/utils/exif/srgb_icc_profile.h"
+#include "rezaz/utils/exif/icc_profile.h"
 
 namespace rezaz {
 namespace {
@@ -36,9 +36,9 @@ StatusOr<EncoderImageInfo> DescribeThumbnail(const JpegCompressionOptions& optio
   return info;
 }
 
-HwJpegAppInfo::Segment MakeIccSegment() {
+HwJpegAppInfo::Segment MakeIccSegment(const Image& image) {
   constexpr std::string_view kFirstOfOne("ICC_PROFILE\0\1\1", 14);
-  const std::span<const uint8_t> profile = GetSrgbIccProfile();
+  const std::span<const uint8_t> profile = GetIccProfile(image);
   return {.marker = 2, .data = std::string(kFirstOfOne).append(profile.begin(), profile.end())};
 }
 
@@ -56,7 +56,7 @@ StatusOr<size_t> RuzJpegCompressorController::Compress(const Image& image, Buffe
   StatusOr<HwJpegExif> exif = BuildHwJpegExif(image.GetSize(), options, Now());
   if (!exif.ok() && options.exif_metadata) LOG(WARNING) << "Encoding without EXIF: " << exif.status();
   HwJpegAppInfo segments;
-  if (options.embed_icc_profile) segments.segments.push_back(MakeIccSegment());
+  if (options.embed_icc_profile) segments.segments.push_back(MakeIccSegment(image));
   ASSIGN_OR_RETURN(const auto mapping, output.Map(0, output.GetSize(), BufferAccessMode::kReadWrite));
   char* destination = reinterpret_cast<char*>(mapping->GetData());
   int capacity = static_cast<int>(std::min<uint64_t>(output.GetSize(), std::numeric_limits<int>::max()));

@@ -1,10 +1,11 @@
-#include "rezaz/utils/exif/srgb_icc_profile.h"
+#include "rezaz/utils/exif/icc_profile.h"
 
 #include <cmath>
 #include <initializer_list>
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <variant>
 
 namespace rezaz {
 namespace {
@@ -43,26 +44,34 @@ std::string Text(std::string_view ascii) {
   return Element("mluc", content);
 }
 
-std::string BuildProfile() {
+struct Space {
+  std::string_view description;
+  std::initializer_list<double> red, green, blue;  // adapted from D65 to D50 by the Bradford matrix in "chad"
+};
+constexpr Space kSrgb = {
+    "sRGB IEC61966-2.1", {0.43604, 0.22249, 0.01392}, {0.38511, 0.71690, 0.09707}, {0.14305, 0.06061, 0.71391}};
+constexpr Space kDisplayP3 = {
+    "Display P3", {0.51512, 0.24120, -0.00105}, {0.29198, 0.69225, 0.04189}, {0.15710, 0.06657, 0.78407}};
+
+std::string BuildProfile(const Space& space) {
   constexpr uint32_t kVersion = 0x04300000;
   constexpr uint32_t kCurveWithLinearToe = 3 << 16;
   const std::string d50 = Numbers({0.9642, 1, 0.8249});
   const std::string curve =
       Element("para", Words({kCurveWithLinearToe}) + Numbers({2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}));
 
-  // The primaries are adapted from D65 to D50 by the Bradford matrix in "chad".
   const struct {
     std::string_view signature;
     std::string element;
   } tags[] = {
-      {"desc", Text("sRGB IEC61966-2.1")},
+      {"desc", Text(space.description)},
       {"cprt", Text("No copyright")},
       {"wtpt", Element("XYZ ", d50)},
       {"chad",
        Element("sf32", Numbers({1.04788, 0.02292, -0.05020, 0.02959, 0.99048, -0.01706, -0.00923, 0.01508, 0.75168}))},
-      {"rXYZ", Element("XYZ ", Numbers({0.43604, 0.22249, 0.01392}))},
-      {"gXYZ", Element("XYZ ", Numbers({0.38511, 0.71690, 0.09707}))},
-      {"bXYZ", Element("XYZ ", Numbers({0.14305, 0.06061, 0.71391}))},
+      {"rXYZ", Element("XYZ ", Numbers(space.red))},
+      {"gXYZ", Element("XYZ ", Numbers(space.green))},
+      {"bXYZ", Element("XYZ ", Numbers(space.blue))},
       {"rTRC", curve},
       {"gTRC", curve},
       {"bTRC", curve},
@@ -89,9 +98,14 @@ std::string BuildProfile() {
 
 }  // namespace
 
-std::span<const uint8_t> GetSrgbIccProfile() {
-  static const std::string kProfile = BuildProfile();
-  return {reinterpret_cast<const uint8_t*>(kProfile.data()), kProfile.size()};
+std::span<const uint8_t> GetIccProfile(const Image& image) {
+  using rezaz_api::ColorSpace;
+  static const std::string kSrgbProfile = BuildProfile(kSrgb), kDisplayP3Profile = BuildProfile(kDisplayP3);
+  const auto& data_space = image.GetSideband().data_space;
+  const auto* const color_space = data_space ? std::get_if<ColorSpace>(&*data_space) : nullptr;
+  const bool is_p3 = color_space != nullptr && color_space->standard == ColorSpace::Standard::kDciP3;
+  const std::string& profile = is_p3 ? kDisplayP3Profile : kSrgbProfile;
+  return {reinterpret_cast<const uint8_t*>(profile.data()), profile.size()};
 }
 
 }  // namespace rezaz
