@@ -9,6 +9,7 @@
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/core/session_manager/graph_candidates.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
+#include "rezaz/utils/active_camera_count.h"
 #include "rezaz/utils/internal_stream_manager/internal_stream_manager.h"
 
 namespace rezaz {
@@ -85,6 +86,11 @@ bool CameraDeviceSessionManagerImpl::GraphRecyclingEnabled(bool is_logical_camer
                                                            const CameraMetadata* session_params) const {
   const absl::flat_hash_set<uint32_t> allowed = controllers_.model_data->GetCameraIdsForGraphRecycling();
   if (allowed.empty()) return false;
+  // A graph was built for links between blocks that another camera may hold by now.
+  if (!IsSoleOpenSession() || active_camera_count > 0) {
+    LOG(INFO) << "Graph recycling disabled beside another camera";
+    return false;
+  }
   const bool is_rear = camera_id_.GetModuleSpec().position == CameraPosition::kRear;
   const bool is_launch =
       allowed.contains(kLaunchCameraId) && GetByte(session_params, rezaz_vendor_tags::kLaunchedByCameraApp) != 0;

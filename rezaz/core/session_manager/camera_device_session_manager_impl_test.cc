@@ -19,6 +19,7 @@
 #include "rezaz/memory/framework_allocator.h"
 #include "rezaz/memory/gralloc_proxy_impl.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
+#include "rezaz/utils/active_camera_count.h"
 
 namespace rezaz {
 namespace {
@@ -201,6 +202,7 @@ class SessionTest : public testing::Test {
 
   StatusOr<std::unique_ptr<ScriptedSession>> TryOpen() {
     SessionSetup setup = {camera(0), device_, {}, [] { return 4; }};
+    setup.is_sole_session = is_sole_session_;
     for (const uint32_t id : {0, 2, 3}) {
       setup.camera_characteristics[camera(id)] = Params(ANDROID_REQUEST_PARTIAL_RESULT_COUNT, int32_t{2});
     }
@@ -248,6 +250,7 @@ class SessionTest : public testing::Test {
   RecordingObserver observer_;
   GrallocProxyImpl gralloc_;
   std::vector<HwlStreamInfo> streams_;
+  bool is_sole_session_ = true;
   std::unique_ptr<ScriptedSession> session_;
 };
 
@@ -528,6 +531,27 @@ TEST_F(SessionTest, KeepsOnlyTheNewestGraphAndOnlyOneThatCanBeRecognised) {
   EXPECT_TRUE(first.expired());
   EXPECT_FALSE(run({Stream(0, 0, 1600)}, LaunchParams(2)).expired());
   EXPECT_TRUE(other_params.expired());
+}
+
+// The links between blocks that it was built for may belong to the other camera.
+TEST_F(SessionTest, BesideAnotherCameraEachGraphIsBuiltAnew) {
+  const auto is_taken_over = [this] {
+    Open();
+    EXPECT_OK(Configure(0, {Stream(0, 0)}, LaunchParams()));
+    EXPECT_OK(session_->BuildGraph(""));
+    const bool taken_over = session_->built.expired();
+    EXPECT_OK(session_->DestroyGraph());
+    return taken_over;
+  };
+  EXPECT_FALSE(is_taken_over());
+  EXPECT_TRUE(is_taken_over());
+  is_sole_session_ = false;
+  EXPECT_FALSE(is_taken_over());
+  is_sole_session_ = true;
+  active_camera_count = 1;  // it came later
+  EXPECT_FALSE(is_taken_over());
+  active_camera_count = 0;
+  EXPECT_TRUE(is_taken_over());
 }
 
 TEST_F(SessionTest, RunsAsAProxySessionWhenItsParametersNameAKnownRemoteCamera) {
