@@ -7,6 +7,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/core/jpeg_compressor/jpeg_dump.h"
+#include "rezaz/core/node_utils/thumbnail_size.h"
 #include "rezaz/memory/request_stream_allocation.h"
 #include "rezaz/memory/semi_planar/mapped_semi_planar.h"
 #include "rezaz/utils/jpeg_blob.h"
@@ -56,12 +57,12 @@ JpegCompressorNode::JpegCompressorNode(std::string_view name, std::shared_ptr<Jp
       stream_id_(stream_id),
       options_(options),
       request_("request",
-               MetadataAccessList({ANDROID_JPEG_QUALITY, ANDROID_JPEG_THUMBNAIL_QUALITY, ANDROID_LENS_FOCAL_LENGTH,
-                                   ANDROID_JPEG_GPS_COORDINATES, ANDROID_JPEG_GPS_PROCESSING_METHOD,
-                                   ANDROID_JPEG_GPS_TIMESTAMP, ANDROID_JPEG_ORIENTATION, ANDROID_LENS_APERTURE,
-                                   ANDROID_SENSOR_EXPOSURE_TIME, ANDROID_SENSOR_SENSITIVITY,
-                                   ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST, ANDROID_FLASH_STATE,
-                                   ANDROID_CONTROL_AWB_MODE, rezaz_vendor_tags::kMulticamState})),
+               MetadataAccessList({ANDROID_JPEG_QUALITY, ANDROID_JPEG_THUMBNAIL_QUALITY, ANDROID_JPEG_THUMBNAIL_SIZE,
+                                   ANDROID_LENS_FOCAL_LENGTH, ANDROID_JPEG_GPS_COORDINATES,
+                                   ANDROID_JPEG_GPS_PROCESSING_METHOD, ANDROID_JPEG_GPS_TIMESTAMP,
+                                   ANDROID_JPEG_ORIENTATION, ANDROID_LENS_APERTURE, ANDROID_SENSOR_EXPOSURE_TIME,
+                                   ANDROID_SENSOR_SENSITIVITY, ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST,
+                                   ANDROID_FLASH_STATE, ANDROID_CONTROL_AWB_MODE, rezaz_vendor_tags::kMulticamState})),
       image_("image", MakeSourcePattern()),
       thumbnail_("thumbnail", MakeSourcePattern()),
       gainmap_("gainmap", FrameTypePattern::ForImage(Formats{Y8})),
@@ -129,16 +130,18 @@ Status JpegCompressorNode::WriteJpeg(const NodeRun& run, const Image& jpeg) {
   });
 }
 
-// Null: none. The hardware takes a thumbnail only in the chroma order of its picture.
+// Null: none. The scaler's may be larger than the request's, and the hardware takes one only in the chroma order of its
+// picture.
 StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun& run) {
   const std::shared_ptr<Image> thumbnail = run.GetShared(thumbnail_);
+  if (thumbnail == nullptr || !IsSemiPlanar(thumbnail->format())) return thumbnail;
   const Image& image = *run.Get(image_);
-  const auto& order = image.format().GetInterleavedChromaOrder();
-  if (thumbnail == nullptr || !IsSemiPlanar(thumbnail->format()) || !order ||
-      thumbnail->format().GetInterleavedChromaOrder() == order) {
-    return thumbnail;
-  }
-  ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(thumbnail->GetSize(), YCBCR_420_888, order));
+  const auto& own_order = thumbnail->format().GetInterleavedChromaOrder();
+  const auto& picture_order = image.format().GetInterleavedChromaOrder();
+  const auto& order = picture_order ? picture_order : own_order;
+  const Size size = ReadThumbnailSize(run.Get(request_)->request_metadata().get()).value_or(thumbnail->GetSize());
+  if (size == thumbnail->GetSize() && order == own_order) return thumbnail;
+  ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(size, YCBCR_420_888, order));
   const AllocationFlags flags = image.GetTransport() == BufferTransport::kHeap ? kAllocHeap : kAllocDefault;
   ASSIGN_OR_RETURN(const auto copy, AllocateImage(*GetAllocator(), {}, {format, flags, GetDoneFenceFactory()},
                                                   {"JpegCompressorNode::GetThumbnail", run.frame_number()}));

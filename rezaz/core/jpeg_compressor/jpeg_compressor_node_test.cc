@@ -29,9 +29,10 @@ class JpegCompressorNodeTest : public testing::Test {
     allocator_->streams[kStream] = *ImageFormat::Make(Size(bytes, 1), HalPixelFormat::BLOB);
   }
 
-  static RequestPayload Request(uint8_t quality = 95) {
+  static RequestPayload Request(uint8_t quality = 95, const std::vector<int32_t>& thumbnail = {}) {
     return Settings()
         .With(ANDROID_JPEG_QUALITY, quality)
+        .With(ANDROID_JPEG_THUMBNAIL_SIZE, thumbnail)
         .With(ANDROID_LENS_FOCAL_LENGTH, 4.f)
         .With(ANDROID_LENS_APERTURE, 2.f)
         .Request({kStream});
@@ -39,8 +40,9 @@ class JpegCompressorNodeTest : public testing::Test {
   static Metadata Result() { return {CameraId(), Settings().metadata}; }
 
   // As long as the trailer says; empty for a drop.
-  std::string Take(FedNode& fed, uint8_t quality = 95) {
-    fed.Put(node_->request(), Request(quality)).Put(node_->metadata(), Result()).Put(node_->image(), image_).Advance();
+  std::string Take(FedNode& fed, uint8_t quality = 95, const std::vector<int32_t>& thumbnail = {}) {
+    fed.Put(node_->request(), Request(quality, thumbnail)).Put(node_->metadata(), Result());
+    fed.Put(node_->image(), image_).Advance();
     const Image* const blob = fed.Last<Image>(node_->jpeg());
     if (blob == nullptr) return {};
     const char* const bytes = reinterpret_cast<const char*>(&SampleOf(*blob, 0, 0, 0));
@@ -94,6 +96,13 @@ TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureAThumbnailOfTheOtherChroma
   EXPECT_GT(PsnrAgainstChart(RunExiftool(file, "-b -ThumbnailImage"), {96, 72}), 30);
   EXPECT_GT(PsnrAgainstChart(RunExiftool(file, "-b -MPImage2"), {40, 30}), 28);
   EXPECT_EQ(Take(fed), "") << "without its gain map";
+}
+
+TEST_F(JpegCompressorNodeTest, AThumbnailThatIsLargerThanAskedIsCutToSize) {
+  Make({});
+  FedNode fed(node_);
+  fed.Put(node_->thumbnail(), Chart(Yuv420({96, 72}, ImageFormat::InterleavedChromaOrder::kCbCr)));
+  EXPECT_GT(PsnrAgainstChart(RunExiftool(Take(fed, 95, {94, 70}), "-b -ThumbnailImage"), {94, 70}), 20);
 }
 
 TEST_F(JpegCompressorNodeTest, ASmallUltraHdrPictureKeepsAThumbnailThatIsLargerThanItself) {

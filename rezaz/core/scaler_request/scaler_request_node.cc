@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
@@ -38,6 +39,10 @@ NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
   return {left / whole.width, top / whole.height, (right - left) / whole.width, (bottom - top) / whole.height};
 }
 
+// The scalers make only sides of whole fours, and some thumbnails that the camera offers have others. The compressor
+// cuts them to size.
+int32_t AlignThumbnailSide(int32_t side) { return static_cast<int32_t>(AlignUp(side, 4)); }
+
 std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const RequestPayload& request) {
   constexpr int32_t kInternal = ScalerOutputSpec::kInternalStreamId;
   const bool always_produced = std::exchange(output.allocate_internal_buffer, false);
@@ -46,7 +51,10 @@ std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const Reques
     return ScalerOutputSpec{.size = output.size, .format = output.format, .allocation_flags = output.allocation_flags};
   }
   if (!output.jpeg_thumbnail && !output.jpeg_input) return output;
-  if (output.jpeg_thumbnail) output.size = ReadThumbnailSize(request.request_metadata().get()).value_or(Size());
+  if (output.jpeg_thumbnail) {
+    const Size size = ReadThumbnailSize(request.request_metadata().get()).value_or(Size());
+    output.size = {AlignThumbnailSide(size.width), AlignThumbnailSide(size.height)};
+  }
   if (output.size.width == 0 || output.size.height == 0) return std::nullopt;
   output.stream_id = kInternal;
   return output;

@@ -57,6 +57,7 @@ TEST(ScalerRequestNode, PlansTheOutputsOfTheRequestedStreams) {
   };
   EXPECT_EQ(plan({0, 1, 2}, {320, 240}), "32>0 640>1 640>-1 320>-1 ");
   EXPECT_EQ(plan({0}, {320, 240}), "32>0 640>-1 none none ");
+  EXPECT_EQ(plan({2}, {246, 184}), "none 640>-1 640>-1 248>-1 ") << "what the scalers can make";
   for (const Values& thumbnail : {Values{0, 0}, {320}, {-320, 240}, {321, 240}, {kHuge - 1, 2}, {}}) {
     EXPECT_EQ(plan({2}, thumbnail), "none 640>-1 640>-1 none ");
   }
