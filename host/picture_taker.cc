@@ -142,11 +142,7 @@ class PictureTaker {
       Output output = {option.format, NameOutput(option, *stream), *stream};
       output.last_frame_only = option.format->is_compressed() && HasRole();
       output.once_per_batch = !option.is_video();
-      if (option.role == StreamRole::kVideo) {
-        output.name = fmt::format("video-{}.y4m", stream->id);
-        output.video = std::make_shared<VideoFile>(options_.output + "/" + output.name, stream->width, stream->height,
-                                                   std::max(options_.high_speed, kNormalRate));
-      }
+      if (option.role == StreamRole::kVideo) output.name = fmt::format("video-{}.y4m", stream->id);
       outputs_.push_back(std::move(output));
     }
     if (!options_.zsl) return true;
@@ -190,6 +186,18 @@ class PictureTaker {
     if (has_jpeg && HasRole()) last_settings_ = MakeSettings(records ? kVideoSnapshot : kStillCapture);
   }
 
+  // Shown as fast as the requests let the frames come.
+  void ChooseVideoFiles() {
+    const auto range = settings_->Get<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE);
+    const uint32_t rate = range.size() == 2 && range[1] > 0 ? range[1] : kNormalRate;
+    for (size_t i = 0; i < options_.streams.size(); ++i) {
+      if (options_.streams[i].role != StreamRole::kVideo) continue;
+      Output& output = outputs_[i];
+      output.video = std::make_shared<VideoFile>(options_.output + "/" + output.name, output.stream.width,
+                                                 output.stream.height, rate);
+    }
+  }
+
   bool Configure(std::string* error) {
     ChooseSettings();
     hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
@@ -209,6 +217,7 @@ class PictureTaker {
       return false;
     }
     if (session_->ConfigureStreams(config) != OK) return false;
+    ChooseVideoFiles();
 
     max_open_frames_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
     for (Output& output : outputs_) {

@@ -263,10 +263,13 @@ TEST(MixedRequests, KeepTheFrameworksRulesAcrossFlushes) {
 using OutputsHost = CameraHostTest;
 
 TEST_F(OutputsHost, RecordsAVideoAndTakesAPhotoOfItsLastFrame) {
-  ASSERT_EQ(Run("-c0 --stream=yuv:320x240,video --stream=jpeg:640x480 --skip=8 --frames=3"), 0) << errors_;
+  ASSERT_EQ(Run("-c0 --stream=yuv:320x240,video --stream=jpeg:640x480 --skip=8 --frames=3 "
+                "--set=android.control.aeTargetFpsRange=15,15"),
+            0)
+      << errors_;
   EXPECT_EQ(errors_, "");
   EXPECT_THAT(Files(), ElementsAre("frame-0010-jpeg.jpg", "video-0.y4m"));
-  const std::string header = "YUV4MPEG2 W320 H240 F30:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n", mark = "FRAME\n";
+  const std::string header = "YUV4MPEG2 W320 H240 F15:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n", mark = "FRAME\n";
   const size_t luma_size = 320 * 240, frame_size = mark.size() + luma_size * 3 / 2;
   const std::string video = Read("video-0.y4m");
   ASSERT_EQ(video.size(), header.size() + 3 * frame_size);
