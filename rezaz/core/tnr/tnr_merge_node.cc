@@ -1,6 +1,7 @@
 #include "rezaz/core/tnr/tnr_merge_node.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "absl/algorithm/container.h"
@@ -36,9 +37,13 @@ bool IsLinked(const Image& image) {
   return absl::c_any_of(image.buffers(), [](const auto& buffer) { return buffer->GetReadyToStartFence() != nullptr; });
 }
 
-// Whether both pictures show the same part of the sensor's. The alignment maps only know what has moved in that.
+// Whether alignment can find one picture in the other: both have the same scale, and the crop has not jumped.
 bool HaveSameView(const TnrAlignStats& a, const TnrAlignStats& b) {
-  return a.pre_scaler_crop == b.pre_scaler_crop && a.pre_scaler_output_size == b.pre_scaler_output_size;
+  const Rect &from = a.pre_scaler_crop, &to = b.pre_scaler_crop;
+  const int32_t reach = to.width() / 64;
+  return from.width() == to.width() && from.height() == to.height() &&
+         a.pre_scaler_output_size == b.pre_scaler_output_size && std::abs(to.left() - from.left()) <= reach &&
+         std::abs(to.top() - from.top()) <= reach;
 }
 
 // A flush is no fault.

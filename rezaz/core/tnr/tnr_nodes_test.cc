@@ -224,9 +224,9 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     const Image* const previous = input.port() == node->initial_image().port() ? denoised : image_.get();
     EXPECT_EQ(fed.Last<CamDataDump>(node->dump_data())->image_dumps.front().image.get(), previous) << input;
   }
-  for (const int32_t crop : {8, 0}) {
-    pan = crop;
-    EXPECT_EQ(send(), "x-") << "the picture before would shine through";
+  for (const auto& [position, merges] : {std::pair(2, true), {kSize.width / 4, false}, {0, false}}) {
+    pan = position;  // after a jump the picture before would shine through
+    EXPECT_EQ(send(), merges ? "xx" : "x-") << position;
     EXPECT_EQ(send(), "xx");
   }
   for (const int image : {1, 2}) {
