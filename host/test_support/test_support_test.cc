@@ -13,7 +13,7 @@ namespace {
 Image Capture(imaging_driver::MachineOptions options, float zoom, const imaging_driver::Optics& optics = {}) {
   const imaging_driver::RawFramePtr frame = imaging_driver::Scene(options).Capture(
       {0, 0, 2560, 1920, 640, 480, 2560, 1920, zoom}, {.seconds = 0.01f, .analog_gain = 4}, 1, {}, {}, optics);
-  return {frame->width, frame->height, 1, imaging_driver::kWhiteLevel, frame->pixels};
+  return {frame->width, frame->height, 1, imaging_driver::kWhiteLevel, {frame->pixels.begin(), frame->pixels.end()}};
 }
 
 TEST(Measure, ReadsTheZoomFromBothEdgesOfTheSpiral) {

@@ -18,6 +18,7 @@
 #include "platform/imaging_driver/device_node.h"
 #include "platform/imaging_driver/job_thread.h"
 #include "platform/imaging_driver/pacer.h"
+#include "platform/imaging_driver/pixel_memory.h"
 #include "platform/imaging_driver/shared_resources.h"
 #include "platform/thread/mutex.h"
 
@@ -33,7 +34,7 @@ struct RawFrame {
   uint32_t number = 0;  // 1 after stream on
   Nanoseconds start{};  // of the readout
   Nanoseconds end{};
-  std::vector<uint16_t> pixels;     // 10 bits, the module's black levels included
+  Pixels pixels;                    // 10 bits, the module's black levels included
   std::optional<int> pd_disparity;  // of a module with phase detection: by how many pixels its right image is shifted
   bool has_pd_records = false;      // the sensor sends what it has measured in place of the two images
 };
@@ -41,8 +42,8 @@ struct RawFrame {
 struct YuvFrame {  // 10 bits, 4:2:0
   int width = 0;
   int height = 0;
-  std::vector<uint16_t> y;
-  std::vector<uint16_t> uv;  // interleaved
+  Pixels y;
+  Pixels uv;  // interleaved
 };
 
 using RawFramePtr = std::shared_ptr<const RawFrame>;

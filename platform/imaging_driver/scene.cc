@@ -8,7 +8,6 @@
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/picture_file.h"
 #include "platform/imaging_driver/row_bands.h"
-#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
@@ -136,37 +135,6 @@ float SubjectDiopters() {
   return diopters >= 0 ? diopters : kHalfAMetre;
 }
 
-// Fresh memory for a frame would cost more than its pixels do.
-class Scene::PixelPool : public std::enable_shared_from_this<PixelPool> {
- public:
-  std::shared_ptr<RawFrame> Take() {
-    const auto owner = std::make_shared<Lease>(shared_from_this());
-    platform::MutexLock lock(mutex_);
-    if (!spare_.empty()) {
-      owner->frame.pixels = std::move(spare_.back());
-      spare_.pop_back();
-    }
-    return {owner, &owner->frame};
-  }
-
- private:
-  static constexpr size_t kMaxSpare = 4;
-
-  struct Lease {
-    explicit Lease(std::shared_ptr<PixelPool> pool) : pool(std::move(pool)) {}
-    ~Lease() {
-      platform::MutexLock lock(pool->mutex_);
-      if (pool->spare_.size() < kMaxSpare) pool->spare_.push_back(std::move(frame.pixels));
-    }
-
-    const std::shared_ptr<PixelPool> pool;
-    RawFrame frame;
-  };
-
-  platform::Mutex mutex_;
-  std::vector<std::vector<uint16_t>> spare_ ABSL_GUARDED_BY(mutex_);
-};
-
 // All that is decided for a frame before its rows are exposed.
 struct Scene::Shot {
   const Exposure& exposure;
@@ -198,7 +166,7 @@ Scene::Content Scene::ContentNamed(std::string_view name) {
 bool Scene::IsBuiltIn(std::string_view content) { return ContentNamed(content) != Content::kFile; }
 
 Scene::Scene(const MachineOptions& machine, SceneOptions options)
-    : options_(std::move(options)), content_(ContentNamed(options_.content)), pool_(std::make_shared<PixelPool>()) {
+    : options_(std::move(options)), content_(ContentNamed(options_.content)) {
   SetLight(machine.lux, machine.color_temperature);
   if (content_ == Content::kFile) {
     std::string error;
@@ -219,7 +187,7 @@ void Scene::SetLight(float lux, float color_temperature) { light_ = {lux, color_
 void Scene::Resample() {
   const Axis x = Axis::X(window_);
   const Axis y = Axis::Y(window_);
-  reflectances_.resize(size_t{1} * x.out_size * y.out_size);
+  reflectances_ = Pixels(size_t{1} * x.out_size * y.out_size);
   const auto for_each_row = [&](const auto& draw) {
     ForEachRowBand(x.out_size, y.out_size, [&](int first_row, int end_row) {
       for (int row = first_row; row < end_row; ++row) draw(row, &reflectances_[size_t{1} * row * x.out_size]);
@@ -255,7 +223,7 @@ void Scene::ComputeLensGains() {
   };
   const std::vector<float> xs = squares(Axis::X(window_));
   const std::vector<float> ys = squares(Axis::Y(window_));
-  lens_gains_.resize(reflectances_.size());
+  lens_gains_ = Pixels(reflectances_.size());
   ForEachRowBand(xs.size(), ys.size(), [&](int first_row, int end_row) {
     for (int y = first_row; y < end_row; ++y) {
       ComputeLensGainRow(xs, ys[y], y, options_.shading, options_.tint, &lens_gains_[y * xs.size()]);
@@ -324,9 +292,12 @@ RawFramePtr Scene::Capture(const SensorWindow& window, const Exposure& exposure,
     Resample();
     ComputeLensGains();
   }
-  const std::shared_ptr<RawFrame> frame = pool_->Take();
-  *frame = {window.out_width, window.out_height, RawFrame().order, number, start, end, std::move(frame->pixels)};
-  frame->pixels.resize(reflectances_.size());
+  const auto frame = std::make_shared<RawFrame>(RawFrame{.width = window.out_width,
+                                                         .height = window.out_height,
+                                                         .number = number,
+                                                         .start = start,
+                                                         .end = end,
+                                                         .pixels = Pixels(reflectances_.size())});
 
   const platform::Light light = platform::CurrentLight(light_);
   Shot shot = {

@@ -94,7 +94,6 @@ class Scene {
                       Nanoseconds end, const Optics& optics = {});
 
  private:
-  class PixelPool;
   struct Shot;
   enum class Content { kChart, kGrey, kSpiral, kPortrait, kFile };
 
@@ -108,11 +107,10 @@ class Scene {
   Content content_;
   Picture picture_;  // none for the spiral
   platform::Light light_;
-  const std::shared_ptr<PixelPool> pool_;
 
   SensorWindow window_;
-  std::vector<uint16_t> reflectances_;  // these two for each pixel of window_
-  std::vector<uint16_t> lens_gains_;    // none when all would be 1
+  Pixels reflectances_;  // these two for each pixel of window_
+  Pixels lens_gains_;    // none when all would be 1
 };
 
 }  // namespace imaging_driver

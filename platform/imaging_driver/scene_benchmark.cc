@@ -19,7 +19,7 @@ void CaptureFullFrame(benchmark::State& state) {
   uint32_t number = 0;
   const auto capture = [&] { return scene.Capture(kFullFrame, {}, ++number, {}, {}); };
   const RawFramePtr frame = capture();
-  std::vector<uint16_t> copy = capture()->pixels;
+  Pixels copy = capture()->pixels;
   const double copying = rezaz::SecondsPerCall(20, [&] {
     std::ranges::copy(frame->pixels, copy.begin());
     benchmark::ClobberMemory();

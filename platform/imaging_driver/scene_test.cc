@@ -61,7 +61,7 @@ TEST(Scene, WarmLightIsRedderAndLessBlue) {
 TEST(Scene, RunsRepeatAndFramesInUseAreNotOverwritten) {
   Scene scene({});
   const RawFramePtr first = scene.Capture(kWindow, {}, 7, {}, {});
-  const std::vector<uint16_t> pixels = first->pixels;
+  const Pixels pixels = first->pixels;
   EXPECT_FALSE(scene.Capture(kWindow, {}, 8, {}, {})->pixels == pixels);
   EXPECT_TRUE(scene.Capture(kWindow, {}, 7, {}, {})->pixels == pixels);
   EXPECT_TRUE(first->pixels == pixels);

@@ -8,12 +8,9 @@
 #include "platform/imaging_driver/row_bands.h"
 #include "platform/imaging_driver/row_loops/resample_rows.h"
 #include "platform/imaging_driver/row_loops/yuv_rows.h"
-#include "platform/thread/mutex.h"
 
 namespace imaging_driver {
 namespace {
-
-constexpr size_t kMaxSpareFrames = 4;
 
 // From the base of a DMA's group.
 enum DmaRegister : uint32_t {
@@ -63,44 +60,9 @@ std::optional<YuvMemory> Reach(DeviceHost& host, const YuvSurface& surface) {
 
 }  // namespace
 
-struct YuvFramePool::Spare {
-  platform::Mutex mutex;
-  std::vector<std::unique_ptr<YuvFrame>> frames ABSL_GUARDED_BY(mutex);
-  bool in_use ABSL_GUARDED_BY(mutex) = false;  // between the first frame and Clear
-};
-
-YuvFramePool::YuvFramePool() : spare_(std::make_shared<Spare>()) {}
-
-std::shared_ptr<YuvFrame> YuvFramePool::New(int width, int height) {
-  std::unique_ptr<YuvFrame> frame;
-  {
-    const platform::MutexLock lock(spare_->mutex);
-    spare_->in_use = true;
-    for (auto it = spare_->frames.begin(); it != spare_->frames.end(); ++it) {
-      if ((*it)->width != width || (*it)->height != height) continue;
-      frame = std::move(*it);
-      spare_->frames.erase(it);
-      break;
-    }
-  }
-  if (frame == nullptr) {
-    const size_t pixels = static_cast<size_t>(width) * height;
-    frame = std::make_unique<YuvFrame>(
-        YuvFrame{width, height, std::vector<uint16_t>(pixels), std::vector<uint16_t>(pixels / 2)});
-  }
-  return {frame.release(), [spare = spare_](YuvFrame* frame) {
-            std::unique_ptr<YuvFrame> returned(frame);
-            const platform::MutexLock lock(spare->mutex);
-            if (!spare->in_use) return;
-            if (spare->frames.size() == kMaxSpareFrames) spare->frames.erase(spare->frames.begin());
-            spare->frames.push_back(std::move(returned));
-          }};
-}
-
-void YuvFramePool::Clear() {
-  const platform::MutexLock lock(spare_->mutex);
-  spare_->frames.clear();
-  spare_->in_use = false;
+std::shared_ptr<YuvFrame> MakeYuvFrame(int width, int height) {
+  const size_t pixels = static_cast<size_t>(width) * height;
+  return std::make_shared<YuvFrame>(YuvFrame{width, height, Pixels(pixels), Pixels(pixels / 2)});
 }
 
 bool IsDmaEnabled(const RegisterBank& bank, uint32_t base) { return bank.Field(base + kEnable, 0, 1) != 0; }
@@ -117,7 +79,7 @@ YuvSurface ReadSurface(const RegisterBank& bank, uint32_t base, int index) {
   return surface;
 }
 
-YuvFramePtr ReadYuv(DeviceHost& host, const YuvSurface& surface, YuvFramePool& pool) {
+YuvFramePtr ReadYuv(DeviceHost& host, const YuvSurface& surface) {
   if (surface.compressed) {
     const StoredFrame stored = host.machine().Compressed(host.Key(surface.planes[0]));
     const YuvFramePtr* const frame = std::get_if<YuvFramePtr>(&stored);
@@ -126,7 +88,7 @@ YuvFramePtr ReadYuv(DeviceHost& host, const YuvSurface& surface, YuvFramePool& p
   }
   const std::optional<YuvMemory> memory = Reach(host, surface);
   if (!memory) return nullptr;
-  const std::shared_ptr<YuvFrame> frame = pool.New(surface.width, surface.height);
+  const std::shared_ptr<YuvFrame> frame = MakeYuvFrame(surface.width, surface.height);
   ForEachRowBand(surface.width, surface.height, [&](int first_row, int end_row) {
     ReadYuvRows(*memory, first_row, end_row, {frame->y.data(), frame->uv.data(), frame->width});
   });
@@ -148,7 +110,7 @@ bool WriteYuv(DeviceHost& host, const YuvSurface& surface, YuvFramePtr frame) {
   return true;
 }
 
-YuvFramePtr Scale(YuvFramePtr frame, const PixelArea& crop, int width, int height, YuvFramePool& pool) {
+YuvFramePtr Scale(YuvFramePtr frame, const PixelArea& crop, int width, int height) {
   if (frame == nullptr || !IsEvenSize(width, height) || !IsEvenSize(crop.width, crop.height) || crop.x < 0 ||
       crop.y < 0 || crop.x + crop.width > frame->width || crop.y + crop.height > frame->height) {
     return nullptr;
@@ -161,7 +123,7 @@ YuvFramePtr Scale(YuvFramePtr frame, const PixelArea& crop, int width, int heigh
   const size_t stride = frame->width;
   const uint16_t* const y = &frame->y[crop.y * stride + crop.x];
   const uint16_t* const uv = &frame->uv[crop.y / 2 * stride + crop.x / 2 * 2];
-  const std::shared_ptr<YuvFrame> scaled = pool.New(width, height);
+  const std::shared_ptr<YuvFrame> scaled = MakeYuvFrame(width, height);
   ForEachRowBand(std::max(width, crop.width), height, [&](int first_row, int end_row) {
     ResampleRows(y, frame->width, 1, luma_across, luma_down, first_row, end_row, scaled->y.data());
     ResampleRows(uv, frame->width, 2, chroma_across, chroma_down, first_row / 2, end_row / 2, scaled->uv.data());

@@ -11,20 +11,7 @@
 
 namespace imaging_driver {
 
-// Keeps the memory of a few frames that nobody holds any more: fresh pages cost more than the work on them.
-// Thread-safe; frames may outlive it.
-class YuvFramePool {
- public:
-  YuvFramePool();
-
-  std::shared_ptr<YuvFrame> New(int width, int height);  // with any content
-  void Clear();                                          // until the next frame, those that come back are freed too
-
- private:
-  struct Spare;
-
-  const std::shared_ptr<Spare> spare_;
-};
+std::shared_ptr<YuvFrame> MakeYuvFrame(int width, int height);  // with any content
 
 // An image in memory, as the register group of a DMA describes it.
 struct YuvSurface {
@@ -50,11 +37,11 @@ YuvSurface ReadSurface(const RegisterBank& bank, uint32_t base,
                        int index);  // the group at `base`, address slot `index`
 
 // Null, or false, for a surface that no hardware could take, after a page fault, and for a frame of another size.
-YuvFramePtr ReadYuv(DeviceHost& host, const YuvSurface& surface, YuvFramePool& pool);
+YuvFramePtr ReadYuv(DeviceHost& host, const YuvSurface& surface);
 bool WriteYuv(DeviceHost& host, const YuvSurface& surface, YuvFramePtr frame);
 
 // The mean of the area downwards, bilinear upwards; the frame itself when nothing changes. Null for a null frame, an
 // empty or odd size, and a crop that leaves the frame.
-YuvFramePtr Scale(YuvFramePtr frame, const PixelArea& crop, int width, int height, YuvFramePool& pool);
+YuvFramePtr Scale(YuvFramePtr frame, const PixelArea& crop, int width, int height);
 
 }  // namespace imaging_driver

@@ -45,17 +45,22 @@ bool LeadsTo(const RegisterBank& system, uint32_t input_register, int link) {
 
 PdpModel* FindPdp(Machine& machine) { return dynamic_cast<PdpModel*>(&machine.node("pdp").model()); }
 
+std::shared_ptr<RawFrame> MakePdFrame(uint32_t number, int width, int height) {
+  return std::make_shared<RawFrame>(RawFrame{
+      .width = width, .height = height, .number = number, .pixels = Pixels(static_cast<size_t>(width) * height)});
+}
+
 // Green samples, the left and the right view interleaved.
 RawFramePtr MakePdImage(const RawFrame& frame, int width, int height) {
-  auto image = std::make_shared<RawFrame>(RawFrame{.width = width, .height = height, .number = frame.number});
+  const std::shared_ptr<RawFrame> image = MakePdFrame(frame.number, width, height);
   const int pairs = (width + 1) / 2;
-  image->pixels.reserve(static_cast<size_t>(width) * height);
+  uint16_t* pixel = image->pixels.data();
   for (int y = 0; y < height; ++y) {
     const uint16_t* row = &frame.pixels[static_cast<size_t>(y * frame.height / height & ~1) * frame.width];
     const int green = frame.order == 1 || frame.order == 2 ? 1 : 0;
     for (int x = 0; x < width; ++x) {
       const int pair = std::clamp(x / 2 - (x % 2) * frame.pd_disparity.value_or(0), 0, pairs - 1);
-      image->pixels.push_back(row[pair * (frame.width / 2) / pairs * 2 + green]);
+      *pixel++ = row[pair * (frame.width / 2) / pairs * 2 + green];
     }
   }
   return image;
@@ -70,10 +75,9 @@ RawFramePtr MakePdRecords(const RawFrame& frame, int width, int height) {
   const std::array<uint8_t, 4> record = {kConfidence >> 2,
                                          static_cast<uint8_t>((kConfidence & 3) << 6 | disparity >> 4),
                                          static_cast<uint8_t>(disparity << 4), 0};
-  auto image = std::make_shared<RawFrame>(RawFrame{.width = width, .height = height, .number = frame.number});
-  image->pixels.reserve(static_cast<size_t>(width) * height);
-  for (size_t i = 0; i < image->pixels.capacity(); ++i)
-    image->pixels.push_back((i < kHeader.size() ? kHeader : record)[i % record.size()] << 2);
+  const std::shared_ptr<RawFrame> image = MakePdFrame(frame.number, width, height);
+  for (size_t i = 0; i < image->pixels.size(); ++i)
+    image->pixels[i] = (i < kHeader.size() ? kHeader : record)[i % record.size()] << 2;
   return image;
 }
 

@@ -70,7 +70,7 @@ YuvSurface ReadDmaSurface(const RegisterBank& bank, const Dma& dma, int index) {
 
 // Null for a null frame, for one whose chroma is a single row or column, and for an area that is odd, empty or leaves
 // the frame.
-YuvFramePtr Warp(const RegisterBank& bank, YuvFramePtr frame, const PixelArea& area, YuvFramePool& pool) {
+YuvFramePtr Warp(const RegisterBank& bank, YuvFramePtr frame, const PixelArea& area) {
   if (frame == nullptr || frame->width < 4 || frame->height < 4 || area.width == 0 || area.height == 0 ||
       (area.x | area.y | area.width | area.height) % 2 != 0 || area.x + area.width > frame->width ||
       area.y + area.height > frame->height) {
@@ -88,7 +88,7 @@ YuvFramePtr Warp(const RegisterBank& bank, YuvFramePtr frame, const PixelArea& a
   }
   if (!displaces && area.width == frame->width && area.height == frame->height) return frame;
 
-  const std::shared_ptr<YuvFrame> warped = pool.New(area.width, area.height);
+  const std::shared_ptr<YuvFrame> warped = MakeYuvFrame(area.width, area.height);
   const WarpPlane luma{false,  frame->y.data(), frame->width, frame->height, warped->y.data(),
                        area.x, area.y,          area.width};
   const WarpPlane chroma{true,       frame->uv.data(), frame->width / 2, frame->height / 2, warped->uv.data(),
@@ -108,8 +108,8 @@ GdcModel::GdcModel(DeviceHost& host)
 bool GdcModel::RunFrame(const Frame& frame, const RegisterBank& bank) {
   YuvFramePtr input = ReadImage(frame, ReadDmaSurface(bank, kReadDma, frame.index));
   const PixelArea crop = ReadArea(bank, kInputCropStart, kInputCropSize);
-  input = Scale(std::move(input), crop, crop.width, crop.height, pool());
-  YuvFramePtr output = Warp(bank, std::move(input), ReadArea(bank, kOutputCropStart, kOutputCropSize), pool());
+  input = Scale(std::move(input), crop, crop.width, crop.height);
+  YuvFramePtr output = Warp(bank, std::move(input), ReadArea(bank, kOutputCropStart, kOutputCropSize));
 
   const platform::MutexLock lock(mutex_);
   if (queue().WasReset(frame) || output == nullptr) return false;

@@ -94,10 +94,10 @@ std::vector<int> GetEdges(int first, int length, int count, int unit) {
   return edges;
 }
 
-std::vector<uint16_t> Shrink(const Plane& in, int width, int height) {
+Pixels Shrink(const Plane& in, int width, int height) {
   const std::vector<int> columns = GetEdges(in.left, in.width, width, in.unit);
   const std::vector<int> rows = GetEdges(in.top, in.height, height, in.unit);
-  std::vector<uint16_t> means(static_cast<size_t>(width) * height);
+  Pixels means(static_cast<size_t>(width) * height);
   ForEachRowBand(in.width * (in.height / height + 1), height, [&](int first_row, int end_row) {
     for (int y = first_row; y < end_row; ++y) {
       BoxMeanRow(in.samples, in.stride, rows[y], std::max(rows[y + 1], rows[y] + in.unit), columns, in.unit,
@@ -133,7 +133,7 @@ RawFramePtr CorrectRawFrame(const RawFrame& frame, const RegisterBank& registers
                                                        .number = frame.number,
                                                        .start = frame.start,
                                                        .end = frame.end,
-                                                       .pixels = std::vector<uint16_t>(frame.pixels.size())});
+                                                       .pixels = Pixels(frame.pixels.size())});
   const std::array<RowCorrection, 4> periodic = ReadPeriodicCorrections(registers);
   const bool shades = registers.Field(kShadingBypass, 0, 1) == 0;
   const uint32_t order = registers.Field(kShadingPixelOrder, 0, 2);
@@ -168,7 +168,7 @@ void StorePyramid(DeviceHost& host, const RawFrame& corrected, const RegisterBan
   source.unit = 2;
   if (source.width < source.unit || source.height < source.unit) return;
 
-  std::vector<uint16_t> luma;
+  Pixels luma;
   for (const uint32_t dma : kLevelDmas) {
     const DmaPlane level = MapDma(host, registers, dma, frame_in_batch);
     if (level.memory.empty()) continue;

@@ -66,7 +66,6 @@ CommandQueue ItpModel::MakeQueue(Block block) {
 void ItpModel::PowerOff() {
   Reset();
   tone_grids_ = {};
-  pool_.Clear();
 }
 
 void ItpModel::Reset() {
@@ -142,12 +141,12 @@ bool ItpModel::Develop(const Frame& frame) {
                 .height = std::min(crop.height, mosaic->height - window.y) / step & ~1};
   if (stage.crop.width <= 0 || stage.crop.height <= 0) return false;
 
-  const std::shared_ptr<YuvFrame> developed = pool_.New(stage.crop.width, stage.crop.height);
+  const std::shared_ptr<YuvFrame> developed = MakeYuvFrame(stage.crop.width, stage.crop.height);
   ForEachRowBand(developed->width, developed->height, [&](int first_row, int end_row) {
     DevelopRows(*mosaic, window, colors_.steps(), first_row, end_row,
                 {developed->y.data(), developed->uv.data(), developed->width});
   });
-  YuvFramePtr output = chain->Run(developed, pool_);
+  YuvFramePtr output = chain->Run(developed);
 
   const platform::MutexLock lock(mutex_);
   if (queues_[kDns].WasReset(frame) || output == nullptr) return false;

@@ -42,8 +42,6 @@ class ItpModel : public DeviceModel {
   std::array<std::vector<uint32_t>, 2> tone_grids_ ABSL_GUARDED_BY(mutex_);  // sets A and B
   size_t next_tone_word_ ABSL_GUARDED_BY(mutex_) = 0;
 
-  YuvFramePool pool_;
-
   // Of the engine thread: what the running batch found, while the driver writes that of the next.
   std::array<RegisterBank, kQueuedBlocks> registers_;
   std::vector<uint32_t> tone_grid_;

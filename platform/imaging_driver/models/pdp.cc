@@ -62,12 +62,13 @@ RawFramePtr Sample(const RawFrame& in, int left, int top, int width, int height,
                                                  .number = in.number,
                                                  .start = in.start,
                                                  .end = in.end,
+                                                 .pixels = Pixels(static_cast<size_t>(width) * height),
                                                  .pd_disparity = in.pd_disparity});
-  out->pixels.reserve(static_cast<size_t>(width) * height);
+  uint16_t* pixel = out->pixels.data();
   const auto source = [&](int first, int i, int size) { return std::min(first + (i & ~1) * step + (i & 1), size - 1); };
   for (int y = 0; y < height; ++y) {
     const uint16_t* row = &in.pixels[static_cast<size_t>(source(top, y, in.height)) * in.width];
-    for (int x = 0; x < width; ++x) out->pixels.push_back(row[source(left, x, in.width)]);
+    for (int x = 0; x < width; ++x) *pixel++ = row[source(left, x, in.width)];
   }
   return out;
 }
@@ -183,8 +184,11 @@ RawFramePtr PdpModel::ReadInput(const RegisterBank& registers, uint32_t number) 
   const Nanoseconds now = host().machine().Now();
   auto frame = std::make_shared<RawFrame>(
       RawFrame{.width = width, .height = height, .number = number, .start = now, .end = now});
-  frame->pixels.assign(static_cast<size_t>(width) * height, registers.Field(kGeneratorValue, 0, 10));
-  if (generated) return frame;
+  frame->pixels = Pixels(static_cast<size_t>(width) * height);
+  if (generated) {
+    std::ranges::fill(frame->pixels, registers.Field(kGeneratorValue, 0, 10));
+    return frame;
+  }
 
   const auto unpacking = std::ranges::find(kUnpackings, registers.Get(kReadFormat), &Unpacking::format);
   if (unpacking == std::end(kUnpackings)) return nullptr;

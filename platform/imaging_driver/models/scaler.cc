@@ -26,13 +26,13 @@ bool ScalerModel::RunFrame(const Frame& frame, const RegisterBank& bank) {
   const Variant& variant = is_multi_channel_ ? kMultiChannel : kSingleChannel;
   YuvFramePtr input = bank.Field(kReadFromLink, 0, 1) != 0 ? queue().TakeLink(frame, variant.link_ip)
                                                            : ReadImage(frame, ReadSurface(bank, kReadDma, frame.index));
-  if (const auto up_scaler = ReadUpScaler(bank)) input = up_scaler->Run(std::move(input), pool());
+  if (const auto up_scaler = ReadUpScaler(bank)) input = up_scaler->Run(std::move(input));
   if (input == nullptr) return false;
 
   for (int k = 0; k < variant.chains; ++k) {
     const std::optional<ScalerChain> chain = ScalerChain::Read(bank, k);
     if (!chain) continue;
-    YuvFramePtr output = chain->Run(input, pool());
+    YuvFramePtr output = chain->Run(input);
     const platform::MutexLock lock(mutex_);
     if (queue().WasReset(frame) ||
         !WriteYuv(host(), ReadSurface(bank, ScalerChain::DmaBase(k), frame.index), std::move(output))) {

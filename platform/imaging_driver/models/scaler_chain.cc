@@ -36,11 +36,11 @@ std::optional<ScalerStage> ReadStage(const RegisterBank& bank, const StageRegist
 
 }  // namespace
 
-YuvFramePtr ScalerStage::Run(YuvFramePtr frame, YuvFramePool& pool) const {
+YuvFramePtr ScalerStage::Run(YuvFramePtr frame) const {
   if (frame == nullptr) return nullptr;
   const PixelArea inside{crop.x, crop.y, std::min(crop.width, frame->width - crop.x),
                          std::min(crop.height, frame->height - crop.y)};
-  return Scale(std::move(frame), inside, width, height, pool);
+  return Scale(std::move(frame), inside, width, height);
 }
 
 std::optional<ScalerChain> ScalerChain::Read(const RegisterBank& bank, int chain) {
@@ -49,9 +49,9 @@ std::optional<ScalerChain> ScalerChain::Read(const RegisterBank& bank, int chain
   return ScalerChain{*first, ReadStage(bank, kDownScaler, kChainSpacing * chain)};
 }
 
-YuvFramePtr ScalerChain::Run(YuvFramePtr frame, YuvFramePool& pool) const {
-  frame = crop_and_scale.Run(std::move(frame), pool);
-  return scale_down ? scale_down->Run(std::move(frame), pool) : frame;
+YuvFramePtr ScalerChain::Run(YuvFramePtr frame) const {
+  frame = crop_and_scale.Run(std::move(frame));
+  return scale_down ? scale_down->Run(std::move(frame)) : frame;
 }
 
 std::optional<ScalerStage> ReadUpScaler(const RegisterBank& bank) { return ReadStage(bank, kUpScaler, 0); }

@@ -15,7 +15,7 @@ struct ScalerStage {
   int width = 0;
   int height = 0;
 
-  YuvFramePtr Run(YuvFramePtr frame, YuvFramePool& pool) const;  // null for null
+  YuvFramePtr Run(YuvFramePtr frame) const;  // null for null
 };
 
 // From the stream that all outputs share to one write DMA.
@@ -24,7 +24,7 @@ struct ScalerChain {
 
   static std::optional<ScalerChain> Read(const RegisterBank& bank, int chain);  // none when it is switched off
 
-  YuvFramePtr Run(YuvFramePtr frame, YuvFramePool& pool) const;
+  YuvFramePtr Run(YuvFramePtr frame) const;
 
   ScalerStage crop_and_scale;
   std::optional<ScalerStage> scale_down;

@@ -59,14 +59,18 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
                                                    .number = number,
                                                    .start = start,
                                                    .end = start + settings.readout_time});
-  frame->pixels.reserve(frame->width * frame->height);
-  for (int y = 0; y < frame->height; ++y) {
+  const size_t width = frame->width;
+  frame->pixels = Pixels(width * frame->height);
+  for (int y = 0; y < std::min(frame->height, 2); ++y) {
     for (int x = 0; x < frame->width; ++x) {
-      const bool lit = kBars[x * std::size(kBars) / frame->width] >> BayerColor(x, y) & 1;
-      const uint16_t bar = lit ? kWhiteLevel : kBlackLevel;
-      frame->pixels.push_back(settings.test_pattern == kSolidPattern ? settings.solid_color[y % 2 * 2 + x % 2] : bar);
+      const int place = y * 2 + x % 2;
+      const bool lit = kBars[x * std::size(kBars) / width] >> BayerColor(x, y) & 1;
+      const int bar = lit ? kWhiteLevel : settings.optics.black_levels[place];
+      frame->pixels[y * width + x] = settings.test_pattern == kSolidPattern ? settings.solid_color[place] : bar;
     }
   }
+  for (int y = 2; y < frame->height; ++y)
+    std::copy_n(&frame->pixels[(y - 2) * width], width, &frame->pixels[y * width]);
   return frame;
 }
 

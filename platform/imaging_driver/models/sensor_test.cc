@@ -127,7 +127,7 @@ TEST_F(SimulatedSensor, TheLensActsOnTheNextFrameAndTheSceneOnTheNextStream) {
 
 TEST_F(SimulatedSensor, ShowsTheSolidColourInBggrOrder) {
   Write({{0x0601, 1}, {0x0603, 1}, {0x0605, 2}, {0x0607, 3}, {0x0609, 4}, {0x0100, 1}});
-  const std::vector<uint16_t>& pixels = Frame(1)->pixels;
+  const Pixels& pixels = Frame(1)->pixels;
   EXPECT_EQ(std::tuple(pixels[0], pixels[1], pixels[64], pixels[65]), std::tuple(3, 4, 2, 1));
 }
 

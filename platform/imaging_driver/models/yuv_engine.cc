@@ -15,11 +15,6 @@ YuvEngineModel::YuvEngineModel(DeviceHost& host, const Traits& traits)
       shortest_batch_(traits.shortest_batch),
       queue_(host, kEngineBlock, traits.bus_address, [this](Frame frame) { Run(frame); }) {}
 
-void YuvEngineModel::PowerOff() {
-  Reset();
-  pool_.Clear();
-}
-
 uint32_t YuvEngineModel::ReadRegister(int block, uint32_t offset) {
   uint32_t value = 0;
   return block == kEngineBlock && queue_.Read(offset, &value) ? value : DeviceModel::ReadRegister(block, offset);
@@ -31,7 +26,7 @@ void YuvEngineModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
 
 YuvFramePtr YuvEngineModel::ReadImage(const Frame& frame, const YuvSurface& surface) {
   const platform::MutexLock lock(mutex_);
-  return queue_.WasReset(frame) ? nullptr : ReadYuv(host(), surface, pool_);
+  return queue_.WasReset(frame) ? nullptr : ReadYuv(host(), surface);
 }
 
 void YuvEngineModel::Run(const Frame& frame) {

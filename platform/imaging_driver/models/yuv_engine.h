@@ -12,7 +12,7 @@ namespace imaging_driver {
 
 class YuvEngineModel : public DeviceModel {
  public:
-  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
   void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { queue_.Reset(); }
   uint32_t ReadRegister(int block, uint32_t offset) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void WriteRegister(int block, uint32_t offset, uint32_t value) override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -34,14 +34,12 @@ class YuvEngineModel : public DeviceModel {
   YuvFramePtr ReadImage(const Frame& frame, const YuvSurface& surface);
 
   const CommandQueue& queue() const { return queue_; }
-  YuvFramePool& pool() { return pool_; }
 
  private:
   void Run(const Frame& frame);
 
   const Nanoseconds shortest_batch_;
   CommandQueue queue_;
-  YuvFramePool pool_;
 
   // Of the engine thread.
   RegisterBank batch_registers_;

@@ -86,7 +86,7 @@ YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, 
   {
     const platform::MutexLock lock(mutex_);
     if (queue().WasReset(frame)) return nullptr;
-    previous = ReadYuv(host(), ReadSurface(bank, kPreviousImage, frame.index), pool());
+    previous = ReadYuv(host(), ReadSurface(bank, kPreviousImage, frame.index));
     motion = ReadMap<uint32_t>(host(), bank.Get(kMotionMaps + 4 * frame.index), motion_columns,
                                Blocks(height, MergeMaps::kMotionBlock));
     noise = ReadMap<uint16_t>(host(), bank.Get(kNoiseMaps + 4 * frame.index), noise_columns,
@@ -99,7 +99,7 @@ YuvFramePtr ZtnrMergeModel::Merge(const Frame& frame, const RegisterBank& bank, 
   const MergeMaps maps{motion.data(), PaddedLength<uint32_t>(motion_columns), noise.data(),
                        PaddedLength<uint16_t>(noise_columns), static_cast<int>(bank.Field(kNoiseFactor, 0, 8))};
 
-  const std::shared_ptr<YuvFrame> merged = pool().New(current->width, current->height);
+  const std::shared_ptr<YuvFrame> merged = MakeYuvFrame(current->width, current->height);
   MergePlane luma{false,
                   current->y.data(),
                   previous->y.data(),

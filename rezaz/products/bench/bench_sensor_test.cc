@@ -12,7 +12,8 @@ namespace rezaz::bench {
 namespace {
 
 double ZoomOf(const imaging_driver::RawFramePtr& frame) {
-  return host::MeasureZoom({frame->width, frame->height, 1, imaging_driver::kWhiteLevel, frame->pixels});
+  return host::MeasureZoom(
+      {frame->width, frame->height, 1, imaging_driver::kWhiteLevel, {frame->pixels.begin(), frame->pixels.end()}});
 }
 
 class BenchSensorTest : public testing::Test, public SimulatedMachine {

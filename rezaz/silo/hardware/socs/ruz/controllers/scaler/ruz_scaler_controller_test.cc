@@ -63,8 +63,8 @@ TEST_F(RuzScalerControllerTest, ALinkThatTimedOutCarriesTheNextImage) {
   const platform::ScopedProperty patient("vendor.camera.sim.timeout_scale", "500");
   machine().PutLink(kLinkPort, 0,
                     std::make_shared<imaging_driver::YuvFrame>(
-                        imaging_driver::YuvFrame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 400),
-                                                 std::vector<uint16_t>(kSize.area() / 2, 512)}));
+                        imaging_driver::YuvFrame{kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 400),
+                                                 imaging_driver::Pixels(kSize.area() / 2, 512)}));
   ASSERT_OK(Process(*context));
   ASSERT_OK(Fence::GetStatus(*outputs_.images[0][0]));
   EXPECT_TRUE(IsNear(YuvReader(*outputs_.images[0][0]).At(100, 100), {100, 128, 128}));

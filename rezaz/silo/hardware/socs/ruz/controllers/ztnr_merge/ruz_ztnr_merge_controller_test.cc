@@ -276,8 +276,8 @@ TEST_F(ZtnrMergeControllerTest, ALinkedFrameIsReadWhileItIsWritten) {
   const auto merged = start();
   machine().PutLink(kMergeLinkPort, 0,
                     std::make_shared<imaging_driver::YuvFrame>(
-                        imaging_driver::YuvFrame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 800),
-                                                 std::vector<uint16_t>(kSize.area() / 2, 512)}));
+                        imaging_driver::YuvFrame{kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 800),
+                                                 imaging_driver::Pixels(kSize.area() / 2, 512)}));
   ASSERT_OK(WaitFor(merged));
   EXPECT_NEAR(YuvReader(*merged).At(100, 100).y, 200, 1);
 }

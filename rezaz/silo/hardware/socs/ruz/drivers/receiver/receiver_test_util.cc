@@ -248,11 +248,11 @@ void TestCamera::Step(int frames) {
 }
 
 void TestCamera::RecordFrames() {
-  rig_.machine().model<CsiModel>("csi").SetFrameSink(options.link,
-                                                     [recording = recording_](imaging_driver::RawFramePtr frame) {
-                                                       const MutexLock lock(recording->mutex);
-                                                       recording->frames[frame->number] = frame->pixels;
-                                                     });
+  rig_.machine().model<CsiModel>("csi").SetFrameSink(
+      options.link, [recording = recording_](imaging_driver::RawFramePtr frame) {
+        const MutexLock lock(recording->mutex);
+        recording->frames[frame->number].assign(frame->pixels.begin(), frame->pixels.end());
+      });
 }
 
 // The link's end, before which it is recorded, comes after those of the DMAs.

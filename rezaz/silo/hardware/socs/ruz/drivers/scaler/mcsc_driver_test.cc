@@ -96,8 +96,8 @@ class McscDriverTest : public testing::Test, public BackEndRig {
   void SendGrey() {
     machine().PutLink(kLinkPort, 0,
                       std::make_shared<imaging_driver::YuvFrame>(
-                          imaging_driver::YuvFrame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 400),
-                                                   std::vector<uint16_t>(kSize.area() / 2, 512)}));
+                          imaging_driver::YuvFrame{kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 400),
+                                                   imaging_driver::Pixels(kSize.area() / 2, 512)}));
   }
 
   static Yuv ColorOf(const std::shared_ptr<Image>& image) {

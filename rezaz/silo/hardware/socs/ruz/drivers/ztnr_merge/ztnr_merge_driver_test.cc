@@ -180,8 +180,8 @@ class ZtnrMergeDriverTest : public testing::Test, public BackEndRig {
   }
 
   void SendOverLink() {
-    imaging_driver::YuvFrame frame{kSize.width, kSize.height, std::vector<uint16_t>(kSize.area(), 400),
-                                   std::vector<uint16_t>(kSize.area() / 2, 512)};
+    imaging_driver::YuvFrame frame{kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 400),
+                                   imaging_driver::Pixels(kSize.area() / 2, 512)};
     machine().PutLink(4, 0, std::make_shared<imaging_driver::YuvFrame>(std::move(frame)));
   }
 

@@ -87,7 +87,7 @@ imaging_driver::RawFramePtr Z3aaRig::FlatFrame(int level, int disparity) const {
   auto frame = std::make_shared<imaging_driver::RawFrame>();
   frame->width = size_.width;
   frame->height = size_.height;
-  frame->pixels.assign(size_.area(), 64 + level);
+  frame->pixels = imaging_driver::Pixels(size_.area(), 64 + level);
   frame->pd_disparity = disparity;
   return frame;
 }
