@@ -10,7 +10,7 @@ namespace imaging_driver::flash_registers {
 inline constexpr uint32_t kMode = 0x00;
 inline constexpr uint32_t kMicroamps = 0x04;  // takes effect when kMode is written
 
-// Values of kMode. A pulse is not started again while it lasts, and falls back to kOff when it ends.
+// Values of kMode. A pulse falls back to kOff when it ends; written while it lasts, it begins anew.
 inline constexpr uint32_t kOff = 0;
 inline constexpr uint32_t kPulse = 1;
 inline constexpr uint32_t kTorch = 2;

@@ -149,6 +149,16 @@ TEST(FlashTest, TheTorchHasTheStrengthOfItsRequest) {
   }
 }
 
+TEST(FlashTest, EveryPictureOfASeriesThatAsksForItIsLit) {
+  LoadedDevice bench(kBench, GreyWall("20"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  const double unlit = Level(session->Take());
+  session->Set({"android.flash.mode=1"});
+  session->Take();
+  for (const Photo& photo : session->TakeSeries(9)) EXPECT_GT(Level(photo), 4 * unlit) << photo.number;
+}
+
 TEST(FlashTest, WithoutASessionTheTorchShinesUntilTheCameraOpens) {
   using enum hal::TorchModeStatus;
   LoadedDevice bench(kBench, GreyWall("100"));

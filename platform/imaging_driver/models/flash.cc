@@ -11,7 +11,6 @@ void FlashModel::PowerOff() { SetMode(kOff); }
 
 void FlashModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
   if (offset != kMode) return DeviceModel::WriteRegister(block, offset, value);
-  if (value == kPulse && host().bank(0).Get(kMode) == kPulse) return;
   SetMode(value);
   if (value != kPulse) return;
   Pacer& pacer = host().machine().pacer();

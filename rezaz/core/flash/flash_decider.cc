@@ -58,6 +58,7 @@ bool FlashDecider::EndPreflash() {
 
 bool FlashDecider::Decide(const FlashRequest& request) {
   skip_apply_ = false;
+  fires_ = false;
   if (request.ae_mode && *request.ae_mode != last_ae_mode_) {
     last_ae_mode_ = *request.ae_mode;
     SwitchOffAfterFlash();
@@ -76,7 +77,7 @@ bool FlashDecider::Decide(const FlashRequest& request) {
   } else if (LeavesFlashToRequest(request) && request.flash_mode) {
     FollowFlashMode(request, *request.flash_mode);
   }
-  return !skip_apply_;
+  return !skip_apply_ && (setting_.mode != kFlash || fires_);
 }
 
 void FlashDecider::FollowExposure(const FlashRequest& request) {
@@ -93,6 +94,7 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
   if (!request.is_still_capture) return;
 
   precapture_flash_pending_ = false;
+  fires_ = true;
   if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) {
     setting_ = {kFlash};
     if (request.strength_level) setting_.currents = device_.StrobeCurrentsFromFlashLevel(*request.strength_level);
@@ -106,6 +108,7 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
 
 void FlashDecider::FollowFlashMode(const FlashRequest& request, uint8_t flash_mode) {
   if (flash_mode == ANDROID_FLASH_MODE_SINGLE) {
+    fires_ = true;
     setting_ = {kFlash, request.strength_level ? device_.StrobeCurrentsFromFlashLevel(*request.strength_level)
                                                : MainFlashCurrents(request)};
   } else if (flash_mode == ANDROID_FLASH_MODE_TORCH || flash_mode == kFlashModeAutoTorch) {

@@ -32,7 +32,8 @@ class FlashDecider {
  public:
   explicit FlashDecider(const rezaz_api::FlashDeviceSpec& device) : device_(device) {}
 
-  // False when setting() is not to be applied for this request, since that would cut a flash short.
+  // False when setting() is not to be applied for this request: that would cut the flash of an earlier one short, or
+  // fire it again.
   bool Decide(const FlashRequest& request);
 
   // The device is ready again, so a single flash is over.
@@ -55,6 +56,7 @@ class FlashDecider {
   bool precapture_flash_pending_ = false;
   uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
   bool skip_apply_ = false;
+  bool fires_ = false;  // the request itself wants the single flash
 };
 
 }  // namespace rezaz

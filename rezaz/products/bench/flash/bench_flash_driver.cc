@@ -63,9 +63,7 @@ class BenchFlashDriver : public FlashDriver {
     const Output wanted = ToOutput(setting);
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
-    if (wanted == output_ || (wanted.mode == registers::kPulse && output_.mode == registers::kPulse)) {
-      return ApplyDetail();
-    }
+    if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
     const int64_t begin = GetCurrentBootTimeNanos();
     RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMicroamps, std::lround(wanted.milliamps * 1000)));
     RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMode, wanted.mode));
