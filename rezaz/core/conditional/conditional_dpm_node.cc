@@ -49,7 +49,9 @@ Status ConditionalDpmNode::ProcessInput(const InputFrameMap& inputs) {
     }
 
     const RequestPayload* const request = run.Get(request_, index);
-    const bool needed = request != nullptr && condition_(*request) && (blending == nullptr || blending->should_blend);
+    const bool needed = request != nullptr && condition_(*request) &&
+                        (blending == nullptr || blending->should_blend ||
+                         (spec_.ignores_blending != nullptr && spec_.ignores_blending(*request)));
     std::shared_ptr<Frame> frame =
         std::make_shared<DpmFrame>(dpm_mode_output_.GetTimeDomain(), number,
                                    needed ? last_power_mode_ : PowerMode::kStandby, GetPowerModeUpdateInfo(dpm_frame));

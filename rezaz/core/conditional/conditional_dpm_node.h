@@ -20,6 +20,7 @@ class ConditionalDpmNode : public Node {
   struct Spec {
     int32_t window_size = 1;                  // the frames of a batch
     bool blending_condition_enabled = false;  // the batch's blending signal must agree, unless it was dropped
+    RequestCondition ignores_blending = {};   // for the requests that need the branch in any case; may be empty
   };
 
   static StatusOr<std::shared_ptr<ConditionalDpmNode>> Make(std::string_view name, RequestCondition condition,

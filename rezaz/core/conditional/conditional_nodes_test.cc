@@ -10,12 +10,18 @@ namespace rezaz {
 namespace {
 
 constexpr int32_t kStill = 5;
+constexpr int32_t kPhysicalStill = 6;
 
 RequestPayload RequestFor(int32_t stream) {
   return RequestPayload(std::make_shared<GraphRequestParam>(GraphRequestParam{.requested_output_streams = {stream}}));
 }
 
-bool WantsStill(const RequestPayload& request) { return request.requested_output_streams().contains(kStill); }
+bool WantsPhysicalStill(const RequestPayload& request) {
+  return request.requested_output_streams().contains(kPhysicalStill);
+}
+bool WantsStill(const RequestPayload& request) {
+  return request.requested_output_streams().contains(kStill) || WantsPhysicalStill(request);
+}
 
 TEST(ConditionalNodeTest, DecidesEachFrameOfABatchAndDoesNotWaitForPayloads) {
   const auto node = *ConditionalNode::Make("snapshot_conditional", 1, /*forward_request=*/true, WantsStill, 4);
@@ -39,10 +45,15 @@ TEST(ConditionalDpmNodeTest, GivesTheLastModeToTheRequestsThatNeedTheBranch) {
     std::optional<int32_t> stream;  // none: a dropped request, as the next
     std::optional<bool> blend;
     PowerMode sent;
-  } kFrames[] = {{kUndefined, kStill, true, kUndefined},   {kNormal, 0, true, kStandby},
-                 {kUndefined, kStill, true, kNormal},      {kLowPowerLight, kStill, false, kStandby},
-                 {kUndefined, kStill, {}, kLowPowerLight}, {kUndefined, {}, true, kStandby}};
-  const auto node = *ConditionalDpmNode::Make("conditional_dpm", WantsStill, {.blending_condition_enabled = true});
+  } kFrames[] = {{kUndefined, kStill, true, kUndefined},
+                 {kNormal, 0, true, kStandby},
+                 {kUndefined, kStill, true, kNormal},
+                 {kLowPowerLight, kStill, false, kStandby},
+                 {kUndefined, kStill, {}, kLowPowerLight},
+                 {kUndefined, {}, true, kStandby},
+                 {kUndefined, kPhysicalStill, false, kLowPowerLight}};
+  const auto node = *ConditionalDpmNode::Make(
+      "conditional_dpm", WantsStill, {.blending_condition_enabled = true, .ignores_blending = WantsPhysicalStill});
   FedNode fed(node);
   fed.multicam_state = {.lead_camera_id = 3};
   for (const auto& [announced, stream, blend, sent] : kFrames) {

@@ -137,11 +137,12 @@ Status AddConditionals(CameraBuild& build) {
   CameraSignals& s = build.signals;
   if (build.streams.HasYuvOrJpegOutput()) {
     const bool always = build.options.video_bokeh_mode || build.stages.rectiface;
-    ASSIGN_OR_RETURN(
-        auto* const node,
-        build.Add(ConditionalDpmNode::Make(
-            build.Name("conditional_dpm"), ProcessedOutputCondition(build.streams, always),
-            {.window_size = build.batch_size, .blending_condition_enabled = build.options.blending_enabled})));
+    ASSIGN_OR_RETURN(auto* const node,
+                     build.Add(ConditionalDpmNode::Make(
+                         build.Name("conditional_dpm"), ProcessedOutputCondition(build.streams, always),
+                         {.window_size = build.batch_size,
+                          .blending_condition_enabled = build.options.blending_enabled,
+                          .ignores_blending = PhysicalOutputCondition(build.graph_configuration)})));
     Consume({{node->request(), s.request}, {node->dpm_mode(), s.dpm_mode}});
     if (build.options.blending_enabled) s.blending_signal.AddInput(node->GetBlendingConditionInputPort());
     s.conditional_dpm_mode.SetOutput(node->dpm_mode_output());

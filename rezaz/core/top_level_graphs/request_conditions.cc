@@ -1,6 +1,7 @@
 #include "rezaz/core/top_level_graphs/request_conditions.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/core/data_types/request_payload.h"
@@ -11,6 +12,16 @@ RequestCondition ProcessedOutputCondition(const ParsedStreamInfo& streams, bool 
   return [raw_ids = streams.GetRawStreamIds(), always](const RequestPayload& request) {
     return always ||
            std::ranges::any_of(request.requested_output_streams(), [&](int32_t id) { return !raw_ids.contains(id); });
+  };
+}
+
+RequestCondition PhysicalOutputCondition(const GraphConfiguration& configuration) {
+  absl::flat_hash_set<int32_t> physical_ids;
+  for (const auto& [id, stream] : configuration.streams()) {
+    if (stream.is_framework_physical_stream && !IsRawFormat(stream.format)) physical_ids.insert(id);
+  }
+  return [ids = std::move(physical_ids)](const RequestPayload& request) {
+    return std::ranges::any_of(request.requested_output_streams(), [&](int32_t id) { return ids.contains(id); });
   };
 }
 
