@@ -98,6 +98,16 @@ TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
   }
 }
 
+TEST_F(LogicalCamera, TheTwinTakesTheSensorOverAtOnceHoweverLongItHasRun) {
+  constexpr int kBefore = 40;
+  std::vector<float> zooms(kBefore, 1.5);
+  zooms.resize(kBefore + 3, 2.5);
+  const std::vector<Photo> photos = TakeAt(*OpenManual({"yuv:1280x960"}), zooms);
+  EXPECT_EQ(LeadOf(photos[kBefore]), kTwin);
+  EXPECT_LT(photos[kBefore].shutter_ns - photos[kBefore - 1].shutter_ns,
+            (photos[kBefore - 1].shutter_ns - photos[0].shutter_ns) / 3);
+}
+
 TEST_F(LogicalCamera, TheSensorSwitchesBetweenTwinsWithEachRequest) {
   std::vector<float> zooms;
   for (int i = 0; i < 24; ++i) zooms.push_back(i % 2 == 0 ? 1.8 : 2.2);

@@ -195,7 +195,7 @@ class SensorDriver {
   // writes. `virtual_driver` has a mode and outlives the attachment.
   virtual void SetVirtualDriver(SensorDriver* virtual_driver) = 0;
   virtual std::vector<rezaz_api::SensorTransition> GetTransitionInfo() const = 0;
-  // `kept` is held until the sensor has switched, does not stream, or has refused.
+  // `kept` is held until the sensor has begun its last frame before the switch, does not stream, or has refused.
   virtual Status TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
                                         std::shared_ptr<void> kept = nullptr) = 0;
 
@@ -206,6 +206,8 @@ class SensorDriver {
   virtual Status SetModeOutputs(std::vector<rezaz_api::SensorOutput> outputs) = 0;
   virtual void SetTransitDuringStreaming(bool transit_during_streaming) = 0;
   virtual void SetCurrentFrameCount(int64_t frame_count) = 0;
+
+  // For both: the next frame start is the first, as the front end has been set up anew for a sensor that streams on.
   virtual void ResetFrameState() = 0;
 };
 

@@ -19,11 +19,15 @@
 
 namespace rezaz {
 
-// What must stay as it is until the sensor has carried out a switch between its two outputs. Thread-safe.
+// What must stay as it is until the sensor has begun its last frame before a switch between its two outputs.
+// Thread-safe. Frames are counted as the kernel counts frame starts.
 class PendingTransitions {
  public:
-  void Add(std::shared_ptr<void> kept) {
-    Change([&](auto& all) { all.push_back(std::move(kept)); });
+  void Add(std::shared_ptr<void> kept, int64_t last_frame) {
+    Change([&](auto& all) { all.push_back({std::move(kept), last_frame}); });
+  }
+  void DelayLast(int64_t last_frame) {
+    Change([&](auto& all) { all.empty() ? void() : void(all.back().last_frame = last_frame); });
   }
   void RemoveFirst() {
     Change([](auto& all) { all.empty() ? void() : all.pop_front(); });
@@ -31,20 +35,27 @@ class PendingTransitions {
   void RemoveLast() {
     Change([](auto& all) { all.empty() ? void() : all.pop_back(); });
   }
+  void OnFrameStart(int64_t frame) {
+    Change([&](auto& all) { std::erase_if(all, [&](const Transition& t) { return t.last_frame <= frame; }); });
+  }
   void Clear() {
     Change([](auto& all) { all.clear(); });
   }
 
  private:
-  using List = std::deque<std::shared_ptr<void>>;
+  struct Transition {
+    std::shared_ptr<void> kept;
+    int64_t last_frame = 0;
+  };
+  using List = std::deque<Transition>;
 
   void Change(absl::FunctionRef<void(List&)> change) {
     const MutexLock lock(mutex_);
-    change(kept_);
+    change(transitions_);
   }
 
   Mutex mutex_;
-  List kept_ ABSL_GUARDED_BY(mutex_);  // in the order of the transitions
+  List transitions_ ABSL_GUARDED_BY(mutex_);  // in their order
 };
 
 struct SensorContext {

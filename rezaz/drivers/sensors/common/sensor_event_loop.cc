@@ -142,7 +142,7 @@ void SensorEventLoop::HandleTransactionEnd(const QmisEvent& event) {
     LOG(ERROR) << name_ << " failed to resume. Will attempt to stream on upon next frame";
     context_.stream_on_failed = true;
   } else if (ends(SensorTransaction::kTransition)) {
-    context_.pending_transitions.RemoveFirst();
+    if (!ok) context_.pending_transitions.RemoveFirst();
     const FrameTimeline timeline = context_.timeline.Get();
     const std::string when =
         StrCat(" last request id ", timeline.current_request_id, " frame count ", timeline.current_frame_count);
@@ -158,6 +158,7 @@ void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_
   timed_out_ = false;
   waiting_since_ = SensorNow();
   context_.idle_monitor.OnFrameStart();
+  context_.pending_transitions.OnFrameStart(event.counter);
   if (setup.options.use_isp_timestamp) {
     if (QmisClient::ParseTransactionResponse(event).ok()) {
       LOG_EVERY_N_SEC(INFO, 60) << name_ << " GetSofTimestamp failed. ISPFE SoF timestamp is not available.";

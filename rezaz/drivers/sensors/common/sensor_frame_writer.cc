@@ -444,7 +444,7 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   const int64_t target = std::max<int64_t>(stream_.last_trigger_count, 1);
   const bool to_multiframe_hdr = IsMultiframeHdr(*context_.modes.GetModeInfo(transit_to_virtual));
   const uint32_t request_id = context_.timeline.Get().current_request_id;
-  context_.pending_transitions.Add(std::move(kept));  // first, since the transition may end at once
+  context_.pending_transitions.Add(std::move(kept), target + 1);  // first, since the transition may end at once
   const TransactionSubmitResult result = SubmitAtFrame(SensorTransaction::kTransition, switching, target);
   if (!result.status.ok()) {
     context_.pending_transitions.RemoveLast();
@@ -452,6 +452,7 @@ Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool t
   }
   RETURN_IF_ERROR(result.status);
   const int64_t actual = result.trigger_event_counter;
+  if (actual != target) context_.pending_transitions.DelayLast(actual + 1);
   LOG(INFO) << setup_.name << " request id: " << request_id << " TransitDuringStreaming trigger frame count " << actual
             << ". last exposure trigger frame count " << target << " transit to multiframe hdr " << to_multiframe_hdr;
   if (!afterwards.empty()) {

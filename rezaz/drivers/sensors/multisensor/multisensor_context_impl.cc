@@ -131,7 +131,12 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
   CHECK(requests_.has_value()) << "a context that only powers its sensor takes no request";
   RETURN_IF_ERROR(power_.DeviceResume(/*skip_settings=*/false));
   if (!state_.is_started && SkipsStopFence(request.transition_info)) stream_.AwaitRestOfFrontEnd();
-  return requests_->ProcessRequest(request, settings);
+  ASSIGN_OR_RETURN(SensorResult result, requests_->ProcessRequest(request, settings));
+  if (!state_.is_started && SkipsStopFence(request.transition_info) && drivers_.physical_driver->IsStreaming()) {
+    result.properties.sensor_frame_count = 1;  // for the front end, which comes up for this frame
+    takeover_shutters_ = result.shutter_notifications;
+  }
+  return result;
 }
 
 void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) {
@@ -199,7 +204,7 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::Activate(const Powe
   shared_.dpm_bandwidth_controller->SetSensorStreaming(drivers_.camera, true);
   // A sibling whose own start was called off has left nothing to take over.
   if (SkipsStopFence(transition_info) && drivers_.physical_driver->IsStreaming()) {
-    RETURN_IF_ERROR(stream_.TakeOver(std::move(leaving_front_end)));
+    RETURN_IF_ERROR(stream_.TakeOver(std::move(leaving_front_end), std::exchange(takeover_shutters_, {})));
     state_.dpm_mode = PowerMode::kNormal;
     return std::shared_ptr<QmisFence>();
   }

@@ -54,6 +54,7 @@ class MultiSensorContextImpl : public MultiSensorContext {
 
   bool has_camera_ = false;  // no other context had it
   bool transit_during_streaming_ = false;
+  ShutterNotifications takeover_shutters_;          // of the request that is to take the sensor over
   std::optional<SensorRequestProcessor> requests_;  // once the mode is set, also when its clock is refused
 };
 

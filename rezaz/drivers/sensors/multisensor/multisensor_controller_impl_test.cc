@@ -557,6 +557,7 @@ class VirtualPairTest : public MultiSensorTest {
   }
 };
 
+// The new camera's front end comes up after the other's last frame, and the link's frames count from then.
 TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   WatchFrames();
   model().HoldFramesAfter(0);
@@ -564,25 +565,30 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   Context twin = Open(WithSibling(virtual_camera));
   EXPECT_EQ(controller->GetPhyTypes().size(), 2u);
   Run(*physical, 0, 10, nullptr, {.update_ref = 0});
-  Run(*physical, 1, 10, nullptr, {.update_ref = 0});
+  EXPECT_EQ(Run(*physical, 1, 10, nullptr, {.update_ref = 0}).properties.sensor_frame_count, 3);
 
   const PowerModeUpdateInfo to_twin = {.is_virtual_transition = true, .update_ref = 2, .previous_update_ref = 0};
+  auto front_end = Block(*controller->sensor_start_barrier(), virtual_camera);
   auto taking_over = Begin([&] { return Run(*twin, 2, 30, nullptr, to_twin); });
   EXPECT_TRUE(IsStuck(taking_over));
   EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 2, {.is_virtual_transition = true, .update_ref = 0}));
+  model().HoldFramesAfter(3);
+  const Frame last = WaitForFrame(3);
+  EXPECT_TRUE(IsStuck(taking_over));
+  RestartFrontEnd();
+  front_end = nullptr;
   const SensorResult of_twin = taking_over.get();
-  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 3, {.is_virtual_transition = true, .update_ref = 2}));
-  const SensorResult back =
-      Run(*physical, 3, 10, nullptr, {.is_virtual_transition = true, .update_ref = 3, .previous_update_ref = 2});
+  EXPECT_EQ(Shutter(of_twin).camera_id(), virtual_camera);
+  EXPECT_EQ(of_twin.properties.sensor_frame_count, 1);
+
+  model().HoldFramesAfter(4);
+  Timestamp(of_twin);
+  const Frame first = WaitForFrame(1);
+  EXPECT_THAT((std::array{last.size.height, first.size.height}), ElementsAre(kPhysicalHeight, kVirtualHeight));
+  EXPECT_NEAR(first.signal / last.signal, 3, 0.3);
+  EXPECT_EQ(Run(*twin, 3, 30, nullptr, {.update_ref = 2}).properties.sensor_frame_count, 4) << "late for frame 3";
 
   model().HoldFramesAfter(std::nullopt);
-  EXPECT_EQ(Shutter(of_twin).camera_id(), virtual_camera);
-  EXPECT_EQ(of_twin.properties.sensor_frame_count, 4);
-  EXPECT_EQ(back.properties.sensor_frame_count, 5);
-  EXPECT_THAT((std::array{WaitForFrame(3).size.height, WaitForFrame(4).size.height, WaitForFrame(5).size.height}),
-              ElementsAre(kPhysicalHeight, kVirtualHeight, kPhysicalHeight));
-  EXPECT_NEAR(WaitForFrame(4).signal / WaitForFrame(3).signal, 3, 0.3);
-
   physical = nullptr;
   EXPECT_TRUE(IsPowered(kSensor));
   twin = nullptr;
@@ -619,9 +625,12 @@ TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorOnlyOnceItsFrontEndIsUp
   const Context physical = Open(WithSibling(main_camera));
   const Context twin = Open(WithSibling(virtual_camera));
   Run(*physical, 0, 10, nullptr, {.update_ref = 0});
-  auto front_end = Block(*controller->sensor_start_barrier(), virtual_camera);  // waits for the other's last frame
   EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  auto front_end = Block(*controller->sensor_start_barrier(), virtual_camera);
+  front_end->release_status = AbortedError("not for this frame");
+  front_end = nullptr;
   Run(*twin, 1, 10, nullptr, {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0});
+  front_end = Block(*controller->sensor_start_barrier(), virtual_camera);  // for the next
   auto stop = Begin([&] { return SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}); });
   EXPECT_TRUE(IsStuck(stop) && !IsIdle());
   front_end = nullptr;

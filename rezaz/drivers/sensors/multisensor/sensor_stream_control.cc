@@ -7,6 +7,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
@@ -159,15 +160,26 @@ void SensorStreamControl::AwaitRestOfFrontEnd() {
   LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
 }
 
-Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end) {
+Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters) {
   shared_.permissions.Inherit(drivers_.camera);
   // Those of the last time, which ended without a stop.
   if (shared_.sensor_stop_barrier != nullptr)
     shared_.sensor_stop_barrier->RemoveSignaledBlockers(drivers_.camera).IgnoreError();
   MarkStarted();
   has_taken_over_ = true;
-  return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
-                                                          /*immediately=*/false, std::move(leaving_front_end));
+  RETURN_IF_ERROR(drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/true,
+                                                                   /*immediately=*/false,
+                                                                   std::move(leaving_front_end)));
+  // This camera's front end comes up after the sibling's last frame, and the kernel counts the link's frames from then.
+  // Settings for the next ones can only be timed by that count.
+  if (shared_.sensor_start_barrier != nullptr) {
+    const Status is_up = shared_.sensor_start_barrier->Wait(drivers_.camera, kDefaultTimeout).status();
+    if (!is_up.ok()) LOG(INFO) << name_ << " takes its sensor over without its front end: " << is_up;
+  }
+  for (int64_t count = 0; const auto& shutter : shutters) shutter->SetSensorFrameCount(++count);
+  drivers_.physical_driver->ResetFrameState();
+  if (drivers_.is_virtual()) drivers_.sensor_driver->ResetFrameState();
+  return OkStatus();
 }
 
 Status SensorStreamControl::HandOver() {

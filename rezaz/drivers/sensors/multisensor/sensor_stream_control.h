@@ -8,6 +8,7 @@
 
 #include "rezaz/drivers/sensors/multisensor/camera_sensor_drivers.h"
 #include "rezaz/drivers/sensors/multisensor/multisensor_shared_state.h"
+#include "rezaz/drivers/sensors/multisensor_context.h"
 
 namespace rezaz {
 
@@ -28,14 +29,14 @@ class SensorStreamControl {
   // when the camera does. A sensor that started for a later request before that would keep it from resting.
   void SkipStart();
 
-  // The sensor keeps running while this camera takes it over from its sibling, or leaves it.
-  // `leaving_front_end` is kept until the sensor has switched.
+  // The sensor keeps running while this camera takes it over from its sibling, or leaves it. Its frames count from 1
+  // again then, beginning with the one that `shutters` are for. `leaving_front_end` is kept until the one before.
   //
   // Before a camera takes over, its own front end must have powered down for the last time that it has left; it would
   // take the sensor to stream for that on and on. That wait comes before the request's settings are written, since the
   // sensor is to switch with the same frame.
   void AwaitRestOfFrontEnd();
-  Status TakeOver(std::shared_ptr<void> leaving_front_end);
+  Status TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters);
   Status HandOver();
 
   // Gives back all that a started camera holds, without a word to the sensor.
