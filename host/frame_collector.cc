@@ -2,6 +2,8 @@
 
 namespace host {
 
+using namespace std::chrono_literals;
+
 bool FrameCollector::Open(uint32_t number, size_t num_buffers, size_t limit) {
   platform::MutexLock lock(mutex_);
   while (!stop_reason_ && open_.size() >= limit) changed_.Wait(mutex_);
@@ -12,7 +14,7 @@ bool FrameCollector::Open(uint32_t number, size_t num_buffers, size_t limit) {
 }
 
 FrameCollector::OpenFrame* FrameCollector::HearOf(uint32_t number) {
-  last_heard_ = std::chrono::steady_clock::now();
+  silence_ = 0s;
   changed_.SignalAll();
   const auto found = open_.find(number);
   return found == open_.end() || found->second.frame.metadata == nullptr ? nullptr : &found->second;
@@ -50,7 +52,7 @@ void FrameCollector::AddMessage(const hal::NotifyMessage& message) {
 
 std::optional<Frame> FrameCollector::Take(uint32_t number, std::chrono::milliseconds patience) {
   platform::MutexLock lock(mutex_);
-  last_heard_ = std::chrono::steady_clock::now();  // the taker may have kept the camera waiting
+  silence_ = 0s;  // the taker may have kept the camera waiting
   while (!stop_reason_) {
     if (const auto found = open_.find(number); found != open_.end()) {
       OpenFrame& open = found->second;
@@ -58,9 +60,9 @@ std::optional<Frame> FrameCollector::Take(uint32_t number, std::chrono::millisec
         return std::move(open.frame);
       }
     }
-    const auto deadline = last_heard_ + patience;
-    if (std::chrono::steady_clock::now() >= deadline) break;
-    changed_.WaitUntil(mutex_, deadline);
+    if (silence_ >= patience) break;
+    // Second by second: a process that was stopped for a while has missed only one of them.
+    if (!changed_.WaitUntil(mutex_, std::chrono::steady_clock::now() + 1s)) silence_ += 1s;
   }
   return std::nullopt;
 }

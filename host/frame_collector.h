@@ -58,7 +58,7 @@ class FrameCollector {
   mutable platform::Mutex mutex_;
   platform::CondVar changed_;
   std::map<uint32_t, OpenFrame> open_ ABSL_GUARDED_BY(mutex_);
-  std::chrono::steady_clock::time_point last_heard_ ABSL_GUARDED_BY(mutex_);
+  std::chrono::seconds silence_ ABSL_GUARDED_BY(mutex_){};
   std::optional<std::string> stop_reason_ ABSL_GUARDED_BY(mutex_);
 };
 

@@ -109,8 +109,9 @@ bool WatchedSession::AllEndWithin(std::chrono::seconds limit) {
 
 void WatchedSession::Wait(const std::function<bool()>& is_over) {
   platform::MutexLock lock(mutex_);
-  CHECK(request_changed_.WaitFor(mutex_, std::chrono::minutes(1), is_over))
-      << "Frame " << open_.begin()->first << " does not end";
+  // Second by second: a process that was stopped for a while has missed only one of them.
+  for (int seconds = 0; !request_changed_.WaitFor(mutex_, std::chrono::seconds(1), is_over); ++seconds)
+    CHECK_LT(seconds, 60) << "Frame " << open_.begin()->first << " does not end";
 }
 
 bool WatchedSession::HasFreeBuffers() const {
