@@ -21,7 +21,7 @@ struct ScalerOutputSpec {
   AllocationFlags allocation_flags{};
   int32_t stream_id = kInternalStreamId;
   bool jpeg_input = false;      // goes to an internal buffer even when its stream is requested
-  bool jpeg_thumbnail = false;  // has the request's thumbnail size and goes to an internal buffer
+  bool jpeg_thumbnail = false;  // as jpeg_input, and has the request's thumbnail size, up to whole fours
   // Produced into an internal buffer when its stream is not requested. In a ScalerRequest the stream id says so
   // instead.
   bool allocate_internal_buffer = false;
