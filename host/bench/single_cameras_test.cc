@@ -97,6 +97,14 @@ TEST(RawBatches, ThoseThatAPreviewLeavesIncompleteAndThePhotosAfterItAreTaken) {
   EXPECT_EQ(session.counts().good, 9);
 }
 
+TEST(TwoCameras, MayBothBeOpenedBeforeTheirFirstRequests) {
+  LoadedDevice bench(kBench);
+  const auto rear = bench.Open(0, {"yuv:640x480,preview"});
+  const auto front = bench.Open(1, {"yuv:640x480,preview"});
+  front->Skip(2);
+  rear->Skip(2);
+}
+
 using BenchPictures = CameraHostTest;
 
 TEST_F(BenchPictures, AZoomSweepGoesInEqualFactorsAndItsResultsSaySo) {

@@ -140,7 +140,8 @@ void ActiveCameraDeviceTracker::AwaitPause(uint32_t camera_id) {
   mutex_.unlock();
   const bool paused = start->WaitForDone(kHandshakeTimeout).has_value();
   mutex_.lock();
-  if (!paused) LOG(WARNING) << "Wait to add camera " << camera_id << " to tracker timedout!";
+  // Normal for cameras that have no requests just now.
+  if (!paused) LOG(INFO) << "Wait to add camera " << camera_id << " to tracker timedout!";
 }
 
 bool ActiveCameraDeviceTracker::RestartActiveCameras() {
