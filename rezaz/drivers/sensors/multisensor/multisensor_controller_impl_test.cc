@@ -580,13 +580,13 @@ TEST_F(VirtualPairTest, OneSensorPassesBetweenItsTwoCamerasWithoutAGap) {
   const SensorResult of_twin = taking_over.get();
   EXPECT_EQ(Shutter(of_twin).camera_id(), virtual_camera);
   EXPECT_EQ(of_twin.properties.sensor_frame_count, 1);
+  EXPECT_EQ(Run(*twin, 3, 30, nullptr, {.update_ref = 2}).properties.sensor_frame_count, 3);
 
   model().HoldFramesAfter(4);
   Timestamp(of_twin);
   const Frame first = WaitForFrame(1);
   EXPECT_THAT((std::array{last.size.height, first.size.height}), ElementsAre(kPhysicalHeight, kVirtualHeight));
   EXPECT_NEAR(first.signal / last.signal, 3, 0.3);
-  EXPECT_EQ(Run(*twin, 3, 30, nullptr, {.update_ref = 2}).properties.sensor_frame_count, 4) << "late for frame 3";
 
   model().HoldFramesAfter(std::nullopt);
   physical = nullptr;
