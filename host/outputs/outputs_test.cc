@@ -148,6 +148,19 @@ TEST(Zoom, EveryStreamOfARequestShowsItAndTheResultReportsTheCrop) {
   }
 }
 
+// Both crops have the same size after rounding, so that the picture before could be taken for one of the same view.
+TEST(Zoom, AJumpOfTheCropLeavesNoTraceOfTheViewBefore) {
+  constexpr int kJump = 6;
+  LoadedDevice tablet;
+  const auto session = tablet.Open(0, {"yuv:640x480,preview"});
+  session->SetExposure();
+  const std::vector<Photo> photos = session->TakeSeries(2 * kJump, [](int index, hal::CaptureRequest& request) {
+    const int left = index < kJump ? 1000 : 1304;
+    request.settings->Set<int32_t>(ANDROID_SCALER_CROP_REGION, std::array{left, 800, 1092, 820});
+  });
+  EXPECT_GT(LumaPsnr(photos[kJump].image(), photos.back().image()), 42);
+}
+
 TEST(Streams, ShowOneNeutralPictureAndTheResultSaysHowItWasTaken) {
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.texture=0"});
   const auto session = tablet.Open(0, {"yuv:640x480,preview", "yuv:640x480,video", "jpeg:640x480"});
