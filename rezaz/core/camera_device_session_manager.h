@@ -62,6 +62,8 @@ class CameraDeviceSessionManager {
   // An empty name asks for the graph that suits the streams.
   virtual Status BuildGraph(const std::string& requested_graph) = 0;
   virtual Status StartProcessingGraph() = 0;
+  // Some nodes still start, and take their share of the hardware, when that has returned.
+  virtual void AwaitNodeStarts() = 0;
   virtual Status StopProcessingGraph(bool flush) = 0;
   virtual Status DestroyGraph() = 0;
   // Drops what a build or start that failed has left.

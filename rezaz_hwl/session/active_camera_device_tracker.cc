@@ -62,7 +62,11 @@ status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCa
     AwaitPause(camera_id);
     accepted = MayAdd(camera_id, camera) && RestartActiveCameras();  // another camera may have come meanwhile
   }
-  accepted = accepted && BuildAndStartGraph(*camera.session_manager);
+  // The graph is planned for the hardware that the others leave free.
+  if (accepted) {
+    for (const auto& [id, active] : active_camera_devices_) active.session_manager->AwaitNodeStarts();
+    accepted = BuildAndStartGraph(*camera.session_manager);
+  }
   if (accepted) {
     active_camera_devices_[camera_id] = camera;
     active_camera_count = active_camera_devices_.size();

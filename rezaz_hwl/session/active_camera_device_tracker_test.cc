@@ -31,6 +31,7 @@ TEST_F(TrackerTest, AdmitsTwoDifferentCameras) {
   EXPECT_EQ(tracker_.RemoveCamera(0), OK);
   EXPECT_EQ(tracker_.AddCamera(2, {&third_}), OK);
   EXPECT_THAT(third_.steps, ElementsAre("release", "release", "build", "start"));
+  EXPECT_THAT(second_.steps, ElementsAre("build", "start", "await")) << "the third takes what the second leaves free";
 }
 
 TEST_F(TrackerTest, OtherApplicationsGetNoSecondCameraBesideUngroupedPhysicalStreams) {
@@ -70,7 +71,7 @@ TEST_F(TrackerTest, AFrontCameraRestartsARunningTeleCamera) {
 
   first_.failing_step = "";
   EXPECT_EQ(add_front_camera(), OK);
-  EXPECT_THAT(first_.steps, ElementsAre("build", "start", "stop", "start", "stop", "start"));
+  EXPECT_THAT(first_.steps, ElementsAre("build", "start", "stop", "start", "stop", "start", "await"));
   EXPECT_THAT(second_.steps, ElementsAre("release", "build", "start"));
 }
 

@@ -67,6 +67,7 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   const std::vector<HalStreamInfo>* GetHalStreamInfoMap(uint32_t camera_id) const override;
   Status BuildGraph(const std::string& requested_graph) override;
   Status StartProcessingGraph() override { return graph_.Start(); }
+  void AwaitNodeStarts() override { graph_.AwaitNodeStarts(); }
   Status StopProcessingGraph(bool flush) override { return graph_.Stop(flush); }
   Status DestroyGraph() override { return graph_.Destroy(); }
   void ReleaseGraphResources() override { graph_.Release(); }

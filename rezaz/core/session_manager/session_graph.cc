@@ -321,6 +321,11 @@ Status SessionGraph::Start() {
   return OkStatus();
 }
 
+void SessionGraph::AwaitNodeStarts() {
+  MutexLock lock(graph_mutex_);
+  if (built_.graph != nullptr) built_.graph->AwaitNodeStarts();
+}
+
 Status SessionGraph::Stop(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
   // Without a flush the graph starts again at once, for another camera to join, and needs its hints all the more.

@@ -57,6 +57,7 @@ class SessionGraph {
   Status Build(absl::FunctionRef<Status()> make_graph);
   Status Choose(std::span<const GraphCandidate> candidates, const std::string& graph_name);
   Status Start();
+  void AwaitNodeStarts();
   void Flush();
   Status Stop(bool flush);
   Status Destroy();
