@@ -60,6 +60,7 @@ function(rezaz_folder)
 
   if(sources OR generated)
     add_library(${name} STATIC ${sources} ${generated})
+    target_compile_options(${name} PRIVATE ${REZAZ_PROFILE_FLAGS})
     rezaz_use_precompiled(${name} ${precompiled})
     _rezaz_wait_for_generated(${name} ${REZAZ_USES_${name}})
   endif()

@@ -20,13 +20,10 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
   endif()
   target_link_libraries(${library} PRIVATE ${links} outside_libraries)
   # What each frame calls stands side by side and so touches few pages. The other linker cannot order functions.
-  set(order ${PROJECT_SOURCE_DIR}/cmake/preview_functions.txt)
-  set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${order})
-  target_link_options(${library} PRIVATE -fuse-ld=lld LINKER:--symbol-ordering-file=${order}
-    LINKER:--no-warn-symbol-ordering)
   # A sanitizer's run time comes with the program, so only the plain build can insist on finding every symbol.
   if(NOT REZAZ_SANITIZE)
-    target_link_options(${library} PRIVATE LINKER:-z,defs)
+    target_link_options(${library} PRIVATE -fuse-ld=lld LINKER:--symbol-ordering-file=${REZAZ_PREVIEW}/functions.txt
+      LINKER:--no-warn-symbol-ordering LINKER:-z,defs)
   endif()
 endforeach()
 

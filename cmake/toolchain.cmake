@@ -26,8 +26,11 @@ elseif(REZAZ_SANITIZE MATCHES "^(profile)?$")
   # everywhere must be short: copying and releasing a shared pointer is a call, and a call into another library needs no
   # stub.
   set(shared_count _ZNSt16_Sp_counted_baseILN9__gnu_cxx12_Lock_policyE2EE)
+  # Profiles name a local function by its file, which must not depend on the place of the checkout.
+  set(short_names -mllvm=-static-func-full-module-prefix=false)
   if(REZAZ_SANITIZE)
     set(sanitizer_flags -fprofile-generate)
+    list(APPEND REZAZ_CODE_FLAGS ${short_names})
   endif()
   list(APPEND REZAZ_CODE_FLAGS -O2 -fno-plt -mllvm=-force-attribute=${shared_count}10_M_releaseEv:noinline
     -mllvm=-force-attribute=${shared_count}15_M_add_ref_copyEv:noinline ${sanitizer_flags})
@@ -43,6 +46,19 @@ add_compile_options(${REZAZ_CODE_FLAGS}
 add_link_options(-fuse-ld=mold -pthread ${sanitizer_flags} LINKER:--as-needed LINKER:--gc-sections)
 include_directories(${PROJECT_SOURCE_DIR})
 include_directories(SYSTEM ${REZAZ_GENERATED_DIR})
+
+# What each frame of a preview runs (tools/profile_preview.py). The compiler makes that path short; functions that have
+# changed since are compiled as if they were new.
+if(NOT REZAZ_SANITIZE)
+  set(archive ${PROJECT_SOURCE_DIR}/cmake/preview_profile.tar.xz)
+  set(REZAZ_PREVIEW ${PROJECT_BINARY_DIR}/preview)
+  file(ARCHIVE_EXTRACT INPUT ${archive} DESTINATION ${REZAZ_PREVIEW})
+  execute_process(COMMAND llvm-profdata-19 merge --output=${REZAZ_PREVIEW}/profdata ${REZAZ_PREVIEW}/profile.txt
+    COMMAND_ERROR_IS_FATAL ANY)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${archive})
+  set(REZAZ_PROFILE_FLAGS -fprofile-use=preview/profdata ${short_names} -Wno-profile-instr-out-of-date
+      -Wno-profile-instr-unprofiled -Wno-backend-plugin)
+endif()
 
 # With paths relative to the checkout, other build directories and other clones hit the same cache entries.
 find_program(CCACHE ccache)
