@@ -94,12 +94,13 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
   if (!request.is_still_capture) return;
 
   precapture_flash_pending_ = false;
-  fires_ = true;
   if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) {
+    fires_ = true;
     setting_ = {kFlash};
     if (request.strength_level) setting_.currents = device_.StrobeCurrentsFromFlashLevel(*request.strength_level);
   } else if (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH || request.is_long_exposure ||
              (ae != nullptr && ae->main_flash_required)) {
+    fires_ = true;
     setting_ = {kFlash, MainFlashCurrents(request)};
   } else {
     setting_ = {setting_.mode == kTorch ? kOff : setting_.mode};
