@@ -98,7 +98,7 @@ TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureAThumbnailOfTheOtherChroma
   EXPECT_EQ(Take(fed), "") << "without its gain map";
 }
 
-TEST_F(JpegCompressorNodeTest, AThumbnailThatIsLargerThanAskedIsCutToSize) {
+TEST_F(JpegCompressorNodeTest, AThumbnailThatIsLargerThanAskedIsShrunk) {
   Make({});
   FedNode fed(node_);
   fed.Put(node_->thumbnail(), Chart(Yuv420({96, 72}, ImageFormat::InterleavedChromaOrder::kCbCr)));

@@ -40,7 +40,7 @@ NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
 }
 
 // The scalers make only sides of whole fours, and some thumbnails that the camera offers have others. The compressor
-// cuts them to size.
+// shrinks them to size.
 int32_t AlignThumbnailSide(int32_t side) { return static_cast<int32_t>(AlignUp(side, 4)); }
 
 std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const RequestPayload& request) {
