@@ -53,6 +53,7 @@ StatusOr<std::shared_ptr<PerCameraBarrier::BlockerToken>> PerCameraBarrierImpl::
   }
   auto token = std::make_shared<HeldBlocker>(shared_from_this(), camera, name);
   camera.blockers.push_back(token->blocker);
+  changed_.SignalAll();
   LOG(INFO) << "Blocker for " << name << " acquired";
   return token;
 }
@@ -110,6 +111,13 @@ Status PerCameraBarrierImpl::WaitUntilStepTaken(const CameraId& camera_id, Durat
     return OkStatus();
   }
   return DeadlineExceededErrorBuilder() << "Nobody has waited for the blockers " << BlockersToString(camera_id);
+}
+
+Status PerCameraBarrierImpl::WaitUntilBlocked(const CameraId& camera_id, Duration timeout) const {
+  MutexLock lock(mutex_);
+  const CameraState& camera = cameras_[camera_id];
+  if (changed_.WaitFor(mutex_, timeout, [&] { return !camera.blockers.empty(); })) return OkStatus();
+  return DeadlineExceededErrorBuilder() << "Nobody has acquired a blocker for camera " << CameraIdToString(camera_id);
 }
 
 Status PerCameraBarrierImpl::RemoveSignaledBlockers(const CameraId& camera_id) {

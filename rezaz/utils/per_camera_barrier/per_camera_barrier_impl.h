@@ -34,6 +34,9 @@ class PerCameraBarrierImpl : public PerCameraBarrier, public std::enable_shared_
   // FailedPrecondition: another exclusive token is held.
   StatusOr<std::shared_ptr<ExclusiveBlockerToken>> Wait(const CameraId& camera_id, Duration timeout);
 
+  // Until there is a blocker that the next wait will hear of, held or released.
+  Status WaitUntilBlocked(const CameraId& camera_id, Duration timeout) const;
+
   // Forgets the released blockers, so that an old abort does not end the next wait. Always OK.
   Status RemoveSignaledBlockers(const CameraId& camera_id);
 

@@ -177,7 +177,10 @@ TEST_F(MultiSensorTest, AStartThatIsCalledOffAnswersItsShutterAndIsTriedAgain) {
     const SensorResult next = Ask(*context, 1);
     if (shutters_come_late) context->CleanupPendingShutter(next.shutter_notifications);
     EXPECT_FALSE(Shutter(next).GetFence()->IsSignaled());
-    EXPECT_OK(SetMode(*context, PowerMode::kNormal, 1));
+    auto start = Begin([&] { return SetMode(*context, PowerMode::kNormal, 1); });
+    EXPECT_TRUE(IsStuck(start) && IsIdle()) << "before the front end has tried again";
+    Block(*controller->sensor_start_barrier(), main_camera);
+    EXPECT_OK(start.get());
     EXPECT_GT(Timestamp(next), Timestamp(flushed));
     EXPECT_EQ(next.properties.sensor_frame_count, 1);
   }
@@ -220,6 +223,7 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   const auto refuse = [&] {
     Block(*controller->sensor_start_barrier(), main_camera)->release_status = AbortedError("refused");
   };
+  const auto come_up = [&] { Block(*controller->sensor_start_barrier(), main_camera); };
 
   context->NotifyRequestDropped(0, nullptr);
   EXPECT_THAT(rest(), StatusIs(StatusCode::kDeadlineExceeded));
@@ -244,6 +248,7 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   context->NotifyRequestDropped(9, nullptr);
   refuse();
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 10));
+  come_up();
   Timestamp(Run(*context, 11));
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 12));
   EXPECT_OK(rest());
@@ -263,6 +268,7 @@ TEST_F(MultiSensorTest, AfterASkippedStartTheFrontEndRestsBeforeTheSensorIsWante
   refuse();
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 18));
   for (const uint32_t id : {19, 20}) context->NotifyRequestDropped(id, nullptr);
+  come_up();
   EXPECT_OK(SetMode(*context, PowerMode::kStandby, 21));
   start = Begin([&] { return Run(*context, 22); });
   EXPECT_TRUE(IsStuck(start) && IsIdle());
@@ -497,6 +503,7 @@ TEST_F(MultiSensorTest, NobodyWaitsForeverForAPeerThatDoesNotStart) {
 
     // Each has given its barrier back.
     Run(*lead, 1, 1, &lead_);
+    Block(*controller->sensor_start_barrier(), second_camera);
     Timestamp(Run(*follower, 1, 1, &follower_));
     EXPECT_OK(controller->sensor_start_barrier()->Wait(main_camera, ZeroDuration()).status());
   }

@@ -15,6 +15,7 @@ namespace {
 
 constexpr Duration kDefaultTimeout = Seconds(120);
 constexpr Duration kRestLimit = Milliseconds(500);
+constexpr Duration kReturnLimit = Seconds(2);
 constexpr Duration kFrontEndPollPeriod = Milliseconds(50);
 
 bool IsAborted(const Status& status) { return status.code() == StatusCode::kAborted; }
@@ -63,6 +64,7 @@ StatusOr<SensorStreamControl::StartToken> SensorStreamControl::PrepareAndWaitFor
                  "driver.";
     return StartToken();
   }
+  AwaitReturnOfFrontEnd();
   StatusOr<StartToken> token = shared_.sensor_start_barrier->Wait(drivers_.camera, kDefaultTimeout);
   LOG(INFO) << "camera " << name_ << " start wait for barrier spend : " << SensorNow() - prepared;
   return token;
@@ -160,6 +162,14 @@ void SensorStreamControl::AwaitRestOfFrontEnd() {
   LOG(WARNING) << name_ << " starts or takes over its sensor while its front end is up: " << rested;
 }
 
+// With its refusal the front end has let the start go, and holds it back again only when it tries the next frame. A
+// sensor that came first would stream to nobody, and none of its frames would ever be seen to begin.
+void SensorStreamControl::AwaitReturnOfFrontEnd() {
+  if (!std::exchange(was_refused_, false)) return;
+  const Status returned = shared_.sensor_start_barrier->WaitUntilBlocked(drivers_.camera, Stretched(kReturnLimit));
+  if (!returned.ok()) LOG(WARNING) << name_ << " starts though its front end has not tried again: " << returned;
+}
+
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters) {
   shared_.permissions.Inherit(drivers_.camera);
   // Those of the last time, which ended without a stop.
@@ -206,6 +216,7 @@ void SensorStreamControl::SkipStart() {
 
 // The front end has refused them all. So it will not look whether the sensor rests, and nobody is to wait for that.
 void SensorStreamControl::ForgetSkippedStarts() {
+  was_refused_ = true;
   skipped_starts_ = 0;
   streaming_blocker_ = nullptr;
   if (shared_.sensor_streaming_barrier != nullptr)

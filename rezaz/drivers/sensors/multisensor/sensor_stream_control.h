@@ -49,6 +49,7 @@ class SensorStreamControl {
   StatusOr<std::shared_ptr<QmisFence>> StreamOn(uint32_t request_id, const StartToken& token);
   Status WaitForLastFrame(const std::optional<uint32_t>& request_id, bool has_stop_request);
   void AwaitStartOfFrontEnd() const;
+  void AwaitReturnOfFrontEnd();
   void MarkStarted();
   void KeepFrontEndUp();
   void ForgetSkippedStarts();
@@ -59,6 +60,7 @@ class SensorStreamControl {
   const std::string name_;
   std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started, or should be
   bool has_taken_over_ = false;
+  bool was_refused_ = false;       // by the front end, which has not been seen to try again
   int skipped_starts_ = 0;         // since the camera woke
   int starts_before_standby_ = 0;  // that were skipped; the front end has not been seen to rest since
 };
