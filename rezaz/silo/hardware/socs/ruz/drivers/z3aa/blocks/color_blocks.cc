@@ -92,16 +92,16 @@ struct Z3aaGamma {
 };
 
 struct Z3aaCsc {
-  // BT.601, 4096 being 1. The letters of the names are misleading: the first row gives Y, the next U, the last V.
+  // BT.601, 4096 being 1, as the built-in tuning has it: what R, G and B add to Y, then to U, then to V.
   static void SetDefaults(CscConfigValue& group, const Z3aaRequirements&) {
     group.SetSwCscParamMatrixRY(1225);
-    group.SetSwCscParamMatrixRU(2404);
-    group.SetSwCscParamMatrixRV(467);
-    group.SetSwCscParamMatrixGY(-691);
+    group.SetSwCscParamMatrixGY(2404);
+    group.SetSwCscParamMatrixBY(467);
+    group.SetSwCscParamMatrixRU(-691);
     group.SetSwCscParamMatrixGU(-1357);
-    group.SetSwCscParamMatrixGV(2048);
-    group.SetSwCscParamMatrixBY(2048);
-    group.SetSwCscParamMatrixBU(-1715);
+    group.SetSwCscParamMatrixBU(2048);
+    group.SetSwCscParamMatrixRV(2048);
+    group.SetSwCscParamMatrixGV(-1715);
     group.SetSwCscParamMatrixBV(-333);
     group.sw_csc_param_chroma_kernel_horiz = {1, 3, 3, 1};
     group.SetSwCscParamChromaKernelHorizNorm(3);
