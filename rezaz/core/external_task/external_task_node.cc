@@ -1,6 +1,8 @@
 #include "rezaz/core/external_task/external_task_node.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/status/status_builder.h"
@@ -29,6 +31,28 @@ class ExternalTaskTimeDomain : public TimeDomain {
  public:
   ExternalTaskTimeDomain() : TimeDomain("ExternalTaskTimeDomain") {}
   bool IsTracked() const override { return false; }
+};
+
+// The work of a task that the graph has taken on. A graph that stops drops the frames that still wait; their work is
+// then left to the controller's own threads.
+class AcceptedWork {
+ public:
+  AcceptedWork(std::shared_ptr<ExternalTaskController> controller, Priority priority, std::function<void()> work)
+      : controller_(std::move(controller)), priority_(priority), work_(std::move(work)) {}
+  ~AcceptedWork() {
+    if (!work_) return;
+    controller_->GetThreadPool()->ScheduleWithThreadSchedule(std::move(work_),
+                                                             CreateThreadScheduleForPriority(priority_));
+  }
+
+  void Run() {
+    if (const auto work = std::exchange(work_, nullptr)) work();
+  }
+
+ private:
+  const std::shared_ptr<ExternalTaskController> controller_;
+  const Priority priority_;
+  std::function<void()> work_;
 };
 
 }  // namespace
@@ -79,6 +103,9 @@ void ExternalTaskNode::DispatchTask(ExternalTask task) {
                               << " does not have matching thread config: "
                               << DescribeThreadConfig(task.thread_config,
                                                       "priority: ", " affinity: ", " process group: ");
+  auto accepted =
+      std::make_shared<AcceptedWork>(controller_, task.thread_config.priority, std::exchange(task.work, nullptr));
+  task.work = [accepted = std::move(accepted)] { accepted->Run(); };
   MutexLock lock(mutex_);
   const int64_t count = pool->dispatched++;
   pool->lanes[count % pool->lanes.size()].output.SendPayload(count / pool->lanes.size(), std::move(task));
@@ -90,7 +117,7 @@ Status ExternalTaskNode::ProcessInput(const InputFrameMap& inputs) {
     CHECK(!frame.IsFrameDrop()) << "ExternalTaskNode received a frame drop, something went wrong!";
     ASSIGN_OR_RETURN(const ExternalTask* task, frame.GetPayload<ExternalTask>());
     const PerfTrace trace(0, [&] { return StrCat(port->name(), ":", task->name); });
-    if (task->work) task->work();
+    task->work();
   }
   return OkStatus();
 }

@@ -28,10 +28,12 @@ TEST(ExternalTaskNodeTest, RunsEachTaskOnceOnTheGraphAndLeavesLaterOnesToThePool
   graph.RunUntilIdle();
   EXPECT_THAT(runs, testing::Each(1));
 
+  std::promise<void> waiting_ran, late_ran;
+  controller->SubmitTask({.name = "waiting", .work = [&] { waiting_ran.set_value(); }});
   graph.StopAll();
-  std::promise<void> ran;
-  controller->SubmitTask({.name = "late", .work = [&] { ran.set_value(); }});
-  ran.get_future().wait();
+  controller->SubmitTask({.name = "late", .work = [&] { late_ran.set_value(); }});
+  waiting_ran.get_future().wait();
+  late_ran.get_future().wait();
 }
 
 }  // namespace
