@@ -50,12 +50,12 @@ include_directories(SYSTEM ${REZAZ_GENERATED_DIR})
 # What each frame of a preview runs (tools/profile_preview.py). The compiler makes that path short; functions that have
 # changed since are compiled as if they were new.
 if(NOT REZAZ_SANITIZE)
-  set(archive ${PROJECT_SOURCE_DIR}/cmake/preview_profile.tar.xz)
+  set(REZAZ_PROFILE ${PROJECT_SOURCE_DIR}/cmake/preview_profile.tar.xz)
   set(REZAZ_PREVIEW ${PROJECT_BINARY_DIR}/preview)
-  file(ARCHIVE_EXTRACT INPUT ${archive} DESTINATION ${REZAZ_PREVIEW})
+  file(ARCHIVE_EXTRACT INPUT ${REZAZ_PROFILE} DESTINATION ${REZAZ_PREVIEW})
   execute_process(COMMAND llvm-profdata-19 merge --output=${REZAZ_PREVIEW}/profdata ${REZAZ_PREVIEW}/profile.txt
     COMMAND_ERROR_IS_FATAL ANY)
-  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${archive})
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${REZAZ_PROFILE})
   set(REZAZ_PROFILE_FLAGS -fprofile-use=preview/profdata ${short_names} -Wno-profile-instr-out-of-date
       -Wno-profile-instr-unprofiled -Wno-backend-plugin)
 endif()

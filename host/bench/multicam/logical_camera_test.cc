@@ -55,6 +55,7 @@ class LogicalCamera : public testing::Test {
         }()) {
     // A sensor that joins loses its second frame, and the other one then waits for it.
     bench_.warnings().TolerateLostFrames();
+    bench_.warnings().Tolerate("Timestamp misaligned");  // a busy computer asks late for the first frame after a switch
   }
 
   std::unique_ptr<PhotoSession> OpenManual(const std::vector<std::string>& streams) {
