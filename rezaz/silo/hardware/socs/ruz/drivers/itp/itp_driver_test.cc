@@ -374,7 +374,7 @@ TEST_F(ItpDriverTest, ALinkedFrameWaitsForTheMergeBlockAndIsLeftToIt) {
   RaiseInterrupt("ztnr-merge", 0);
   const auto sent = machine().TakeLink(0, 0, std::chrono::milliseconds(50));
   ASSERT_NE(sent, nullptr);
-  EXPECT_NEAR(sent->y.front(), 4 * kWithDefaultMatrix.y, 4);
+  EXPECT_NEAR(sent->y[0], 4 * kWithDefaultMatrix.y, 4);
   EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
   EXPECT_FALSE(output->IsSignaled());
   EXPECT_FALSE(YuvReader(*output).IsUntouched());  // the next frame may be merged with it
