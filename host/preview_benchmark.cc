@@ -69,8 +69,9 @@ double Median(std::vector<double> values) {
   return values[values.size() / 2];
 }
 
-// What the camera library has used so far, with the framework's few threads. The threads of the simulated phone are
-// left out, as are the commands that the simulated kernel runs on the caller's.
+// What the camera library has used so far, with the framework's share of the calling thread. The threads of the
+// simulated phone and the framework's own are left out, as are the commands that the simulated kernel runs on the
+// caller's.
 struct Usage {
   // On a thread that is gone before the next look, since looking costs something, too.
   static Usage Now() { return std::async(std::launch::async, &Usage::Look).get(); }
@@ -81,7 +82,7 @@ struct Usage {
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
       std::string name;
       std::getline(std::ifstream(task.path() / "comm"), name);
-      if (name.starts_with("Sim") || name == "motion_sensors") continue;
+      if (name.starts_with("Sim") || name == "motion_sensors" || name.ends_with("_ResultDisp")) continue;
       double nanoseconds = 0;
       std::ifstream(task.path() / "schedstat") >> nanoseconds;
       sum.seconds += nanoseconds * 1e-9;
