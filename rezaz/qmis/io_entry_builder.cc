@@ -138,15 +138,13 @@ IoEntryBuilder& IoEntryBuilder::Write(int32_t block, const RegisterDescriptor& g
   }
   IoEntries& entries = list_.entries;
   if (entries.capacity() == 0) Reserve(std::max(kLeastCapacity, values.size()));
-  entries.resize(entries.size() + values.size(), {QMIS_IO_WRITE, block});
+  entries.resize(entries.size() + values.size());
   const uint64_t first_offset = group.offset + static_cast<uint64_t>(base_);
   const uint64_t end_offset = first_offset + 4 * uint64_t{group.count};
   uint64_t offset = first_offset;
   qmis_io_entry* entry = entries.data() + entries.size() - values.size();
   for (const uint32_t value : values) {
-    entry->offset = offset;
-    entry->value = value;
-    ++entry;
+    *entry++ = {QMIS_IO_WRITE, block, offset, value};
     offset += 4;
     if (offset == end_offset) offset = first_offset;
   }

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <limits>
 #include <memory>
+#include <new>
 #include <type_traits>
 #include <utility>
 
@@ -69,6 +70,9 @@ class VectorAllocator {
     if (underlying_rezaz_allocator_ == nullptr) return std::allocator<EntryType>().deallocate(entries, n);
     underlying_rezaz_allocator_->deallocate(entries, n);
   }
+
+  // What a vector adds without a value is left as it lies in memory, for its owner to fill: it would be written twice.
+  void construct(EntryType* entry) { ::new (entry) EntryType; }
 
   // `entries` is what `allocate` returned: a vector's data().
   std::shared_ptr<Buffer> GetUnderlyingBuffer(const EntryType* entries) const {
