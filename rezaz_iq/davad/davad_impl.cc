@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "platform/processor/widest_vectors.h"
 #include "rezaz/api/log/log.h"
@@ -50,8 +51,8 @@ DavadImpl::Gradients DavadImpl::MeasureGradients(const LscGainTables& base_table
   const Table green = 0.5f * (base_tables[1] + base_tables[2]);
   Gradients gradients;
   for (int i : {0, 1}) {
-    const Table gains = UpsampleNodesToCells(base_tables[kChannelOfRatio[i]] / green);
-    gradients.differences[i] = Differences(LogOfProduct(gains, stats.ratios[i]));
+    Table gains = UpsampleNodesToCells(base_tables[kChannelOfRatio[i]] / green);
+    gradients.differences[i] = Differences(LogOfProduct(std::move(gains), stats.ratios[i]));
   }
   const float threshold = std::max(params.gradient_threshold, std::numeric_limits<float>::epsilon());
   const auto& [u, v] = gradients.differences;
@@ -63,13 +64,15 @@ DavadImpl::Gradients DavadImpl::MeasureGradients(const LscGainTables& base_table
   return gradients;
 }
 
-float DavadImpl::Project(const TintProfile& profile, const Field& differences, const Field& trust,
-                         const Field& weights) {
-  const auto& [px, py] = profile.cell_differences;
-  const auto& [dx, dy] = differences;
-  const auto& [tx, ty] = trust;
-  const auto& [wx, wy] = weights;
-  return ((px * tx * dx).sum() + (py * ty * dy).sum()) / ((px * wx * px).sum() + (py * wy * py).sum() + 1e-7f);
+PerRatio<float> DavadImpl::Project(const PerRatio<Field>& differences, const Field& trust, const Field& weights) const {
+  PerRatio<float> projections;
+  for (int i : {0, 1}) {
+    const auto& [px, py] = profiles_[i].cell_differences;
+    const auto& [dx, dy] = differences[i];
+    projections[i] = (SumOfProducts(px, trust.x, dx) + SumOfProducts(py, trust.y, dy)) /
+                     (SumOfProducts(px, weights.x, px) + SumOfProducts(py, weights.y, py) + 1e-7f);
+  }
+  return projections;
 }
 
 float DavadImpl::UpdateGainFor(const PerRatio<float>& from, const PerRatio<float>& to, const DavadParams& params) {

@@ -65,8 +65,8 @@ class DavadImpl {
   static Gradients MeasureGradients(const LscGainTables& base_tables, const LscRatioStats& stats,
                                     const DavadParams& params, float smallest_weight);
 
-  // The multiple of the profile that fits the differences best. `trust` weighs these, `weights` the profile.
-  static float Project(const TintProfile& profile, const Field& differences, const Field& trust, const Field& weights);
+  // The multiples of the profiles that fit the differences best. `trust` weighs these, `weights` the profiles.
+  PerRatio<float> Project(const PerRatio<Field>& differences, const Field& trust, const Field& weights) const;
 
   // The share of the way by which the projections follow a change: small changes are mostly noise.
   static float UpdateGainFor(const PerRatio<float>& from, const PerRatio<float>& to, const DavadParams& params);

@@ -1,6 +1,7 @@
 #include "rezaz_iq/davad/davad_impl_kytpro.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/processor/widest_vectors.h"
 
@@ -30,24 +31,22 @@ void DavadImplKytpro::SetTintProfiles(PerRatio<TintProfile> profiles) {
 
 LscGainTables DavadImplKytpro::Compute(const LscGainTables& base_tables, const LscRatioStats& stats,
                                        Duration exposure_time, const DavadParams& params) {
-  const auto [differences, weights] = MeasureGradients(base_tables, stats, params, kSmallestWeight);
-  const Field trust = weights * weights;
-  const PerRatio<float> measured = {Project(profiles_[0], differences[0], trust, weights),
-                                    Project(profiles_[1], differences[1], trust, weights)};
+  auto [differences, weights] = MeasureGradients(base_tables, stats, params, kSmallestWeight);
+  const PerRatio<float> measured = Project(differences, {weights.x.square(), weights.y.square()}, weights);
   filter_.Advance(measured, UpdateGainFor(filter_.projections(), measured, params), exposure_time, params);
   if (params.debug_enable) LogProjections(filter_.projections(), filter_.gain());
 
   PerRatio<Field> left_over;
   for (int i : {0, 1}) {
-    const Field rest = SubtractMultiple(differences[i], filter_.projections()[i], profiles_[i].cell_differences);
-    Field cells = AverageDifferencesToCells(SmoothDifferences(rest) * weights);
+    Field rest = SubtractMultiple(std::move(differences[i]), filter_.projections()[i], profiles_[i].cell_differences);
+    Field cells = AverageDifferencesToCells(SmoothDifferences(std::move(rest)) * weights);
     const auto& [x, y] = tint_directions_[i];
     KeepAlong(x.data(), y.data(), params.limiter_threshold, x.size(), cells.x.data(), cells.y.data());
     left_over[i] = CellFieldToNodeDifferences(cells);
   }
   PerRatio<Table> tint = IntegrateFromNineStarts(left_over);
   for (int i : {0, 1}) {
-    if (params.filter_residuals) tint[i] = Smooth(tint[i]);
+    if (params.filter_residuals) tint[i] = Smooth(std::move(tint[i]));
     tint[i] += filter_.projections()[i] * profiles_[i].nodes;
   }
   return filter_.Filter(RemoveTint(base_tables, tint, Normalization::kByMean, params));

@@ -10,12 +10,23 @@
 namespace rezaz::davad {
 namespace {
 
-WIDEST_VECTORS void Multiply(const float* a, const float* b, int count, float* out) {
-  for (int i = 0; i < count; ++i) out[i] = a[i] * b[i];
+WIDEST_VECTORS void Multiply(const float* b, int count, float* a) {
+  for (int i = 0; i < count; ++i) a[i] *= b[i];
 }
 
-WIDEST_VECTORS void SubtractMultiple(const float* a, float factor, const float* b, int count, float* out) {
-  for (int i = 0; i < count; ++i) out[i] = a[i] - factor * b[i];
+WIDEST_VECTORS void SubtractMultiple(float factor, const float* b, int count, float* a) {
+  for (int i = 0; i < count; ++i) a[i] -= factor * b[i];
+}
+
+// Several sums go on side by side, so that none has to wait for the one before.
+constexpr int kSums = 8;
+
+WIDEST_VECTORS void AddProducts(const float* a, const float* b, const float* c, int count, float* sums) {
+  float local[kSums] = {};
+  for (int i = 0; i < count; i += kSums) {
+    for (int k = 0; k < kSums; ++k) local[k] += a[i + k] * b[i + k] * c[i + k];
+  }
+  for (int k = 0; k < kSums; ++k) sums[k] = local[k];
 }
 
 // These run over whole tables, in which the next value in a row is one `step` away, and that in a column a row's
@@ -63,23 +74,21 @@ float Log(float x) {
   return exponent * 0.69314718f + series + (x - x);  // the last is NaN for what is not finite
 }
 
-WIDEST_VECTORS void TakeLogOfProduct(const float* a, const float* b, int count, float* out) {
-  for (int i = 0; i < count; ++i) out[i] = Log(std::max(a[i] * b[i], 1e-8f));
+WIDEST_VECTORS void TakeLogOfProduct(const float* b, int count, float* a) {
+  for (int i = 0; i < count; ++i) a[i] = Log(std::max(a[i] * b[i], 1e-8f));
 }
 
 // Only the first `rows` and `cols` are smoothed.
-Table Smooth(const Table& table, int rows, int cols) {
+void Smooth(int rows, int cols, Table& table) {
   const int width = table.cols();
   Table across = WithShapeOf(table);
   Take121(table.data(), 1, table.size() - 2, across.data() + 1);
   across.col(0) = table.col(0);
   for (int c = cols - 1; c < width; ++c) across.col(c) = table.col(c);
 
-  Table out = WithShapeOf(table);
-  Take121(across.data(), width, table.size() - 2 * width, out.data() + width);
-  out.topRows(1) = across.topRows(1);
-  out.bottomRows(table.rows() - rows + 1) = across.bottomRows(table.rows() - rows + 1);
-  return out;
+  Take121(across.data(), width, table.size() - 2 * width, table.data() + width);
+  table.topRows(1) = across.topRows(1);
+  table.bottomRows(table.rows() - rows + 1) = across.bottomRows(table.rows() - rows + 1);
 }
 
 // Between two nodes lie two cells, at a quarter and three quarters of the way.
@@ -113,9 +122,9 @@ WIDEST_VECTORS void ExtrapolateAcross(const float* cells, int intervals, float* 
   nodes[intervals] = AtEnd(cells[2 * intervals - 1], cells[2 * intervals - 2]);
 }
 
-// Integrals that go on side by side, with a column for each node of a row: of U and V from the top down, and of U and V
-// from the bottom up.
-using Lanes = Eigen::Array<float, 4, Eigen::Dynamic>;
+// Integrals that go on side by side: of U and V from the top down, and of U and V from the bottom up.
+using Lanes = Eigen::Array4f;
+using LanesOfRow = std::vector<Lanes>;  // one for each node
 
 WIDEST_VECTORS void FillLanes(const float* a, const float* b, const float* c, const float* d, int count, float* lanes) {
   for (int i = 0; i < count; ++i) {
@@ -126,61 +135,85 @@ WIDEST_VECTORS void FillLanes(const float* a, const float* b, const float* c, co
   }
 }
 
-// Goes on from the row before, which is in `sums`: those of `starts` integrals.
-void IntegrateRow(const Lanes& across, const Lanes& down, const Eigen::Array4f& starts, int start_col, Lanes& sums) {
-  const Eigen::Array4f onwards = starts * Eigen::Array4f(1, 1, -1, -1);
-  const Eigen::Array4f start = sums.col(start_col) + onwards * down.col(start_col);
-  sums.col(start_col) = start;
-  Eigen::Array4f node = start;
-  for (int c = start_col + 1; c < sums.cols(); ++c) {
-    node = (sums.col(c) + onwards * down.col(c) + node + starts * across.col(c - 1)) * 0.5f;
-    sums.col(c) = node;
-  }
-  node = start;
-  for (int c = start_col - 1; c >= 0; --c) {
-    node = (sums.col(c) + onwards * down.col(c) + node - starts * across.col(c)) * 0.5f;
-    sums.col(c) = node;
+WIDEST_VECTORS void AddLanes(const float* lanes, int count, float* a, float* b, float* c, float* d) {
+  for (int i = 0; i < count; ++i) {
+    a[i] += lanes[4 * i];
+    b[i] += lanes[4 * i + 1];
+    c[i] += lanes[4 * i + 2];
+    d[i] += lanes[4 * i + 3];
   }
 }
 
-Lanes IntegrateStartRow(const Lanes& across, const Eigen::Array4f& starts, int start_col) {
-  Lanes row = Lanes::Zero(4, across.cols());
-  for (int c = start_col + 1; c < row.cols(); ++c) row.col(c) = row.col(c - 1) + starts * across.col(c - 1);
-  for (int c = start_col - 1; c >= 0; --c) row.col(c) = row.col(c + 1) - starts * across.col(c);
-  return row;
+// Takes `sums` from the row before to this one, by what they gain on the way down and then across, and adds them to
+// `total`.
+void IntegrateRow(const Lanes* across, const Lanes* down, int start_col, int cols, Lanes* sums, Lanes* total) {
+  const auto set = [=](int c, const Lanes& value) {
+    sums[c] = value;
+    total[c] += value;
+    return value;
+  };
+  const Lanes start = set(start_col, sums[start_col] + down[start_col]);
+  Lanes node = start;
+  for (int c = start_col + 1; c < cols; ++c) node = set(c, (sums[c] + down[c] + node + across[c - 1]) * 0.5f);
+  node = start;
+  for (int c = start_col - 1; c >= 0; --c) node = set(c, (sums[c] + down[c] + node - across[c]) * 0.5f);
+}
+
+// Begins integrals in this row, which is met from above and from below: `total` gets half of each.
+void BeginRow(const LanesOfRow& across, const Lanes& starts, int start_col, LanesOfRow& sums, LanesOfRow& total) {
+  const auto add = [&](int c, const Lanes& value) {
+    sums[c] += value;
+    total[c] += value * 0.5f;
+    return value;
+  };
+  Lanes node = Lanes::Zero();
+  for (int c = start_col + 1; c < sums.size(); ++c) node = add(c, node + starts * across[c - 1]);
+  node = Lanes::Zero();
+  for (int c = start_col - 1; c >= 0; --c) node = add(c, node - starts * across[c]);
 }
 
 }  // namespace
 
-Field operator*(const Field& a, const Field& b) {
-  Field out = WithShapeOf(a);
-  Multiply(a.x.data(), b.x.data(), a.x.size(), out.x.data());
-  Multiply(a.y.data(), b.y.data(), a.y.size(), out.y.data());
-  return out;
+Field operator*(Field a, const Field& b) {
+  Multiply(b.x.data(), b.x.size(), a.x.data());
+  Multiply(b.y.data(), b.y.size(), a.y.data());
+  return a;
 }
 
-Field SubtractMultiple(const Field& a, float factor, const Field& b) {
-  Field out = WithShapeOf(a);
-  SubtractMultiple(a.x.data(), factor, b.x.data(), a.x.size(), out.x.data());
-  SubtractMultiple(a.y.data(), factor, b.y.data(), a.y.size(), out.y.data());
-  return out;
+Field SubtractMultiple(Field a, float factor, const Field& b) {
+  SubtractMultiple(factor, b.x.data(), b.x.size(), a.x.data());
+  SubtractMultiple(factor, b.y.data(), b.y.size(), a.y.data());
+  return a;
+}
+
+float SumOfProducts(const Table& a, const Table& b, const Table& c) {
+  const int whole = a.size() / kSums * kSums;
+  Eigen::Array<float, kSums, 1> sums;
+  AddProducts(a.data(), b.data(), c.data(), whole, sums.data());
+  float sum = sums.sum();
+  for (int i = whole; i < a.size(); ++i) sum += a.data()[i] * b.data()[i] * c.data()[i];
+  return sum;
 }
 
 Field Differences(const Table& table) { return ForNeighbours(Subtract, table); }
 Field NeighbourMinimum(const Table& table) { return ForNeighbours(TakeMinimum, table); }
 Field NeighbourMean(const Table& table) { return ForNeighbours(TakeMean, table); }
 
-Table LogOfProduct(const Table& a, const Table& b) {
-  Table out = WithShapeOf(a);
-  TakeLogOfProduct(a.data(), b.data(), a.size(), out.data());
-  return out;
+Table LogOfProduct(Table a, const Table& b) {
+  TakeLogOfProduct(b.data(), b.size(), a.data());
+  return a;
 }
 
-Table Smooth(const Table& table) { return Smooth(table, table.rows(), table.cols()); }
+Table Smooth(Table table) {
+  Smooth(table.rows(), table.cols(), table);
+  return table;
+}
 
-Field SmoothDifferences(const Field& differences) {
-  const auto& [x, y] = differences;
-  return {Smooth(x, x.rows(), x.cols() - 1), Smooth(y, y.rows() - 1, y.cols())};
+Field SmoothDifferences(Field differences) {
+  auto& [x, y] = differences;
+  Smooth(x.rows(), x.cols() - 1, x);
+  Smooth(y.rows() - 1, y.cols(), y);
+  return differences;
 }
 
 Table LocalAdaptationFilter(const Table& table, float alpha) {
@@ -266,32 +299,31 @@ PerRatio<Table> IntegrateNodeDifferences(const PerRatio<Field>& differences, std
   const auto starts_at = [&](int row) -> float { return std::ranges::find(start_rows, row) != start_rows.end(); };
 
   // For each start column, the sum of the integrals from the start rows so far. It goes on as each of them does.
-  std::vector<Lanes> integrals(start_cols.size(), Lanes::Zero(4, cols));
-  Eigen::Array4f starts = Eigen::Array4f::Zero();
-  Lanes across(4, cols);
-  Lanes down = Lanes::Zero(4, cols);
-  Lanes sum(4, cols);
+  const LanesOfRow zeros(cols, Lanes::Zero());
+  std::vector<LanesOfRow> integrals(start_cols.size(), zeros);
+  Lanes starts = Lanes::Zero();
+  LanesOfRow across = zeros, down = zeros, total = zeros;
+  LanesOfRow all_across = zeros;  // of all integrals together
   PerRatio<Table> out = {Table::Zero(rows, cols), Table::Zero(rows, cols)};
   for (int top = 0, bottom = rows - 1; top < rows; ++top, --bottom) {
-    FillLanes(&u.x(top, 0), &v.x(top, 0), &u.x(bottom, 0), &v.x(bottom, 0), cols, across.data());
-    if (top > 0) FillLanes(&u.y(top - 1, 0), &v.y(top - 1, 0), &u.y(bottom, 0), &v.y(bottom, 0), cols, down.data());
+    FillLanes(&u.x(top, 0), &v.x(top, 0), &u.x(bottom, 0), &v.x(bottom, 0), cols, across[0].data());
+    if (top > 0) FillLanes(&u.y(top - 1, 0), &v.y(top - 1, 0), &u.y(bottom, 0), &v.y(bottom, 0), cols, down[0].data());
+    const Lanes starts_onwards = starts * Lanes(1, 1, -1, -1);
+    for (int c = 0; c < cols; ++c) {
+      all_across[c] = starts * across[c];
+      down[c] *= starts_onwards;
+      total[c].setZero();
+    }
     const float starts_down = starts_at(top);
     const float starts_up = starts_at(bottom);
-    const Eigen::Array4f new_starts(starts_down, starts_down, starts_up, starts_up);
-    sum.setZero();
+    const Lanes new_starts(starts_down, starts_down, starts_up, starts_up);
     for (size_t i = 0; i < integrals.size(); ++i) {
-      IntegrateRow(across, down, starts, start_cols.begin()[i], integrals[i]);
-      sum += integrals[i];
-      if ((new_starts == 0).all()) continue;
-      const Lanes start_row = IntegrateStartRow(across, new_starts, start_cols.begin()[i]);
-      sum += start_row * 0.5f;  // The row is met from above and from below.
-      integrals[i] += start_row;
+      const int start_col = start_cols.begin()[i];
+      IntegrateRow(all_across.data(), down.data(), start_col, cols, integrals[i].data(), total.data());
+      if ((new_starts != 0).any()) BeginRow(across, new_starts, start_col, integrals[i], total);
     }
     starts += new_starts;
-    for (int i : {0, 1}) {
-      out[i].row(top) += sum.row(i);
-      out[i].row(bottom) += sum.row(i + 2);
-    }
+    AddLanes(total[0].data(), cols, &out[0](top, 0), &out[1](top, 0), &out[0](bottom, 0), &out[1](bottom, 0));
   }
   for (Table& table : out) table /= start_rows.size() * start_cols.size();
   return out;

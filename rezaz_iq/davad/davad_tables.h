@@ -21,19 +21,21 @@ struct Field {
   Table y;
 };
 
-Field operator*(const Field& a, const Field& b);
-Field SubtractMultiple(const Field& a, float factor, const Field& b);
+Field operator*(Field a, const Field& b);
+Field SubtractMultiple(Field a, float factor, const Field& b);
+
+float SumOfProducts(const Table& a, const Table& b, const Table& c);
 
 Field Differences(const Table& table);
 Field NeighbourMinimum(const Table& table);
 Field NeighbourMean(const Table& table);
 
 // ln(a * b), and no less than ln(1e-8). NaN where the product is not finite.
-Table LogOfProduct(const Table& a, const Table& b);
+Table LogOfProduct(Table a, const Table& b);
 
 // 1-2-1 along rows and columns; the ends of each stay.
-Table Smooth(const Table& table);
-Field SmoothDifferences(const Field& differences);
+Table Smooth(Table table);
+Field SmoothDifferences(Field differences);
 
 // The sum of all entries, each weighted by (1 - alpha) to the power of its steps away. Not normalised.
 Table LocalAdaptationFilter(const Table& table, float alpha);
