@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -59,6 +60,7 @@ class PropertyStore {
 
   void Force(const std::string& key, const std::string& value) {
     platform::MutexLock lock(values_mutex_);
+    ++version_;
     if (value.empty()) {
       values_.erase(key);
     } else {
@@ -74,6 +76,8 @@ class PropertyStore {
     Force(key, value);
     return true;
   }
+
+  uint32_t version() const { return version_; }
 
   void UsePersistFile(std::string path, Assignments content) {
     platform::MutexLock lock(write_mutex_);
@@ -108,6 +112,7 @@ class PropertyStore {
   std::string persist_path_ ABSL_GUARDED_BY(write_mutex_);
   Assignments persisted_ ABSL_GUARDED_BY(write_mutex_);
 
+  std::atomic<uint32_t> version_ = 1;
   mutable platform::SharedMutex values_mutex_;
   std::map<std::string, std::string, std::less<>> values_ ABSL_GUARDED_BY(values_mutex_) = {
       {"ro.build.type", "userdebug"},
@@ -213,6 +218,8 @@ void InitProperties(int& argc, char** argv) {
   }
   PropertyStore::Instance().UsePersistFile(std::move(persist_path), std::move(persisted));
 }
+
+uint32_t PropertyVersion() { return PropertyStore::Instance().version(); }
 
 void ForceProperty(const std::string& key, std::optional<std::string> value) {
   PropertyStore::Instance().Force(key, value.value_or(""));

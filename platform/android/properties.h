@@ -47,6 +47,9 @@ namespace platform {
 // A file that cannot be read, or a malformed line or argument, is fatal.
 void InitProperties(int& argc, char** argv);
 
+// Another number after every write, for those who keep what they have parsed.
+uint32_t PropertyVersion();
+
 // Sets any key, "ro." ones too, or removes it. The persist file is left alone.
 void ForceProperty(const std::string& key, std::optional<std::string> value);
 

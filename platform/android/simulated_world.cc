@@ -27,7 +27,7 @@ double ShakeAmplitude() { return NonNegativeSimProperty("shake", 0) / 1000.0; }
 }  // namespace
 
 float SimProperty(std::string_view name, float otherwise) {
-  // The camera asks for its time-outs' scale many times a frame, so nothing here allocates.
+  // The scene is asked for many times a frame, so nothing here allocates.
   char key[PROPERTY_VALUE_MAX], text[PROPERTY_VALUE_MAX];
   *fmt::format_to_n(key, sizeof(key) - 1, "vendor.camera.sim.{}", name).out = '\0';
   property_get(key, text, "");

@@ -7,13 +7,16 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <span>
 #include <string_view>
 #include <utility>
 
+#include "platform/android/properties.h"
 #include "platform/android/simulated_world.h"
 #include "platform/imaging_driver/fence.h"
 #include "platform/imaging_driver/file_watches.h"
@@ -106,6 +109,17 @@ int Ioctl(int fd, unsigned long request, void* argument) {
   return 0;
 }
 
-double TimeoutScale() { return platform::PositiveSimProperty("timeout_scale", 50); }
+// Each wait for the device asks, many times a frame.
+double TimeoutScale() {
+  struct Parsed {
+    uint32_t version;  // of the properties; none has 0
+    float scale;
+  };
+  static std::atomic<Parsed> latest = {};
+  Parsed parsed = latest;
+  if (const uint32_t version = platform::PropertyVersion(); version != parsed.version)
+    latest = parsed = {version, platform::PositiveSimProperty("timeout_scale", 50)};
+  return parsed.scale;
+}
 
 }  // namespace imaging_driver
