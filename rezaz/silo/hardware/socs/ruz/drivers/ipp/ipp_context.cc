@@ -117,7 +117,7 @@ void RuzIppProcessingContext::CancelWork(std::string_view reason) {
     dumps.swap(register_dump_requests_);
   }
   for (const auto& [batch, dump] : dumps) dump->fence.Signal(CancelledError(prefix_ + " cancelled register dump"));
-  pyramids_.ClearGpData(reason);
+  pyramids_.Stop(reason);
   stop_blocker_.Release();
   barrier_.Open();
 }
@@ -210,11 +210,13 @@ Status RuzIppProcessingContext::SubmitRaw(TransactionBuilder& transaction, bool 
 StatusOr<int64_t> RuzIppProcessingContext::ProcessGp(std::optional<int64_t> target_frame, int32_t batch_size,
                                                      const IppGpInput& input, const TnrAlignData& outputs,
                                                      CamDataDump* dump_data) {
-  const MutexLock lock(mutex_);
-  if (!started_) return AbortedErrorBuilder() << prefix_ << " is stopped";
-  RETURN_IF_ERROR(CheckFroBatchSize(owner_.fro_enabled, batch_size));
   const std::optional<int64_t> batches_before = CountBatchesBefore(target_frame, batch_size);
-  RETURN_IF_ERROR(CheckNotRunning(batches_before));
+  {
+    const MutexLock lock(mutex_);  // not for longer: the raw path of the same frame is programmed meanwhile
+    if (!started_) return AbortedErrorBuilder() << prefix_ << " is stopped";
+    RETURN_IF_ERROR(CheckFroBatchSize(owner_.fro_enabled, batch_size));
+    RETURN_IF_ERROR(CheckNotRunning(batches_before));
+  }
   ASSIGN_OR_RETURN(const int64_t number, pyramids_.ConfigureGp(batches_before, input, outputs, dump_data),
                    prefix_ << " process GP failed at counter: " << pyramids_.gp_counter());
   return number;

@@ -54,11 +54,21 @@ void IppPyramidQueue::Start(Size input_size, bool fro) {
   input_size_ = input_size;
   fro_ = fro;
   gp_counter_ = 0;
+  started_ = true;
+}
+
+void IppPyramidQueue::Stop(std::string_view reason) {
+  {
+    const MutexLock lock(mutex_);
+    started_ = false;
+  }
+  ClearGpData(reason);
 }
 
 StatusOr<int64_t> IppPyramidQueue::ConfigureGp(std::optional<int64_t> batches_before, const IppGpInput& input,
                                                const TnrAlignData& outputs, CamDataDump* dump_data) {
   const MutexLock lock(mutex_);
+  if (!started_) return AbortedError("The pyramids are stopped");
   const bool exact = batches_before.has_value();
   int64_t number = batches_before.value_or(gp_counter_);
   if (gp_counter_ == 0 && number != 0) LOG(INFO) << "IPP(" << core_.index() << ") skipped GP first frame processing";

@@ -26,6 +26,7 @@ class IppPyramidQueue {
   explicit IppPyramidQueue(const IppCore* core) : core_(*core), block_(core->index()) {}
 
   void Start(Size input_size, bool fro);  // batches count from 0 again
+  void Stop(std::string_view reason);     // clears them, and refuses others until the next start
 
   // Programs the batch that follows `batches_before` others, or without that the next that is still in time, and gives
   // its number. After a failure nothing of it is left.
@@ -64,6 +65,7 @@ class IppPyramidQueue {
   std::atomic<size_t> num_pending_ = 0;  // until they are signalled
 
   mutable Mutex mutex_;  // also held while a batch is submitted, so that its answers find it
+  bool started_ ABSL_GUARDED_BY(mutex_) = false;
   IppBlockGp block_ ABSL_GUARDED_BY(mutex_);
   Size input_size_ ABSL_GUARDED_BY(mutex_);
   bool fro_ ABSL_GUARDED_BY(mutex_) = false;
