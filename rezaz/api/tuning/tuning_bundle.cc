@@ -1,6 +1,6 @@
 #include "rezaz/api/tuning/tuning_bundle.h"
 
-#include <string>
+#include <algorithm>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -9,13 +9,18 @@ namespace rezaz {
 
 void TuningBundle::AddBlock(std::shared_ptr<const TuningBlock> block) {
   CHECK(block != nullptr);
-  std::string name(StripProtoPackage(block->GetTypeName()));
-  blocks_.insert_or_assign(std::move(name), std::move(block));
+  const std::string_view name = StripProtoPackage(block->GetTypeName());
+  const auto it = std::ranges::find(blocks_, name, &NamedBlock::name);
+  if (it == blocks_.end()) {
+    blocks_.push_back({name, std::move(block)});
+  } else {
+    *it = {name, std::move(block)};
+  }
 }
 
 std::shared_ptr<const TuningBlock> TuningBundle::GetBlock(std::string_view name) const {
-  const auto it = blocks_.find(name);
-  return it == blocks_.end() ? nullptr : it->second;
+  const auto it = std::ranges::find(blocks_, name, &NamedBlock::name);
+  return it == blocks_.end() ? nullptr : it->block;
 }
 
 }  // namespace rezaz

@@ -3,8 +3,8 @@
 #include <memory>
 #include <string_view>
 
+#include "absl/container/inlined_vector.h"
 #include "rezaz/api/tuning/tuning_block.h"
-#include "rezaz/api/util/containers.h"
 
 namespace rezaz {
 
@@ -16,7 +16,11 @@ class TuningBundle {
   std::shared_ptr<const TuningBlock> GetBlock(std::string_view name) const;  // null when absent
 
  private:
-  StringMap<std::shared_ptr<const TuningBlock>> blocks_;
+  struct NamedBlock {
+    std::string_view name;  // within that of the block
+    std::shared_ptr<const TuningBlock> block;
+  };
+  absl::InlinedVector<NamedBlock, 10> blocks_;  // so few that a search by hash would cost more
 };
 
 }  // namespace rezaz
