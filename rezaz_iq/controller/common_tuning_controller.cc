@@ -73,7 +73,8 @@ struct CommonTuningController::BuildTuningBundleContext {
   };
 
   const CommonTuningPoint& point;
-  std::optional<Target> target = {};  // none while the cache has served every block
+  std::optional<Target> target = {};                      // none while the cache has served every block
+  std::shared_ptr<const CommonTuningPoint> similar = {};  // whose blocks serve; most were interpolated for the same one
   bool usecase_changed = false;
 };
 
@@ -170,7 +171,10 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
     MutexLock lock(slot.mutex);
     if (const auto found = slot.cache.find(module); found != slot.cache.end()) cached = found->second;
   }
-  if (cached.point != nullptr && !IsOutdated(*cached.point, point)) return cached.block;
+  if (cached.point != nullptr && (cached.point == context.similar || !IsOutdated(*cached.point, point))) {
+    context.similar = std::move(cached.point);
+    return std::move(cached.block);
+  }
 
   context.usecase_changed |= cached.point == nullptr || HasUsecaseChanged(point, *cached.point);
   if (!context.target) {

@@ -19,18 +19,18 @@ ptrdiff_t CommonPrefixLength(std::string_view a, std::string_view b) {
 }  // namespace
 
 void TuningForestIndex::RegisterUsecase(const TuningUsecase& usecase, const Forest* forest) {
-  CHECK(maps_[CategoryIndex(usecase)].try_emplace(MakeUsecaseKey(usecase), Entry{usecase, forest}).second);
+  CHECK(forests_.try_emplace(NumbersOf(usecase), forest).second);
+  maps_[CategoryIndex(usecase)].try_emplace(MakeUsecaseKey(usecase), Entry{usecase, forest});
   tuning_selector_.AddUsecase(usecase);
 }
 
 void TuningForestIndex::SetBackup(const TuningUsecase& usecase, const TuningUsecase& backup) {
-  backup_fallback_map_[MakeUsecaseKey(usecase)] = backup;
+  backup_fallback_map_[NumbersOf(usecase)] = backup;
 }
 
 const TuningForestIndex::Forest* TuningForestIndex::FindExactly(const TuningUsecase& usecase) const {
-  const TuningForestMap& map = maps_[CategoryIndex(usecase)];
-  const auto found = map.find(MakeUsecaseKey(usecase));
-  return found != map.end() ? found->second.forest : nullptr;
+  const auto found = forests_.find(NumbersOf(usecase));
+  return found != forests_.end() ? found->second : nullptr;
 }
 
 const TuningForestIndex::TuningForestMap& TuningForestIndex::SelectTargetTuningForestMap(
@@ -39,23 +39,23 @@ const TuningForestIndex::TuningForestMap& TuningForestIndex::SelectTargetTuningF
   return own.empty() ? maps_[static_cast<size_t>(TuningForestCategory::kSensorBringup)] : own;
 }
 
-const TuningUsecase* TuningForestIndex::FindBackup(const std::string& key) const {
-  const auto found = backup_fallback_map_.find(key);
+const TuningUsecase* TuningForestIndex::FindBackup(const TuningUsecase& usecase) const {
+  const auto found = backup_fallback_map_.find(NumbersOf(usecase));
   return found != backup_fallback_map_.end() ? &found->second : nullptr;
 }
 
 TuningUsecase TuningForestIndex::SelectUsecaseTuning(const TuningUsecase& requested) const {
-  const std::string key = MakeUsecaseKey(requested);
-  const TuningForestMap& map = SelectTargetTuningForestMap(requested);
-  const auto next = map.lower_bound(key);
-  if (next != map.end() && next->first == key) return next->second.usecase;
-  if (const TuningUsecase* backup = FindBackup(key)) return *backup;
+  if (FindExactly(requested) != nullptr) return requested;
+  if (const TuningUsecase* backup = FindBackup(requested)) return *backup;
   if (options_.force_tuning_selector_on) return tuning_selector_.SelectUsecase(requested);
 
+  const std::string key = MakeUsecaseKey(requested);
+  const TuningForestMap& map = SelectTargetTuningForestMap(requested);
   if (map.empty()) {
     LOG(ERROR) << "usecase key: " << key << ", target_tuning_forest_map is empty";
     return requested;
   }
+  const auto next = map.lower_bound(key);
   if (next == map.begin()) return next->second.usecase;
   if (next == map.end()) return FindClosestUsecase(requested, map).usecase;
   const auto previous = std::prev(next);
@@ -87,7 +87,7 @@ const TuningForestIndex::Forest* TuningForestIndex::FindUsecase(const TuningUsec
   TuningUsecase selected = requested;
   if (allow_closest_match) {
     selected = SelectUsecaseTuning(requested);
-  } else if (const TuningUsecase* backup = FindBackup(MakeUsecaseKey(requested))) {
+  } else if (const TuningUsecase* backup = FindBackup(requested)) {
     selected = *backup;
   }
   if (const Forest* forest = FindExactly(selected)) return forest;
@@ -111,8 +111,8 @@ const TuningForestIndex::Forest* TuningForestIndex::FindStrictly(const TuningUse
 }
 
 bool TuningForestIndex::IsBackupFallbackUsecase(const TuningUsecase& requested, const TuningUsecase& selected) const {
-  const TuningUsecase* backup = FindBackup(MakeUsecaseKey(requested));
-  return backup != nullptr && MakeUsecaseKey(*backup) == MakeUsecaseKey(selected);
+  const TuningUsecase* backup = FindBackup(requested);
+  return backup != nullptr && NumbersOf(*backup) == NumbersOf(selected);
 }
 
 }  // namespace rezaz

@@ -5,6 +5,7 @@
 #include <array>
 #include <map>
 #include <string>
+#include <tuple>
 
 #include <google/protobuf/message.h>
 
@@ -49,15 +50,20 @@ class TuningForestIndex {
     const Forest* forest;
   };
   using TuningForestMap = std::map<std::string, Entry>;
+  using UsecaseNumbers = std::tuple<uint32_t, int, int>;  // for look-ups in which closeness does not matter
 
+  static UsecaseNumbers NumbersOf(const zeruzeve::TuningUsecase& usecase) {
+    return {usecase.camera_sensor(), usecase.sensor_mode(), usecase.camera_usecase()};
+  }
   const TuningForestMap& SelectTargetTuningForestMap(const zeruzeve::TuningUsecase& usecase) const;
-  const zeruzeve::TuningUsecase* FindBackup(const std::string& key) const;
+  const zeruzeve::TuningUsecase* FindBackup(const zeruzeve::TuningUsecase& usecase) const;
   const Forest* FindStrictly(const zeruzeve::TuningUsecase& requested) const;
   static const Entry& FindClosestUsecase(const zeruzeve::TuningUsecase& requested, const TuningForestMap& map);
 
   const Options options_;
   std::array<TuningForestMap, kTuningForestCategories> maps_;
-  absl::flat_hash_map<std::string, zeruzeve::TuningUsecase> backup_fallback_map_;
+  absl::flat_hash_map<UsecaseNumbers, const Forest*> forests_;  // of all maps
+  absl::flat_hash_map<UsecaseNumbers, zeruzeve::TuningUsecase> backup_fallback_map_;
   TuningSelector tuning_selector_;
 };
 
