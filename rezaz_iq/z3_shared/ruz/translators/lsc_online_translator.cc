@@ -65,17 +65,11 @@ constexpr int kGainBits = 15;
 constexpr int kNodeBits = kGainBits * kLscChannels;
 using PackedNodes = std::array<uint64_t, kLscGridNodes>;  // r, gr, gb and b from the lowest bits on
 
-WIDEST_VECTORS void AddChannel(const float* gains, int shift, PackedNodes& nodes) {
-  for (int i = 0; i < kLscGridNodes; ++i) nodes[i] |= uint64_t{Z3aaGain(gains[i])} << shift;
-}
-
-PackedNodes PackNodes(const LscTables& tables) {
-  PackedNodes nodes{};
-  for (int shift = 0; const LscChannel* gains : ChannelsOf(tables)) {
-    AddChannel(gains->data(), shift, nodes);
-    shift += kGainBits;
+WIDEST_VECTORS void PackNodes(const float* r, const float* gr, const float* gb, const float* b, PackedNodes& nodes) {
+  for (int i = 0; i < kLscGridNodes; ++i) {
+    nodes[i] = uint64_t{Z3aaGain(r[i])} | uint64_t{Z3aaGain(gr[i])} << kGainBits |
+               uint64_t{Z3aaGain(gb[i])} << 2 * kGainBits | uint64_t{Z3aaGain(b[i])} << 3 * kGainBits;
   }
-  return nodes;
 }
 
 // The 2 x 2 nodes that begin at this one, as one string of bits.
@@ -98,18 +92,16 @@ std::array<uint64_t, 4> PackGroup(const PackedNodes& nodes, int row, int column)
 Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, IppCgrasRegisters* out) {
   PerfTrace trace(kTranslatorTraceLevel, "TranslateLsc");
   if (inputs.shading_mode == zeruzeve::Camera2Api::CAMERA2_MODE_OFF) {
-    out->cgras_bypass_reg = 1;
+    *out = {.cgras_bypass_reg = 1};
     return OkStatus();
   }
   ASSIGN_OR_RETURN(const LscTuning* tuning, GetWholeGrid(block));
-  *out = {
-      .cgras_bypass_reg = !tuning->enable(),
-      .cgras_pixel_order = BayerPatternToPixelOrder(inputs.bayer_pattern),
-      .cgras_step_x = CgrasStep(kIntervalsX, inputs.sensor_width),
-      .cgras_crop_start_real = FieldPair(14, -(inputs.sensor_width / 2), -(inputs.sensor_height / 2)),
-      .cgras_biqaud_scal_shift_adder = 5,
-      .cgras_step_y = CgrasStep(kIntervalsY, inputs.sensor_height),
-  };
+  out->cgras_bypass_reg = !tuning->enable();
+  out->cgras_pixel_order = BayerPatternToPixelOrder(inputs.bayer_pattern);
+  out->cgras_step_x = CgrasStep(kIntervalsX, inputs.sensor_width);
+  out->cgras_crop_start_real = FieldPair(14, -(inputs.sensor_width / 2), -(inputs.sensor_height / 2));
+  out->cgras_biqaud_scal_shift_adder = 5;
+  out->cgras_step_y = CgrasStep(kIntervalsY, inputs.sensor_height);
   const LscTables& tables = tuning->dynamic_param().lsc_tables();
   ToCgrasGains(tables.lsc_grid_gain_r().data(), out->gain_r);
   ToCgrasGains(tables.lsc_grid_gain_gr().data(), out->gain_gr);
@@ -146,7 +138,10 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, LscConfig
   out->SetSwLscOffsetY(y.offset);
 
   static_assert(std::endian::native == std::endian::little);
-  const PackedNodes nodes = PackNodes(tuning->dynamic_param().lsc_tables());
+  const LscTables& tables = tuning->dynamic_param().lsc_tables();
+  PackedNodes nodes;
+  PackNodes(tables.lsc_grid_gain_r().data(), tables.lsc_grid_gain_gr().data(), tables.lsc_grid_gain_gb().data(),
+            tables.lsc_grid_gain_b().data(), nodes);
   uint8_t* bytes = table->bytes.data();
   for (int row = 0; row < kLscGridHeight; row += 2) {
     for (int column = 0; column < kLscGridWidth; column += 2) {
@@ -155,6 +150,7 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, LscConfig
       bytes += sizeof(group);
     }
   }
+  std::fill(bytes, table->bytes.data() + table->bytes.size(), 0);
   return OkStatus();
 }
 

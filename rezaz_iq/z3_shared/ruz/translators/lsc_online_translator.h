@@ -36,11 +36,11 @@ struct IppCgrasRegisters {
   uint32_t cgras_step_y = 0;
   uint32_t cgras_gain_shifter = 0;
 
-  // (gain - 1) × 256 in 12 bits, row by row.
-  std::array<int16_t, kLscGridNodes> gain_r{};
-  std::array<int16_t, kLscGridNodes> gain_gr{};
-  std::array<int16_t, kLscGridNodes> gain_gb{};
-  std::array<int16_t, kLscGridNodes> gain_b{};
+  // (gain - 1) × 256 in 12 bits, row by row. Only a translation fills them.
+  std::array<int16_t, kLscGridNodes> gain_r;
+  std::array<int16_t, kLscGridNodes> gain_gr;
+  std::array<int16_t, kLscGridNodes> gain_gb;
+  std::array<int16_t, kLscGridNodes> gain_b;
 };
 
 struct IppCgrasDefaultRegisters {
@@ -54,7 +54,7 @@ struct IppCgrasDefaultRegisters {
 // As it lies in the engine: 13 x 17 groups of 32 bytes, row by row. A group has 2 x 2 nodes in raster order, each with
 // r, gr, gb and b: a little-endian string of 15-bit values, gain × 4096. The last row and column are doubled.
 struct LscGainTable {
-  std::array<uint8_t, 7168> bytes{};
+  std::array<uint8_t, 7168> bytes;  // only a translation fills them
 
   friend bool operator==(const LscGainTable&, const LscGainTable&) = default;
 };

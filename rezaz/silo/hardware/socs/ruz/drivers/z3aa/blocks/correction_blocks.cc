@@ -151,7 +151,7 @@ struct Z3aaLsc {
 
     const LscInputs inputs = {GetBayerPattern(job.requirements), static_cast<uint16_t>(job.bayer_size().width),
                               static_cast<uint16_t>(job.bayer_size().height)};
-    LscGainTable table{};
+    LscGainTable table;
     RETURN_IF_ERROR(TranslateLsc(*frame.tuning.lsc, inputs, &group, &table));
     if (group.GetSwLscEnable()) job.WriteTable("lsc_lut", z3aa::kLscLut, table);
     return OkStatus();
