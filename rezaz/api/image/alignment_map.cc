@@ -26,11 +26,13 @@ StatusOr<std::unique_ptr<BufferMapping>> Unpack(const AlignmentMap& map, Allocat
   ASSIGN_OR_RETURN(*buffer, AllocateBuffer(allocator, count * sizeof(Unpacked), kAllocHeap, GetDoneFenceFactory(),
                                            {.name = caller}));
   ASSIGN_OR_RETURN(auto target, (*buffer)->Map(0, count * sizeof(Unpacked), BufferAccessMode::kReadWrite));
+  const uint8_t* const entries = source->GetData();
+  uint8_t* const results = target->GetData();
   for (uint64_t i = 0; i < count; ++i) {
     AlignmentMapEntry entry;
-    std::memcpy(&entry.value, source->GetData() + i * sizeof(entry), sizeof(entry));
+    std::memcpy(&entry.value, entries + i * sizeof(entry), sizeof(entry));
     const Unpacked unpacked = convert(entry);
-    std::memcpy(target->GetData() + i * sizeof(unpacked), &unpacked, sizeof(unpacked));
+    std::memcpy(results + i * sizeof(unpacked), &unpacked, sizeof(unpacked));
   }
   return target;
 }
