@@ -377,7 +377,7 @@ void MurlaneRectifaceContext::SendCameraMapping() {
 }
 
 RectifaceControllerOutput MurlaneRectifaceContext::RepeatLastMesh(const Frame& frame) const {
-  return {.warp_mesh = std::make_shared<WarpMesh>(session_->mesh_size, frame.camera.mesh),
+  return {.warp_mesh = std::make_shared<WarpMesh>(session_->mesh_size, frame.camera.mesh->mesh()),
           .warp_mesh_metadata = std::make_shared<CameraMetadataImplementation>()};
 }
 
@@ -407,8 +407,8 @@ StatusOr<RectifaceControllerOutput> MurlaneRectifaceContext::ProcessLead(Frame& 
   std::vector<float> mesh;
   ASSIGN_OR_RETURN(const PointF tracked_point, Stabilise(frame, positions, mesh));
   Publish(frame, tracked_point, mesh, output);
-  output.warp_mesh = std::make_shared<WarpMesh>(session_->mesh_size, mesh);
-  frame.camera.mesh = std::move(mesh);
+  output.warp_mesh = std::make_shared<WarpMesh>(session_->mesh_size, std::move(mesh));
+  frame.camera.mesh = output.warp_mesh;
   return output;
 }
 

@@ -135,6 +135,7 @@ Status Initialize(const RectifaceContextOptions& options, RectifaceSession& sess
 StatusOr<RectifaceCamera> DescribeCamera(const RectifaceContextOptions& options, float crop_ratio) {
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   const bool is_front = module.position != CameraPosition::kRear;
+  auto first_mesh = std::make_shared<WarpMesh>(options.mesh_size, MakeUncroppingMesh(options.mesh_size, crop_ratio));
   RectifaceCamera camera = {.id = options.camera_id,
                             .logical_id = options.logical_camera_id,
                             .library_id = AmurControllerUtils::ToMurlaneCameraId(module),
@@ -142,7 +143,7 @@ StatusOr<RectifaceCamera> DescribeCamera(const RectifaceContextOptions& options,
                             .crop_ratio = crop_ratio,
                             .is_first_party = options.is_first_party,
                             .position_scale = options.lens_position_scale,
-                            .mesh = MakeUncroppingMesh(options.mesh_size, crop_ratio)};
+                            .mesh = std::move(first_mesh)};
   RETURN_IF_ERROR(AmurControllerUtils::InitStaticPropertyData(module,
                                                               {.input_frame_size = options.input_frame_size,
                                                                .active_array_size = options.active_array_size,

@@ -37,7 +37,7 @@ struct RectifaceCamera {
   bool is_first_party = false;
   int32_t position_scale = 1;
 
-  std::vector<float> mesh;  // the latest; MakeUncroppingMesh() before the first
+  std::shared_ptr<const WarpMesh> mesh;  // the latest; MakeUncroppingMesh() before the first
   int64_t last_saliency_id = -1;
 };
 
