@@ -1,15 +1,14 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 
 #include <cstring>
-#include <limits>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/status/status_builder.h"
 
 namespace rezaz {
 namespace {
 
 using rezaz_api::CommonPixelGridStatistics;
-using rezaz_api::RggbRegionStatsV2;
 
 StatusOr<const uint8_t*> OpenBuffer(rezaz_api::StatsBuffer buffer, int32_t layout_code) {
   if (buffer.layout != layout_code) LOG(FATAL) << "Buffer has unexpected format";
@@ -40,44 +39,31 @@ Status CopyFlickerValues(const rezaz_api::FlickerStatistics& stats, const Z3aaSt
   return OkStatus();
 }
 
-// The layout and the channel are constants, as the loop runs over thousands of cells. A channel at a time: planes lie
-// multiples of 2 KB apart, so that all twenty would compete for the same cache sets.
-template <const Z3aaStatsLayout& kLayout, size_t kChannel>
-void SplitChannel(const StatsGridReader& reader, int16_t dark_level, int16_t saturation, Plane<int32_t>& sums,
-                  Plane<uint16_t>& counts, Plane<uint16_t>& saturated_counts, Plane<uint16_t>& dark_counts,
-                  ParsedGridStats& grid) {
-  reader.ForEachRegion([&](size_t region, const uint8_t* cell) {
-    const rezaz_api::RggbRegionStatsV1::Channel channel = DecodeAeChannel(kLayout, cell, kChannel);
-    // The hardware only counts dark and saturated pixels; each is taken to lie at its threshold.
-    sums[region] = channel.sum + dark_level * channel.dark_count;
-    counts[region] = channel.pixel_count + channel.dark_count;
-    grid.saturation_sums[kChannel][region] = saturation * channel.saturated_count;
-    saturated_counts[region] = channel.saturated_count;
-    dark_counts[region] = channel.dark_count;
-  });
-}
+struct ExposurePlanes {
+  int32_t* sums;
+  uint16_t* counts;
+  uint32_t* saturation_sums;
+  uint16_t* saturated_counts;
+  uint16_t* dark_counts;
+};
 
-template <const Z3aaStatsLayout& kLayout>
-void SplitExposureGrid(const StatsGridReader& reader, int16_t dark, int16_t saturation, ParsedGridStats& grid) {
-  SplitChannel<kLayout, 0>(reader, dark, saturation, grid.red_sum, grid.red_counts, grid.red_saturation_counts,
-                           grid.red_dark_counts, grid);
-  SplitChannel<kLayout, 1>(reader, dark, saturation, grid.gr_sum, grid.gr_counts, grid.gr_saturation_counts,
-                           grid.gr_dark_counts, grid);
-  SplitChannel<kLayout, 2>(reader, dark, saturation, grid.gb_sum, grid.gb_counts, grid.gb_saturation_counts,
-                           grid.gb_dark_counts, grid);
-  SplitChannel<kLayout, 3>(reader, dark, saturation, grid.blue_sum, grid.blue_counts, grid.blue_saturation_counts,
-                           grid.blue_dark_counts, grid);
-}
-
-template <const Z3aaStatsLayout& kLayout>
-void FillMeans(const StatsGridReader& reader, AsdGrid& grid) {
-  reader.FillPlanes(std::array{grid.mean_r.data(), grid.mean_g.data(), grid.mean_b.data()}, [](const uint8_t* cell) {
-    const RggbRegionStatsV2 sums = DecodeAwbCell(kLayout, cell);
-    const float pixels = static_cast<int32_t>(sums.pixel_count);
-    const float count = pixels < 1 ? std::numeric_limits<float>::infinity() : pixels;  // a cell without pixels is black
-    return std::array{static_cast<int32_t>(sums.r) / count, static_cast<int32_t>(sums.gr + sums.gb) / (2 * count),
-                      static_cast<int32_t>(sums.b) / count};
-  });
+// One colour channel of a row of cells. Its first region is `first`.
+WIDEST_VECTORS void SplitRow(bool is_pro, size_t channel, const uint8_t* cells, size_t first, size_t count,
+                             int16_t dark_level, int16_t saturation, const ExposurePlanes& planes) {
+  // Inlined for each layout, as only cells of a constant size are loaded side by side.
+  const auto split = [=](const Z3aaStatsLayout& layout) {
+#pragma clang loop vectorize(assume_safety)  // no plane overlaps the cells or another
+    for (size_t i = 0; i < count; ++i) {
+      const auto stats = DecodeAeChannel(layout, cells + i * layout.ae_cells.cell_size, channel);
+      // The hardware only counts dark and saturated pixels; each is taken to lie at its threshold.
+      planes.sums[first + i] = stats.sum + dark_level * stats.dark_count;
+      planes.counts[first + i] = stats.pixel_count + stats.dark_count;
+      planes.saturation_sums[first + i] = saturation * stats.saturated_count;
+      planes.saturated_counts[first + i] = stats.saturated_count;
+      planes.dark_counts[first + i] = stats.dark_count;
+    }
+  };
+  is_pro ? split(kProStatsLayout) : split(kB0StatsLayout);
 }
 
 }  // namespace
@@ -144,8 +130,21 @@ Status RuzAeInputParser::ParseExposureGridStats(const CommonPixelGridStatistics&
   ASSIGN_OR_RETURN(const StatsGridReader reader,
                    StatsGridReader::Open(stats.GetAeStatsBuffer(), layout_.grid_code, layout_.ae_cells,
                                          layout_.grid_size, stats.GetNumRegions()));
-  const auto split = layout_.is_pro() ? SplitExposureGrid<kProStatsLayout> : SplitExposureGrid<kB0StatsLayout>;
-  split(reader, dark_level, saturation, grid);
+  const auto planes = [](auto& sums, auto& counts, auto& saturation_sums, auto& saturated_counts, auto& dark_counts) {
+    return ExposurePlanes{sums.data(), counts.data(), saturation_sums.data(), saturated_counts.data(),
+                          dark_counts.data()};
+  };
+  const std::array channels = {
+      planes(grid.red_sum, grid.red_counts, grid.saturation_sums[0], grid.red_saturation_counts, grid.red_dark_counts),
+      planes(grid.gr_sum, grid.gr_counts, grid.saturation_sums[1], grid.gr_saturation_counts, grid.gr_dark_counts),
+      planes(grid.gb_sum, grid.gb_counts, grid.saturation_sums[2], grid.gb_saturation_counts, grid.gb_dark_counts),
+      planes(grid.blue_sum, grid.blue_counts, grid.saturation_sums[3], grid.blue_saturation_counts,
+             grid.blue_dark_counts)};
+  // A channel at a time, since all twenty planes would compete for the same cache sets.
+  reader.ForEachRow([&](size_t first, const uint8_t* cells, size_t columns) {
+    for (size_t k = 0; k < channels.size(); ++k)
+      SplitRow(layout_.is_pro(), k, cells, first, columns, dark_level, saturation, channels[k]);
+  });
   return OkStatus();
 }
 
@@ -183,13 +182,12 @@ Status RuzAwbInputParser::ParseBgStats(const CommonPixelGridStatistics& grid_sta
                                        ParsedAwbSimpleStatistics::Grid& grid) const {
   if (!layout_.is_pro()) CHECK(!grid_stats.HasV2ExtendedData()) << "Found extended data when none was expected";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(grid_stats, layout_));
-  if (!grid_stats.HasV2ExtendedData()) std::memset(&grid, 0, sizeof(grid));  // most of it stays empty
-  FillSums(reader, offsetof(RggbRegionStatsV2, r), grid.block_a);
-  reader.FillPlanes(std::array{grid.block_a.pixel_count, grid.block_b.pixel_count, grid.block_c.pixel_count},
-                    [&](const uint8_t* cell) {
-                      const RggbRegionStatsV2 stats = DecodeAwbCell(layout_, cell);
-                      return std::array{stats.pixel_count, stats.dark_pixel_count, stats.saturated_pixel_count};
-                    });
+  std::memset(&grid, 0, sizeof(grid));  // most of it stays empty
+  if (layout_.is_pro()) {
+    reader.FillPlanes(Sums(grid.block_a), Counts<kProStatsLayout>(grid));
+  } else {
+    reader.FillPlanes(Sums(grid.block_a), Counts<kB0StatsLayout>(grid));
+  }
   return OkStatus();
 }
 
@@ -200,12 +198,14 @@ Status RuzAwbInputParser::ParseWindowBgStats(const CommonPixelGridStatistics&, s
 }
 
 Status RuzAsdInputParser::ParseBgGrid(const CommonPixelGridStatistics& stats, AsdGrid& grid, int32_t) const {
-  const bool has_extended_data = stats.HasV2ExtendedData();
-  if (!layout_.is_pro()) CHECK(!has_extended_data) << "Saw unexpected extended data";
+  if (!layout_.is_pro()) CHECK(!stats.HasV2ExtendedData()) << "Saw unexpected extended data";
   ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, layout_));
-  const auto fill = layout_.is_pro() ? FillMeans<kProStatsLayout> : FillMeans<kB0StatsLayout>;
-  fill(reader, grid);
-  if (!has_extended_data) grid.extension = {};
+  if (layout_.is_pro()) {
+    reader.FillPlanes(Means<kProStatsLayout>(grid));
+  } else {
+    reader.FillPlanes(Means<kB0StatsLayout>(grid));
+  }
+  grid.extension = {};
   return OkStatus();
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <span>
 #include <vector>
@@ -37,32 +38,56 @@ class StatsGridReader {
     cells_.ForEachRegion(window_, num_regions_, columns_, visit);
   }
 
-  // Gives each cell to `decode`, which returns an array with a value for each plane. Where a plane has no region, it
-  // gets zeros.
+  // Calls visit(first_region, cells, columns).
+  template <typename Visitor>
+  void ForEachRow(Visitor visit) const {
+    for (size_t first = 0, row = 0; first < num_regions_; first += columns_, ++row)
+      visit(first, window_ + cells_.Offset(0, row), columns_);
+  }
+
+  // `decode` gets a cell and returns an array with a value for each plane.
   template <typename Value, size_t kPlanes, typename Decoder>
-  void FillPlanes(const std::array<Value*, kPlanes>& planes, Decoder decode) const {
-    // The compiler transposes a block of cells in registers. Where one reaches beyond the last column, the next row or
-    // the zeros write over it.
-    constexpr size_t kBlock = 4;
-    static_assert(kMaxRegions % kBlock == 0);
-    const StatsGridReader grid = *this;  // which no write to a plane can change
-    for (size_t first = 0, row = 0; first < grid.num_regions_; first += grid.columns_, ++row) {
-      const uint8_t* cell = grid.window_ + grid.cells_.Offset(0, row);
-      for (size_t column = 0; column < grid.columns_; column += kBlock) {
-        Value block[kPlanes][kBlock];
-        for (size_t i = 0; i < kBlock; ++i, cell += grid.cells_.cell_size) {
-          const auto values = decode(cell);
-          for (size_t k = 0; k < kPlanes; ++k) block[k][i] = values[k];
-        }
-        for (size_t k = 0; k < kPlanes; ++k) std::memcpy(planes[k] + first + column, block[k], sizeof(block[k]));
-      }
-    }
-    for (Value* plane : planes) std::fill(plane + num_regions_, plane + kMaxRegions, Value());
+  struct Planes {
+    std::array<Value*, kPlanes> planes;
+    Decoder decode;
+  };
+
+  // Where a plane has no region, it gets zeros. Each row is read once for each group, while it is in the first-level
+  // cache. One large group would be slower: the planes lie multiples of 4 KB apart, so that they compete for few lines.
+  template <typename... Groups>
+  void FillPlanes(const Groups&... groups) const {
+    ForEachRow([&, cell_size = cells_.cell_size](size_t first, const uint8_t* cells, size_t columns) {
+      (FillRow(groups, first, cells, columns, cell_size), ...);
+    });
+    (ClearRest(groups), ...);
   }
 
  private:
   StatsGridReader(const uint8_t* window, const CellArray& cells, size_t num_regions, size_t columns)
       : window_(window), cells_(cells), num_regions_(num_regions), columns_(columns) {}
+
+  template <typename Value, size_t kPlanes, typename Decoder>
+  static void FillRow(const Planes<Value, kPlanes, Decoder>& group, size_t first, const uint8_t* cell, size_t columns,
+                      size_t cell_size) {
+    // The compiler transposes a block of cells in registers. Where one reaches beyond the last column, the next row or
+    // the zeros write over it.
+    constexpr size_t kBlock = 4;
+    static_assert(kMaxRegions % kBlock == 0);
+    const auto [planes, decode] = group;  // which no write to a plane can change
+    for (size_t column = 0; column < columns; column += kBlock) {
+      Value block[kPlanes][kBlock];
+      for (size_t i = 0; i < kBlock; ++i, cell += cell_size) {
+        const auto values = decode(cell);
+        for (size_t k = 0; k < kPlanes; ++k) block[k][i] = values[k];
+      }
+      for (size_t k = 0; k < kPlanes; ++k) std::memcpy(planes[k] + first + column, block[k], sizeof(block[k]));
+    }
+  }
+
+  template <typename Value, size_t kPlanes, typename Decoder>
+  void ClearRest(const Planes<Value, kPlanes, Decoder>& group) const {
+    for (Value* plane : group.planes) std::fill(plane + num_regions_, plane + kMaxRegions, Value());
+  }
 
   const uint8_t* window_;
   CellArray cells_;
@@ -119,10 +144,21 @@ class RuzAwbInputParser : public AwbInputParser {
   Status ParseWindowBgStats(const rezaz_api::CommonPixelGridStatistics& grid_stats, size_t window_index,
                             ParsedAwbSimpleStatistics::Grid& grid) const override;
 
-  // The sums r, gr, gb, b at `offset` in each cell.
-  static void FillSums(const StatsGridReader& reader, size_t offset, ParsedAwbSimpleStatistics::Block& block) {
-    reader.FillPlanes(std::array{block.red, block.green_red, block.green_blue, block.blue},
-                      [=](const uint8_t* cell) { return LoadStatsValue<std::array<int32_t, 4>>(cell, offset); });
+  // The sums r, gr, gb, b at `offset` in each cell, which begins with those of all pixels.
+  static auto Sums(ParsedAwbSimpleStatistics::Block& block, size_t offset = 0) {
+    return StatsGridReader::Planes{
+        std::array{block.red, block.green_red, block.green_blue, block.blue},
+        [=](const uint8_t* cell) { return LoadStatsValue<std::array<int32_t, 4>>(cell, offset); }};
+  }
+
+  template <const Z3aaStatsLayout& kLayout>
+  static auto Counts(ParsedAwbSimpleStatistics::Grid& grid) {
+    return StatsGridReader::Planes{
+        std::array{grid.block_a.pixel_count, grid.block_b.pixel_count, grid.block_c.pixel_count},
+        [](const uint8_t* cell) {
+          const rezaz_api::RggbRegionStatsV2 stats = DecodeAwbCell(kLayout, cell);
+          return std::array{stats.pixel_count, stats.dark_pixel_count, stats.saturated_pixel_count};
+        }};
   }
 
  private:
@@ -136,6 +172,19 @@ class RuzAsdInputParser : public AsdInputParser {
  protected:
   Status ParseBgGrid(const rezaz_api::CommonPixelGridStatistics& stats, AsdGrid& grid,
                      int32_t cell_count) const override;
+
+  template <const Z3aaStatsLayout& kLayout>
+  static auto Means(AsdGrid& grid) {
+    return StatsGridReader::Planes{
+        std::array{grid.mean_r.data(), grid.mean_g.data(), grid.mean_b.data()}, [](const uint8_t* cell) {
+          const rezaz_api::RggbRegionStatsV2 sums = DecodeAwbCell(kLayout, cell);
+          const float pixels = static_cast<int32_t>(sums.pixel_count);
+          // A cell without pixels is black.
+          const float count = pixels < 1 ? std::numeric_limits<float>::infinity() : pixels;
+          return std::array{static_cast<int32_t>(sums.r) / count, static_cast<int32_t>(sums.gr + sums.gb) / (2 * count),
+                            static_cast<int32_t>(sums.b) / count};
+        }};
+  }
 
  private:
   const Z3aaStatsLayout& layout_;

@@ -17,10 +17,11 @@ class RuzProAeInputParser final : public RuzAeInputParser {
  private:
   Status ParseXyDiffSums(const CommonPixelGridStatistics& stats, std::array<Plane<uint32_t>, 2>& sums) const override {
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
-    reader.FillPlanes(std::array{sums[0].data(), sums[1].data()}, [](const uint8_t* cell) {
+    const auto load_diff_sums = [](const uint8_t* cell) {
       const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
       return std::array{x, y};
-    });
+    };
+    reader.FillPlanes(StatsGridReader::Planes{std::array{sums[0].data(), sums[1].data()}, load_diff_sums});
     return OkStatus();
   }
 };
@@ -61,15 +62,15 @@ class RuzProAwbInputParser final : public RuzAwbInputParser {
 
  private:
   Status ParseBgStats(const CommonPixelGridStatistics& stats, ParsedAwbSimpleStatistics::Grid& grid) const override {
-    RETURN_IF_ERROR(RuzAwbInputParser::ParseBgStats(stats, grid));
-    if (!stats.HasV2ExtendedData()) return OkStatus();
+    if (!stats.HasV2ExtendedData()) return RuzAwbInputParser::ParseBgStats(stats, grid);
 
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
-    FillSums(reader, pro_awb_cell::kDarkSums, grid.block_b);
-    FillSums(reader, pro_awb_cell::kSaturatedSums, grid.block_c);
-    reader.FillPlanes(std::array{grid.diff_sum_y, grid.diff_sum_x}, [](const uint8_t* cell) {
+    const auto load_diff_sums = [](const uint8_t* cell) {
       return LoadStatsValue<std::array<int32_t, 2>>(cell, pro_awb_cell::kDiffSums);
-    });
+    };
+    reader.FillPlanes(Sums(grid.block_a), Counts<kProStatsLayout>(grid), Sums(grid.block_b, pro_awb_cell::kDarkSums),
+                      Sums(grid.block_c, pro_awb_cell::kSaturatedSums),
+                      StatsGridReader::Planes{std::array{grid.diff_sum_y, grid.diff_sum_x}, load_diff_sums});
     grid.has_block_b = grid.has_block_c = grid.has_block_d = 1;
     grid.has_block_e = 0;
     std::memset(grid.block_e, 0, sizeof(grid.block_e));
@@ -83,15 +84,16 @@ class RuzProAsdInputParser final : public RuzAsdInputParser {
 
  private:
   Status ParseBgGrid(const CommonPixelGridStatistics& stats, AsdGrid& grid, int32_t cell_count) const override {
-    RETURN_IF_ERROR(RuzAsdInputParser::ParseBgGrid(stats, grid, cell_count));
-    if (!stats.HasV2ExtendedData()) return OkStatus();
+    if (!stats.HasV2ExtendedData()) return RuzAsdInputParser::ParseBgGrid(stats, grid, cell_count);
 
     ASSIGN_OR_RETURN(const StatsGridReader reader, StatsGridReader::OpenAwbGrid(stats, kProStatsLayout));
-    const float divisor = std::max(cell_count, 1);
-    reader.FillPlanes(std::array{grid.extension[0].data(), grid.extension[1].data()}, [=](const uint8_t* cell) {
+    const auto load_extension = [divisor = static_cast<float>(std::max(cell_count, 1))](const uint8_t* cell) {
       const auto [y, x] = DecodeProAwbExtension(cell).diff_sums;
       return std::array{x / divisor, y / divisor};
-    });
+    };
+    reader.FillPlanes(
+        Means<kProStatsLayout>(grid),
+        StatsGridReader::Planes{std::array{grid.extension[0].data(), grid.extension[1].data()}, load_extension});
     grid.has_extension = 1;
     return OkStatus();
   }
