@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <span>
 
 #include "rezaz/api/status/status_builder.h"
@@ -208,8 +207,8 @@ Status ConvertZtnrNoiseMapShading(Size image, const Rect& crop, const LscTables&
 // coefficient = mantissa / 2 ^ (8 + shift), with the mantissa's ninth bit set where a shift allows it.
 void EncodeNoiseCoefficient(double coefficient, uint32_t& mantissa, uint32_t& shift) {
   constexpr uint32_t kLongestShift = 30;
-  for (shift = 0;; ++shift) {
-    mantissa = RoundClamped(std::ldexp(coefficient, 8 + shift), 0, 511);
+  for (shift = 0;; ++shift, coefficient *= 2) {
+    mantissa = RoundClamped(coefficient * 256, 0, 511);
     if (mantissa >= 256 || shift == kLongestShift) return;
   }
 }

@@ -5,14 +5,6 @@
 #include <span>
 
 namespace rezaz {
-namespace {
-
-constexpr float kLowestGain = 1;
-constexpr float kHighestGain = 16;
-
-}  // namespace
-
-float ClampGtmGain(float gain) { return gain > kLowestGain ? std::min(gain, kHighestGain) : kLowestGain; }
 
 float MeanGtmGain(std::span<const float> gains) {
   float sum = 0;

@@ -2,12 +2,13 @@
 // undoes it.
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 namespace rezaz {
 
 // To the range from 1 to 16. A NaN becomes 1.
-float ClampGtmGain(float gain);
+inline float ClampGtmGain(float gain) { return gain > 1 ? std::min(gain, 16.f) : 1; }
 
 // Of the clamped gains; there is at least one.
 float MeanGtmGain(std::span<const float> gains);
