@@ -15,6 +15,7 @@ namespace {
 
 constexpr int32_t kFullStrength = 16;
 constexpr int32_t kWidestMargin = 255;
+constexpr int32_t kBeyondAllVectors = 4096;  // pixels
 constexpr int32_t kHardwareThresholdLimit = 63;
 
 // Without repeating the edge.
@@ -119,6 +120,17 @@ bool StaysWithin(int32_t block, int32_t displacement, int32_t frame_length, int3
   return start >= -margin && start + kMotionBlockSize <= frame_length + margin;
 }
 
+// A vector that would move its block out of the frame is left out.
+WIDEST_VECTORS void WriteRun(const VectorRun& run, Size frame_size, int32_t margin, int32_t row, int32_t column,
+                             int32_t count, uint32_t* words) {
+  for (int32_t i = 0; i < count; ++i) {
+    const MotionVector filtered = {run.vertical[i], run.horizontal[i]};
+    const bool stays = StaysWithin(row, filtered.vertical, frame_size.height, margin) &&
+                       StaysWithin(column + i, filtered.horizontal, frame_size.width, margin);
+    words[i] = stays ? filtered.IntoWord(words[i]) : words[i];
+  }
+}
+
 }  // namespace
 
 Status ValidateMvFilterOptions(const MvFilterOptions& options) {
@@ -156,19 +168,12 @@ void FilterMotionVectors(const MvFilterOptions& options, Size frame_size, const 
   if (std::min(layout.size.width, layout.size.height) <= options.filter_size / 2) return;
 
   const PaddedGrid grid(layout, input_buffer, options.filter_size / 2);
+  const int32_t margin = options.apply_inpainting_margin ? options.inpainting_margin : kBeyondAllVectors;
   for (int32_t row = 0; row < layout.size.height; ++row) {
     for (int32_t column = 0; column < layout.size.width; column += kRun) {
       const VectorRun run = FilterRun(options, grid, row, column);
-      for (int32_t i = 0; i < std::min(kRun, layout.size.width - column); ++i) {
-        const MotionVector filtered = {run.vertical[i], run.horizontal[i]};
-        if (options.apply_inpainting_margin &&
-            !(StaysWithin(row, filtered.vertical, frame_size.height, options.inpainting_margin) &&
-              StaysWithin(column + i, filtered.horizontal, frame_size.width, options.inpainting_margin))) {
-          continue;
-        }
-        uint32_t& word = output_buffer[layout.IndexOf(row, column + i)];
-        word = filtered.IntoWord(word);
-      }
+      WriteRun(run, frame_size, margin, row, column, std::min(kRun, layout.size.width - column),
+               &output_buffer[layout.IndexOf(row, column)]);
     }
   }
 }
