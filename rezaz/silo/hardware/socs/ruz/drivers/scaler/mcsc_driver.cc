@@ -206,8 +206,8 @@ Status McscDriver::StopStreaming() {
   {
     const MutexLock lock(mutex_);
     stop_thread_ = true;
-    changed_.SignalAll();
   }
+  thread_needed_.Signal();
   thread_.join();
   return SetIrqEventsEnabled(false);
 }
@@ -325,7 +325,7 @@ Status McscDriver::UpdatePowerMode(ScalerProcessingContext* context, PowerMode m
 }
 
 Status McscDriver::WaitForPendingRequests(const ScalerProcessingContext* context) {
-  if (changed_.WaitFor(mutex_, kDrainTimeout, [context] { return context->unfinished_batches == 0; }))
+  if (batch_ended_.WaitFor(mutex_, kDrainTimeout, [context] { return context->unfinished_batches == 0; }))
     return OkStatus();
   return DeadlineExceededErrorBuilder() << "Failed to wait until pending requests done, remaining "
                                         << context->unfinished_batches << " requests";
@@ -377,6 +377,7 @@ Status McscDriver::Process(ScalerProcessingContext* context, bool async, const S
     }
   }
   size_t batches_to_wait_for = 0;
+  bool has_work_for_thread = false;
   {
     const MutexLock lock(mutex_);
     if (context->dpm_mode == PowerMode::kStandby) return FailedPreconditionError("The scaler context is in standby");
@@ -385,8 +386,11 @@ Status McscDriver::Process(ScalerProcessingContext* context, bool async, const S
     ++context->unfinished_batches;
     pending_.push_back({context, std::move(sequence), std::move(images)});
     batches_to_wait_for = pending_.size();
+    // Who waits for the end of the batch can as well wait for its interrupt, which saves waking the thread twice.
+    if (!async && !has_runner_ && batches_to_wait_for == 1) RunNextBatch();
+    has_work_for_thread = !pending_.empty();
   }
-  changed_.SignalAll();
+  if (has_work_for_thread) thread_needed_.Signal();
   if (async) return OkStatus();
   const Status ended = Fence::WaitWithTimeout(outputs, Stretched(kWaitPerBatch) * batches_to_wait_for + kDrainTimeout);
   return IsDeadlineExceeded(ended) ? ended : OkStatus();
@@ -397,8 +401,8 @@ void McscDriver::ProcessingThreadLoop() {
   LOG(INFO) << name_ << ": entering processing thread.";
   const MutexLock lock(mutex_);
   while (!stop_thread_) {
-    if (pending_.empty()) {
-      changed_.Wait(mutex_);
+    if (pending_.empty() || has_runner_) {
+      thread_needed_.Wait(mutex_);
     } else {
       RunNextBatch();
     }
@@ -408,6 +412,11 @@ void McscDriver::ProcessingThreadLoop() {
 
 // Returns when the batch has ended, in whatever way.
 void McscDriver::RunNextBatch() {
+  has_runner_ = true;
+  const absl::Cleanup leave = [this] {
+    mutex_.AssertHeld();
+    has_runner_ = false;
+  };
   const ScalerFrameConfig& config = running_.emplace(std::move(pending_.front()));
   pending_.pop_front();
   if (debug_logging_) LOG(INFO) << name_ << " processing one frame config: " << config.sequence.DebugStr();
@@ -424,7 +433,7 @@ void McscDriver::RunNextBatch() {
     mutex_.AssertHeld();
     return !running_;
   };
-  if (changed_.WaitFor(mutex_, Stretched(kBatchTimeout), has_ended)) return;
+  if (batch_ended_.WaitFor(mutex_, Stretched(kBatchTimeout), has_ended)) return;
   const PerfTrace timed_out(10, "Scaler ProcessingTimedOut");
   FailRunningBatch(DeadlineExceededErrorBuilder() << name_ << ": DMA timed out after " << kBatchTimeout);
 }
@@ -440,7 +449,7 @@ void McscDriver::FailRunningBatch(const Status& status) {
     }
   }
   FinishRunningBatch(status);
-  changed_.SignalAll();
+  batch_ended_.SignalAll();
 }
 
 void McscDriver::FinishRunningBatch(const Status& status) {
@@ -484,7 +493,7 @@ Status McscDriver::OnEvent(const QmisEvent& event) {
         FinishRunningBatch(AbortedErrorBuilder() << name_ << " was reset after the error event " << event.id);
     }
   }
-  changed_.SignalAll();
+  batch_ended_.SignalAll();
   return status;
 }
 
@@ -507,7 +516,7 @@ Status McscDriver::Flush(ScalerProcessingContext* context) {
     if (is_own(config)) FinishFrame(config, cancelled);
   }
   const size_t flushed = std::erase_if(pending_, is_own);
-  changed_.SignalAll();  // heard once the lock is free, so also for the running batch
+  batch_ended_.SignalAll();  // heard once the lock is free, so also for the running batch
 
   if (running_ ? is_own(*running_) : needs_reset_) {
     const Status reset = SwReset();

@@ -55,7 +55,7 @@ class McscDriver : public ScalerSpecProvider {
 
   // Frames without input and outputs are left out of the batch. After an error in what was given nothing is queued;
   // otherwise the outputs' fences tell how the batch ended. Without `async` it waits for them, and passes a
-  // DeadlineExceeded on. `dump` may be null.
+  // DeadlineExceeded on; it then runs the batch itself when no other is before it. `dump` may be null.
   Status Process(ScalerProcessingContext* context, bool async, const ScalerBatch& batch, CamDataDump* dump = nullptr);
 
   // Cancels the context's batches; the block writes to none of their buffers afterwards.
@@ -111,10 +111,12 @@ class McscDriver : public ScalerSpecProvider {
   std::thread thread_;
 
   Mutex mutex_;
-  CondVar changed_;  // a batch has come or ended, or the thread is to stop
+  CondVar batch_ended_;
+  CondVar thread_needed_;  // a batch has come, or may begin now, or the thread is to stop
   std::list<std::unique_ptr<ScalerProcessingContext>> contexts_ ABSL_GUARDED_BY(mutex_);
   std::deque<ScalerFrameConfig> pending_ ABSL_GUARDED_BY(mutex_);
   std::optional<ScalerFrameConfig> running_ ABSL_GUARDED_BY(mutex_);
+  bool has_runner_ ABSL_GUARDED_BY(mutex_) = false;  // a thread that has not yet left RunNextBatch
   bool stop_thread_ ABSL_GUARDED_BY(mutex_) = false;
   bool needs_reset_ ABSL_GUARDED_BY(mutex_) = false;
   int64_t last_reset_ns_ ABSL_GUARDED_BY(mutex_) = 0;  // boot clock; earlier events belong to batches that are gone

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cmath>
+#include <future>
 
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
@@ -234,6 +235,20 @@ TEST_F(McscDriverTest, ALinkedBatchTellsItsProducerToBegin) {
   failed->Signal(AbortedError("dropped"));
   EXPECT_THAT(WaitFor(Queue(batch.context, failed)), StatusIs(StatusCode::kCancelled));
   EXPECT_THAT(WaitFor(Queue(batch.context, flat_)), StatusIs(StatusCode::kFailedPrecondition));
+}
+
+TEST_F(McscDriverTest, WhatComesBehindABatchThatItsCallerWaitsForRunsAfterIt) {
+  ScalerProcessingContext* const context = Acquire(Stream(InputMedium::kDmaVotf));
+  const auto input = NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true);
+  const auto output = NewYuv({320, 240});
+  auto ended = std::async(std::launch::async,
+                          [&] { return driver_->Process(context, /*async=*/false, {{input}, {{output}}, kWhole}); });
+  ASSERT_OK(Fence::WaitWithTimeout(input->GetReadyToStartFence(), kTestTimeout));
+  const auto behind = Queue(Acquire(), flat_);
+  SendGrey();
+  EXPECT_OK(ended.get());
+  EXPECT_THAT(ColorOf(output), Near(Yuv{100, 128, 128}));
+  EXPECT_THAT(ColorOf(behind), Near(kColor));
 }
 
 TEST_F(McscDriverTest, AnImageThatComesAfterItsBatchIsGoneIsNotWritten) {
