@@ -1,7 +1,6 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/mesh_warp/ruz_mesh_warp_controller.h"
 
 #include <algorithm>
-#include <future>
 #include <utility>
 
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
@@ -20,6 +19,8 @@ namespace {
 constexpr Duration kDriverTimeout = Milliseconds(80);
 constexpr Duration kFrameTimeout = Seconds(1);
 constexpr uint32_t kWarpSettingDumpType = 0x13B;
+
+Time BootTime() { return FromUnixNanos(GetCurrentBootTimeNanos()); }
 
 bool HasStrideThatEngineRefuses(const ImageFormat& format) {
   return std::ranges::any_of(format.components(), [](const auto& plane) { return plane.row_stride_bytes % 16 != 0; });
@@ -43,9 +44,8 @@ class RuzMeshWarpController::RuzMeshWarpContext : public MeshWarpContext {
       if (const Status status = driver->ReleaseProcessingContext(engine.handle); !status.ok()) {
         LOG(ERROR) << "Failed to release a context of " << driver->GetName() << ": " << status;
       }
-      // The thread may outlive this stream, but must not keep its images.
-      if (engine.latest_release.valid()) engine.latest_release.wait();
     }
+    controller_.EndIdleWatches();
   }
 
   Status Acquire(GdcRequirement requirement, bool slc_allowed) {
@@ -102,14 +102,12 @@ class RuzMeshWarpController::RuzMeshWarpContext : public MeshWarpContext {
     if (status.ok()) status = driver->Process(engine.handle, async, hw_dma_sync_, input, outputs.images);
     if (hw_dma_sync_ && IsDeadlineExceeded(status)) Recover(*driver);
     if (status.ok() && outputs.dump != nullptr) outputs.dump->metadata.push_back(MakeDumpRecord(input, **first));
-    if (!async || !status.ok()) {
+    if (async && status.ok()) {
+      controller_.ReleaseDriverAfter(driver, *first, *engine.thread);
+    } else {
       controller_.ReleaseDriver(driver);
-      return status;
     }
-    const MutexLock lock(mutex_);
-    engine.latest_release =
-        engine.thread->Schedule([this, driver, output = *first] { ReleaseAfter(*output, *driver); });
-    return OkStatus();
+    return status;
   }
 
   void SetFlushing(bool flushing) override {
@@ -168,7 +166,6 @@ class RuzMeshWarpController::RuzMeshWarpContext : public MeshWarpContext {
   struct Engine {
     GdcProcessingContext* handle;
     std::shared_ptr<ThreadPool> thread;
-    std::future<void> latest_release = {};  // guarded by mutex_
   };
 
   static bool IsCompressed(const IpConnection& link) { return link.compression != BufferCompression::kNone; }
@@ -186,19 +183,6 @@ class RuzMeshWarpController::RuzMeshWarpContext : public MeshWarpContext {
     if (const Status status = driver.Reset(); !status.ok()) {
       LOG(ERROR) << "Error resetting " << driver.GetName() << ": " << status;
     }
-  }
-
-  // On the driver's thread. Any other failure than a time-out is a flush, or has been reported where it happened.
-  void ReleaseAfter(const Image& output, CommonGdcDriver& driver) const {
-    constexpr char kFailed[] = "Waiting the image fence returned error, ";
-    const Status status = Fence::WaitWithTimeout(&output, Stretched(kFrameTimeout));
-    if (IsDeadlineExceeded(status)) {
-      LOG(ERROR) << kFailed << status;
-      driver.TimeOut(output);
-    } else if (!status.ok()) {
-      LOG(INFO) << kFailed << status;
-    }
-    controller_.ReleaseDriver(&driver);
   }
 
   // Fixed once the context is acquired.
@@ -249,7 +233,7 @@ StatusOr<CommonGdcDriver*> RuzMeshWarpController::BorrowDriver(const std::vector
   const auto take_one = [&] {
     chosen = std::ranges::find_if(candidates, [this](const CommonGdcDriver* driver) {
       availability_mutex_.AssertHeld();
-      return lent_.insert(driver).second;
+      return loans_.try_emplace(driver).second;
     });
     return chosen != candidates.end();
   };
@@ -259,11 +243,59 @@ StatusOr<CommonGdcDriver*> RuzMeshWarpController::BorrowDriver(const std::vector
 
 void RuzMeshWarpController::ReleaseDriver(CommonGdcDriver* driver) {
   const MutexLock lock(availability_mutex_);
-  if (lent_.erase(driver) == 0) {
+  if (loans_.erase(driver) == 0) {
     LOG(WARNING) << "GDC trying to release " << driver->GetName() << " , but already released";
     return;
   }
   driver_released_.SignalAll();
+}
+
+void RuzMeshWarpController::ReleaseDriverAfter(CommonGdcDriver* driver, const std::shared_ptr<Image>& output,
+                                               ThreadPool& thread) {
+  {
+    const MutexLock lock(availability_mutex_);
+    loans_[driver] = {output, BootTime() + Stretched(kFrameTimeout)};
+    if (watched_.insert(driver).second) thread.Schedule([this, driver] { WatchFrames(driver); });
+  }
+  const Status listening = output->AddListener([this, driver](const Status& status) {
+    constexpr char kFailed[] = "Waiting the image fence returned error, ";
+    if (IsDeadlineExceeded(status)) {
+      LOG(ERROR) << kFailed << status;
+    } else if (!status.ok()) {
+      LOG(INFO) << kFailed << status;  // a flush, or reported where it happened
+    }
+    ReleaseDriver(driver);
+  });
+  CHECK(listening.ok()) << "The output of a warp engine needs a software fence: " << listening;
+}
+
+// Sleeps through the frames that end in time: waking a thread for each would cost more than all else here.
+void RuzMeshWarpController::WatchFrames(CommonGdcDriver* driver) {
+  MutexLock lock(availability_mutex_);
+  const auto is_free = [&] {
+    availability_mutex_.AssertHeld();
+    return !loans_.contains(driver);
+  };
+  while (!is_free()) {
+    Loan& loan = loans_.at(driver);
+    if (const Duration left = loan.deadline - BootTime(); left > ZeroDuration()) {
+      context_released_.WaitFor(availability_mutex_, left, is_free);
+      continue;
+    }
+    loan.deadline = BootTime() + Stretched(kFrameTimeout);
+    if (std::shared_ptr<Image> output = loan.output.lock()) {
+      lock.unlock();
+      driver->TimeOut(*output);  // whose listener releases the driver
+      output.reset();
+      lock.lock();
+    }
+  }
+  watched_.erase(driver);
+}
+
+void RuzMeshWarpController::EndIdleWatches() {
+  const MutexLock lock(availability_mutex_);
+  context_released_.SignalAll();
 }
 
 }  // namespace rezaz
