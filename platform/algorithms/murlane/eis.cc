@@ -249,8 +249,9 @@ class Stabilizer : public NodeAlgorithm {
   void Answer(const Correction& correction, const FrameInputs& inputs, TaggedValues& answers) const {
     const TaggedValues& data = inputs.data;
     const Vector preview = Limit(correction.shift * 0.5f);
-    MakeMesh(preview, correction.growth, {}, kPreviewMesh, answers);
-    MakeMesh(Limit(correction.shift), correction.growth, data.Get<float>(kInputMesh), kVideoMesh, answers);
+    const std::span<const float> input_mesh = data.Get<float>(kInputMesh);
+    if (input_mesh.empty()) MakeMesh(preview, correction.growth, {}, kPreviewMesh, answers);  // else nobody wants it
+    MakeMesh(Limit(correction.shift), correction.growth, input_mesh, kVideoMesh, answers);
 
     std::array center = {0.5f, 0.5f};
     const std::span<const int32_t> sensor = data.Get<int32_t>(kSensorCrop);
