@@ -18,10 +18,16 @@
 namespace rezaz::z3a {
 namespace {
 
+// By parts whose sums have 16 bits, of which a vector holds twice as many.
 WIDEST_VECTORS uint32_t AddUp(const uint8_t* pixels, int count) {
+  constexpr int kPart = 128;
   uint32_t sum = 0;
-  for (int i = 0; i < count; ++i) sum += pixels[i];
-  return sum;
+  for (; count >= kPart; pixels += kPart, count -= kPart) {
+    uint16_t part = 0;
+    for (int i = 0; i < kPart; ++i) part += pixels[i];
+    sum += part;
+  }
+  return std::accumulate(pixels, pixels + count, sum);
 }
 
 // Of the newest frame, from 0 to 1; nothing without a picture.
