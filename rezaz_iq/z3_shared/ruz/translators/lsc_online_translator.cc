@@ -42,8 +42,13 @@ uint32_t CgrasStep(int intervals, int pixels) {
   return pixels <= 1 ? 0 : Field(0, kFractionBits, ((intervals << kFractionBits) - 1) / (pixels - 1));
 }
 
-WIDEST_VECTORS void ToCgrasGains(const float* gains, std::array<int16_t, kLscGridNodes>& codes) {
-  for (int i = 0; i < kLscGridNodes; ++i) codes[i] = RoundClamped((gains[i] - 1) * 256, -2048, 2047);
+uint32_t CgrasGain(float gain) { return RoundClamped((gain - 1) * 256, -2048, 2047) & 0xFFF; }
+
+WIDEST_VECTORS void PackCgrasLut(const float* r, const float* gr, const float* gb, const float* b, uint32_t* lut) {
+  for (int i = 0; i < kLscGridNodes; ++i) {
+    lut[2 * i] = CgrasGain(gb[i]) | CgrasGain(gr[i]) << 12;
+    lut[2 * i + 1] = CgrasGain(b[i]) | CgrasGain(r[i]) << 12;
+  }
 }
 
 // One axis of the statistics engine's grid, in 2 x 2 cells of pixels. The grid is centred and overhangs the image.
@@ -103,10 +108,8 @@ Status TranslateLsc(const TuningBlock& block, const LscInputs& inputs, IppCgrasR
   out->cgras_biqaud_scal_shift_adder = 5;
   out->cgras_step_y = CgrasStep(kIntervalsY, inputs.sensor_height);
   const LscTables& tables = tuning->dynamic_param().lsc_tables();
-  ToCgrasGains(tables.lsc_grid_gain_r().data(), out->gain_r);
-  ToCgrasGains(tables.lsc_grid_gain_gr().data(), out->gain_gr);
-  ToCgrasGains(tables.lsc_grid_gain_gb().data(), out->gain_gb);
-  ToCgrasGains(tables.lsc_grid_gain_b().data(), out->gain_b);
+  PackCgrasLut(tables.lsc_grid_gain_r().data(), tables.lsc_grid_gain_gr().data(), tables.lsc_grid_gain_gb().data(),
+               tables.lsc_grid_gain_b().data(), out->lut.data());
   return OkStatus();
 }
 

@@ -36,11 +36,9 @@ struct IppCgrasRegisters {
   uint32_t cgras_step_y = 0;
   uint32_t cgras_gain_shifter = 0;
 
-  // (gain - 1) × 256 in 12 bits, row by row. Only a translation fills them.
-  std::array<int16_t, kLscGridNodes> gain_r;
-  std::array<int16_t, kLscGridNodes> gain_gr;
-  std::array<int16_t, kLscGridNodes> gain_gb;
-  std::array<int16_t, kLscGridNodes> gain_b;
+  // Row by row a word with gb and gr, for the first port, and one with b and r: (gain - 1) × 256 in 12 bits each. Only
+  // a translation fills them.
+  std::array<uint32_t, 2 * kLscGridNodes> lut;
 };
 
 struct IppCgrasDefaultRegisters {

@@ -194,8 +194,10 @@ TEST(LscTest, BothFormsOfOneGrid) {
   ASSERT_OK(TranslateLsc(block, inputs, &ipp));
   const auto words = RecordWords(ipp);
   EXPECT_THAT(std::span(words).first(11), ElementsAre(0, 2, 8390, 0, 0, FieldPair(14, -2000, -1500), 0, 0, 5, 8391, 0));
-  EXPECT_THAT(std::span(ipp.gain_r).first(6), ElementsAre(256, -128, 2047, -2048, 0, 0));
-  EXPECT_THAT((std::array{ipp.gain_gr[33], ipp.gain_gb[34], ipp.gain_b[824]}), ElementsAre(128, 64, 512));
+  std::array<int32_t, 6> red;
+  for (size_t node = 0; node < red.size(); ++node) red[node] = static_cast<int32_t>(ipp.lut[2 * node + 1] << 8) >> 20;
+  EXPECT_THAT(red, ElementsAre(256, -128, 2047, -2048, 0, 0));
+  EXPECT_THAT((std::array{ipp.lut[2 * 33], ipp.lut[2 * 34], ipp.lut[2 * 824 + 1]}), ElementsAre(128 << 12, 64, 512));
 
   LscConfigValue config;
   LscGainTable table;

@@ -146,17 +146,11 @@ Status IppRawBlocks::ConfigureCgras(IoEntryBuilder& io, const TuningBlock& tunin
   IppCgrasRegisters values;
   RETURN_IF_ERROR(TranslateLsc(tuning, inputs, &values)) << "Translate failed";
 
-  const auto pack = [](int16_t low, int16_t high) { return Field(0, 12, low) | Field(12, 12, high); };
   const RegisterDescriptor& ports = lut_set_b_ ? kCgrasLutAccessSetb : kCgrasLutAccess;
-  std::array<uint32_t, 2 * kLscGridNodes> words;  // in turn for the two ports
-  for (int node = 0; node < kLscGridNodes; ++node) {
-    words[2 * node] = pack(values.gain_gb[node], values.gain_gr[node]);
-    words[2 * node + 1] = pack(values.gain_b[node], values.gain_r[node]);
-  }
-  io.Write(core_, kCgrasLutStartAdd[0], 0).Write(core_, kCgrasLutStartAdd[1], 0).Write(core_, ports, words);
+  io.Write(core_, kCgrasLutStartAdd[0], 0).Write(core_, kCgrasLutStartAdd[1], 0).Write(core_, ports, values.lut);
   io.Write(core_, kCgrasLutSetSelect, !lut_set_b_);
   lut_set_b_ = !lut_set_b_;
-  WriteRecord<kCgrasPerFrame, offsetof(IppCgrasRegisters, gain_r)>(io, core_, values);
+  WriteRecord<kCgrasPerFrame, offsetof(IppCgrasRegisters, lut)>(io, core_, values);
   return OkStatus();
 }
 
