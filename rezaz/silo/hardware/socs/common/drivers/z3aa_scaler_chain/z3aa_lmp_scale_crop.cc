@@ -90,11 +90,8 @@ float CubicWeight(float distance) {
   return distance < 1 ? 8.4f * cube - 14.4f * square + 6.0f : -3.6f * cube + 18.0f * square - 28.8f * distance + 14.4f;
 }
 
-float GetKernelScale(uint32_t step, int32_t input, int32_t output) {
-  return step < kScalerUnitStep || input <= 0 ? 1.0f : static_cast<float>(output) / input;
-}
-
-void FillPhases(float scale, std::span<uint16_t> entries) {
+void FillPhases(uint32_t step, int32_t input, int32_t output, std::span<uint16_t> entries) {
+  const float scale = step < kScalerUnitStep || input <= 0 ? 1.0f : static_cast<float>(output) / input;
   for (int phase = 0; phase < kPhases; ++phase) {
     const float t = static_cast<float>(phase) / kPhases;
     std::array<float, kTaps> weights = {1 + t, t, 1 - t, 2 - t};
@@ -208,16 +205,10 @@ Status ValidateBdsConfig(const ScalerChainRequest& request, Size bayer_size, boo
 }
 
 ScalerCoefficients ComputeScalerCoefficients(const ScalerGeometry& geometry) {
-  const float horizontal = GetKernelScale(geometry.horizontal_step, geometry.input.width, geometry.output.width);
-  const float vertical = GetKernelScale(geometry.vertical_step, geometry.input.height, geometry.output.height);
   ScalerCoefficients table;
-  const std::span second_half = std::span(table).subspan(kPhases * kTaps);
-  FillPhases(horizontal, table);
-  if (vertical == horizontal) {
-    std::copy_n(table.begin(), second_half.size(), second_half.begin());
-  } else {
-    FillPhases(vertical, second_half);
-  }
+  FillPhases(geometry.horizontal_step, geometry.input.width, geometry.output.width, table);
+  FillPhases(geometry.vertical_step, geometry.input.height, geometry.output.height,
+             std::span(table).subspan(kPhases * kTaps));
   return table;
 }
 
