@@ -100,9 +100,16 @@ Status FillRegisters(const GammaTuning& tuning, GammaRgbRegisters* out) {
 }
 
 // Steps of 1/256 up to 1/8; then 16 steps for each doubling. To six decimal places.
-float Z3aaInput(int i) {
-  const double x = i <= 32 ? i / 256.0 : std::ldexp(16 + i % 16, i / 16 - 9);
-  return std::nearbyint(x * 1e6) / 1e6;
+const std::array<float, 81>& Z3aaInputs() {
+  static const auto inputs = [] {
+    std::array<float, 81> inputs;
+    for (int i = 0; i < std::ssize(inputs); ++i) {
+      const double x = i <= 32 ? i / 256.0 : std::ldexp(16 + i % 16, i / 16 - 9);
+      inputs[i] = std::nearbyint(x * 1e6) / 1e6;
+    }
+    return inputs;
+  }();
+  return inputs;
 }
 
 Status FillZ3aaRegisters(const GammaTuning& tuning, GammaConfigValue* out, Z3aaGammaLut* lut) {
@@ -112,12 +119,11 @@ Status FillZ3aaRegisters(const GammaTuning& tuning, GammaConfigValue* out, Z3aaG
   const GammaValues& green = tuning.dynamic_param().gamma_g();
   RETURN_IF_ERROR(RequireValues("gamma_x", x.size(), 2));
   RETURN_IF_ERROR(RequireValues("gamma_g", green.size(), x.size()));
-  constexpr int kInputs = 81;
   *lut = {};
   GammaSampler sampler(x);
-  for (int i = 0; i < kInputs; ++i) {
-    ASSIGN_OR_RETURN(const GammaSample sample, sampler.At(Z3aaInput(i)));
-    lut->entries[i] = QuantizeFixed(sample.Of(green), 15, 15);
+  for (int i = 0; const float input : Z3aaInputs()) {
+    ASSIGN_OR_RETURN(const GammaSample sample, sampler.At(input));
+    lut->entries[i++] = QuantizeFixed(sample.Of(green), 15, 15);
   }
   return OkStatus();
 }
