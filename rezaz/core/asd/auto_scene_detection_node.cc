@@ -46,7 +46,8 @@ ThreeAInputWindowConfig MakeWindowConfig(const AutoSceneDetectionNodeSpec& spec)
 template <typename T>
 class PendingResult {
  public:
-  explicit PendingResult(std::string_view type) : type_(type) {}
+  // `missing` tells the readers that the controller gave none.
+  explicit PendingResult(std::string_view missing) : missing_(missing) {}
   ~PendingResult() { Complete(nullptr); }
 
   void Send(NodeRun& run, TypedOutputPort<FencedPayload<T>>& port) {
@@ -58,13 +59,11 @@ class PendingResult {
   void Complete(std::shared_ptr<T> result) {
     if (payload_->fence.IsSignaled()) return;
     payload_->payload = std::move(result);
-    payload_->fence.Signal(payload_->payload != nullptr
-                               ? OkStatus()
-                               : UnavailableError(fmt::format("ASD controller returned no {}", type_)));
+    payload_->fence.Signal(payload_->payload != nullptr ? OkStatus() : UnavailableError(missing_));
   }
 
  private:
-  const std::string_view type_;
+  const std::string_view missing_;
   const std::shared_ptr<FencedPayload<T>> payload_ = std::make_shared<FencedPayload<T>>();
 };
 
@@ -216,10 +215,10 @@ Status AutoSceneDetectionNode::ProcessInput(const InputFrameMap& inputs) {
   const AsdRequest* const request = run.Get(request_);
   if (request == nullptr || power_mode_.IsStandby()) return run.Finish();
 
-  PendingResult<SceneDetectData> scene("SceneDetectData");
-  PendingResult<StageDetectionResult> stage("StageDetectionResult");
-  PendingResult<DidorovizResult> didoroviz("DidorovizResult");
-  PendingResult<CorvaneResult> corvane("CorvaneResult");
+  PendingResult<SceneDetectData> scene("ASD controller returned no SceneDetectData");
+  PendingResult<StageDetectionResult> stage("ASD controller returned no StageDetectionResult");
+  PendingResult<DidorovizResult> didoroviz("ASD controller returned no DidorovizResult");
+  PendingResult<CorvaneResult> corvane("ASD controller returned no CorvaneResult");
   scene.Send(run, scene_detect_data_);
   stage.Send(run, stage_detection_result_);
   didoroviz.Send(run, didoroviz_result_);
