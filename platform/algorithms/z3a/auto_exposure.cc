@@ -191,16 +191,17 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
   if (input.synchronized_input.back().frame_number <= session_->last_flash_frame) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
-  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae);
+  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae, session_->headroom_steps);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
   Session& session = *session_;
+  session.headroom_steps = reading->headroom_steps;
   session.scene_total = measured_total * kTargetLevel / reading->mean_level;
 
   // Whoever asks for a brighter picture accepts its highlights.
   const double excess = std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
   const double protection = request.compensation > 0 ? 0 : excess * kHighlightProtection;
-  const double stops = request.compensation + reading->headroom - protection;
+  const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - protection;
   const double wanted = session.program.Clamp(*session.scene_total * std::exp2(stops), request.fps);
   session.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
   if (request.is_manual() || request.locked) return;

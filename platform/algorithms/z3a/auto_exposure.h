@@ -45,6 +45,7 @@ class AutoExposure final : public AeInterface {
     double total = 10 * 8;              // ms times gain, as last asked for
     double compensation = 0;            // stops, in `total`
     std::optional<double> scene_total;  // what would bring the last measured frame to the target level
+    int headroom_steps = 0;             // of that frame
     bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
     bool flash_was_automatic = false;   // by the mode of the last request
     int precapture_frames_left = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <span>
 
 #include <absl/container/inlined_vector.h>
@@ -17,7 +18,6 @@ constexpr double kBrightest = 32767;
 // A hundredth of the pixels may be brighter than this.
 constexpr double kWhite = 0.85 * kBrightest;
 constexpr double kWhiteShare = 0.01;
-constexpr double kHeadroomPrecision = 0.01;  // stops
 
 using Subjects = absl::InlinedVector<RectF, 4>;
 
@@ -69,10 +69,10 @@ WIDEST_VECTORS uint64_t AddUpSums(const Channel& channel, size_t cell_count) {
   return sum;
 }
 
-WIDEST_VECTORS uint32_t AddUpCounts(const Channel& channel, size_t cell_count) {
-  uint32_t count = 0;
-  for (size_t cell = 0; cell < cell_count; ++cell) count += channel.Count(cell);
-  return count;
+WIDEST_VECTORS uint32_t AddUp(const Plane<uint16_t>& counts, size_t cell_count) {
+  uint32_t sum = 0;
+  for (size_t cell = 0; cell < cell_count; ++cell) sum += counts[cell];
+  return sum;
 }
 
 // How many pixels are saturated, or lie in a cell whose mean is above `level`.
@@ -87,7 +87,7 @@ WIDEST_VECTORS uint32_t CountAbove(const Channel& channel, size_t cell_count, ui
 
 }  // namespace
 
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, int likely_headroom_steps) {
   const ParsedSpatialStats* stats = input.single != nullptr ? input.single : input.first;
   if (stats == nullptr || !stats->valid || stats->grid_width == 0) return std::nullopt;
 
@@ -96,10 +96,13 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
   const Subjects subjects = FindSubjects(input);
   uint64_t sum = 0;
   uint32_t count = 0;
+  uint32_t saturated = 0;
   for (const Channel& channel : channels) {
     sum += AddUpSums(channel, cell_count);
-    count += AddUpCounts(channel, cell_count);
+    count += AddUp(channel.counts, cell_count);
+    saturated += AddUp(channel.saturated_counts, cell_count);
   }
+  count += saturated;
   const uint32_t all = count;
   for (size_t cell = 0; !subjects.empty() && cell < cell_count; ++cell) {
     if (!LiesInSubject(*stats, cell, subjects)) continue;
@@ -113,18 +116,21 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input) {
   const double mean = std::max(static_cast<double>(sum) / count, 1.0);
   const double gain_to_frame = mean / kTargetLevel;
   const auto share_above = [&](double level) {
+    if (level >= kBrightest) return static_cast<double>(saturated) / all;  // no mean is above that
     uint32_t above = 0;
     for (const Channel& channel : channels)
-      above += CountAbove(channel, cell_count, static_cast<uint32_t>(std::clamp(level, 0.0, kBrightest)));
+      above += CountAbove(channel, cell_count, static_cast<uint32_t>(std::max(level, 0.0)));
     return static_cast<double>(above) / all;
   };
   MeterReading reading{.mean_level = mean, .highlight_share = share_above(stats->saturation[0] * gain_to_frame)};
-  for (double step = kMostHeadroom / 2; step > kHeadroomPrecision; step /= 2) {
-    const double more = reading.headroom + step;
-    const double white = kWhite * gain_to_frame * std::exp2(-more);
+  const auto keeps_white = [&](int headroom_steps) {
+    const double white = kWhite * gain_to_frame * std::exp2(-headroom_steps * kHeadroomStep);
     // How bright a washed-out part is shows once the exposure has come down.
-    if (white > kBrightest || share_above(white) <= kWhiteShare) reading.headroom = more;
-  }
+    return white > kBrightest || share_above(white) <= kWhiteShare;
+  };
+  int& steps = reading.headroom_steps = likely_headroom_steps;
+  const bool is_right = (steps == 0 || keeps_white(steps)) && (steps == kMostHeadroomSteps || !keeps_white(steps + 1));
+  if (!is_right) steps = *std::ranges::partition_point(std::views::iota(1, kMostHeadroomSteps + 1), keeps_white) - 1;
   return reading;
 }
 

@@ -15,8 +15,9 @@ inline constexpr double kTargetLevel = 4000;
 // every colour, and of the weaker ones more: the mean would be too high, and grey no longer grey. So nothing is dark.
 inline constexpr int16_t kDarkThreshold = 0;
 
-// With so much, the mean is the 18 % grey of a photographer's card.
-inline constexpr double kMostHeadroom = 0.6;
+// With the most, the mean is the 18 % grey of a photographer's card.
+inline constexpr int kMostHeadroomSteps = 31;
+inline constexpr double kHeadroomStep = 0.6 / 32;  // stops
 
 struct MeterReading {
   double mean_level = 0;  // at least 1
@@ -25,12 +26,13 @@ struct MeterReading {
   // does not change with the exposure, so a correction that follows from it cannot make the loop swing.
   double highlight_share = 0;
 
-  // By how many stops the frame could be brighter than the target level before its white parts were washed out, up to
-  // kMostHeadroom.
-  double headroom = 0;
+  // By how much the frame could be brighter than the target level before its white parts were washed out, up to
+  // kMostHeadroomSteps.
+  int headroom_steps = 0;
 };
 
-// Cells under the touch region, or else under a head, weigh four times as much. Nothing when no pixel was counted.
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input);
+// Cells under the touch region, or else under a head, weigh four times as much. Nothing when no pixel was counted. It
+// takes less time when the headroom is the likely one, which that of the frame before is.
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, int likely_headroom_steps);
 
 }  // namespace rezaz::z3a
