@@ -127,6 +127,22 @@ RggbRegionStatsV2 Z3aaAwbLscStatistics::GetRggbRegionStatsV2(size_t region) cons
   return cell != nullptr ? DecodeAwbCell(layout_, cell) : RggbRegionStatsV2();
 }
 
+void Z3aaAwbLscStatistics::ReadRggbRegionStatsV2(size_t first, std::span<RggbRegionStatsV2> regions) const {
+  CHECK(first <= GetNumRegions() && regions.size() <= GetNumRegions() - first);
+  const std::span<const uint8_t> window = window_->GetMappedData();
+  const CellArray& cells = layout_.awb_cells;
+  if (ReadStatsValue<StatsHeaderSize>(window, layout_.grid_size).width != cells.max_columns) {
+    for (RggbRegionStatsV2& region : regions) region = GetRggbRegionStatsV2(first++);
+    return;
+  }
+  // Rows as long as this leave no gap between them.
+  const uint8_t* cell = window.data() + cells.Offset(first, 0);
+  for (RggbRegionStatsV2& region : regions) {
+    region = DecodeAwbCell(layout_, cell);
+    cell += cells.cell_size;
+  }
+}
+
 bool Z3aaAwbLscStatistics::HasV2ExtendedData() const { return layout_.is_pro(); }
 
 RggbRegionStatsV2Extended Z3aaAwbLscStatistics::GetRggbRegionStatsV2Extended(size_t region) const {

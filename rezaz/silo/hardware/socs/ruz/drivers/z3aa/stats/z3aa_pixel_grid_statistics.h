@@ -6,9 +6,11 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/api/statistics/pixel_grid_statistics.h"
+#include "rezaz/api/statistics/rggb_region_reader.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_dma_buffer.h"
 
 namespace rezaz {
@@ -36,7 +38,7 @@ class Z3aaAeStatistics final : public rezaz_api::CommonPixelGridStatistics {
   const Z3aaStatsLayout& layout_;
 };
 
-class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics {
+class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics, public rezaz_api::RggbRegionReader {
  public:
   // As for the exposure grid.
   static StatusOr<std::shared_ptr<Z3aaAwbLscStatistics>> Create(std::shared_ptr<Z3aaDmaBuffer> window,
@@ -52,6 +54,7 @@ class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics {
   void CheckCoverage(Size bayer_size) const;
 
   rezaz_api::RggbRegionStatsV2 GetRggbRegionStatsV2(size_t region) const override;
+  void ReadRggbRegionStatsV2(size_t first, std::span<rezaz_api::RggbRegionStatsV2> regions) const override;
   bool HasV2ExtendedData() const override;
   rezaz_api::RggbRegionStatsV2Extended GetRggbRegionStatsV2Extended(size_t region) const override;
   rezaz_api::AwbLscStatsMetadata GetAwbLscStatsMetadata() const override;

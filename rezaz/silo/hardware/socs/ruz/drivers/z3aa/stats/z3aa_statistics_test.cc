@@ -85,6 +85,21 @@ TEST_F(ProStatisticsTest, WhiteBalanceGrid) {
               FieldsAre(77, 0, 8, 4, 2, 62, 60, 0, -5));
 }
 
+TEST_F(ProStatisticsTest, ReadsManyRegionsAtOnceWhateverTheWidthOfTheGrid) {
+  for (const uint16_t width : {64, 32}) {
+    const StatsMemory memory(196704);
+    memory.Store(40, Shorts2{width, 2});
+    const size_t cell = 64 + 4096 + 3 * 64;  // the fourth of the second row
+    memory.Store(cell, Words4{1, 2, 3, 4});
+    memory.Store(cell + 48, Shorts3{5, 7, 6});
+    ASSERT_OK_AND_ASSIGN(const auto stats, Z3aaAwbLscStatistics::Create(memory.window(), 2 * width));
+    std::array<rezaz_api::RggbRegionStatsV2, 3> regions;
+    stats->ReadRggbRegionStatsV2(width + 2, regions);
+    EXPECT_EQ(regions[0].r + regions[2].r, 0);
+    EXPECT_THAT(regions[1], FieldsAre(1, 2, 3, 4, 5, 6, 7));
+  }
+}
+
 TEST_F(ProStatisticsTest, RefusesWhatWouldBeReadPastTheWindow) {
   const auto window = [](size_t size) { return StatsMemory(size).window(); };
   EXPECT_THAT(Z3aaAeStatistics::Create(window(295008), 3073),
