@@ -39,28 +39,21 @@ Status CopyFlickerValues(const rezaz_api::FlickerStatistics& stats, const Z3aaSt
   return OkStatus();
 }
 
-struct ExposurePlanes {
-  int32_t* sums;
-  uint16_t* counts;
-  uint32_t* saturation_sums;
-  uint16_t* saturated_counts;
-  uint16_t* dark_counts;
-};
-
-// One colour channel of a row of cells. Its first region is `first`.
-WIDEST_VECTORS void SplitRow(bool is_pro, size_t channel, const uint8_t* cells, size_t first, size_t count,
-                             int16_t dark_level, int16_t saturation, const ExposurePlanes& planes) {
+// One colour channel of a row of cells, into the planes at the row's first region.
+WIDEST_VECTORS void SplitRow(bool is_pro, size_t channel, const uint8_t* __restrict cells, size_t count,
+                             int16_t dark_level, int16_t saturation, int32_t* __restrict sums,
+                             uint16_t* __restrict counts, uint32_t* __restrict saturation_sums,
+                             uint16_t* __restrict saturated_counts, uint16_t* __restrict dark_counts) {
   // Inlined for each layout, as only cells of a constant size are loaded side by side.
   const auto split = [=](const Z3aaStatsLayout& layout) {
-#pragma clang loop vectorize(assume_safety)  // no plane overlaps the cells or another
     for (size_t i = 0; i < count; ++i) {
       const auto stats = DecodeAeChannel(layout, cells + i * layout.ae_cells.cell_size, channel);
       // The hardware only counts dark and saturated pixels; each is taken to lie at its threshold.
-      planes.sums[first + i] = stats.sum + dark_level * stats.dark_count;
-      planes.counts[first + i] = stats.pixel_count + stats.dark_count;
-      planes.saturation_sums[first + i] = saturation * stats.saturated_count;
-      planes.saturated_counts[first + i] = stats.saturated_count;
-      planes.dark_counts[first + i] = stats.dark_count;
+      sums[i] = stats.sum + dark_level * stats.dark_count;
+      counts[i] = stats.pixel_count + stats.dark_count;
+      saturation_sums[i] = saturation * stats.saturated_count;
+      saturated_counts[i] = stats.saturated_count;
+      dark_counts[i] = stats.dark_count;
     }
   };
   is_pro ? split(kProStatsLayout) : split(kB0StatsLayout);
@@ -130,20 +123,16 @@ Status RuzAeInputParser::ParseExposureGridStats(const CommonPixelGridStatistics&
   ASSIGN_OR_RETURN(const StatsGridReader reader,
                    StatsGridReader::Open(stats.GetAeStatsBuffer(), layout_.grid_code, layout_.ae_cells,
                                          layout_.grid_size, stats.GetNumRegions()));
-  const auto planes = [](auto& sums, auto& counts, auto& saturation_sums, auto& saturated_counts, auto& dark_counts) {
-    return ExposurePlanes{sums.data(), counts.data(), saturation_sums.data(), saturated_counts.data(),
-                          dark_counts.data()};
-  };
-  const std::array channels = {
-      planes(grid.red_sum, grid.red_counts, grid.saturation_sums[0], grid.red_saturation_counts, grid.red_dark_counts),
-      planes(grid.gr_sum, grid.gr_counts, grid.saturation_sums[1], grid.gr_saturation_counts, grid.gr_dark_counts),
-      planes(grid.gb_sum, grid.gb_counts, grid.saturation_sums[2], grid.gb_saturation_counts, grid.gb_dark_counts),
-      planes(grid.blue_sum, grid.blue_counts, grid.saturation_sums[3], grid.blue_saturation_counts,
-             grid.blue_dark_counts)};
-  // A channel at a time, since all twenty planes would compete for the same cache sets.
   reader.ForEachRow([&](size_t first, const uint8_t* cells, size_t columns) {
-    for (size_t k = 0; k < channels.size(); ++k)
-      SplitRow(layout_.is_pro(), k, cells, first, columns, dark_level, saturation, channels[k]);
+    // A channel at a time, since all twenty planes would compete for the same cache sets.
+    const auto split = [&](size_t channel, auto& sums, auto& counts, auto& saturated_counts, auto& dark_counts) {
+      SplitRow(layout_.is_pro(), channel, cells, columns, dark_level, saturation, &sums[first], &counts[first],
+               &grid.saturation_sums[channel][first], &saturated_counts[first], &dark_counts[first]);
+    };
+    split(0, grid.red_sum, grid.red_counts, grid.red_saturation_counts, grid.red_dark_counts);
+    split(1, grid.gr_sum, grid.gr_counts, grid.gr_saturation_counts, grid.gr_dark_counts);
+    split(2, grid.gb_sum, grid.gb_counts, grid.gb_saturation_counts, grid.gb_dark_counts);
+    split(3, grid.blue_sum, grid.blue_counts, grid.blue_saturation_counts, grid.blue_dark_counts);
   });
   return OkStatus();
 }
