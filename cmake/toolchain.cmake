@@ -17,7 +17,8 @@ set(REZAZ_CODE_FLAGS -std=c++20 -fPIC -pthread -fno-exceptions -ffp-contract=off
     -gline-tables-only -ffunction-sections -DNDEBUG -DFMT_SHARED)
 if(REZAZ_SANITIZE STREQUAL "address")
   set(sanitizer_flags -fsanitize=address,undefined -fno-sanitize-recover=undefined)
-  list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS ${sanitizer_flags})
+  # Loops that ask for wide vectors do without when each of their steps is checked.
+  list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS -Wno-pass-failed ${sanitizer_flags})
 elseif(REZAZ_SANITIZE STREQUAL "thread")
   set(sanitizer_flags -fsanitize=thread)
   list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
