@@ -4,7 +4,6 @@
 #include <bit>
 #include <iterator>
 #include <limits>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -71,27 +70,24 @@ void SetIdentityCurve(Curve& curve) {
 }
 
 // Between two neighbouring values, and beyond the ends at the last of them.
-struct Place {
-  Place(float position, int32_t count) {
-    const float inside = std::min(std::max(0.0F, position), static_cast<float>(count - 1));
-    below = static_cast<int32_t>(inside);
-    above = std::min(below + 1, count - 1);
-    share = inside - static_cast<float>(below);
-  }
-  float Interpolate(const float* values) const { return values[below] + share * (values[above] - values[below]); }
-
-  int32_t below;
-  int32_t above;
-  float share;  // of the value above
-};
-
-float Evaluate(std::span<const float> curve, float luma) {
-  return Place(luma * (curve.size() - 1), curve.size()).Interpolate(curve.data());
+float Interpolate(const float* values, int32_t count, float position) {
+  const float inside = std::min(std::max(0.0F, position), static_cast<float>(count - 1));
+  const int32_t below = static_cast<int32_t>(inside);
+  const int32_t above = std::min(below + 1, count - 1);
+  return values[below] + (inside - static_cast<float>(below)) * (values[above] - values[below]);
 }
 
-std::span<const float> EntriesOf(const Curve& curve) {
+// Evenly spaced over the lumas from 0 to 1.
+struct FloatTable {
+  float Evaluate(float luma) const { return Interpolate(values, count, luma * static_cast<float>(count - 1)); }
+
+  const float* values;
+  int32_t count;
+};
+
+FloatTable EntriesOf(const Curve& curve) {
   const auto* entries = static_cast<const float*>(curve.GetData());
-  return {entries, entries != nullptr ? size_t(std::max(curve.GetDesc().num_entries, 0)) : 0};
+  return {entries, entries != nullptr ? std::max(curve.GetDesc().num_entries, 0) : 0};
 }
 
 // Adds the rows to each other. Takes their halves as numbers, since a vector of halves would be converted one by one.
@@ -131,6 +127,19 @@ MeanBins AverageCells(const Grid& grid) {
     mean.biases[bin] /= columns * rows;
   }
   return mean;
+}
+
+// For evenly spaced lumas. The first, which is 0, has none of its own.
+WIDEST_VECTORS void FillGains(FloatTable guide, const float* slopes, const float* biases, int32_t bins,
+                              FloatTable post_curve, float scale, int32_t count, float* __restrict gains) {
+#pragma clang loop vectorize(enable)  // half the instructions, although the tables are read one value at a time
+  for (int32_t i = 1; i < count; ++i) {
+    const float luma = static_cast<float>(i) / static_cast<float>(count - 1);
+    const float bin = guide.Evaluate(luma) * static_cast<float>(bins) - 0.5F;
+    float output = Interpolate(slopes, bins, bin) * luma + Interpolate(biases, bins, bin);
+    if (post_curve.count > 0) output = post_curve.Evaluate(output);
+    gains[i] = std::max(0.0F, scale * output / luma);
+  }
 }
 
 Status CheckBufferSize(std::array<int32_t, 4> sizes, int32_t bytes_per_entry) {
@@ -194,20 +203,12 @@ Status LocalToneMappingDataV1::GetGlobalToneMap(int count, float* gains) const {
   if (count < 2 || gains == nullptr) return InvalidArgumentError("A global tone map needs room for two gains");
   if (!HoldsAffineHalves(grid().GetDesc()))
     return InvalidArgumentError("Grid entries are not half-precision slopes and biases");
-  const std::span guide = EntriesOf(guide_curve());
-  if (grid().GetData() == nullptr || grid().GetDesc().GetBufferSize() <= 0 || guide.empty())
+  const FloatTable guide = EntriesOf(guide_curve());
+  if (grid().GetData() == nullptr || grid().GetDesc().GetBufferSize() <= 0 || guide.count == 0)
     return FailedPreconditionError("Local tone mapping has no grid or no guide curve");
-  const std::span post_curve = EntriesOf(post_global_tone_curve());
-  const float scale = is_scaled_down_dezori_enabled_ ? kDezoriScale : 1;
   const MeanBins mean = AverageCells(grid());
-  const int32_t bins = mean.slopes.size();
-  for (int i = 1; i < count; ++i) {
-    const float luma = static_cast<float>(i) / (count - 1);
-    const Place bin(Evaluate(guide, luma) * bins - 0.5F, bins);
-    float output = bin.Interpolate(mean.slopes.data()) * luma + bin.Interpolate(mean.biases.data());
-    if (!post_curve.empty()) output = Evaluate(post_curve, output);
-    gains[i] = std::max(0.0F, scale * output / luma);
-  }
+  FillGains(guide, mean.slopes.data(), mean.biases.data(), mean.slopes.size(), EntriesOf(post_global_tone_curve()),
+            is_scaled_down_dezori_enabled_ ? kDezoriScale : 1, count, gains);
   gains[0] = gains[1];
   return OkStatus();
 }
