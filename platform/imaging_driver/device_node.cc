@@ -31,7 +31,7 @@ void DeviceNode::SetModel(std::unique_ptr<DeviceModel> model) {
 }
 
 std::unique_ptr<NodeClient> DeviceNode::Open() {
-  Descriptor fd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  Descriptor fd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE));
   return fd.valid() ? std::make_unique<NodeClient>(*this, std::move(fd)) : nullptr;
 }
 

@@ -160,7 +160,7 @@ void EventTable::ForgetSoftwareCounters(uint32_t device_id) {
 }
 
 int EventTable::Dequeue(int client, qmis_cmd_event_dequeue& packet) {
-  const platform::MutexLock lock(mutex_);
+  platform::MutexLock lock(mutex_);
   std::deque<Event>& queue = clients_.at(client).queue;
   if (queue.empty()) return -ENOENT;
   const Event& event = queue.front();
@@ -172,7 +172,9 @@ int EventTable::Dequeue(int client, qmis_cmd_event_dequeue& packet) {
   if (!event.payload.empty() && packet.buffer == 0) return -EFAULT;
   std::ranges::copy(event.payload, qmis_pointer<std::byte>(packet.buffer));
   queue.pop_front();
-  if (queue.empty()) TakeWakeup(client);
+  if (!queue.empty()) return 0;
+  lock.unlock();  // the events of all other devices need it meanwhile
+  TakeWakeup(client);
   return 0;
 }
 

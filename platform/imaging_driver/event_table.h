@@ -23,8 +23,8 @@ struct EventOccurrence {
 };
 
 // The clients that events were queued for; their descriptors become readable when it ends. End it after the locks that
-// are held, or the woken thread runs straight into them, and do not call the table again before: a dequeue may be
-// waiting for it.
+// are held, or the woken thread runs straight into them, and do not call the table again before: the removal of a
+// client may be waiting for it.
 class Wakeups {
  public:
   Wakeups() = default;
@@ -38,8 +38,8 @@ class Wakeups {
   absl::InlinedVector<int, 4> clients_;
 };
 
-// Clients are known by their descriptor, an eventfd that is readable exactly while their queue holds something.
-// Thread-safe; its lock is the innermost of the driver.
+// Clients are known by their descriptor, an eventfd of the semaphore kind, which is readable exactly while their queue
+// holds something. Thread-safe; its lock is the innermost of the driver.
 class EventTable {
  public:
   static constexpr size_t kQueueCapacity = 4096;
