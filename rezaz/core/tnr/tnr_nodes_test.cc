@@ -268,8 +268,8 @@ TEST_F(TnrNodesTest, AlignsWithTheLatestPyramid) {
     fed.Put(node->awb_data(), MakeDaylightAwbData()).Put(node->white_balance_config(), WhiteBalanceConfig());
     fed.Put(node->lsc_tuning(), std::const_pointer_cast<TuningBlock>(SampleBlock("LscTuning")));
     fed.Put(node->stats(), MakeStats()).Advance(1, PowerMode::kNormal);
-    while (fed.Sent(node->align_map()).size() < request) fed.graph.RunUntilIdle();  // it waits for the maps before
     const auto* const map = fed.Last<AlignmentMap>(node->align_map());
+    EXPECT_EQ(Fence::WaitWithTimeout(map, Seconds(10)), OkStatus());
     return map != nullptr ? std::optional(MotionOf(*map).front()) : std::nullopt;
   };
   EXPECT_EQ(motion(Point(0, 0)), std::nullopt);
