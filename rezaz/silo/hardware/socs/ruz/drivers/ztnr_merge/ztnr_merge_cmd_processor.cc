@@ -152,9 +152,10 @@ Status ZtnrMergeCmdProcessor::StopRunningBatch(InProcess& batch) {
 
 void ZtnrMergeCmdProcessor::Finish(const ZtnrMergeProcessCmd& command, const Status& status) {
   const ZtnrMergeBatch& images = command.images;
-  for (const auto& image : images.sharpened) image->SignalFences(status);
   const Status denoised = status.ok() && command.merge_off ? CancelledError("The frame was only sharpened") : status;
   for (const auto& image : images.denoised) image->SignalFences(denoised);
+  // Last, since who waits for both waits for these first.
+  for (const auto& image : images.sharpened) image->SignalFences(status);
   if (!status.ok()) {
     for (const auto& image : images.sharpened_on_the_fly) image->SignalFences(status);
   }
