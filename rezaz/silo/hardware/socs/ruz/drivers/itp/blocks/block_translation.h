@@ -63,13 +63,21 @@ struct BlockValues {
   Fixed fixed{};  // which no tuning reaches
 };
 
-// A copy of the defaults of a block, which are made once: most come from translating a built-in tuning.
+// The defaults of a block, which are made once: most come from translating a built-in tuning.
 template <typename Tuned, typename Fixed>
-StatusOr<BlockValues<Tuned, Fixed>> GetDefaults(Status (*get_default)(Tuned*, Fixed*), std::string_view label = {}) {
+StatusOr<const BlockValues<Tuned, Fixed>*> GetSharedDefaults(Status (*get_default)(Tuned*, Fixed*)) {
   static BlockValues<Tuned, Fixed> values;
   static const Status status = get_default(&values.tuned, &values.fixed);
-  if (status.ok()) return values;
-  return label.empty() ? status : Annotate(status, StrCat("ApplyDefaults() for ", label, " failed"));
+  if (!status.ok()) return status;
+  return &values;
+}
+
+// A copy of them.
+template <typename Tuned, typename Fixed>
+StatusOr<BlockValues<Tuned, Fixed>> GetDefaults(Status (*get_default)(Tuned*, Fixed*), std::string_view label = {}) {
+  const auto values = GetSharedDefaults(get_default);
+  if (values.ok()) return **values;
+  return label.empty() ? values.status() : Annotate(values.status(), StrCat("ApplyDefaults() for ", label, " failed"));
 }
 
 template <typename Record>

@@ -39,13 +39,16 @@ std::array<int32_t, 9> QuantizeCcm(const std::array<float, 9>& matrix) {
 
 Status ConfigureLtm(const ItpBlockInputs& frame, bool use_set_b, IoEntryBuilder& io) {
   const Rect region{0, 0, frame.image.GetWidth(), frame.image.GetHeight()};
-  ASSIGN_OR_RETURN(auto values, GetDefaults(GetDefaultLtm));
+  ASSIGN_OR_RETURN(const auto* const defaults, GetSharedDefaults(GetDefaultLtm));
+  LtmRegisters translated;
+  const LtmRegisters* tuned = &defaults->tuned;
   RETURN_IF_ERROR(Tune<LtmOpaqueMetadata>(frame, region, [&](auto& block) {
     if (frame.tuning.tone_mapping == nullptr) return OkStatus();
-    return Annotate(TranslateLtm(block, region, *frame.tuning.tone_mapping, &values.tuned),
-                    "LtmBlock Translate error.");
+    tuned = &translated;  // none keeps its default
+    return Annotate(TranslateLtm(block, region, *frame.tuning.tone_mapping, &translated), "LtmBlock Translate error.");
   }));
-  const auto& [r, f] = values;
+  const LtmRegisters& r = *tuned;
+  const LtmToneColorRegisters& f = defaults->fixed;
   if (frame.dump != nullptr) {
     LtmItpOutputMetadata output;
     output.registers = r;
