@@ -46,8 +46,12 @@ void WriteTonemapSettings(const TonemapConfig& tonemap, CameraMetadata& result) 
   UpdateMetadataOrDie(ANDROID_TONEMAP_MODE, static_cast<uint8_t>(tonemap.mode), &result);
   std::vector<float> values;
   for (const CurveControl& control : kCurveControls) {
-    values.clear();
-    for (const PointF& point : tonemap.curve.*control.points) values.insert(values.end(), {point.x, point.y});
+    const std::vector<PointF>& points = tonemap.curve.*control.points;
+    values.resize(2 * points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+      values[2 * i] = points[i].x;
+      values[2 * i + 1] = points[i].y;
+    }
     UpdateMetadataOrDie(control.tag, values, &result);
   }
 }
