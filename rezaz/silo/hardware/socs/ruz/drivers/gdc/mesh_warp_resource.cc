@@ -1,9 +1,9 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/mesh_warp_resource.h"
 
-#include <algorithm>
 #include <span>
 #include <utility>
 
+#include "platform/processor/widest_vectors.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/gdc_adapter.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/gdc_registers.h"
 #include "rezaz_iq/z3_shared/ruz/translators/register_words.h"
@@ -19,7 +19,9 @@ constexpr int32_t kFirstEngineQueue = 6;
 constexpr uint32_t kQueueHeaders = 152;
 constexpr uint32_t kQueuePayloadBytes = 12288;
 
-int32_t ToFixedPoint(float displacement) { return Round(displacement * 512); }
+WIDEST_VECTORS void ToFixedPoint(const float* displacements, size_t count, int32_t* words) {
+  for (size_t i = 0; i < count; ++i) words[i] = Round(displacements[i] * 512);
+}
 
 }  // namespace
 
@@ -47,9 +49,9 @@ Status MeshWarpResource::SetMeshRegisters(const WarpMesh& mesh, const GdcAdapter
   }
   for (size_t i = 0; i < axes_.size(); ++i) {
     const auto values = std::span(mesh.mesh()).subspan(i * kVertices, kVertices);
-    std::ranges::transform(values.first(kPlaneEntries), axes_[i].plane->GetCpuAddr(), ToFixedPoint);
+    ToFixedPoint(values.data(), kPlaneEntries, axes_[i].plane->GetCpuAddr());
     RETURN_IF_ERROR(axes_[i].plane->FlushCache(BufferAccessMode::kReadWrite));
-    axes_[i].last = ToFixedPoint(values.back());
+    ToFixedPoint(&values.back(), 1, &axes_[i].last);
     io.WriteBytes(gdc::kBlock, kGrids[i][kPlaneEntries], sizeof(int32_t), &axes_[i].last);
   }
   if (mesh_cmdq_builder_) {
