@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/metadata/raw_values.h"
 
 namespace rezaz {
 
@@ -13,21 +15,30 @@ AggregateMetadata::AggregateMetadata(std::unique_ptr<CameraMetadata> inner,
 void AggregateMetadata::Add(std::shared_ptr<const CameraMetadata> metadata, bool skip_flagged_vendor_tags,
                             MergePolicy policy) {
   CHECK(metadata != nullptr);
-  for (const auto position = metadata->Begin(); !position->AtEnd(); position->Next()) {
-    const auto& [tag, entry] = position->Get();
+  ForEachEntry(*metadata, [&](uint32_t tag, RawValues values) {
     CHECK(tag != kInvalidMetadataTag) << "Added metadata contains invalid tag";
-    if (skip_flagged_vendor_tags && IsDebugTag(tag)) continue;
-    if (policy == MergePolicy::kKeepExisting && Exists(tag)) continue;
-    const InsertOrUpdateResult result = inner_->InsertOrUpdate(tag, entry, kNoMetadataType);
+    if (skip_flagged_vendor_tags && IsDebugTag(tag)) return;
+    if (policy == MergePolicy::kKeepExisting && Exists(tag)) return;
+    const InsertOrUpdateResult result = inner_->InsertOrUpdateRaw(tag, values);
     if (policy == MergePolicy::kUnique && result == InsertOrUpdateResult::kUpdated) {
       LOG(FATAL) << MetadataTagToStringSafe(tag) << " already exists.";
     }
-  }
+  });
 }
 
 bool AggregateMetadata::IsDebugTag(uint32_t tag) const {
   const auto info = vendor_tag_map_->find(tag);
   return info != vendor_tag_map_->end() && info->second.is_debug;
+}
+
+void ForEachEntry(const CameraMetadata& metadata, absl::FunctionRef<void(uint32_t tag, RawValues values)> visit) {
+  switch (metadata.GetImplementationType()) {
+    case CameraMetadata::kStandalone: return static_cast<const CameraMetadataImplementation&>(metadata).ForEach(visit);
+    case CameraMetadata::kAggregate:
+      return ForEachEntry(static_cast<const AggregateMetadata&>(metadata).inner(), visit);
+    default:
+      for (const auto& [tag, entry] : metadata) visit(tag, ToRawValues(entry));
+  }
 }
 
 }  // namespace rezaz

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "absl/functional/function_ref.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
@@ -26,6 +27,8 @@ class AggregateMetadata : public CameraMetadata {
 
   // Copies the entries of one source, without the debug-only vendor tags when `skip_flagged_vendor_tags` is set.
   void Add(std::shared_ptr<const CameraMetadata> metadata, bool skip_flagged_vendor_tags, MergePolicy policy);
+
+  const CameraMetadata& inner() const { return *inner_; }
 
   EntryVariant GetEntry(uint32_t tag) const override { return inner_->GetEntry(tag); }
   int GetTagType(uint32_t tag) const override { return inner_->GetTagType(tag); }
@@ -55,5 +58,10 @@ class AggregateMetadata : public CameraMetadata {
   std::unique_ptr<CameraMetadata> inner_;
   const rezaz_vendor_tags::VendorTagMap* vendor_tag_map_;
 };
+
+// For whoever reads all entries of every frame's metadata: where it was built by nodes, spares the copy that an
+// iterator makes of each. `visit` may then run under the metadata's lock, so of that object it must call GetTagType
+// only.
+void ForEachEntry(const CameraMetadata& metadata, absl::FunctionRef<void(uint32_t tag, RawValues values)> visit);
 
 }  // namespace rezaz

@@ -12,6 +12,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/entry_checks.h"
 #include "rezaz/api/metadata/raw_values.h"
+#include "rezaz/metadata/aggregate_metadata.h"
 #include "rezaz/metadata/native_metadata_storage.h"
 
 namespace rezaz {
@@ -276,9 +277,9 @@ size_t GetRequiredDataCapacity(const CameraMetadata& metadata) {
     return get_camera_metadata_data_count(BufferOf(metadata));
   }
   size_t capacity = 0;
-  for (const auto& [tag, entry] : metadata) {
-    capacity += calculate_camera_metadata_entry_data_size(GetEntryType(entry), GetEntryValueCount(entry));
-  }
+  ForEachEntry(metadata, [&](uint32_t, RawValues values) {
+    capacity += calculate_camera_metadata_entry_data_size(values.type, values.count);
+  });
   return capacity;
 }
 

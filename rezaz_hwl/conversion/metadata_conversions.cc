@@ -12,6 +12,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/metadata/aggregate_metadata.h"
 
 namespace rezaz {
 namespace {
@@ -72,11 +73,16 @@ void ScaleCoordinates(const CoordinateTag& kind, CoordinateDirection direction, 
   metadata->Set<T>(kind.tag, values);
 }
 
-status_t SetEntry(uint32_t /*tag*/, std::monostate, HalCameraMetadata* /*destination*/) { return OK; }
-
-template <typename T>
-status_t SetEntry(uint32_t tag, const CameraMetadata::Entry<T>& values, HalCameraMetadata* destination) {
-  return destination->Set<T>(tag, std::span<const T>(values.data(), values.size()));
+status_t SetEntry(uint32_t tag, RawValues values, HalCameraMetadata* destination) {
+  const auto set = [&]<typename T>(const T* first) { return destination->Set<T>(tag, std::span(first, values.count)); };
+  switch (values.type) {
+    case TYPE_BYTE: return set(static_cast<const uint8_t*>(values.data));
+    case TYPE_INT32: return set(static_cast<const int32_t*>(values.data));
+    case TYPE_FLOAT: return set(static_cast<const float*>(values.data));
+    case TYPE_INT64: return set(static_cast<const int64_t*>(values.data));
+    case TYPE_DOUBLE: return set(static_cast<const double*>(values.data));
+    default: return set(static_cast<const camera_metadata_rational_t*>(values.data));
+  }
 }
 
 std::unique_ptr<HalCameraMetadata> MergeFinalResult(const NativeCameraMetadata* request_settings,
@@ -113,21 +119,23 @@ std::unique_ptr<HalCameraMetadata> ConvertMetadataFromRezazToZch(const CameraMet
 }
 
 status_t CopyMetadataTagsToZch(const CameraMetadata& source, HalCameraMetadata* destination) {
-  for (const auto& [tag, entry] : source) {
+  status_t status = OK;
+  ForEachEntry(source, [&](uint32_t tag, RawValues values) {
+    if (status != OK) return;
     const int type = source.GetTagType(tag);
     if (type < 0 || type >= NUM_TYPES) {
       LOG(ERROR) << "Invalid type: " << type << " detected for the tag: " << MetadataTagToStringSafe(tag);
-      return -EINVAL;
+      status = -EINVAL;
+      return;
     }
-    if (GetEntryType(entry) != type) continue;
-    const status_t status = std::visit([&](const auto& values) { return SetEntry(tag, values, destination); }, entry);
+    if (values.type != type) return;
+    status = SetEntry(tag, values, destination);
     if (status != OK) {
       LOG(ERROR) << "Error setting tag: " << MetadataTagToStringSafe(tag) << ", of type: " << type << ", "
                  << ErrorText(status) << "(" << status << ")";
-      return status;
     }
-  }
-  return OK;
+  });
+  return status;
 }
 
 std::unique_ptr<HalCameraMetadata> ConvertResultMetadataToZch(const NativeCameraMetadata* request_settings,

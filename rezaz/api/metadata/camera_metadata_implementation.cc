@@ -30,9 +30,7 @@ void CameraMetadataImplementation::Slot::Assign(RawValues values) {
   large_values = large;
 }
 
-EntryVariant CameraMetadataImplementation::Slot::ToEntry() const {
-  return ToEntryVariant({large_values != nullptr ? large_values.get() : inline_values, count, type}, large_values);
-}
+EntryVariant CameraMetadataImplementation::Slot::ToEntry() const { return ToEntryVariant(values(), large_values); }
 
 // Holds a position and a copy of the entry there, so that other threads may write meanwhile.
 class CameraMetadataImplementation::Iterator : public MetadataIterator {
@@ -90,6 +88,11 @@ size_t CameraMetadataImplementation::CopyInlineValues(uint32_t tag, int type, vo
   if (slot.size > kMaxInlineBytes) return kNotCopied;
   std::memcpy(values, slot.inline_values, kMaxInlineBytes);
   return slot.count;
+}
+
+void CameraMetadataImplementation::ForEach(absl::FunctionRef<void(uint32_t tag, RawValues values)> visit) const {
+  const MutexLock lock(mutex_);
+  for (const Slot& slot : entries_) visit(slot.tag, slot.values());
 }
 
 int CameraMetadataImplementation::GetTagType(uint32_t tag) const {

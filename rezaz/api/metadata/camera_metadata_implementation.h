@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/functional/function_ref.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/thread/mutex.h"
 
@@ -36,11 +37,15 @@ class CameraMetadataImplementation : public CameraMetadata {
   InsertOrUpdateResult InsertOrUpdateRaw(uint32_t tag, RawValues values) override;
   size_t CopyInlineValues(uint32_t tag, int type, void* values) const override;
 
+  // For ForEachEntry, which says more. `visit` runs under the lock.
+  void ForEach(absl::FunctionRef<void(uint32_t tag, RawValues values)> visit) const;
+
  private:
   class Iterator;
 
   struct Slot {
     void Assign(RawValues values);
+    RawValues values() const { return {large_values != nullptr ? large_values.get() : inline_values, count, type}; }
     EntryVariant ToEntry() const;
 
     uint32_t tag = kInvalidMetadataTag;

@@ -6,7 +6,6 @@
 
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/metadata/camera_metadata_utils.h"
 
 namespace rezaz {
 namespace {
@@ -96,7 +95,7 @@ std::shared_ptr<const CameraMetadata> FrontEndExposureStatistics::GetMetadata() 
   std::vector<int32_t> bins(histogram->GetNumBins());
   for (const auto& [tag, get_bin] : kHistogramTags) {
     for (int bin = 0; bin < std::ssize(bins); ++bin) bins[bin] = static_cast<int32_t>((histogram->*get_bin)(bin));
-    UpdateMetadataOrDie(tag, bins, metadata.get());
+    metadata->InsertOrUpdateRaw(tag, RawValues::Of(bins));
   }
   return metadata;
 }
