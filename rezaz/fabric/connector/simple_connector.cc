@@ -46,7 +46,8 @@ class ABSL_SCOPED_LOCKABLE SimpleConnector::Lock {
   }
 
   ~Lock() ABSL_UNLOCK_FUNCTION() {
-    const auto retired = std::exchange(connector_.retired_, {});
+    const auto retired = std::move(connector_.retired_);
+    connector_.retired_.clear();
     const bool starts_consumer = std::exchange(connector_.starts_consumer_, false);
     const int32_t settled_count = std::exchange(connector_.settled_count_, 0);
     connector_.mutex_.unlock();
@@ -351,10 +352,10 @@ StatusOr<RelFrameBundle> SimpleConnector::TakeWindow() {
   }
   RETURN_IF_ERROR(CheckWindowAvailable());
 
-  RelFrameBundle bundle;
-  bundle.reserve(window_.size);
+  StatusOr<RelFrameBundle> bundle = RelFrameBundle();
+  bundle->reserve(window_.size);
   for (int64_t position = window_start_; position <= window_end_; ++position) {
-    bundle.emplace_back(position, At(position).frame);
+    bundle->emplace_back(position, At(position).frame);
   }
 
   ++windows_consumed_;

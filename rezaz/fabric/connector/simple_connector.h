@@ -119,42 +119,41 @@ class SimpleConnector : public Connector, public std::enable_shared_from_this<Si
   const bool reprocess_request_payloads_;
   ConnectorObserver* observer_ = nullptr;
 
+  // What every push and hand-out touches comes first, since the memory of a connector is cold each time.
+
   // last_frame_number_ is written under it and read without. Taken before the observer's locks.
   Mutex mutex_;
   bool started_ ABSL_GUARDED_BY(mutex_) = false;
   bool has_full_window_ ABSL_GUARDED_BY(mutex_) = false;  // the queue reaches the end of the window
   bool is_ready_ ABSL_GUARDED_BY(mutex_) = false;
   bool observer_ready_ ABSL_GUARDED_BY(mutex_) = false;  // what the observer was told last
-  std::vector<Entry> queue_ ABSL_GUARDED_BY(mutex_);     // consecutive positions
+  bool abort_dropped_frames_ ABSL_GUARDED_BY(mutex_) = true;
+  bool starts_consumer_ ABSL_GUARDED_BY(mutex_) = false;  // left for Lock to do after unlocking
+  std::vector<Entry> queue_ ABSL_GUARDED_BY(mutex_);      // consecutive positions
   int64_t next_rel_frame_number_ ABSL_GUARDED_BY(mutex_) = 0;
   std::atomic<int64_t> last_frame_number_ = -1;  // absolute
   // Of the producer's last frame. Drops that complete windows ahead of a flush or a standby are counted above only.
   int64_t last_pushed_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;
-  std::atomic<int32_t> waiting_frame_done_count_ = 0;
-
   int64_t windows_consumed_ ABSL_GUARDED_BY(mutex_) = 0;
   int64_t window_start_ ABSL_GUARDED_BY(mutex_) = -1;
   int64_t window_end_ ABSL_GUARDED_BY(mutex_) = -1;      // inclusive
   int64_t discard_before_ ABSL_GUARDED_BY(mutex_) = -1;  // no window will need the positions before it
   int64_t slack_used_ ABSL_GUARDED_BY(mutex_) = -1;
-  FrameRateHistory frame_rate_history_ ABSL_GUARDED_BY(mutex_);
-
-  std::optional<int64_t> flush_frame_number_ ABSL_GUARDED_BY(mutex_);  // absolute
-  int64_t standby_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;          // absolute
-  bool abort_dropped_frames_ ABSL_GUARDED_BY(mutex_) = true;
-  uint32_t run_ ABSL_GUARDED_BY(mutex_) = 0;  // counts resets, after which old listeners mean other frames
-  // Of the frames that waiting_frame_done_count_ counts.
-  absl::InlinedVector<int64_t, 8> awaited_positions_ ABSL_GUARDED_BY(mutex_);
-
-  // What is left for Lock to do after unlocking.
-  bool starts_consumer_ ABSL_GUARDED_BY(mutex_) = false;
+  std::atomic<int32_t> waiting_frame_done_count_ = 0;
   int32_t settled_count_ ABSL_GUARDED_BY(mutex_) = 0;  // no longer awaited, but still in waiting_frame_done_count_
-  // Frames that left the queue. Signalling and releasing them runs foreign code.
+  // Frames that left the queue. Signalling and releasing them runs foreign code, so that too is left for Lock.
   struct Retired {
     std::shared_ptr<Frame> frame;
     const Status* abort_reason;  // null: only released
   };
   absl::InlinedVector<Retired, 2> retired_ ABSL_GUARDED_BY(mutex_);
+  std::optional<int64_t> flush_frame_number_ ABSL_GUARDED_BY(mutex_);  // absolute
+  int64_t standby_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;          // absolute
+
+  uint32_t run_ ABSL_GUARDED_BY(mutex_) = 0;  // counts resets, after which old listeners mean other frames
+  // Of the frames that waiting_frame_done_count_ counts.
+  absl::InlinedVector<int64_t, 8> awaited_positions_ ABSL_GUARDED_BY(mutex_);
+  FrameRateHistory frame_rate_history_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
