@@ -15,11 +15,7 @@ AllocationRegistry::~AllocationRegistry() { CHECK(spec_counts_.empty()) << name_
 
 void AllocationRegistry::Add(const AllocationSpec& spec, SourceLocation location) {
   MutexLock lock(mutex_);
-  if (const auto entry = spec_counts_.find(KeyView{spec, location}); entry != spec_counts_.end()) {
-    ++entry->second;
-  } else {
-    spec_counts_.emplace(Key{spec, location}, 1);
-  }
+  ++spec_counts_.try_emplace(KeyView{spec, location}).first->second;
   peak_outstanding_ = std::max(peak_outstanding_, ++lifetime_allocations_ - lifetime_deallocations_);
   current_bytes_ += spec.GetSize().value_or(0);
   peak_bytes_ = std::max(peak_bytes_, current_bytes_);

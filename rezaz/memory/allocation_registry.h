@@ -46,8 +46,9 @@ class AllocationRegistry : public Printable {
     AllocationSpec spec;
     SourceLocation location;
   };
-  // Finds a Key without a copy of the spec.
+  // Finds a Key without a copy of the spec, and becomes one where none is found.
   struct KeyView {
+    operator Key() const { return {spec, location}; }
     const AllocationSpec& spec;
     SourceLocation location;
   };

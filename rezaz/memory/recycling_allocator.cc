@@ -114,7 +114,7 @@ StatusOr<Allocation> RecyclingAllocator::Allocate(const AllocationSpec& spec, co
     return parent_->Allocate(spec, metadata, location);
   }
 
-  ASSIGN_OR_RETURN(const AllocationSpec key, MakeKey(spec));
+  ASSIGN_OR_RETURN(AllocationSpec key, MakeKey(spec));
   std::optional<Allocation> allocation = TakeFromCache(key, metadata);
   if (allocation.has_value()) {
     RenewFences(*allocation, spec, done_fence_factory());
@@ -137,8 +137,8 @@ StatusOr<Allocation> RecyclingAllocator::Allocate(const AllocationSpec& spec, co
     ++stats_.currently_allocated_items;
   }
   registry_.Add(key, location);
-  const auto record = std::make_shared<ReturnRecord>(AllocationRecord{*std::move(allocation), key, metadata, location},
-                                                     *this, generation);
+  const auto record = std::make_shared<ReturnRecord>(
+      AllocationRecord{*std::move(allocation), std::move(key), metadata, location}, *this, generation);
   return WrapInProxies(image.has_value() ? *image : record->allocation, record, !options_.clear_proxy_option);
 }
 
