@@ -196,7 +196,7 @@ Status NodeInputGroupHolder::TakeWindows() {
       status = status.ok() ? window.status() : Annotate(status, window.status().ToString());
       continue;
     }
-    *input.window = *std::move(window);
+    input.window->swap(*window);
     if (!input.window->empty()) newest = std::max(newest, input.window->back().frame()->GetAbsoluteFrameNumber());
   }
   if (!status.ok()) return status;
