@@ -12,6 +12,9 @@
 namespace rezaz {
 namespace {
 
+// A frame has many lists that are no longer. The heap serves them far faster than the client's cache does.
+constexpr size_t kShortList = 64;
+
 const IoEntryDebugRecord* FindDebugRecord(const IoEntryVec& list, size_t entry) {
   if (IoEntryDebugMode() && entry < list.debug_records.size()) return &list.debug_records[entry];
   LOG(ERROR) << "Entries info is not being tracked, enable it with sysprop "
@@ -112,12 +115,21 @@ std::string IoEntriesDebugString(const IoEntryVec& list, std::string_view prefix
   return text;
 }
 
-IoEntryBuilder::IoEntryBuilder(QmisClient* client)
-    : client_(client), list_(client != nullptr ? client->NewIoEntryList() : IoEntryVec()) {}
-
 IoEntryBuilder& IoEntryBuilder::Reserve(size_t entries) {
+  if (client_ != nullptr && entries > kShortList && list_.entries.capacity() <= kShortList) {
+    IoEntries longer = client_->NewIoEntryList().entries;
+    longer.reserve(entries);
+    longer.assign(list_.entries.begin(), list_.entries.end());
+    list_.entries = std::move(longer);
+  }
   list_.entries.reserve(entries);
   return *this;
+}
+
+void IoEntryBuilder::MakeRoom(size_t entries) {
+  const IoEntries& held = list_.entries;
+  const size_t size = held.size() + entries;
+  if (size > held.capacity()) Reserve(std::max({size, 2 * held.capacity(), kShortList}));
 }
 
 IoEntryBuilder& IoEntryBuilder::SetBaseOffset(int64_t offset) {
@@ -137,7 +149,7 @@ IoEntryBuilder& IoEntryBuilder::Write(int32_t block, const RegisterDescriptor& g
     return *this;
   }
   IoEntries& entries = list_.entries;
-  if (entries.capacity() == 0) Reserve(std::max(kLeastCapacity, values.size()));
+  MakeRoom(values.size());
   entries.resize(entries.size() + values.size());
   const uint64_t first_offset = group.offset + static_cast<uint64_t>(base_);
   const uint64_t end_offset = first_offset + 4 * uint64_t{group.count};
@@ -182,9 +194,7 @@ IoEntryBuilder& IoEntryBuilder::Append(const IoEntryVec& list) {
 
 std::string IoEntryBuilder::DebugString(std::string_view prefix) const { return IoEntriesDebugString(list_, prefix); }
 
-IoEntryVec IoEntryBuilder::Take() {
-  return std::exchange(list_, {.entries = IoEntries(list_.entries.get_allocator())});
-}
+IoEntryVec IoEntryBuilder::Take() { return std::exchange(list_, {}); }
 
 StatusOr<std::vector<RegisterReadResult>> IoEntryBuilder::Submit(QmisClient* client) {
   if (client == nullptr) return InvalidArgumentError("QMIS client is nullptr");

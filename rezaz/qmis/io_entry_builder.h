@@ -75,7 +75,7 @@ std::string IoEntriesDebugString(const IoEntryVec& list, std::string_view prefix
 // Calls only note what to do. An entry that cannot be formed is reported when the list is submitted. One thread.
 class IoEntryBuilder {
  public:
-  explicit IoEntryBuilder(QmisClient* client = nullptr);  // takes the storage of the entries from the client
+  explicit IoEntryBuilder(QmisClient* client = nullptr) : client_(client) {}  // whose storage long lists take
   IoEntryBuilder(IoEntryBuilder&&) = default;
   IoEntryBuilder& operator=(IoEntryBuilder&&) = default;
 
@@ -122,18 +122,17 @@ class IoEntryBuilder {
   const IoEntryVec& list() const { return list_; }
 
  private:
-  static constexpr size_t kLeastCapacity = 64;  // growing from one entry would ask the allocator seven times
-
   IoEntryBuilder& Add(qmis_io_type type, int32_t block, const RegisterDescriptor& reg, uint64_t value = 0,
                       uint64_t mask = 0, uint64_t extra = 0) {
     if (IoEntryDebugMode() && !Track(reg)) return *this;
     return Push({type, block, reg.offset + static_cast<uint64_t>(base_), value, mask, extra});
   }
   IoEntryBuilder& Push(const qmis_io_entry& entry) {
-    if (list_.entries.capacity() == 0) Reserve(kLeastCapacity);
+    if (list_.entries.size() == list_.entries.capacity()) MakeRoom(1);
     list_.entries.push_back(entry);
     return *this;
   }
+  void MakeRoom(size_t entries);
   bool Track(const RegisterDescriptor& reg);  // false: the entry is not to be added
   IoEntryBuilder& Refuse();
 

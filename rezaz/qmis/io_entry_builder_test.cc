@@ -94,6 +94,7 @@ TEST_F(IoEntryBuilderTest, AReusedBuilderGetsItsStorageBack) {
   const auto storage_of_next_list = [&] {
     for (uint32_t i = 0; i < 1000; ++i) io.Write(0, kRegA[i], i);
     const IoEntryVec list = io.Take();
+    for (uint32_t i = 0; i < 1000; ++i) EXPECT_EQ(list.entries[i].value, i);  // also of those from before it grew
     const std::shared_ptr<Buffer> buffer = list.entries.get_allocator().GetUnderlyingBuffer(list.entries.data());
     EXPECT_GE(buffer->GetSize(), 1000 * sizeof(qmis_io_entry));
     return qmis_address(list.entries.data());
