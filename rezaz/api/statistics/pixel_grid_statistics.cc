@@ -11,6 +11,9 @@ CommonPixelGridStatistics::CommonPixelGridStatistics(size_t num_regions, absl::f
 
 RggbRegionStatsV1 CommonPixelGridStatistics::GetRggbRegionStatsV1(size_t) const { FailNotImplemented(__func__); }
 RggbRegionStatsV2 CommonPixelGridStatistics::GetRggbRegionStatsV2(size_t) const { FailNotImplemented(__func__); }
+void CommonPixelGridStatistics::ReadRggbRegionStatsV2(size_t first, std::span<RggbRegionStatsV2> regions) const {
+  for (RggbRegionStatsV2& region : regions) region = GetRggbRegionStatsV2(first++);
+}
 RggbRegionStatsV2Extended CommonPixelGridStatistics::GetRggbRegionStatsV2Extended(size_t) const {
   FailNotImplemented(__func__);
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include <absl/container/flat_hash_set.h>
@@ -90,6 +91,8 @@ class CommonPixelGridStatistics {
   virtual ~CommonPixelGridStatistics() = default;
   virtual RggbRegionStatsV1 GetRggbRegionStatsV1(size_t region) const;
   virtual RggbRegionStatsV2 GetRggbRegionStatsV2(size_t region) const;
+  // The regions from `first` on, without a call for each.
+  virtual void ReadRggbRegionStatsV2(size_t first, std::span<RggbRegionStatsV2> regions) const;
   virtual bool HasV2ExtendedData() const { return false; }
   virtual RggbRegionStatsV2Extended GetRggbRegionStatsV2Extended(size_t region) const;
   virtual AeStatsMetadata GetAeStatsMetadata() const;

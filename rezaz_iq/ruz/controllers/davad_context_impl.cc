@@ -13,7 +13,6 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/statistics/rggb_region_reader.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz_iq/ruz/controllers/lsc_factoring.h"
@@ -117,15 +116,9 @@ WIDEST_VECTORS void TakeRatios(const rezaz_api::RggbRegionStatsV2* cells, float 
 davad::LscRatioStats ToRatios(const rezaz_api::CommonPixelGridStatistics& stats, float sat_ratio_threshold) {
   const auto make_table = [] { return Table(kStatsRows, kStatsCols); };
   davad::LscRatioStats out = {{make_table(), make_table()}, make_table()};
-  const auto* const reader = dynamic_cast<const rezaz_api::RggbRegionReader*>(&stats);
   std::array<rezaz_api::RggbRegionStatsV2, kStatsCols> cells;
   for (int row = 0; row < kStatsRows; ++row) {
-    const size_t first = row * kStatsCols;
-    if (reader != nullptr) {
-      reader->ReadRggbRegionStatsV2(first, cells);
-    } else {
-      for (int col = 0; col < kStatsCols; ++col) cells[col] = stats.GetRggbRegionStatsV2(first + col);
-    }
+    stats.ReadRggbRegionStatsV2(row * kStatsCols, cells);
     TakeRatios(cells.data(), sat_ratio_threshold, kStatsCols, &out.ratios[0](row, 0), &out.ratios[1](row, 0),
                &out.confidence(row, 0));
   }

@@ -132,8 +132,7 @@ void Z3aaAwbLscStatistics::ReadRggbRegionStatsV2(size_t first, std::span<RggbReg
   const std::span<const uint8_t> window = window_->GetMappedData();
   const CellArray& cells = layout_.awb_cells;
   if (ReadStatsValue<StatsHeaderSize>(window, layout_.grid_size).width != cells.max_columns) {
-    for (RggbRegionStatsV2& region : regions) region = GetRggbRegionStatsV2(first++);
-    return;
+    return CommonPixelGridStatistics::ReadRggbRegionStatsV2(first, regions);
   }
   // Rows as long as this leave no gap between them.
   const uint8_t* cell = window.data() + cells.Offset(first, 0);

@@ -10,7 +10,6 @@
 
 #include "rezaz/api/math/geometry.h"
 #include "rezaz/api/statistics/pixel_grid_statistics.h"
-#include "rezaz/api/statistics/rggb_region_reader.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_dma_buffer.h"
 
 namespace rezaz {
@@ -38,7 +37,7 @@ class Z3aaAeStatistics final : public rezaz_api::CommonPixelGridStatistics {
   const Z3aaStatsLayout& layout_;
 };
 
-class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics, public rezaz_api::RggbRegionReader {
+class Z3aaAwbLscStatistics final : public rezaz_api::CommonPixelGridStatistics {
  public:
   // As for the exposure grid.
   static StatusOr<std::shared_ptr<Z3aaAwbLscStatistics>> Create(std::shared_ptr<Z3aaDmaBuffer> window,
