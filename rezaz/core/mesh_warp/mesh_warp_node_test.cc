@@ -144,11 +144,13 @@ TEST_F(MeshWarpNodeTest, AFaultOfAnEngineOrTheAllocatorCostsOneFrame) {
     EXPECT_EQ(Warp(fed), nullptr) << device;
   }
   {
+    for (int k = 0; k < 3; ++k) ASSERT_NE(Warp(fed), nullptr);
     const platform::ScopedProperty impatient(kTimeoutScale, "1");
-    machine().HoldEvent("gdc0", /*code=*/1);
+    for (const char* const engine : {"gdc0", "gdc1"}) machine().HoldEvent(engine, /*code=*/1);
     EXPECT_EQ(Warp(fed), nullptr);
+    EXPECT_THAT(Fence::GetStatus(*fed.Sent(node_->image()).back()), StatusIs(StatusCode::kDeadlineExceeded));
   }
-  machine().HoldEvent("gdc0", /*code=*/1, /*times=*/0);
+  for (const char* const engine : {"gdc0", "gdc1"}) machine().HoldEvent(engine, /*code=*/1, /*times=*/0);
   for (int k = 0; k < 3; ++k) EXPECT_NE(Warp(fed), nullptr);
 }
 

@@ -279,7 +279,8 @@ void RuzMeshWarpController::WatchFrames(CommonGdcDriver* driver) {
   while (!is_free()) {
     Loan& loan = loans_.at(driver);
     if (const Duration left = loan.deadline - BootTime(); left > ZeroDuration()) {
-      context_released_.WaitFor(availability_mutex_, left, is_free);
+      // Looks again in between, since the limit of a later frame may end first: its scale can change any time.
+      context_released_.WaitFor(availability_mutex_, std::min(left, kFrameTimeout), is_free);
       continue;
     }
     loan.deadline = BootTime() + Stretched(kFrameTimeout);
