@@ -125,9 +125,8 @@ Status TnrAlignNode::ProcessInput(const InputFrameMap& inputs) {
     LOG_EVERY_N_SEC(INFO, 5) << "TnrAlignNode is set to standby due to power throttle policy.";
     mode = PowerMode::kStandby;
   }
-  if (mode == PowerMode::kStandby) RETURN_IF_ERROR(run.Finish());  // the next two wait for the batches in work
+  if (mode == PowerMode::kStandby) RETURN_IF_ERROR(run.Finish());  // the update waits for the batches in work
 
-  FinishBatchBefore(run);
   Status status = context_->UpdatePowerMode(mode, run.frame_number());
   // Whoever dropped one of the inputs has said why.
   const bool has_work = mode != PowerMode::kStandby && run.Get(request_) != nullptr && run.Get(stats_) != nullptr;
@@ -192,16 +191,16 @@ Status TnrAlignNode::AlignBatch(NodeRun& run) {
     if (!input.alignment_bypassed) run.Send(align_map_, output.alignment_maps[index], index);
     if (!input.noise_map_bypassed) run.Send(noise_map_, output.noise_maps[index], index);
   }
+  EndHang(output);
   return OkStatus();
 }
 
-// Its maps are done long since, unless the block hangs. A thread that waited for them right away would sleep each time.
-void TnrAlignNode::FinishBatchBefore(const NodeRun& run) const {
-  std::vector<const FencedObject*> maps;
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    maps.push_back(run.Get(align_map_loopback_, index));
-    maps.push_back(run.Get(noise_map_loopback_, index));
-  }
+// The next batch waits for these maps in any case. Those of a block that hangs would never be done, and the next batch
+// comes too late to see to it: after a session's last request there is none, and the graph would stand still.
+void TnrAlignNode::EndHang(const ZtnrAlignControllerOutput& output) const {
+  std::vector<const FencedObject*> maps;  // the last to be done first, so that the thread sleeps but once
+  for (const auto& map : output.noise_maps) maps.push_back(map.get());
+  for (const auto& map : output.alignment_maps) maps.push_back(map.get());
   if (!IsDeadlineExceeded(Fence::WaitWithTimeout(maps, Stretched(kBatchTimeout)))) return;
   LOG(ERROR) << *this << ": the align block has not finished its batch in " << kBatchTimeout;
   if (const Status status = context_->Flush(); !status.ok()) LOG(ERROR) << *this << ": error during Flush: " << status;

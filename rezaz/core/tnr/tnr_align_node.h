@@ -103,7 +103,7 @@ class TnrAlignNode : public Node {
   bool CollectPyramidSets(const NodeRun& run, ZtnrAlignControllerInput& input);
   Status AllocateMaps(const NodeRun& run, const ZtnrAlignControllerInput& input, int32_t noise_map_level,
                       ZtnrAlignControllerOutput& output) const;
-  void FinishBatchBefore(const NodeRun& run) const;
+  void EndHang(const ZtnrAlignControllerOutput& output) const;
   void SendDumps(NodeRun& run, const ZtnrAlignControllerInput& input, const ZtnrAlignControllerOutput& output);
   void AddMapDumps(int64_t frame_number, size_t index, const ZtnrAlignControllerInput& input,
                    const ZtnrAlignControllerOutput& output, CamDataDump& dump) const;
@@ -116,10 +116,8 @@ class TnrAlignNode : public Node {
 
   const WindowParams all_frames_ = WholeBatch(settings_.batch_size);
   const WindowParams first_frame_ = FirstOfBatch(settings_.batch_size);
-  const WindowParams batch_before_{.size = settings_.batch_size,
-                                   .skip = settings_.batch_size,
-                                   .offset = -settings_.batch_size,
-                                   .asynchronous = true};  // a block that hangs would never be done with it
+  const WindowParams batch_before_{
+      .size = settings_.batch_size, .skip = settings_.batch_size, .offset = -settings_.batch_size};
   RequestInputPort request_{"request", MetadataAccessList(absl::flat_hash_set<uint32_t>()), first_frame_};
   TypedInputPort<Buffer> alias_map_{"alias_map", all_frames_};
   TypedInputPort<TnrAlignStats> stats_{"stats", first_frame_};

@@ -20,6 +20,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/test_support/align_rig.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_align/ztnr_align_events.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ztnr_merge/ztnr_merge_driver.h"
 #include "rezaz_iq/controller/test_support/test_frame.h"
 #include "rezaz_iq/controller/test_support/tuning_files.h"
@@ -268,9 +269,11 @@ TEST_F(TnrNodesTest, AlignsWithTheLatestPyramid) {
     fed.Put(node->awb_data(), MakeDaylightAwbData()).Put(node->white_balance_config(), WhiteBalanceConfig());
     fed.Put(node->lsc_tuning(), std::const_pointer_cast<TuningBlock>(SampleBlock("LscTuning")));
     fed.Put(node->stats(), MakeStats()).Advance(1, PowerMode::kNormal);
+    while (fed.Sent(node->align_map()).size() < request) fed.graph.RunUntilIdle();  // it waits for the maps before
     const auto* const map = fed.Last<AlignmentMap>(node->align_map());
-    EXPECT_EQ(Fence::WaitWithTimeout(map, Seconds(10)), OkStatus());
-    return map != nullptr ? std::optional(MotionOf(*map).front()) : std::nullopt;
+    if (map == nullptr) return std::nullopt;
+    EXPECT_TRUE(map->IsDone()) << "no other frame may follow that would end a hang";
+    return Fence::GetStatus(*map).ok() ? std::optional(MotionOf(*map).front()) : std::nullopt;
   };
   EXPECT_EQ(motion(Point(0, 0)), std::nullopt);
   EXPECT_EQ(motion(Point(8, -4)), Point(-8, 4));
@@ -282,6 +285,10 @@ TEST_F(TnrNodesTest, AlignsWithTheLatestPyramid) {
   allocator_->failing_call = 1;
   EXPECT_EQ(motion(Point(4, 4)), std::nullopt);
   EXPECT_EQ(motion(Point(4, 8)), Point(0, -4));
+
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "0.1");
+  machine().HoldEvent("ztnr-align", ztnr_align::kFroDone.code);
+  EXPECT_EQ(motion(Point(8, 8)), std::nullopt);
 }
 
 // Follows the brightness of its input.
