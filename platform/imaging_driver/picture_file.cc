@@ -8,10 +8,14 @@
 #include <cstdio>
 #include <cstring>
 #include <limits>
+#include <memory>
 #include <sstream>
+#include <utility>
 #include <variant>
 
 #include <jpeglib.h>
+#include <libexif/exif-data.h>
+#include <sys/stat.h>
 
 #include "platform/android/utils.h"
 
@@ -61,6 +65,45 @@ PictureOrFault DecodePpm(const std::string& content) {
   return Linearise(width, height, maximum, reinterpret_cast<const uint8_t*>(content.data()) + start);
 }
 
+// How the stored picture lies, in Exif's numbers from 1 (upright) to 8.
+int ReadOrientation(const std::string& jpeg) {
+  const std::unique_ptr<ExifData, decltype(&exif_data_unref)> exif(
+      exif_data_new_from_data(reinterpret_cast<const uint8_t*>(jpeg.data()), jpeg.size()), exif_data_unref);
+  if (exif == nullptr) return 1;
+  const ExifEntry* const entry = exif_content_get_entry(exif->ifd[EXIF_IFD_0], EXIF_TAG_ORIENTATION);
+  if (entry == nullptr || entry->format != EXIF_FORMAT_SHORT || entry->size < sizeof(ExifShort)) return 1;
+  return exif_get_short(entry->data, exif_data_get_byte_order(exif.get()));
+}
+
+struct Samples {
+  int width = 0;
+  int height = 0;
+  std::vector<std::array<uint8_t, 3>> pixels;
+};
+
+Samples TurnUpright(Samples stored, int orientation) {
+  constexpr struct {
+    bool on_its_side;
+    bool from_right;  // these two of the stored picture
+    bool from_bottom;
+  } kWays[] = {{false, false, false}, {false, true, false}, {false, true, true}, {false, false, true},
+               {true, false, false},  {true, false, true},  {true, true, true},  {true, true, false}};
+  if (orientation <= 1 || orientation > std::ssize(kWays)) return stored;
+  const auto& way = kWays[orientation - 1];
+  Samples upright = {stored.width, stored.height};
+  if (way.on_its_side) std::swap(upright.width, upright.height);
+  upright.pixels.reserve(stored.pixels.size());
+  for (int y = 0; y < upright.height; ++y) {
+    for (int x = 0; x < upright.width; ++x) {
+      const auto [across, down] = way.on_its_side ? std::pair(y, x) : std::pair(x, y);
+      const int column = way.from_right ? stored.width - 1 - across : across;
+      const int row = way.from_bottom ? stored.height - 1 - down : down;
+      upright.pixels.push_back(stored.pixels[size_t{1} * row * stored.width + column]);
+    }
+  }
+  return upright;
+}
+
 // The library reports a fault by a call that must not return, so all that has a destructor lives here.
 class JpegDecoder {
  public:
@@ -85,13 +128,14 @@ class JpegDecoder {
     while (pixels / (info_.scale_denom * info_.scale_denom) > kMaxKeptPixels) info_.scale_denom *= 2;
     info_.out_color_space = JCS_RGB;
     jpeg_start_decompress(&info_);
-    const size_t row_bytes = size_t{3} * info_.output_width;
-    samples_.resize(row_bytes * info_.output_height);
+    samples_ = {static_cast<int>(info_.output_width), static_cast<int>(info_.output_height)};
+    samples_.pixels.resize(size_t{1} * info_.output_width * info_.output_height);
     while (info_.output_scanline < info_.output_height) {
-      uint8_t* row = &samples_[row_bytes * info_.output_scanline];
+      uint8_t* row = samples_.pixels[size_t{1} * info_.output_width * info_.output_scanline].data();
       jpeg_read_scanlines(&info_, &row, 1);
     }
-    return Linearise(info_.output_width, info_.output_height, 0xFF, samples_.data());
+    samples_ = TurnUpright(std::move(samples_), ReadOrientation(content));
+    return Linearise(samples_.width, samples_.height, 0xFF, samples_.pixels.front().data());
   }
 
  private:
@@ -108,10 +152,14 @@ class JpegDecoder {
   jpeg_error_mgr errors_ = {};
   std::jmp_buf failure_;
   char fault_[JMSG_LENGTH_MAX] = {};
-  std::vector<uint8_t> samples_;
+  Samples samples_;
 };
 
 PictureOrFault ReadAndDecode(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return std::strerror(errno);
+  // Each camera reads the file anew with each stream, which a pipe does not allow.
+  if (!S_ISREG(status.st_mode)) return "not a regular file";
   std::string content;
   if (!android::base::ReadFileToString(path, &content, /*follow_symlinks=*/true)) return std::strerror(errno);
   if (content.starts_with("P6")) return DecodePpm(content);

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include <jpeglib.h>
+#include <sys/stat.h>
 
 #include "platform/android/utils.h"
 
@@ -14,8 +15,10 @@ namespace {
 
 using namespace std::string_literals;
 
-// 64 x 32 pixels of one colour.
-std::string MakeJpeg(std::vector<uint8_t> pixel) {
+using Pixel = std::vector<uint8_t>;
+
+// 64 x 32 pixels, whose quarters have these colours, row by row.
+std::string MakeJpeg(const std::array<Pixel, 4>& quarters) {
   jpeg_compress_struct info;
   jpeg_error_mgr errors;
   info.err = jpeg_std_error(&errors);
@@ -26,18 +29,26 @@ std::string MakeJpeg(std::vector<uint8_t> pixel) {
   jpeg_mem_dest(&info, &output, &size);
   info.image_width = 64;
   info.image_height = 32;
-  info.input_components = pixel.size();
-  info.in_color_space = pixel.size() == 1 ? JCS_GRAYSCALE : JCS_RGB;
+  info.input_components = quarters[0].size();
+  info.in_color_space = quarters[0].size() == 1 ? JCS_GRAYSCALE : JCS_RGB;
   jpeg_set_defaults(&info);
   jpeg_set_quality(&info, 100, TRUE);
   jpeg_start_compress(&info, TRUE);
-  std::vector<uint8_t> row;
-  for (size_t x = 0; x < info.image_width; ++x) row.insert(row.end(), pixel.begin(), pixel.end());
-  for (uint8_t* samples = row.data(); info.next_scanline < info.image_height;) jpeg_write_scanlines(&info, &samples, 1);
+  while (info.next_scanline < info.image_height) {
+    Pixel row;
+    for (size_t x = 0; x < info.image_width; ++x) {
+      const Pixel& pixel = quarters[info.next_scanline / 16 * 2 + x / 32];
+      row.insert(row.end(), pixel.begin(), pixel.end());
+    }
+    uint8_t* samples = row.data();
+    jpeg_write_scanlines(&info, &samples, 1);
+  }
   jpeg_finish_compress(&info);
   jpeg_destroy_compress(&info);
   return {bytes, bytes + size};
 }
+
+std::string MakeJpeg(const Pixel& pixel) { return MakeJpeg({pixel, pixel, pixel, pixel}); }
 
 TEST(ReadPictureFile, LinearisesAndRefusesBrokenFiles) {
   const std::string path = testing::TempDir() + "scene." + std::to_string(getpid());
@@ -64,6 +75,50 @@ TEST(ReadPictureFile, LinearisesAndRefusesBrokenFiles) {
   }
   std::remove(path.c_str());
   EXPECT_FALSE(ReadPictureFile(path, &error));
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);  // would be waited for
+  EXPECT_FALSE(ReadPictureFile(path, &error));
+  EXPECT_EQ(error, path + ": not a regular file");
+  std::remove(path.c_str());
+}
+
+TEST(ReadPictureFile, TurnsAPhotoUpright) {
+  enum Side { kTop, kBottom, kLeft, kRight };
+  constexpr struct {
+    Side first_row;  // where these two of the stored picture are seen
+    Side first_column;
+  } kOrientations[] = {{kTop, kLeft}, {kTop, kRight}, {kBottom, kRight}, {kBottom, kLeft},
+                       {kLeft, kTop}, {kRight, kTop}, {kRight, kBottom}, {kLeft, kBottom}};
+  // Green in the upper half, red in the left one.
+  const std::string jpeg = MakeJpeg({Pixel{255, 255, 0}, {0, 255, 0}, {255, 0, 0}, {0, 0, 0}});
+  const std::string path = testing::TempDir() + "upright." + std::to_string(getpid());
+  for (char orientation = 1; const auto& [first_row, first_column] : kOrientations) {
+    SCOPED_TRACE(int{orientation});
+    // One entry: the orientation, which is one short number.
+    const std::string exif =
+        "\xFF\xE1\0\x22"
+        "Exif\0\0"
+        "II*\0\x8\0\0\0"
+        "\1\0"
+        "\x12\1\3\0\1\0\0\0"s +
+        orientation++ +
+        "\0\0\0"
+        "\0\0\0\0"s;
+    ASSERT_TRUE(android::base::WriteStringToFile(std::string(jpeg).insert(2, exif), path));
+    std::string error;
+    const std::optional<Picture> picture = ReadPictureFile(path, &error);
+    ASSERT_TRUE(picture) << error;
+    EXPECT_EQ(picture->width, first_row == kTop || first_row == kBottom ? 64 : 32);
+    for (const Side vertical : {kTop, kBottom}) {
+      for (const Side horizontal : {kLeft, kRight}) {
+        const int x = picture->width * (horizontal == kLeft ? 1 : 3) / 4;
+        const int y = picture->height * (vertical == kTop ? 1 : 3) / 4;
+        const Rgb& colour = picture->pixels[y * picture->width + x];
+        EXPECT_EQ(colour[0] > 0.5f, first_column == horizontal || first_column == vertical);
+        EXPECT_EQ(colour[1] > 0.5f, first_row == horizontal || first_row == vertical);
+      }
+    }
+  }
+  std::remove(path.c_str());
 }
 
 }  // namespace
