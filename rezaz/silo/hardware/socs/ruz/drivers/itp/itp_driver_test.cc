@@ -23,6 +23,7 @@ using ::testing::IsEmpty;
 using enum ColorFilterArrangement;
 
 constexpr char kDevice[] = "itp";
+constexpr uint32_t kFrameStart = 0x00;
 constexpr uint32_t kFrameEnd = 0xA1;
 constexpr uint32_t kWatchedFrameEnd = 0x01;
 constexpr Size kSize{256, 128};
@@ -416,6 +417,19 @@ TEST_F(ItpDriverTest, ALostFrameEndFailsItsFrameAndHangsThePipeUntilAFlush) {
     EXPECT_THAT(WaitFor(behind), StatusIs(StatusCode::kAborted));
     EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
   }
+}
+
+// Later frames would each be developed with what was meant for the one before.
+TEST_F(ItpDriverTest, ALostFrameStartHangsThePipeUntilAFlush) {
+  ItpProcessingContext* const context = Acquire();
+  machine().HoldEvent(kDevice, kFrameStart);
+  EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
+  imaging_driver::WaitUntilIdle();
+  ItpFrame next = FrameOf(Flat());
+  next.tuning.color_matrix = kSwapRedAndBlue;
+  EXPECT_THAT(Process(context, next).ToString(), HasSubstr("hung state"));
+  ASSERT_OK(driver_->Flush(context));
+  EXPECT_THAT(ColorOf(Queue(context, next)), Near(kWithRedAndBlueSwapped));
 }
 
 TEST_F(ItpDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {

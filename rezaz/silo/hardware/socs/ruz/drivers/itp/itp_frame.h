@@ -51,6 +51,7 @@ struct FrameConfiguration {
   Transaction one_shot;
   int64_t shadow_transaction_id = 0;
   int64_t copy_shadow_transaction_id = 0;
+  bool start_was_seen = false;
 
   std::vector<TranslatorOutputBuffer<ClutRegisters>> color_tables;  // into which the entries point
   // The older chip may miss the table in the shadow set; these entries then load it with the start.

@@ -357,6 +357,7 @@ void ItpFrameQueue::HandleFrameStart() {
     LOG(INFO) << "Cannot find the config in process";
     return;
   }
+  running_->start_was_seen = true;
   const bool linked = running_->votf_output_enabled;
   if (running_->performance)
     running_->performance->InjectEvent(linked ? "itp_isp_votf_begin" : "itp_isp_non-votf_begin");
@@ -378,6 +379,10 @@ Status ItpFrameQueue::NotifyWdmaDone() {
     for (const auto& [name, block, size] : kDumpedBlocks) DumpRegisters(name, client_, block, size, &text);
   }
   Finish(*frame, OkStatus());
+  if (!frame->start_was_seen) {
+    LOG(WARNING) << *frame << " has ended without the interrupt of its start, by whose count the next ones get theirs";
+    DeclareHang();
+  }
   return resources_->UpdateClockAndBandwidth();
 }
 
