@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -204,10 +205,29 @@ TEST_F(CameraHost, LeavesNoHalfPictureWhenAWriteFails) {
 }
 
 TEST_F(CameraHost, EndsInOrderOnCtrlC) {
-  EXPECT_EQ(Run(fmt::format("{} --frames=100", kPattern), "", /*interrupt=*/true), 1);
+  EXPECT_EQ(Run(fmt::format("{} --frames=100", kPattern), "", SIGINT), 1);
   EXPECT_EQ(errors_, "camera_host: interrupted\n");
   EXPECT_THAT(Files(), Each(EndsWith(".pgm")));
   EXPECT_EQ(Files().size(), std::ranges::count(output_, '\n'));
+}
+
+TEST_F(CameraHost, KeepsAVideoUpToItsLastWholeFrame) {
+  constexpr size_t kFrameSize = sizeof("FRAME\n") - 1 + 1920 * 1080 * 3 / 2;
+  constexpr struct {
+    const char* setup;
+    int signal;
+    const char* message;
+  } kCases[] = {{"", SIGHUP, "interrupted"},  // the terminal is closed
+                {"ulimit -f 50000;", 0, "cannot write all of ./video-0.y4m: File too large"}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(Run("-c0 -s yuv:1920x1080,video --frames=100", c.setup, c.signal), 1);
+    EXPECT_EQ(errors_, fmt::format("camera_host: {}\n", c.message));
+    ASSERT_THAT(Files(), ElementsAre("video-0.y4m"));
+    const std::string video = Read("video-0.y4m");
+    const size_t frames = std::ranges::count(output_, '\n');
+    EXPECT_GE(frames, 1);
+    EXPECT_EQ(video.size(), video.find('\n') + 1 + frames * kFrameSize);
+  }
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ std::function<void()> current_handler ABSL_GUARDED_BY(handler_mutex);
   while (true) {
     int number = 0;
     sigwait(&signals, &number);
+    if (number == SIGHUP) sigdelset(&signals, SIGHUP);  // the shell and the system may both report a closed terminal
     platform::MutexLock lock(handler_mutex);
     if (!current_handler) std::_Exit(Fail("interrupted"));
     std::exchange(current_handler, nullptr)();
@@ -53,6 +54,9 @@ void CatchInterrupts() {
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
+  struct sigaction hangup;
+  const bool outlives_terminal = sigaction(SIGHUP, nullptr, &hangup) == 0 && hangup.sa_handler == SIG_IGN;  // by nohup
+  if (!outlives_terminal) sigaddset(&signals, SIGHUP);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   std::thread(WaitForInterrupts, signals).detach();
 }

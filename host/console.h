@@ -18,8 +18,8 @@ int FinishOutput(int status);
 int Fail(std::string_view message);
 int FailUsage(std::string_view message);
 
-// From here on Ctrl-C and SIGTERM end the process with a message, unless an InterruptHandler lives. Call it before any
-// thread is started.
+// From here on Ctrl-C, SIGTERM and a closed terminal end the process with a message, unless an InterruptHandler lives.
+// Call it before any thread is started.
 void CatchInterrupts();
 
 // While it lives, the first interrupt calls `handler` on a thread of its own, so that the work can end in order.

@@ -69,9 +69,7 @@ class PictureTaker {
     std::jthread submitter([this] { SubmitRequests(); });
     std::vector<Frame> kept;
     if (WriteFrames(&kept) && !kept.empty()) options_.zsl ? TakeZslPicture(kept) : Reprocess(kept.back());
-    for (const Output& output : outputs_) {
-      if (output.video != nullptr && !output.video->Finish(&error)) collector_.Stop(error);
-    }
+    FinishVideos();
     if (const std::optional<std::string> reason = collector_.stop_reason()) {
       session_->Flush();  // lets go of a submission that is blocked
       submitter.join();
@@ -336,11 +334,19 @@ class PictureTaker {
     }
   }
 
+  void FinishVideos() {
+    std::string error;
+    for (const Output& output : outputs_) {
+      if (output.video != nullptr && !output.video->Finish(&error)) collector_.Stop(error);
+    }
+  }
+
   // Nothing when stopped.
   std::optional<Frame> Await(uint32_t number) {
     std::optional<Frame> frame = collector_.Take(number, kPatience);
     if (frame || collector_.stop_reason()) return frame;
     Fail(fmt::format("frame {}: no answer from the camera for {} seconds", number, kPatience.count()));
+    FinishVideos();
     // If the flush hangs too, its watchdog reports the graph's state. Destructors would wait for ever.
     session_->Flush();
     std::_Exit(kExitFailure);

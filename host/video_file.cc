@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace host {
@@ -54,24 +55,31 @@ std::optional<uint64_t> VideoFile::Append(buffer_handle_t buffer, std::string* e
   if (bytes.empty()) return 0;
   if (draft_ == nullptr) {
     draft_.reset(std::fopen(draft_path_.c_str(), "wxe"));
+    // Without a buffer, what has been written is in the file.
+    if (draft_ != nullptr) std::setvbuf(draft_.get(), nullptr, _IONBF, 0);
     bytes.insert(0, fmt::format("YUV4MPEG2 W{} H{} F{}:1 Ip A1:1 {} XCOLORRANGE=FULL\n", width_, height_,
                                 frames_per_second_, has_10_bits_ ? "C420p10 XYSCSS=420P10" : "C420jpeg"));
   }
-  if (draft_ != nullptr && std::fwrite(bytes.data(), bytes.size(), 1, draft_.get()) == 1) return bytes.size();
-  Abandon(error);
+  if (draft_ != nullptr && std::fwrite(bytes.data(), bytes.size(), 1, draft_.get()) == 1) {
+    whole_bytes_ += bytes.size();
+    return bytes.size();
+  }
+  *error = DescribeFailure();
+  if (draft_ != nullptr) std::ignore = ftruncate(fileno(draft_.get()), whole_bytes_);
   return std::nullopt;
 }
 
 bool VideoFile::Finish(std::string* error) {
-  if (draft_ == nullptr) return true;
-  if (std::fclose(draft_.release()) == 0 && std::rename(draft_path_.c_str(), path_.c_str()) == 0) return true;
-  Abandon(error);
+  if (whole_bytes_ == 0 || draft_ == nullptr) return true;
+  const bool closed = std::fclose(draft_.release()) == 0;
+  if (!closed) *error = DescribeFailure();
+  if (std::rename(draft_path_.c_str(), path_.c_str()) == 0) return closed;
+  *error = fmt::format("cannot write {}: {}", path_, std::strerror(errno));
   return false;
 }
 
-void VideoFile::Abandon(std::string* error) {
-  *error = fmt::format("cannot write {}: {}", path_, std::strerror(errno));
-  draft_.reset();
+std::string VideoFile::DescribeFailure() const {
+  return fmt::format("cannot write {}{}: {}", whole_bytes_ > 0 ? "all of " : "", path_, std::strerror(errno));
 }
 
 std::string VideoFile::EncodeFrame(buffer_handle_t buffer) {

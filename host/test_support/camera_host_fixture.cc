@@ -16,15 +16,16 @@ CameraHostTest::CameraHostTest() {
   std::filesystem::create_directories(directory_ / "out");
 }
 
-int CameraHostTest::Run(const std::string& options, const std::string& shell_setup, bool interrupt) {
+int CameraHostTest::Run(const std::string& options, const std::string& shell_setup, int interrupt) {
   const std::string command =
       fmt::format("cd '{}/out'; {} echo $$; exec '{}/camera_host' --root=../device {} 2>../errors", directory_.string(),
                   shell_setup, ProgramDirectory().string(), options);
+  if (interrupt != 0) signal(interrupt, SIG_DFL);  // the program would go on ignoring what this one does
   FILE* const pipe = popen(command.c_str(), "r");
   char line[1024];
   const pid_t pid = std::atoi(std::fgets(line, sizeof(line), pipe));
   for (output_.clear(); std::fgets(line, sizeof(line), pipe) != nullptr; output_ += line) {
-    if (interrupt && output_.empty()) kill(pid, SIGINT);
+    if (interrupt != 0 && output_.empty()) kill(pid, interrupt);
   }
   const int status = pclose(pipe);
   errors_ = Read("../errors");

@@ -14,8 +14,9 @@ class CameraHostTest : public testing::Test {
  protected:
   CameraHostTest();
 
-  // Returns the exit status. With `interrupt`, presses Ctrl-C when the first line has come.
-  int Run(const std::string& options, const std::string& shell_setup = "", bool interrupt = false);
+  // Returns the exit status. The program gets the signal `interrupt`, such as Ctrl-C's SIGINT, when its first line has
+  // come.
+  int Run(const std::string& options, const std::string& shell_setup = "", int interrupt = 0);
 
   std::string Read(const std::string& file) const;  // from "out"
   std::set<std::string> Files() const;              // in "out"
