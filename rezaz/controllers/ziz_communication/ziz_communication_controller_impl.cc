@@ -74,10 +74,12 @@ AppConfigHints ZIZCommunicationControllerImpl::GetAppConfigHints(const CameraId&
 StatusOr<AppConfigHintMap> ZIZCommunicationControllerImpl::QueryExternalAppConfig(uint32_t camera_id) {
   ASSIGN_OR_RETURN(const std::shared_ptr<Provider> provider, Connect());
   const int64_t start_ns = GetCurrentBootTimeNanos();
-  std::vector<uint8_t> bytes;
-  if (const auto result = provider->getConfig(std::to_string(camera_id), &bytes); !result.isOk()) {
-    return InternalError("Failed to query external service: " + result.getDescription());
-  }
+  ASSIGN_OR_RETURN(const std::vector<uint8_t> bytes, process_.Ask([=]() -> StatusOr<std::vector<uint8_t>> {
+    std::vector<uint8_t> answer;
+    const auto result = provider->getConfig(std::to_string(camera_id), &answer);
+    if (!result.isOk()) return InternalError("Failed to query external service: " + result.getDescription());
+    return answer;
+  }));
   if (const Duration spent = Nanoseconds(GetCurrentBootTimeNanos() - start_ns); spent > Stretched(kSlowQuery)) {
     LOG(WARNING) << "Querying external config time exceeded threshold: " << spent;
   }

@@ -1,5 +1,5 @@
 // The client of the configuration provider. It connects at the first query, and at the first after the provider's
-// death, and never waits for one that is not running.
+// death, and never waits for one that is not running, nor for long for one that does not answer.
 #pragma once
 
 #include <absl/container/flat_hash_map.h>
@@ -12,6 +12,7 @@
 #include "platform/android/services/camera_services.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/ziz_communication/ziz_communication_controller.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
@@ -44,6 +45,7 @@ class ZIZCommunicationControllerImpl : public ZIZCommunicationController {
   mutable Mutex hints_mutex_;
   AppConfigHintMap hints_ ABSL_GUARDED_BY(hints_mutex_);
 
+  Peer process_{"configuration provider"};
   Mutex connection_mutex_;  // not held for a query
   std::shared_ptr<Provider> provider_ ABSL_GUARDED_BY(connection_mutex_);
 

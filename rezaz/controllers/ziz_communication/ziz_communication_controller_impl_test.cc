@@ -2,6 +2,8 @@
 
 #include <google/protobuf/text_format.h>
 
+#include <future>
+
 #include "platform/android/services/simulated_config_provider.h"
 #include "platform/android/services/simulated_services.h"
 #include "rezaz/api/camera/camera_characteristics.h"
@@ -66,6 +68,30 @@ TEST_F(ZizCommunicationTest, AQueryReplacesOnlyItsOwnCamerasHintsAndAFailureNone
   platform::ResetServices();
   EXPECT_THAT(*controller_.QueryExternalAppConfig(0), testing::IsEmpty());
   EXPECT_EQ(controller_.GetAppConfigHints(tele_), AppConfigHints());
+}
+
+TEST_F(ZizCommunicationTest, AProviderThatDoesNotAnswerLeavesTheLastHints) {
+  namespace services = aidl::com::vorivu::orlex::camera::services::varekconfigprovider;
+  struct HangingProvider : services::BnRezazConfigProvider {
+    ndk::ScopedAStatus getConfig(const std::string&, std::vector<uint8_t>*) override {
+      answer.get_future().wait();
+      return ndk::ScopedAStatus::ok();
+    }
+    ndk::ScopedAStatus updateConfig(const std::vector<services::ConfigUpdate>&) override {
+      return ndk::ScopedAStatus::ok();
+    }
+    std::promise<void> answer;
+  };
+  ASSERT_OK(Ask(0, Entry("0", {"lens: LENS_TELEPHOTO use_case: 3"})));
+  platform::KillBinder(GetSimulatedConfigProvider()->asBinder().get());
+  const auto hanging = ndk::SharedRefBase::make<HangingProvider>();
+  AServiceManager_addService(hanging->asBinder().get(), (std::string(hanging->descriptor) + "/default").c_str());
+
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(controller_.QueryExternalAppConfig(0), StatusIs(StatusCode::kUnavailable));
+    EXPECT_EQ(controller_.GetAppConfigHints(tele_).use_case_hint, 3);
+  }
+  hanging->answer.set_value();
 }
 
 }  // namespace
