@@ -64,22 +64,28 @@ Return<void> RadioExtClient::onRegistration(const std::string& /*fqName*/, const
 }
 
 std::vector<uint32_t> RadioExtClient::GetPreferredCameraFreq(std::string_view camera_name, RadioClock clock) {
-  std::vector<uint32_t> frequencies;
-  const auto take = [&](const std::vector<uint32_t>& answer) { frequencies = answer; };
-  const MutexLock lock(mutex_);
-  Return<void> result;
-  if (radio_ext_1_5_) {
-    result = radio_ext_1_5_->getPreferredCameraFreq_1_5(FindRadioId(camera_name, &RadioCamera::id_1_5),
-                                                        static_cast<int32_t>(clock), take);
-  } else if (radio_ext_1_3_ && clock == RadioClock::kMipi) {
-    result = radio_ext_1_3_->getPreferredCameraFreq(FindRadioId(camera_name, &RadioCamera::id_1_3), take);
-  }
-  if (!result.isOk()) {
-    LOG(WARNING) << "get preferred camera freq transaction failed.";
-    radio_ext_1_3_ = nullptr;
-    radio_ext_1_5_ = nullptr;
-  }
-  return frequencies;
+  MutexLock lock(mutex_);
+  const auto radio_ext_1_3 = radio_ext_1_3_;
+  const auto radio_ext_1_5 = radio_ext_1_5_;
+  lock.unlock();
+  if (!radio_ext_1_5 && (!radio_ext_1_3 || clock != RadioClock::kMipi)) return {};
+
+  const int32_t id = FindRadioId(camera_name, radio_ext_1_5 ? &RadioCamera::id_1_5 : &RadioCamera::id_1_3);
+  const StatusOr<std::vector<uint32_t>> answer = modem_.Ask([=]() -> StatusOr<std::vector<uint32_t>> {
+    std::vector<uint32_t> frequencies;
+    const auto take = [&](const std::vector<uint32_t>& preferred) { frequencies = preferred; };
+    const Return<void> result = radio_ext_1_5
+                                    ? radio_ext_1_5->getPreferredCameraFreq_1_5(id, static_cast<int32_t>(clock), take)
+                                    : radio_ext_1_3->getPreferredCameraFreq(id, take);
+    if (!result.isOk()) return InternalError(result.description());
+    return frequencies;
+  });
+  if (answer.ok()) return *answer;
+  LOG(WARNING) << "get preferred camera freq transaction failed.";
+  const bool hangs = answer.status().code() == StatusCode::kUnavailable;  // then it may come to
+  lock.lock();
+  if (!hangs && radio_ext_1_3_ == radio_ext_1_3) radio_ext_1_3_ = radio_ext_1_5_ = nullptr;
+  return {};
 }
 
 }  // namespace rezaz

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+#include <thread>
+
 #include "platform/android/binder.h"
 #include "platform/android/services/simulated_radio_ext.h"
 
@@ -49,6 +52,27 @@ TEST(RadioExtClient, AsksTheVersionThatThereIs) {
   platform::RegisterHidlService({all[0]}, "default", old_modem);
   platform::DrainBinderThread();
   EXPECT_THAT(old_client->GetPreferredCameraFreq("Rear", Clock::kMipi), ElementsAre(100)) << "not connected again";
+  platform::RegisterSimulatedRadioExt();
+}
+
+TEST(RadioExtClient, AModemThatDoesNotAnswerHasNoPreference) {
+  struct HangingRadio : radio::V1_3::IRadioExt {
+    android::hardware::Return<void> getPreferredCameraFreq(int32_t, radio::FrequencyCallback callback) override {
+      answer.wait();
+      callback({100});
+      return {};
+    }
+    std::promise<void> answered;
+    std::shared_future<void> answer = answered.get_future();
+  };
+  const std::vector<std::string> all = {radio::V1_3::IRadioExt::descriptor, radio::V1_5::IRadioExt::descriptor};
+  platform::RegisterHidlService(all, "default", nullptr);
+  const auto modem = android::sp<HangingRadio>::make();
+  platform::RegisterHidlService({all[0]}, "default", modem);
+  const auto client = android::sp<RadioExtClient>::make();
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(client->GetPreferredCameraFreq("Rear", Clock::kMipi), IsEmpty());
+  modem->answered.set_value();
+  while (client->GetPreferredCameraFreq("Rear", Clock::kMipi).empty()) std::this_thread::yield();
   platform::RegisterSimulatedRadioExt();
 }
 
