@@ -109,31 +109,46 @@ void IntelligentCameraCoordinatorSession::OnCameraData(const Data& data) {
     batch.reserve(pending_.size());
     batch.swap(pending_);
   }
-  if (const auto status = callback_->onCameraData(batch); !status.isOk()) {
-    LOG_EVERY_N_SEC(ERROR, 5) << "Failed to send camera data response: " << status.getDescription();
+  const auto send = [batch = std::move(batch)](Callback& client) { return client.onCameraData(batch); };
+  if (!Call(send, "Failed to send camera data response")) End();
+}
+
+bool IntelligentCameraCoordinatorSession::Call(std::function<ndk::ScopedAStatus(Callback&)> call,
+                                               std::string_view failure) {
+  const Status status = client_.Ask([client = callback_, call = std::move(call)] {
+    const ndk::ScopedAStatus status = call(*client);
+    return status.isOk() ? OkStatus() : InternalError(status.getDescription());
+  });
+  const bool answers = status.code() != StatusCode::kUnavailable;
+  if (answers && !status.ok()) LOG_EVERY_N_SEC(ERROR, 5) << failure << ": " << status.message();
+  return answers;
+}
+
+void IntelligentCameraCoordinatorSession::End() {
+  std::function<void()> end_callback;
+  {
+    const MutexLock lock(mutex_);
+    end_callback.swap(end_callback_);
   }
+  if (end_callback) end_callback();
 }
 
 void IntelligentCameraCoordinatorSession::OnError(IntelligentCameraError error) {
   std::vector<CameraData> batch;
-  std::function<void()> end_callback;
   {
     const MutexLock lock(mutex_);
     batch.swap(pending_);
-    end_callback.swap(end_callback_);
   }
   if (!batch.empty()) {
-    if (const auto status = callback_->onCameraData(batch); !status.isOk()) {
-      LOG(ERROR) << "Failed to send remaining camera data response: " << status.getDescription();
-    }
+    Call([batch = std::move(batch)](Callback& client) { return client.onCameraData(batch); },
+         "Failed to send remaining camera data response");
   }
   const int32_t number = EnumToValue(error);
   const bool known = number > 0 && number < std::ssize(kErrorTexts);
   const hal::ErrorCode code = known ? static_cast<hal::ErrorCode>(number) : hal::ErrorCode::INTERNAL;
-  if (const auto status = callback_->onError(code, kErrorTexts[known ? number : 0]); !status.isOk()) {
-    LOG(ERROR) << "Failed to send onError callback: " << status.getDescription();
-  }
-  if (end_callback) end_callback();
+  Call([code, text = kErrorTexts[known ? number : 0]](Callback& client) { return client.onError(code, text); },
+       "Failed to send onError callback");
+  End();
 }
 
 }  // namespace rezaz

@@ -4,17 +4,20 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "platform/android/services/intelligent_camera.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/intelligent_camera/intelligent_camera_controller.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
-// The client is called on the thread of the data source, without a lock. What waits is delivered with the next record
-// that comes after the period, or with an error.
+// The client is called without a lock while the data source waits, but not for long: one that does not answer loses its
+// session, as if it had died. What waits is delivered with the next record that comes after the period, or with an
+// error.
 class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
  public:
   using Callback = aidl::com::vorivu::android::rezaz::intelligentcamerahal::IIntelligentCameraCallback;
@@ -35,6 +38,9 @@ class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
                                       std::shared_ptr<IntelligentCameraController> controller,
                                       std::shared_ptr<Callback> callback, std::function<void()> end_callback);
   CameraData Select(const IntelligentCameraData& data) const;
+  // False for a client that does not answer; any other failure is logged as `failure`.
+  bool Call(std::function<ndk::ScopedAStatus(Callback&)> call, std::string_view failure);
+  void End();
 
   const std::shared_ptr<IntelligentCameraController> controller_;
   const std::shared_ptr<Callback> callback_;
@@ -43,6 +49,7 @@ class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
   const bool wants_auxiliary_;
   const Duration delivery_period_;
   int64_t session_id_ = 0;  // 0: none
+  Peer client_{"subscriber"};
 
   Mutex mutex_;
   std::function<void()> end_callback_ ABSL_GUARDED_BY(mutex_);  // empty once it has run

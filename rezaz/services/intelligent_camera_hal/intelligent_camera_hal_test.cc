@@ -1,5 +1,6 @@
 #include "rezaz/services/intelligent_camera_hal/intelligent_camera_hal.h"
 
+#include <future>
 #include <random>
 
 #include "platform/android/properties.h"
@@ -220,6 +221,21 @@ TEST_F(IntelligentCameraHalTest, AClientMayCallBackOrDieWhileItIsCalled) {
       platform::KillBinder(short_lived->asBinder().get());
     }
   }
+}
+
+TEST_F(IntelligentCameraHalTest, AClientThatDoesNotReturnLosesItsSessionAndSilencesNobody) {
+  const auto hanging = SharedRefBase::make<Client>();
+  const auto client = SharedRefBase::make<Client>();
+  std::promise<void> answer;
+  hanging->on_data = [&] { answer.get_future().wait(); };
+  EXPECT_EQ(Create(hanging), kOk);
+  EXPECT_EQ(Create(client), kOk);
+  for (int i = 0; i < 3; ++i) source_->ForEach([](auto& listener) { listener.OnCameraData({}); });
+  EXPECT_THAT(client->batches, SizeIs(3));
+  EXPECT_EQ(source_->session_count(), 1);
+  EXPECT_EQ(End(hanging), ErrorCode::SESSION_NOT_FOUND);
+  EXPECT_EQ(End(client), kOk);
+  answer.set_value();
 }
 
 TEST_F(IntelligentCameraHalTest, SurvivesRandomCalls) {
