@@ -11,10 +11,10 @@ namespace rezaz {
 namespace {
 
 using aidl::android::hardware::power::IPower;
-using aidl::vorivu::hardware::power::extension::orlex::IPowerExt;
 
 constexpr int32_t kCancel = -1;
 constexpr int32_t kBoostAfterStreamingMs = 1000;
+constexpr Duration kLongestStart = Seconds(10);  // of the service, as the phone starts
 constexpr uint64_t kAllModes = (uint64_t{1} << std::size(kStreamingModeNames)) - 1;
 constexpr uint64_t kVideoCall = StreamingModeBit(StreamingMode::kVideoCall);
 
@@ -30,7 +30,7 @@ std::vector<std::string> NamesOf(uint64_t modes) {
 
 CameraPowerHalImpl::CameraPowerHalImpl() {
   const MutexLock lock(mutex_);
-  Connect();
+  Connect(kLongestStart);
 }
 
 CameraPowerHalImpl::~CameraPowerHalImpl() = default;
@@ -42,7 +42,7 @@ void CameraPowerHalImpl::SetPowerBoost(std::string_view name, int32_t duration_m
   }
   if (duration_ms >= 0) LOG(INFO) << "SetPowerBoost Trigger " << name << " for " << duration_ms << "ms";
   const MutexLock lock(mutex_);
-  if (EnsureConnected() && !extension_->setBoost(std::string(name), duration_ms).isOk()) {
+  if (EnsureConnected() && !SetBoost(name, duration_ms)) {
     LOG(WARNING) << "Failed to Set power boost: " << name;
   }
 }
@@ -54,10 +54,11 @@ void CameraPowerHalImpl::CancelPowerBoost(std::string_view name) {
 
 bool CameraPowerHalImpl::IsBoostSupported(std::string_view name) {
   const MutexLock lock(mutex_);
-  if (bool supported = false;
-      extension_ != nullptr && extension_->isBoostSupported(std::string(name), &supported).isOk()) {
-    return supported;
-  }
+  const auto supported = std::make_shared<bool>(false);
+  const auto ask = [=, name = std::string(name)](IPowerExt& power) {
+    return power.isBoostSupported(name, supported.get());
+  };
+  if (extension_ != nullptr && Call(ask)) return *supported;
   LOG(WARNING) << "Failed check whether the boost is supported.";
   return true;
 }
@@ -78,7 +79,7 @@ void CameraPowerHalImpl::SetPowerStreamingMode(uint64_t modes) {
   streaming_modes_ = modes;
   for (const std::string& name : NamesOf(modes)) {
     LOG(INFO) << "SetPowerStreamingMode " << name << " mode";
-    if (extension_->setMode(name, true).isOk()) continue;
+    if (SetMode(name, true)) continue;
     LOG(WARNING) << "Failed to set streaming mode: " << name;
     return Disconnect();
   }
@@ -107,11 +108,15 @@ bool CameraPowerHalImpl::EnsureConnected() {
   return false;
 }
 
-bool CameraPowerHalImpl::Connect() {
-  const ndk::SpAIBinder service(AServiceManager_waitForService((std::string(IPower::descriptor) + "/default").c_str()));
-  AIBinder* extension = nullptr;
-  if (service.get() != nullptr) AIBinder_getExtension(service.get(), &extension);
-  extension_ = IPowerExt::fromBinder(ndk::SpAIBinder(extension));
+bool CameraPowerHalImpl::Connect(Duration limit) {
+  const auto find = []() -> StatusOr<std::shared_ptr<IPowerExt>> {
+    const std::string instance = std::string(IPower::descriptor) + "/default";
+    const ndk::SpAIBinder service(AServiceManager_waitForService(instance.c_str()));
+    AIBinder* extension = nullptr;
+    if (service.get() != nullptr) AIBinder_getExtension(service.get(), &extension);
+    return IPowerExt::fromBinder(ndk::SpAIBinder(extension));
+  };
+  extension_ = process_.Ask(find, limit).value_or(nullptr);
   if (extension_ == nullptr) {
     LOG(WARNING) << "Failed to connect to powerHAL from binder";
     return false;
@@ -131,12 +136,14 @@ bool CameraPowerHalImpl::Connect() {
 
 bool CameraPowerHalImpl::CleanUpHints() {
   const std::string video_call(StreamingModeToString(StreamingMode::kVideoCall));
-  if (!extension_->isModeSupported(video_call, &video_call_supported_).isOk()) {
+  const auto supported = std::make_shared<bool>(false);
+  if (!Call([=](IPowerExt& power) { return power.isModeSupported(video_call, supported.get()); })) {
     LOG(WARNING) << "Failed to check supported mode: " << video_call;
     return false;
   }
+  video_call_supported_ = *supported;
   for (const std::string& name : NamesOf(video_call_supported_ ? kAllModes : kAllModes & ~kVideoCall)) {
-    if (!extension_->setMode(name, false).isOk()) {
+    if (!SetMode(name, false)) {
       LOG(WARNING) << "Failed to clean up mode: " << name;
       return false;
     }
@@ -144,7 +151,7 @@ bool CameraPowerHalImpl::CleanUpHints() {
   }
   streaming_modes_ = 0;
   for (const std::string& name : std::set<std::string>(std::begin(kBoostNames), std::end(kBoostNames))) {
-    if (!extension_->setBoost(name, kCancel).isOk()) {
+    if (!SetBoost(name, kCancel)) {
       LOG(WARNING) << "Failed to set power boost: " << name;
       return false;
     }
@@ -158,17 +165,33 @@ void CameraPowerHalImpl::Disconnect() {
   extension_ = nullptr;
 }
 
+bool CameraPowerHalImpl::Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call) {
+  const auto make = [extension = extension_, call = std::move(call)] {
+    const ndk::ScopedAStatus status = call(*extension);
+    return status.isOk() ? OkStatus() : InternalError(status.getDescription());
+  };
+  return process_.Ask(make).ok();
+}
+
+bool CameraPowerHalImpl::SetBoost(std::string_view name, int32_t duration_ms) {
+  return Call([=, name = std::string(name)](IPowerExt& power) { return power.setBoost(name, duration_ms); });
+}
+
+bool CameraPowerHalImpl::SetMode(const std::string& name, bool on) {
+  return Call([=](IPowerExt& power) { return power.setMode(name, on); });
+}
+
 bool CameraPowerHalImpl::UnsetModes() {
   if (streaming_modes_ == 0) return true;
   if (!EnsureConnected()) return false;
   for (const std::string& name : NamesOf(streaming_modes_)) {
     LOG(INFO) << name << " mode unset";
-    if (extension_->setMode(name, false).isOk()) continue;
+    if (SetMode(name, false)) continue;
     LOG(WARNING) << "Failed to unset streaming mode: " << name;
     Disconnect();
     return false;
   }
-  extension_->setBoost(std::string(BoostModeToString(BoostMode::kLaunch)), kBoostAfterStreamingMs);
+  SetBoost(BoostModeToString(BoostMode::kLaunch), kBoostAfterStreamingMs);
   streaming_modes_ = 0;
   return true;
 }

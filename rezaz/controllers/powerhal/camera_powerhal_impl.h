@@ -4,17 +4,21 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "platform/android/services/power.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/powerhal/boost_mode.h"
 #include "rezaz/controllers/powerhal/camera_powerhal.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
-// Thread-safe. Failures are logged, not reported. Connecting waits for a service that is starting.
+// Thread-safe. Failures are logged, not reported, and a service that does not answer has failed. The constructor waits
+// for a service that is starting.
 class CameraPowerHalImpl : public CameraPowerHal {
  public:
   CameraPowerHalImpl();
@@ -35,18 +39,25 @@ class CameraPowerHalImpl : public CameraPowerHal {
   int32_t GetActiveSessions() const { return active_sessions_; }
 
  private:
+  using IPowerExt = aidl::vorivu::hardware::power::extension::orlex::IPowerExt;
+
   static void OnServiceDied(void* self);
 
   bool EnsureConnected() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool Connect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool Connect(Duration limit = Peer::kLimit) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool CleanUpHints() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Disconnect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // False when the call fails.
+  bool Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool SetBoost(std::string_view name, int32_t duration_ms) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool SetMode(const std::string& name, bool on) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool UnsetModes() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   std::atomic<int32_t> active_sessions_ = 0;
 
+  Peer process_{"power service"};
   Mutex mutex_;
-  std::shared_ptr<aidl::vorivu::hardware::power::extension::orlex::IPowerExt> extension_ ABSL_GUARDED_BY(mutex_);
+  std::shared_ptr<IPowerExt> extension_ ABSL_GUARDED_BY(mutex_);
   uint64_t streaming_modes_ ABSL_GUARDED_BY(mutex_) = 0;
   bool video_call_supported_ ABSL_GUARDED_BY(mutex_) = false;
 
