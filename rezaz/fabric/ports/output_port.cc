@@ -5,6 +5,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/core/data_types/dpm.h"
 #include "rezaz/fabric/connector/connector.h"
 
 namespace rezaz {
@@ -97,6 +98,11 @@ void OutputPort::ReportFrame(Frame& frame, bool is_drop) {
 }
 
 void OutputPort::SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state) {
+  if (is_dpm_port_) {                                          // whose consumers read the power mode of every frame
+    StatusOr<Frame::MulticamState> state = NotFoundError("");  // nobody reads it
+    if (multicam_state != nullptr) state = *multicam_state;
+    return SendWithState<DpmFrame>(state, frame_number, PowerMode::kUndefined, PowerModeUpdateInfo());
+  }
   if (multicam_state == nullptr) return SendDrop<PlaceholderPayload>(frame_number);
   SendDrop<PlaceholderPayload>(frame_number, *multicam_state);
 }

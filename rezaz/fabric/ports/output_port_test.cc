@@ -2,6 +2,7 @@
 
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/core/data_types/dpm.h"
 #include "rezaz/fabric/connector/simple_connector.h"
 #include "rezaz/fabric/test_support/test_payloads.h"
 
@@ -67,6 +68,23 @@ TEST_F(OutputPortTest, AnotherPortsPayloadGoesOnUnderANumberOfItsOwn) {
   EXPECT_EQ(routing->multicam_role, MulticamRole::kFollower);
   EXPECT_EQ(routing->pre_routing_info->absolute_frame_number, 70);
   EXPECT_EQ(sent.GetMulticamMarker(), MulticamRoutingInfo::kFlaggedMarker);
+}
+
+// A graph drops the frames of a node that has failed, and the nodes after it read their power mode.
+TEST_F(OutputPortTest, ADroppedPowerModeIsAnUndefinedOne) {
+  const FrameTypePattern pattern = FrameTypePattern::ForControlType(DpmFrame::control_type_id());
+  OutputPort port("dpm_mode", pattern, source_);
+  InputPort input("dpm_mode", pattern);
+  const auto connector = std::make_shared<SimpleConnector>(&port, &input, nullptr);
+  ASSERT_OK(connector->Connect());
+  ASSERT_OK(connector->Start());
+  const Frame::MulticamState multicam_state;
+  for (const Frame::MulticamState* const state : {&multicam_state, static_cast<const Frame::MulticamState*>(nullptr)}) {
+    port.SendOwnDrop(state == nullptr, state);
+    ASSERT_OK_AND_ASSIGN(const RelFrameBundle window, connector->GetInput());
+    EXPECT_EQ(GetPowerModeFromFrame(*window[0].frame()), PowerMode::kUndefined);
+    EXPECT_EQ(window[0].frame()->GetMulticamState().ok(), state != nullptr);
+  }
 }
 
 TEST_F(OutputPortTest, ReportsTheEndOfAFrameOnlyToTheAnalyzerOfItsTime) {
