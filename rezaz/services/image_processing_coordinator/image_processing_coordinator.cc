@@ -99,6 +99,7 @@ Status ImageProcessingCoordinatorSession::HandleRequests(const std::vector<Singl
   for (size_t i = 0; i < requests.size(); ++i) {
     RETURN_IF_ERROR(CheckImages(requests[i], responses[i]));
     ASSIGN_OR_RETURN(crops.emplace_back(), ChooseCrop(requests[i]));
+    RETURN_IF_ERROR(CheckReduction(crops.back(), responses[i].images.front()->GetSize()));
   }
   if (boost_rule_ != DynamicBoostManager::kRefused) {
     DynamicBoostManager::GetInstance().ApplyRules({.parameter = 30, .instant_reasons = {kReason}}).IgnoreError();
@@ -134,6 +135,17 @@ StatusOr<Rect> ImageProcessingCoordinatorSession::ChooseCrop(const SingleFrameRe
     return InvalidArgumentErrorBuilder() << "The crop " << crop << " does not lie in the image of " << image;
   }
   return crop;
+}
+
+// A scaler that cannot reduce that far would show the middle of the crop.
+Status ImageProcessingCoordinatorSession::CheckReduction(const Rect& crop, Size output) const {
+  const std::vector<ScalerSpec> scalers = scaler_controller_->GetScalerSpecs();
+  const auto can_reduce = [&](const ScalerSpec& scaler) {
+    const float least = scaler.supported_scale_ratio.min;
+    return output.width >= least * crop.width() && output.height >= least * crop.height();
+  };
+  if (std::ranges::any_of(scalers, can_reduce)) return OkStatus();
+  return InvalidArgumentErrorBuilder() << "The crop " << crop << " cannot be reduced to " << output;
 }
 
 StatusOr<std::shared_ptr<ImageProcessingCoordinator>> ImageProcessingCoordinator::Create(

@@ -26,8 +26,8 @@ class ImageProcessingCoordinatorSession {
   ImageProcessingCoordinatorSession(const ImageProcessingCoordinatorSession&) = delete;
   ImageProcessingCoordinatorSession& operator=(const ImageProcessingCoordinatorSession&) = delete;
 
-  // One response for each request. A crop must lie inside its image; without one the configured size is taken from the
-  // top left. Nothing is submitted unless all requests are right.
+  // One response for each request. A crop must lie inside its image, and not be reduced further than a scaler can;
+  // without one the configured size is taken from the top left. Nothing is submitted unless all requests are right.
   // Returns when the outputs are complete, or have not been in time.
   Status Process(const std::vector<SingleFrameRequest>& requests, const std::vector<SingleFrameResponse>& responses);
   // Returns at once; the fences of the outputs tell the rest.
@@ -41,6 +41,7 @@ class ImageProcessingCoordinatorSession {
   Status HandleRequests(const std::vector<SingleFrameRequest>& requests,
                         const std::vector<SingleFrameResponse>& responses, bool async);
   StatusOr<Rect> ChooseCrop(const SingleFrameRequest& request) const;
+  Status CheckReduction(const Rect& crop, Size output) const;
 
   ScalingConfig config_;
   bool auto_crop_ = false;

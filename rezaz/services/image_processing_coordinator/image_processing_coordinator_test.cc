@@ -79,6 +79,7 @@ TEST_F(ImageProcessingCoordinatorTest, SubmitsRequestsOnlyWhenAllAreRight) {
       {{{{input}, {Rect(0, 0, 65, 48)}}}, {{{output}}}, "does not lie in the image"},
       {{{{input}, {Rect(-2, 0, 10, 10)}}}, {{{output}}}, "does not lie in the image"},
       {{{{input}, {Rect(10, 10, 10, 20)}}}, {{{output}}}, "does not lie in the image"},
+      {{{{MakeTestImage(4096, 3072)}, {Rect(0, 0, 2052, 1536)}}}, {{{output}}}, "cannot be reduced"},
       {{{{input}, {Rect(INT32_MIN, 0, INT32_MAX, 20)}}}, {{{output}}}, "does not lie in the image"},
   };
   for (const auto& [requests, responses, text] : kCases) {

@@ -29,12 +29,7 @@ struct SingleFrameProcessingConfig {
   std::variant<ScalingConfig, BlendingConfig> config;
 };
 
-// Maps that may be missing, at any place.
-struct BlendingInputExtras {
-  std::shared_ptr<Image> mask;
-  std::shared_ptr<Image> offset;
-  std::vector<std::shared_ptr<Image>> weight_maps;
-};
+struct BlendingInputExtras {};  // its maps are not taken in, as no session blends
 
 using InputExtra = std::variant<Rect, BlendingInputExtras>;  // a crop in pixels of the input image
 

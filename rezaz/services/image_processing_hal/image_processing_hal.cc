@@ -21,6 +21,7 @@ using ndk::ScopedAStatus;
 namespace imageprocessing = aidl::com::vorivu::android::imageprocessing;
 
 constexpr Duration kCompletionLimit = Milliseconds(100);
+constexpr size_t kMaxSessions = 4;  // of all clients
 
 // The text of the status stays here.
 ScopedAStatus StatusToBinderException(const Status& status) {
@@ -64,7 +65,12 @@ ScopedAStatus ImageProcessingHal::createSession(
     std::shared_ptr<imageprocessing::hal::IImageProcessingHalSession>* session) {
   const auto create = [&]() -> StatusOr<std::shared_ptr<ImageProcessingCoordinatorSession>> {
     ASSIGN_OR_RETURN(const SingleFrameProcessingConfig converted, ToRezazSessionConfig(config));
-    return coordinator_->CreateSession(converted);
+    const MutexLock lock(mutex_);
+    std::erase_if(sessions_, [](const auto& session) { return session.expired(); });
+    if (sessions_.size() >= kMaxSessions) return ResourceExhaustedError("The service has no session left");
+    ASSIGN_OR_RETURN(auto created, coordinator_->CreateSession(converted));
+    sessions_.push_back(created);
+    return created;
   };
   auto created = create();
   if (!created.ok()) {

@@ -1,5 +1,5 @@
 // The image-processing service. Any process that the system lets call it may open sessions; each holds a context of the
-// hardware scaler until it is closed, or its client is gone.
+// hardware scaler until it is closed, or its client is gone. There are few, as the cameras need the scalers too.
 #pragma once
 
 #include <memory>
@@ -24,6 +24,9 @@ class ImageProcessingHal : public aidl::com::vorivu::android::imageprocessing::h
 
  private:
   const std::shared_ptr<ImageProcessingCoordinator> coordinator_;
+
+  Mutex mutex_;  // held while a session is made
+  std::vector<std::weak_ptr<ImageProcessingCoordinatorSession>> sessions_ ABSL_GUARDED_BY(mutex_);
 };
 
 class ImageProcessingHalSession : public aidl::com::vorivu::android::imageprocessing::hal::BnImageProcessingHalSession {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/android/graphics.h"
+#include "platform/android/properties.h"
 #include "platform/android/services/simulated_services.h"
 #include "platform/android/sync.h"
 #include "rezaz/api/test_support/status_matchers.h"
@@ -25,18 +26,19 @@ using ExtrasTag = ip::common::inputextras::InputExtrasTag;
 using Service = ip::hal::IImageProcessingHal;
 
 constexpr int32_t kYuv = 35;
+constexpr uint64_t kProtected = 0x4000;
 
-AHardwareBuffer* Allocate(uint32_t width, uint32_t height, int32_t format = kYuv) {
+AHardwareBuffer* Allocate(uint32_t width, uint32_t height, uint64_t usage = 0) {
   const AHardwareBuffer_Desc description = {
-      .width = width, .height = height, .layers = 1, .format = static_cast<uint32_t>(format)};
+      .width = width, .height = height, .layers = 1, .format = kYuv, .usage = usage};
   AHardwareBuffer* buffer = nullptr;
   EXPECT_EQ(AHardwareBuffer_allocate(&description, &buffer), 0);
   return buffer;
 }
 
-HardwareBuffer Buffer(uint32_t width, uint32_t height) {
+HardwareBuffer Buffer(uint32_t width, uint32_t height, uint64_t usage = 0) {
   HardwareBuffer buffer;
-  buffer.reset(Allocate(width, height));
+  buffer.reset(Allocate(width, height, usage));
   return buffer;
 }
 
@@ -151,6 +153,8 @@ TEST_F(ImageProcessingHalTest, RefusesBuffersAndCropsThatWouldReachBeyondTheClie
   calls.push_back(Call::Make(Buffer(64, 48), Forge({small_fds->data[0], large_fds->data[1]})));
   calls.push_back(Call::Make(Forge({large_fds->data[0], large_fds->data[0]}), Buffer(32, 24)));
   calls.push_back(Call::Make(Buffer(32, 24), Buffer(32, 24)));  // smaller than the default crop
+  calls.push_back(Call::Make(Buffer(64, 48, kProtected), Buffer(32, 24)));
+  calls.push_back(Call::Make(Buffer(64, 48), Buffer(32, 24, kProtected)));
   calls.push_back(Call::Make(Buffer(64, 48), Buffer(32, 24)).WithCrop(0, 0, 65, 48));
   calls.push_back(Call::Make(Buffer(64, 48), Buffer(32, 24)).WithCrop(5, 5, 5, 48));
   for (Call& call : calls) {
@@ -214,6 +218,29 @@ TEST_F(ImageProcessingHalTest, ClientsThatCloseOrDieLeaveNothingBehind) {
   }
   EXPECT_EQ(scaler_->contexts, 0);
   EXPECT_EQ(count_fds(), descriptors);
+}
+
+TEST_F(ImageProcessingHalTest, ClientsGetAShareThatLeavesTheCamerasTheirs) {
+  std::vector<std::shared_ptr<ip::hal::IImageProcessingHalSession>> sessions;
+  std::shared_ptr<ip::hal::IImageProcessingHalSession> session;
+  while (service_->createSession(Scaling(64, 48), &session).isOk()) sessions.push_back(std::exchange(session, nullptr));
+  EXPECT_EQ(scaler_->contexts, 4);
+  sessions.front()->close();
+  EXPECT_TRUE(service_->createSession(Scaling(64, 48), &session).isOk());
+
+  // The scaler is slow, and the client does not wait for its pictures.
+  const platform::ScopedProperty time_scale("vendor.camera.sim.timeout_scale", "0.01");
+  scaler_->process = [](const auto&) { return OkStatus(); };
+  Call call = Call::Make(Buffer(4000, 3000), Buffer(4000, 3000));
+  for (int i = 0; i < 200; ++i) {
+    call.request.singleFrameRequests[0].inputBuffers.push_back(Buffer(4000, 3000));  // which nobody reads
+    session->processAsync(call.request, &call.response);
+  }
+  EXPECT_LE(scaler_->batches.size() * 2 * 18'000'000, 512 << 20);
+  EXPECT_GE(scaler_->batches.size(), 10);
+  scaler_->batches.clear();
+  EXPECT_TRUE(session->process(call.request, &call.response).getExceptionCode() == EX_SERVICE_SPECIFIC);
+  EXPECT_EQ(scaler_->batches.size(), 1);
 }
 
 // The description of a buffer lies in memory that the client can write.

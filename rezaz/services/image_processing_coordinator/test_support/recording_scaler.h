@@ -23,7 +23,7 @@ class RecordingScaler : public ScalerController {
   };
 
   std::string GetName() const override { return "RecordingScaler"; }
-  std::vector<ScalerSpec> GetScalerSpecs() const override { return {}; }
+  std::vector<ScalerSpec> GetScalerSpecs() const override { return {{.supported_scale_ratio = {1.0F / 64, 8}}}; }
 
   StatusOr<std::shared_ptr<ScalerContext>> AcquireContext(const ScalerRequirement& requirement) override {
     if (contexts == max_contexts) return ResourceExhaustedError("no context is left");

@@ -8,7 +8,8 @@
 
 namespace rezaz {
 
-// The first buffer or crop that is wrong fails the call. Inputs are complete; the fences of outputs are pending.
+// Only the first request of a call, the first buffer and crop in it, and the first output buffer count; no other is
+// taken in. InvalidArgument when one of them is wrong. Inputs are complete; the fences of outputs are pending.
 StatusOr<std::vector<SingleFrameRequest>> ToRezazSingleFrameRequests(
     const std::vector<aidl::com::vorivu::android::imageprocessing::hal::SingleFrameRequest>& requests);
 StatusOr<std::vector<SingleFrameResponse>> ToRezazSingleFrameResponses(
