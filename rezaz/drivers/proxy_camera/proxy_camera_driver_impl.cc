@@ -21,6 +21,14 @@ using rezaz_api::CameraDeviceStatus;
 constexpr auto kCameraOutput =
     static_cast<int64_t>(aidl::android::hardware::graphics::common::BufferUsage::CAMERA_OUTPUT);
 
+// The caller may hold a lock that other cameras need, and a remote camera may have to be started first.
+constexpr Duration kPatience = Milliseconds(500);
+constexpr Duration kSlowestStep = Seconds(5);
+
+Status NotOpenError(ProxyCameraId camera) {
+  return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " is not opened";
+}
+
 Status CheckRemote(ProxyCameraId camera, std::string_view failure, const ndk::ScopedAStatus& status) {
   if (status.isOk()) return OkStatus();
   return InternalErrorBuilder() << "camera " << camera << ": " << failure << ", "
@@ -47,10 +55,14 @@ ProxyCameraDriverImpl::~ProxyCameraDriverImpl() {
 
 StatusOr<std::shared_ptr<const CameraMetadata>> ProxyCameraDriverImpl::GetCameraCharacteristics(ProxyCameraId camera) {
   ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
-  hal::CameraMetadata characteristics;
-  RETURN_IF_ERROR(
-      CheckRemote(camera, "unable to get camera characteristics", device->getCameraCharacteristics(&characteristics)));
-  return DeserializeMetadata(characteristics.metadata);
+  ASSIGN_OR_RETURN(const std::vector<uint8_t> bytes,
+                   provider_->process().Ask([camera, device]() -> StatusOr<std::vector<uint8_t>> {
+                     hal::CameraMetadata characteristics;
+                     RETURN_IF_ERROR(CheckRemote(camera, "unable to get camera characteristics",
+                                                 device->getCameraCharacteristics(&characteristics)));
+                     return std::move(characteristics.metadata);
+                   }));
+  return DeserializeMetadata(bytes);
 }
 
 Status ProxyCameraDriverImpl::SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback) {
@@ -58,35 +70,52 @@ Status ProxyCameraDriverImpl::SetOnDeviceStatusChangeCallback(DeviceStatusCallba
   return provider_->SetCallback(
       [weak_self = weak_from_this(), callback = std::move(callback)](ProxyCameraId camera, CameraDeviceStatus status) {
         if (const auto self = weak_self.lock(); self && status != CameraDeviceStatus::kPresent) {
-          self->Flush(camera).IgnoreError();
+          self->OnCameraGone(camera);
         }
         callback(camera, status);
       });
 }
 
-Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) {
-  ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
-  const MutexLock lock(mutex_);
-  if (open_cameras_.contains(camera)) {
-    return FailedPreconditionErrorBuilder() << "proxy camera " << camera << " is already opened";
+// Whoever waits for a picture learns at once that none will come.
+void ProxyCameraDriverImpl::OnCameraGone(ProxyCameraId camera) {
+  std::shared_ptr<ProxyCameraContext> context;
+  {
+    const MutexLock lock(mutex_);
+    const auto found = open_cameras_.find(camera);
+    if (found != open_cameras_.end()) context = found->second.context.lock();
   }
-  OpenCamera opened = {.session = nullptr,
-                       .callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(std::move(context))};
-  RETURN_IF_ERROR(CheckRemote(camera, "unable to open camera", device->open(opened.callback, &opened.session)));
-  if (opened.session == nullptr) return InternalErrorBuilder() << "camera " << camera << ": opened without a session";
-  open_cameras_.emplace(camera, std::move(opened));
-  return OkStatus();
+  (context != nullptr ? context->Flush() : Flush(camera)).IgnoreError();
 }
 
-StatusOr<ProxyCameraDriverImpl::OpenCamera*> ProxyCameraDriverImpl::Find(ProxyCameraId camera) {
+Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) {
+  ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
+  const std::shared_ptr<RemoteSession> remote(new RemoteSession{.camera = camera});
+  {
+    const MutexLock lock(mutex_);
+    if (!open_cameras_.try_emplace(camera, OpenCamera{remote, context}).second) {
+      return FailedPreconditionErrorBuilder() << "proxy camera " << camera << " is already opened";
+    }
+  }
+  const auto open = [remote, device, context = std::move(context)]() -> Status {
+    const auto callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(context);
+    RETURN_IF_ERROR(CheckRemote(remote->camera, "unable to open camera", device->open(callback, &remote->session)));
+    if (remote->session != nullptr) return OkStatus();
+    return InternalErrorBuilder() << "camera " << remote->camera << ": opened without a session";
+  };
+  const Status status = provider_->process().Tell(open, kPatience, kSlowestStep);
+  if (!status.ok()) Close(camera).IgnoreError();  // also what it may still open
+  return status;
+}
+
+StatusOr<ProxyCameraDriverImpl::OpenCamera> ProxyCameraDriverImpl::Find(ProxyCameraId camera) {
+  const MutexLock lock(mutex_);
   const auto found = open_cameras_.find(camera);
-  if (found != open_cameras_.end()) return &found->second;
-  return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " is not opened";
+  if (found == open_cameras_.end()) return NotOpenError(camera);
+  return found->second;
 }
 
 Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) {
-  const MutexLock lock(mutex_);
-  ASSIGN_OR_RETURN(OpenCamera* const opened, Find(camera));
+  ASSIGN_OR_RETURN(const OpenCamera opened, Find(camera));
   const auto [width, height] = config.image_format.GetSize();
   hal::StreamConfiguration remote = {
       .streams = {{.id = static_cast<int32_t>(config.stream_id),
@@ -97,45 +126,56 @@ Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const Proxy
   ASSIGN_OR_RETURN(remote.sessionParams,
                    MakeSessionParameter(ANDROID_CONTROL_AE_TARGET_FPS_RANGE,
                                         {config.target_fps_range.min, config.target_fps_range.max}));
-  std::vector<hal::HalStream> configured;
-  RETURN_IF_ERROR(
-      CheckRemote(camera, "unable to configure streams", opened->session->configureStreams(remote, &configured)));
-  opened->stream_id = config.stream_id;
+  RETURN_IF_ERROR(TellStreams(opened, std::move(remote), "unable to configure streams"));
+  const MutexLock lock(mutex_);
+  const auto found = open_cameras_.find(camera);
+  if (found != open_cameras_.end()) found->second.stream_id = config.stream_id;
   return OkStatus();
 }
 
 Status ProxyCameraDriverImpl::ProcessCaptureRequest(ProxyCameraId camera, uint32_t frame_number, const Image& image,
                                                     const CameraMetadata& settings) {
-  const MutexLock lock(mutex_);
-  ASSIGN_OR_RETURN(const OpenCamera* const opened, Find(camera));
-  if (!opened->stream_id) {
+  ASSIGN_OR_RETURN(const OpenCamera opened, Find(camera));
+  if (!opened.stream_id) {
     return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " does not have streams configured";
   }
-  hal::StreamBuffer output = {.streamId = static_cast<int32_t>(*opened->stream_id)};
+  hal::StreamBuffer output = {.streamId = static_cast<int32_t>(*opened.stream_id), .bufferId = ++last_buffer_id_};
   ASSIGN_OR_RETURN(output.buffer, WrapImageInHardwareBuffer(image));
-  output.bufferId = ++last_buffer_id_;
 
-  std::vector<hal::CaptureRequest> requests(1);
-  requests[0].frameNumber = static_cast<int32_t>(frame_number);
-  ASSIGN_OR_RETURN(requests[0].settings.metadata, SerializeMetadata(settings));
-  requests[0].outputBuffers.push_back(std::move(output));
-  int32_t processed = 0;
-  return CheckRemote(camera, "unable to process capture requests",
-                     opened->session->processCaptureRequest(requests, &processed));
+  const auto requests = std::make_shared<std::vector<hal::CaptureRequest>>(1);
+  hal::CaptureRequest& request = requests->front();
+  request.frameNumber = static_cast<int32_t>(frame_number);
+  ASSIGN_OR_RETURN(request.settings.metadata, SerializeMetadata(settings));
+  request.outputBuffers.push_back(std::move(output));
+  return provider_->process().Ask([remote = opened.remote, requests] {
+    if (remote->session == nullptr) return NotOpenError(remote->camera);
+    int32_t processed = 0;
+    return CheckRemote(remote->camera, "unable to process capture requests",
+                       remote->session->processCaptureRequest(*requests, &processed));
+  });
 }
 
 Status ProxyCameraDriverImpl::Flush(ProxyCameraId camera) {
-  const MutexLock lock(mutex_);
-  ASSIGN_OR_RETURN(const OpenCamera* const opened, Find(camera));
-  return CheckRemote(camera, "unable to flush", opened->session->flush());
+  ASSIGN_OR_RETURN(const OpenCamera opened, Find(camera));
+  return provider_->process().Ask([remote = opened.remote] {
+    if (remote->session == nullptr) return NotOpenError(remote->camera);
+    return CheckRemote(remote->camera, "unable to flush", remote->session->flush());
+  });
 }
 
 Status ProxyCameraDriverImpl::Close(ProxyCameraId camera) {
-  const MutexLock lock(mutex_);
-  ASSIGN_OR_RETURN(const OpenCamera* const opened, Find(camera));
-  const Status status = CheckRemote(camera, "unable to close camera", opened->session->close());
-  open_cameras_.erase(camera);
-  return status;
+  std::shared_ptr<RemoteSession> remote;
+  {
+    const MutexLock lock(mutex_);
+    if (auto closed = open_cameras_.extract(camera)) remote = std::move(closed.mapped().remote);
+  }
+  if (remote == nullptr) return NotOpenError(camera);
+  const auto close = [remote] {
+    const auto session = std::exchange(remote->session, nullptr);
+    if (session == nullptr) return OkStatus();  // it did not open
+    return CheckRemote(remote->camera, "unable to close camera", session->close());
+  };
+  return provider_->process().Tell(close, kPatience, kSlowestStep);
 }
 
 // The remote side learns it from a session without streams.
@@ -147,14 +187,21 @@ Status ProxyCameraDriverImpl::NotifyFailureReason(ProxyCameraId camera, ProxyFai
 }
 
 Status ProxyCameraDriverImpl::SendFailureReason(ProxyCameraId camera, ProxyFailureReason reason) {
-  const MutexLock lock(mutex_);
-  ASSIGN_OR_RETURN(const OpenCamera* const opened, Find(camera));
+  ASSIGN_OR_RETURN(const OpenCamera opened, Find(camera));
   hal::StreamConfiguration remote;
   ASSIGN_OR_RETURN(remote.sessionParams,
                    MakeSessionParameter(rezaz_vendor_tags::kProxyFailureReason, {EnumToValue(reason)}));
-  std::vector<hal::HalStream> configured;
-  return CheckRemote(camera, "unable to notify status via configure streams",
-                     opened->session->configureStreams(remote, &configured));
+  return TellStreams(opened, std::move(remote), "unable to notify status via configure streams");
+}
+
+Status ProxyCameraDriverImpl::TellStreams(const OpenCamera& opened, hal::StreamConfiguration streams,
+                                          std::string_view failure) {
+  const auto configure = [remote = opened.remote, streams = std::move(streams), failure] {
+    if (remote->session == nullptr) return NotOpenError(remote->camera);
+    std::vector<hal::HalStream> configured;
+    return CheckRemote(remote->camera, failure, remote->session->configureStreams(streams, &configured));
+  };
+  return provider_->process().Tell(configure, kPatience, kSlowestStep);
 }
 
 }  // namespace rezaz

@@ -16,7 +16,8 @@
 
 namespace rezaz {
 
-// Owned by a shared pointer, since calls of the remote service may outlast it. Thread-safe.
+// Owned by a shared pointer, since calls of the remote service may outlast it. Thread-safe. A remote camera that takes
+// long to open, to configure or to close does so behind the caller's back; the calls that follow wait for it.
 class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_shared_from_this<ProxyCameraDriverImpl> {
  public:
   // Begins to look for the service.
@@ -26,7 +27,7 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
 
   StatusOr<std::vector<ProxyCameraId>> GetProxyCameraIds() override { return provider_->GetProxyCameraIds(); }
   StatusOr<std::shared_ptr<const CameraMetadata>> GetCameraCharacteristics(ProxyCameraId camera) override;
-  // A camera that goes away is flushed first.
+  // A camera that goes away is flushed first, and so is who waits for its pictures.
   Status SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback) override;
   Status Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) override;
   Status ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) override;
@@ -39,19 +40,28 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
  private:
   using ICameraDeviceSession = aidl::com::vorivu::orlex::camera::connectivity::hal::device::ICameraDeviceSession;
 
+  // Its session is read and written on the thread that calls the remote side, so that a call finds what the calls
+  // before it have brought, even if nobody waited for them.
+  struct RemoteSession {
+    const ProxyCameraId camera;
+    std::shared_ptr<ICameraDeviceSession> session;  // null until the camera has opened
+  };
   struct OpenCamera {
-    std::shared_ptr<ICameraDeviceSession> session;
-    std::shared_ptr<ProxyCameraDeviceCallback> callback;
+    std::shared_ptr<RemoteSession> remote;
+    std::weak_ptr<ProxyCameraContext> context;
     std::optional<uint32_t> stream_id = std::nullopt;  // of the configured stream
   };
 
-  StatusOr<OpenCamera*> Find(ProxyCameraId camera) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StatusOr<OpenCamera> Find(ProxyCameraId camera);
+  Status TellStreams(const OpenCamera& opened,
+                     aidl::com::vorivu::orlex::camera::connectivity::hal::device::StreamConfiguration streams,
+                     std::string_view failure);
   Status SendFailureReason(ProxyCameraId camera, ProxyFailureReason reason);
+  void OnCameraGone(ProxyCameraId camera);
 
   const std::shared_ptr<RebindingProxyCameraProvider> provider_;
   std::atomic<int64_t> last_buffer_id_ = 0;
 
-  // Held during calls of a session. The provider's may be taken before it, never after.
   Mutex mutex_;
   absl::flat_hash_map<ProxyCameraId, OpenCamera> open_cameras_ ABSL_GUARDED_BY(mutex_);
 };

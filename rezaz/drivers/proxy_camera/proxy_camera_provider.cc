@@ -38,7 +38,8 @@ class StatusListener : public ProxyCameraProvider::ICameraProviderCallback {
 
 }  // namespace
 
-ProxyCameraProvider::ProxyCameraProvider(std::shared_ptr<ICameraProvider> provider) : provider_(std::move(provider)) {
+ProxyCameraProvider::ProxyCameraProvider(std::shared_ptr<ICameraProvider> provider, Peer& process)
+    : provider_(std::move(provider)), process_(process) {
   CHECK(provider_ != nullptr);
 }
 
@@ -53,10 +54,14 @@ ProxyCameraProvider::~ProxyCameraProvider() {
 }
 
 StatusOr<std::vector<ProxyCameraId>> ProxyCameraProvider::GetProxyCameraIds() {
-  std::vector<std::string> texts;
-  if (const ndk::ScopedAStatus status = provider_->getCameraIdList(&texts); !status.isOk()) {
-    return InternalError(status.getDescription());
-  }
+  ASSIGN_OR_RETURN(const std::vector<std::string> texts,
+                   process_.Ask([provider = provider_]() -> StatusOr<std::vector<std::string>> {
+                     std::vector<std::string> texts;
+                     if (const ndk::ScopedAStatus status = provider->getCameraIdList(&texts); !status.isOk()) {
+                       return InternalError(status.getDescription());
+                     }
+                     return texts;
+                   }));
   std::vector<ProxyCameraId> ids;
   for (const std::string& text : texts) {
     const std::optional<ProxyCameraId> id = ParseId(text);
@@ -70,11 +75,13 @@ StatusOr<std::vector<ProxyCameraId>> ProxyCameraProvider::GetProxyCameraIds() {
 
 StatusOr<std::shared_ptr<ProxyCameraProvider::ICameraDevice>> ProxyCameraProvider::GetCameraDevice(
     ProxyCameraId camera) {
-  std::shared_ptr<ICameraDevice> device;
-  const ndk::ScopedAStatus status = provider_->getCameraDevice(std::to_string(camera), &device);
-  if (status.isOk() && device != nullptr) return device;
-  return InternalErrorBuilder() << "Unable to get ICameraDevice for proxy camera " << camera << " : "
-                                << status.getDescription();
+  return process_.Ask([provider = provider_, camera]() -> StatusOr<std::shared_ptr<ICameraDevice>> {
+    std::shared_ptr<ICameraDevice> device;
+    const ndk::ScopedAStatus status = provider->getCameraDevice(std::to_string(camera), &device);
+    if (status.isOk() && device != nullptr) return device;
+    return InternalErrorBuilder() << "Unable to get ICameraDevice for proxy camera " << camera << " : "
+                                  << status.getDescription();
+  });
 }
 
 Status ProxyCameraProvider::SetCallback(DeviceStatusCallback callback) {
@@ -89,9 +96,11 @@ Status ProxyCameraProvider::SetCallback(DeviceStatusCallback callback) {
         }
         callback(id, status);
       });
-  if (const ndk::ScopedAStatus status = provider_->setCallback(listener); !status.isOk()) {
+  RETURN_IF_ERROR(process_.Ask([provider = provider_, listener]() -> Status {
+    const ndk::ScopedAStatus status = provider->setCallback(listener);
+    if (status.isOk()) return OkStatus();
     return InternalErrorBuilder() << "Unable to set ICameraProvider callback: " << status.getDescription();
-  }
+  }));
   provider_callback_ = std::move(listener);
   callback_ = std::move(callback);
   return OkStatus();

@@ -9,6 +9,7 @@
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/drivers/proxy_camera/proxy_camera_id.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
@@ -20,7 +21,8 @@ class ProxyCameraProvider {
       aidl::com::vorivu::orlex::camera::connectivity::hal::provider::ICameraProviderCallback;
   using ICameraDevice = aidl::com::vorivu::orlex::camera::connectivity::hal::device::ICameraDevice;
 
-  explicit ProxyCameraProvider(std::shared_ptr<ICameraProvider> provider);
+  // The process is that of the service, and outlives this object.
+  ProxyCameraProvider(std::shared_ptr<ICameraProvider> provider, Peer& process);
   // Reports every camera that it has ever listed or announced as gone.
   ~ProxyCameraProvider();
 
@@ -39,6 +41,7 @@ class ProxyCameraProvider {
   };
 
   const std::shared_ptr<ICameraProvider> provider_;
+  Peer& process_;
   const std::shared_ptr<KnownCameras> known_cameras_ = std::make_shared<KnownCameras>();
   std::shared_ptr<ICameraProviderCallback> provider_callback_;
   DeviceStatusCallback callback_;

@@ -95,7 +95,9 @@ Status RebindingProxyCameraProvider::SetCallback(DeviceStatusCallback callback) 
   if (provider_ == nullptr) {
     LOG(INFO) << NotBoundError().message();
   } else {
-    RETURN_IF_ERROR(provider_->SetCallback(callback));
+    const Status status = provider_->SetCallback(callback);
+    const bool hangs = status.code() == StatusCode::kUnavailable;  // then the next connection takes it
+    if (!status.ok() && !hangs) return status;
   }
   callback_ = std::move(callback);
   return OkStatus();
@@ -104,8 +106,9 @@ Status RebindingProxyCameraProvider::SetCallback(DeviceStatusCallback callback) 
 void RebindingProxyCameraProvider::RebindLoop() {
   pthread_setname_np(pthread_self(), "RebindLoop");
   while (requests_.WaitForItem()) {
-    std::monostate request;
+    Request request = Request::kLook;
     requests_.TryPop(&request);
+    if (request == Request::kGiveUp) Unbind().IgnoreError();
     if (IsBound()) continue;
     LOG(INFO) << "Attempting to rebind to ICameraProvider";
     const Status bound = Bind();
@@ -126,9 +129,11 @@ Status RebindingProxyCameraProvider::Bind() {
   const MutexLock lock(mutex_);
   if (provider_ != nullptr) return OkStatus();
   RETURN_IF_ERROR(ConnectServiceBinder());
-  if (const ScopedAStatus status = service_binder_->bind(kProviderServiceName, connection_); !status.isOk()) {
+  RETURN_IF_ERROR(binder_process_.Ask([service = service_binder_, connection = connection_]() -> Status {
+    const ScopedAStatus status = service->bind(kProviderServiceName, connection);
+    if (status.isOk()) return OkStatus();
     return UnavailableErrorBuilder() << "Unable to bind to ICameraProvider: " << status.getDescription();
-  }
+  }));
   bind_requested_ = true;
   return OkStatus();
 }
@@ -138,10 +143,11 @@ Status RebindingProxyCameraProvider::Unbind() {
   provider_ = nullptr;
   if (!std::exchange(bind_requested_, false)) return OkStatus();
   RETURN_IF_ERROR(ConnectServiceBinder());
-  if (const ScopedAStatus status = service_binder_->unbind(connection_); !status.isOk()) {
+  return binder_process_.Ask([service = service_binder_, connection = connection_]() -> Status {
+    const ScopedAStatus status = service->unbind(connection);
+    if (status.isOk()) return OkStatus();
     return UnavailableErrorBuilder() << "Unable to unbind from ICameraProvider: " << status.getDescription();
-  }
-  return OkStatus();
+  });
 }
 
 Status RebindingProxyCameraProvider::ConnectServiceBinder() {
@@ -164,19 +170,23 @@ void RebindingProxyCameraProvider::OnNullBinding() {
 
 // A service that answers ends the series of attempts, even when it turns out to be of no use.
 void RebindingProxyCameraProvider::OnServiceConnected(const ndk::SpAIBinder& service) {
-  if (const Status status = AdoptProvider(service); !status.ok()) {
-    LOG(ERROR) << "Unable to bind to ICameraProvider: " << status;
+  const auto remote = ProxyCameraProvider::ICameraProvider::fromBinder(service);
+  const Status status = remote != nullptr ? AdoptProvider(remote) : UnavailableError("ICameraProvider is nullptr");
+  if (!status.ok()) LOG(ERROR) << "Unable to bind to ICameraProvider: " << status;
+  const bool hangs = remote != nullptr && status.code() == StatusCode::kUnavailable;
+  if (hangs) {
+    Unbind().IgnoreError();
+    RequestRebind();
   }
-  backoff_.Signal(OkStatus());
+  backoff_.Signal(hangs ? status : OkStatus());
 }
 
-Status RebindingProxyCameraProvider::AdoptProvider(const ndk::SpAIBinder& service) {
-  auto remote = ProxyCameraProvider::ICameraProvider::fromBinder(service);
-  if (remote == nullptr) return UnavailableError("ICameraProvider is nullptr");
+Status RebindingProxyCameraProvider::AdoptProvider(
+    const std::shared_ptr<ProxyCameraProvider::ICameraProvider>& remote) {
   DeviceStatusCallback callback;
   {
     const MutexLock lock(mutex_);
-    auto provider = std::make_unique<ProxyCameraProvider>(std::move(remote));
+    auto provider = std::make_unique<ProxyCameraProvider>(remote, process_);
     RETURN_IF_ERROR(provider->SetCallback(callback_));
     provider_ = std::move(provider);
     callback = callback_;

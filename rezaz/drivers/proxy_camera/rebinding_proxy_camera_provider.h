@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <thread>
-#include <variant>
 #include <vector>
 
 #include "platform/android/services/camera_services.h"
@@ -14,8 +13,8 @@
 
 namespace rezaz {
 
-// Thread-safe. Calls of the remote service are made one at a time. Cameras are announced as gone under the lock, so the
-// status callback must not call back for a camera that is gone.
+// Thread-safe. Cameras are announced as gone under the lock, so the status callback must not call back for a camera
+// that is gone. A service that hangs is treated as one that was lost.
 class RebindingProxyCameraProvider {
  public:
   // Begins to bind at once, on a thread of its own.
@@ -30,12 +29,17 @@ class RebindingProxyCameraProvider {
   // For this connection and all later ones.
   Status SetCallback(DeviceStatusCallback callback);
 
+  // That of the remote cameras, through which all their objects are called.
+  Peer& process() { return process_; }
+
  private:
   using IServiceBinder = aidl::com::vorivu::orlex::camera::services::binder::IServiceBinder;
   class Connection;
 
+  enum class Request { kLook, kGiveUp };  // whether there is a connection; the one that there is
+
   void RebindLoop();
-  void RequestRebind() { requests_.Push({}); }
+  void RequestRebind() { requests_.Push(Request::kLook); }
   bool IsBound();
   Status Bind();
   Status Unbind();
@@ -44,13 +48,15 @@ class RebindingProxyCameraProvider {
   // Events, on binder threads.
   void OnNullBinding();
   void OnServiceConnected(const ndk::SpAIBinder& service);
-  Status AdoptProvider(const ndk::SpAIBinder& service);
+  Status AdoptProvider(const std::shared_ptr<ProxyCameraProvider::ICameraProvider>& remote);
   void OnServiceDisconnected();
   static void OnServiceBinderDied(void* self);
 
   std::shared_ptr<Connection> connection_;
   RebindBackoff backoff_;
-  BlockingQueue<std::monostate> requests_;  // each one asks the thread to look whether there is a connection
+  BlockingQueue<Request> requests_;  // to the thread
+  Peer binder_process_{"camera services"};
+  Peer process_{"remote camera", [this] { requests_.Push(Request::kGiveUp); }};
 
   Mutex mutex_;
   std::shared_ptr<IServiceBinder> service_binder_ ABSL_GUARDED_BY(mutex_);

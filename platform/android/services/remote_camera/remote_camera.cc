@@ -7,6 +7,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <string_view>
 #include <thread>
 
 #include "platform/android/log.h"
@@ -92,6 +93,7 @@ struct RemoteCameraState {
   bool dead ABSL_GUARDED_BY(mutex) = false;
   RemoteCameraDescription description ABSL_GUARDED_BY(mutex);
   bool null_binding ABSL_GUARDED_BY(mutex) = false;
+  std::string hanging_call ABSL_GUARDED_BY(mutex);
   bool open_fails ABSL_GUARDED_BY(mutex) = false;
   bool configure_fails ABSL_GUARDED_BY(mutex) = false;
   bool with_face ABSL_GUARDED_BY(mutex) = false;
@@ -111,8 +113,9 @@ struct RemoteCameraState {
   int num_binds ABSL_GUARDED_BY(mutex) = 0;
   std::thread photographer;
 
-  // The answer of every object of a dead process.
-  std::optional<ScopedAStatus> IfDead() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) {
+  // With which every call begins. Returns the answer of every object of a dead process.
+  std::optional<ScopedAStatus> Enter(std::string_view call) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex) {
+    while (!dead && hanging_call == call) changed.Wait(mutex);
     if (dead) return ScopedAStatus::fromStatus(STATUS_DEAD_OBJECT);
     return std::nullopt;
   }
@@ -215,7 +218,7 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
   ScopedAStatus configureStreams(const hal::device::StreamConfiguration& config,
                                  std::vector<hal::device::HalStream>* streams) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("configureStreams")) return *std::move(dead);
     if (state_->configure_fails) return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
     std::ranges::copy(ReadIntegers(config.sessionParams, kFailureReasonTag),
                       std::back_inserter(state_->failure_reasons));
@@ -232,7 +235,7 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
   ScopedAStatus processCaptureRequest(const std::vector<hal::device::CaptureRequest>& requests,
                                       int32_t* processed) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("processCaptureRequest")) return *std::move(dead);
     for (const hal::device::CaptureRequest& request : requests) {
       if (request.outputBuffers.size() != 1) return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
       const hal::device::StreamBuffer& output = request.outputBuffers[0];
@@ -249,14 +252,14 @@ class DeviceSession : public hal::device::BnCameraDeviceSession {
 
   ScopedAStatus flush() override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("flush")) return *std::move(dead);
     state_->Abandon(session_);
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus close() override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("close")) return *std::move(dead);
     state_->Abandon(session_);
     std::erase(state_->sessions, session_);
     return ScopedAStatus::ok();
@@ -273,7 +276,7 @@ class Device : public hal::device::BnCameraDevice {
 
   ScopedAStatus getCameraCharacteristics(hal::device::CameraMetadata* characteristics) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("getCameraCharacteristics")) return *std::move(dead);
     characteristics->metadata = MakeCharacteristics(state_->description);
     return ScopedAStatus::ok();
   }
@@ -281,7 +284,7 @@ class Device : public hal::device::BnCameraDevice {
   ScopedAStatus open(const std::shared_ptr<hal::device::ICameraDeviceCallback>& callback,
                      std::shared_ptr<hal::device::ICameraDeviceSession>* session) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("open")) return *std::move(dead);
     if (state_->open_fails) return ScopedAStatus::fromServiceSpecificErrorWithMessage(1, "the camera is in use");
     state_->sessions.push_back(std::make_shared<Session>(callback));
     *session = make<DeviceSession>(state_, state_->sessions.back());
@@ -298,14 +301,14 @@ class Provider : public hal::provider::BnCameraProvider {
 
   ScopedAStatus setCallback(const std::shared_ptr<hal::provider::ICameraProviderCallback>& callback) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("setCallback")) return *std::move(dead);
     state_->provider_callback = callback;
     return ScopedAStatus::ok();
   }
 
   ScopedAStatus getCameraIdList(std::vector<std::string>* cameraIds) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("getCameraIdList")) return *std::move(dead);
     *cameraIds = state_->description.ids;
     return ScopedAStatus::ok();
   }
@@ -313,7 +316,7 @@ class Provider : public hal::provider::BnCameraProvider {
   ScopedAStatus getCameraDevice(const std::string& cameraId,
                                 std::shared_ptr<hal::device::ICameraDevice>* device) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("getCameraDevice")) return *std::move(dead);
     if (std::ranges::find(state_->description.ids, cameraId) == state_->description.ids.end()) {
       return ScopedAStatus::fromExceptionCode(EX_ILLEGAL_ARGUMENT);
     }
@@ -332,7 +335,7 @@ class Service : public services::BnServiceBinder {
   ScopedAStatus bind(const std::string& /*serviceName*/,
                      const std::shared_ptr<services::IServiceConnection>& connection) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("bind")) return *std::move(dead);
     if (state_->connection == connection) return ScopedAStatus::ok();  // answered, or about to be
     state_->connection = connection;
     ++state_->num_binds;
@@ -351,7 +354,7 @@ class Service : public services::BnServiceBinder {
 
   ScopedAStatus unbind(const std::shared_ptr<services::IServiceConnection>& connection) override {
     MutexLock lock(state_->mutex);
-    if (auto dead = state_->IfDead()) return *std::move(dead);
+    if (auto dead = state_->Enter("unbind")) return *std::move(dead);
     if (state_->connection == connection) {
       state_->connection = nullptr;
       state_->provider_callback = nullptr;
@@ -437,6 +440,12 @@ void RemoteCamera::Describe(RemoteCameraDescription description) {
 void RemoteCamera::SetNullBinding(bool null_binding) {
   MutexLock lock(state_->mutex);
   state_->null_binding = null_binding;
+}
+
+void RemoteCamera::HangIn(std::string call) {
+  MutexLock lock(state_->mutex);
+  state_->hanging_call = std::move(call);
+  state_->changed.SignalAll();
 }
 
 void RemoteCamera::SetOpenFails(bool fails) {

@@ -67,6 +67,8 @@ class RemoteCamera {
 
   void Describe(RemoteCameraDescription description);
   void SetNullBinding(bool null_binding);
+  // Calls of this name do not return until another is named, or the process ends; "" is the name of none.
+  void HangIn(std::string call);
   void SetOpenFails(bool fails);
   void SetConfigureFails(bool fails);
   void AddFault(int32_t frame_number, RemoteFault fault);  // each happens once
