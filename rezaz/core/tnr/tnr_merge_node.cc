@@ -108,6 +108,9 @@ TnrMergeNode::TnrMergeNode(std::string_view name, const Settings& settings,
                                {&tuning_point_set_, settings.use_tuning},
                                {&tone_mapping_,
                                 settings.use_tuning && settings.tone_mapping_available && !settings.bypass_sharpen},
+                               {&request_, denoises},
+                               {&white_balance_config_, denoises},
+                               {&awb_data_, denoises},
                                {&ae_data_, denoises},
                                {&dpm_mode_},
                                {&exposure_config_}}),
@@ -167,6 +170,7 @@ Status TnrMergeNode::StopImpl() {
   last_stats_.Reset();
   previous_batch_not_denoised_ = false;
   brightness_.Reset();
+  look_.Reset();
   power_mode_.Reset();
   context_power_mode_ = PowerMode::kUndefined;
   std::shared_ptr<ZtnrMergeContext> context;  // released after the mutex
@@ -348,7 +352,7 @@ Status TnrMergeNode::GetTuningInputs(const NodeRun& run, ZtnrMergeControllerInpu
   return OkStatus();
 }
 
-// Without maps and a reference the batch is only sharpened.
+// Without maps and a reference, or when that looks different on purpose, the batch is only sharpened.
 Status TnrMergeNode::GetDenoiseInputs(const NodeRun& run, Size size, ZtnrMergeControllerInput& input) {
   std::vector<std::shared_ptr<AlignmentMap>> alignment_maps(run.batch_size());
   std::vector<std::shared_ptr<Buffer>> noise_maps(settings_.bypass_noise_map ? 0 : run.batch_size());
@@ -367,7 +371,8 @@ Status TnrMergeNode::GetDenoiseInputs(const NodeRun& run, Size size, ZtnrMergeCo
   }
   StatusOr<std::shared_ptr<Image>> reference = FindReference(run, size);
   const bool has_motion = absl::c_any_of(alignment_maps, [](const auto& map) { return map != nullptr; });
-  if (!ObtainStats(run, size, input) || !has_motion || run.frame_number() == 0) {
+  const bool has_other_look = look_.HasChanged(run);
+  if (!ObtainStats(run, size, input) || !has_motion || has_other_look || run.frame_number() == 0) {
     input.stats = nullptr;
     return OkStatus();
   }

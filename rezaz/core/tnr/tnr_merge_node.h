@@ -19,6 +19,7 @@
 #include "rezaz/core/fe/common_fe.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
 #include "rezaz/core/tnr/last_valid_input.h"
+#include "rezaz/core/tnr/look_tracker.h"
 #include "rezaz/core/tnr/tnr_node_utils.h"
 #include "rezaz/utils/deferrable.h"
 
@@ -71,6 +72,9 @@ class TnrMergeNode : public Node {
   InputProxy stats() { return ProxyOf(this, stats_); }
   InputProxy tuning_point_set() { return ProxyOf(this, tuning_point_set_); }
   InputProxy tone_mapping() { return ProxyOf(this, tone_mapping_); }
+  InputProxy request() { return ProxyOf(this, request_); }
+  InputProxy white_balance_config() { return ProxyOf(this, white_balance_config_); }
+  InputProxy awb_data() { return ProxyOf(this, awb_data_); }
   InputProxy ae_data() { return ProxyOf(this, ae_data_); }
   InputProxy dpm_mode() { return ProxyOf(this, dpm_mode_); }
   InputProxy exposure_config() { return ProxyOf(this, exposure_config_); }
@@ -130,6 +134,9 @@ class TnrMergeNode : public Node {
   TypedInputPort<TnrAlignStats> stats_{"stats", first_frame_};
   TypedInputPort<TuningPointSet> tuning_point_set_{"tuning_point_set", first_frame_};
   TypedInputPort<LocalToneMappingDataV1> tone_mapping_{"tone_mapping", first_frame_};
+  RequestInputPort request_{"request", LookTracker::GetTags(), first_frame_};
+  TypedInputPort<WhiteBalanceConfig> white_balance_config_{"white_balance_config", first_frame_};
+  TypedInputPort<AwbFrameData> awb_data_{"awb_data", first_frame_};
   TypedInputPort<AeFrameData> ae_data_{"ae_data", all_frames_};
   InputPort dpm_mode_{"dpm_mode", MakePowerModePattern(), first_frame_};
   TypedInputPort<ExposureConfig> exposure_config_{"exposure_config", first_frame_};
@@ -146,6 +153,7 @@ class TnrMergeNode : public Node {
   EffectivePowerMode power_mode_;
   PowerMode context_power_mode_ = PowerMode::kUndefined;
   BrightnessStatusTracker brightness_;
+  LookTracker look_{request_, white_balance_config_, awb_data_};
   LastValidInput<AlignmentMap> last_align_map_{"alignment map", settings_.batch_size};
   LastValidInput<Buffer> last_noise_map_{"noise map", settings_.batch_size};
   LastValidInput<Image> last_reference_{"reference frame", settings_.batch_size};

@@ -10,6 +10,7 @@
 #include "rezaz/controllers/power_throttle/generic_power_throttle_controller.h"
 #include "rezaz/core/fe/test_support/front_end_inputs.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
+#include "rezaz/core/post_processing/test_support/output_test_support.h"
 #include "rezaz/core/tnr/tnr_align_node.h"
 #include "rezaz/core/tnr/tnr_merge_node.h"
 #include "rezaz/fabric/test_support/node_contract.h"
@@ -192,6 +193,8 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   FedNode fed(node, {{node->merge_feedback_input(), node->merge_feedback_output()}});
   std::shared_ptr<Image> image = image_;
   int32_t pan = 0;
+  WhiteBalanceConfig gains;
+  RequestPayload request = Settings().Request();
   const auto send = [&](const InputPort* lost = nullptr, PowerMode mode = PowerMode::kUndefined) {
     const auto put = [&](const InputProxy& input, const auto& payload) {
       if (input.port() != lost) fed.Put(input, payload);
@@ -203,6 +206,9 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     const auto stats = MakeStats();
     stats->pre_scaler_crop = Rect(pan, 0, pan + kSize.width, kSize.height);
     put(node->stats(), stats);
+    put(node->request(), request);
+    put(node->white_balance_config(), gains);
+    put(node->awb_data(), MakeDaylightAwbData());
     put(node->ae_data(), MakeAe());
     fed.Advance(1, mode);
     const auto& frame = fed.Sent(node->final_image()).back();
@@ -228,6 +234,33 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   for (const auto& [position, merges] : {std::pair(2, true), {kSize.width / 4, false}, {0, false}}) {
     pan = position;  // after a jump the picture before would shine through
     EXPECT_EQ(send(), merges ? "xx" : "x-") << position;
+    EXPECT_EQ(send(), "xx");
+  }
+  // A photo with a look of its own, and the preview after it. Automatic white balance goes in small steps.
+  for (const auto& [red, merges] : {std::pair(1.02F, true), {1.5F, false}, {1.02F, false}}) {
+    gains.r = red;
+    EXPECT_EQ(send(), merges ? "xx" : "x-") << red;
+    EXPECT_EQ(send(), "xx");
+  }
+  const auto curve = [](float end) {
+    Settings settings = Settings().With(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_CONTRAST_CURVE});
+    for (const uint32_t tag : {ANDROID_TONEMAP_CURVE_RED, ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_BLUE})
+      settings = settings.With(tag, std::array{0.F, 0.F, 1.F, end});
+    return settings;
+  };
+  const auto high_quality = [] {
+    return Settings()
+        .With(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_HIGH_QUALITY})
+        .With(ANDROID_SHADING_MODE, uint8_t{ANDROID_SHADING_MODE_HIGH_QUALITY});
+  };
+  for (const auto& [settings, merges] : {std::pair(high_quality(), true),
+                                         {Settings().With(ANDROID_SHADING_MODE, uint8_t{0}), false},
+                                         {curve(1), false},
+                                         {curve(1), true},
+                                         {curve(0.5F), false},
+                                         {Settings(), false}}) {
+    request = settings.Request();
+    EXPECT_EQ(send(), merges ? "xx" : "x-");
     EXPECT_EQ(send(), "xx");
   }
   for (const int image : {1, 2}) {

@@ -183,8 +183,11 @@ StatusOr<TnrMergeNode*> AddMerge(const IspSubgraphArgs& args, const IspPlan& pla
   Connect(node->initial_image(), source.output);
   Connect(node->merge_feedback_input(), node->merge_feedback_output());
   Consume({
+      {node->request(), s.request},
       {node->dpm_mode(), s.conditional_dpm_mode},
       {node->exposure_config(), s.exposure_config},
+      {node->white_balance_config(), s.white_balance_config},
+      {node->awb_data(), s.awb_data},
       {node->ae_data(), s.ae_data},
       {node->tuning_point_set(), s.tuning_point_set},
       {node->tone_mapping(), s.ltm_data},

@@ -1,0 +1,78 @@
+#include "rezaz/core/tnr/look_tracker.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/android/metadata/camera_metadata_tags.h"
+
+namespace rezaz {
+namespace {
+
+constexpr float kLargestGainStep = 1.05f;
+constexpr float kLargestMatrixStep = 0.1f;
+constexpr Tag<float> kToneCurves[] = {ANDROID_TONEMAP_CURVE_RED, ANDROID_TONEMAP_CURVE_GREEN,
+                                      ANDROID_TONEMAP_CURVE_BLUE};
+
+bool IsLargeStep(float from, float to) { return std::max(from, to) > kLargestGainStep * std::min(from, to); }
+
+bool HaveOtherColors(const WhiteBalanceConfig& a, const WhiteBalanceConfig& b) {
+  // Gains of all channels are brightness, which is followed elsewhere.
+  return IsLargeStep(a.r / a.g_even, b.r / b.g_even) || IsLargeStep(a.b / a.g_even, b.b / b.g_even);
+}
+
+bool HaveOtherColors(const AwbFrameData& a, const AwbFrameData& b) {
+  return !std::ranges::equal(a.GetColorCorrectionTransform().matrix, b.GetColorCorrectionTransform().matrix,
+                             [](float x, float y) { return std::abs(x - y) <= kLargestMatrixStep; });
+}
+
+bool HasOwnCurve(const CameraMetadata& settings) {
+  return settings.GetFirst<uint8_t>(ANDROID_TONEMAP_MODE) == ANDROID_TONEMAP_MODE_CONTRAST_CURVE;
+}
+
+bool LacksShading(const CameraMetadata& settings) {
+  return settings.GetFirst<uint8_t>(ANDROID_SHADING_MODE) == ANDROID_SHADING_MODE_OFF;
+}
+
+bool AskForOtherLooks(const CameraMetadata& a, const CameraMetadata& b) {
+  if (LacksShading(a) != LacksShading(b) || HasOwnCurve(a) != HasOwnCurve(b)) return true;
+  if (a.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE) != b.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE))
+    return true;
+  return HasOwnCurve(a) && !std::ranges::all_of(kToneCurves, [&](Tag<float> tag) {
+           return std::ranges::equal(a.GetEntryData(tag), b.GetEntryData(tag));
+         });
+}
+
+}  // namespace
+
+MetadataAccessList LookTracker::GetTags() {
+  return MetadataAccessList({ANDROID_SHADING_MODE, ANDROID_TONEMAP_MODE, ANDROID_TONEMAP_CURVE_RED,
+                             ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_BLUE,
+                             ANDROID_SENSOR_TEST_PATTERN_MODE});
+}
+
+bool LookTracker::HasChanged(const NodeRun& run) {
+  bool has_changed = false;
+  const RequestPayload* const request = run.Get(request_);
+  if (request != nullptr && request->request_metadata() != nullptr) {
+    has_changed |= settings_ != nullptr && AskForOtherLooks(*settings_, *request->request_metadata());
+    settings_ = request->request_metadata();
+  }
+  if (const WhiteBalanceConfig* const gains = run.Get(white_balance_)) {
+    has_changed |= gains_ && HaveOtherColors(*gains_, *gains);
+    gains_ = *gains;
+  }
+  if (std::shared_ptr<const AwbFrameData> colors = run.GetShared(awb_data_)) {
+    has_changed |= colors_ != nullptr && HaveOtherColors(*colors_, *colors);
+    colors_ = std::move(colors);
+  }
+  return has_changed;
+}
+
+void LookTracker::Reset() {
+  settings_.reset();
+  gains_.reset();
+  colors_.reset();
+}
+
+}  // namespace rezaz
