@@ -109,7 +109,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .config_delay = for_3a ? pipeline_delay : 0,
       .picture_delay = for_3a ? pipeline_delay : 0,
       .processed_flag_delay = follows_application ? pipeline_delay : 0,
-      .use_scaler_crop = has_back_end,
+      .use_scaler_crop = build.stages.scaler_requests,
       .focal_length = static_cast<float>(build.characteristics().lens_infos.front().focal_length),
       .sensor_width = build.sensor->static_properties->physical_size_mm[0],
       .takes_requests = build.options.app_info == AppType::kFirstPartyCamera &&
@@ -342,7 +342,7 @@ Status AddSaliency(CameraBuild& build) {
                    "Failed to make RecyclingAllocator for SaliencyNode");
   const SaliencyNodeSpec spec = {
       .batch_size = build.batch_size,
-      .use_scaler_crop = build.streams.HasYuvOrJpegOutput(),
+      .use_scaler_crop = build.stages.scaler_requests,
       .use_auto_focus_request = true,
       .use_ae_saliency_config = GivesSaliencyToExposure(build),
       .use_aizoom_saliency_config = ZoomsOnSalientRegions(build),
