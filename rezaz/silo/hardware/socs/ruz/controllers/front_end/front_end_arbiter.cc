@@ -164,7 +164,11 @@ Status FrontEndArbiter::RequestStandby(Camera& camera, FrontEndRole role, int64_
   }
   camera.role_modes[EnumToValue(role)] = PowerMode::kStandby;
   // Until the last role rests, the others still program frames. The sensor must not stop before it has sent them.
-  RETURN_IF_ERROR(WaitForRecovery(camera, /*for_standby=*/camera.AreAllRolesInStandby(), frame_number));
+  if (const Status recovered = WaitForRecovery(camera, /*for_standby=*/camera.AreAllRolesInStandby(), frame_number);
+      !recovered.ok()) {
+    if (camera.AreAllRolesInStandby() && camera.mode != PowerMode::kStandby) camera.unfinished_standby = info;
+    return recovered;
+  }
   RecordFrameActivation(camera, info);
   if (!camera.AreAllRolesInStandby() || camera.mode == PowerMode::kStandby) return OkStatus();
   LOG(INFO) << "dpm: frontend context " << unit.source_id()

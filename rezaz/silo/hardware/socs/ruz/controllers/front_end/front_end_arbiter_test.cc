@@ -237,6 +237,21 @@ TEST_F(FrontEndArbiterTest, TheLastRoleInStandbyTellsTheDriversAndThenAllWaitFor
   EXPECT_FALSE(unit.holds);
 }
 
+TEST_F(ImpatientArbiterTest, AStandbyThatARecoveryOutlastsIsMadeUpForByTheNextActivation) {
+  FakeUnit& unit = Add(0, 0);
+  FakeUnit& rival = Add(0, 3);
+  for (FakeUnit* const next : {&rival, &unit}) {
+    ASSERT_OK(Update(unit, kNormal));
+    arbiter_.BeginRecovery([](auto) {});
+    EXPECT_THAT(Update(unit, kStandby), StatusIs(StatusCode::kDeadlineExceeded));
+    arbiter_.EndRecovery();
+    ASSERT_OK(Update(*next, kNormal));
+    EXPECT_EQ(next->mode, kNormal);
+    EXPECT_EQ(unit.holds, next == &unit);
+    ASSERT_OK(Update(*next, kStandby));
+  }
+}
+
 TEST_F(ImpatientArbiterTest, OnlyTheWaitForRoomFailsAnActivation) {
   ASSERT_OK(Update(Add(0, 0), kNormal, Announce(1, 2, 0)));
   EXPECT_OK(Update(Add(1, 0), kNormal, Announce(2, 1, 0)));
