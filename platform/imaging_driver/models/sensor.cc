@@ -44,6 +44,7 @@ constexpr std::pair<uint32_t, uint32_t> kReadOnly[] = {
 
 constexpr uint32_t kIdleFrameCount = 0xFF;
 constexpr uint32_t kSolidPattern = 1;
+constexpr uint32_t kNoisePattern = 4;
 constexpr double kExternalClockHz = 24.576e6;
 constexpr int kPixelsPerClock = 2;
 constexpr int kAnalogGainScale = 1024;
@@ -51,6 +52,18 @@ constexpr int kDigitalGainOne = 256;
 constexpr Nanoseconds kShortestFrame = 1ms;  // whatever the registers say, so that the timeline serves others too
 
 Nanoseconds FromSeconds(double seconds) { return Nanoseconds(std::llround(std::min(seconds, 1e6) * 1e9)); }
+
+// What a shift register of nine bits, set at the start of each frame, puts into pixels of ten bits.
+void DrawNoisePattern(std::span<uint16_t> pixels) {
+  constexpr size_t kPeriod = 511;  // of the bits, and so of the pixels
+  uint32_t bits = 0x1FF;
+  for (size_t i = 0; i < std::min(pixels.size(), kPeriod); ++i) {
+    for (int shift = 0; shift < 10; ++shift) bits = bits << 1 | ((bits >> 8 ^ bits >> 4) & 1);
+    pixels[i] = bits & kWhiteLevel;
+  }
+  for (size_t drawn = kPeriod; drawn < pixels.size(); drawn += kPeriod)
+    std::copy_n(pixels.begin(), std::min(kPeriod, pixels.size() - drawn), pixels.begin() + drawn);
+}
 
 RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t number, Nanoseconds start) {
   constexpr uint8_t kBars[] = {0b111, 0b011, 0b110, 0b010, 0b101, 0b001, 0b100, 0b000};  // a bit for each of Rgb
@@ -61,6 +74,10 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
                                                    .end = start + settings.readout_time});
   const size_t width = frame->width;
   frame->pixels = Pixels(width * frame->height);
+  if (settings.test_pattern == kNoisePattern) {
+    DrawNoisePattern(frame->pixels);
+    return frame;
+  }
   for (int y = 0; y < std::min(frame->height, 2); ++y) {
     for (int x = 0; x < frame->width; ++x) {
       const int place = y * 2 + x % 2;
@@ -117,6 +134,7 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
       .analog_gain = float{kAnalogGainScale} / (kAnalogGainScale - word(kAnalogGain)),
       .digital_gain = word(kDigitalGain) == 0 ? 1 : word(kDigitalGain) / float{kDigitalGainOne},
   };
+  settings.exposure_time = FromSeconds(settings.exposure.seconds / host().machine().options().speed);
   settings.test_pattern = bank.Get(kTestPattern);
   for (int i = 0; i < 4; ++i) settings.solid_color[i] = std::min(word(kSolidColor[i]), kWhiteLevel);
   return settings;
@@ -200,7 +218,7 @@ void SensorModel::StartStreaming() {
   next_frame_ = *settings;
   stream_scene_ = SceneOptions::FromProperties(host().machine().options());
   const Nanoseconds idle_from = std::max(host().machine().pacer().Now(), readout_end_);
-  ScheduleFrame(stream_, idle_from + FromSeconds(settings->exposure.seconds) + 1ms);
+  ScheduleFrame(stream_, idle_from + settings->exposure_time + 1ms);
 }
 
 void SensorModel::ScheduleFrame(uint64_t stream, Nanoseconds due) {
@@ -226,6 +244,8 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   if (!MayStartFrame(stream)) return;
   const FrameSettings frame = TakeNextFrame();
   has_frame_in_work_ = true;
+  // The next frame's exposure begins after this one's readout has.
+  const Nanoseconds next_due = paced_start + std::max(frame.frame_time, next_frame_.exposure_time);
   const uint32_t number = ++frame_count_;
   const Nanoseconds paced_end = readout_end_ = paced_start + frame.readout_time;
   lock.unlock();
@@ -236,7 +256,7 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   auto& csi = host().machine().model<CsiModel>("csi");
   if (module_.spec().vsync_id != 0) ReportVsync(module_.spec().vsync_id, number, start);
   const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
-  pacer.RunAt(paced_end, [=, this, &pacer, next_due = paced_start + frame.frame_time] {
+  pacer.RunAt(paced_end, [=, this, &pacer] {
     pacer.Hold();
     ScheduleFrame(stream, next_due);
     const auto end = [=, this] { EndFrame(stream, number); };

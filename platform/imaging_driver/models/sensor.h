@@ -1,7 +1,8 @@
 // An image sensor of BGGR pixels with the CCS register map. Its camera module gives the array and the CSI link.
 //
 // Timing, window, exposure and test pattern all come from its registers. What is written between the starts of frames
-// N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1.
+// N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1. A frame lasts longer than
+// its registers say where the next one's exposure does.
 #pragma once
 
 #include <atomic>
@@ -22,8 +23,9 @@ class SensorModel : public DeviceModel {
   struct FrameSettings {
     SensorWindow window;
     Exposure exposure;
-    Nanoseconds frame_time{};  // these two are stretched by the machine's speed
+    Nanoseconds frame_time{};  // these three are stretched by the machine's speed
     Nanoseconds readout_time{};
+    Nanoseconds exposure_time{};
     uint32_t test_pattern = 0;
     std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
     SceneOptions scene;                        // these two come from the surroundings when the frame starts

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <set>
 
 #include "platform/android/properties.h"
 #include "platform/imaging_driver/models/csi.h"
@@ -129,6 +130,23 @@ TEST_F(SimulatedSensor, ShowsTheSolidColourInBggrOrder) {
   Write({{0x0601, 1}, {0x0603, 1}, {0x0605, 2}, {0x0607, 3}, {0x0609, 4}, {0x0100, 1}});
   const Pixels& pixels = Frame(1)->pixels;
   EXPECT_EQ(std::tuple(pixels[0], pixels[1], pixels[64], pixels[65]), std::tuple(3, 4, 2, 1));
+}
+
+TEST_F(SimulatedSensor, ShowsTheSameNoiseInEveryFrame) {
+  Write({{0x0601, 4}, {0x0100, 1}});
+  const Pixels& pixels = Frame(1)->pixels;
+  EXPECT_EQ(std::set(pixels.begin(), pixels.end()).size(), 511);
+  EXPECT_EQ(pixels, Frame(2)->pixels);
+}
+
+// Or the time stamps would run backwards.
+TEST_F(SimulatedSensor, NoExposureBeginsBeforeTheFrameBeforeIsRead) {
+  sensor_.HoldFramesAfter(1);
+  Write({{0x0100, 1}});
+  ASSERT_TRUE(sensor_.StepTo(1));
+  Write({{0x0202, 8000 >> 8}, {0x0203, 8000 & 0xFF}, {0x0340, 8100 >> 8}, {0x0341, 8100 & 0xFF}});  // 104 ms
+  ASSERT_TRUE(sensor_.StepTo(3));
+  EXPECT_GE(Frame(3)->start - Frame(2)->start, 103ms);
 }
 
 TEST_F(SimulatedSensor, StaysIdleWhenSuspensionHasTakenItsSettings) {
