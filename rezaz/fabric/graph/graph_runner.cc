@@ -331,7 +331,7 @@ Status GraphRunner::StopGraph(bool flush) {
   // Frames may be waiting for a node that is still starting.
   graph_->AwaitNodeStarts();
   if (flush) Flush(FlushIntent::kFlushAll);
-  if (const Status status = WaitUntilGraphDone(); !status.ok()) CrashBecauseNotDone(status);
+  if (const Status status = WaitUntilGraphDone(/*is_flushed=*/flush); !status.ok()) CrashBecauseNotDone(status);
   if (GetBoolProperty("vendor.camera.debug.dump_graph_on_stop", false)) {
     WriteReportFile(
         "Graph state report generation triggered by the property vendor.camera.debug.dump_graph_on_stop.\n");
@@ -346,11 +346,16 @@ Status GraphRunner::StopGraph(bool flush) {
   return OkStatus();
 }
 
-Status GraphRunner::WaitUntilGraphDone() {
+Status GraphRunner::WaitUntilGraphDone(bool is_flushed) {
   const PerfTrace trace(0, "GraphRunner::WaitUntilGraphDone");
-  const Clock::time_point deadline = Clock::now() + ToChronoNanoseconds(graph_->timeouts().drain);
+  const auto patience = ToChronoNanoseconds(graph_->timeouts().drain);
+  // Without a flush each request is served first, and one frame may expose for longer than the patience. The watchdog
+  // allows for that, and notices a request that hangs.
+  FrameworkEntryPoint* const unflushed = is_flushed ? nullptr : graph_->GetRequestInjector();
+  Clock::time_point deadline = Clock::now() + patience;
   MutexLock lock(mutex_);
   for (auto pause = kFirstDrainPollInterval; !CloseIfDone(); pause = std::min(2 * pause, kLongestDrainPollInterval)) {
+    if (unflushed != nullptr && unflushed->GetInflightRequestCount() > 0) deadline = Clock::now() + patience;
     if (Clock::now() >= deadline) return DeadlineExceededError("Timed out waiting for graph to run to completion");
     done_cv_.WaitUntil(mutex_, Clock::now() + pause);
   }

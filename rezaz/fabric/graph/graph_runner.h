@@ -96,7 +96,7 @@ class GraphRunner {
   void QueueBehind(NodeInputGroupHolder* holder, std::thread::id thread, bool starts_waiting);
 
   // Stopping.
-  Status WaitUntilGraphDone();
+  Status WaitUntilGraphDone(bool is_flushed);
   bool CloseIfDone() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StopThreads();
 

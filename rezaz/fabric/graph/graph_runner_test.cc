@@ -241,6 +241,24 @@ TEST(GraphRunnerTest, WatchdogAllowsForIdleGraphsLongExposuresAndCallbacks) {
   }
 }
 
+TEST(GraphRunnerTest, AStopWithoutAFlushGivesALongExposureItsTime) {
+  StuckEntryPoint entry;
+  entry.requests = 1;
+  TestGraph graph;
+  graph.set_timeouts({.drain = kImpatient.drain});
+  graph.entry_point = &entry;
+  TestSource& source = graph.AddSource("source");
+  graph.Add("node", {}, source.output());
+  RunnerRig rig(graph);
+  ASSERT_OK(rig.runner().StartGraph());
+  const auto exposure = std::make_shared<SoftwareFence>();
+  source.SendNext(exposure);
+  std::future<Status> stopped = std::async(std::launch::async, [&] { return rig.runner().StopGraph(/*flush=*/false); });
+  EXPECT_EQ(stopped.wait_for(ToChronoNanoseconds(10 * kImpatient.drain)), std::future_status::timeout);
+  exposure->Signal(OkStatus());
+  EXPECT_OK(stopped.get());
+}
+
 // Sends a frame to a node "culprit" and waits for the end of the process. Request and stop come once the node has it.
 void RunUntilCrash(TestNodeSpec culprit, bool has_request, bool stop = false) {
   std::latch entered(1);
