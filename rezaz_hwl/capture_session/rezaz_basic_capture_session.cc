@@ -10,6 +10,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz_hwl/streams/configuration_conversions.h"
 
 namespace rezaz {
 namespace {
@@ -81,12 +82,8 @@ bool RezazBasicCaptureSession::IsStreamConfigurationSupported(zch::CameraDeviceS
     LOG(INFO) << "RezazBasicCaptureSession doesn't support HFR";
     return false;
   }
-  std::unique_ptr<zch::HalCameraMetadata> characteristics;
-  if (device_session_hwl->GetCameraCharacteristics(&characteristics) != OK) {
-    LOG(ERROR) << "GetCameraCharacteristics failed";
-    return false;
-  }
-  const auto batch_size = characteristics->Get<int32_t>(rezaz_vendor_tags::kHfrRawBatchSize);
+  // Whose last batch is complete only when the framework says that no more requests come.
+  const auto batch_size = GetSessionParameter<int32_t>(stream_config, rezaz_vendor_tags::kHfrRawBatchSize);
   if (!batch_size.empty() && batch_size[0] >= 1) {
     LOG(INFO) << "RezazBasicCaptureSession doesn't support HFR RAW streaming";
     return false;

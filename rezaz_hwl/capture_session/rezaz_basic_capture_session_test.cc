@@ -27,12 +27,11 @@ class RezazBasicCaptureSessionTest : public ::testing::Test {
     allocator_.FreeBuffers(handles_);
   }
 
-  void Open(std::vector<uint32_t> physical_ids, int32_t raw_batch_size = 0) {
+  void Open(std::vector<uint32_t> physical_ids) {
     device_.reset();
     auto manager = std::make_unique<FakeSessionManager>();
     manager_ = manager.get();
     manager->physical_ids = std::move(physical_ids);
-    Put<int32_t>(manager->characteristics, rezaz_vendor_tags::kHfrRawBatchSize, {raw_batch_size});
     device_ = CameraDeviceSessionHwlImpl::Create(0, std::move(manager), nullptr, [] { return 0; });
   }
 
@@ -95,9 +94,10 @@ TEST_F(RezazBasicCaptureSessionTest, TakesOnlyLogicalCamerasAtNormalRates) {
   EXPECT_FALSE(factory_->IsStreamConfigurationSupported(nullptr, config_));
   EXPECT_FALSE(factory_->IsStreamConfigurationSupported(
       device_.get(), {.operation_mode = zch::StreamConfigurationMode::kConstrainedHighSpeed}));
-  Open({2, 3}, /*raw_batch_size=*/1);
-  EXPECT_FALSE(factory_->IsStreamConfigurationSupported(device_.get(), config_));
   Open({});
+  EXPECT_FALSE(factory_->IsStreamConfigurationSupported(device_.get(), config_));
+  Open({2, 3});
+  Put<int32_t>(*config_.session_params, rezaz_vendor_tags::kHfrRawBatchSize, {1});
   EXPECT_FALSE(factory_->IsStreamConfigurationSupported(device_.get(), config_));
 }
 
