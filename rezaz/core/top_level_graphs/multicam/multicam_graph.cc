@@ -41,6 +41,11 @@ bool OffersSettingsOverride(const CameraId& camera) {
 
 Status CheckCameras(const CameraId& logical, const GraphConfiguration& configuration,
                     const ModelSpecificDataController& model_data) {
+  if (!configuration.configured_for_logical_camera) {
+    return FailedPreconditionErrorBuilder()
+           << "MulticamGraph failed due to: it answers for " << CameraIdToString(logical)
+           << ", and the streams are configured for single cameras of it";
+  }
   if (!model_data.IsLogicalCamera(logical) || configuration.camera_ids().empty()) {
     return FailedPreconditionErrorBuilder()
            << "MulticamGraph failed due to: No physical camera IDs found in model_specific_data_controller for "
