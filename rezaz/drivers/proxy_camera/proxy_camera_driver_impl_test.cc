@@ -148,6 +148,31 @@ TEST(ProxyCameraDriver, ACameraIsOpenedOnceAndConfiguredFirst) {
   ASSERT_OK(driver->Open(7, {}));
 }
 
+TEST(ProxyCameraDriver, ACameraThatHangsIsGoneUntilItAnswers) {
+  const LogCapture log;
+  Announcements announcements;
+  RemoteCamera remote;
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  ASSERT_OK(driver->SetOnDeviceStatusChangeCallback(announcements.callback()));
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  EXPECT_THAT(announcements.Take(1), ElementsAre("7 comes"));
+
+  // A slow one opens behind the caller's back, and is closed again when nobody wants it any more.
+  remote.HangIn("open");
+  EXPECT_OK(driver->Open(7, {}));
+  EXPECT_OK(driver->Close(7));
+  remote.HangIn("flush");
+  EXPECT_OK(driver->Open(7, {}));
+  EXPECT_EQ(remote.num_sessions(), 1);
+
+  EXPECT_THAT(driver->Flush(7), StatusIs(StatusCode::kUnavailable));
+  EXPECT_THAT(announcements.Take(1), ElementsAre("7 goes"));
+  EXPECT_THAT(driver->Open(7, {}), StatusIs(StatusCode::kUnavailable));
+  remote.HangIn("");
+  EXPECT_THAT(announcements.Take(1), ElementsAre("7 comes"));
+  EXPECT_OK(driver->Flush(7));
+}
+
 // Lower bounds hold on a busy machine too; the one upper bound is far from what it tells apart.
 TEST(RebindBackoff, WaitsLongerAfterEachFailureUntilASuccess) {
   const auto wait = [](RebindBackoff& backoff) {
