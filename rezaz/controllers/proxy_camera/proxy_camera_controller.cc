@@ -11,15 +11,15 @@
 namespace rezaz {
 namespace {
 
-constexpr int32_t kMinSide = 2;
 constexpr int32_t kMaxSide = 16384;
+constexpr int32_t kSideUnit = 4;  // the scalers take no other
 constexpr int32_t kDefaultOrientation = 90;
 constexpr uint32_t kRemoteStreamId = 1;
 
 // A format, a width, a height, and whether it is an input.
 std::vector<StreamConfiguration> ReadStreamConfigurations(const CameraMetadata& metadata) {
   constexpr size_t kValuesEach = 4;
-  const auto is_possible = [](int32_t side) { return side >= kMinSide && side <= kMaxSide; };
+  const auto is_possible = [](int32_t side) { return side > 0 && side <= kMaxSide && side % kSideUnit == 0; };
   const auto values = metadata.GetEntryData<int32_t>(ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS);
   std::vector<StreamConfiguration> configurations;
   for (size_t i = 0; i + kValuesEach <= values.size(); i += kValuesEach) {

@@ -29,7 +29,8 @@ class ProxyCameraController : public Controller {
   virtual StatusOr<std::vector<ProxyCameraId>> GetProxyCameraIds();
   virtual Status SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback);
 
-  // What the remote side says of the camera: streams, facing, orientation and rotate-and-crop modes; all else is empty.
+  // What the remote side says of the camera: the streams that the scalers can take, facing, orientation and
+  // rotate-and-crop modes; all else is empty.
   virtual StatusOr<std::unique_ptr<CameraCharacteristics>> GetRemoteCameraCharacteristics(ProxyCameraId camera);
 
   // The same, completed to those of a camera that the framework can use.
