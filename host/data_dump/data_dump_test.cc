@@ -143,6 +143,17 @@ TEST_F(DataDumpTest, AnApplicationGetsTheRecordsInItsResults) {
   EXPECT_THAT(FindFiles(), IsEmpty());
 }
 
+TEST_F(DataDumpTest, OnAUserBuildAnApplicationGetsItsResultsAndNoFiles) {
+  LoadedDevice tablet(kTablet, With({"ro.build.type=user"}));
+  for (const int mode : {1, 2, 3}) {
+    std::vector<std::string> settings = AskForResults(mode, 255);
+    settings[2] = "com.vorivu.rezaz.CamDataDumpIntent=3";
+    const Photo photo = tablet.Open(0, {"yuv:640x480"}, {.settings = settings})->Take();
+    EXPECT_EQ(!photo.result->Get<uint8_t>(kRecords).empty(), mode != 2) << mode;
+    EXPECT_THAT(FindFiles(), IsEmpty()) << mode;
+  }
+}
+
 // The camera application says which of its requests are photos; its still-capture intent alone does not.
 TEST_F(DataDumpTest, APhotoIsDumpedAsOne) {
   constexpr char kFirstParty[] = "com.vorivu.rezaz.FirstPartyCamera=1";

@@ -7,6 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/core/subgraphs/isp_stages.h"
@@ -39,6 +40,7 @@ constexpr Property<int32_t> kForceDump{"vendor.camera.debug.force_cam_data_dump_
 
 constexpr uint32_t kDumpIntoResults = 1;
 constexpr uint32_t kDumpIntoFiles = 2;
+constexpr uint32_t kKindsInResults = 1 << 1 | 1 << 7;  // tuning records and registers
 
 bool IsLegacyZavavSensorModeEnabled() {
   const bool enabled = kLegacyZavav.Get();
@@ -148,6 +150,10 @@ CamDataDumpSettings GetCamDataDumpSettings(const CameraMetadata* session_params,
   if (const int32_t forced = kForceDump.GetWithPersistFallback(); forced != 0) {
     settings.bit_map = forced;
     settings.mode = settings.mode == kDumpIntoResults ? kDumpIntoResults | kDumpIntoFiles : kDumpIntoFiles;
+  } else if (SystemProperties::GetInstance().Get("ro.build.type", "user") == "user") {
+    // Any application may ask, and none may fill the user's disk.
+    settings.mode &= ~kDumpIntoFiles;
+    settings.bit_map &= kKindsInResults;
   }
   return settings;
 }

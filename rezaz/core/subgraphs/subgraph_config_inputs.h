@@ -35,7 +35,8 @@ struct CamDataDumpSettings {
   uint32_t bit_map = 0;  // a bit for each of the DumpOptions
 };
 
-// What the session asks for, unless a property forces files. `vendor_tag_default`: the mode is 1 where it is not given.
+// What the session asks for, unless a property forces files; on a user build only the property makes any.
+// `vendor_tag_default`: the mode is 1 where it is not given.
 CamDataDumpSettings GetCamDataDumpSettings(const CameraMetadata* session_params, bool vendor_tag_default);
 
 }  // namespace rezaz
