@@ -58,7 +58,7 @@ int Main(int argc, char** argv) {
   const std::optional<Options> options = ParseOptions(std::vector<std::string>(argv + 1, argv + argc), &error);
   if (!options) return FailUsage(error);
   if (options->help) {
-    Print(kUsage);
+    Print(Usage());
     return kExitSuccess;
   }
 
@@ -69,7 +69,7 @@ int Main(int argc, char** argv) {
   // On a phone the system's tracing service does this. The trace ends with the process.
   const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");
   if (!trace_file.empty() && !platform::StartTrace(trace_file)) return Fail(fmt::format("cannot write {}", trace_file));
-  const std::string library(options->library.empty() ? CurrentDevice().library : options->library);
+  const std::string library(options->library.empty() ? CurrentDevice().Library() : options->library);
   std::optional<platform::RemoteCamera> remote;
   if (options->remote) remote.emplace();
   DeclareCameraService(options->service);

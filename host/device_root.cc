@@ -8,7 +8,6 @@
 #include "platform/android/camera_package.h"
 #include "platform/android/properties.h"
 #include "platform/android/sysfs.h"
-#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/factory_calibration.h"
 
 namespace host {
@@ -21,7 +20,7 @@ constexpr char kEepromProperty[] = "vendor.camera.sim.eeprom_dir";
 bool ProvideEeproms(const std::string& directory) {
   if (!android::base::GetProperty(kEepromProperty, "").empty()) return true;
   platform::ForceProperty(kEepromProperty, directory);
-  return imaging_driver::ProgramEeproms(directory, imaging_driver::ModulesOf(CurrentDevice().name));
+  return imaging_driver::ProgramEeproms(directory, CurrentDevice().name);
 }
 
 }  // namespace
@@ -37,7 +36,7 @@ const Device& CurrentDevice() {
 }
 
 bool SetUpDeviceRoot(std::filesystem::path root, std::string* error) {
-  if (root.empty()) root = android::base::GetProperty(kRootProperty, ProgramDirectory() / CurrentDevice().root);
+  if (root.empty()) root = android::base::GetProperty(kRootProperty, ProgramDirectory() / CurrentDevice().Root());
   std::error_code failure;
   root = std::filesystem::absolute(root, failure);
   if (!failure) std::filesystem::create_directories(root / "data/vendor/camera", failure);

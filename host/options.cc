@@ -1,6 +1,7 @@
 #include "host/options.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <charconv>
@@ -8,12 +9,13 @@
 #include <iterator>
 
 namespace host {
+namespace {
 
-const char kUsage[] = R"(Usage: camera_host [OPTION]...
+constexpr char kUsage[] = R"(Usage: camera_host [OPTION]...
 List the cameras, or take pictures with one of them.
 
-      --device=NAME        vistelpro, the tablet (default), or bench, the test equipment
-  -c, --camera=ID          take pictures with camera ID; without it, list the cameras
+      --device=NAME        which product's camera it is:
+{devices}  -c, --camera=ID          take pictures with camera ID; without it, list the cameras
   -s, --stream=FORMAT[:WIDTHxHEIGHT][,ROLE][@ID]
                            add an output: jpeg, jpeg_r (UltraHDR), yuv, p010, raw10, raw12 or raw16,
                            at its largest size unless given; may be repeated (default: jpeg);
@@ -32,8 +34,8 @@ List the cameras, or take pictures with one of them.
                            critical, emergency or shutdown; may be repeated
       --power              at the end, print what the camera asked of the power service
       --service=NAME       as another process would, use a service of the camera: scale, which halves
-                           the last yuv picture, or intelligent, which prints what the camera sees
-                           (bench only)
+                           the last yuv picture, or intelligent, which prints the records of what
+                           the camera sees (bench only, whose records are empty)
       --results            also write each frame's result, as frame-NNNN.txt in the form of --set
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
@@ -45,13 +47,11 @@ List the cameras, or take pictures with one of them.
       --property=NAME=VALUE, --property-file=FILE, --persist-file=FILE
                            system properties, set before the library starts
       --root=DIR           directory that stands for / in the library's own file names
-                           (default: camera_root or camera_root_bench beside this program)
-      --library=FILE       camera library (default: librezaz_hwl.so or librezaz_hwl_bench.so)
+                           (default: camera_root, or camera_root_NAME, beside this program)
+      --library=FILE       camera library (default: librezaz_hwl.so, or librezaz_hwl_NAME.so)
   -v, --verbose            show the library's informational log, not only warnings and errors
   -h, --help               show this help
 )";
-
-namespace {
 
 constexpr uint32_t kLargestNumber = 1'000'000'000;  // two of them still add up to a frame number
 
@@ -110,9 +110,17 @@ struct OptionRule {
   bool (*apply)(std::string_view value, Options& options);
 };
 
-constexpr OptionRule kRules[] = {
-    {"device", 0, "vistelpro or bench", false,
-     [](auto v, Options& o) { return (o.device = FindDevice(v)) != nullptr; }},
+const std::string& DeviceNames() {
+  static const std::string names = [] {
+    std::vector<std::string_view> each;
+    for (const Device& device : kDevices) each.push_back(device.name);
+    return fmt::format("one of {}", fmt::join(each, ", "));
+  }();
+  return names;
+}
+
+const OptionRule kRules[] = {
+    {"device", 0, DeviceNames(), false, [](auto v, Options& o) { return (o.device = FindDevice(v)) != nullptr; }},
     {"camera", 'c', "a camera's number", false,
      [](auto v, Options& o) { return ParseNumber(v, 0, o.camera.emplace()); }},
     {"stream", 's',
@@ -160,6 +168,15 @@ Argument Recognise(std::string_view text) {
 }
 
 }  // namespace
+
+std::string Usage() {
+  std::string devices;
+  for (const Device& device : kDevices) {
+    devices +=
+        fmt::format("{:27}{}, {}{}\n", "", device.name, device.description, &device == kTablet ? " (default)" : "");
+  }
+  return fmt::format(kUsage, fmt::arg("devices", devices));
+}
 
 bool ParseStreamOption(std::string_view text, StreamOption& stream) {
   const size_t at = text.find('@');

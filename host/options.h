@@ -61,7 +61,7 @@ struct Options {
   bool remote = false;
 };
 
-extern const char kUsage[];
+std::string Usage();
 
 // The arguments after the program's name, without the options for properties. Nothing, and *error, when they are wrong.
 std::optional<Options> ParseOptions(std::span<const std::string> arguments, std::string* error);

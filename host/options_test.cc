@@ -45,7 +45,7 @@ TEST(ParseOptions, SaysWhatIsWrong) {
            {"-c0 --zoom=1:inf", "not '1:inf'"},
            {"-c0 --stream=yuv,preview --high-speed=120", "--high-speed needs a yuv,video stream"},
            {"-c0 --stream=yuv,video --stream=jpeg --high-speed=120", "--high-speed takes no pictures"},
-           {"--device=phone", "--device needs vistelpro or bench, not 'phone'"},
+           {"--device=toaster", "--device needs one of vistelpro, "},
            {"-c0 --zsl", "--zsl needs a yuv stream"},
            {"-c0 --stream=yuv --reprocess", "--reprocess needs a raw10 stream"},
            {"-c0 --thermal=hot", "--thermal needs none, light, moderate"},

@@ -35,15 +35,15 @@ TEST_F(BenchHost, EachLibraryRefusesTheOtherDevice) {
 }
 
 TEST_F(BenchHost, NeitherLibraryHoldsTheOtherProduct) {
-  for (const Device& device : kDevices) {
+  for (const Device* const device : {kTablet, kBench}) {
     std::string content;
-    ASSERT_TRUE(android::base::ReadFileToString(ProgramDirectory() / device.library, &content));
+    ASSERT_TRUE(android::base::ReadFileToString(ProgramDirectory() / device->Library(), &content));
     const auto holds = [&](std::string_view name) {
       return memmem(content.data(), content.size(), name.data(), name.size()) != nullptr;
     };
-    EXPECT_EQ(holds("VistelProDeviceContext"), &device == kTablet) << device.library;
-    EXPECT_EQ(holds("BenchDeviceContext"), &device == kBench) << device.library;
-    EXPECT_EQ(holds("N5rezaz5bench"), &device == kBench) << device.library;  // the namespace, in any symbol
+    EXPECT_EQ(holds("VistelProDeviceContext"), device == kTablet) << device->Library();
+    EXPECT_EQ(holds("BenchDeviceContext"), device == kBench) << device->Library();
+    EXPECT_EQ(holds("N5rezaz5bench"), device == kBench) << device->Library();  // the namespace, in any symbol
   }
 }
 

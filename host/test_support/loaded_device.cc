@@ -20,7 +20,7 @@ LoadedDevice::LoadedDevice(const Device* device, const std::vector<std::string>&
   CHECK(SetUpDeviceRoot("", &error)) << error;
   imaging_driver::Machine::Replace(nullptr);
   if (before_start) before_start();
-  service_ = CameraService::Start(std::string(device->library), &error);
+  service_ = CameraService::Start(device->Library(), &error);
   CHECK(service_ != nullptr) << error;
 }
 

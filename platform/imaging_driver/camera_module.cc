@@ -6,14 +6,6 @@
 
 namespace imaging_driver {
 
-std::span<const CameraModuleSpec> ProductModules() {
-  static constexpr CameraModuleSpec kModules[] = {
-      {.sensor = "sensor-gorlan-rear", .eeprom = "eeprom-fyrax-rear", .link = 0},
-      {.sensor = "sensor-gorlan-front", .eeprom = "eeprom-fyrax-front", .link = 4, .faces_rear = false},
-  };
-  return kModules;
-}
-
 ImageShift ShakeShift(float focal_length_pixels, std::chrono::nanoseconds boot_time) {
   const platform::Angles angles = platform::ShakeAngles(boot_time);
   return {angles.x * focal_length_pixels, angles.y * focal_length_pixels};

@@ -5,8 +5,10 @@
 #include <atomic>
 #include <chrono>
 #include <optional>
-#include <span>
 #include <string_view>
+
+#include "platform/imaging_driver/eeprom_layout.h"
+#include "platform/imaging_driver/sensor_registers.h"
 
 namespace imaging_driver {
 
@@ -15,7 +17,7 @@ inline constexpr int kWhiteLevel = 1023;
 
 enum class PhaseDetection { kNone, kDual, kSparse, kQuad };
 
-// The defaults are those of the product's modules.
+// The defaults are those of the tablet's modules.
 struct CameraModuleSpec {
   std::string_view sensor;  // device names
   std::string_view eeprom;
@@ -32,11 +34,11 @@ struct CameraModuleSpec {
   bool has_actuator = false;  // these three have blocks in the EEPROM
   bool has_aperture = false;
   bool corrects_pixels = false;  // the sensor itself, by what the factory measured
+  SensorRegisters registers = {};
+  EepromLayout eeprom_layout = {};
 
   float FocalLengthInPixels() const { return focal_length_um / pixel_pitch_um; }
 };
-
-std::span<const CameraModuleSpec> ProductModules();
 
 // A module without a part leaves its member empty, which changes no pixel.
 struct LensState {

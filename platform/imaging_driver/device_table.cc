@@ -1,6 +1,7 @@
 #include "platform/imaging_driver/device_table.h"
 
-#include "platform/imaging_driver/bench.h"
+#include <utility>
+
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/eeprom.h"
 #include "platform/imaging_driver/models/gdc.h"
@@ -54,21 +55,21 @@ std::vector<DeviceRow> ChipRows() {
   };
 }
 
-std::vector<DeviceRow> ProductRows() {
-  using enum DeviceType;
-  return {
-      {{"sensor-gorlan-rear", 32, kI2c, {"i2c"}}, MakeModel<SensorModel>},
-      {{"sensor-gorlan-front", 33, kI2c, {"i2c"}}, MakeModel<SensorModel>},
-      {{"eeprom-fyrax-rear", 48, kI2c, {"i2c"}}, MakeModel<EepromModel>},
-      {{"eeprom-fyrax-front", 49, kI2c, {"i2c"}}, MakeModel<EepromModel>},
-  };
-}
-
 }  // namespace
 
-std::vector<DeviceRow> DeviceTable(std::string_view device) {
+std::vector<DeviceRow> DeviceTable(const ProductHardware* product) {
+  constexpr uint32_t kFirstProductId = 32;
   std::vector<DeviceRow> rows = ChipRows();
-  for (DeviceRow& row : device == kBenchDevice ? BenchDeviceRows() : ProductRows()) rows.push_back(std::move(row));
+  if (product == nullptr) return rows;
+  uint32_t id = kFirstProductId;
+  const auto add = [&](std::string_view name, DeviceType type, std::string block, auto make_model) {
+    rows.push_back({{std::string(name), id++, type, {std::move(block)}}, make_model});
+  };
+  for (const CameraModuleSpec& module : product->modules)
+    add(module.sensor, DeviceType::kI2c, "i2c", MakeModel<SensorModel>);
+  for (const CameraModuleSpec& module : product->modules)
+    add(module.eeprom, DeviceType::kI2c, "i2c", MakeModel<EepromModel>);
+  for (const Peripheral& part : product->peripherals) add(part.name, DeviceType::kBlock, "registers", part.make_model);
   return rows;
 }
 

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
 #include <vector>
 
 #include "platform/imaging_driver/device_model.h"
+#include "platform/imaging_driver/products.h"
 
 namespace imaging_driver {
 
@@ -19,7 +19,7 @@ struct DeviceRow {
   std::unique_ptr<DeviceModel> (*make_model)(DeviceHost& host) = MakeModel<DeviceModel>;  // a plain register file
 };
 
-// The chip's rows, and those of the product that has this name in "ro.hardware".
-std::vector<DeviceRow> DeviceTable(std::string_view device);
+// The chip's rows, and those that follow from the product's hardware, if there is one.
+std::vector<DeviceRow> DeviceTable(const ProductHardware* product);
 
 }  // namespace imaging_driver

@@ -10,10 +10,13 @@
 #include <cmath>
 #include <cstdint>
 #include <utility>
+#include <vector>
 
+#include "platform/android/log.h"
 #include "platform/android/utils.h"
 #include "platform/imaging_driver/lens_registers.h"
 #include "platform/imaging_driver/models/eeprom.h"
+#include "platform/imaging_driver/products.h"
 #include "platform/imaging_driver/scene.h"
 
 namespace imaging_driver {
@@ -24,12 +27,19 @@ constexpr int kFlatFieldLevel = 800;  // of green, above black
 // Writes big-endian values one after another into a blank part.
 class Programmer {
  public:
+  explicit Programmer(std::string_view name) : name_(name) {}
+
   const std::string& content() const { return content_; }
 
   void StartBlock(size_t offset) { block_ = position_ = offset; }
 
   void Bytes(std::initializer_list<int> values) {
-    for (const int value : values) content_[position_++] = static_cast<char>(value);
+    for (const int value : values) {
+      CHECK(position_ < content_.size() && !written_[position_])
+          << name_ << ": two blocks of its layout share byte " << position_ << ", or it lies behind the end";
+      written_[position_] = true;
+      content_[position_++] = static_cast<char>(value);
+    }
   }
 
   void Words(std::initializer_list<long> values) {
@@ -48,26 +58,28 @@ class Programmer {
   }
 
  private:
+  const std::string_view name_;
   std::string content_ = std::string(EepromModel::kSize, '\xFF');
+  std::vector<bool> written_ = std::vector<bool>(EepromModel::kSize);
   size_t block_ = 0;
   size_t position_ = 0;
 };
 
-void ProgramIdentity(int serial_number, Programmer& eeprom) {
+void ProgramIdentity(const EepromLayout& layout, int serial_number, Programmer& eeprom) {
   constexpr int kFactoryModule = 0;
   constexpr int kRevision = 0x10;
-  eeprom.StartBlock(0x000);
+  eeprom.StartBlock(layout.identity);
   eeprom.Words({0x5349, 0x4D00, 0, 0, 0, serial_number});
   eeprom.Bytes({kFactoryModule, kRevision});
 }
 
-void ProgramWhiteBalance(Programmer& eeprom) {
+void ProgramWhiteBalance(const EepromLayout& layout, Programmer& eeprom) {
   constexpr int kVersion = 1;
   constexpr int kRatioOne = 1024;
-  eeprom.StartBlock(0x020);
+  eeprom.StartBlock(layout.white_balance_version);
   eeprom.Bytes({kVersion});
   // The module, then the light panel's reference, which a flawless module equals.
-  for (size_t offset = 0x030; const float kelvin : {3100, 4000, 5800, 3100, 4000, 5800}) {
+  for (int offset = layout.white_balance; const float kelvin : {3100, 4000, 5800, 3100, 4000, 5800}) {
     const auto [red, green, blue] = IlluminantResponse(kelvin);
     eeprom.StartBlock(std::exchange(offset, offset + 16));
     eeprom.Words({std::lround(red * kFlatFieldLevel), kFlatFieldLevel, kFlatFieldLevel,
@@ -97,7 +109,7 @@ void ProgramLensShading(const CameraModuleSpec& module, Programmer& eeprom) {
   constexpr int kRows = 13;
   const Rgb response = IlluminantResponse(5000);
   const float diagonal = std::hypot(module.array_width, module.array_height);
-  eeprom.StartBlock(0x110);
+  eeprom.StartBlock(module.eeprom_layout.lens_shading);
   for (const int color : {0, 1, 1, 2}) {
     for (int i = 0; i < kColumns * kRows; ++i) {
       const float x = (2.f * (i % kColumns) / (kColumns - 1) - 1) * module.array_width / diagonal;
@@ -109,34 +121,34 @@ void ProgramLensShading(const CameraModuleSpec& module, Programmer& eeprom) {
 }
 
 // The codes for infinity and macro, alike in the three postures, and the sensitivity in hundredths.
-void ProgramFocus(Programmer& eeprom) {
+void ProgramFocus(const EepromLayout& layout, Programmer& eeprom) {
   using namespace actuator_registers;
-  eeprom.StartBlock(0x1000);
+  eeprom.StartBlock(layout.focus);
   eeprom.Words({kInfinityCode, kMacroCode, kInfinityCode, kMacroCode, kInfinityCode, kMacroCode, 100});
   eeprom.EndBlockWithChecksum();
 }
 
 // The defocus, in sixteenths of the actuator's codes, for a disparity of one pixel: everywhere the same.
-void ProgramPhaseDetection(Programmer& eeprom) {
+void ProgramPhaseDetection(const EepromLayout& layout, Programmer& eeprom) {
   constexpr int kColumns = 8, kRows = 6, kFractions = 16;
-  eeprom.StartBlock(0x1100);
+  eeprom.StartBlock(layout.phase_detection);
   for (int i = 0; i < kColumns * kRows; ++i)
     eeprom.Words({std::lround(actuator_registers::kCodesPerDiopter * kFractions)});
   eeprom.EndBlockWithChecksum();
 }
 
-void ProgramAperture(Programmer& eeprom) {
-  eeprom.StartBlock(0x1010);
+void ProgramAperture(const EepromLayout& layout, Programmer& eeprom) {
+  eeprom.StartBlock(layout.aperture);
   for (const auto& stop : aperture_registers::kStops) eeprom.Words({stop.opening_code, stop.closing_code});
 }
 
 // What a sensor is loaded with to correct its own pixels: coefficients, and two defects as packed pairs of 12 bits.
-void ProgramSensorCorrections(Programmer& eeprom) {
-  eeprom.StartBlock(0x1200);
+void ProgramSensorCorrections(const EepromLayout& layout, Programmer& eeprom) {
+  eeprom.StartBlock(layout.crosstalk);
   eeprom.Bytes({1, 1});  // versions
   for (int i = 0; i < 32; ++i) eeprom.Bytes({0x40 + i});
   eeprom.EndBlockWithChecksum();
-  eeprom.StartBlock(0x1240);
+  eeprom.StartBlock(layout.defects);
   eeprom.Bytes({2, 0x06, 0x40, 0x64, 0x50, 0x03, 0x20});  // (100, 100) and (1280, 800)
 }
 
@@ -152,21 +164,27 @@ bool ReplaceIfDifferent(const std::string& path, const std::string& content) {
 
 }  // namespace
 
-bool ProgramEeproms(const std::string& eeprom_dir, std::span<const CameraModuleSpec> modules) {
+bool ProgramEeproms(const std::string& eeprom_dir, std::string_view product) {
+  const ProductHardware* const hardware = FindProductHardware(product);
+  if (hardware == nullptr) {
+    errno = ENODEV;
+    return false;
+  }
   std::error_code reported_by_the_write;
   std::filesystem::create_directories(eeprom_dir, reported_by_the_write);
-  for (int serial_number = 0; const CameraModuleSpec& module : modules) {
-    Programmer eeprom;
-    ProgramIdentity(++serial_number, eeprom);
-    ProgramWhiteBalance(eeprom);
-    ProgramLensDistortion(module, 0x090, 1, eeprom);
+  for (int serial_number = 0; const CameraModuleSpec& module : hardware->modules) {
+    const EepromLayout& layout = module.eeprom_layout;
+    Programmer eeprom(module.eeprom);
+    ProgramIdentity(layout, ++serial_number, eeprom);
+    ProgramWhiteBalance(layout, eeprom);
+    ProgramLensDistortion(module, layout.lens_distortion, 1, eeprom);
     ProgramLensShading(module, eeprom);
-    if (module.has_actuator) ProgramFocus(eeprom);
-    if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(eeprom);
-    if (module.has_aperture) ProgramAperture(eeprom);
+    if (module.has_actuator) ProgramFocus(layout, eeprom);
+    if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(layout, eeprom);
+    if (module.has_aperture) ProgramAperture(layout, eeprom);
     if (module.corrects_pixels) {
-      ProgramSensorCorrections(eeprom);
-      ProgramLensDistortion(module, 0x1300, 2, eeprom);
+      ProgramSensorCorrections(layout, eeprom);
+      ProgramLensDistortion(module, layout.second_lens_distortion, 2, eeprom);
     }
     if (!ReplaceIfDifferent(fmt::format("{}/{}.bin", eeprom_dir, module.eeprom), eeprom.content())) return false;
   }

@@ -5,10 +5,10 @@
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/android/simulated_world.h"
-#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/device_table.h"
 #include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/posix.h"
+#include "platform/imaging_driver/products.h"
 #include "platform/imaging_driver/transaction_scheduler.h"
 
 namespace imaging_driver {
@@ -39,8 +39,12 @@ Machine::Machine(MachineOptions options)
     : options_(std::move(options)),
       events_(std::make_unique<EventTable>()),
       transactions_(std::make_unique<TransactionScheduler>(*events_)) {
-  for (const CameraModuleSpec& spec : ModulesOf(options_.device)) modules_.emplace_back(spec);
-  const std::vector<DeviceRow> table = DeviceTable(options_.device);
+  const ProductHardware* const product = FindProductHardware(options_.device);
+  if (product == nullptr) LOG(ERROR) << "products.cc has no hardware for " << options_.device << ": it has no cameras";
+  if (product != nullptr) {
+    for (const CameraModuleSpec& spec : product->modules) modules_.emplace_back(spec);
+  }
+  const std::vector<DeviceRow> table = DeviceTable(product);
   for (const DeviceRow& row : table) nodes_.push_back(std::make_unique<DeviceNode>(*this, row.description));
   for (size_t i = 0; i < table.size(); ++i) nodes_[i]->SetModel(table[i].make_model(*nodes_[i]));
 }

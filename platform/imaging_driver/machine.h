@@ -58,7 +58,7 @@ struct MachineOptions {
   std::string eeprom_dir = "";     // holds <device name>.bin for each EEPROM
   Pacing pacing = Pacing::kPatient;
   bool shading = true;               // false: no crosstalk or falloff, for exact RAW values
-  std::string device = "vistelpro";  // or "bench"
+  std::string device = "vistelpro";  // one of products.cc
 
   // With the device of "ro.hardware", and the speed and the EEPROMs of "vendor.camera.sim." and the member's name. The
   // properties of the other members win over any options, and are read when a stream or a frame starts.

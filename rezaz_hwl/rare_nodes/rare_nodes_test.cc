@@ -15,7 +15,6 @@
 #include "platform/android/sysfs.h"
 #include "platform/camera_framework/camera_session.h"
 #include "platform/camera_framework/hwl_library.h"
-#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/factory_calibration.h"
 #include "platform/imaging_driver/machine.h"
 #include "rezaz/api/controllers/external_task_controller.h"
@@ -90,12 +89,12 @@ class RareNodesTest : public testing::Test {
                                                                               : android::base::FATAL);
     fs::remove_all(root_);
     fs::create_directories(root_ / "data/vendor/camera");
-    platform::ForceProperty("ro.hardware", std::string(imaging_driver::kBenchDevice));
+    platform::ForceProperty("ro.hardware", "bench");
     platform::ForceProperty("ro.vendor.camera.root", root_);
     platform::ForceProperty("vendor.camera.sim.eeprom_dir", root_ / "eeproms");
     platform::ForceProperty("vendor.camera.debug.dump_graph_on_stop", "true");
-    CHECK(platform::CreateSysfsNodes(root_) && platform::InstallCameraPackage(root_, imaging_driver::kBenchDevice) &&
-          imaging_driver::ProgramEeproms(root_ / "eeproms", imaging_driver::BenchModules()));
+    CHECK(platform::CreateSysfsNodes(root_) && platform::InstallCameraPackage(root_, "bench") &&
+          imaging_driver::ProgramEeproms(root_ / "eeproms", "bench"));
     ABinderProcess_startThreadPool();
     imaging_driver::Machine::Replace(nullptr);
 

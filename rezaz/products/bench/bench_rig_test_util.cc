@@ -1,6 +1,5 @@
 #include "rezaz/products/bench/bench_rig_test_util.h"
 
-#include "platform/imaging_driver/bench.h"
 #include "platform/imaging_driver/factory_calibration.h"
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/sensor.h"
@@ -22,7 +21,7 @@ std::array<EventId, 2> FrameEvents(int link) {
 
 imaging_driver::MachineOptions BenchMachine(std::string scene) {
   const std::string directory = DevicePath("/eeproms");
-  CHECK(imaging_driver::ProgramEeproms(directory, imaging_driver::BenchModules()));
+  CHECK(imaging_driver::ProgramEeproms(directory, "bench"));
   return {.scene = std::move(scene), .eeprom_dir = directory, .device = "bench"};
 }
 
