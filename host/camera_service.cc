@@ -167,8 +167,12 @@ std::unique_ptr<Camera> CameraService::GetCamera(uint32_t id, std::string* error
   }
   std::unique_ptr<hal::CameraDeviceHwl> device;
   std::unique_ptr<hal::HalCameraMetadata> characteristics;
+  const auto has_pixels = [&] {  // not when its sensor is missing
+    const auto array = characteristics->Get<int32_t>(ANDROID_SENSOR_INFO_PIXEL_ARRAY_SIZE);
+    return array.size() == 2 && array[0] > 0 && array[1] > 0;
+  };
   if (provider_->CreateCameraDeviceHwl(id, &device) != android::OK ||
-      device->GetCameraCharacteristics(&characteristics) != android::OK) {
+      device->GetCameraCharacteristics(&characteristics) != android::OK || !has_pixels()) {
     *error = fmt::format("camera {} is not available; the log above says why", id);
     return nullptr;
   }

@@ -10,6 +10,7 @@
 #include "host/test_support/loaded_device.h"
 #include "platform/android/services/simulated_services.h"
 #include "platform/android/utils.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace host {
 namespace {
@@ -73,6 +74,19 @@ TEST(CameraSessionTest, APreviewThatGoesOnIsNotSaidToHaveLostTheFramesOfItsPause
   platform::SetLogReader(std::move(reader));
   android::base::SetMinimumLogSeverity(minimum);
   EXPECT_THAT(skipped, ElementsAre(HasSubstr("frame_number=6 on camera 0, skip_reason(s)=ResumedRepeatingRequest")));
+}
+
+TEST(CameraServiceTest, ACameraWithoutItsSensorIsNotAvailable) {
+  using imaging_driver::Machine;
+  LoadedDevice tablet(kTablet, {}, [] {
+    Machine::Replace(std::make_unique<Machine>(imaging_driver::MachineOptions{.device = "bench"}));
+  });
+  for (const uint32_t id : {0, 1}) {
+    std::string error;
+    EXPECT_EQ(tablet.service().GetCamera(id, &error), nullptr);
+    EXPECT_EQ(error, fmt::format("camera {} is not available; the log above says why", id));
+  }
+  EXPECT_THAT(tablet.warnings().Take(), testing::Contains(HasSubstr("Failed to create sensor device")));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/esp/snapshot_esp_controller.h"
 #include "rezaz/controllers/esp/video_esp_controller.h"
@@ -49,6 +50,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/itp/itsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
@@ -136,6 +138,19 @@ SensorNotificationFunc NotificationOf(std::weak_ptr<MultiSensorController> senso
     if (const auto controller = sensors.lock())
       controller->RecoverSensors(resume_streaming, full_recovery, barrier, fences);
   };
+}
+
+// The image pipe scales no other pictures, which else the first session would notice that picks the mode.
+Status CheckModeSizes(const SensorDriver& sensor) {
+  const int32_t alignment = ItscDriver::GetOverallSpec().alignment.size;
+  for (const rezaz_api::SensorMode& mode : sensor.GetModes()) {
+    const Size size = mode.output.image.size;
+    if (size.width % alignment == 0 && size.height % alignment == 0) continue;
+    return InvalidArgumentErrorBuilder() << "The sensor " << sensor.GetModuleInfo().name << " has a mode of "
+                                         << size.width << "x" << size.height << ", whose sides must be multiples of "
+                                         << alignment;
+  }
+  return OkStatus();
 }
 
 }  // namespace
@@ -279,7 +294,9 @@ Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
                                                         calibration_.controllers()));
   RegisterSensorStaticInfo(options.sensor_modules, sensor_drivers_);
   for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
-    if (sensor != nullptr && sensor->GetModuleInfo().validates_calibration_data) ValidateCalibration(*sensor);
+    if (sensor == nullptr) continue;
+    RETURN_IF_ERROR(CheckModeSizes(*sensor));
+    if (sensor->GetModuleInfo().validates_calibration_data) ValidateCalibration(*sensor);
   }
   return OkStatus();
 }
