@@ -271,6 +271,37 @@ TEST(StkTest, LeavesTheColoursThatACorrectionHasMerged) {
   EXPECT_THAT(out.stk_ccm_to_rgb, ElementsAre(256, 0, 0, 0, 256, 0, 0, 0, 1023));
 }
 
+// Their low bits would be some other number.
+TEST(PipeTranslatorsTest, NumbersBeyondARegisterBecomeItsLimits) {
+  StkRegisters stk;
+  ASSERT_OK(TranslateStkB0(StkInputs({1, 0, 0, 0, 1, 0, 0, 0, 1}),
+                           *SampleBlock("StkTuning",
+                                        "dynamic_param { y_addback_gain: 2.5 c_addback_gain: -1 "
+                                        "y_addback_th: 7 vertical_nr_filter_length: 17 }"),
+                           &stk));
+  EXPECT_THAT((std::array{stk.stk_output_param5, stk.stk_output_param6, stk.stk_output_param3,
+                          stk.stk_vertfilterlength_dn, stk.stk_vertfilterlength_up}),
+              ElementsAre(16383 | 511 << 14, 8191, 16383, 15, 14));
+
+  HqdnsRegisters hqdns;
+  ASSERT_OK(TranslateHqdnsB0(*SampleBlock("HqdnsTuning",
+                                          "dynamic_param { thres_low_g: 5000 thres_high_g: -1 "
+                                          "return_noise_g_factor: 3000 g_lpf_for_g_denoise: 9 }"),
+                             {.image_resolution = {1920, 1080}, .wb = {{2, 1, 1, 1.5f}}}, &hqdns));
+  EXPECT_THAT(
+      (std::array{hqdns.hqdns_radthrs_thrs_green, hqdns.hqdns_return_noise_g & 2047, hqdns.hqdns_lpf_green_config & 7}),
+      ElementsAre(4095, 2047, 7));
+
+  SharpRegisters sharp;
+  ASSERT_OK(
+      TranslateSharpB0(*SampleBlock("SharpTuning", "dynamic_param { lc_suppression: -1 }"), zeruzeve::GBRG, &sharp));
+  EXPECT_EQ(sharp.sharp_curve_params, 128 | 255 << 10);
+
+  NfltrGainRegisters nfltr;
+  ASSERT_OK(TranslateNfltr(*SampleBlock("NfltrTuning"), {zeruzeve::BGGR, {0.3f, 1, 1, 0}}, &nfltr));
+  EXPECT_EQ(RecordWords(nfltr)[1], 63);
+}
+
 TEST(PipeTranslatorsTest, ABlockThatIsNotAppliedIsBypassedWithoutTheTuning) {
   const auto other = SampleBlock("BlcTuning");
   LogCapture log;

@@ -82,8 +82,8 @@ StatusOr<TonemapCurveData> BuildTonemapCurveFromGammaTuning(const GammaTuning& t
 
 // Returns whether the last step falls.
 bool FillTable(const GammaValues& values, Table& table) {
-  constexpr uint32_t kFullScale = 16384;
-  for (int i = 0; i < kGammaPoints; ++i) table[i] = std::min(Field(0, 15, Round(values[i] * kFullScale)), kFullScale);
+  constexpr int32_t kFullScale = 16384;
+  for (int i = 0; i < kGammaPoints; ++i) table[i] = Quantize(values[i], kFullScale);
   const int step = table[kLast] - table[kLast - 1];
   table[kLast] = std::abs(step);
   return step < 0;

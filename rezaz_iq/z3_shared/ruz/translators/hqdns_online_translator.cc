@@ -81,21 +81,23 @@ uint32_t StdFactors(float red, float green, float blue) {
   return Field(0, 6, code(green)) | Field(8, 6, code(red)) | Field(16, 6, code(blue));
 }
 
-uint32_t ResidualLimit(float limit) { return Field(0, 12, Round(limit)) | Field(12, 14, Round(8192 / limit)); }
+uint32_t ResidualLimit(float limit) { return RoundedField(0, 12, limit) | RoundedField(12, 14, 8192 / limit); }
 
-uint32_t LowPasses(float green, float red_blue) { return Field(0, 3, Round(green)) | Field(4, 3, Round(red_blue)); }
+uint32_t LowPasses(float green, float red_blue) { return RoundedField(0, 3, green) | RoundedField(4, 3, red_blue); }
 
 uint32_t ReturnNoise(float factor, float limit) {
-  return Field(0, 11, SaturatingCast<int32_t>(factor)) | Field(11, 12, SaturatingCast<int32_t>(limit));
+  return Field(0, 11, Truncated(factor, 2047)) | Field(11, 12, Truncated(limit, 4095));
 }
 
 // These are in the registers' own units.
 Status ConfigureHqdnsThresholds(const HqdnsDynamicParam& dynamic, HqdnsRegisters* out) {
   if (dynamic.residual_limit_reduce() < 1) return InvalidArgumentError("residual_limit_reduce is invalid.");
-  const auto pair = [](int width, float low, float high) { return FieldPair(width, Round(low), Round(high)); };
-  SetBits32<12, 4>(&out->hqdns_support_sizes, Round(dynamic.slope_est_support()));
+  const auto pair = [](int width, float low, float high) {
+    return RoundedField(0, width, low) | RoundedField(16, width, high);
+  };
+  SetBits32<12, 4>(&out->hqdns_support_sizes, RoundClamped(dynamic.slope_est_support(), 0, 15));
   out->hqdns_radthrs_slope_thresh = pair(10, dynamic.slope_thresh_low(), dynamic.slope_thresh_high());
-  out->hqdns_slope_residual = Field(0, 12, Round(dynamic.residual_coring_reduce()));
+  out->hqdns_slope_residual = RoundedField(0, 12, dynamic.residual_coring_reduce());
   out->hqdns_slope_residual_limit = ResidualLimit(dynamic.residual_limit_reduce());
   out->hqdns_radthrs_max_slope = pair(10, dynamic.max_slope_low(), dynamic.max_slope_high());
   out->hqdns_lpf_green_config = LowPasses(dynamic.g_lpf_for_g_denoise(), dynamic.rb_lpf_for_g_denoise());

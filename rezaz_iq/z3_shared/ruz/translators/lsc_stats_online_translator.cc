@@ -1,5 +1,7 @@
 #include "rezaz_iq/z3_shared/ruz/translators/lsc_stats_online_translator.h"
 
+#include <algorithm>
+
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/silo/hardware/socs/ruz/registers/ruz_z3aa_generic_regvals.h"
@@ -26,6 +28,8 @@ struct Axis {
 
 uint16_t LumaWeight(float coefficient) { return QuantizeFixed(coefficient, 9, 8); }
 
+int16_t ToHalfWord(int32_t threshold) { return std::clamp(threshold, -32768, 32767); }
+
 }  // namespace
 
 Status TranslateLscStats(const TuningBlock& block, const LscStatsFrameInputs& inputs, LscStatsConfigValue* out) {
@@ -45,8 +49,8 @@ Status TranslateLscStats(const TuningBlock& block, const LscStatsFrameInputs& in
   out->SetSwLscStatsParamRoiStartY(y.start);
 
   const auto& statics = tuning->static_param();
-  out->SetSwLscStatsParamSaturationThreshold(statics.lsc_stats_saturation_threshold());
-  out->SetSwLscStatsParamDarkThreshold(statics.lsc_stats_dark_threshold());
+  out->SetSwLscStatsParamSaturationThreshold(ToHalfWord(statics.lsc_stats_saturation_threshold()));
+  out->SetSwLscStatsParamDarkThreshold(ToHalfWord(statics.lsc_stats_dark_threshold()));
   if (statics.has_luma_coeff_r() && statics.has_luma_coeff_gr() && statics.has_luma_coeff_gb() &&
       statics.has_luma_coeff_b()) {
     out->SetSwLscStatsParamLumaCoeffR(LumaWeight(statics.luma_coeff_r()));

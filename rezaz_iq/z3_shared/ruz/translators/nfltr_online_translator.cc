@@ -12,7 +12,7 @@ namespace {
 
 float UsableGain(float gain) { return gain > 0 ? gain : 1; }
 
-uint32_t InverseGain(float gain) { return Field(0, 6, Round(32 / gain)); }
+uint32_t InverseGain(float gain) { return RoundedField(0, 6, 32 / gain); }
 
 }  // namespace
 

@@ -20,7 +20,8 @@ Status TranslateSharpB0(const TuningBlock& block, zeruzeve::BayerPattern bayer_p
       .sharp_low_power_en = tuning->static_param().enable_low_power(),
       .sharp_local_contrast_control = Field(1, 6, Quantize(dynamic.lc_power(), 63)) | Field(7, 6, 2) |
                                       Field(13, 5, 0x1f) | Field(21, 10, Quantize(dynamic.lc_threshold(), 1023)),
-      .sharp_curve_params = Field(0, 10, 128) | Field(10, 9, Round(255 * (1 - suppression) - 255 * suppression)),
+      .sharp_curve_params =
+          Field(0, 10, 128) | Field(10, 9, RoundClamped(255 * (1 - suppression) - 255 * suppression, -256, 255)),
       .sharp_pixel_order = BayerPatternToPixelOrder(bayer_pattern),
   };
   return OkStatus();

@@ -173,7 +173,7 @@ void ComputeStkNrNorms(const Values& strengths, Strengths& down, Strengths& up) 
 }
 
 void TranslateCoring(const Values& coring, uint32_t& first, uint32_t& second) {
-  const auto code = [](float value) { return Round(value * kFullScale / 6.0); };
+  const auto code = [](float value) { return RoundClamped(value * kFullScale / 6.0, 0, kFullScale); };
   first = FieldPair(14, code(coring[0]), code(coring[1]));
   second = Field(0, 14, code(coring[1]));
 }
@@ -187,24 +187,26 @@ void TranslateFilters(const StkDynamicParam& dynamic, StkRegisters* out) {
                   out->stk_multiscale_hcoring_l1_1);
   TranslateCoring(dynamic.horizontal_nr_lowest_freq_coring(), out->stk_multiscale_hcoring_l2_0,
                   out->stk_multiscale_hcoring_l2_1);
-  out->stk_vertfilterlength_dn = Field(0, 4, dynamic.vertical_nr_filter_length());
-  out->stk_vertfilterlength_up = Field(0, 4, std::max(dynamic.vertical_nr_filter_length(), 2) - 1);
+  const int32_t length = std::clamp(dynamic.vertical_nr_filter_length(), 0, 15);
+  out->stk_vertfilterlength_dn = length;
+  out->stk_vertfilterlength_up = std::max(length, 2) - 1;
 
   auto& weights = out->stk_wluma_y_pnts_tbl;
-  for (int i = 0; i < kCurvePoints; ++i) weights[i] = Round(dynamic.luma_based_nr_control(i) * 255.0 / 4);
+  for (int i = 0; i < kCurvePoints; ++i)
+    weights[i] = RoundClamped(dynamic.luma_based_nr_control(i) * 255.0 / 4, 0, 65535);
   weights[kCurvePoints] = std::abs(weights[kCurvePoints - 1] - weights[kCurvePoints - 2]);
 }
 
 // How much detail is added back behind the filters.
 void TranslateAddback(const StkDynamicParam& dynamic, StkRegisters* out) {
-  out->stk_output_param1 = Field(0, 4, Round(dynamic.y_horizontal_nr_emphasize() * 15.0 / 3));
+  out->stk_output_param1 = RoundedField(0, 4, dynamic.y_horizontal_nr_emphasize() * 15.0 / 3);
   out->stk_output_param2 = Field(14, 9, 128);
-  out->stk_output_param3 = Field(0, 14, Round(dynamic.y_addback_th() * 16383.0 / 6));
-  out->stk_output_param4 = Field(0, 13, Round(dynamic.c_addback_th() * 8191.0 / 3));
-  out->stk_output_param5 = Field(0, 14, 16383) | Field(14, 9, Round(dynamic.y_addback_gain() * 256));
-  out->stk_output_param6 = Field(0, 13, 8191) | Field(14, 9, Round(dynamic.c_addback_gain() * 256));
-  out->stk_add_uvw = Field(0, 4, Round(dynamic.hf_c_addback_weight() * 8));
-  out->stk_hf_y_coring_th = Flag(0, true) | Field(16, 14, Round(dynamic.hf_y_addback_coring() * 16383.0 / 6));
+  out->stk_output_param3 = RoundedField(0, 14, dynamic.y_addback_th() * 16383.0 / 6);
+  out->stk_output_param4 = RoundedField(0, 13, dynamic.c_addback_th() * 8191.0 / 3);
+  out->stk_output_param5 = Field(0, 14, 16383) | RoundedField(14, 9, dynamic.y_addback_gain() * 256);
+  out->stk_output_param6 = Field(0, 13, 8191) | RoundedField(14, 9, dynamic.c_addback_gain() * 256);
+  out->stk_add_uvw = RoundedField(0, 4, dynamic.hf_c_addback_weight() * 8);
+  out->stk_hf_y_coring_th = Flag(0, true) | RoundedField(16, 14, dynamic.hf_y_addback_coring() * 16383.0 / 6);
 }
 
 void SetStkRadialGain(const StkDynamicParam& dynamic, Size sensor, StkRegisters* out) {
@@ -221,7 +223,7 @@ std::array<uint16_t, 2 * kCurvePoints> GammaTable(const std::array<uint16_t, kCu
   std::array<uint16_t, 2 * kCurvePoints> table;
   for (int i = 0; i < kCurvePoints; ++i) {
     table[i] = inputs[i];
-    table[kCurvePoints + i] = Round(outputs[i]);
+    table[kCurvePoints + i] = RoundClamped(outputs[i], 0, 65535);
   }
   return table;
 }

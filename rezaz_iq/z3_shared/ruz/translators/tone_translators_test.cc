@@ -73,6 +73,8 @@ TEST(GammaTest, TunedCurve) {
 
   const auto block = Gamma([](GammaTuning& tuning) {
     auto& red = *tuning.mutable_dynamic_param()->mutable_gamma_r();
+    red[0] = -0.01f;
+    red[61] = 2.01f;
     red[62] = 1.5f;
     red[63] = 1;
     red[64] = 0.99f;
@@ -80,7 +82,8 @@ TEST(GammaTest, TunedCurve) {
   GammaRgbRegisters out;
   TonemapCurveData applied;
   ASSERT_OK(TranslateGamma(*block, {}, &out, &applied));
-  EXPECT_THAT(std::span(out.gamma_rgb_r_gamma_tbl).last(3), ElementsAre(16384, 16384, 164));
+  EXPECT_EQ(out.gamma_rgb_r_gamma_tbl[0], 0);
+  EXPECT_THAT(std::span(out.gamma_rgb_r_gamma_tbl).last(4), ElementsAre(16384, 16384, 16384, 164));
   EXPECT_EQ(out.gamma_rgb_r_delta_sign, 1);
   EXPECT_EQ(out.gamma_rgb_b_delta_sign, 0);
   ASSERT_EQ(applied.green.size(), 64);

@@ -82,6 +82,11 @@ inline int32_t RoundClamped(std::floating_point auto value, int32_t lowest, int3
   return CastClamped(AddHalf(value), lowest, highest);
 }
 
+// A rounded number of the tuning in a field of that width. One that the field cannot hold becomes its nearest limit.
+inline uint32_t RoundedField(int offset, int width, std::floating_point auto value) {
+  return Field(offset, width, RoundClamped(value, 0, (1 << width) - 1));
+}
+
 // A fraction of a field's range.
 inline int32_t Quantize(float fraction, int32_t full_scale) {
   return RoundClamped(fraction * static_cast<float>(full_scale), 0, full_scale);
