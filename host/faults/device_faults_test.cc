@@ -83,7 +83,7 @@ class FaultyTablet {
 
   bool Start() {
     std::string error;
-    if (service_ == nullptr) service_ = CameraService::Start(std::string(kTablet->library), &error);
+    if (service_ == nullptr) service_ = CameraService::Start(kTablet->Library(), &error);
     if (service_ != nullptr && camera_ == nullptr) camera_ = service_->GetCamera(0, &error);
     return camera_ != nullptr;
   }
