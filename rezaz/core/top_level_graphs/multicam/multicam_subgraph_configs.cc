@@ -112,18 +112,27 @@ std::multiset<std::tuple<HalPixelFormat, uint32_t, uint32_t>> GetProcessedStream
   return streams;
 }
 
-// Blocks may read while their producer writes only for cameras whose pictures are as large as the first one's.
+// An application can ask for such streams of two cameras in one request.
+bool HasUngroupedPhysicalStream(const GraphConfiguration& configuration) {
+  return std::ranges::any_of(configuration.streams(), [](const auto& entry) {
+    return entry.second.is_framework_physical_stream && entry.second.group_id < 0;
+  });
+}
+
+// Blocks may read while their producer writes only for cameras whose pictures are as large as the first one's, and only
+// for one camera when two may deliver for the same request: the two ends of a link might take the cameras' frames in
+// different orders, and each would wait for the other.
 bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
   const GraphConfiguration& configuration = *session.GetGraphConfiguration();
   const CameraId& first = *configuration.camera_ids().begin();
   if (!session.IsSoleOpenSession()) return false;
   if (camera == first) return true;
   const CameraMetadata* const params = configuration.GetSessionParams(first);
-  const bool first_camera_only = (IsVideoBokehNodeAllowed() && IsContinuousBokehMode(params)) ||
-                                 IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) ||
-                                 std::ranges::any_of(configuration.camera_ids(), [&](const CameraId& each) {
-                                   return NeedsHalfOfItsSensorAtMost(each, session);
-                                 });
+  const bool first_camera_only =
+      (IsVideoBokehNodeAllowed() && IsContinuousBokehMode(params)) ||
+      IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) || HasUngroupedPhysicalStream(configuration) ||
+      std::ranges::any_of(configuration.camera_ids(),
+                          [&](const CameraId& each) { return NeedsHalfOfItsSensorAtMost(each, session); });
   return !first_camera_only && GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
 }
 
