@@ -2,12 +2,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <future>
 #include <random>
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/android/log_reader.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/sensor.h"
 
@@ -223,6 +225,33 @@ TEST_F(LogicalCamera, APhysicalStreamShowsItsOwnCamerasViewAndHasItsOwnResult) {
   ASSERT_TRUE(photo.physical_results.contains(kTele));
   EXPECT_GT(photo.physical_results.at(kTele)->Get<float>(ANDROID_LENS_FOCAL_LENGTH)[0],
             photo.Get<float>(ANDROID_LENS_FOCAL_LENGTH));
+}
+
+// The two ends of such a link may take the cameras' frames in different orders, and then each waits for the other.
+TEST_F(LogicalCamera, OnlyOneOfTwoCamerasThatDeliverTogetherLinksItsBlocksDirectly) {
+  std::atomic<int> linked = 0, unlinked = 0;
+  const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
+  platform::LogReader previous = platform::SetLogReader([&](auto, std::string_view message) {
+    if (message.find("AcquireProcessingContext: ") == message.npos) return;
+    linked += message.find("2560x1440 (VOTF)") != message.npos;
+    unlinked += message.find("2560x1440 (non-VOTF)") != message.npos;
+  });
+  TakeAt(*OpenManual({"yuv:1920x1080@2", "yuv:1920x1080@3"}), {1});
+  platform::SetLogReader(std::move(previous));
+  android::base::SetMinimumLogSeverity(minimum);
+  EXPECT_EQ(linked, 1);
+  EXPECT_EQ(unlinked, 1);
+}
+
+// The wide and its twin have one sensor, and so one mode for what both must deliver.
+TEST_F(LogicalCamera, ALargeStreamOfOneTwinSuitsTheOther) {
+  for (const auto& [camera, lead, zoom] : {std::tuple{kWide, kWide, 1.f}, {kTwin, kTwin, 3.f}}) {
+    const auto session = OpenManual({"yuv:640x480", fmt::format("yuv:2560x1920@{}", camera)});
+    const Photo photo = std::move(TakeAt(*session, {zoom, zoom}).back());
+    EXPECT_EQ(LeadOf(photo), lead);
+    EXPECT_NEAR(MeasureZoom(photo.image(0)) / zoom, 1, 0.05);
+    EXPECT_EQ(photo.image(1).width, 2560);
+  }
 }
 
 TEST_F(LogicalCamera, RegionsComeBackInTheCoordinatesOfTheRequest) {

@@ -6,7 +6,9 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/sensor/sensor_node.h"
+#include "rezaz/core/session_context.h"
 #include "rezaz/core/stats_parsing/stats_parsing_node.h"
+#include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
 #include "rezaz/core/subgraphs/three_a_subgraph.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
@@ -76,6 +78,19 @@ void LogZavavRefusal(const CameraBuild& build) {
             << " Building graph with (Zavav + non-Dodud sensor mode) disabled, and Zavav disabled";
 }
 
+// A sensor that two cameras of the session share runs in one mode for both. They differ in physical streams only.
+Size GetSensorSize(const CameraBuild& build) {
+  Size size = build.sizes.raw_output;
+  if (!build.options.camera_in_session_set || !build.streams.raw.raw_streams.empty()) return size;
+  for (const auto& [id, stream] : build.options.session_context->GetGraphConfiguration()->streams()) {
+    if (stream.is_framework_physical_stream &&
+        stream.camera_id.GetModuleSpec().RealCounterpart() == build.camera_id.GetModuleSpec().RealCounterpart()) {
+      size = Enclosing(size, Size(stream.width, stream.height));
+    }
+  }
+  return size;
+}
+
 StatusOr<SensorOpenRequirements> MakeSensorRequirements(const CameraBuild& build) {
   const GenericSubgraphOptions& options = build.options;
   const auto& raw_streams = build.streams.raw.raw_streams;
@@ -83,7 +98,7 @@ StatusOr<SensorOpenRequirements> MakeSensorRequirements(const CameraBuild& build
   const bool multi_camera_session = options.session_camera_ids.size() > 1;
   SensorOpenRequirements requirements = {
       .camera_id = build.camera_id,
-      .size = build.sizes.raw_output,
+      .size = GetSensorSize(build),
       .frame_rate_range = build.fps_range,
       .request_binning_mode = options.sensor_binning_requested || kRequestBinning.Get(),
       .request_pd_stream = build.streams.raw.pd_raw_stream_id.has_value(),

@@ -35,6 +35,7 @@ struct SensorModeRequirement {
   bool is_multi_cam_usecase = false;
   int32_t raw_stream_usecase = 0;  // a StreamUseCase
   bool is_high_resolution_standalone_mode = false;
+  std::vector<Size> output_sizes = {};  // the mode must have one of these; empty: any
 };
 
 std::ostream& operator<<(std::ostream& os, const SensorModeRequirement& requirement);

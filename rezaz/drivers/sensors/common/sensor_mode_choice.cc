@@ -96,6 +96,8 @@ class ModeChoice {
   }
 
   bool MatchesModeRequirement(const SensorMode& mode) const {
+    const std::vector<Size>& sizes = wanted_.output_sizes;
+    if (!sizes.empty() && std::ranges::find(sizes, mode.output.image.size) == sizes.end()) return false;
     if (wanted_.require_exact_size && mode.output.image.size != wanted_.size) return false;
     if (pick_transition_mode_) {
       if (mode.transition_kind != 1 && mode.transition_info.empty()) return false;

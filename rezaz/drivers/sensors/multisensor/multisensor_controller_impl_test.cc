@@ -660,6 +660,24 @@ TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorAlsoWhenItsFrontEndIsDo
   EXPECT_TRUE(IsIdle());
 }
 
+// What the twin wants is more than the mode that the physical camera has got.
+TEST_F(VirtualPairTest, ATwinTakesAModeToWhichTheSensorCanSwitchOrIsRefused) {
+  for (const bool fits : {true, false}) {
+    MakeController({.options = {.maximum_concurrent_sensor_num = 1},
+                    .with_virtual_camera = true,
+                    .adjust = [&](const SensorModuleInfo& module, SensorTables& tables) {
+                      if (module.module_spec != virtual_camera.GetModuleSpec()) return;
+                      rezaz_api::SensorMode larger = tables.modes.at(0);
+                      larger.output.image.size.height = kPhysicalHeight;
+                      tables.modes.insert(tables.modes.begin(), larger);
+                      if (!fits) tables.modes.pop_back();
+                    }});
+    const Context physical = Open(WithSibling(main_camera));
+    const auto twin = controller->OpenCameraContext(WithSibling(virtual_camera));
+    EXPECT_EQ(twin.status().code(), fits ? StatusCode::kOk : StatusCode::kInvalidArgument) << twin.status();
+  }
+}
+
 TEST_F(VirtualPairTest, AVirtualCameraRunsAloneButNotWithoutTheModeOfASiblingThatTakesPart) {
   {
     const platform::ScopedProperty scale(kTimeoutScale, "1");

@@ -76,30 +76,36 @@ SensorModeRequirement ToModeRequirement(const CameraSensorDrivers& drivers, cons
   };
 }
 
-// Tells the virtual driver by which of the physical mode's transitions the sensor gets to its mode. A sensor's tables
-// that have none for it are a fault of this program.
-Status ConfigureVirtualTransition(const SensorDriver& physical_driver, SensorDriver& virtual_driver) {
+// To which the sensor can switch for the virtual camera: one for each of the physical driver's GetTransitionInfo(), or,
+// without such, for each alternative output.
+StatusOr<std::vector<Size>> GetSwitchSizes(const SensorDriver& physical_driver, const SensorDriver& virtual_driver) {
+  std::vector<Size> sizes;
+  for (const rezaz_api::SensorTransition& transition : physical_driver.GetTransitionInfo())
+    sizes.push_back(virtual_driver.GetTransitionSourceOutput(transition).image.size);
+  if (!sizes.empty()) return sizes;
+  ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo mode, physical_driver.GetModeInfo(),
+                   virtual_driver.GetName() << " mode info unavailable.");
+  for (const rezaz_api::SensorOutput& output : mode.alternative_outputs) sizes.push_back(output.image.size);
+  return sizes;
+}
+
+// The physical driver has its mode, and the sensor can only be switched from that. An application's streams may leave
+// the virtual camera none.
+Status SetVirtualMode(SensorModeRequirement wanted, const SensorLinkRates& rates, const SensorDriver& physical_driver,
+                      SensorDriver& virtual_driver) {
   const std::string& name = virtual_driver.GetName();
+  ASSIGN_OR_RETURN(wanted.output_sizes, GetSwitchSizes(physical_driver, virtual_driver));
+  RETURN_IF_ERROR(virtual_driver.SetMode(wanted, /*is_virtual=*/true, /*allow_logical_transition=*/true, rates));
+  ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo mode, virtual_driver.GetModeInfo(),
+                   name << " mode info unavailable.");
+  const auto it = std::ranges::find(wanted.output_sizes, mode.output.image.size);
+  if (it == wanted.output_sizes.end()) {
+    return InvalidArgumentErrorBuilder() << name << " has no mode for " << wanted.size
+                                         << " to which the physical camera's mode can switch";
+  }
+  if (!physical_driver.GetTransitionInfo().empty()) virtual_driver.SetTransitionIndex(it - wanted.output_sizes.begin());
   ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo physical_mode, physical_driver.GetModeInfo(),
                    name << " mode info unavailable.");
-  ASSIGN_OR_RETURN(const rezaz_api::SensorModeInfo virtual_mode, virtual_driver.GetModeInfo(),
-                   name << " mode info unavailable.");
-  CHECK(!physical_mode.alternative_outputs.empty())
-      << name << " Incompatible sensor setting of physical driver for virtual camera ";
-
-  const Size size = virtual_mode.output.image.size;
-  const std::vector<rezaz_api::SensorTransition> transition_info = physical_driver.GetTransitionInfo();
-  if (transition_info.empty()) {
-    CHECK(std::ranges::any_of(physical_mode.alternative_outputs,
-                              [&](const rezaz_api::SensorOutput& output) { return output.image.size == size; }))
-        << name << " no matching transition alternative output for image size " << size;
-  } else {
-    const auto it = std::ranges::find(transition_info, size, [&](const rezaz_api::SensorTransition& transition) {
-      return virtual_driver.GetTransitionSourceOutput(transition).image.size;
-    });
-    CHECK(it != transition_info.end()) << name << " no matching transition info output for image size " << size;
-    virtual_driver.SetTransitionIndex(it - transition_info.begin());
-  }
   RETURN_IF_ERROR(virtual_driver.SetModeOutputs({physical_mode.output}));
   virtual_driver.SetTransitDuringStreaming(physical_mode.transit_during_streaming);
   return OkStatus();
@@ -137,16 +143,16 @@ Status SetSensorMode(const CameraSensorDrivers& drivers, const SensorOpenRequire
     return OkStatus();
   }
 
-  if (!with_sibling) RETURN_IF_ERROR(set_physical_mode(/*pick_transition_mode=*/true));
-  RETURN_IF_ERROR(own.SetMode(wanted, /*is_virtual=*/true, /*allow_logical_transition=*/true, rates));
   if (with_sibling) {
     LOG(INFO) << own.GetName() << " waiting on set mode fence";
     if (const Status status = pair->WaitForSetModeDone(Stretched(kSiblingModeTimeout)); !status.ok()) {
       return DeadlineExceededErrorBuilder()
              << " physical camera set mode failed for " << own.GetName() << " status " << status;
     }
+  } else {
+    RETURN_IF_ERROR(set_physical_mode(/*pick_transition_mode=*/true));
   }
-  return ConfigureVirtualTransition(*drivers.physical_driver, own);
+  return SetVirtualMode(wanted, rates, *drivers.physical_driver, own);
 }
 
 }  // namespace rezaz
