@@ -46,5 +46,27 @@ TEST(LensSwitchesTest, NoneOfManyLosesARequestOrWaitsInVain) {
   bench.warnings().TolerateLostFrames();  // They are summed up once more when the device goes.
 }
 
+// The lens that rests has frames then which its sensor no longer sends. Nobody is to wait for them, and while the front
+// camera keeps the statistics engine on, their buffers must go with the session all the same.
+TEST(LensSwitchesTest, AStopRightAfterOneWaitsForNoFrameAndKeepsNone) {
+  LoadedDevice bench(kBench);
+  const auto front = bench.Open(1, {"yuv:320x240"});
+  front->Skip(2);
+  for (const auto stop : {&WatchedSession::Flush, &WatchedSession::Close}) {
+    for (const auto& [from, to] : {std::pair{1.5f, 0.6f}, {0.6f, 1.5f}}) {
+      WatchedSession session(bench.camera(0), bench.MakeStreams(0, {"yuv:640x480"}));
+      for (int i = 0; i <= 10; ++i) {
+        session.Submit([&, zoom = i < 10 ? from : to](hal::CaptureRequest& request) {
+          request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, zoom);
+        });
+      }
+      (session.*stop)();
+    }
+  }
+  for (const std::string& warning : bench.warnings().Take())
+    EXPECT_THAT(warning, Not(ContainsRegex("Timed out waiting for the pipeline|sensor stop taking")));
+  bench.warnings().Tolerate("");  // the drivers report the frames that are cut off
+}
+
 }  // namespace
 }  // namespace host

@@ -24,6 +24,7 @@ constexpr Property<bool> kForceLazyAcquire{"vendor.camera.debug.force_lazy_front
 
 constexpr int32_t kOtfBitDepth = 14;
 constexpr Duration kSensorStopLimit = Milliseconds(500);
+constexpr int64_t kNoFurtherFrame = -1;
 
 // Cameras that stream together get different ones. Later chips can move a stream, so there the driver chooses.
 int32_t ChoosePdpChannel(const ModuleSpec& module, const FrontEndDrivers& drivers) {
@@ -265,12 +266,14 @@ Status CameraHardware::UpdateDriverPowerModes(PowerMode mode, int64_t frame_numb
   for (RuzPdpProcessingContext* pdp : {contexts_.raw_preprocessing_pdp, contexts_.stats_pdp}) {
     if (pdp != nullptr) KeepFirstError(status, drivers_.pdp->UpdatePowerMode(pdp, mode, frame_number));
   }
-  if (contexts_.z3aa != nullptr) {
-    const Status z3aa =
-        drivers_.z3aa->UpdatePowerMode(contexts_.z3aa, mode, z3aa_dynamic_acquire_ ? frame_number : 0, incomplete);
-    if (!z3aa.ok()) LOG(ERROR) << "Z3aa failed to update power mode: " << z3aa;
-    KeepFirstError(status, z3aa);
-  }
+  if (mode != PowerMode::kStandby) KeepFirstError(status, UpdateStatisticsPowerMode(mode, frame_number, incomplete));
+  return status;
+}
+
+Status CameraHardware::UpdateStatisticsPowerMode(PowerMode mode, int64_t frame_number, bool incomplete) {
+  if (contexts_.z3aa == nullptr) return OkStatus();
+  const Status status = drivers_.z3aa->UpdatePowerMode(contexts_.z3aa, mode, frame_number, incomplete);
+  if (!status.ok()) LOG(ERROR) << "Z3aa failed to update power mode: " << status;
   return status;
 }
 
@@ -278,9 +281,13 @@ Status CameraHardware::WaitForSensorStop() {
   auto stopped = drivers_.sensor_streaming_barrier->Wait(camera_, Stretched(kSensorStopLimit));
   const StatusCode outcome = stopped.status().code();
   sensor_rest_ = std::move(stopped).value_or(nullptr);
-  if (outcome != StatusCode::kDeadlineExceeded) return OkStatus();
-  CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.sensor-stop-timeout");
-  return DeadlineExceededError("sensor stop taking too long?");
+  if (outcome == StatusCode::kDeadlineExceeded) {
+    CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.sensor-stop-timeout");
+    return DeadlineExceededError("sensor stop taking too long?");
+  }
+  // Only now. A flush lets the sensor stop before frames that the statistics engine has, which would wait for them.
+  UpdateStatisticsPowerMode(PowerMode::kStandby, kNoFurtherFrame, /*incomplete=*/false).IgnoreError();
+  return OkStatus();
 }
 
 Status CameraHardware::ReleaseDriverContexts(bool all) {
@@ -303,7 +310,10 @@ Status CameraHardware::ReleaseDriverContexts(bool all) {
     release(drivers_.z3aa, contexts_.z3aa);
   }
   release(drivers_.ipp, contexts_.ipp);
-  if (all) contexts_.stream_interface.reset();
+  if (all) {
+    contexts_.stream_interface.reset();
+    drivers_.z3aa->ForgetFrames(camera_);
+  }
   sensor_rest_ = nullptr;
   return status;
 }

@@ -89,6 +89,8 @@ class CameraHardware final : public FrontEndUnit {
   CsiRequirements MakeCsiRequirements(const FrontEndRequirements& role, uint32_t usage) const;
   Z3aaRequirements MakeZ3aaRequirements(const FrontEndStatsRequirements& stats, int32_t channel) const;
 
+  Status UpdateStatisticsPowerMode(PowerMode mode, int64_t frame_number, bool incomplete);
+
   // What they got before a failure stays in contexts_.
   Status AcquireStatsDriverContexts(const FrontEndStatsRequirements& stats) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status AcquireRawDriverContexts(const RawPreprocessorRequirements& raw) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -360,6 +360,12 @@ Status Z3aaDriver::NotifyGraphStop(Z3aaContext* context) {
   return OkStatus();
 }
 
+void Z3aaDriver::ForgetFrames(const CameraId& camera) {
+  for (const auto& context : contexts_) {
+    for (Z3aaPipeline* pipeline : context->pipelines) pipeline->ForgetFrames(camera);
+  }
+}
+
 // ---- Hang recovery
 
 Status Z3aaDriver::CheckNotRecovering(std::string_view operation) const {

@@ -65,6 +65,9 @@ class Z3aaDriver {
   bool IsIdle(const Z3aaContext& context) const;  // a standby would cost no frame its statistics
   Status Flush(Z3aaContext* context);
   Status NotifyGraphStop(Z3aaContext* context);
+  // Lets go of the buffers that the hardware may still use from contexts which this camera has released. For when their
+  // allocator is about to go.
+  void ForgetFrames(const CameraId& camera);
 
   // Hang recovery. Between the two, frames, flushes and power modes are refused with FailedPrecondition; afterwards the
   // first two batches have defaults.

@@ -318,6 +318,12 @@ Status Z3aaPipeline::Release(bool graph_stopped) {
   return OkStatus();
 }
 
+void Z3aaPipeline::ForgetFrames(const CameraId& camera) {
+  const MutexLock lock(mutex_);
+  // The next sensor may no longer start before the hardware has a new programming.
+  if (sync_.ForgetDroppedFrames(camera) && !acquired_) programmed_ = false;
+}
+
 void Z3aaPipeline::OnPowerDown() {
   LOG(INFO) << fmt::format("[{}] Pipeline received power down notification", id_);
   const MutexLock lock(mutex_);
@@ -399,6 +405,7 @@ StatusOr<int64_t> Z3aaPipeline::Configure(const Z3aaFrame* frame, const Request&
   record->dma_outs = request.dma_outs;
   record->outputs = request.outputs;
   record->is_dummy = frame == nullptr;
+  record->camera_id = requirements_.camera_id;
   if (frame != nullptr) {
     record->frame_duration = frame->frame_duration;
     record->exposure_time = frame->exposure_time;

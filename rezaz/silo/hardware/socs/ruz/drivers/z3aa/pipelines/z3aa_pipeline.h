@@ -82,6 +82,8 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
                bool sensor_stops = false);
   // `graph_stopped`: the sensor is off and the buffers' allocator is about to go, so none is kept.
   Status Release(bool graph_stopped);
+  // The same for what a camera has left behind in earlier releases. Its sensor is off.
+  void ForgetFrames(const CameraId& camera);
   void OnPowerDown();
 
   void DumpState(std::ostream& out) const;

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "rezaz/api/camera/camera_id.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/sync/sof_sync_record.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/sync/z3aa_events.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/z3aa_dma_buffer.h"
@@ -40,6 +41,7 @@ struct Z3aaFrameRecord {
   std::vector<Z3aaInternalBuffers> dma_outs;  // one set for each frame of the batch
   Z3aaStatisticsOutputs outputs;
   bool is_dummy = false;  // configured with defaults; nobody waits for its outputs
+  std::optional<CameraId> camera_id;
 
   int64_t frame_number = 0;   // of the batch's first frame
   int64_t trigger_count = 0;  // the synchronisation event at which it is programmed

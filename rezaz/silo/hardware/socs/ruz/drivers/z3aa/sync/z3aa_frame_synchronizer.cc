@@ -559,6 +559,13 @@ void Z3aaFrameSynchronizer::ForgetFrames() {
   }
 }
 
+bool Z3aaFrameSynchronizer::ForgetDroppedFrames(const CameraId& camera) {
+  const Z3aaFrameQueue forgotten =
+      Extract(dropped_frames_, [&](const Z3aaFrameRecord& frame) { return frame.camera_id == camera; });
+  for (const auto& frame : forgotten) Abandon(*frame, "SW is dropping this frame because its camera closes");
+  return !forgotten.empty();
+}
+
 void Z3aaFrameSynchronizer::OnPowerDown() {
   if (!dropped_frames_.empty()) {
     LOG(WARNING) << fmt::format("[{}] Clearing dropped frame queue for frames: {}", name_,

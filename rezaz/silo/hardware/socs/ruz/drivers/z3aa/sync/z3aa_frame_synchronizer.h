@@ -98,6 +98,8 @@ class Z3aaFrameSynchronizer {
   void FinishDrain(bool rest_never_comes);
   // Lets go of all buffers; the hardware must not take an old programming afterwards.
   void ForgetFrames();
+  // The same for the dropped frames of one camera. False when there are none.
+  bool ForgetDroppedFrames(const CameraId& camera);
   void OnPowerDown();
 
   // Of the frames since the last summary.
