@@ -8,7 +8,8 @@
 
 namespace rezaz {
 
-// Names the calling thread and asks for real-time scheduling. False when the system does not grant that.
+// Names the calling thread and asks for real-time scheduling. False when the system does not grant that, which is usual
+// on a workstation.
 inline bool SetRealtimeThread(std::string name) {
   const SchedulerPolicy& realtime = kSchedRealtimePriority.policy;
   ApplyThreadSchedule({.name = std::move(name), .policy = realtime});

@@ -61,7 +61,7 @@ Duration SensorEventLoop::GetFrameTimeout() const {
 
 void SensorEventLoop::Run() {
   if (!SetRealtimeThread("QmisEvent:Sensor")) {
-    LOG(WARNING) << name_ << ": SetRealtimeThread failed on sensor event thread";
+    LOG(INFO) << name_ << ": SetRealtimeThread failed on sensor event thread";
   }
   while (event_thread_enabled_) {
     const Time start = SensorNow();

@@ -26,7 +26,7 @@ Status SensorPower::PowerUp(bool non_blocking, bool load_settings_in_early_stage
   if (!is_device_enabled_) {
     const PerfTrace launch = setup_.Step("Sensor: devince enable lock ");
     power_thread_ = std::thread([=, this] {
-      if (!SetRealtimeThread("SensorEnable")) LOG(WARNING) << setup_.name << ": SetRealtimeThread failed";
+      if (!SetRealtimeThread("SensorEnable")) LOG(INFO) << setup_.name << ": SetRealtimeThread failed";
       Enable(load_settings_in_early_stage);
     });
   }

@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include <latch>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -103,7 +104,9 @@ TEST_P(AnalyzerQueuesTest, ReportsEveryNodeAndFrameOfARunningGraph) {
   EXPECT_GT(report.node_lifetimes(0).stop_end_time(), report.node_lifetimes(0).start_end_time());
   EXPECT_NE(analyzer().GetNodeStartDuration("filter"), std::nullopt);
   EXPECT_GE(report.queues(0).total_pushes(), 2 * kFrames);
-  EXPECT_EQ(report.queues(0).pushes(0).node_name(), "filter");
+  std::set<std::string> pushed;  // in any order: a push is recorded after its worker has been woken
+  for (const auto& push : report.queues(0).pushes()) pushed.insert(push.node_name());
+  EXPECT_THAT(pushed, ElementsAre("filter", "sink"));
   EXPECT_THAT(report.graph().connections(0).ShortDebugString(),
               StartsWith(R"(from_node: "source" from_port: "out" to_node: "filter" to_port: "in0")"));
 

@@ -119,10 +119,9 @@ TEST_F(ReportFilesTest, ReadOnlyDirectory) {
   SetOption("write_to_disk");
   const std::string earlier = Put(NameOf("session-ended", Hours(1000)));
   fs::permissions(PathOf(""), fs::perms::owner_read | fs::perms::owner_exec);
-  const bool is_root = geteuid() == 0;  // who may write anywhere
-  if (is_root) ASSERT_EQ(seteuid(kNobody), 0);
+  const bool was_privileged = seteuid(kNobody) == 0;  // then it might write anywhere
   ExpectFailedWriteIsOnlyLogged();
-  if (is_root) ASSERT_EQ(seteuid(0), 0);
+  if (was_privileged) ASSERT_EQ(seteuid(0), 0);
   fs::permissions(PathOf(""), fs::perms::owner_all);
   EXPECT_THAT(ListReports(), ElementsAre(earlier));
 }
