@@ -36,7 +36,7 @@ LogicalCamera DescribeRearCamera(const SelectionPhone& phone) {
   return logical;
 }
 
-CoordinatorRig::CoordinatorRig()
+CoordinatorRig::CoordinatorRig(bool with_group)
     : ForwardingSessionContext(nullptr),
       selection_(std::make_shared<RuzProMulticamController>(phone_, std::vector<ClientPriority>()), *phone_),
       default_settings_(MakeDefaultSettings()),
@@ -47,10 +47,16 @@ CoordinatorRig::CoordinatorRig()
     own.stream_id = *streams_->RegisterInternalStream(kStream, phone_->Camera(camera));
     CHECK_EQ(configuration_.AddStream(phone_->Camera(camera), own), OkStatus());
   }
-  StreamInfo of_tele = stream;
-  of_tele.stream_id = kTeleStream;
-  of_tele.is_framework_physical_stream = true;
-  CHECK_EQ(configuration_.AddStream(phone_->Camera(4), of_tele), OkStatus());
+  StreamInfo physical = stream;
+  physical.is_framework_physical_stream = true;
+  if (with_group) {
+    physical.group_id = 7;
+    physical.concurrent_multi_resolution = true;
+    physical.stream_id = kWideStream;
+    CHECK_EQ(configuration_.AddStream(phone_->Camera(2), physical), OkStatus());
+  }
+  physical.stream_id = kTeleStream;
+  CHECK_EQ(configuration_.AddStream(phone_->Camera(4), physical), OkStatus());
 
   selection_.streams = OfEach({2, 3, 4}, Yuv(640, 480));
   splitter_.emplace(logical_, configuration_, *streams_, *selection_.MakeContext(), nullptr, 0);
@@ -69,7 +75,8 @@ Status CoordinatorRig::Run(float zoom_ratio, const Request& request) {
   merger_->Expect(std::move(split.expectation));
 
   cameras.clear();
-  shutters = results = images = 0;
+  shutters = results = 0;
+  images = split.unserved_streams;
   const int64_t time = frame_number_ * kFrameDurationNs;
   for (const GraphRequestParam& physical : split.physical_requests) {
     const CameraId& camera = physical.physical_camera_id;
@@ -102,8 +109,8 @@ Status CoordinatorRig::OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>
   return OkStatus();
 }
 
-Status CoordinatorRig::OnImageFrameDone(std::vector<int32_t>, int32_t, uint32_t, std::optional<int64_t>) {
-  ++images;
+Status CoordinatorRig::OnImageFrameDone(std::vector<int32_t>, int32_t stream, uint32_t, std::optional<int64_t>) {
+  images.push_back(stream);
   return OkStatus();
 }
 

@@ -24,8 +24,11 @@ class CoordinatorRig : public ForwardingSessionContext {
   static constexpr int32_t kStream = 0;      // of the logical camera
   static constexpr int32_t kTeleStream = 1;  // of its camera 4 alone
 
-  // The wide 2 and the tele 4 have subgraphs. The ultra-wide 3 may be chosen, but has none.
-  CoordinatorRig();
+  static constexpr int32_t kWideStream = 2;  // of its camera 2, only `with_group`
+
+  // The wide 2 and the tele 4 have subgraphs. The ultra-wide 3 may be chosen, but has none. `with_group`: their own
+  // streams form a group of which several may deliver.
+  explicit CoordinatorRig(bool with_group = false);
 
   struct Request {
     absl::flat_hash_set<int32_t> streams = {kStream};
@@ -39,7 +42,8 @@ class CoordinatorRig : public ForwardingSessionContext {
 
   // Of the latest request.
   std::vector<uint32_t> cameras;  // those that got a request, the lead first
-  int shutters = 0, results = 0, images = 0;
+  int shutters = 0, results = 0;
+  std::vector<int32_t> images;                   // their streams, first those that end without one
   std::shared_ptr<const CameraMetadata> result;  // null: lost
   PhysicalMetadata physical_results;
 
@@ -48,6 +52,7 @@ class CoordinatorRig : public ForwardingSessionContext {
   Status OnMetadataFrameDone(std::shared_ptr<const CameraMetadata>& metadata, uint32_t, const CameraId&, uint32_t,
                              const PhysicalMetadata& physical_metadata) override;
   Status OnImageFrameDone(std::vector<int32_t>, int32_t, uint32_t, std::optional<int64_t>) override;
+  void OnFrameError(uint32_t, uint32_t, const std::vector<StreamGroupState>&, bool) override {}
 
   const std::shared_ptr<SelectionPhone> phone_ = std::make_shared<SelectionPhone>();
   SelectionSession selection_;

@@ -32,7 +32,7 @@ TEST_F(CoordinatorTest, OnlyACameraWithAStreamOfItsOwnHasAPhysicalResult) {
   EXPECT_THAT(rig_.cameras, ElementsAre(2, 4));
   EXPECT_TRUE(rig_.physical_results.empty());
   ASSERT_OK(rig_.Run(3.1, {.streams = {rig_.kStream, rig_.kTeleStream}}));
-  EXPECT_EQ(rig_.images, 2);
+  EXPECT_EQ(rig_.images.size(), 2u);
   ASSERT_EQ(rig_.physical_results.size(), 1u);
   EXPECT_EQ(NumberOf(rig_.physical_results.begin()->first), 4);
   EXPECT_EQ(log_.text(), "");
@@ -43,8 +43,15 @@ TEST(AlwaysOnCamera, GivesItsPicturesToAnApplicationThatAsksForThem) {
                                            std::to_string(FovBit(CameraFov::kTele)));
   CoordinatorRig rig;
   ASSERT_OK(rig.Run(1, {.streams = {rig.kStream, rig.kTeleStream}}));
-  EXPECT_EQ(rig.images, 2);
+  EXPECT_EQ(rig.images.size(), 2u);
   EXPECT_EQ(rig.physical_results.size(), 1u);
+}
+
+// The lead's stream of the group is filled; the one that was named has no picture, but must end too.
+TEST(StreamGroup, ARequestForAStreamOfAnotherCameraEnds) {
+  CoordinatorRig rig(/*with_group=*/true);
+  ASSERT_OK(rig.Run(1, {.streams = {rig.kTeleStream}}));
+  EXPECT_THAT(rig.images, ElementsAre(rig.kTeleStream, rig.kWideStream));
 }
 
 TEST_F(CoordinatorTest, TheLogSaysWhoStreamsAndWhyWheneverThatChanges) {
@@ -105,7 +112,7 @@ TEST_F(CoordinatorTest, AResultThatCannotBeMadeIsToldAsLost) {
   ASSERT_OK(rig_.Run(6, {.change_result = spoil_crop}));
   EXPECT_EQ(rig_.results, 1);
   EXPECT_EQ(rig_.result, nullptr);
-  EXPECT_EQ(rig_.images, 1);
+  EXPECT_EQ(rig_.images.size(), 1u);
   ASSERT_OK(rig_.Run(6));
   EXPECT_NE(rig_.result, nullptr);
 }

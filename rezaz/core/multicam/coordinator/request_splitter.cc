@@ -209,7 +209,13 @@ SplitRequest RequestSplitter::Split(const CheckedRequest& request) {
                                        .removed_buffer_fds = param.removed_buffer_fds});
     if (turn.streams()) split.expectation.shutters.insert(turn.camera);
   }
-  ShareOutStreams(RemapStreamGroups(request, split.plan), split);
+  const std::set<int32_t> streams = RemapStreamGroups(request, split.plan);
+  ShareOutStreams(streams, split);
+  // Where several streams of a group may deliver, the framework awaits also the one that another has replaced.
+  if (concurrent_multi_resolution_enabled_) {
+    std::ranges::copy_if(param.requested_output_streams, std::back_inserter(split.unserved_streams),
+                         [&](int32_t id) { return !streams.contains(id); });
+  }
 
   // Of a camera that is only kept on, nobody awaits the result unless the application has asked for its pictures.
   MulticamMetadataProcessor::Request& metadata = split.expectation.metadata;

@@ -259,13 +259,12 @@ Status ResultMerger::OnImageFrameDone(std::vector<int32_t> fds, int32_t stream_i
     ResultTracker* const tracker = Find(frame_number);
     CHECK(tracker != nullptr && tracker->streams.erase(stream_id) != 0)
         << "Unexpected buffer for frame number: " << frame_number << " stream_id: " << stream_id;
-    const bool withdrawn = tracker->withdrawn_streams.contains(stream_id);
-    if (tracker->shutter == Outcome::kLost) {
+    // The framework awaits a withdrawn stream all the same, though it has the buffer back.
+    if (tracker->shutter == Outcome::kLost || tracker->withdrawn_streams.contains(stream_id)) {
       fds.clear();
       buffer_metadata.reset();
     }
     EraseCompleteTrackers();
-    if (withdrawn) return OkStatus();
   }
   ASSIGN_OR_RETURN(const int32_t framework_stream, ToFrameworkStream(stream_id));
   return target()->OnImageFrameDone(std::move(fds), framework_stream, frame_number, buffer_metadata);

@@ -182,7 +182,7 @@ TEST_F(ResultMergerTest, AFlushTakesTheOtherStreamsOfAGroupFromRequestsWithoutSh
   for (const uint32_t frame : {1, 2}) {
     for (const int32_t stream : {kStreamOfLead, kStreamOfOther}) SendImage(frame, stream);
   }
-  EXPECT_THAT(Heard(), ElementsAre("image 10 of 1", "image 11 of 1", "image 10 of 2"));
+  EXPECT_THAT(Heard(), ElementsAre("image 10 of 1", "image 11 of 1", "image 10 of 2", "no image 11 of 2"));
 }
 
 TEST_F(ResultMergerTest, AGraphFromAnEarlierSessionNamesTheStreamsAsThePresentOneDoes) {
