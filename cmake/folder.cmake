@@ -32,7 +32,7 @@ endmacro()
 # rezaz_folder([PROGRAM name] [LOADS_LIBRARY] [USES folder...] [SOURCES generated_file...])
 #   PROGRAM        <name>.cc holds a main() and becomes the program <name>.
 #   LOADS_LIBRARY  The folder's programs load librezaz_hwl.so, so they link the shared libraries that it links. In
-#                  and below host/bench it is librezaz_hwl_bench.so.
+#                  and below host/PRODUCT it is librezaz_hwl_PRODUCT.so.
 #   USES           Folders that only generated sources include.
 #   SOURCES        Outputs of rezaz_generate().
 function(rezaz_folder)
@@ -136,8 +136,8 @@ function(_rezaz_program target precompiled uses)
   if(arg_LOADS_LIBRARY)
     rezaz_product_links(uses "" ${uses})
     add_dependencies(${target} camera_library)
-    if(folder MATCHES "^host/bench(/|$)")
-      add_dependencies(${target} bench_library)
+    if(folder MATCHES "^host/([^/]+)" AND CMAKE_MATCH_1 IN_LIST REZAZ_PRODUCTS)
+      add_dependencies(${target} ${CMAKE_MATCH_1}_library)
     endif()
   elseif("platform.android" IN_LIST uses)
     # The graphics mapper is found by its name, also where the platform is linked into the program.

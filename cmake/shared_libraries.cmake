@@ -1,8 +1,10 @@
 # The shared libraries of the product, linked from the objects of their folders (tools/folders.py says which).
 
-# The bench's library is the camera's with other factory functions. Objects come before archives, so the tablet's are
-# never pulled in.
-list(APPEND REZAZ_MEMBERS_bench_library ${REZAZ_MEMBERS_rezaz_hwl_library})
+# Another product's library is the tablet's with other factory functions. Objects come before archives, so the tablet's
+# are never pulled in.
+foreach(product ${REZAZ_PRODUCTS})
+  list(APPEND REZAZ_MEMBERS_${product}_library ${REZAZ_MEMBERS_rezaz_hwl_library})
+endforeach()
 
 foreach(library ${REZAZ_SHARED_LIBRARIES})
   set(objects)
@@ -30,10 +32,12 @@ endforeach()
 # The loader calls the choosers of the row loops' variants while it relocates, so they must need no other symbol.
 target_link_options(imaging_driver PRIVATE LINKER:-Bsymbolic-functions)
 
-# Everything that a program needs beside it to load the tablet's camera; the bench needs bench_library too.
+# Everything that a program needs beside it to load the tablet's camera; another product needs PRODUCT_library too.
 add_custom_target(camera_library)
 set(tablet_libraries ${REZAZ_SHARED_LIBRARIES})
-list(REMOVE_ITEM tablet_libraries bench_library)
+foreach(product ${REZAZ_PRODUCTS})
+  list(REMOVE_ITEM tablet_libraries ${product}_library)
+endforeach()
 add_dependencies(camera_library ${tablet_libraries})
 
 function(rezaz_camera_library target name)
@@ -45,4 +49,6 @@ function(rezaz_camera_library target name)
 endfunction()
 
 rezaz_camera_library(rezaz_hwl_library rezaz_hwl)
-rezaz_camera_library(bench_library rezaz_hwl_bench)
+foreach(product ${REZAZ_PRODUCTS})
+  rezaz_camera_library(${product}_library rezaz_hwl_${product})
+endforeach()

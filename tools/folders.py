@@ -14,16 +14,19 @@ TOP = Path(__file__).resolve().parent.parent
 TREES = ("platform", "rezaz", "rezaz_iq", "rezaz_hwl", "host")
 SOURCE_SUFFIXES = (".h", ".cc", ".proto", ".inc")
 
+# The products beside the tablet. Each has a camera library of its own, librezaz_hwl_NAME.so.
+PRODUCTS = sorted(path.parent.name for path in (TOP / "rezaz/products").glob("*/library"))
+
 # The shared library that a folder and its subfolders go into; the first match counts. All other folders are linked
 # into the camera library as far as it needs them.
 SHARED_LIBRARIES = (
+    *((f"rezaz/products/{name}/library", f"{name}_library") for name in PRODUCTS),
+    *((f"rezaz/core/{name}", f"{name}_library") for name in PRODUCTS),  # what its graphs have beyond the tablet's
     ("platform/android/fdtrack", "fdtrack"),
     ("platform/android", "platform_android"),
     ("platform/camera_framework", "camera_framework"),
     ("platform/imaging_driver", "imaging_driver"),
     ("rezaz/api", "varek_base"),
-    ("rezaz/products/bench/library", "bench_library"),
-    ("rezaz/core/bench", "bench_library"),
     ("rezaz_iq/z3_shared/protos/trees", "rezaz_hwl_library"),  # its messages are only found by name
     ("rezaz_hwl", "rezaz_hwl_library"),
 )
@@ -118,6 +121,7 @@ def cmake_variables(folders):
         if folder.compiles and (library := shared_library_of(name)):
             variables[f"REZAZ_SHARED_{target(name)}"] = [library]
             members.setdefault(library, []).append(target(name))
+    variables["REZAZ_PRODUCTS"] = PRODUCTS
     variables["REZAZ_SHARED_LIBRARIES"] = list(members)
     variables.update({f"REZAZ_MEMBERS_{library}": names for library, names in members.items()})
     return "".join(f"set({name} {' '.join(values)})\n" for name, values in variables.items())

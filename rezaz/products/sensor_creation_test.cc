@@ -7,6 +7,7 @@
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
+#include "rezaz/products/common/fyrax_module.h"
 #include "rezaz/products/vistelpro/vistelpro_device_context.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 

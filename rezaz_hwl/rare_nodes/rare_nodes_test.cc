@@ -27,18 +27,12 @@
 #include "rezaz/core/subgraphs/ruz/create_subgraph_controller.h"
 #include "rezaz/core/top_level_graphs/generic_graph.h"
 #include "rezaz/products/bench/bench_device_context.h"
-#include "rezaz/products/factory/device_context_factory.h"
 #include "rezaz_hwl/camera_provider_hwl_impl.h"
 
+#define REZAZ_DEVICE_CONTEXT_CLASS BenchDeviceContext
+#include "rezaz/products/factory/factory_functions.inc"
+
 namespace rezaz {
-
-StatusOr<std::unique_ptr<DeviceContext>> CreateDeviceContext(std::string_view device_name) {
-  return MakeDeviceContext<BenchDeviceContext>("BenchDeviceContext", device_name);
-}
-
-std::vector<SensorModuleInfo> GetProductSensorDescriptions() {
-  return BenchDeviceContext::GetSensorStaticDescriptions();
-}
 
 std::shared_ptr<SubgraphController> CreateSubgraphController() {
   return std::make_shared<bench::BenchSubgraphController>();

@@ -1,6 +1,7 @@
 #include "platform/imaging_driver/models/sensor.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/imaging_driver/models/csi.h"
 #include "platform/imaging_driver/models/vsync_sensor.h"
@@ -10,45 +11,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Registers of one byte.
-constexpr uint32_t kFrameCount = 0x0005;
-constexpr uint32_t kModeSelect = 0x0100;
-constexpr uint32_t kGroupHold = 0x0104;
-constexpr uint32_t kTemperature = 0x013A;  // signed, in degrees
-constexpr uint32_t kPixelClockDivider = 0x0301;
-constexpr uint32_t kSystemClockDivider = 0x0303;
-constexpr uint32_t kPreDivider = 0x0305;
-constexpr uint32_t kTestPattern = 0x0601;
-constexpr uint32_t kLongExposureShift = 0x3100;  // multiplies exposure and frame length by 2 to this power, up to 7
-constexpr uint32_t kDoubleDensity = 0x3200;      // 1: the array shows the central half of its view
-
-// Registers of two bytes, the high one first.
-constexpr uint32_t kCoarseIntegration = 0x0202;
-constexpr uint32_t kAnalogGain = 0x0204;
-constexpr uint32_t kDigitalGain = 0x020E;
-constexpr uint32_t kMultiplier = 0x0306;
-constexpr uint32_t kFrameLength = 0x0340;
-constexpr uint32_t kLineLength = 0x0342;
-constexpr uint32_t kFirstColumn = 0x0344;
-constexpr uint32_t kFirstRow = 0x0346;
-constexpr uint32_t kLastColumn = 0x0348;
-constexpr uint32_t kLastRow = 0x034A;
-constexpr uint32_t kOutputWidth = 0x034C;
-constexpr uint32_t kOutputHeight = 0x034E;
-constexpr uint32_t kSolidColor[4] = {0x0606, 0x0608, 0x0604, 0x0602};  // B, Gb, Gr, R
-
-constexpr std::pair<uint32_t, uint32_t> kReadOnly[] = {
-    {0x0016, 0x03},  // sensor id
-    {0x0017, 0x55},
-};
-
 constexpr uint32_t kIdleFrameCount = 0xFF;
 constexpr uint32_t kSolidPattern = 1;
 constexpr uint32_t kNoisePattern = 4;
-constexpr double kExternalClockHz = 24.576e6;
-constexpr int kPixelsPerClock = 2;
-constexpr int kAnalogGainScale = 1024;
-constexpr int kDigitalGainOne = 256;
 constexpr Nanoseconds kShortestFrame = 1ms;  // whatever the registers say, so that the timeline serves others too
 
 Nanoseconds FromSeconds(double seconds) { return Nanoseconds(std::llround(std::min(seconds, 1e6) * 1e9)); }
@@ -99,44 +64,50 @@ SensorModel::SensorModel(DeviceHost& host)
 }
 
 std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
+  const SensorRegisters& at = module_.spec().registers;
   const RegisterBank bank = host().bank(0);
   const auto word = [&](uint32_t offset) -> int { return bank.Get(offset) << 8 | bank.Get(offset + 1); };
 
   FrameSettings settings;
   SensorWindow& window = settings.window;
-  window = {.x = word(kFirstColumn),
-            .y = word(kFirstRow),
-            .width = word(kLastColumn) - word(kFirstColumn) + 1,
-            .height = word(kLastRow) - word(kFirstRow) + 1,
-            .out_width = word(kOutputWidth),
-            .out_height = word(kOutputHeight),
+  window = {.x = word(at.first_column),
+            .y = word(at.first_row),
+            .width = word(at.last_column) - word(at.first_column) + 1,
+            .height = word(at.last_row) - word(at.first_row) + 1,
+            .out_width = word(at.output_width),
+            .out_height = word(at.output_height),
             .array_width = module_.spec().array_width,
             .array_height = module_.spec().array_height,
-            .magnification = module_.spec().magnification * (bank.Get(kDoubleDensity) == 1 ? 2 : 1)};
+            .magnification = module_.spec().magnification * (bank.Get(at.double_density) == 1 ? 2 : 1)};
   const auto fits = [](int out, int size, int start, int array) {
     return out > 0 && out <= size && start + size <= array;
   };
-  const uint32_t divisor = bank.Get(kPreDivider) * bank.Get(kSystemClockDivider) * bank.Get(kPixelClockDivider);
+  const auto divider = [&](uint32_t offset) { return offset == kNoRegister ? 1 : bank.Get(offset); };
+  const uint32_t divisor = divider(at.pre_divider) * divider(at.system_clock_divider) * divider(at.pixel_clock_divider);
+  const float analog_gain = at.analog.GainOf(word(at.analog_gain));
+  const float digital_gain = at.digital.GainOf(word(at.digital_gain));
   if (!fits(window.out_width, window.width, window.x, window.array_width) ||
       !fits(window.out_height, window.height, window.y, window.array_height) || divisor == 0 ||
-      word(kMultiplier) == 0 || word(kLineLength) == 0 || word(kFrameLength) < window.out_height ||
-      word(kAnalogGain) >= kAnalogGainScale) {
+      word(at.multiplier) == 0 || word(at.line_length) == 0 || word(at.frame_length) < window.out_height ||
+      !std::isfinite(analog_gain) || analog_gain <= 0) {
     return std::nullopt;
   }
 
-  const double line_seconds = word(kLineLength) / (kExternalClockHz * word(kMultiplier) / divisor * kPixelsPerClock);
+  const double line_seconds =
+      word(at.line_length) / (at.external_clock_hz * word(at.multiplier) / divisor * at.pixels_per_clock);
   const double stretched_line_seconds = line_seconds / host().machine().options().speed;
-  const int shift = bank.Get(kLongExposureShift) & 7;
-  settings.frame_time = std::max(FromSeconds((word(kFrameLength) << shift) * stretched_line_seconds), kShortestFrame);
+  const int shift = bank.Get(at.long_exposure_shift) & 7;
+  settings.frame_time =
+      std::max(FromSeconds((word(at.frame_length) << shift) * stretched_line_seconds), kShortestFrame);
   settings.readout_time = FromSeconds(window.out_height * stretched_line_seconds);
   settings.exposure = {
-      .seconds = static_cast<float>((word(kCoarseIntegration) << shift) * line_seconds),
-      .analog_gain = float{kAnalogGainScale} / (kAnalogGainScale - word(kAnalogGain)),
-      .digital_gain = word(kDigitalGain) == 0 ? 1 : word(kDigitalGain) / float{kDigitalGainOne},
+      .seconds = static_cast<float>((word(at.coarse_integration) << shift) * line_seconds),
+      .analog_gain = analog_gain,
+      .digital_gain = digital_gain == 0 ? 1 : digital_gain,
   };
   settings.exposure_time = FromSeconds(settings.exposure.seconds / host().machine().options().speed);
-  settings.test_pattern = bank.Get(kTestPattern);
-  for (int i = 0; i < 4; ++i) settings.solid_color[i] = std::min(word(kSolidColor[i]), kWhiteLevel);
+  settings.test_pattern = bank.Get(at.test_pattern);
+  for (int i = 0; i < 4; ++i) settings.solid_color[i] = std::min(word(at.solid_color[i]), kWhiteLevel);
   return settings;
 }
 
@@ -173,19 +144,19 @@ void SensorModel::Reset() {
 }
 
 uint32_t SensorModel::ReadRegister(int block, uint32_t offset) {
-  for (const auto& [address, value] : kReadOnly) {
-    if (offset == address) return value;
-  }
-  if (offset == kTemperature) {
+  const SensorRegisters& at = module_.spec().registers;
+  if (offset == at.sensor_id) return at.id >> 8;
+  if (offset == at.sensor_id + 1) return at.id & 0xFF;
+  if (offset == at.temperature) {
     return std::lround(std::clamp<float>(platform::SimProperty("sensor_celsius", 30), INT8_MIN, INT8_MAX)) & 0xFF;
   }
-  if (offset != kFrameCount) return DeviceModel::ReadRegister(block, offset);
+  if (offset != at.frame_count) return DeviceModel::ReadRegister(block, offset);
   return streaming_ || host().machine().pacer().Now() < readout_end_ ? frame_count_ % kIdleFrameCount : kIdleFrameCount;
 }
 
 void SensorModel::WriteRegister(int /*block*/, uint32_t offset, uint32_t value) {
   value &= 0xFF;
-  if (offset != kGroupHold) {
+  if (offset != module_.spec().registers.group_hold) {
     if (!holding_) return Apply(offset, value);
     held_writes_.emplace_back(offset, value);
     return;
@@ -198,7 +169,7 @@ void SensorModel::WriteRegister(int /*block*/, uint32_t offset, uint32_t value) 
 
 void SensorModel::Apply(uint32_t offset, uint32_t value) {
   host().bank(0).Set(offset, value);
-  if (offset != kModeSelect) return;
+  if (offset != module_.spec().registers.mode_select) return;
   if (value == 0) {
     streaming_ = false;
   } else if (!streaming_) {

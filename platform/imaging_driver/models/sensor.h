@@ -1,4 +1,4 @@
-// An image sensor of BGGR pixels with the CCS register map. Its camera module gives the array and the CSI link.
+// An image sensor of BGGR pixels. Its camera module gives the array, the registers and the CSI link.
 //
 // Timing, window, exposure and test pattern all come from its registers. What is written between the starts of frames
 // N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1. A frame lasts longer than

@@ -17,7 +17,7 @@
 #include "rezaz/controllers/calibration_data/every_block_test_util.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"
 #include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
-#include "rezaz/products/vistelpro/calibration_configs.h"
+#include "rezaz/products/common/fyrax_module.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
 namespace rezaz {
@@ -49,7 +49,7 @@ class GenericCalibrationDataControllerTest : public testing::Test, public Simula
 
 TEST_F(GenericCalibrationDataControllerTest, TheSimulatedModuleIsCalibratedForItsSceneWithoutAWordInTheLog) {
   const LogCapture log;
-  const auto controller = Make(*GetVistelProCalibrationConfig(CameraPosition::kRear));
+  const auto controller = Make(*GetFyraxCalibrationConfig(CameraPosition::kRear));
   EXPECT_EQ(controller.GetModuleRevision(), 0x10);
   EXPECT_EQ(log.text(), "");
 

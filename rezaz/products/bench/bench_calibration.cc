@@ -1,6 +1,7 @@
 #include "rezaz/products/bench/bench_calibration.h"
 
 #include <map>
+#include <utility>
 
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/products/common/calibration_layout.h"
@@ -10,43 +11,20 @@ namespace {
 
 using Configs = std::map<ModuleSpec, CalibrationDataConfig>;
 
-FocusCalibrationLayout FocusLayout() {
-  FocusCalibrationLayout layout;
-  layout.infinity_up_offset = 0x1000;
-  layout.macro_up_offset = 0x1002;
-  layout.infinity_forward_offset = 0x1004;
-  layout.macro_forward_offset = 0x1006;
-  layout.infinity_down_offset = 0x1008;
-  layout.macro_down_offset = 0x100A;
-  layout.af_sensitivity_offset = 0x100C;
-  layout.checksum_offset = 0x100E;
-  return layout;
-}
-
-// The dual views of the wide, the four of the tele, and what the ultra-wide's sensor measures itself all turn into a
-// defocus alike.
-PdafCalibrationLayouts PhaseDetectionLayouts(std::initializer_list<PdDataType> types) {
-  PdafCalibrationLayouts layouts;
-  for (const PdDataType type : types) {
-    layouts.layouts.push_back({.pd_data_type = type,
-                               .dcc_map_width = 8,
-                               .dcc_map_height = 6,
-                               .dcc_offsets = {{.distance = PdafDccDistance::kNormal, .slope_map_offset = 0x1100}},
-                               .dcc_divisor = 16});
-  }
-  return layouts;
-}
+constexpr EepromLayout kLayout;
 
 // What only the wide's sensor corrects itself, and a second model of its lens.
 void AddSensorCorrections(CalibrationDataConfig& config) {
-  config.qsc = QscCalibrationLayout{0x1200, 0x1201, 0x1202, 32, 0x1222};
-  config.static_dpc = StaticDpcCalibrationLayout{.pixel_count_offset = 0x1240,
-                                                 .data_offset = 0x1241,
+  config.qsc =
+      QscCalibrationLayout{kLayout.crosstalk, kLayout.crosstalk + 1, kLayout.crosstalk + 2, 32, kLayout.crosstalk + 34};
+  config.static_dpc = StaticDpcCalibrationLayout{.pixel_count_offset = kLayout.defects,
+                                                 .data_offset = kLayout.defects + 1,
                                                  .data_size = 6,
                                                  .width = static_cast<uint32_t>(kPixelArray.width),
                                                  .height = static_cast<uint32_t>(kPixelArray.height),
                                                  .per_axis_bit_size = 12};
-  std::get<LensDistortionCalibrationLayout>(config.lens_distortion).locations.push_back({0x1300});
+  std::get<LensDistortionCalibrationLayout>(config.lens_distortion)
+      .locations.push_back({kLayout.second_lens_distortion});
 }
 
 Configs MakeConfigs() {
@@ -65,8 +43,12 @@ Configs MakeConfigs() {
   configs.at(kWide).pdaf = configs.at(kTwin).pdaf = PhaseDetectionLayouts({PdDataType::kVbin});
   configs.at(kTele).pdaf = PhaseDetectionLayouts({PdDataType::kVbin, PdDataType::kHbin});
   configs.at(kUltraWide).pdaf = PhaseDetectionLayouts({PdDataType::kPartialPd});
-  configs.at(kWide).amberlyn_calibration =
-      AmberlynCalibrationLayout{{{1.7f, 0x1010, 0x1012}, {2.8f, 0x1014, 0x1016}, {4.0f, 0x1018, 0x101A}}};
+  AmberlynCalibrationLayout stops;
+  for (uint32_t at = kLayout.aperture; const float stop : kApertures) {
+    stops.dac_maps.push_back({stop, at, at + 2});
+    at += 4;
+  }
+  configs.at(kWide).amberlyn_calibration = std::move(stops);
   CalibrationDataConfig& wide = configs.at(kWide);  // its lens is the same at every stop
   for (const float stop : kApertures) {
     wide.calibration_settings.push_back({stop, wide.auto_focus, wide.pdaf, wide.lens_shading});

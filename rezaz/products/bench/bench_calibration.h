@@ -1,4 +1,4 @@
-// Where the bench's modules keep their calibration. ProgramEeproms writes the same blocks: change both together.
+// Which calibration each of the bench's modules has in its EEPROM.
 #pragma once
 
 #include "rezaz/api/camera/module_spec.h"

@@ -36,7 +36,6 @@ constexpr std::pair<Size, VideoBokehSizes> kBokehSizes[] = {
     {{640, 480}, {{1280, 960}, {1280, 960}, {320, 240}}},
 };
 
-constexpr char kDeviceName[] = "bench";
 constexpr AddressRange kCalibrationRange = {0, 8191};
 
 // It also serves the virtual cameras of its module.
@@ -50,10 +49,10 @@ EepromModuleDescription EepromOf(const bench::Module& module) {
           MakeDeviceKey(module.spec, ModuleDeviceRole::kEeprom)};
 }
 
-ProductSetup BenchOptions() {
+}  // namespace
+
+ProductSetup BenchDeviceContext::MakeSetup() {
   ProductSetup options = CommonProductSetup();
-  options.device_name = kDeviceName;
-  options.tuning_device_code = BenchDeviceContext::kDeviceIdentifier;
   options.make_model_data = [](const ModelDataSources& sources) { return std::make_shared<BenchModelData>(sources); };
   for (const bench::Module& module : bench::kModules) {
     const SensorModuleInfo description = bench::Describe(module);
@@ -90,33 +89,19 @@ ProductSetup BenchOptions() {
   return options;
 }
 
-}  // namespace
-
-bool BenchDeviceContext::SupportsDevice(std::string_view device_name) { return device_name == kDeviceName; }
-
 // In the section that is kept in memory for the launch.
-[[gnu::section(".text_pinned")]] StatusOr<std::unique_ptr<DeviceContext>> BenchDeviceContext::Create(
-    const RealDeviceFactory& device_opener) {
-  auto context = std::make_unique<BenchDeviceContext>();
-  RETURN_IF_ERROR(context->Build(BenchOptions(), device_opener));
-  context->AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
-  context->AddController<OisLumaShadingController>(std::make_shared<bench::BenchOisLumaShading>());
-  context->AddController<SlsDehazeController>(std::make_shared<bench::BenchDehaze>());
-  context->AddController<BlendingController>(std::make_shared<bench::BenchBlending>());
-  context->AddController<NibbeProcessingController>(std::make_shared<bench::BenchNibbeProcessing>());
-  context->AddController<GlobalMotionController>(std::make_shared<bench::BenchGlobalMotion>());
-  context->AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
-  context->AddController<CpiController>(std::make_shared<bench::BenchCameraModel>());
-  context->AddController<FormatConverterController>(std::make_shared<bench::BenchFormatConverter>());
-  context->AddController<ReprocessingDataController>(std::make_shared<bench::BenchReprocessingData>());
-  context->AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
-  return std::unique_ptr<DeviceContext>(std::move(context));
-}
-
-std::vector<SensorModuleInfo> BenchDeviceContext::GetSensorStaticDescriptions() {
-  std::vector<SensorModuleInfo> descriptions;
-  for (const bench::Module& module : bench::kModules) descriptions.push_back(bench::Describe(module));
-  return descriptions;
+[[gnu::section(".text_pinned")]] void BenchDeviceContext::AddOwnControllers() {
+  AddController<ToneAdjustmentController>(std::make_shared<bench::BenchToneAdjustment>());
+  AddController<OisLumaShadingController>(std::make_shared<bench::BenchOisLumaShading>());
+  AddController<SlsDehazeController>(std::make_shared<bench::BenchDehaze>());
+  AddController<BlendingController>(std::make_shared<bench::BenchBlending>());
+  AddController<NibbeProcessingController>(std::make_shared<bench::BenchNibbeProcessing>());
+  AddController<GlobalMotionController>(std::make_shared<bench::BenchGlobalMotion>());
+  AddController<MlAlignerController>(std::make_shared<bench::BenchMlAligner>());
+  AddController<CpiController>(std::make_shared<bench::BenchCameraModel>());
+  AddController<FormatConverterController>(std::make_shared<bench::BenchFormatConverter>());
+  AddController<ReprocessingDataController>(std::make_shared<bench::BenchReprocessingData>());
+  AddController<IntelligentCameraController>(std::make_shared<bench::BenchIntelligentCamera>());
 }
 
 }  // namespace rezaz

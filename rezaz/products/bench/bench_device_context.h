@@ -1,24 +1,19 @@
 // The device context of the bench; README.md says where a device or a feature is added.
 #pragma once
 
-#include <memory>
-#include <string_view>
-#include <vector>
+#include <cstdint>
 
 #include "rezaz/products/common/product_device_context.h"
 
 namespace rezaz {
 
-class BenchDeviceContext : public ProductDeviceContext {
+class BenchDeviceContext : public ProductDeviceContext<BenchDeviceContext> {
  public:
+  static constexpr char kDeviceName[] = "bench";
   static constexpr uint32_t kDeviceIdentifier = 18;  // names the product to tuning and algorithms
 
-  static bool SupportsDevice(std::string_view device_name);
-
-  // The opener is used during the call only.
-  static StatusOr<std::unique_ptr<DeviceContext>> Create(const RealDeviceFactory& device_opener);
-
-  static std::vector<SensorModuleInfo> GetSensorStaticDescriptions();
+  static ProductSetup MakeSetup();
+  void AddOwnControllers();
 };
 
 }  // namespace rezaz

@@ -28,7 +28,7 @@ SpectralDriverConfig RearSpectralSensor() {
 
 }  // namespace
 
-Status ProductDeviceContext::Build(ProductSetup setup, const RealDeviceFactory& device_opener) {
+Status ProductDeviceContextBase::Build(ProductSetup setup, const RealDeviceFactory& device_opener) {
   setup.device_opener = setup.dpm.device_opener = &device_opener;
   RETURN_IF_ERROR(CreateDpmController(setup.dpm));
   RETURN_IF_ERROR(CreateSchedulingControllers([](SchedulingConfiguration* configuration) {

@@ -36,4 +36,16 @@ CameraId ProductModelData::AddCamera(std::unique_ptr<CameraCharacteristics> char
   return camera;
 }
 
+SingleCamerasModelData::SingleCamerasModelData(std::string_view name, const ModelDataSources& sources,
+                                               Span<const SingleCamera> cameras, uint32_t resource_cost) {
+  name_ = name;
+  LogicalCameraMap physical_cameras;
+  for (const auto& [module, build] : cameras) {
+    const CameraId camera = AddCamera(sources.Describe(module, build), {resource_cost});
+    camera_ids_.push_back(camera);
+    physical_cameras.try_emplace(camera);
+  }
+  ValidateLogicalCameraMap(std::move(physical_cameras));
+}
+
 }  // namespace rezaz

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 #include "absl/container/flat_hash_map.h"
 #include "absl/functional/function_ref.h"
@@ -35,6 +36,22 @@ class ProductModelData : public ModelSpecificDataControllerBase {
   // Returns its identity. The cameras are numbered in the order in which they are added; those that the framework lists
   // go into camera_ids_ as well.
   CameraId AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, ResourceCost cost);
+};
+
+// A camera that is one module, whose characteristics the function builds.
+struct SingleCamera {
+  ModuleSpec module;
+  std::unique_ptr<CameraCharacteristics> (*build)(const rezaz_api::SensorStaticProperties& sensor,
+                                                  const Characteristics3A& characteristics_3a,
+                                                  WhiteBalanceEntries white_balance);
+};
+
+// The model data of a product that has only such cameras.
+class SingleCamerasModelData : public ProductModelData {
+ public:
+  // Keeps nothing of its arguments. The cost is that of each camera, of 100.
+  SingleCamerasModelData(std::string_view name, const ModelDataSources& sources, Span<const SingleCamera> cameras,
+                         uint32_t resource_cost);
 };
 
 }  // namespace rezaz

@@ -25,6 +25,8 @@
 #include "rezaz/controllers/model_specific_data/test_support/consistency_checker.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/spectral/flicker_controller.h"
+#include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
+#include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
 #include "rezaz/murlane/mur_node_wrapper.h"
 #include "rezaz/products/vistelpro/vistelpro_device_context.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
@@ -184,6 +186,29 @@ TEST_F(DeviceContextFactoryTest, AMissingSensorLeavesTheOtherCameraAsItIs) {
   EXPECT_THAT(log.text(), testing::ContainsRegex("Failed to create sensor device, .*sensor-gorlan-rear"));
   EXPECT_EQ(Camera(*context, CameraPosition::kRear).sensor.info.pixel_array_size, Size());
   EXPECT_EQ(Camera(*context, CameraPosition::kFront).sensor.info.pixel_array_size, Size(3280, 2464));
+}
+
+// 16:9, as anyone would write it.
+class OddModeContext : public ProductDeviceContext<OddModeContext> {
+ public:
+  static constexpr char kDeviceName[] = "vistelpro";
+  static constexpr uint32_t kDeviceIdentifier = VistelProDeviceContext::kDeviceIdentifier;
+
+  static ProductSetup MakeSetup() {
+    ProductSetup setup = VistelProDeviceContext::MakeSetup();
+    setup.sensor_modules[1].factory = [](auto client, const auto& info, const auto& options, auto) {
+      static constexpr GorlanVariant::Mode kModes[] = {
+          {{3280, 2464}, 1, 30, {115, 2564}}, {{3200, 1800}, 1, 30, {115, 2564}}, {{3280, 1846}, 1, 30, {115, 2564}}};
+      SensorTables tables = MakeGorlanTables({"odd", {3280, 2464}, 1, {3280, 1846}, 3672, kModes}, info);
+      return std::make_unique<GorlanSensorDriver>(std::move(client), std::move(tables), info, options);
+    };
+    return setup;
+  }
+};
+
+TEST_F(DeviceContextFactoryTest, RefusesASensorModeThatTheChipCannotScale) {
+  EXPECT_THAT(MakeDeviceContext(OddModeContext::Create).status(),
+              StatusIs(StatusCode::kInvalidArgument, HasSubstr("GORLAN has a mode of 3280x1846")));
 }
 
 TEST_F(DeviceContextFactoryTest, ACameraWhoseEepromCannotBeReadIsUncalibrated) {

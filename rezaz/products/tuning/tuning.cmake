@@ -1,7 +1,22 @@
-# For the CMakeLists.txt of a product; README.md has the rules.
+# For the CMakeLists.txt of a product, which says rezaz_sensor_tuning() for each camera sensor and rezaz_tuning_file()
+# for what it has beyond that; README.md has the rules.
 
 set(REZAZ_TUNING_DIR ${CMAKE_CURRENT_LIST_DIR})
 file(GLOB REZAZ_COMMON_TUNING CONFIGURE_DEPENDS ${REZAZ_TUNING_DIR}/blocks/*.textproto)
+
+# rezaz_sensor_tuning(sensor tree...)
+# All that a camera sensor needs: the common trees, for which those that are given may stand in, and the common ones for
+# videos and HLG.
+function(rezaz_sensor_tuning sensor)
+  rezaz_tuning_file(sensor${sensor} USECASE ${sensor} 0 0 TEXTS ${REZAZ_COMMON_TUNING} ${ARGN})
+  rezaz_tuning_file(sensor${sensor}_video USECASE ${sensor} FULL_16_9_1080P_30FPS VIDEO_RECORDING
+                    TEXTS ${REZAZ_TUNING_DIR}/video/ztnr.textproto)
+  rezaz_tuning_file(sensor${sensor}_hlg USECASE ${sensor} FULL_4_3_FULL_15_30FPS VIEWFINDER_BT2020_HLG
+                    TEXTS ${REZAZ_TUNING_DIR}/hlg/clut.textproto ${REZAZ_TUNING_DIR}/hlg/gamma.textproto
+                          ${REZAZ_TUNING_DIR}/hlg/rgb_yuv_conversion.textproto)
+  rezaz_tuning_file(sensor${sensor}_golden_sensor_factory_calibration_data GOLDEN ${sensor}
+                    TEXTS ${REZAZ_TUNING_DIR}/golden_module.textproto)
+endfunction()
 
 # rezaz_tuning_file(name USECASE sensor mode use_case TEXTS tree...)
 # rezaz_tuning_file(name GOLDEN sensor TEXTS text)

@@ -6,7 +6,7 @@
 
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/products/common/camera_traits.h"
-#include "rezaz/products/vistelpro/camera_modules.h"
+#include "rezaz/products/common/fyrax_module.h"
 
 namespace rezaz {
 namespace {
@@ -27,13 +27,11 @@ Range<float> RearZoomRatioRange() {
   return {std::min(zoom, 1.0f), std::max(zoom, 1.0f)};
 }
 
-CameraTraits TabletTraits(const ModuleSpec& module, int32_t orientation, const SensorStaticProperties& sensor) {
-  CameraTraits traits = PlainCameraTraits({.module_spec = module,
-                                           .lens = vistelpro::kLens,
-                                           .orientation = IsCarProduct() ? kCarOrientation : orientation,
-                                           .color_filter_arrangement = vistelpro::kColorFilterArrangement},
-                                          sensor);
-  traits.default_sensor_module_spec = vistelpro::kRearModule;
+CameraTraits TabletTraits(const ModuleSpec& module, const SensorStaticProperties& sensor) {
+  SensorModuleInfo info = DescribeFyraxModule(module);
+  if (IsCarProduct()) info.orientation = kCarOrientation;
+  CameraTraits traits = PlainCameraTraits(info, sensor);
+  traits.default_sensor_module_spec = kFyraxRear;
   if (IsCarProduct()) traits.request.AddKeys(KeySwitch::kAutomotive);
   return traits;
 }
@@ -50,7 +48,7 @@ std::unique_ptr<CameraCharacteristics> Build(const CameraTraits& traits, const C
 std::unique_ptr<CameraCharacteristics> BuildRearCameraCharacteristics(const SensorStaticProperties& sensor_properties,
                                                                       const Characteristics3A& characteristics_3a,
                                                                       WhiteBalanceEntries white_balance) {
-  CameraTraits rear = TabletTraits(vistelpro::kRearModule, vistelpro::kRearOrientation, sensor_properties);
+  CameraTraits rear = TabletTraits(kFyraxRear, sensor_properties);
   rear.SetZoomRange(RearZoomRatioRange());
   return Build(rear, characteristics_3a, white_balance);
 }
@@ -58,7 +56,7 @@ std::unique_ptr<CameraCharacteristics> BuildRearCameraCharacteristics(const Sens
 std::unique_ptr<CameraCharacteristics> BuildFrontCameraCharacteristics(const SensorStaticProperties& sensor_properties,
                                                                        const Characteristics3A& characteristics_3a,
                                                                        WhiteBalanceEntries white_balance) {
-  CameraTraits front = TabletTraits(vistelpro::kFrontModule, vistelpro::kFrontOrientation, sensor_properties);
+  CameraTraits front = TabletTraits(kFyraxFront, sensor_properties);
   front.control.target_fps_ranges = {{15, 15}, {15, 24}, {15, 30}, {30, 30}};
   return Build(front, characteristics_3a, white_balance);
 }

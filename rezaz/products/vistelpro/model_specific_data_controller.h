@@ -6,7 +6,7 @@
 
 namespace rezaz {
 
-class VistelProModelSpecificDataController : public ProductModelData {
+class VistelProModelSpecificDataController : public SingleCamerasModelData {
  public:
   // Keeps none of its arguments. Fatal without the properties of either sensor; any controller may be null or missing.
   VistelProModelSpecificDataController(

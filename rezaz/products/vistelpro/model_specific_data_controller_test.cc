@@ -13,8 +13,8 @@
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/metadata/native_camera_metadata.h"
 #include "rezaz/metadata/vendor_tag_sections.h"
+#include "rezaz/products/common/fyrax_module.h"
 #include "rezaz/products/vistelpro/camera_characteristics.h"
-#include "rezaz/products/vistelpro/camera_modules.h"
 
 namespace rezaz {
 namespace {
@@ -37,17 +37,13 @@ rezaz_api::SensorStaticProperties Sensor(Size size = {3280, 2464}) {
 }
 
 VistelProModelSpecificDataController MakeModelData() {
-  return {{{vistelpro::kRearModule, Sensor()}, {vistelpro::kFrontModule, Sensor({1920, 1080})}},
-          nullptr,
-          nullptr,
-          nullptr,
-          {}};
+  return {{{kFyraxRear, Sensor()}, {kFyraxFront, Sensor({1920, 1080})}}, nullptr, nullptr, nullptr, {}};
 }
 
 TEST(VistelProModelDataTest, HasTwoSingleCamerasThatAgreeWithThemselves) {
   const auto model_data = MakeModelData();
   ASSERT_OK_AND_ASSIGN(const CameraId rear, model_data.GetCameraIdFromZchCameraId(0));
-  ASSERT_OK_AND_ASSIGN(const CameraId front, model_data.GetCameraIdFromModuleSpec(vistelpro::kFrontModule));
+  ASSERT_OK_AND_ASSIGN(const CameraId front, model_data.GetCameraIdFromModuleSpec(kFyraxFront));
   EXPECT_THAT(model_data.GetCameraIds(), ElementsAre(rear, front));
   EXPECT_FALSE(model_data.HasRearLogicalCamera());
   EXPECT_EQ((*model_data.GetResourceCost(front))->resource_cost, 51);
@@ -56,9 +52,8 @@ TEST(VistelProModelDataTest, HasTwoSingleCamerasThatAgreeWithThemselves) {
   EXPECT_EQ(front.GetCameraCharacteristics()->sensor.info.pixel_array_size, Size(1920, 1080));
   EXPECT_THAT(FindInconsistencies(model_data), IsEmpty());
 
-  EXPECT_DEATH(
-      VistelProModelSpecificDataController({{vistelpro::kRearModule, Sensor()}}, nullptr, nullptr, nullptr, {}),
-      "Couldn't find the sensor properties for front camera!");
+  EXPECT_DEATH(VistelProModelSpecificDataController({{kFyraxRear, Sensor()}}, nullptr, nullptr, nullptr, {}),
+               "Couldn't find the sensor properties for front camera!");
 }
 
 TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) {

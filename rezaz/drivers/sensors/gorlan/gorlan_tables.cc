@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "rezaz/drivers/sensors/common/sensor_limits.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
@@ -12,6 +13,7 @@ namespace {
 using rezaz_api::SensorMode;
 using ModeRow = GorlanVariant::Mode;
 using Timing = GorlanVariant::Timing;
+using imaging_driver::SensorRegisters;
 
 constexpr Size kPixelArray = {3280, 2464};
 constexpr Size kWide = {3280, 1848};
@@ -24,46 +26,11 @@ constexpr int32_t kIntegrationMargin = 10;
 constexpr int32_t kMaxRegisterLines = 0xFFFF;
 constexpr int32_t kMaxExposureLines = 151260;
 constexpr int32_t kSettingsDelay = 2;
-constexpr rezaz_api::Range<double> kAnalogGain = {1, 16};
-constexpr rezaz_api::Range<double> kDigitalGain = {1, 8};
 
-// pixel rate = external clock * multiplier / the three dividers * pixels for each clock
-constexpr int64_t kExternalClockHz = 24'576'000;
-constexpr uint64_t kPreDivider = 2;
-constexpr uint64_t kSystemClockDivider = 1;
-constexpr uint64_t kPixelClockDivider = 10;
-constexpr int64_t kPixelsPerClock = 2;
-
-namespace reg {
-constexpr uint64_t kFrameCount = 0x0005;
-constexpr uint64_t kSensorId = 0x0016;
-constexpr uint64_t kModeSelect = 0x0100;
-constexpr uint64_t kGroupHold = 0x0104;
-constexpr uint64_t kCsiDataFormat = 0x0112;
-constexpr uint64_t kCsiLaneMode = 0x0114;
-constexpr uint64_t kTemperatureControl = 0x0138;
-constexpr uint64_t kTemperature = 0x013A;
-constexpr uint64_t kCoarseIntegration = 0x0202;
-constexpr uint64_t kAnalogGain = 0x0204;
-constexpr uint64_t kDigitalGain = 0x020E;
-constexpr uint64_t kPixelClockDivider = 0x0301;
-constexpr uint64_t kSystemClockDivider = 0x0303;
-constexpr uint64_t kPreDivider = 0x0305;
-constexpr uint64_t kMultiplier = 0x0306;
-constexpr uint64_t kFrameLength = 0x0340;
-constexpr uint64_t kLineLength = 0x0342;
-constexpr uint64_t kFirstColumn = 0x0344;
-constexpr uint64_t kFirstRow = 0x0346;
-constexpr uint64_t kLastColumn = 0x0348;
-constexpr uint64_t kLastRow = 0x034A;
-constexpr uint64_t kOutputWidth = 0x034C;
-constexpr uint64_t kOutputHeight = 0x034E;
-constexpr uint64_t kTestPattern = 0x0601;
-constexpr std::array<uint64_t, 4> kTestPatternData = {0x0602, 0x0604, 0x0608, 0x0606};
-constexpr uint64_t kBinningMode = 0x0900;
-constexpr uint64_t kBinningType = 0x0901;
-constexpr uint64_t kLongExposureShift = 0x3100;  // of exposure and frame length alike
-}  // namespace reg
+// A sensor without one of these registers does not divide its clock there.
+constexpr std::pair<uint32_t SensorRegisters::*, int64_t> kDividers[] = {{&SensorRegisters::pixel_clock_divider, 10},
+                                                                         {&SensorRegisters::system_clock_divider, 1},
+                                                                         {&SensorRegisters::pre_divider, 2}};
 
 constexpr ModeRow kFirstVariantModes[] = {
     {kPixelArray, 1, 30, {115, 2564}, {113, 2520}},
@@ -83,60 +50,76 @@ constexpr ModeRow kDefaultModes[] = {
     {kBinnedWide, 2, 30, {113, 5040}},
 };
 
-constexpr SensorRegisterSetting kInitSettings[] = {
-    {0x0136, 0x18}, {0x0137, 0x93},  // the external clock in MHz, with eight fraction bits
-    {0x4348, 0x16}, {0x4350, 0x19}, {0x3045, 0x01}, {0x3058, 0x00}, {0x3044, 0x00},
-};
+uint64_t AddressOf(uint32_t offset) { return offset == imaging_driver::kNoRegister ? kNoRegister : offset; }
 
-int64_t PixelRate(const Timing& timing) {
-  return kExternalClockHz * timing.multiplier * kPixelsPerClock /
-         (kPreDivider * kSystemClockDivider * kPixelClockDivider);
+WideRegister WideAt(uint32_t offset) {
+  return offset == imaging_driver::kNoRegister ? WideRegister() : WideRegisterAt(offset);
 }
 
-void AppendWide(uint64_t address, uint64_t value, SensorRegisterSettings& settings) {
+GainModelConstants ModelOf(const imaging_driver::GainRule& rule) {
+  return {.m0 = rule.m0, .m1 = rule.m1, .c0 = rule.c0, .c1 = rule.c1};
+}
+
+int64_t PixelRate(const SensorRegisters& at, const Timing& timing) {
+  int64_t divisor = 1;
+  for (const auto& [address, divider] : kDividers) {
+    if (at.*address != imaging_driver::kNoRegister) divisor *= divider;
+  }
+  return static_cast<int64_t>(at.external_clock_hz) * timing.multiplier * at.pixels_per_clock / divisor;
+}
+
+void Append(uint32_t address, uint64_t value, SensorRegisterSettings& settings) {
+  if (address != imaging_driver::kNoRegister) settings.push_back({address, value});
+}
+
+void AppendWide(uint32_t address, uint64_t value, SensorRegisterSettings& settings) {
+  if (address == imaging_driver::kNoRegister) return;
   settings.insert(settings.end(), {{address, value >> 8}, {address + 1, value & 0xFF}});
 }
 
-SensorRegisterSettings TimingSettings(const Timing& timing) {
-  SensorRegisterSettings settings = {{reg::kPixelClockDivider, kPixelClockDivider},
-                                     {reg::kSystemClockDivider, kSystemClockDivider},
-                                     {reg::kPreDivider, kPreDivider}};
-  AppendWide(reg::kMultiplier, timing.multiplier, settings);
-  AppendWide(reg::kFrameLength, timing.frame_length, settings);
+SensorRegisterSettings TimingSettings(const SensorRegisters& at, const Timing& timing) {
+  SensorRegisterSettings settings;
+  for (const auto& [address, divider] : kDividers) Append(at.*address, divider, settings);
+  AppendWide(at.multiplier, timing.multiplier, settings);
+  AppendWide(at.frame_length, timing.frame_length, settings);
   return settings;
 }
 
-SensorRegisterSettings ModeSettings(const SensorMode& mode, const ModeRow& row, int32_t lane_count) {
+SensorRegisterSettings ModeSettings(const SensorRegisters& at, const SensorMode& mode, const ModeRow& row,
+                                    int32_t lane_count) {
   constexpr uint64_t kRaw10 = 0x0A0A;
-  constexpr uint64_t kDigitalGainOne = 256;
+  const auto code_of_one = [](const imaging_driver::GainRule& rule) -> int64_t {
+    return GainToRegister(ModelOf(rule), 1).value_or(0);
+  };
   constexpr Duration kFirstExposure = Milliseconds(10);  // for a stream that starts without settings
   const Point start = mode.readout_start;
   SensorRegisterSettings settings;
-  for (const auto& [address, value] : std::initializer_list<std::pair<uint64_t, int64_t>>{
-           {reg::kCsiDataFormat, kRaw10},
-           {reg::kLineLength, mode.line_length_pixels},
-           {reg::kFirstColumn, start.x},
-           {reg::kFirstRow, start.y},
-           {reg::kLastColumn, start.x + row.size.width * row.binning - 1},
-           {reg::kLastRow, start.y + row.size.height * row.binning - 1},
-           {reg::kOutputWidth, row.size.width},
-           {reg::kOutputHeight, row.size.height},
-           {reg::kCoarseIntegration, kFirstExposure / GetLineTime(mode)},
-           {reg::kAnalogGain, 0},
-           {reg::kDigitalGain, kDigitalGainOne},
+  for (const auto& [address, value] : std::initializer_list<std::pair<uint32_t, int64_t>>{
+           {at.data_format, kRaw10},
+           {at.line_length, mode.line_length_pixels},
+           {at.first_column, start.x},
+           {at.first_row, start.y},
+           {at.last_column, start.x + row.size.width * row.binning - 1},
+           {at.last_row, start.y + row.size.height * row.binning - 1},
+           {at.output_width, row.size.width},
+           {at.output_height, row.size.height},
+           {at.coarse_integration, kFirstExposure / GetLineTime(mode)},
+           {at.analog_gain, code_of_one(at.analog)},
+           {at.digital_gain, code_of_one(at.digital)},
        }) {
     AppendWide(address, value, settings);
   }
   const uint64_t binning = row.binning;
-  settings.insert(settings.end(), {{reg::kCsiLaneMode, static_cast<uint64_t>(lane_count - 1)},
-                                   {reg::kBinningMode, binning > 1},
-                                   {reg::kBinningType, binning << 4 | binning},
-                                   {reg::kLongExposureShift, 0}});
-  std::ranges::copy(TimingSettings(row.timing), std::back_inserter(settings));
+  Append(at.lane_mode, lane_count - 1, settings);
+  Append(at.binning, binning > 1, settings);
+  Append(at.binning_type, binning << 4 | binning, settings);
+  Append(at.long_exposure_shift, 0, settings);
+  std::ranges::copy(TimingSettings(at, row.timing), std::back_inserter(settings));
   return settings;
 }
 
 SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t lane_count) {
+  const SensorRegisters& at = variant.registers;
   const int32_t line_length = variant.unbinned_line_length / row.binning;
   const auto vertical_blanking = [&](const Timing& timing) { return timing.frame_length - row.size.height - 1; };
   SensorMode mode = {
@@ -149,40 +132,44 @@ SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t la
       .vertical_blanking = vertical_blanking(row.timing),
       .frame_length_lines = row.timing.frame_length,
       .line_length_pixels = line_length,
-      .pixel_rate_vt = PixelRate(row.timing),
-      .pixel_rate_output = PixelRate(row.timing),
+      .pixel_rate_vt = PixelRate(at, row.timing),
+      .pixel_rate_output = PixelRate(at, row.timing),
       .readout_line_count = row.size.height,
       .max_integration_time_margin = kIntegrationMargin,
       .pipeline_delay = kSettingsDelay,
   };
-  mode.settings = ModeSettings(mode, row, lane_count);
+  mode.settings = ModeSettings(at, mode, row, lane_count);
   if (row.alternative.multiplier != 0) {
-    mode.alternative_mipi = {.settings = TimingSettings(row.alternative),
-                             .pixel_rate_vt = PixelRate(row.alternative),
-                             .pixel_rate_output = PixelRate(row.alternative),
+    mode.alternative_mipi = {.settings = TimingSettings(at, row.alternative),
+                             .pixel_rate_vt = PixelRate(at, row.alternative),
+                             .pixel_rate_output = PixelRate(at, row.alternative),
                              .vertical_blanking = vertical_blanking(row.alternative),
                              .frame_length_lines = row.alternative.frame_length};
   }
   return mode;
 }
 
-SensorControlRegisters MakeControlRegisters() {
-  return {
-      .sensor_id = WideRegisterAt(reg::kSensorId),
-      .start_settings = {{reg::kTemperatureControl, 1}},
-      .stop_settings = {{reg::kTemperatureControl, 0}},
-      .stream_on = {reg::kModeSelect, 1},
-      .frame_count = reg::kFrameCount,
-      .temperature = reg::kTemperature,
-      .group_hold_start = {{reg::kGroupHold, 1}},
-      .group_hold_end = {{reg::kGroupHold, 0}},
-      .exposure = {.analog_gain = WideRegisterAt(reg::kAnalogGain),
-                   .digital_gain = WideRegisterAt(reg::kDigitalGain),
-                   .coarse_integration = WideRegisterAt(reg::kCoarseIntegration),
-                   .frame_length = WideRegisterAt(reg::kFrameLength)},
-      .coarse_integration_lshift = reg::kLongExposureShift,
-      .test_pattern = {.mode = reg::kTestPattern, .data = reg::kTestPatternData},
+SensorControlRegisters MakeControlRegisters(const SensorRegisters& at) {
+  SensorControlRegisters registers = {
+      .sensor_id = WideAt(at.sensor_id),
+      .stream_on = {at.mode_select, 1},
+      .frame_count = at.frame_count,
+      .exposure = {.analog_gain = WideAt(at.analog_gain),
+                   .digital_gain = WideAt(at.digital_gain),
+                   .coarse_integration = WideAt(at.coarse_integration),
+                   .frame_length = WideAt(at.frame_length)},
+      .coarse_integration_lshift = AddressOf(at.long_exposure_shift),
   };
+  Append(at.group_hold, 1, registers.group_hold_start);
+  Append(at.group_hold, 0, registers.group_hold_end);
+  Append(at.temperature_control, 1, registers.start_settings);
+  Append(at.temperature_control, 0, registers.stop_settings);
+  if (at.temperature != imaging_driver::kNoRegister) registers.temperature = at.temperature;
+  if (at.test_pattern != imaging_driver::kNoRegister) {
+    const auto& [blue, green_of_blue_rows, green_of_red_rows, red] = at.solid_color;
+    registers.test_pattern = {.mode = at.test_pattern, .data = {{red, green_of_red_rows, green_of_blue_rows, blue}}};
+  }
+  return registers;
 }
 
 }  // namespace
@@ -199,16 +186,16 @@ SensorTables MakeGorlanTables(const GorlanVariant& variant, const SensorModuleIn
                      .black_levels = {64, 64, 64, 64},
                      .bits_per_pixel = 10,
                      .name = std::string(variant.name)},
-      .init_settings = {std::begin(kInitSettings), std::end(kInitSettings)},
-      .sensor_id = 0x355,
-      .registers = MakeControlRegisters(),
-      .analog_gain_constants = {.m1 = -1, .c0 = 1024, .c1 = 1024},
-      .digital_gain_constants = {.m0 = 1, .c1 = 256},
+      .init_settings = {variant.init_settings.begin(), variant.init_settings.end()},
+      .sensor_id = variant.registers.id,
+      .registers = MakeControlRegisters(variant.registers),
+      .analog_gain_constants = ModelOf(variant.registers.analog),
+      .digital_gain_constants = ModelOf(variant.registers.digital),
   };
   for (const ModeRow& row : variant.modes) tables.modes.push_back(MakeMode(variant, row, module.csi_lane_count));
-  tables.properties.settings_range =
-      ComputeSensorSettingsRange(tables.properties.name, module.module_spec.position, tables.modes,
-                                 {kAnalogGain, kDigitalGain, kMaxRegisterLines, /*minimum_exposure_linecount=*/1});
+  tables.properties.settings_range = ComputeSensorSettingsRange(
+      tables.properties.name, module.module_spec.position, tables.modes,
+      {variant.analog_gain, variant.digital_gain, kMaxRegisterLines, /*minimum_exposure_linecount=*/1});
   return tables;
 }
 
@@ -218,13 +205,13 @@ SensorTables MakeGorlanTables(const SensorModuleInfo& module) {
   if (std::ranges::count(kGorlanSecondVariants, module.variant_name) > 0) rows = kSecondVariantModes;
   if (is_first_variant) rows = kFirstVariantModes;
 
-  SensorTables tables =
-      MakeGorlanTables({"GORLAN", kPixelArray, kPixelPitchUm, kWide, kUnbinnedLineLength, rows}, module);
+  const GorlanVariant gorlan = {"GORLAN", kPixelArray, kPixelPitchUm, kWide, kUnbinnedLineLength, rows};
+  SensorTables tables = MakeGorlanTables(gorlan, module);
   if (is_first_variant) {
     tables.readout_factor = 5;
   } else {
-    tables.properties.settings_range = {.analog_gain = kAnalogGain,
-                                        .digital_gain = kDigitalGain,
+    tables.properties.settings_range = {.analog_gain = gorlan.analog_gain,
+                                        .digital_gain = gorlan.digital_gain,
                                         .exposure_linecount = {1, kMaxExposureLines},
                                         .exposure_time_ns = GetExposureTimeRange(tables.modes, 1, kMaxExposureLines),
                                         .max_frame_length_lines = kMaxExposureLines + kIntegrationMargin,

@@ -5,15 +5,21 @@
 #include <span>
 #include <string_view>
 
+#include "platform/imaging_driver/sensor_registers.h"
 #include "rezaz/drivers/sensors/common/sensor_product.h"
 #include "rezaz/drivers/sensors/sensor_module_info.h"
 
 namespace rezaz {
 
+inline constexpr SensorRegisterSetting kGorlanInitSettings[] = {
+    {0x0136, 0x18}, {0x0137, 0x93},  // the external clock in MHz, with eight fraction bits
+    {0x4348, 0x16}, {0x4350, 0x19}, {0x3045, 0x01}, {0x3058, 0x00}, {0x3044, 0x00},
+};
+
 // The module's variant decides on the mode list and the longest exposure.
 SensorTables MakeGorlanTables(const SensorModuleInfo& module);
 
-// A sensor with Gorlan's register map, clocks and gains, but with an array and modes of its own.
+// A sensor that works like Gorlan, but with an array and modes of its own, and perhaps with other registers and gains.
 struct GorlanVariant {
   struct Timing {
     int32_t multiplier = 0;  // 0: none
@@ -34,6 +40,10 @@ struct GorlanVariant {
   Size wide_size;  // 16:9 at full width
   int32_t unbinned_line_length = 0;
   std::span<const Mode> modes;
+  imaging_driver::SensorRegisters registers = {};
+  std::span<const SensorRegisterSetting> init_settings = kGorlanInitSettings;
+  rezaz_api::Range<double> analog_gain = {1, 16};
+  rezaz_api::Range<double> digital_gain = {1, 8};
 };
 SensorTables MakeGorlanTables(const GorlanVariant& variant, const SensorModuleInfo& module);
 
