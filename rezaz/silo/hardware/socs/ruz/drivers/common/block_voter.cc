@@ -15,10 +15,10 @@ Status BlockVoter::Vote(const BlockVote& vote) {
 
   QosRequirement requirement{.device_id = client_->GetDeviceId()};
   if (vote.clock != last_.clock) requirement.frequency = vote.clock;
-  if (vote != BlockVote{vote.clock, last_.read, last_.write, last_.peak, last_.real_time}) {
+  if (!vote.HasBandwidthsOf(last_)) {
     requirement.bandwidth_read = vote.read;
     requirement.bandwidth_write = vote.write;
-    requirement.bandwidth_peak = vote.peak;
+    if (vote.peak) requirement.bandwidth_peak = *vote.peak;
     requirement.bandwidth_rt = vote.real_time;
   }
   RETURN_IF_ERROR(dpm_->ProcessQosRequirements(client_->GetDeviceName(), requirement, family_));

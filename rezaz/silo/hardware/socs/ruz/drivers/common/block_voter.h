@@ -2,8 +2,10 @@
 // Not thread-safe: drivers add up their contexts under a lock, and vote under it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "rezaz/api/status/status.h"
 #include "rezaz/qmis/dpm/dpm_bandwidth_controller_v1.h"
@@ -14,10 +16,15 @@ struct BlockVote {
   int64_t clock = 0;  // Hz
   int64_t read = 0;   // bytes per second, like the rest
   int64_t write = 0;
-  int64_t peak = 0;
+  std::optional<int64_t> peak = std::nullopt;  // nothing: as the larger of the two above
   int64_t real_time = 0;
 
-  bool operator==(const BlockVote&) const = default;
+  bool operator==(const BlockVote& other) const { return clock == other.clock && HasBandwidthsOf(other); }
+  bool HasBandwidthsOf(const BlockVote& other) const {
+    const auto get_peak = [](const BlockVote& vote) { return vote.peak.value_or(std::max(vote.read, vote.write)); };
+    return read == other.read && write == other.write && real_time == other.real_time &&
+           get_peak(*this) == get_peak(other);
+  }
 };
 
 class BlockVoter {

@@ -1,5 +1,7 @@
 #include <thread>
 
+#include "gmock/gmock.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/block_voter.h"
@@ -10,6 +12,8 @@
 
 namespace rezaz {
 namespace {
+
+using ::testing::HasSubstr;
 
 TEST(DriverEventTableTest, CodesAndNamesFollowTheLayout) {
   static constexpr EventBit kBits[] = {{0, "Start"}, {.bit = 8, .name = "Lane", .enabled = false, .numbered = 2}};
@@ -35,6 +39,17 @@ TEST(BlockVoterTest, OnlyChangesAndRefusedVotesAreSent) {
   EXPECT_FALSE(voter.Vote({}).ok());
   EXPECT_OK(voter.Vote({}));
   EXPECT_EQ(sent(), 3);
+}
+
+TEST(BlockVoterTest, APeakThatABlockDoesNotKnowIsTheLargerOfItsBandwidths) {
+  const SimulatedMachine simulation;
+  const auto client = simulation.OpenClient("csi");
+  BlockVoter voter(std::make_shared<DpmBandwidthController>(simulation.OpenEnabledClient("dpm")), client.get());
+  const LogCapture log(android::base::INFO);
+  EXPECT_OK(voter.Vote({.read = 4096, .write = 8192}));
+  EXPECT_THAT(log.text(), HasSubstr("bandwidth_peak: 8 "));
+  EXPECT_OK(voter.Vote({.read = 4096, .write = 8192, .peak = 1024}));
+  EXPECT_THAT(log.text(), HasSubstr("bandwidth_peak: 1 "));
 }
 
 TEST(SensorBlockerTest, HoldsTheSensorUntilReleasedAndPassesAnAbortOn) {

@@ -56,7 +56,7 @@ void CsiVote::Log() const {
   LOG(INFO) << "[CSI BW] CSIS_D0 BW: " << buses_[0].peak << " wdmas: " << buses_[0].wdmas;
   LOG(INFO) << "[CSI BW] CSIS_D1 BW: " << buses_[1].peak << " wdmas: " << buses_[1].wdmas;
   LOG(INFO) << "[CSI BW] Update Required BW: " << bandwidth_ << ", Required Clock: " << clock_
-            << ", Required peak BW: " << Get().peak;
+            << ", Required peak BW: " << *Get().peak;
 }
 
 }  // namespace rezaz

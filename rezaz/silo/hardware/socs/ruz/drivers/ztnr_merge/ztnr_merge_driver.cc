@@ -226,7 +226,7 @@ Status ZtnrMergeDriver::UpdateClockAndBandwidth(float util_factor) {
   // Of a linked input of that size the older chip needs more clocks.
   constexpr Size kDemandingSize{2260, 1272};
   constexpr float kDemandingUtilFactor = 0.6f;
-  BlockVote vote;
+  BlockVote vote{.peak = 0};
   for (const auto& context : contexts_) {
     const ZtnrMergeRequirement& requirement = context->requirement;
     if (requirement.power_up_only || requirement.sharpen_only || context->dpm_mode == PowerMode::kUndefined ||
@@ -241,7 +241,7 @@ Status ZtnrMergeDriver::UpdateClockAndBandwidth(float util_factor) {
     const int64_t pixels = fps * requirement.input_size.width * requirement.input_size.height;
     vote.read += read;
     vote.write += write;
-    vote.peak += std::max(read, write);
+    *vote.peak += std::max(read, write);
     vote.clock += static_cast<int64_t>(static_cast<float>(pixels) / factor) / 2;
   }
   return Annotate(voter_.Vote(vote), "Failed to update clock and bandwidth for TNR merge.");

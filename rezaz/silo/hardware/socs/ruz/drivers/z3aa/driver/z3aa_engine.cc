@@ -255,12 +255,12 @@ Status Z3aaEngine::RemoveLoad(int context_index) {
 }
 
 Status Z3aaEngine::UpdateClockAndBandwidth() {
-  BlockVote vote;
+  BlockVote vote{.peak = 0};
   for (const Load& load : loads_) {
     vote.clock += load.pixels_per_frame * load.frames_per_second / kPixelsPerClock;
     if (load.standby || load.frames_per_second == 0) continue;
     vote.write += load.bytes_per_frame * load.frames_per_second;
-    if (vote.write > 0) vote.peak += peak_bandwidth_per_context_;
+    if (vote.write > 0) *vote.peak += peak_bandwidth_per_context_;
   }
   return voter_.Vote(vote);
 }
