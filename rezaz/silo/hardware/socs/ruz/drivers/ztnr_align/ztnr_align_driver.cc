@@ -29,6 +29,7 @@ constexpr Property<int32_t> kFilterProfilerMode{"persist.vendor.camera.profiler.
                                                 "mode of the profiler of the filter of motion vectors; 0: none"};
 
 constexpr Duration kDrainTimeout = Milliseconds(500);
+constexpr Duration kBatchTimeout = Milliseconds(110);  // from its start; longer than that the block hangs
 constexpr Duration kResetTimeout = Milliseconds(5);
 constexpr Duration kIdleTimeout = Milliseconds(1);
 constexpr char kTracedBatch[] = "Ztnr Align Frame (IRQ)";
@@ -261,6 +262,7 @@ Status RuzZtnrAlignDriver::Start(Request& request) {
   performance.RecordEvent(request.batch.frame_number, "TnrAlign_Process::start");
   if (tracing_) BeginAsyncTrace(kTracedBatch, static_cast<int32_t>(request.batch.frame_number));
   ++started_batches_;
+  request.start_ns = GetCurrentBootTimeNanos();
   auto& transactions = request.batch.transactions;
   for (auto transaction = transactions.rbegin(); transaction != transactions.rend(); ++transaction) {
     const StatusOr<int64_t> id = transaction->BuildAndSubmit(io_.get());
@@ -378,7 +380,8 @@ Status RuzZtnrAlignDriver::Flush(RuzZtnrAlignDriverContext& context) {
       mutex_.AssertHeld();
       return started_batches_ != running || requests_.empty();
     };
-    if (batch_ended_.WaitFor(mutex_, Stretched(kDrainTimeout), has_ended)) return OkStatus();
+    const Duration elapsed = Nanoseconds(GetCurrentBootTimeNanos() - requests_.front().start_ns);
+    if (batch_ended_.WaitFor(mutex_, Stretched(kBatchTimeout) - elapsed, has_ended)) return OkStatus();
     LOG(WARNING) << "TNR align hangs\n" << DumpHistory(event_history_);
   }
   FailRunning(flushed);

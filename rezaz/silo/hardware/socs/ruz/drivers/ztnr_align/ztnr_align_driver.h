@@ -85,6 +85,7 @@ class RuzZtnrAlignDriver {
     ZtnrAlignBatch batch;
     std::vector<int64_t> transaction_ids = {};  // none while it waits
     size_t exposures_left = batch.transactions.size();
+    int64_t start_ns = 0;  // boot clock
   };
 
   Status PowerUp();
