@@ -12,6 +12,9 @@ namespace imaging_driver {
 // Thread-safe. A new plan for a command or an event replaces the earlier one.
 class FaultPlan {
  public:
+  // In place of a command: a transaction that was accepted, when it runs.
+  static constexpr uint32_t kTransactionRun = ~0u;
+
   void FailCommand(uint32_t command, int32_t ret_code, int times, int granted_first = 0);
   void HoldEvent(uint32_t code, int times);
   int CommandCount(uint32_t command) const;  // refused ones too

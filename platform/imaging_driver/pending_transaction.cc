@@ -170,6 +170,7 @@ PendingTransaction::Readiness PendingTransaction::Evaluate() {
 }
 
 int PendingTransaction::Run(IoResults& results) const {
+  if (const std::optional<int32_t> fault = node_.faults().OnCommand(FaultPlan::kTransactionRun)) return *fault;
   for (const Step& step : steps_) {
     if (skip_powered_off_ && step.node != &node_ && !step.node->AcceptsIo()) continue;
     if (const int error = step.program.Run(*step.node, results); error != 0) return error;

@@ -1,6 +1,7 @@
 #include "rezaz/drivers/sensors/common/sensor_bus.h"
 
 #include <fstream>
+#include <vector>
 
 #include "fmt/format.h"
 #include "rezaz/api/status/status_builder.h"
@@ -83,13 +84,23 @@ Status SensorBus::SubmitSettings(const Settings& settings, SensorProgram& progra
   return OkStatus();
 }
 
-Status SensorBus::CheckSettingsWritten() {
-  MutexLock lock(transaction_mutex_);
-  for (uint32_t i = 0; i < pending_settings_fences_.Size(); ++i) {
-    RETURN_IF_ERROR(pending_settings_fences_.FromOldest(i)->WaitForDone(ZeroDuration()).value_or(OkStatus()))
+Status SensorBus::AwaitSettings() {
+  std::vector<std::shared_ptr<QmisFence>> fences;
+  {
+    MutexLock lock(transaction_mutex_);
+    for (uint32_t i = 0; i < pending_settings_fences_.Size(); ++i)
+      fences.push_back(pending_settings_fences_.FromOldest(i));
+  }
+  for (const auto& fence : fences) {
+    RETURN_IF_ERROR(Fence::WaitWithTimeout(fence.get(), Stretched(kSensorIoTimeout)))
         << setup_->name << " did not take its settings";
   }
   return OkStatus();
+}
+
+void SensorBus::ForgetSettings() {
+  MutexLock lock(transaction_mutex_);
+  pending_settings_fences_ = {};
 }
 
 TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorProgram& program,

@@ -84,14 +84,15 @@ class SensorBus {
   Status SubmitIoEntriesAsync(SensorProgram& program) {
     return SubmitTransactionLocked(SensorTransaction::kOther, program).status;
   }
-  // Logs the outcome when it is known, and keeps it for CheckSettingsWritten.
+  // Logs the outcome when it is known, and keeps it for AwaitSettings.
   Status SubmitSettings(const Settings& settings, SensorProgram& program);
   // The result says at which frame it will run.
   virtual TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program,
                                                 const FrameTrigger& trigger);
 
-  // The first failure that is known of the latest SubmitSettings.
-  Status CheckSettingsWritten();
+  // Waits for those of SubmitSettings. Their first failure is told until it is forgotten.
+  Status AwaitSettings();
+  void ForgetSettings();
 
   // Remembers which request a start belongs to, until TrackStreamOnTransactionResponse returns it.
   TransactionSubmitResult SubmitStreamOn(SensorProgram& program, uint32_t request_id);

@@ -60,6 +60,17 @@ struct SensorGenericDriver::Parts {
     return context.calibration.LoadCalibrationData(synchronous);
   }
 
+  // The start would queue behind the settings in any case. What was lost of them on the way is written once more.
+  Status EnsureSettingsWritten() {
+    const Status written = bus->AwaitSettings();
+    if (written.ok()) return OkStatus();
+    LOG(WARNING) << written << "; they are written again";
+    power.OnRegistersLost();
+    RETURN_IF_ERROR(ReloadSettingsAfterResume(/*synchronous=*/true));
+    bus->ForgetSettings();
+    return OkStatus();
+  }
+
   SensorSetup setup;
   const std::unique_ptr<SensorBus> bus;
   Deferrable<bool> large_sensor{};
@@ -258,6 +269,7 @@ Status SensorGenericDriver::SetFrameEvents(std::optional<EventId> sof_event, std
 Status SensorGenericDriver::PrepareStart(bool virtual_mode) {
   const PerfTrace trace = parts_->setup.Step("Sensor: Start Prepare ");
   const MutexLock lock(parts_->context.io_mutex);
+  if (!parts_->power.IsSuspended() && !parts_->context.IsStreaming()) RETURN_IF_ERROR(parts_->EnsureSettingsWritten());
   RETURN_IF_ERROR(parts_->CheckPowered());
   return parts_->stream.PrepareStart(virtual_mode);
 }

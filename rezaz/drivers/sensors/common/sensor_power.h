@@ -25,6 +25,7 @@ class SensorPower {
   // These need it. The loads do nothing a second time.
   Status LoadOtpAndResetSettings();
   Status LoadInitSettings(bool synchronous);
+  void OnRegistersLost();  // after which they do it again
   Status Suspend();
   Status Resume();                                       // the registers stay empty
   Time power_up_time() const { return power_up_time_; }  // or that of the resume
@@ -41,7 +42,6 @@ class SensorPower {
   void Enable(bool load_settings_in_early_stage);
   bool VerifySensorId();
   void Disable();
-  void OnRegistersLost();
   Status LoadAndSettle(std::string_view step, const std::optional<SensorControlRegisters::TimedSettings>& list);
   Status SubmitInitSettings(bool synchronous);
   Status SetTransactionEvents(bool enable);

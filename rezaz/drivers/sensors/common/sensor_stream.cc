@@ -61,7 +61,6 @@ Status SensorStream::DisableFrameEvents() {
 Status SensorStream::PrepareStart(bool virtual_mode) {
   if (context_.IsStreaming()) return OkStatus();
   RETURN_IF_ERROR(context_.modes.EnsureLoaded());
-  RETURN_IF_ERROR(bus_.CheckSettingsWritten());
   SensorProgram program = bus_.NewProgram();
   if (context_.modes.NeedsTransition(virtual_mode)) context_.modes.LoadVirtualTransitionSettings(virtual_mode, program);
   program.Set(setup_.registers.start_settings);

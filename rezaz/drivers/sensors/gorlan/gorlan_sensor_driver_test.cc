@@ -550,6 +550,27 @@ TEST_F(GorlanTest, AfterAnyRefusedCommandTheSensorGoesOffAndWorksAgain) {
   }
 }
 
+// Nobody waits for these two lists, so a disturbance of the bus shows only afterwards.
+TEST_F(GorlanTest, SettingsThatWereLostOnTheirWayAreWrittenAgain) {
+  const auto lose_next = [&] {
+    ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+    machine().FailCommand(kSensor, imaging_driver::FaultPlan::kTransactionRun, -EIO);
+  };
+  for (const bool loses_mode : {false, true}) {
+    ASSERT_OK(sensor_->PowerUp(false, false));
+    ASSERT_OK(sensor_->LoadOtpAndResetSettings());
+    if (!loses_mode) lose_next();
+    ASSERT_OK(sensor_->LoadInitSettings(false));
+    if (loses_mode) lose_next();
+    ASSERT_OK(sensor_->SetMode(Mode(kSmallestMode)));
+    ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+    ExpectStreams();
+    EXPECT_EQ(SensorWord(0x0136), 0x1893);
+    EXPECT_EQ(SensorWord(0x034C), sensor_->GetModeInfo()->output.image.size.width);
+    ASSERT_OK(sensor_->PowerDown(true));
+  }
+}
+
 class GorlanSuspendTest : public GorlanTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(WhileStreaming, GorlanSuspendTest, testing::Bool());
 
