@@ -240,7 +240,7 @@ StatusOr<uint32_t> ProxyCameraNode::TakeRotation(CameraMetadata& result) const {
   const StatusOr<uint32_t> sensor_rotation = RotationFromDegrees(config_.session_sensor_orientation);
   if (!sensor_rotation.ok()) LOG_EVERY_N_SEC(WARNING, 1) << "Invalid sensor orientation: " << sensor_rotation.status();
   return ComputeOutputRotation(ReadRotationVendorTag(result), sensor_rotation.value_or(0), rotate_and_crop,
-                               config_.session_position);
+                               config_.is_mirrored);
 }
 
 }  // namespace rezaz

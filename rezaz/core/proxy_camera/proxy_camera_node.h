@@ -30,7 +30,7 @@ struct ProxyCameraNodeConfig {
   // the pictures lie as its own would.
   Size session_active_array_size;
   int32_t session_sensor_orientation = 0;  // degrees
-  CameraPosition session_position = CameraPosition::kRemote;
+  bool is_mirrored = false;                // the pictures, before they are turned
   int32_t num_scaler_requests = 0;
   Duration capture_timeout = Milliseconds(900);
 };

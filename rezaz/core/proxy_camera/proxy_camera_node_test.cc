@@ -47,7 +47,6 @@ class ProxyCameraNodeTest : public testing::Test {
             .active_array_size = {640, 480},
             .session_active_array_size = kArray,
             .session_sensor_orientation = 90,
-            .session_position = CameraPosition::kRear,
             .num_scaler_requests = 1};
   }
   void Take(FedNode& fed, const Settings& settings) {
@@ -111,7 +110,7 @@ TEST_F(ProxyCameraNodeTest, TheCropCountsInThePixelsOfWhoeverReadsIt) {
   EXPECT_EQ(*fed.Last<PixelCropRect>(node_->scaler_crop()), PixelCropRect(Rect(160, 120, 480, 360)));
   const ScalerRequest& request = *fed.Last<ScalerRequest>(node_->scaler_request(0));
   EXPECT_EQ(request.crop, NormalizedCrop(0.25, 0.25, 0.5, 0.5));
-  EXPECT_EQ(request.rotation, *ComputeOutputRotation(180, 90, 0, CameraPosition::kRear));
+  EXPECT_EQ(request.rotation, *ComputeOutputRotation(180, 90, 0, /*is_mirrored=*/false));
   const auto geometry = fed.Last<SharedMetadataSource>(node_->geometry())->GetMetadata();
   EXPECT_THAT(geometry->GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION), testing::ElementsAre(1000, 750, 2000, 1500));
 }

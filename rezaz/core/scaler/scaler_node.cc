@@ -345,6 +345,7 @@ Status ScalerNode::AddFrame(const NodeRun& run, int32_t index, Batch& batch) {
   params.internal_sideband.color_filter_arrangement.reset();
   params.framework_sideband = params.internal_sideband;
   params.framework_sideband.crop_region = plan->crop;
+  if (config_.crops_internal_outputs) params.internal_sideband.crop_region = plan->crop;
   ASSIGN_OR_RETURN(ScalerImages images, ObtainImages(run, index, params),
                    "ScalerNode: " << GetInstanceName() << " producing drops due to allocation failure");
   if (absl::c_none_of(images, IsPresent)) return OkStatus();

@@ -44,6 +44,7 @@ struct ScalerNodeConfig {
   ResultCropMode result_crop_mode = ResultCropMode::kAsRequested;
   Size crop_space_size = {};  // the active array
   bool rotate_and_crop_use_scaler_crop = false;
+  bool crops_internal_outputs = false;  // to what the request shows, like those of the framework
 
   bool exposure_config_enabled = false;
   bool tuning_point_set_enabled = false;

@@ -25,10 +25,10 @@ StatusOr<uint32_t> RotationFromDegrees(int degrees) {
 }
 
 StatusOr<uint32_t> ComputeOutputRotation(int vendor_rotation, uint32_t sensor_orientation, int rotate_and_crop_degrees,
-                                         CameraPosition position) {
+                                         bool is_mirrored) {
   constexpr int64_t kFourTurns = 4 * 360;  // keeps the sum positive
-  const bool mirrored = position != CameraPosition::kRear && position != CameraPosition::kRemote;
-  const int64_t content = mirrored ? -int64_t{vendor_rotation} - 2 * (rotate_and_crop_degrees % 180) : vendor_rotation;
+  const int64_t content =
+      is_mirrored ? -int64_t{vendor_rotation} - 2 * (rotate_and_crop_degrees % 180) : vendor_rotation;
   return RotationFromDegrees((content - sensor_orientation - rotate_and_crop_degrees + kFourTurns) % 360);
 }
 

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "rezaz/api/camera/module_spec.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/status/status.h"
 
@@ -16,8 +15,8 @@ uint32_t ReadRotationVendorTag(const CameraMetadata& request);
 // InvalidArgument for any other angle.
 StatusOr<uint32_t> RotationFromDegrees(int degrees);
 
-// What is left to turn of a picture whose content is turned by `vendor_rotation`.
+// What is left to turn of a picture whose content was turned by `vendor_rotation`, and then perhaps mirrored.
 StatusOr<uint32_t> ComputeOutputRotation(int vendor_rotation, uint32_t sensor_orientation, int rotate_and_crop_degrees,
-                                         CameraPosition position);
+                                         bool is_mirrored);
 
 }  // namespace rezaz

@@ -94,10 +94,10 @@ TEST(Rotation, TakesTheFirstValueAndCombinesAngles) {
   };
   EXPECT_EQ(degrees({3, 1}), 270u);
   EXPECT_EQ(degrees({ANDROID_SCALER_ROTATE_AND_CROP_AUTO}), 0u);
-  EXPECT_EQ(*ComputeOutputRotation(0, 90, 0, CameraPosition::kRear), 270u);
-  EXPECT_EQ(*ComputeOutputRotation(0, 270, 90, CameraPosition::kFront), 180u);
-  EXPECT_EQ(*ComputeOutputRotation(90, 270, 0, CameraPosition::kFront), 0u);
-  EXPECT_FALSE(ComputeOutputRotation(45, 0, 0, CameraPosition::kRear).ok());
+  EXPECT_EQ(*ComputeOutputRotation(0, 90, 0, /*is_mirrored=*/false), 270u);
+  EXPECT_EQ(*ComputeOutputRotation(0, 270, 90, /*is_mirrored=*/true), 180u);
+  EXPECT_EQ(*ComputeOutputRotation(90, 270, 0, /*is_mirrored=*/true), 0u);
+  EXPECT_FALSE(ComputeOutputRotation(45, 0, 0, /*is_mirrored=*/false).ok());
 }
 
 }  // namespace

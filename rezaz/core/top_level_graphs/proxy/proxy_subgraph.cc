@@ -43,6 +43,11 @@ struct ProxyBuild : RemappedBuild {
   }
   int32_t max_fps() const { return options.remote_stream.target_fps_range.max; }
   Size image_size() const { return options.remote_stream.image_format.GetSize(); }
+  // So that the pictures are those that the session's camera would give.
+  bool mirrors() const {
+    return options.mirror_mode ==
+           (IsFront(camera_id) ? ProxyCameraMirrorMode::kNone : ProxyCameraMirrorMode::kHorizontal);
+  }
 };
 
 std::vector<PipelineInfo> MakeScalerContextSpecs(size_t num_outputs) {
@@ -80,7 +85,7 @@ Status AddCamera(ProxyBuild& build) {
       .active_array_size = options.active_array_size,
       .session_active_array_size = options.session_active_array_size,
       .session_sensor_orientation = session_camera.sensor.orientation,
-      .session_position = session_camera.module_spec.position,
+      .is_mirrored = build.mirrors(),
       .num_scaler_requests = static_cast<int32_t>(plans.construction_specs.size()),
   };
   ASSIGN_OR_RETURN(
@@ -105,13 +110,9 @@ Status AddCamera(ProxyBuild& build) {
   return OkStatus();
 }
 
-// Gives the pictures as the session's camera would.
 StatusOr<OutputProxy> AddMirror(ProxyBuild& build) {
-  const ProxyCameraMirrorMode mirrored =
-      IsFront(build.camera_id) ? ProxyCameraMirrorMode::kNone : ProxyCameraMirrorMode::kHorizontal;
   ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("mirror_node", 5));
-  ASSIGN_OR_RETURN(auto* const node, build.Add(MirrorNode::Make("mirror_node", std::move(allocator),
-                                                                build.options.mirror_mode == mirrored)));
+  ASSIGN_OR_RETURN(auto* const node, build.Add(MirrorNode::Make("mirror_node", std::move(allocator), build.mirrors())));
   Connect(node->input(), build.camera->image());
   return node->output();
 }
@@ -154,7 +155,8 @@ StatusOr<ScalerNode*> AddScaler(ProxyBuild& build, std::string_view name, size_t
                                                .num_outputs = static_cast<int32_t>(outputs.size()),
                                                .pipeline_infos = MakeScalerContextSpecs(outputs.size()),
                                                .scaler_crop_enabled = true,
-                                               .crop_space_size = build.options.active_array_size})));
+                                               .crop_space_size = build.options.active_array_size,
+                                               .crops_internal_outputs = true})));  // a face is looked for there
   node->max_frame_rate().Set(build.max_fps());
   node->input_size().Set(build.image_size());
   node->post_warp_crop().Set(NormalizedCrop());
