@@ -157,6 +157,32 @@ TEST_F(ScalingService, HostileCallsCostAStreamingCameraNoFrame) {
   attacker.join();
 }
 
+// One client takes all that it is given: sessions, and pictures in flight for which it does not wait.
+TEST_F(ScalingService, AClientThatFloodsCostsAStreamingCameraNoFrame) {
+  tablet_.warnings().Tolerate("process failed");
+  tablet_.warnings().Tolerate("Failed to create ImageProcessingCoordinatorSession");
+  std::vector<std::shared_ptr<ip::hal::IImageProcessingHalSession>> sessions;
+  while (auto session = OpenScaler(4000, 3000, 4000, 3000)) sessions.push_back(std::move(session));
+  std::vector<std::jthread> client;
+  for (const auto& session : sessions) {
+    client.emplace_back([session] {
+      ScalerCall call(Allocate(4000, 3000), Allocate(4000, 3000), {0, 0, 4000, 3000});
+      for (int i = 1; i < 200; ++i) call.request.singleFrameRequests[0].inputBuffers.push_back(Allocate(4000, 3000));
+      for (int i = 0; i < 3; ++i) session->processAsync(call.request, &call.response);
+    });
+  }
+  for (int i = 0; i < 2; ++i) tablet_.Open(0, {"yuv:640x480,preview"})->TakeSeries(20);
+}
+
+TEST_F(ScalingService, ACropThatCannotBeReducedSoFarIsRefused) {
+  tablet_.warnings().Tolerate("process failed");
+  const auto session = OpenScaler(4096, 3072, 32, 24);
+  ScalerCall call(Allocate(4096, 3072), Allocate(32, 24), {0, 0, 4096, 3072});
+  EXPECT_EQ(session->process(call.request, &call.response).getExceptionCode(), EX_ILLEGAL_ARGUMENT);
+  ScalerCall least(Allocate(4096, 3072), Allocate(32, 24), {0, 0, 2048, 1536});
+  EXPECT_TRUE(session->process(least.request, &least.response).isOk());
+}
+
 TEST(PhoneServices, EverySessionGetsTheSameHintsAndLeavesNoneBehind) {
   LoadedDevice tablet;
   PowerLog power;

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
 #include <map>
 #include <random>
 
@@ -93,6 +94,31 @@ TEST(BenchServices, ClientsSeeWhatTheOneOpenCameraSees) {
   wide.reset();
   EXPECT_EQ(second->AwaitError(), ErrorCode::NO_ACTIVE_CAMERA);
   service.reset();
+  RemoveCameraService(ServiceOption::kIntelligent);
+}
+
+TEST(BenchServices, AClientThatHangsCostsNeitherTheCameraNorTheOthersAnything) {
+  LoadedDevice bench(kBench, {"vendor.camera.debug.enable_intelligent_camera_hal=true"},
+                     [] { DeclareCameraService(ServiceOption::kIntelligent); });
+  struct HangingSubscriber : Subscriber {
+    ndk::ScopedAStatus onCameraData(const std::vector<intelligent::CameraData>&) override {
+      answer.get_future().wait();
+      return ndk::ScopedAStatus::ok();
+    }
+    std::promise<void> answer;
+  };
+  bench.warnings().Tolerate("The subscriber has not answered");
+  const auto hanging = ndk::SharedRefBase::make<HangingSubscriber>();
+  const auto other = ndk::SharedRefBase::make<Subscriber>();
+  const auto session = bench.Open(2, {"yuv:640x480"});
+  for (const std::shared_ptr<Subscriber>& subscriber : {std::shared_ptr<Subscriber>(hanging), other}) {
+    EXPECT_TRUE(Find<intelligent::IIntelligentCameraHal>()
+                    ->createSession({.deliveryStrategy = intelligent::DeliveryStrategy::kOnEvent}, subscriber)
+                    .isOk());
+  }
+  session->TakeSeries(30);
+  other->AwaitRecords(30);
+  hanging->answer.set_value();
   RemoveCameraService(ServiceOption::kIntelligent);
 }
 
