@@ -21,7 +21,8 @@ StatusOr<Allocation> MultiAllocator::Allocate(const AllocationSpec& spec, const 
   absl::InlinedVector<Status, 4> refusals;
   for (const auto& parent : parents) {
     StatusOr<Allocation> allocation = parent->Allocate(spec, metadata, location);
-    if (allocation.ok()) return allocation;
+    // By a flush, which is no refusal, and which callers tell apart by its code.
+    if (allocation.ok() || allocation.status().code() == StatusCode::kAborted) return allocation;
     refusals.push_back(allocation.status());
   }
   std::string text = StrCat("MultiAllocator unable to allocate: ", spec.DebugStr(),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <utility>
 
 #include "platform/android/camera_quor_client.h"
@@ -126,16 +127,10 @@ CameraDeviceSessionHwlImpl::~CameraDeviceSessionHwlImpl() {
   AwaitBuild();
   if (pipelines_built_) {
     LOG(WARNING) << "Pipeline is not destroyed, stop the processing graph";
-    MutexLock lock(session_mutex_);  // the device may be dumping this session
     StopAndRemoveCamera();
   }
   if (on_session_closed_) on_session_closed_(this);
   LOG(INFO) << "Destroyed CameraDeviceSessionHwlImpl for camera " << camera_id_;
-}
-
-void CameraDeviceSessionHwlImpl::DumpState(int fd) {
-  MutexLock lock(session_mutex_);
-  session_manager_->DumpGraphState(fd);
 }
 
 void CameraDeviceSessionHwlImpl::SetSessionCallbacks(const zch::SessionCallbacks& callbacks) {
@@ -326,6 +321,14 @@ status_t CameraDeviceSessionHwlImpl::ConfigurePipeline(uint32_t physical_camera_
     LOG(ERROR) << "manager->ConfigureStreamsByCamera() failed!, camera id: " << configured_camera << ", " << status;
     return -ENODEV;
   }
+  // A remote camera records only the outputs, where it takes the place of a single camera.
+  const auto* const hal_streams = session_manager_->GetHalStreamInfoMap(configured_camera);
+  for (const zch::Stream& stream : request_config.streams) {
+    if (hal_streams != nullptr && std::ranges::count(*hal_streams, stream.id, &HalStreamInfo::id) > 0) continue;
+    LOG(ERROR) << "Camera " << configured_camera << " does not serve stream " << stream.id << " in this configuration";
+    session_manager_->ReleaseGraphResources();
+    return -EINVAL;
+  }
 
   for (const zch::Stream& stream : overall_config.streams) {
     if (zch::IsJPEGSnapshotStream(stream)) reporter_.SetJpegStream(stream.id);
@@ -493,12 +496,15 @@ void CameraDeviceSessionHwlImpl::DestroyPipelines() {
 
 status_t CameraDeviceSessionHwlImpl::StopAndRemoveCamera() {
   MutexLock lock(flush_mutex_);
+  AwaitGraphFlush();
+  reporter_.SetFlushing(true);
   const status_t stopped = WaitAndStopRezazGraphs();
   if (stopped != OK) LOG(ERROR) << "WaitAndStopRezazGraphs() failed!, errno: " << stopped;
   const status_t removed = ActiveCameraDeviceTracker::GetInstance().RemoveCamera(camera_id_);
   if (removed != OK) {
     LOG(ERROR) << "Remove camera " << camera_id_ << " from ActiveCameraDeviceTracker failed!, errno: " << removed;
   }
+  reporter_.SetFlushing(false);
   graph_started_ = false;  // the graph is gone, also if it would not stop
   reporter_.GetRequestManager()->AbortAllRequests();
   return stopped != OK ? stopped : removed;
@@ -524,6 +530,7 @@ status_t CameraDeviceSessionHwlImpl::Submit(std::span<zch::HwlPipelineRequest> r
   constexpr auto kStage = camera_quor::CameraStage::kSubmitRequest;
   auto& telemetry = camera_quor::CameraQuorClient::GetInstance();
   MutexLock lock(session_mutex_);
+  AwaitGraphFlush();
   AwaitCameraAddition();
   if (!std::exchange(first_request_recorded_, true)) telemetry.RecordCameraStage(camera_id_, kStage);
 
@@ -589,6 +596,7 @@ status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests,
     for (const CaptureRequestRecord& record : due) requests.AbortRequest(record.frame_number, pipeline_id);
     return -ENODEV;
   }
+  requests.OnInjected(due, pipeline_id);
   ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
   graph_started_ = true;
   return OK;
@@ -601,16 +609,44 @@ status_t CameraDeviceSessionHwlImpl::Flush() {
   if (!graph_started_.exchange(false)) return OK;
   const std::shared_ptr<RequestManager> requests = reporter_.GetRequestManager();
   requests->EndVendorBatching();
-  session_manager_->Flush();
+  FlushGraph(requests);
   requests->AbortIncompleteVendorBatch();
   ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
   return OK;
+}
+
+// The graph takes up to four frame times, since it reads out and measures the frames that are under way.
+void CameraDeviceSessionHwlImpl::FlushGraph(std::shared_ptr<RequestManager> requests) {
+  constexpr std::chrono::milliseconds kPollInterval(1);
+  AwaitGraphFlush();
+  reporter_.SetFlushing(true);
+  const std::shared_future<void> flushed = std::async(std::launch::async, [this, requests] {
+    session_manager_->Flush();
+    reporter_.SetFlushing(false);
+    requests->ForgetAbandoned();
+  });
+  {
+    MutexLock lock(graph_flush_mutex_);
+    graph_flush_ = flushed;
+  }
+  requests->AbandonRequestsWithoutBuffers();
+  while (requests->HasRequestsInGraph() && flushed.wait_for(kPollInterval) != std::future_status::ready) continue;
+}
+
+void CameraDeviceSessionHwlImpl::AwaitGraphFlush() const {
+  std::shared_future<void> flush;
+  {
+    MutexLock lock(graph_flush_mutex_);
+    flush = graph_flush_;
+  }
+  if (flush.valid()) flush.wait();
 }
 
 void CameraDeviceSessionHwlImpl::NotifyRepeatingRequestEnd(uint32_t frame_number) {
   session_manager_->NotifyPerformanceAnalyzer(frame_number);
   MutexLock lock(session_mutex_);
   if (!pipelines_built_) return;
+  AwaitGraphFlush();
   AwaitCameraAddition();
   const std::shared_ptr<RequestManager> requests = reporter_.GetRequestManager();
   requests->EndVendorBatching();

@@ -10,6 +10,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/camera_framework/camera_device_session_hwl.h"
@@ -37,8 +38,11 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   ~CameraDeviceSessionHwlImpl() override;
 
   // For the device.
-  void DumpState(int fd);
+  // Without the session's mutex, since a dump is needed most when a submission hangs with it.
+  void DumpState(int fd) const { session_manager_->DumpGraphState(fd); }
   void ForgetDevice() { on_session_closed_ = nullptr; }
+  // Lets go of `camera` when all of the session has gone.
+  void Hold(std::shared_ptr<const void> camera) { held_camera_ = std::move(camera); }
 
   // zch::CameraDeviceSessionHwl
   void SetSessionCallbacks(const zch::SessionCallbacks& callbacks) override;
@@ -103,6 +107,9 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   status_t WaitAndStopRezazGraphs();
   // Also ends the requests that are still open.
   status_t StopAndRemoveCamera();
+  void FlushGraph(std::shared_ptr<RequestManager> requests);
+  // Until the graph has done its part of the latest flush. A request that came before would be dropped.
+  void AwaitGraphFlush() const;
 
   status_t Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch);
   status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position)
@@ -111,6 +118,7 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   status_t InjectDueRequests(RequestManager& requests, uint32_t pipeline_id, bool answers_latest);
   Configuration GetConfiguration() const;
 
+  std::shared_ptr<const void> held_camera_;  // goes last
   const uint32_t camera_id_;
   const std::function<uint64_t()> device_state_getter_;
   const bool buffer_management_enabled_;
@@ -131,6 +139,10 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   // need, so that it can free a submission that waits for room in the graph.
   Mutex flush_mutex_;
   std::atomic<bool> graph_started_ = false;  // the graph may have something to flush
+
+  // A flush returns when all requests have ended for the framework, while the graph may still be busy with them.
+  mutable Mutex graph_flush_mutex_;
+  std::shared_future<void> graph_flush_ ABSL_GUARDED_BY(graph_flush_mutex_);
 
   mutable Mutex configuration_mutex_;  // nothing is called under it
   Configuration configuration_ ABSL_GUARDED_BY(configuration_mutex_);

@@ -130,6 +130,10 @@ class SessionTest : public ::testing::Test {
     MutexLock lock(mutex_);
     heard_.push_back(std::move(text));
   }
+  size_t CountHeard() {
+    MutexLock lock(mutex_);
+    return heard_.size();
+  }
   std::vector<std::string> Heard() {
     MutexLock lock(mutex_);
     return std::exchange(heard_, {});
@@ -371,9 +375,10 @@ TEST_F(SessionTest, AfterARepeatingRequestNothingWaitsForAVendorBatch) {
   EXPECT_THAT(manager_->injections, ElementsAre(SizeIs(2), SizeIs(1), SizeIs(1)));
 }
 
-TEST_F(SessionTest, AFlushFreesASubmissionThatWaitsForTheGraph) {
+TEST_F(SessionTest, AFlushFreesASubmissionThatWaitsForTheGraphAndADumpDoesNotWaitForIt) {
   ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
   ASSERT_EQ(session_->Flush(), OK);
+  session_->NotifyRepeatingRequestEnd(0);  // waits for the graph's part of that flush
   SoftwareFence entered, flushed;
   manager_->on_flush = [&] { flushed.Signal(CancelledError("flushed")); };
   manager_->on_inject = [&](const auto&) {
@@ -382,11 +387,33 @@ TEST_F(SessionTest, AFlushFreesASubmissionThatWaitsForTheGraph) {
   };
   auto submission = std::async(std::launch::async, [&] { return Submit(MakeRequest(1, {{kYuv}})); });
   ASSERT_OK(Fence::WaitWithTimeout(&entered, Seconds(20)));
+  session_->DumpState(/*fd=*/-1);
+  EXPECT_EQ(submission.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
   EXPECT_EQ(session_->Flush(), OK);
-  EXPECT_TRUE(flushed.IsSignaled());
   EXPECT_EQ(submission.get(), -ENODEV);
   session_->DestroyPipelines();
   EXPECT_THAT(Heard(), IsEmpty()) << "the error was the request's whole answer";
+}
+
+TEST_F(SessionTest, AFlushEndsARequestWithoutBuffersAtOnceAndLetsTheGraphFillTheOthers) {
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(kYuv)})), OK);
+  ASSERT_EQ(Submit(MakeRequest(2, {{kYuv}})), OK);
+  manager_->on_flush = [&] {
+    while (CountHeard() < 2) std::this_thread::yield();
+    EXPECT_THAT(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 2), StatusIs(StatusCode::kAborted));
+    for (const uint32_t frame : {2, 1}) {
+      EXPECT_OK(Shutter(frame));
+      EXPECT_OK(Part(frame, 1));
+      EXPECT_OK(Part(frame, 2));
+      EXPECT_OK(Image(frame, kYuv, /*dropped=*/frame == 2));
+    }
+  };
+  EXPECT_EQ(session_->Flush(), OK);
+  EXPECT_THAT(Heard(), ElementsAre("2 lost request", "2 unfilled 0", "1 shutter", "1 part 1", "1 part 2", "1 image 1"));
+
+  ASSERT_EQ(Submit(MakeRequest(3, {{kYuv}})), OK);
+  EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 3));
 }
 
 TEST_F(SessionTest, ReportsFromSeveralThreadsCompleteEveryRequest) {

@@ -1,6 +1,7 @@
 #include "rezaz_hwl/session/framework_reporter.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -118,6 +119,7 @@ void FrameworkReporter::OnOverridePendingBuffer(uint32_t frame_number, uint32_t 
 
 Status FrameworkReporter::RequestSingleStreamBuffer(int32_t stream_id, uint32_t frame_number) {
   PerfTrace trace(0, "RequestSingleStreamBuffer");
+  if (is_flushing_) return AbortedError("The request is being flushed");
   const std::optional<Route> route = RouteByStream(stream_id);
   if (!route) return InvalidArgumentErrorBuilder() << "Failed to find the pipeline id for the stream " << stream_id;
 
@@ -132,6 +134,7 @@ Status FrameworkReporter::RequestSingleStreamBuffer(int32_t stream_id, uint32_t 
   const status_t status = route->requests->SetOutputBuffer(frame_number, route->pipeline_id, left_over);
   // The graph asks only when it has no buffer, so it does not use one that the request held before.
   if (status != OK || HasMemory(left_over)) callbacks.buffer_return({left_over});
+  if (status == -ECANCELED) return AbortedError("The request has been flushed");
   if (status != OK) return StatusFromErrno(status, "Failed to update intermediate result");
 
   // From here on the buffer goes back with the request's result, filled or not.

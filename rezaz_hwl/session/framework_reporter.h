@@ -38,6 +38,10 @@ class FrameworkReporter final : public FrameDoneObserver, public StreamBufferPro
   void SetJpegStream(int32_t stream_id) { jpeg_stream_id_ = stream_id; }
   void ForgetStreams();  // stream ids are about to get a new meaning
 
+  // While the graph is being flushed it gets no more buffers: the application may hold them all, and each would be
+  // awaited in turn for a picture that nobody wants.
+  void SetFlushing(bool is_flushing) { is_flushing_ = is_flushing; }
+
   // A framework buffer as the graph's allocator knows it.
   StatusOr<FreeImageBuffer> DescribeBuffer(const Route& route, uint32_t frame_number, const zch::StreamBuffer& buffer);
 
@@ -61,6 +65,7 @@ class FrameworkReporter final : public FrameDoneObserver, public StreamBufferPro
   CameraDeviceSessionManager& session_manager_;
   FreeImageBufferBuilder buffer_builder_;
   std::atomic<int32_t> jpeg_stream_id_ = -1;
+  std::atomic<bool> is_flushing_ = false;
 
   mutable Mutex mutex_;  // nothing is called under it
   std::shared_ptr<RequestManager> request_manager_ ABSL_GUARDED_BY(mutex_);

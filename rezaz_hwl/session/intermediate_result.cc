@@ -92,6 +92,19 @@ std::shared_ptr<const CameraMetadata> IntermediateResult::last_partial_metadata(
 
 bool IntermediateResult::Abort(zch::HwlPipelineResult& result) {
   MutexLock lock(mutex_);
+  return AbortLocked(result);
+}
+
+std::optional<bool> IntermediateResult::AbortWithoutBuffers(zch::HwlPipelineResult& result) {
+  MutexLock lock(mutex_);
+  const auto has_buffer = [](const auto& entry) {
+    return !entry.second.reported && entry.second.buffer.buffer != nullptr;
+  };
+  if (!input_buffers_.empty() || std::ranges::any_of(output_buffers_, has_buffer)) return std::nullopt;
+  return AbortLocked(result);
+}
+
+bool IntermediateResult::AbortLocked(zch::HwlPipelineResult& result) {
   result.input_buffers = TakeInputs(input_buffers_);
   for (auto& [key, output] : output_buffers_) {
     if (std::exchange(output.reported, true)) continue;

@@ -1,9 +1,11 @@
 // A capture request while the framework awaits results of it: what it brought, and what of that has been answered.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <ostream>
 #include <utility>
 #include <vector>
@@ -67,6 +69,11 @@ class IntermediateResult {
   std::shared_ptr<const CameraMetadata> last_partial_metadata() const;
   // Puts all that was not reported into `result`, as failed. Tells whether the shutter was.
   bool Abort(zch::HwlPipelineResult& result);
+  // The same, unless the graph has a buffer that it may still read or fill.
+  std::optional<bool> AbortWithoutBuffers(zch::HwlPipelineResult& result);
+
+  void EnterGraph() { is_in_graph_ = true; }
+  bool is_in_graph() const { return is_in_graph_; }
 
   // Counts a part of the metadata or an image. True: it was the last.
   bool CountResult(uint32_t partial_result_count);
@@ -81,6 +88,9 @@ class IntermediateResult {
   const uint32_t pipeline_id_;
   const BatchPosition batch_position_;
   const std::shared_ptr<const NativeCameraMetadata> settings_;
+  std::atomic<bool> is_in_graph_ = false;
+
+  bool AbortLocked(zch::HwlPipelineResult& result) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   mutable Mutex mutex_;
   std::vector<zch::StreamBuffer> input_buffers_ ABSL_GUARDED_BY(mutex_);

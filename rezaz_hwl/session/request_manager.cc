@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "absl/container/flat_hash_set.h"
 #include "platform/camera_framework/hal_utils.h"
@@ -154,7 +155,19 @@ bool RequestManager::ValidateHwlPipelineRequest(const zch::HwlPipelineRequest& r
     return false;
   }
   return NamesEachStreamOnce(request.output_buffers, zch::StreamType::kOutput, pipeline.record.streams) &&
-         NamesEachStreamOnce(request.input_buffers, zch::StreamType::kInput, pipeline.record.streams);
+         NamesEachStreamOnce(request.input_buffers, zch::StreamType::kInput, pipeline.record.streams) &&
+         NamesEachGroupOnce(request);
+}
+
+// Of a group only one stream delivers, and would leave the others of the request open for ever.
+bool RequestManager::NamesEachGroupOnce(const zch::HwlPipelineRequest& request) const {
+  absl::flat_hash_set<StreamKey> keys;
+  for (const zch::StreamBuffer& output : request.output_buffers) {
+    if (keys.insert(GetStreamKey(output.stream_id)).second) continue;
+    LOG(ERROR) << "Frame " << request.frame_number << " asks for several streams of " << GetStreamKey(output.stream_id);
+    return false;
+  }
+  return true;
 }
 
 void RequestManager::SubmitRequest(zch::HwlPipelineRequest& request, BatchPosition position,
@@ -231,6 +244,8 @@ std::vector<CaptureRequestRecord> RequestManager::TakeRequestsToInject(uint32_t 
 void RequestManager::OverridePendingBuffers(
     uint32_t frame_number, uint32_t pipeline_id, const std::vector<StreamGroupState>& stream_groups,
     const std::function<void(const std::vector<zch::StreamBuffer>&)>& return_unused) {
+  ReaderLock lock(reports_mutex_);
+  if (IsAbandoned(frame_number, pipeline_id)) return;
   absl::flat_hash_set<int32_t> named;
   for (const StreamGroupState& group : stream_groups) named.insert(group.stream_ids.begin(), group.stream_ids.end());
 
@@ -256,6 +271,8 @@ void RequestManager::OverridePendingBuffers(
 }
 
 status_t RequestManager::SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, zch::StreamBuffer& buffer) {
+  ReaderLock lock(reports_mutex_);
+  if (IsAbandoned(frame_number, pipeline_id)) return -ECANCELED;
   const auto request = GetIntermediateResult(frame_number, pipeline_id);
   if (request == nullptr) {
     LOG(ERROR) << "Failed to get IntermediateResult, frame_number: " << frame_number
@@ -319,6 +336,8 @@ status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipelin
                << ", soe_timestamp: " << soe_timestamp << ", readout_timestamp: " << readout_timestamp;
     return -EINVAL;
   }
+  ReaderLock lock(reports_mutex_);
+  if (IsAbandoned(frame_number, pipeline_id)) return OK;
   if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) request->ReportShutter();
 
   Pipeline& pipeline = pipelines_[pipeline_id];
@@ -339,6 +358,8 @@ status_t RequestManager::OnMetadataFrameDone(uint32_t frame_number, uint32_t pip
                                              std::shared_ptr<const CameraMetadata> metadata, uint32_t partial_result,
                                              const PhysicalMetadata& physical_metadata) {
   if (!IsValidPipeline(pipeline_id)) return -EINVAL;
+  ReaderLock lock(reports_mutex_);
+  if (IsAbandoned(frame_number, pipeline_id)) return OK;
   const auto request = GetIntermediateResult(frame_number, pipeline_id);
   if (request == nullptr) return NoSuchRequest();
   const bool is_final = partial_result == options_.partial_result_count;
@@ -409,6 +430,8 @@ void RequestManager::ReportLostMetadata(IntermediateResult& request, ErrorCode c
 status_t RequestManager::OnImageFrameDone(uint32_t frame_number, uint32_t pipeline_id, bool is_dropped,
                                           int32_t stream_id, const std::function<void(buffer_handle_t)>& finish) {
   if (!IsValidPipeline(pipeline_id)) return -EINVAL;
+  ReaderLock lock(reports_mutex_);
+  if (IsAbandoned(frame_number, pipeline_id)) return OK;
   const auto request = GetIntermediateResult(frame_number, pipeline_id);
   if (request == nullptr) return NoSuchRequest();
 
@@ -441,16 +464,57 @@ void RequestManager::AbortRequest(uint32_t frame_number, uint32_t pipeline_id) {
 
   ResultPointer result = MakeResult(*request);
   const bool shutter_reported = request->Abort(*result);
+  ReportAborted(*request, std::move(result), shutter_reported);
+}
+
+void RequestManager::ReportAborted(IntermediateResult& request, ResultPointer result, bool shutter_reported) {
+  const uint32_t frame_number = request.frame_number(), pipeline_id = request.pipeline_id();
   if (!shutter_reported) {
     NotifyError(pipeline_id, frame_number, kNoStream, ErrorCode::kErrorRequest);
   } else {
-    ReportLostMetadata(*request, ErrorCode::kErrorResult);
+    ReportLostMetadata(request, ErrorCode::kErrorResult);
     for (const zch::StreamBuffer& output : result->output_buffers) {
       NotifyError(pipeline_id, frame_number, output.stream_id, ErrorCode::kErrorBuffer);
     }
   }
   if (!result->output_buffers.empty())
     pipelines_[pipeline_id].record.callback.process_pipeline_result(std::move(result));
+}
+
+void RequestManager::OnInjected(const std::vector<CaptureRequestRecord>& requests, uint32_t pipeline_id) {
+  for (const CaptureRequestRecord& record : requests) {
+    if (const auto request = FindIntermediateResult(record.frame_number, pipeline_id)) request->EnterGraph();
+  }
+}
+
+void RequestManager::AbandonRequestsWithoutBuffers() {
+  if (options_.effective_batch_size > 1) return;  // the framework awaits whole lists
+  MutexLock lock(reports_mutex_);
+  std::map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> open;
+  {
+    ReaderLock results_lock(intermediate_results_mutex_);
+    for (const auto& [key, request] : intermediate_results_) {
+      if (request->is_in_graph()) open.emplace(key, request);
+    }
+  }
+  for (const auto& [key, request] : open) {
+    ResultPointer result = MakeResult(*request);
+    const std::optional<bool> shutter_reported = request->AbortWithoutBuffers(*result);
+    if (!shutter_reported) continue;
+    RemoveIntermediateResult(request->frame_number(), request->pipeline_id());
+    abandoned_.insert(key);
+    ReportAborted(*request, std::move(result), *shutter_reported);
+  }
+}
+
+void RequestManager::ForgetAbandoned() {
+  MutexLock lock(reports_mutex_);
+  abandoned_.clear();
+}
+
+bool RequestManager::HasRequestsInGraph() const {
+  ReaderLock lock(intermediate_results_mutex_);
+  return std::ranges::any_of(intermediate_results_, [](const auto& entry) { return entry.second->is_in_graph(); });
 }
 
 void RequestManager::AbortUninjectedRequests() {

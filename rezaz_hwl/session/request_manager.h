@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/container/flat_hash_set.h"
 #include "platform/camera_framework/camera_device_session_hwl.h"
 #include "rezaz/api/thread/blocking_queue.h"
 #include "rezaz/api/thread/mutex.h"
@@ -70,6 +71,8 @@ class RequestManager {
   void RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id);
   // The next request tells the graph that this buffer is gone.
   void AddRemovedBuffer(int32_t fd) { removed_buffer_fds_.Push(fd); }
+  // The graph has accepted them.
+  void OnInjected(const std::vector<CaptureRequestRecord>& requests, uint32_t pipeline_id);
   // From now on single requests enter the graph one by one.
   void EndVendorBatching() { vendor_batch_active_ = false; }
 
@@ -78,6 +81,12 @@ class RequestManager {
   void AbortUninjectedRequests();
   void AbortIncompleteVendorBatch();
   void AbortAllRequests();  // only while no graph runs
+
+  // A flush does not wait for pictures that nobody wants: this ends the requests in the graph that have no buffers yet.
+  // What the graph still reports of them is ignored until ForgetAbandoned(), for when it has ended them too.
+  void AbandonRequestsWithoutBuffers();
+  void ForgetAbandoned();
+  bool HasRequestsInGraph() const;
 
   // What the graph reports. -EINVAL for a pipeline, frame or stream that awaits nothing.
   status_t OnShutterNotify(uint32_t frame_number, uint32_t pipeline_id, int64_t soe_timestamp,
@@ -97,7 +106,7 @@ class RequestManager {
                               const std::vector<StreamGroupState>& stream_groups,
                               const std::function<void(const std::vector<zch::StreamBuffer>&)>& return_unused);
   // Files a buffer that was fetched for a pending request, in exchange for the one it had, which is usually empty.
-  // -EINVAL without the request, -ENOSYS when it does not fit.
+  // -ECANCELED for an abandoned request, -EINVAL without one, -ENOSYS when the buffer does not fit.
   status_t SetOutputBuffer(uint32_t frame_number, uint32_t pipeline_id, zch::StreamBuffer& buffer);
 
  private:
@@ -119,11 +128,17 @@ class RequestManager {
   };
 
   bool IsValidPipeline(uint32_t pipeline_id) const;
+  bool NamesEachGroupOnce(const zch::HwlPipelineRequest& request) const;
   StreamKey GetStreamKey(int32_t stream_id) const;
   std::shared_ptr<IntermediateResult> FindIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) const;
   // Logs when there is none.
   std::shared_ptr<IntermediateResult> GetIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) const;
   void CountResultAndComplete(IntermediateResult& request);
+  void ReportAborted(IntermediateResult& request, std::unique_ptr<zch::HwlPipelineResult> result,
+                     bool shutter_reported);
+  bool IsAbandoned(uint32_t frame_number, uint32_t pipeline_id) const ABSL_SHARED_LOCKS_REQUIRED(reports_mutex_) {
+    return !abandoned_.empty() && abandoned_.contains({frame_number, pipeline_id});
+  }
 
   void PrepareSettings(zch::HalCameraMetadata& settings, uint32_t camera_id);
   CaptureRequestRecord MakeRecord(zch::HwlPipelineRequest& request, const ThermalThrottlingState& throttling_state);
@@ -146,6 +161,11 @@ class RequestManager {
   std::atomic<bool> vendor_batch_active_;
   std::atomic<bool> shot_boost_pending_ = false;
   BlockingQueue<int32_t> removed_buffer_fds_;
+
+  // Shared while a report of the graph goes to the framework, so that none is cut in two when its request is abandoned.
+  // Taken first.
+  mutable SharedMutex reports_mutex_;
+  absl::flat_hash_set<std::pair<uint32_t, uint32_t>> abandoned_ ABSL_GUARDED_BY(reports_mutex_);  // frame, pipeline
 
   mutable SharedMutex intermediate_results_mutex_;
   // By frame and pipeline.

@@ -105,8 +105,10 @@ Status FormatConverterNode::Convert(NodeRun& run) {
         pending.Allocate(AllocateForRequestStream(request->request_id() + index, stream_id, format, kAllocDefault),
                          source->GetSideband());
     if (!target.ok()) {
-      LOG_EVERY_N_SEC(WARNING, 1) << "Failed to allocate framework buffer for frame " << run.frame_number(index) << ": "
-                                  << target.status() << ". Skipping frame " << run.frame_number(index);
+      if (target.status().code() != StatusCode::kAborted) {  // by a flush
+        LOG_EVERY_N_SEC(WARNING, 1) << "Failed to allocate framework buffer for frame " << run.frame_number(index)
+                                    << ": " << target.status() << ". Skipping frame " << run.frame_number(index);
+      }
       continue;
     }
     sources[index] = source;

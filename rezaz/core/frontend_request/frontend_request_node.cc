@@ -155,8 +155,11 @@ void FrontendRequestNode::AllocateAndSend(NodeRun& run, const Destination& desti
           AllocateImage(*allocator_, destination.sideband, spec,
                         {"FrontendRequestNode::AllocateForCameraInterfaceNode", run.frame_number(index)});
       if (!image.ok()) {
-        LOG(WARNING) << (secondary ? "Failed to allocate secondary DMA buffers: " : "Failed to allocate DMA buffers: ")
-                     << spec << ", producing frame drop, error: " << image.status();
+        if (image.status().code() != StatusCode::kAborted) {  // by a flush
+          LOG(WARNING) << (secondary ? "Failed to allocate secondary DMA buffers: "
+                                     : "Failed to allocate DMA buffers: ")
+                       << spec << ", producing frame drop, error: " << image.status();
+        }
         SignalImages(images, image.status());
         break;
       }
