@@ -1,9 +1,8 @@
 #include "rezaz_hwl/camera_device_hwl_impl.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cerrno>
+#include <set>
 #include <utility>
 
 #include "platform/camera_framework/hal_utils.h"
@@ -14,6 +13,7 @@
 #include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/conversion/type_conversions.h"
+#include "rezaz_hwl/dump_for_reader.h"
 #include "rezaz_hwl/session/camera_device_session_hwl_impl.h"
 #include "rezaz_hwl/session/camera_stage_report.h"
 #include "rezaz_hwl/streams/session_setting_matching.h"
@@ -38,6 +38,20 @@ std::optional<uint32_t> ReserveResourceCost(uint32_t cost) {
   LOG(ERROR) << "Resource cost exceeds the limit(" << kMaxResourceCost << "), consumed cost: " << consumed
              << ", requested cost: " << cost;
   return std::nullopt;
+}
+
+// The camera's only session holds this until its end, whichever device object has opened it. Null while another does: a
+// second graph would wait for the threads of the first.
+std::shared_ptr<const void> TakeCamera(uint32_t camera_id) {
+  static Mutex mutex;
+  static std::set<uint32_t> cameras_in_use ABSL_GUARDED_BY(mutex);
+  MutexLock lock(mutex);
+  const auto [camera, is_free] = cameras_in_use.insert(camera_id);
+  if (!is_free) return nullptr;
+  return {&*camera, [camera_id](const void*) {
+            MutexLock lock(mutex);
+            cameras_in_use.erase(camera_id);
+          }};
 }
 
 void FillFrameworkVendorTags(zch::HalCameraMetadata& characteristics) {
@@ -295,6 +309,11 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
     LOG(ERROR) << "Failed to get resource cost for camera " << camera_id_;
     return -ENOSYS;
   }
+  std::shared_ptr<const void> camera = TakeCamera(camera_id_);
+  if (camera == nullptr) {
+    LOG(ERROR) << "Camera " << camera_id_ << " is open already";
+    return -EBUSY;
+  }
   const std::optional<uint32_t> consumed_before = ReserveResourceCost(cost->resource_cost);
   if (!consumed_before) return -EUSERS;
 
@@ -306,6 +325,7 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
     session->reset();
     return Refuse(-ENOSYS, "CameraDeviceSessionHwlImpl::Create() failed!");
   }
+  opened->Hold(std::move(camera));
   is_logical_camera_ = opened->GetPhysicalCameraIds().size() > 1;
   {
     MutexLock lock(sessions_mutex_);
@@ -334,11 +354,11 @@ void CameraDeviceHwlImpl::ReleaseCostOf(const CameraDeviceSessionHwlImpl* sessio
 
 status_t CameraDeviceHwlImpl::DumpState(int fd) {
   PerfTrace trace(0, "DumpState");
-  if (fcntl(fd, F_GETFD) == -1) return -EINVAL;
-  device_manager_->DumpTorchHistory(fd);
-  MutexLock lock(sessions_mutex_);
-  for (CameraDeviceSessionHwlImpl* session : sessions_) session->DumpState(fd);
-  return OK;
+  return DumpForReader(fd, [this](int file) {
+    device_manager_->DumpTorchHistory(file);
+    MutexLock lock(sessions_mutex_);
+    for (CameraDeviceSessionHwlImpl* session : sessions_) session->DumpState(file);
+  });
 }
 
 std::unique_ptr<vorivu::camera_common::Profiler> CameraDeviceHwlImpl::GetProfiler(uint32_t /*camera_id*/,

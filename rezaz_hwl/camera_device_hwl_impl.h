@@ -50,7 +50,7 @@ class CameraDeviceHwlImpl final : public zch::CameraDeviceHwl, public TorchStatu
   status_t GetTorchStrengthLevel(int32_t* strength_level) const override;
   int32_t OnTorchStatusChanged(RezazTorchModeStatus status) override;
 
-  // Switches the torch off. -EUSERS when the open cameras leave no room for this one.
+  // Switches the torch off. -EBUSY when this camera is open, -EUSERS when the open cameras leave no room for it.
   status_t CreateCameraDeviceSessionHwlImpl(zch::CameraBufferAllocatorHwl* buffer_allocator,
                                             std::unique_ptr<zch::CameraDeviceSessionHwl>* session) override;
 

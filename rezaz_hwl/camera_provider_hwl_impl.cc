@@ -1,9 +1,8 @@
 #include "rezaz_hwl/camera_provider_hwl_impl.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <string_view>
 #include <utility>
 
@@ -16,6 +15,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/metadata/vendor_tag_sections.h"
 #include "rezaz_hwl/camera_device_hwl_impl.h"
+#include "rezaz_hwl/dump_for_reader.h"
 #include "rezaz_hwl/session/camera_stage_report.h"
 
 namespace rezaz {
@@ -60,6 +60,7 @@ std::unique_ptr<CameraProviderHwlImpl> CameraProviderHwlImpl::Create(const Manag
 
 std::unique_ptr<CameraProviderHwlImpl> CameraProviderHwlImpl::StartUp(const ManagerFactory& make_manager) {
   PerfTrace trace(0, "CameraProviderHwlImpl::Create");
+  std::signal(SIGPIPE, SIG_IGN);  // a reader of state dumps may close its pipe at any time
   InstallLogger();
   if (const Status status = ReadChipRevisionFromHardware(); !status.ok()) {
     LOG(ERROR) << "Error when reading device revision: " << status.message();
@@ -191,9 +192,7 @@ status_t CameraProviderHwlImpl::CreateBufferAllocatorHwl(
 
 status_t CameraProviderHwlImpl::DumpState(int fd) {
   PerfTrace trace(0, "DumpState");
-  if (fcntl(fd, F_GETFL) == -1) return -EINVAL;
-  provider_manager_->DumpState(fd);
-  return OK;
+  return DumpForReader(fd, [this](int file) { provider_manager_->DumpState(file); });
 }
 
 void CameraProviderHwlImpl::OnDeviceStatusChanged(uint32_t camera_id, rezaz_api::CameraDeviceStatus status) {

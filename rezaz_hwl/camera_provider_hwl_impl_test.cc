@@ -125,21 +125,40 @@ TEST_F(ProviderTest, KnowsItsCamerasAndWhichRunTogether) {
   }
 }
 
-TEST_F(ProviderTest, SessionsShareABudgetAndGiveItBack) {
-  Session first, second, third;
-  manager_->can_open = false;
-  EXPECT_EQ(Open(&first), -ENOSYS);
-  manager_->can_open = true;
-  EXPECT_EQ(Open(&first), OK);
-  EXPECT_EQ(Open(&second), OK);
-  EXPECT_EQ(Open(&third), -EUSERS);
-  second.reset();
-  EXPECT_EQ(Open(&third), OK);
-  EXPECT_THAT(manager_->sole_sessions, ElementsAre(true, true, false, false));
+TEST_F(ProviderTest, EachCameraHasOneSessionAndAllShareABudget) {
+  struct {
+    std::unique_ptr<zch::CameraDeviceHwl> device;
+    FakeDeviceManager* manager;
+    Session session;
+  } cameras[3], again;
+  const auto create = [&](uint32_t id, auto& camera) {
+    ASSERT_EQ(provider_->CreateCameraDeviceHwl(id, &camera.device), OK);
+    camera.manager = manager_;
+  };
+  const auto open = [](auto& camera) {
+    return camera.device->CreateCameraDeviceSessionHwlImpl(nullptr, &camera.session);
+  };
+  for (uint32_t id = 0; auto& camera : cameras) create(id++, camera);
+  create(0, again);
 
-  ASSERT_EQ(provider_->CreateCameraDeviceHwl(1, &device_), OK);  // the old device goes before its sessions
-  EXPECT_EQ(Open(&second), OK);
-  EXPECT_THAT(manager_->sole_sessions, ElementsAre(true));
+  cameras[0].manager->can_open = false;
+  EXPECT_EQ(open(cameras[0]), -ENOSYS);
+  cameras[0].manager->can_open = true;
+  EXPECT_EQ(open(cameras[0]), OK);
+  EXPECT_EQ(open(again), -EBUSY);
+  EXPECT_EQ(open(cameras[1]), OK);
+  EXPECT_EQ(open(cameras[2]), -EUSERS);
+  cameras[1].session.reset();
+  EXPECT_EQ(open(cameras[2]), OK);
+  EXPECT_THAT(cameras[0].manager->sole_sessions, ElementsAre(true, true));
+  EXPECT_THAT(cameras[2].manager->sole_sessions, ElementsAre(false));
+
+  cameras[0].device.reset();  // its session streams on, and no longer counts
+  EXPECT_EQ(open(again), -EBUSY);
+  EXPECT_EQ(open(cameras[1]), OK);
+  cameras[1].session.reset();
+  cameras[0].session.reset();
+  EXPECT_EQ(open(again), OK);
 }
 
 TEST_F(ProviderTest, AnOpenCameraTakesTheTorchAway) {

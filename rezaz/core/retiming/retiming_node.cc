@@ -1,7 +1,6 @@
 #include "rezaz/core/retiming/retiming_node.h"
 
 #include <algorithm>
-#include <csignal>
 #include <map>
 #include <type_traits>
 
@@ -100,8 +99,6 @@ StatusOr<std::shared_ptr<RetimingNode>> RetimingNode::Make(
     return InvalidArgumentErrorBuilder() << "RetimingNode must be made for a single camera only, configuration has: "
                                          << graph_configuration.camera_ids().size();
   }
-  // A reader of state dumps may close its pipe at any time.
-  std::signal(SIGPIPE, SIG_IGN);
 
   struct Constructible : RetimingNode {
     Constructible(std::string_view name, const GraphConfiguration& configuration, SessionContext* session,
