@@ -60,7 +60,8 @@ ActuatorNode::ActuatorNode(std::string_view name, std::shared_ptr<ActuatorContro
       statistics_sensor_("actuator_statistics_sensor_properties", BatchesBack(spec, spec.sensor_pipeline_delay)),
       statistics_contrast_("actuator_statistics_roi_stats_set", BatchesBack(spec, spec.sensor_pipeline_delay)) {
   const Priority urgent = spec.use_realtime_priority ? Priority::kRealtime : Priority::kHigh;
-  AddGroup("movement_group", &ActuatorNode::MoveLens, {&request_, &lens_position_, &bracket_, &af_data_}, {}, urgent);
+  AddGroup("movement_group", &ActuatorNode::MoveLens,
+           {&request_, &lens_position_, &bracket_, &previous_shutter_, &af_data_}, {}, urgent);
   AddGroup("vsync_updating_group", &ActuatorNode::UpdateVsync, {&vsync_shutter_}, {}, Priority::kHigh);
   AddGroup("power_updating_group", &ActuatorNode::UpdatePower, {&power_request_}, {}, Priority::kHigh);
   AddGroup(

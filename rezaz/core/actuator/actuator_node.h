@@ -49,6 +49,7 @@ class ActuatorNode : public Node {
   InputProxy actuator_request() { return ProxyOf(this, request_); }
   InputProxy actuator_bracket_input() { return ProxyOf(this, bracket_); }
   InputProxy actuator_lens_position_input() { return ProxyOf(this, lens_position_); }
+  InputProxy actuator_previous_shutter_notification() { return ProxyOf(this, previous_shutter_); }
   InputProxy af_algorithm_metadata_af_data() { return ProxyOf(this, af_data_); }
   InputProxy request_for_power_updating() { return ProxyOf(this, power_request_); }
   InputProxy shutter_notification_for_vsync_updating() { return ProxyOf(this, vsync_shutter_); }
@@ -102,6 +103,9 @@ class ActuatorNode : public Node {
   TypedInputPort<AfRequest> request_{"actuator_request", first_of_batch_};
   TypedInputPort<LensBracketPositions> bracket_{"actuator_bracket_input", first_of_batch_};
   TypedInputPort<ActuatorPosition> lens_position_{"actuator_lens_position_input", first_of_batch_};
+  // Waited for: a request's lens position is that of its own frame, and would spoil the pictures before it.
+  TypedInputPort<ShutterNotification> previous_shutter_{"actuator_previous_shutter_notification",
+                                                        {.skip = spec_.batch_size, .offset = -1}};
   TypedInputPort<AfFrameData> af_data_{"af_algorithm_metadata_af_data", first_of_batch_};
   TypedInputPort<AfRequest> power_request_{"request_for_power_updating", first_of_batch_};
   TypedInputPort<ShutterNotification> vsync_shutter_{"shutter_notification_for_vsync_updating", first_of_batch_};

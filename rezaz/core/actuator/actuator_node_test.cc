@@ -83,6 +83,7 @@ TEST_F(ActuatorNodeTest, AnswersEveryFrame) {
         node, {Feed(node->actuator_request(), request), Feed(node->request_for_power_updating(), request),
                Feed(node->sample_report_request(), request), Feed(node->actuator_statistics_request(), request),
                Feed(node->actuator_lens_position_input(), [](int64_t) { return ActuatorPosition(0.5F); }),
+               Feed(node->actuator_previous_shutter_notification(), shutter),
                Feed(node->shutter_notification_for_vsync_updating(), shutter),
                Feed(node->sample_report_shutter_notification(), shutter),
                Feed(node->actuator_statistics_prev_shutter_notification(), shutter),
@@ -119,6 +120,27 @@ TEST_F(ActuatorNodeTest, StepsThroughABatchAndElseMovesAtOnce) {
         .Advance(test.batch_size);
     EXPECT_EQ(lens_->calls, test.calls);
   }
+}
+
+TEST_F(ActuatorNodeTest, TheLensStaysUntilTheFrameBeforeIsTaken) {
+  const auto node = Make({});
+  FedNode fed(node);
+  const auto take = [&](float position) {
+    const auto shutter = std::make_shared<ShutterNotification>(0, std::nullopt, Duration(), SensorFrameTiming(), 0, 0);
+    fed.Put(node->actuator_request(), AfRequest())
+        .Put(node->actuator_lens_position_input(), ActuatorPosition(position))
+        .Put(node->actuator_previous_shutter_notification(), shutter)
+        .Advance();
+    return shutter;
+  };
+  const auto first = take(0.25F);
+  EXPECT_EQ(lens_->calls, "focus 0.25 ");  // there is none before it
+  const auto second = take(0.5F);
+  EXPECT_EQ(lens_->calls, "focus 0.25 ");
+  first->SignalWithCurrentTimeIfPending();
+  fed.graph.RunUntilIdle();
+  EXPECT_EQ(lens_->calls, "focus 0.25 focus 0.5 ");
+  second->SignalWithCurrentTimeIfPending();
 }
 
 TEST_F(ActuatorNodeTest, AMainCameraThatStopsWhileItIsInUseParksItsLens) {

@@ -77,7 +77,7 @@ AutoFocusMetadataNode::AutoFocusMetadataNode(std::string_view name, std::shared_
       dpm_mode_("dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()), {.skip = spec.batch_size}),
       shutter_notification_("shutter_notification", {.skip = spec.batch_size}),
       algorithm_("af_algorithm_early_metadata", {.skip = spec.batch_size}),
-      lens_movement_("lens_movement_early_metadata", Newest(spec, spec.sensor_pipeline_delay - 1)),
+      lens_movement_("lens_movement_early_metadata", {.skip = spec.batch_size}),
       metering_("af_metering_early_metadata", Newest(spec, spec.sensor_pipeline_delay)),
       dac_samples_("synced_generic_af_actuator_dac_samples", {.skip = spec.batch_size}),
       sw_pdaf_("sw_pdaf", {.skip = spec.batch_size}),

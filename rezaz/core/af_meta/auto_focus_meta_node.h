@@ -1,5 +1,5 @@
 // Composes the focus part of each result, once the frame is exposed: what the algorithm said for that request, where
-// it has sent the lens since, the lens's measured positions and the debug data.
+// it sent the lens for it, the lens's measured positions and the debug data.
 #pragma once
 
 #include <memory>

@@ -44,7 +44,7 @@ AmberlynNode::AmberlynNode(std::string_view name, std::shared_ptr<AmberlynContro
       sensor_properties_("sensor_properties", {.skip = spec.batch_size, .offset = -1}),
       request_metadata_("request_metadata", ReadTags(), first_of_batch_),
       power_mode_(camera_id, /*throttle=*/nullptr) {
-  AddNamedInputGroup(kRequestGroup, {&request_, &dpm_mode_, &sensor_properties_, &exposure_config_},
+  AddNamedInputGroup(kRequestGroup, {&request_, &dpm_mode_, &sensor_properties_, &previous_shutter_, &exposure_config_},
                      EnabledOutputs({{&settling_fence_output_}, {&settling_duration_, spec.report_settlement_time}}));
   AddNamedInputGroup(kVsyncGroup, {&shutter_notification_vsync_}, {});
   AddNamedInputGroup(
@@ -65,6 +65,7 @@ Status AmberlynNode::StopImpl() {
   context_.reset();
   power_mode_.Reset();
   last_value_.reset();
+  last_shutter_.reset();
   exposure_start_offset_ = 0;
   return OkStatus();
 }
@@ -85,6 +86,7 @@ Status AmberlynNode::ProcessInput(const InputFrameMap& inputs) {
 Status AmberlynNode::ProcessRequest(NodeRun& run) {
   // Also for frames that are dropped: a mode is announced only once.
   RETURN_IF_ERROR(context_->UpdatePowerMode(power_mode_.Update(*run.GetFrame(dpm_mode_))));
+  if (auto shutter = run.GetShared(previous_shutter_)) last_shutter_ = std::move(shutter);
   const RequestPayload* const request = run.Get(request_);
   const ExposureConfig* const exposure = run.Get(exposure_config_);
   if (request == nullptr || exposure == nullptr || run.Get(sensor_properties_) == nullptr) return OkStatus();
@@ -115,7 +117,9 @@ StatusOr<AmberlynSetValueResult> AmberlynNode::UpdateValue(uint32_t request_id, 
     LOG_EVERY_N_SEC(WARNING, 5) << GetInstanceName() << " Invalid value: " << value;
     return AmberlynSetValueResult();
   }
-  ASSIGN_OR_RETURN(AmberlynSetValueResult move, context_->SetValue(value));
+  // Once the frame before is exposed, which would else be taken with this one's aperture.
+  const std::shared_ptr<Fence> start(last_shutter_, last_shutter_ != nullptr ? last_shutter_->GetFence() : nullptr);
+  ASSIGN_OR_RETURN(AmberlynSetValueResult move, context_->SetValueWithFence(start, value));
   if (last_value_ != value) LOG(INFO) << "amberlyn value update: " << value << " at request id: " << request_id;
   last_value_ = value;
   return move;

@@ -47,6 +47,7 @@ class AmberlynNode : public Node {
   InputProxy exposure_config() { return ProxyOf(this, exposure_config_); }
   InputProxy dpm_mode() { return ProxyOf(this, dpm_mode_); }
   InputProxy sensor_properties() { return ProxyOf(this, sensor_properties_); }
+  InputProxy previous_shutter_notification() { return ProxyOf(this, previous_shutter_); }
   OutputProxy settling_duration() { return ProxyOf(this, settling_duration_); }
   OutputProxy amberlyn_settling_fence_output() { return ProxyOf(this, settling_fence_output_); }
 
@@ -80,6 +81,9 @@ class AmberlynNode : public Node {
   TypedInputPort<ExposureConfig> exposure_config_{"exposure_config", first_of_batch_};
   InputPort dpm_mode_{"dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()), first_of_batch_};
   TypedInputPort<SensorProperties> sensor_properties_;
+  // Not waited for, since the sensor needs the duration of the move long before the frame.
+  TypedInputPort<ShutterNotification> previous_shutter_{"previous_shutter_notification",
+                                                        {.skip = spec_.batch_size, .offset = -1, .asynchronous = true}};
   TypedOutputPort<LensSettlingDuration> settling_duration_{"settling_duration", request_};
   TypedOutputPort<AmberlynSettlingFence> settling_fence_output_{"amberlyn_settling_fence_output", request_};
 
@@ -94,7 +98,8 @@ class AmberlynNode : public Node {
   // While started, for the group that moves the aperture.
   std::unique_ptr<AmberlynContext> context_;
   EffectivePowerMode power_mode_;
-  std::optional<float> last_value_;  // that the aperture has taken
+  std::optional<float> last_value_;                    // that the aperture has taken
+  std::shared_ptr<ShutterNotification> last_shutter_;  // of the newest frame before the request's
 
   int64_t exposure_start_offset_ = 0;  // from the start of frame; for the group that stamps the samples
 };

@@ -22,6 +22,7 @@ class Aperture : public AmberlynController {
 
   float value = 2;
   PowerMode mode = PowerMode::kUndefined;
+  std::shared_ptr<Fence> start;  // that the last move waits for
   std::shared_ptr<SoftwareFence> settled = std::make_shared<SoftwareFence>();
   Status outcome;
   std::vector<TimestampPair> times;
@@ -29,8 +30,9 @@ class Aperture : public AmberlynController {
  private:
   struct Context : AmberlynContext {
     explicit Context(Aperture& owner) : aperture(owner) {}
-    StatusOr<AmberlynSetValueResult> SetValueWithFence(std::shared_ptr<Fence>, float value) override {
+    StatusOr<AmberlynSetValueResult> SetValueWithFence(std::shared_ptr<Fence> start, float value) override {
       RETURN_IF_ERROR(aperture.outcome);
+      aperture.start = std::move(start);
       aperture.value = value;
       return AmberlynSetValueResult{Milliseconds(40), aperture.settled};
     }
@@ -81,6 +83,7 @@ TEST_F(AmberlynNodeTest, AnswersEveryFrame) {
         node, {Feed(node->request(), request), Feed(node->request_metadata(), request),
                Feed(node->exposure_config(), [](int64_t) { return ExposureConfig{.exposure_control_mode = 1}; }),
                Feed(node->sensor_properties(), sensor), Feed(node->sensor_properties_metadata(), sensor),
+               Feed(node->previous_shutter_notification(), shutter),
                Feed(node->shutter_notification_metadata(), shutter), Feed(node->shutter_notification_vsync(), shutter),
                Feed(node->amberlyn_settling_fence_input(), [](int64_t) { return AmberlynSettlingFence{nullptr, 2}; })});
   }
@@ -125,6 +128,27 @@ TEST_F(AmberlynNodeTest, TheResultHasWhatTheApertureTook) {
   EXPECT_THAT(log.text(), testing::AllOf(testing::HasSubstr("Invalid value: 3"), testing::HasSubstr("broken")));
   ASSERT_FALSE(aperture_->times.empty());
   EXPECT_EQ(aperture_->times.back().vsync_time, *MakeShutter(1000)->GetTimestamp());
+}
+
+TEST_F(AmberlynNodeTest, AMoveWaitsForTheNewestFrameBeforeItsOwn) {
+  const auto node = MakeNode();
+  FedNode fed(node);
+  std::vector<std::shared_ptr<ShutterNotification>> shutters;
+  for (const bool is_lost : {false, false, true, false}) {
+    const auto& shutter = shutters.emplace_back(
+        is_lost ? nullptr
+                : std::make_shared<ShutterNotification>(0, std::nullopt, Duration(), SensorFrameTiming(), 0, 0));
+    PutFrame(fed, *node);
+    if (shutter != nullptr) fed.Put(node->previous_shutter_notification(), shutter);
+    fed.Put(node->request(), AskFor(4)).Put(node->exposure_config(), ExposureConfig{.exposure_control_mode = 1});
+    fed.Advance();
+    const size_t count = shutters.size();
+    const auto* const awaited = count < 2 ? nullptr : shutters[count == 4 ? 1 : count - 2].get();
+    EXPECT_EQ(aperture_->start.get(), awaited != nullptr ? awaited->GetFence() : nullptr) << count;
+  }
+  for (const auto& shutter : shutters) {
+    if (shutter != nullptr) shutter->SignalWithCurrentTimeIfPending();
+  }
 }
 
 TEST_F(AmberlynNodeTest, AModeThatIsAnnouncedWithADroppedFrameHolds) {

@@ -90,8 +90,6 @@ CpiNode::CpiNode(std::string_view name, const CpiNodeSpec& spec, const Controlle
       actuator_(controllers.actuator),
       camera_id_(camera_id),
       validates_parity_(kValidateParity.Get()),
-      actuator_position_("actuator_position",
-                         {.offset = spec.actuator_frame_offset - 1, .acceptable_slack = WindowParams::kAlwaysReady}),
       request_("request", MetadataAccessList({tags::kHighFrequencyCameraModel})) {
   if (controllers.calibration_data != nullptr) {
     const auto calibration = controllers.calibration_data->GetAutoFocusCalibration();

@@ -30,7 +30,6 @@ struct CpiNodeSpec {
   float sensor_width_mm = 0;
   Size pixel_array_size;  // to which the model's pixels refer
   bool max_resolution_photo = false;
-  int32_t actuator_frame_offset = 0;  // frames from a request to the one whose lens position it is exposed with, plus 1
 };
 
 class CpiNode : public Node {
@@ -74,7 +73,7 @@ class CpiNode : public Node {
   bool follows_lens_ = false;  // the intrinsics come from the lens's sensitivity
   const bool validates_parity_;
 
-  TypedInputPort<ActuatorPosition> actuator_position_;
+  TypedInputPort<ActuatorPosition> actuator_position_{"actuator_position"};
   TypedInputPort<OisSamplePacket> ois_{"ois"};
   TypedInputPort<ExposureConfig> exposure_config_{"exposure_config"};
   TypedInputPort<ShutterNotification> shutter_notification_{"shutter_notification"};

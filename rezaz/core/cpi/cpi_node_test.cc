@@ -81,15 +81,14 @@ TEST_F(CpiNodeTest, IntrinsicsFollowLensAndStabiliser) {
   FedNode fed(node);
   const auto intrinsics = [&](std::optional<float> lens, std::shared_ptr<OisSamplePacket> ois) {
     fed.Put(node->request(), MakeRequest(1));
-    // The position is that of the frame before.
     if (lens) fed.Put(node->actuator_position(), ActuatorPosition(*lens));
     if (ois != nullptr) fed.Put(node->ois(), ois);
     fed.Advance();
     return fed.Last<CameraModelData>(node->camera_model_data())->intrinsic_calibration;
   };
-  EXPECT_THAT(intrinsics(0.5F, nullptr), ElementsAre(2500, 2500, 2000, 1500, 0));  // no position yet
-  EXPECT_THAT(intrinsics(-1, Samples()), ElementsAre(2562.5F, 2562.5F, 2006, 1504, 0));
-  EXPECT_THAT(intrinsics(0, nullptr), ElementsAre(2500, 2500, 2000, 1500, 0));  // a position that is none
+  EXPECT_THAT(intrinsics(std::nullopt, nullptr), ElementsAre(2500, 2500, 2000, 1500, 0));
+  EXPECT_THAT(intrinsics(0.5F, Samples()), ElementsAre(2562.5F, 2562.5F, 2006, 1504, 0));
+  EXPECT_THAT(intrinsics(-1, nullptr), ElementsAre(2500, 2500, 2000, 1500, 0));  // a position that is none
   const auto* const model = fed.Last<CameraModelData>(node->camera_model_data());
   EXPECT_THAT(model->GetMetadata()->GetEntryData<float>(ANDROID_LENS_DISTORTION), ElementsAre(0.1F, 0, 0, 0, 0));
 }

@@ -47,8 +47,7 @@ Status AddCameraModel(CameraBuild& build) {
                             .focal_length_mm = build.characteristics().lens_infos.front().focal_length,
                             .sensor_width_mm = build.sensor->static_properties->physical_size_mm[0],
                             .pixel_array_size = build.sensor_mode().active_array_size,
-                            .max_resolution_photo = build.config.max_resolution_photo_use_case,
-                            .actuator_frame_offset = build.sensor->pipeline_delay};
+                            .max_resolution_photo = build.config.max_resolution_photo_use_case};
   const auto made = build.Add(CpiNode::Make(build.Name("cpi"), spec, build.device_context, build.camera_id));
   if (!made.ok()) {  // pictures do without
     if (made.status().code() == StatusCode::kUnavailable) {

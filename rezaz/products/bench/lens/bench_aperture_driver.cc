@@ -58,13 +58,15 @@ class BenchApertureDriver : public AmberlynDriver {
   StatusOr<std::shared_ptr<Fence>> SetValue(float value, std::shared_ptr<Fence> start) override {
     ASSIGN_OR_RETURN(const uint32_t code, mapper_->ValueToDac(value, GetCurrentValue()));
     if (start == nullptr) {
-      RETURN_IF_ERROR(state_->Move(code, value));
+      RETURN_IF_ERROR(state_->Move(code));
+      state_->SetTarget(value);
       return nullptr;
     }
+    state_->SetTarget(value);
     auto completion = std::make_shared<SoftwareFence>();
-    RETURN_IF_ERROR(start->AddListener([state = state_, code, value, completion](const Status& started) {
-      completion->Signal(started.ok() ? state->Move(code, value) : started);
-    }));
+    // Also when there is nothing to wait for any more, since what it waited for is lost.
+    RETURN_IF_ERROR(start->AddListener(
+        [state = state_, code, completion](const Status&) { completion->Signal(state->Move(code)); }));
     return completion;
   }
   std::optional<float> GetCurrentValue() const override {
@@ -92,18 +94,20 @@ class BenchApertureDriver : public AmberlynDriver {
  private:
   // Shared with the moves that wait for their start, which may come after a park or after the driver is gone.
   struct State {
-    Status Move(uint32_t code, float to) {
+    Status Move(uint32_t code) {
       MutexLock lock(mutex);
       if (mode == AmberlynOperationMode::kPoweredDown) return FailedPreconditionError("The aperture has no power");
-      if (mode != AmberlynOperationMode::kActiveOpenLoop) RETURN_IF_ERROR(device->Write(kCode, code));
+      return mode != AmberlynOperationMode::kActiveOpenLoop ? device->Write(kCode, code) : OkStatus();
+    }
+    void SetTarget(float to) {
+      MutexLock lock(mutex);
       value = to;
-      return OkStatus();
     }
 
     PolledDevice* device = nullptr;  // lives while it has power
     Mutex mutex;
     AmberlynOperationMode mode ABSL_GUARDED_BY(mutex) = AmberlynOperationMode::kPoweredDown;
-    std::optional<float> value ABSL_GUARDED_BY(mutex);
+    std::optional<float> value ABSL_GUARDED_BY(mutex);  // that the moves so far lead to, from where the next one starts
   };
 
   const std::unique_ptr<DiscreteValueMapper> mapper_;
