@@ -75,6 +75,14 @@ TEST(Warp, TurnsThePictureForRotateAndCrop) {
   EXPECT_GT(red.red, 2 * red.green);
 }
 
+TEST(Warp, WithoutItNothingIsTurnedOrCroppedForATurn) {
+  LoadedDevice tablet(kTablet, {kDebug + "force_mesh_warp_on=false"});
+  const auto session = tablet.Open(0, {"yuv:640x480"});
+  session->SetExposure();
+  session->Set({"android.scaler.rotateAndCrop=1"});
+  ExpectChart(session->TakeSeries(2).back().image());
+}
+
 TEST(Warp, AFaultOfTheEngineCostsOneRequest) {
   LoadedDevice tablet;
   const auto session = tablet.Open(0, {"yuv:640x480"});

@@ -308,7 +308,6 @@ class Builder {
         .pipeline_infos = {MakePipelineInfo(PipelineInfo::IpType::kScaler, PipelineUseCase::kRealtime, outputs.size())},
         .scaler_crop_enabled = true,
         .crop_space_size = mode().active_array_size,
-        .rotate_and_crop_use_scaler_crop = true,
         .exposure_config_enabled = true,
     };
     ASSIGN_OR_RETURN(const auto node, Add(ScalerNode::Make("scaler", device_, allocator_, config)),

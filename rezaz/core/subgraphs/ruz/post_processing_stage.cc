@@ -122,7 +122,7 @@ StatusOr<ScalerNode*> AddScaler(const IspSubgraphArgs& args, const Chain& chain,
       .scaler_crop_enabled = true,
       .result_crop_mode = setting.result_crop_mode,
       .crop_space_size = context.sensor_mode().active_array_size,
-      .rotate_and_crop_use_scaler_crop = true,
+      .rotate_and_crop_use_scaler_crop = setting.warped_image.has_value(),  // only a warp turns the picture
       .exposure_config_enabled = true,
   };
   ASSIGN_OR_RETURN(auto* const node,
