@@ -417,7 +417,7 @@ TEST_F(ZtnrMergeDriverTest, ALostFrameEndHangsTheBlockUntilAnyContextFlushes) {
     for (Status status; status.ok() || !next.outputs.require_flush;) {
       next = Flat();
       status = driver_->Process(contexts[1], next.inputs, next.outputs);
-      std::this_thread::yield();
+      SleepFor(Milliseconds(5));  // Each of these frames keeps its buffers, and a process may only open so many.
     }
     impatient.reset();
     EXPECT_FALSE(lost.sharpened()->IsSignaled());
