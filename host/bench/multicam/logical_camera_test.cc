@@ -122,6 +122,21 @@ TEST_F(LogicalCamera, TheSensorSwitchesBetweenTwinsWithEachRequest) {
 }
 
 // With automatic exposure, whose long frames the tele must share from its first one on.
+// The sensor must not go on with the other twin's view.
+TEST_F(LogicalCamera, AFlushThatMeetsASwitchBetweenTwinsDoesNotKeepTheOldView) {
+  const auto session = OpenManual({"yuv:1280x960"});
+  bench_.warnings().Tolerate("");  // the drivers report the frames that are cut off
+  TakeAt(*session, {1.5, 1.5});
+  for (int round = 0; round < 12; ++round) {
+    const float zoom = round % 2 == 0 ? 2.5 : 1.5;
+    for (int i = round / 2 % 3; i >= 0; --i)
+      session->watched().Submit([&](hal::CaptureRequest& request) { SetZoom(request, zoom); });
+    session->watched().Flush();
+    const Photo photo = std::move(TakeAt(*session, {zoom, zoom}).back());
+    EXPECT_NEAR(MeasureZoom(photo.image()) / zoom, 1, 0.05) << "round " << round << ", led by " << LeadOf(photo);
+  }
+}
+
 TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
   const auto session = bench.Open(kLogical, {"yuv:640x480"});

@@ -131,12 +131,24 @@ StatusOr<SensorResult> MultiSensorContextImpl::ProcessRequest(const SensorReques
   CHECK(requests_.has_value()) << "a context that only powers its sensor takes no request";
   RETURN_IF_ERROR(power_.DeviceResume(/*skip_settings=*/false));
   if (!state_.is_started && SkipsStopFence(request.transition_info)) stream_.AwaitRestOfFrontEnd();
+  if (!state_.is_started) RETURN_IF_ERROR(EndLostHandOver(request.transition_info));
   ASSIGN_OR_RETURN(SensorResult result, requests_->ProcessRequest(request, settings));
   if (!state_.is_started && SkipsStopFence(request.transition_info) && drivers_.physical_driver->IsStreaming()) {
     result.properties.sensor_frame_count = 1;  // for the front end, which comes up for this frame
     takeover_shutters_ = result.shutter_notifications;
   }
   return result;
+}
+
+// When the request is lost that was to take the running sensor over from the sibling, that runs on with the sibling's
+// view. So the next request, for whichever of the two, starts it anew.
+Status MultiSensorContextImpl::EndLostHandOver(const PowerModeUpdateInfo& transition_info) {
+  VirtualPairState* const pair = drivers_.virtual_pair.get();
+  if (pair == nullptr) return OkStatus();
+  RETURN_IF_ERROR(pair->WaitForTransitionFence(drivers_.camera, transition_info, VirtualPairState::kTransitionTimeout));
+  const std::optional<CameraId> left_by = pair->GetLeavingCamera();
+  const bool takes_over = SkipsStopFence(transition_info) && left_by != drivers_.camera;
+  return takes_over ? OkStatus() : stream_.StopLeftSensor();
 }
 
 void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) {
@@ -172,6 +184,7 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
   if (!IsActive(mode) && mode != PowerMode::kStandby) {
     return UnknownErrorBuilder() << "Unsupported power mode " << PowerModeToString(mode);
   }
+  if (frame_number == kNoFrame && !state_.is_started) RETURN_IF_ERROR(stream_.StopLeftSensor());
   if (mode == state_.dpm_mode && mode == PowerMode::kStandby) {
     if (!state_.is_started) stream_.MarkStopped();  // else the front end has called its stop off
     if (frame_number != kNoFrame && drivers_.virtual_pair != nullptr) {

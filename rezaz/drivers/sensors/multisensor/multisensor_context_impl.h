@@ -37,6 +37,7 @@ class MultiSensorContextImpl : public MultiSensorContext {
  private:
   Status LoadSettings();
   Status SetMode(const SensorLinkRates& rates, bool skip_settings);
+  Status EndLostHandOver(const PowerModeUpdateInfo& transition_info);
   StatusOr<std::shared_ptr<QmisFence>> Activate(const PowerModeUpdateInfo& transition_info,
                                                 std::shared_ptr<void> leaving_front_end);
   Status StandBy(int64_t frame_number, const PowerModeUpdateInfo& transition_info,

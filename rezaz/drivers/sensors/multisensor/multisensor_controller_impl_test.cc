@@ -660,6 +660,25 @@ TEST_F(VirtualPairTest, ACameraThatTookOverStopsTheSensorAlsoWhenItsFrontEndIsDo
   EXPECT_TRUE(IsIdle());
 }
 
+// Else the pictures would keep the view of the other camera.
+TEST_F(VirtualPairTest, WhenTheRequestThatSwitchesIsLostTheNextOneStartsTheSensorAnew) {
+  constexpr size_t kOldFramesAreOver = 10;
+  WatchFrames();
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  const auto lose_switch = [&](MultiSensorContext& from, MultiSensorContext& to, uint32_t id, int32_t last_start) {
+    EXPECT_OK(SetMode(from, PowerMode::kStandby, id, {.is_virtual_transition = true, .update_ref = last_start}));
+    to.NotifyRequestDropped(id, nullptr);
+    RestartFrontEnd();
+    const PowerModeUpdateInfo info = {.update_ref = static_cast<int32_t>(id), .previous_update_ref = last_start};
+    Timestamp(Run(to, id + 1, 10, nullptr, info));
+    return WaitForFrame(kOldFramesAreOver).size.height;
+  };
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+  EXPECT_EQ(lose_switch(*physical, *twin, 1, 0), kVirtualHeight);
+  EXPECT_EQ(lose_switch(*twin, *physical, 3, 1), kPhysicalHeight);
+}
+
 // What the twin wants is more than the mode that the physical camera has got.
 TEST_F(VirtualPairTest, ATwinTakesAModeToWhichTheSensorCanSwitchOrIsRefused) {
   for (const bool fits : {true, false}) {

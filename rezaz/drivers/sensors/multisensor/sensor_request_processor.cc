@@ -15,7 +15,6 @@ using rezaz_api::SensorPerFrameProperties;
 using rezaz_api::SensorPerFrameSettings;
 using rezaz_api::SensorSyncRole;
 
-constexpr Duration kTransitionTimeout = Seconds(120);
 constexpr Duration kPeerSettingsTimeout = Milliseconds(200);
 
 // Whether the camera follows a lead whose sensor is switching between its two cameras.
@@ -57,7 +56,8 @@ StatusOr<SensorResult> SensorRequestProcessor::ProcessRequest(const SensorReques
   const CameraId& camera = drivers_.camera;
   SensorDriver& sensor = *drivers_.physical_driver;
   if (drivers_.virtual_pair != nullptr) {
-    RETURN_IF_ERROR(drivers_.virtual_pair->WaitForTransitionFence(camera, request.transition_info, kTransitionTimeout));
+    RETURN_IF_ERROR(drivers_.virtual_pair->WaitForTransitionFence(camera, request.transition_info,
+                                                                  VirtualPairState::kTransitionTimeout));
   }
   if (drivers_.is_virtual() && (settings.restart_virtual_driver || !state_.is_started)) {
     drivers_.sensor_driver->ResetFrameState();

@@ -171,6 +171,7 @@ void SensorStreamControl::AwaitReturnOfFrontEnd() {
 }
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters) {
+  if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->EndHandOver();
   shared_.permissions.Inherit(drivers_.camera);
   // Those of the last time, which ended without a stop.
   if (shared_.sensor_stop_barrier != nullptr)
@@ -193,10 +194,27 @@ Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, co
 }
 
 Status SensorStreamControl::HandOver() {
-  if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->LeaveFrontEnd(std::move(streaming_blocker_));
+  if (drivers_.virtual_pair != nullptr)
+    drivers_.virtual_pair->LeaveFrontEnd(drivers_.camera, std::move(streaming_blocker_));
   MarkStopped();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/false,
                                                           /*immediately=*/false);
+}
+
+Status SensorStreamControl::StopLeftSensor() {
+  VirtualPairState* const pair = drivers_.virtual_pair.get();
+  const std::optional<CameraId> left_by = pair != nullptr ? pair->GetLeavingCamera() : std::nullopt;
+  if (!left_by.has_value()) return OkStatus();
+  LOG(INFO) << name_ << " stops the sensor that " << CameraIdToString(*left_by) << " has left running";
+  if (shared_.sensor_stop_barrier != nullptr) {
+    const Status has_last_frame = shared_.sensor_stop_barrier->Wait(*left_by, Stretched(kReturnLimit)).status();
+    if (!has_last_frame.ok()) LOG(INFO) << name_ << " " << has_last_frame;
+  }
+  RETURN_IF_ERROR(drivers_.physical_driver->StreamOff(std::nullopt));
+  pair->EndHandOver();
+  pair->TakeFrontEnd();  // and lets it go
+  shared_.observers.NotifyObservers(*left_by, SensorEvent::kStreamStopped);
+  return OkStatus();
 }
 
 void SensorStreamControl::MarkStarted() {

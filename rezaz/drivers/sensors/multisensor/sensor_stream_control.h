@@ -39,6 +39,9 @@ class SensorStreamControl {
   Status TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters);
   Status HandOver();
 
+  // Once the camera that has left the running sensor has its last frame. For when nobody takes it over.
+  Status StopLeftSensor();
+
   // Gives back all that a started camera holds, without a word to the sensor.
   void MarkStopped();
 

@@ -53,8 +53,9 @@ Status VirtualPairState::WaitForTransitionFence(const CameraId& camera, const Po
   return OkStatus();
 }
 
-void VirtualPairState::LeaveFrontEnd(std::shared_ptr<void> kept) {
+void VirtualPairState::LeaveFrontEnd(const CameraId& camera, std::shared_ptr<void> kept) {
   MutexLock lock(mutex_);
+  leaving_camera_ = camera;
   left_front_end_ = std::move(kept);
 }
 
@@ -63,9 +64,20 @@ std::shared_ptr<void> VirtualPairState::TakeFrontEnd() {
   return std::exchange(left_front_end_, nullptr);
 }
 
+std::optional<CameraId> VirtualPairState::GetLeavingCamera() {
+  MutexLock lock(mutex_);
+  return leaving_camera_;
+}
+
+void VirtualPairState::EndHandOver() {
+  MutexLock lock(mutex_);
+  leaving_camera_.reset();
+}
+
 void VirtualPairState::Reset(bool skip_next_transition_wait) {
   MutexLock lock(mutex_);
   left_front_end_ = nullptr;
+  leaving_camera_.reset();
   for (const auto& [stream_on_id, fence] : transition_fences_) fence->Signal(OkStatus());
   transition_fences_.clear();
   last_stream_on_id_ = kNoStreamOn;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "absl/container/flat_hash_map.h"
 #include "rezaz/api/camera/camera_id.h"
@@ -15,6 +16,8 @@ namespace rezaz {
 
 class VirtualPairState {
  public:
+  static constexpr Duration kTransitionTimeout = Seconds(120);
+
   // Until the sensor is powered down.
   void SignalSetModeDone() { set_mode_done_fence_.Signal(OkStatus()); }
   Status WaitForSetModeDone(Duration timeout) const { return Fence::WaitWithTimeout(&set_mode_done_fence_, timeout); }
@@ -27,8 +30,12 @@ class VirtualPairState {
 
   // The sensor switches at a frame start that it reports through the front end of the camera that leaves. What keeps
   // that up is passed on to the camera that comes, which gives it back if it does not take over.
-  void LeaveFrontEnd(std::shared_ptr<void> kept);
+  void LeaveFrontEnd(const CameraId& camera, std::shared_ptr<void> kept);
   std::shared_ptr<void> TakeFrontEnd();
+
+  // Who has left the running sensor, until it is taken over or stopped.
+  std::optional<CameraId> GetLeavingCamera();
+  void EndHandOver();
 
   // Both let a waiting camera go on and forget all hand-overs. After the first the next one is not waited for either.
   void AbandonTransitions() { Reset(/*skip_next_transition_wait=*/true); }
@@ -48,6 +55,7 @@ class VirtualPairState {
   int32_t last_stream_on_id_ ABSL_GUARDED_BY(mutex_) = kNoStreamOn;
   bool skip_next_transition_wait_ ABSL_GUARDED_BY(mutex_) = false;
   std::shared_ptr<void> left_front_end_ ABSL_GUARDED_BY(mutex_);
+  std::optional<CameraId> leaving_camera_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
