@@ -39,6 +39,7 @@ RuzFrontEndController::RuzFrontEndController(FrontEndDrivers drivers, SensorNoti
   CHECK(drivers_.z3aa != nullptr);
   CHECK(drivers_.csi != nullptr);
   CHECK(drivers_.pdp != nullptr);
+  drivers_.csi->SetMiscountCallback([this] { recovery_.OnMiscount(); });
 }
 
 template <typename Role, typename Requirements>

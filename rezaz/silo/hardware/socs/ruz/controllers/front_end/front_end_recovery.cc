@@ -29,7 +29,15 @@ FrontEndRecovery::~FrontEndRecovery() {
 }
 
 void FrontEndRecovery::OnFrontEndHang() {
-  if (!enabled_) return;
+  if (enabled_) Start();
+}
+
+void FrontEndRecovery::OnMiscount() {
+  LOG(WARNING) << "[Hang Recovery] A lost interrupt has put the sensor out of step with the front end";
+  Start();
+}
+
+void FrontEndRecovery::Start() {
   if (State idle = State::kIdle; !recovery_state_.compare_exchange_strong(idle, State::kResetting)) {
     LOG(INFO) << "[Hang Recovery] bypass because front-end is doing recovering";
     return;

@@ -25,8 +25,10 @@ class FrontEndRecovery {
 
   bool enabled() const { return enabled_; }
 
-  // From a driver's event thread; returns at once.
+  // These two from a driver's event thread; they return at once. A miscount is mended also where recovery is switched
+  // off: the pictures that come would all have their neighbours' settings.
   void OnFrontEndHang();
+  void OnMiscount();
 
   // Aborted while the blocks are being reset, and afterwards for a window whose frame count is from before.
   Status CheckWindow(const SensorTarget& target) const;
@@ -40,6 +42,7 @@ class FrontEndRecovery {
  private:
   enum class State { kIdle, kResetting, kResuming };
 
+  void Start();
   void Run();
   void LetStartingCamerasStart();
   bool FlushCameras(std::span<FrontEndUnit* const> active);

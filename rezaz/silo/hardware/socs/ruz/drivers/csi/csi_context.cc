@@ -417,18 +417,25 @@ Status CsiContext::HandleFrameStart(const QmisEvent& event) {
 }
 
 // A DMA's start is raised long before the link's end, so by now it is known which have run.
-void CsiContext::HandleFrameEnd(const QmisEvent& event) {
+bool CsiContext::HandleFrameEnd(const QmisEvent& event) {
   const PerfTrace trace(0, "CsiContext_HandleFrameEnd");
-  frames_.HandleFrameEnd(event);
-  if (!device_.settings().wdma_detect || routing_.IsImmediate()) return;
-  for (CsiWdmaDriver* wdma : wdmas()) wdma->CheckEnabledAtSof(std::min(event.counter, frames_.GetSofCount()));
+  const bool is_miscounting = frames_.HandleFrameEnd(event);
+  if (routing_.IsImmediate()) return is_miscounting;
+  const int64_t frame = std::min(event.counter, frames_.GetSofCount());
+  for (CsiWdmaDriver* wdma : wdmas()) {
+    wdma->HandleLinkFrameEnd(frame);
+    if (device_.settings().wdma_detect) wdma->CheckEnabledAtSof(frame);
+  }
+  return is_miscounting;
 }
 
 Status CsiContext::HandleWdmaFrameEvent(CsiWdmaDriver& wdma, const QmisEvent& event) {
   using Kind = csi::WdmaEventInfo::Kind;
   const auto [kind, channel] = csi::LookupWdmaEvent(event.id);
   const bool follows_link = routing_.HasLink() && !routing_.IsImmediate();
-  if (kind == Kind::kFrameEnd) wdma.HandleFrameEnd(channel, follows_link ? std::optional(GetSofCount()) : std::nullopt);
+  if (kind == Kind::kFrameEnd) {
+    wdma.HandleFrameEnd(channel, follows_link ? std::optional(GetSofCount()) : std::nullopt, frames_.GetEofCount());
+  }
   if (kind != Kind::kFrameStart) return OkStatus();
 
   std::optional<int64_t> link_frame;

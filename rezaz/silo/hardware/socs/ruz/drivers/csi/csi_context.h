@@ -58,7 +58,7 @@ class CsiContext {
 
   // With the event lock.
   Status HandleFrameStart(const QmisEvent& event);
-  void HandleFrameEnd(const QmisEvent& event);
+  bool HandleFrameEnd(const QmisEvent& event);  // as CsiFrameTracker
   Status HandleWdmaFrameEvent(CsiWdmaDriver& wdma, const QmisEvent& event);
   void HandleTransactionError(int64_t transaction_id, const Status& error);
   void FlushMonitor();

@@ -51,6 +51,10 @@ CsiDriver::~CsiDriver() {
   while (!bindings_.empty()) DestroyContext(*bindings_.back().context).IgnoreError();
 }
 
+void CsiDriver::SetMiscountCallback(const std::function<void()>& callback) {
+  dispatcher_->SetMiscountCallback(callback);
+}
+
 Status CsiDriver::PowerUpLocked() {
   dispatcher_->OnPowerUp();
   return device_->PowerUp([this](const QmisEvent& event) { return dispatcher_->HandleEvent(event); });

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <ostream>
 #include <span>
@@ -35,6 +36,10 @@ class CsiDriver {
             bool force_process_frame_number = false);
   ~CsiDriver();
   std::string GetName() const { return "ruz-csi"; }
+
+  // Called on the event thread when a lost interrupt has put the count of a link's frames out of step with the frames.
+  // Only Reset and Reconfig mend that. To be set before the first acquisition.
+  void SetMiscountCallback(const std::function<void()>& callback);
 
   // The binding's context, made if it has none; it is released once for each acquisition. A context with a link blocks
   // its sensor's start until the first batch is programmed. A failure leaves everything as it was.

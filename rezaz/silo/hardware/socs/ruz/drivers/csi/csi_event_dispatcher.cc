@@ -89,8 +89,13 @@ Status CsiEventDispatcher::HandleEvent(const QmisEvent& event) {
   if (event.id.Has(QMIS_EVENT_TX)) return HandleTransactionResult(event);
   if (const auto* info = FindEvent(CsiEbufEventTable(), event.id)) return HandleEbufEvent(event, *info);
 
-  const MutexLock lock(mutex_);
-  if (const auto* info = FindEvent(GetCsiLinkEventTable(), event.id)) return HandleLinkEvent(event, *info);
+  MutexLock lock(mutex_);
+  if (const auto* info = FindEvent(GetCsiLinkEventTable(), event.id)) {
+    const StatusOr<bool> is_miscounting = HandleLinkEvent(event, *info);
+    lock.unlock();
+    if (is_miscounting.value_or(false)) miscount_notifier_.Notify();
+    return is_miscounting.status();
+  }
   if (const auto* info = FindEvent(CsiZslDmaEventTable(), event.id))
     return HandleDmaEvent(event, *info, GetZslWdmaId(info->instance));
   if (const auto* info = FindEvent(CsiCsisDmaEventTable(), event.id))
@@ -155,12 +160,15 @@ void CsiEventDispatcher::ReportOverflow() {
   }
 }
 
-Status CsiEventDispatcher::HandleLinkEvent(const QmisEvent& event, const DriverEventInfo& info) {
+StatusOr<bool> CsiEventDispatcher::HandleLinkEvent(const QmisEvent& event, const DriverEventInfo& info) {
   const uint32_t link = info.instance;
   const auto found = std::ranges::find_if(contexts_, [&](const CsiContext* context) {
     return context->started() && std::cmp_equal(context->routing().csis_link, link);
   });
-  if (found == contexts_.end()) return IgnoreOrphan(event, info);
+  if (found == contexts_.end()) {
+    RETURN_IF_ERROR(IgnoreOrphan(event, info));
+    return false;
+  }
   CsiContext& context = **found;
 
   if (IsLinkError(event.id)) {
@@ -169,9 +177,9 @@ Status CsiEventDispatcher::HandleLinkEvent(const QmisEvent& event, const DriverE
     LOG(INFO) << "[FEIRQ] Received CSIS Link " << link << " Event: " << Describe(event, info);
   }
   if (event.id == FrameStartEvent(link)) RETURN_IF_ERROR(context.HandleFrameStart(event));
-  if (event.id == FrameEndEvent(link)) context.HandleFrameEnd(event);
+  const bool is_miscounting = event.id == FrameEndEvent(link) && context.HandleFrameEnd(event);
   context.SignalIfIdle();
-  return OkStatus();
+  return is_miscounting;
 }
 
 void CsiEventDispatcher::HandleLinkError(const QmisEvent& event, const DriverEventInfo& info,

@@ -31,13 +31,18 @@ class CsiEventDispatcher {
   void AdoptHangCallback(const std::function<void()>& callback, bool notify_on_ebuf_full);
   void ForgetHangCallback() { hang_notifier_.Clear(); }
 
+  // Called without a lock when a lost interrupt has put a link's count out of step. Before the first context.
+  void SetMiscountCallback(const std::function<void()>& callback) { miscount_notifier_.Adopt(callback); }
+
   void OnPowerUp();  // the first overflow and the first link error are reported in full again
 
  private:
   Status HandleTransactionResult(const QmisEvent& event);
   Status HandleEbufEvent(const QmisEvent& event, const DriverEventInfo& info);
   void ReportOverflow() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status HandleLinkEvent(const QmisEvent& event, const DriverEventInfo& info) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Gives whether the link's count is out of step.
+  StatusOr<bool> HandleLinkEvent(const QmisEvent& event, const DriverEventInfo& info)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void HandleLinkError(const QmisEvent& event, const DriverEventInfo& info, const CsiContext& context)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status HandleDmaEvent(const QmisEvent& event, const DriverEventInfo& info, CsisWdmaId id)
@@ -47,6 +52,7 @@ class CsiEventDispatcher {
   DpmBandwidthController& dpm_;
   QmisEventHistory event_history_{"CSI", 100, 50, QmisEventHistory::ThreadSafety::kThreadSafe};
   HangNotifier hang_notifier_;
+  HangNotifier miscount_notifier_;
 
   Mutex mutex_;  // the event lock
   std::vector<CsiContext*> contexts_ ABSL_GUARDED_BY(mutex_);

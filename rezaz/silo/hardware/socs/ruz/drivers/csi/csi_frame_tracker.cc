@@ -1,6 +1,5 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_frame_tracker.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
@@ -13,6 +12,7 @@ namespace rezaz {
 namespace {
 
 constexpr int kMaxIdleAttempts = 5;
+constexpr int kLastingMiscount = 3;  // frames
 constexpr Duration kFrameEndLimit = Milliseconds(66);
 
 }  // namespace
@@ -54,14 +54,16 @@ void CsiFrameTracker::LogTiming(const QmisEvent& start) {
             << "), sensor min fps:" << routing_.min_fps;
 }
 
-void CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
+bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
   const MutexLock lock(mutex_);
   last_end_ = {event.counter, event.timestamp_ns};
   const int64_t difference = last_end_.counter - last_start_.counter;
   const Duration span = Nanoseconds(last_end_.timestamp_ns - last_start_.timestamp_ns);
   continuous_errors_ = difference == 0 ? 0 : continuous_errors_ + 1;
   // With little blanking the next start can overtake an end.
-  if (difference != 0 && (std::abs(difference) > 1 || span > Milliseconds(1))) {
+  const bool is_miscount = difference > 0 || difference < -1 || (difference == -1 && span > Milliseconds(1));
+  continuous_miscounts_ = is_miscount ? continuous_miscounts_ + 1 : 0;
+  if (is_miscount) {
     LOG_EVERY_N_SEC(WARNING, 3) << "CSI Link(" << routing_.csis_link
                                 << ") unexpected event counts! diff: " << difference
                                 << ", count of continuous_errors: " << continuous_errors_
@@ -73,11 +75,17 @@ void CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
               << event.counter << ", timestamp " << event.timestamp_ns;
   }
   frame_ended_.SignalAll();
+  return continuous_miscounts_ == kLastingMiscount;
 }
 
 int64_t CsiFrameTracker::GetSofCount() const {
   const MutexLock lock(mutex_);
   return last_start_.counter;
+}
+
+int64_t CsiFrameTracker::GetEofCount() const {
+  const MutexLock lock(mutex_);
+  return last_end_.counter;
 }
 
 StatusOr<int64_t> CsiFrameTracker::ReadFrameCount() const {
@@ -100,7 +108,7 @@ void CsiFrameTracker::SetWatching(bool watching) {
 void CsiFrameTracker::Reset() {
   const MutexLock lock(mutex_);
   last_start_ = last_end_ = {};
-  continuous_errors_ = 0;
+  continuous_errors_ = continuous_miscounts_ = 0;
 }
 
 Status CsiFrameTracker::WaitOutIdleInterval() {

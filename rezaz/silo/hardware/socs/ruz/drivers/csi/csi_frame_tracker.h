@@ -17,9 +17,12 @@ class CsiFrameTracker {
   CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang);
 
   Status HandleFrameStart(const QmisEvent& event);
-  void HandleFrameEnd(const QmisEvent& event);
+  // True when the interrupts' counts have stayed apart, since one was lost: what waits for a count is out of step with
+  // the frames from now on.
+  bool HandleFrameEnd(const QmisEvent& event);
 
-  int64_t GetSofCount() const;               // by the events handled so far
+  int64_t GetSofCount() const;  // by the events handled so far, like the next
+  int64_t GetEofCount() const;
   StatusOr<int64_t> ReadFrameCount() const;  // by the hardware
 
   // A sensor that is about to stop is not watched.
@@ -43,6 +46,7 @@ class CsiFrameTracker {
   FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
   int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
+  int32_t continuous_miscounts_ ABSL_GUARDED_BY(mutex_) = 0;  // those that no overtaking explains
   bool watching_ ABSL_GUARDED_BY(mutex_) = true;
 };
 

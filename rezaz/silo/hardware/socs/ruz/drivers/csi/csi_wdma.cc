@@ -187,12 +187,15 @@ void CsiWdmaDriver::ScheduleDisable(const std::vector<CsiDmaBatch>& batches, int
     LOG(INFO) << "Disable DMA fail with frame count(" << frame << "): " << status;
 }
 
-// Events that are handled late find the link further on. The batches that it has left behind are written by then.
+// Events that are handled late find the link further on. The batches that it has left behind are written by then. The
+// end of the latest of them may still come, and must not pass for that of the batch that is being written.
 Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> link_frame) {
+  bool is_end_missing = false;
   if (link_frame) {
     Complete(OkStatus(), [&](CsiDmaBatch& batch) {
       if (batch.channel != channel || *link_frame < batch.target_frame + batch.size()) return false;
       const PerfTrace trace(0, "CsiWdmaDriver-obsoleted-frame-detected");
+      is_end_missing = !batch.took_earlier_end;
       return true;
     });
   }
@@ -202,6 +205,7 @@ Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> l
     if (inflight_[channel].empty()) return OkStatus();
     CsiDmaBatch& oldest = inflight_[channel].front();
     oldest.started = oldest.target_frame <= link_frame.value_or(oldest.target_frame);
+    oldest.awaits_earlier_end |= is_end_missing;
     batch_size = oldest.size();
     if (device_.settings().debug_logging && inflight_[channel].size() >= 3)
       LOG(DEBUG) << "frame drop needed: ERROR! raw frame drop! number of inflight output = "
@@ -210,15 +214,25 @@ Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> l
   return CheckScheduleDelay(channel, batch_size);
 }
 
-void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame) {
+void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame, int64_t ended_frame) {
   bool is_oldest = true;
   Complete(OkStatus(), [&](CsiDmaBatch& batch) {
     if (batch.channel != channel || !std::exchange(is_oldest, false)) return false;
+    if (std::exchange(batch.awaits_earlier_end, false) && ended_frame < batch.target_frame + batch.size() - 1) {
+      batch.took_earlier_end = true;
+      return false;
+    }
     if (!seen_frame || (batch.started && *seen_frame >= batch.target_frame)) return true;
     LOG(INFO) << "[CSI DMA] " << LogPrefix() << "logical channel(" << channel
               << ") Dequeue dma buffer too early => target frame count:" << batch.target_frame
               << ", frame seq count:" << *seen_frame;
     return false;
+  });
+}
+
+void CsiWdmaDriver::HandleLinkFrameEnd(int64_t frame) {
+  Complete(OkStatus(), [&](CsiDmaBatch& batch) {
+    return batch.took_earlier_end && frame >= batch.target_frame + batch.size() - 1;
   });
 }
 

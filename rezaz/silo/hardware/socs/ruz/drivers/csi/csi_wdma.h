@@ -43,9 +43,10 @@ class CsiWdmaDriver {
                                  Duration target_frame_time);
 
   // A channel's events. `link_frame` is where the link stands now, `seen_frame` where it stood when the event was
-  // raised; none for a DMA that is programmed at once.
+  // raised; none for a DMA that is programmed at once. `ended_frame` is the latest that the link has ended.
   Status HandleFrameStart(int32_t channel, std::optional<int64_t> link_frame);
-  void HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame);
+  void HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame, int64_t ended_frame);
+  void HandleLinkFrameEnd(int64_t frame);
 
   // Fail batches that will not be written: those of a transaction that failed, and those that should have begun with a
   // frame that is over.

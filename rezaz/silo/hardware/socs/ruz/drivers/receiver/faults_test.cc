@@ -175,6 +175,30 @@ TEST(LostBufferTest, ABatchThatIsNotWrittenIsNotReportedAsGood) {
   rig.machine().node("csi").Resume();
 }
 
+// A picture must not be handed out while it is written. Nor may one lost end delay all that follow.
+TEST(LostBufferTest, AnEndThatIsLateOrLostCostsNoPicture) {
+  constexpr uint32_t kCsisDma0End = 0x4C8;
+  for (const bool is_lost : {false, true}) {
+    SCOPED_TRACE(is_lost);
+    ReceiverRig rig;
+    TestCamera camera(rig, {});
+    ASSERT_OK(camera.Acquire());
+    std::vector<TestCamera::Batch> batches;
+    for (const int64_t target : {1, 2, 3}) batches.push_back(camera.Program(target));
+    rig.machine().HoldEvent("csi", kCsisDma0End);
+    camera.Step();
+    const auto passage = camera.StartFrame();
+    if (!is_lost) rig.RaiseInterrupt("csi", kCsisDma0End);
+    ASSERT_TRUE(WaitUntilIdle());
+    EXPECT_TRUE(batches[0].raw.images[0]->IsSignaled());
+    EXPECT_FALSE(batches[1].raw.images[0]->IsSignaled());
+    TestCamera::EndFrame(passage);
+    EXPECT_OK(Outcome(*batches[1].raw.images[0]));
+    camera.Step();
+    EXPECT_OK(Outcome(*batches[2].raw.images[0]));
+  }
+}
+
 TEST(LostBufferTest, ADmaWithoutInputFailsItsBatch) {
   ReceiverRig rig;
   TestCamera camera(rig, {});
@@ -429,6 +453,22 @@ TEST(PhyTest, TheSettleValueFollowsTheRate) {
     EXPECT_EQ(simulation.Register("csi", 10, 0x1D30), settle_register) << mbps;
     EXPECT_EQ(simulation.Register("csi", 10, 0x1D10) & 0x300, band) << mbps;
   }
+}
+
+// What waits for a count would be out of step with the frames for good.
+TEST(MiscountTest, ALostFrameStartIsReported) {
+  SoftwareFence miscount;
+  ReceiverRig rig;
+  rig.csi.SetMiscountCallback([&] { miscount.Signal(OkStatus()); });
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  camera.Program(1);
+  camera.Step(4);
+  EXPECT_FALSE(miscount.WaitForDone(ZeroDuration()).has_value());
+  rig.machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0));
+  camera.Step(4);
+  EXPECT_OK(Outcome(miscount));
+  EXPECT_EQ(rig.hangs, 0);
 }
 
 class HangTest : public testing::Test {
