@@ -229,7 +229,7 @@ std::shared_ptr<ThreadPool> RuzMeshWarpController::GetThread(const CommonGdcDriv
 
 StatusOr<CommonGdcDriver*> RuzMeshWarpController::BorrowDriver(const std::vector<CommonGdcDriver*>& candidates) {
   auto chosen = candidates.end();
-  const MutexLock lock(availability_mutex_);
+  MutexLock lock(availability_mutex_);
   const auto take_one = [&] {
     chosen = std::ranges::find_if(candidates, [this](const CommonGdcDriver* driver) {
       availability_mutex_.AssertHeld();
@@ -237,7 +237,20 @@ StatusOr<CommonGdcDriver*> RuzMeshWarpController::BorrowDriver(const std::vector
     });
     return chosen != candidates.end();
   };
+  if (take_one()) return *chosen;
+  std::vector<std::weak_ptr<Image>> running;
+  for (const CommonGdcDriver* const driver : candidates) running.push_back(loans_.at(driver).output);
   if (driver_released_.WaitFor(availability_mutex_, Stretched(kDriverTimeout), take_one)) return *chosen;
+
+  // A frame that has had its engine for all this time has lost its end. The next one is to find the engine free.
+  for (size_t i = 0; i < candidates.size(); ++i) {
+    const std::shared_ptr<Image> output = running[i].lock();
+    const auto loan = loans_.find(candidates[i]);
+    if (output == nullptr || loan == loans_.end() || loan->second.output.lock() != output) continue;
+    lock.unlock();
+    candidates[i]->TimeOut(*output);  // whose listener releases the driver
+    lock.lock();
+  }
   return ResourceExhaustedErrorBuilder() << "No driver is available to process after waiting for " << kDriverTimeout;
 }
 

@@ -41,7 +41,7 @@ class RuzMeshWarpController : public MeshWarpController {
     Time deadline;
   };
 
-  // The first of them that is free, or gets free soon.
+  // The first of them that is free, or gets free soon. Otherwise those that hang are reset.
   StatusOr<CommonGdcDriver*> BorrowDriver(const std::vector<CommonGdcDriver*>& candidates);
   void ReleaseDriver(CommonGdcDriver* driver);
   // Once the frame has ended. `thread` gives it up when that takes too long.

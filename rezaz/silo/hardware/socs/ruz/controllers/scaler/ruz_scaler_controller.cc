@@ -6,11 +6,13 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 
 namespace rezaz {
 namespace {
 
+constexpr Duration kProducerTimeout = Milliseconds(100);  // it waits as long for its engine, and then gives up
 constexpr char kLinkFlushFailed[] = "Error flushing stream_interface_controller, triggered by scaler_driver error: ";
 
 // The first one that is there, which all others must be like.
@@ -76,6 +78,7 @@ class RuzScalerContext : public ScalerContext {
         driver_context_, async && !votf_input_,
         {request.input_images, outputs.images, request.requested_roi, request.max_roi}, outputs.dump.get());
     if (votf_input_ && IsDeadlineExceeded(status)) {
+      AwaitProducer(request.input_images);
       LOG(WARNING) << "Flushing vOTF and resetting " << driver_.GetName();
       RETURN_IF_ERROR(input_link_->Flush()) << kLinkFlushFailed << status;
       RETURN_IF_ERROR(driver_.ResetAfterLinkTimeout())
@@ -101,6 +104,13 @@ class RuzScalerContext : public ScalerContext {
   }
 
  private:
+  // What it still sends after the flush would reach the next batch.
+  static void AwaitProducer(const std::vector<std::shared_ptr<Image>>& images) {
+    std::vector<const FencedObject*> sent;
+    for (const auto& image : images) sent.push_back(image.get());
+    Fence::WaitWithTimeout(sent, Stretched(kProducerTimeout)).IgnoreError();
+  }
+
   McscDriver& driver_;
   std::unique_ptr<StreamInterfaceContext> input_link_;  // either may be null
   std::unique_ptr<StreamInterfaceContext> output_link_;

@@ -487,6 +487,11 @@ Status McscDriver::OnEvent(const QmisEvent& event) {
       if (tracing_) EndAsyncTrace(name_ + " Frame (IRQ)", cookie);
       if (profiler_ != nullptr) profiler_->EndInterval(kProfiledSection, cookie);
       OnFrameEnd(event);
+    } else if (running_ && running_->sequence.input().options.is_votf) {
+      // Its picture is on the way, and would reach the next batch. The reset waits until it has come, or the link has
+      // been flushed.
+      needs_reset_ = true;
+      return OkStatus();
     } else {
       status = Reset();
       if (running_)

@@ -94,11 +94,11 @@ class McscDriverTest : public testing::Test, public BackEndRig {
     EXPECT_OK(Fence::WaitWithTimeout(batch.input->GetReadyToStartFence(), kTestTimeout));
     return batch;
   }
-  void SendGrey() {
+  void SendGrey(uint16_t grey = 100) {
     machine().PutLink(kLinkPort, 0,
-                      std::make_shared<imaging_driver::YuvFrame>(
-                          imaging_driver::YuvFrame{kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 400),
-                                                   imaging_driver::Pixels(kSize.area() / 2, 512)}));
+                      std::make_shared<imaging_driver::YuvFrame>(imaging_driver::YuvFrame{
+                          kSize.width, kSize.height, imaging_driver::Pixels(kSize.area(), 4 * grey),
+                          imaging_driver::Pixels(kSize.area() / 2, 512)}));
   }
 
   static Yuv ColorOf(const std::shared_ptr<Image>& image) {
@@ -209,12 +209,16 @@ TEST_F(McscDriverTest, AFaultLosesAtMostItsOwnBatch) {
   EXPECT_FALSE(WaitFor(Queue(context, flat_)).ok());
   EXPECT_THAT(ColorOf(Queue(context, flat_)), Near(kColor));
 
-  const Linked interrupted = StartLinked();
-  const auto behind = Queue(context, flat_);
+  // The picture of a linked batch is on its way by then, and must not reach another.
   constexpr uint32_t kCmdqError = 10;
-  RaiseInterrupt(kDevice, kCmdqError);
-  EXPECT_THAT(WaitFor(interrupted.output), StatusIs(StatusCode::kAborted));
-  EXPECT_THAT(ColorOf(behind), Near(kColor));
+  for (const uint8_t grey : {100, 200}) {
+    const Linked interrupted = StartLinked();
+    const auto behind = Queue(context, flat_);
+    RaiseInterrupt(kDevice, kCmdqError);
+    SendGrey(grey);
+    EXPECT_THAT(ColorOf(interrupted.output), Near(Yuv{grey, 128, 128}));
+    EXPECT_THAT(ColorOf(behind), Near(kColor));
+  }
 
   {
     const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
