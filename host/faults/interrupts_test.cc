@@ -1,0 +1,190 @@
+// The tablet streams a preview whose requests all have other exposure times than their neighbours, while an interrupt
+// gets lost, comes late or reports an error. That may cost a few pictures. Each of the others must be as bright as its
+// own request asked for: what is out of step by a frame shows at once.
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "host/image_file.h"
+#include "host/test_support/child_process.h"
+#include "host/test_support/loaded_device.h"
+#include "host/test_support/measure.h"
+#include "host/test_support/tablet_devices.h"
+#include "platform/imaging_driver/event_table.h"
+#include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/models/csi.h"
+
+namespace host {
+namespace {
+
+using android::OK;
+using imaging_driver::CsiModel;
+using imaging_driver::Machine;
+
+struct Fault {
+  enum Kind { kLost, kLate, kError };  // the last is raised, since it does not come by itself
+
+  std::string device;
+  uint32_t code = 0;
+  int kind = kLost;
+
+  std::string Describe() const {
+    constexpr const char* kKinds[] = {"is lost", "comes late", "reports an error"};
+    return fmt::format("{}: interrupt 0x{:x} {}", device, code, kKinds[kind]);
+  }
+};
+
+class ExposedPreview {
+ public:
+  explicit ExposedPreview(LoadedDevice& tablet)
+      : streams_(tablet.MakeStreams(0, {"yuv:640x480,preview"})),
+        session_(tablet.camera(0), streams_,
+                 {.on_request = SetExposure,
+                  .on_result = [this](const auto& result, auto streams) { OnResult(result, streams); }}) {
+    Take(2 * kExposures.size());
+    platform::MutexLock lock(mutex_);
+    for (const auto& [number, picture] : pictures_) lumas_[number % kExposures.size()] = picture.luma;
+  }
+
+  // One letter for each picture: "." for a good one, "x" for one that was lost, and "!" for one that shows or reports
+  // another exposure than its own.
+  std::string Take(int count, const std::function<void()>& meanwhile = nullptr) {
+    {
+      platform::MutexLock lock(mutex_);
+      pictures_.clear();
+    }
+    for (int i = 0; i < count; ++i) EXPECT_EQ(session_.Submit(), OK);
+    if (meanwhile) meanwhile();
+    session_.WaitUntilAllEnded();
+    platform::MutexLock lock(mutex_);
+    std::string verdicts;
+    for (const auto& [number, picture] : pictures_) verdicts += Judge(number % kExposures.size(), picture);
+    return verdicts;
+  }
+
+  void Outlive(const Fault& fault) {
+    constexpr int kMostLost = 12;
+    SCOPED_TRACE(fault.Describe());
+    imaging_driver::DeviceNode& node = Machine::Get().node(fault.device);
+    if (fault.kind != Fault::kError) node.faults().HoldEvent(fault.code, 1);
+    const std::string meanwhile = Take(24, [&] {
+      if (fault.kind == Fault::kLost) return;
+      const int ended = session_.counts().ended;
+      for (int i = 0; i < 1000 && session_.counts().ended == ended; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      node.RaiseEvent(fault.code);
+    });
+    node.faults().HoldEvent(fault.code, 0);
+    EXPECT_LE(std::ranges::count(meanwhile, 'x'), kMostLost) << meanwhile;
+    EXPECT_EQ(std::ranges::count(meanwhile, '!'), 0) << meanwhile;
+    EXPECT_EQ(Take(8), "........");
+  }
+
+ private:
+  struct Picture {
+    int64_t exposure = 0;  // 0: without a result
+    double luma = 0;       // 0: without an image
+  };
+
+  static constexpr std::array<int64_t, 5> kExposures = {1'000'000, 4'000'000, 16'000'000, 2'000'000, 8'000'000};
+
+  static void SetExposure(hal::CaptureRequest& request) {
+    request.settings->Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+    request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, kExposures[request.frame_number % kExposures.size()]);
+    request.settings->Set<int64_t>(ANDROID_SENSOR_FRAME_DURATION, 33'333'333);
+    request.settings->Set<int32_t>(ANDROID_SENSOR_SENSITIVITY, 200);
+  }
+
+  void OnResult(const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
+    platform::MutexLock lock(mutex_);
+    Picture& picture = pictures_[result.frame_number];
+    if (result.result_metadata != nullptr) {
+      const auto exposure = result.result_metadata->Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
+      if (!exposure.empty()) picture.exposure = exposure[0];
+    }
+    for (const hal::StreamBuffer& buffer : result.output_buffers) {
+      if (buffer.status != hal::BufferStatus::kOk) continue;
+      const std::string file = EncodeImageFile(streams_[0], hal_streams[0], buffer.buffer, /*white_level=*/255);
+      picture.luma = MeasurePatch(DecodeImage(file), {0.4, 0.4, 0.2, 0.2}).luma;
+    }
+  }
+
+  char Judge(size_t index, const Picture& picture) const {
+    if (picture.exposure == 0 || picture.luma == 0) return 'x';
+    const bool reports_own = std::abs(picture.exposure / static_cast<double>(kExposures[index]) - 1) < 0.05;
+    return reports_own && std::abs(picture.luma / lumas_[index] - 1) < 0.15 ? '.' : '!';
+  }
+
+  const std::vector<hal::Stream> streams_;
+  std::array<double, kExposures.size()> lumas_ = {1, 1, 1, 1, 1};
+  platform::Mutex mutex_;
+  std::map<uint32_t, Picture> pictures_ ABSL_GUARDED_BY(mutex_);
+  WatchedSession session_;  // calls this object until it is gone
+};
+
+// Of every interrupt that comes while the preview runs; and of those that the drivers listen to besides.
+std::vector<Fault> FindFaults() {
+  constexpr uint32_t kCodes = 0x2000;
+  const std::string path = testing::TempDir() + "interrupts";
+  EXPECT_TRUE(RunInChild([&] {
+    LoadedDevice tablet;
+    tablet.warnings().Tolerate("");
+    ExposedPreview preview(tablet);
+    std::ofstream faults(path);
+    imaging_driver::EventTable& events = Machine::Get().events();
+    for (const char* const device : kStreamDevices) {
+      const uint32_t id = Machine::Get().node(device).description().id;
+      const bool is_receiver = device == std::string("csi");
+      for (uint32_t code = 0; code < kCodes; ++code) {
+        // The first stands for a link that stalls, and only a recovery of the front end mends that. The receiver's
+        // errors end the process.
+        if (is_receiver && code == CsiModel::FrameEndCode(0)) continue;
+        const uint64_t event = qmis_event_id(QMIS_EVENT_HW, id, code);
+        if (events.Latest(event).count > 0) {
+          for (const int kind : {Fault::kLost, Fault::kLate}) faults << device << " " << code << " " << kind << "\n";
+        } else if (!is_receiver && events.IsQueuedBy(id, event)) {
+          faults << device << " " << code << " " << Fault::kError << "\n";
+        }
+      }
+    }
+  }));
+  std::vector<Fault> faults;
+  std::ifstream file(path);
+  for (Fault fault; file >> fault.device >> fault.code >> fault.kind;) faults.push_back(fault);
+  EXPECT_FALSE(faults.empty());
+  return faults;
+}
+
+TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
+  std::vector<Fault> faults = {{"csi", CsiModel::FrameStartCode(0)},
+                               {"csi", 0x408, Fault::kLate},
+                               {"itp", 0x00},
+                               {"ztnr-align", 0x02},
+                               {"gdc0", 0x01},
+                               {"scsc", 10, Fault::kError}};
+  for (Fault& fault : TakeSample(FindFaults(), 4)) faults.push_back(std::move(fault));
+  std::vector<std::string> names;
+  for (const Fault& fault : faults) names.push_back(fault.Describe());
+  RunCases(names, [&](const NextCase& next) {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=10"});
+    tablet.warnings().Tolerate("");
+    ExposedPreview preview(tablet);
+    while (const std::optional<size_t> index = next()) preview.Outlive(faults[*index]);
+  });
+}
+
+}  // namespace
+}  // namespace host
