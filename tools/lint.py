@@ -13,7 +13,7 @@ import sys
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from folders import SOURCE_SUFFIXES, TOP, includes, is_test_code, scan, source_files
+from folders import PRODUCTS, SOURCE_SUFFIXES, TOP, includes, is_test_code, scan, source_files
 
 # A file may include from its own layer and from those before it.
 LAYERS = (
@@ -46,16 +46,18 @@ UNITS = ("rezaz/api", "rezaz/fabric")
 # The host stands for the phone's framework, which knows nothing of the camera's inside.
 HOST_MAY_INCLUDE = ("host/", "platform/")
 
-# A product's library holds nothing of the other product: (its folder, the only files that may include from it).
-PRODUCTS = (
-    ("rezaz/products/bench/", ("rezaz/products/bench/", "rezaz/core/bench/")),
-    ("rezaz/core/bench/", ("rezaz/core/bench/",)),
-    ("rezaz/products/vistelpro/", ("rezaz/products/vistelpro/", "rezaz/products/factory/device_context_factory.cc")),
-)
+# A product's library holds nothing of another product. The tablet's functions come from a file that the others replace.
+PRODUCT_FOLDER = re.compile(rf"rezaz/(?:products|core)/({'|'.join([*PRODUCTS, 'vistelpro'])})/")
+TABLET_FACTORY = "rezaz/products/factory/device_context_factory.cc"
 
 
 def layer_of(path):
     return next((number for number, prefixes in enumerate(LAYERS) if path.startswith(prefixes)), None)
+
+
+def product_of(path):
+    found = PRODUCT_FOLDER.match(path)
+    return "vistelpro" if path == TABLET_FACTORY else found and found[1]
 
 
 def may_include(path, included):
@@ -79,7 +81,7 @@ def structure_faults(path):
             continue
         elif is_test_code(Path(included)):
             yield f'{path}: "{included}" is for tests only'
-        elif any(included.startswith(product) and not str(path).startswith(users) for product, users in PRODUCTS):
+        elif product_of(included) not in (None, product_of(str(path))):
             yield f'{path}: "{included}" belongs to one product'
         elif not may_include(str(path), included):
             yield f'{path}: "{included}" lies in a layer that this file must not include'
