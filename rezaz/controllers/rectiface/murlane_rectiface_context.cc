@@ -216,7 +216,7 @@ void MurlaneRectifaceContext::Stage::Add(const Frame& frame, const StageTags& st
   exposure = {input.start_of_exposure_timestamp, input.exposure_time, input.rolling_shutter_skew};
   utils.ConvertExposureMetadata({tags::kSoeAlignedTimestamp, tags::kExposureTime, tags::kRollingShutterSkew}, exposure,
                                 items);
-  if (frame.state && input.ois_sample_packet != nullptr) {
+  if (input.ois_sample_packet != nullptr) {
     utils.ConvertOisData(stage.ois, &input.ois_sample_packet->samples(), input.ois_camera_value, Role::kLead, items);
   }
 

@@ -258,8 +258,7 @@ Status RectifaceNode::Query(NodeRun& run) {
     const auto window = context_->GetGyroQueryInterval(timing, period.ok() ? std::optional(*period) : std::nullopt);
     if (window) run.Send(gyro_query_output_, gyro_context_->QuerySamplePacket(window->start, window->end));
   }
-  // A camera that works alone does not need to know where its lens is.
-  return state ? QueryLens(run, *start, *sensor) : OkStatus();
+  return QueryLens(run, *start, *sensor);
 }
 
 Status RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
@@ -306,7 +305,7 @@ Status RectifaceNode::Process(NodeRun& run) {
   RectifaceControllerInput input = MakeInput(run, *request, is_lead);
   if (is_lead || !routed) {
     RectifaceMulticamData camera = DescribeThisCamera();
-    camera.is_active = state && IsActive(*state, camera_number_);
+    camera.is_active = !state || IsActive(*state, camera_number_);
     camera.crop_region = GetRequestedCrop(*request->request_metadata());
     AddCamera(run, kLeader, camera, input);
     AddScene(run, input);
