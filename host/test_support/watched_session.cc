@@ -227,6 +227,8 @@ void WatchedSession::OnResult(const hal::CaptureResult& result) {
     EXPECT_EQ(request->awaited_streams.erase(buffer.stream_id), 1)
         << "frame " << frame << ", stream " << buffer.stream_id;
     request->failed |= buffer.status != hal::BufferStatus::kOk;
+    EXPECT_FALSE(request->lost && buffer.status == hal::BufferStatus::kOk)
+        << "frame " << frame << " was reported as lost, but stream " << buffer.stream_id << " got its picture";
   }
   if (result.result_metadata != nullptr) {
     EXPECT_GT(result.partial_result, request->metadata_parts) << "frame " << frame;
@@ -249,6 +251,7 @@ void WatchedSession::OnMessage(const hal::NotifyMessage& message) {
   if (error == nullptr || error->error_code == hal::ErrorCode::kErrorRequest) {
     EXPECT_FALSE(std::exchange(request->notified, true)) << "frame " << frame << " has a second shutter";
     EXPECT_GT(frame, std::exchange(last_shutter_, frame));
+    request->lost = error != nullptr;
   }
   if (error != nullptr && error->error_code != hal::ErrorCode::kErrorBuffer) {
     EXPECT_LT(request->metadata_parts, partial_result_count_) << "frame " << frame << " lost metadata that it had";

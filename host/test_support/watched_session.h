@@ -3,6 +3,7 @@
 // - A request gets one shutter, or the error that stands for it, before anything else.
 // - Shutters and final metadata come in the order of the requests.
 // - Each of its buffers comes back exactly once.
+// - No picture comes for a request that was reported as lost.
 // - Nothing comes for a request that has ended or was refused.
 // - When a flush, a reconfiguration or the close returns, every request accepted before it has ended.
 //
@@ -68,6 +69,7 @@ class WatchedSession {
     std::set<int32_t> awaited_streams;
     bool accepted = false;
     bool notified = false;
+    bool lost = false;  // as a whole, so that no picture may come
     uint32_t metadata_parts = 0;
     bool failed = false;
   };

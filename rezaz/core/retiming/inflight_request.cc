@@ -91,8 +91,15 @@ void InflightRequest::DecideFinalMetadata(std::deque<MetadataResponse>& out) {
 void InflightRequest::AcceptImage(int32_t stream_id, std::optional<FilledImage> image, std::deque<ImageResponse>& out) {
   const auto it = std::ranges::find(images_, stream_id, [](const auto& entry) { return entry.first; });
   if (it == images_.end()) return;  // not asked for
+  if (IsReportedAsLost()) image.reset();
   it->second = {Stage::kSending, ErrorIf(!image.has_value(), ResponseError::kImage)};
   out.push_back({&it->second, request_.request_id(), frame_number_, stream_id, std::move(image)});
+}
+
+// Without a good shutter a request is lost as a whole. These are the cases in which there was none or will be none.
+bool InflightRequest::IsReportedAsLost() const {
+  if (shutter_.IsDecided()) return shutter_.HasFailed();
+  return flushed_ || early_.HasFailed() || final_.HasFailed();
 }
 
 template <typename Predicate>

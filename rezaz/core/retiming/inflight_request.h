@@ -83,7 +83,7 @@ class InflightRequest {
   void AcceptFinalMetadata(std::shared_ptr<const CameraMetadata> metadata, std::deque<MetadataResponse>& out);
   void AcceptImage(int32_t stream_id, std::optional<FilledImage> image, std::deque<ImageResponse>& out);
 
-  // From now on shutter and metadata go out as errors. Images that the graph still fills do not.
+  // From now on shutter and metadata go out as errors, and so do the images of a request that has had no shutter yet.
   void MarkFlushed() { flushed_ = true; }
   bool flushed() const { return flushed_; }
 
@@ -107,6 +107,7 @@ class InflightRequest {
 
  private:
   void DecideFinalMetadata(std::deque<MetadataResponse>& out);
+  bool IsReportedAsLost() const;
 
   template <typename Predicate>
   bool AnyMetadataState(Predicate predicate) const;

@@ -71,11 +71,11 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
       {"an image that was not asked for", {kYuvStream}, "RSFY", "SFY", kNone},
       {"a stream of another node", {kForeignStream}, "SF", "SF", kNone},
 
-      {"shutter lost first", {kYuvStream}, "sEFY", "EfY", kFinalMetadata},
-      {"shutter lost last", {kYuvStream}, "EFsY", "EFsY", kShutter},
+      {"shutter lost first", {kYuvStream}, "sEFY", "Efy", kFinalMetadata},
+      {"shutter lost last", {kYuvStream}, "EFsY", "EFsy", kShutter},
       {"early lost", {kYuvStream}, "SeFY", "SefY", kFinalMetadata},
-      {"early lost before the shutter", {kYuvStream}, "eSFY", "efY", kFinalMetadata},
-      {"lost final still waits", {kYuvStream}, "fSEY", "EfY", kFinalMetadata},
+      {"early lost before the shutter", {kYuvStream}, "eSFY", "efy", kFinalMetadata},
+      {"lost final still waits", {kYuvStream}, "fSEY", "Efy", kFinalMetadata},
       {"no timestamp", {kYuvStream}, "SNY", "SfY", kFinalMetadata},
       {"no timestamp, no images", {}, "SN", "SF", kNone},
       {"no images, no frame drop", {}, "Sf", "Sf", kNone},
@@ -85,7 +85,8 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
 
       {"flushed at once", {kYuvStream}, "!SEFy", "efy", kFlushed},
       {"flushed while final waits", {kYuvStream}, "SF!EY", "SefY", kFlushed},
-      {"flushed before the shutter", {kYuvStream}, "EF!SY", "EFsY", kFlushed},
+      {"flushed before the shutter", {kYuvStream}, "EF!SY", "EFsy", kFlushed},
+      {"flushed before the shutter, though the picture gets done", {kYuvStream}, "!SYEF", "yef", kFlushed},
       {"flushed too late to matter", {kYuvStream}, "SF!Y", "SFY", kNone},
   };
   for (const auto& [what, streams, arrivals, sent, error] : cases) {
