@@ -47,32 +47,27 @@ Status Peer::Tell(std::function<Status()> call, Duration patience, Duration limi
 }
 
 Status Peer::Make(Call made) {
-  const auto call = std::make_shared<Call>(std::move(made));
+  Status status = Await(std::make_shared<Call>(std::move(made)));
+  if (!status.ok()) AnnounceDeath();
+  return status;
+}
+
+Status Peer::Await(const std::shared_ptr<Call>& call) {
   const Clock::time_point gives_up_at = Clock::now() + ToChronoNanoseconds(call->patience.value_or(call->limit));
   Line& line = *line_;
-  std::deque<std::shared_ptr<Call>> dropped;  // ends outside the lock
 
-  MutexLock lock(line.mutex);
-  const auto dead = [&] {
-    call->is_left = true;
-    return UnavailableErrorBuilder() << "The " << line.name << " does not answer";
-  };
-  if (line.is_dead && !call->patience) return dead();
+  const MutexLock lock(line.mutex);
+  if (!call->patience && line.IsDead()) return DeadError();
   line.waiting.push_back(call);
   line.changed.SignalAll();
   if (!thread_.joinable()) thread_ = std::thread([shared_line = line_] { shared_line->Work(); });
 
   while (!call->outcome) {
-    if (line.is_dead) return dead();
-    const Clock::time_point now = Clock::now();
-    if (line.hangs_at && now >= *line.hangs_at) {
-      dropped = line.Die();
-      lock.unlock();
-      LOG(WARNING) << "The " << line.name << " has not answered for too long, and counts as dead until it does";
-      if (on_death_) on_death_();
-      lock.lock();
-      return dead();
+    if (line.IsDead()) {
+      call->is_left = true;
+      return DeadError();
     }
+    const Clock::time_point now = Clock::now();
     const bool may_leave = call->patience || !call->has_begun;
     const bool others_left = call->patience && !call->has_begun && line.is_slow;
     if (others_left || (may_leave && now >= gives_up_at)) {
@@ -89,13 +84,36 @@ Status Peer::Make(Call made) {
   return *call->outcome;
 }
 
-std::deque<std::shared_ptr<Peer::Call>> Peer::Line::Die() {
-  is_dead = true;
-  std::deque<std::shared_ptr<Call>> all, dropped;
+Status Peer::Check() {
+  {
+    const MutexLock lock(line_->mutex);
+    if (!line_->IsDead()) return OkStatus();
+  }
+  AnnounceDeath();
+  return DeadError();
+}
+
+Status Peer::DeadError() const { return UnavailableErrorBuilder() << "The " << line_->name << " does not answer"; }
+
+void Peer::AnnounceDeath() {
+  std::deque<std::shared_ptr<Call>> dropped;  // ends outside the lock
+  {
+    const MutexLock lock(line_->mutex);
+    if (!std::exchange(line_->is_death_news, false)) return;
+    dropped.swap(line_->dropped);
+  }
+  LOG(WARNING) << "The " << line_->name << " has not answered for too long, and counts as dead until it does";
+  if (on_death_) on_death_();
+}
+
+bool Peer::Line::IsDead() {
+  if (is_dead || !hangs_at || Clock::now() < *hangs_at) return is_dead;
+  is_dead = is_death_news = true;
+  std::deque<std::shared_ptr<Call>> all;
   all.swap(waiting);
   for (std::shared_ptr<Call>& call : all) (call->patience ? waiting : dropped).push_back(std::move(call));
   changed.SignalAll();
-  return dropped;
+  return true;
 }
 
 void Peer::Line::Work() {

@@ -54,6 +54,9 @@ class Peer {
   // a call for which nobody waits any more does not wait either.
   Status Tell(std::function<Status()> call, Duration patience, Duration limit);
 
+  // Unavailable when the peer is dead. Makes no call, and waits for none.
+  Status Check();
+
  private:
   using Clock = std::chrono::steady_clock;
 
@@ -69,8 +72,8 @@ class Peer {
   // What the thread works on, also when a call has outlasted this object.
   struct Line {
     void Work();
-    // The calls that go with the peer's death.
-    std::deque<std::shared_ptr<Call>> Die() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
+    // Also when the call that is being made takes too long just now.
+    bool IsDead() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
 
     std::string name;
     Mutex mutex;
@@ -79,10 +82,15 @@ class Peer {
     std::optional<Clock::time_point> hangs_at ABSL_GUARDED_BY(mutex);  // of the call that is being made
     bool is_slow ABSL_GUARDED_BY(mutex) = false;                       // the caller of that one has gone on
     bool is_dead ABSL_GUARDED_BY(mutex) = false;
-    bool is_closed ABSL_GUARDED_BY(mutex) = false;  // the thread ends when nothing waits
+    bool is_death_news ABSL_GUARDED_BY(mutex) = false;                 // nobody has been told
+    std::deque<std::shared_ptr<Call>> dropped ABSL_GUARDED_BY(mutex);  // with that death
+    bool is_closed ABSL_GUARDED_BY(mutex) = false;                     // the thread ends when nothing waits
   };
 
   Status Make(Call made);
+  Status DeadError() const;
+  Status Await(const std::shared_ptr<Call>& call);
+  void AnnounceDeath();
 
   const std::shared_ptr<Line> line_ = std::make_shared<Line>();
   const std::function<void()> on_death_;

@@ -99,7 +99,8 @@ Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCame
   const auto open = [remote, device, context = std::move(context)]() -> Status {
     const auto callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(context);
     RETURN_IF_ERROR(CheckRemote(remote->camera, "unable to open camera", device->open(callback, &remote->session)));
-    if (remote->session != nullptr) return OkStatus();
+    remote->is_ready = remote->session != nullptr;
+    if (remote->is_ready) return OkStatus();
     return InternalErrorBuilder() << "camera " << remote->camera << ": opened without a session";
   };
   const Status status = provider_->process().Tell(open, kPatience, kSlowestStep);
@@ -112,6 +113,13 @@ StatusOr<ProxyCameraDriverImpl::OpenCamera> ProxyCameraDriverImpl::Find(ProxyCam
   const auto found = open_cameras_.find(camera);
   if (found == open_cameras_.end()) return NotOpenError(camera);
   return found->second;
+}
+
+// Nobody waits for one that is slow.
+Status ProxyCameraDriverImpl::CheckReady(const RemoteSession& remote) const {
+  if (remote.is_ready) return OkStatus();
+  RETURN_IF_ERROR(provider_->process().Check());
+  return UnavailableErrorBuilder() << "proxy camera " << remote.camera << " is not ready yet";
 }
 
 Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) {
@@ -139,6 +147,7 @@ Status ProxyCameraDriverImpl::ProcessCaptureRequest(ProxyCameraId camera, uint32
   if (!opened.stream_id) {
     return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " does not have streams configured";
   }
+  RETURN_IF_ERROR(CheckReady(*opened.remote));
   hal::StreamBuffer output = {.streamId = static_cast<int32_t>(*opened.stream_id), .bufferId = ++last_buffer_id_};
   ASSIGN_OR_RETURN(output.buffer, WrapImageInHardwareBuffer(image));
 
@@ -157,6 +166,7 @@ Status ProxyCameraDriverImpl::ProcessCaptureRequest(ProxyCameraId camera, uint32
 
 Status ProxyCameraDriverImpl::Flush(ProxyCameraId camera) {
   ASSIGN_OR_RETURN(const OpenCamera opened, Find(camera));
+  RETURN_IF_ERROR(CheckReady(*opened.remote));
   return provider_->process().Ask([remote = opened.remote] {
     if (remote->session == nullptr) return NotOpenError(remote->camera);
     return CheckRemote(remote->camera, "unable to flush", remote->session->flush());
@@ -196,10 +206,13 @@ Status ProxyCameraDriverImpl::SendFailureReason(ProxyCameraId camera, ProxyFailu
 
 Status ProxyCameraDriverImpl::TellStreams(const OpenCamera& opened, hal::StreamConfiguration streams,
                                           std::string_view failure) {
+  opened.remote->is_ready = false;
   const auto configure = [remote = opened.remote, streams = std::move(streams), failure] {
     if (remote->session == nullptr) return NotOpenError(remote->camera);
     std::vector<hal::HalStream> configured;
-    return CheckRemote(remote->camera, failure, remote->session->configureStreams(streams, &configured));
+    const ndk::ScopedAStatus status = remote->session->configureStreams(streams, &configured);
+    remote->is_ready = true;
+    return CheckRemote(remote->camera, failure, status);
   };
   return provider_->process().Tell(configure, kPatience, kSlowestStep);
 }

@@ -17,7 +17,7 @@
 namespace rezaz {
 
 // Owned by a shared pointer, since calls of the remote service may outlast it. Thread-safe. A remote camera that takes
-// long to open, to configure or to close does so behind the caller's back; the calls that follow wait for it.
+// long to open, to configure or to close does so behind the caller's back, and takes no request until it is ready.
 class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_shared_from_this<ProxyCameraDriverImpl> {
  public:
   // Begins to look for the service.
@@ -44,7 +44,8 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
   // before it have brought, even if nobody waited for them.
   struct RemoteSession {
     const ProxyCameraId camera;
-    std::shared_ptr<ICameraDeviceSession> session;  // null until the camera has opened
+    std::shared_ptr<ICameraDeviceSession> session = nullptr;  // until the camera has opened
+    std::atomic<bool> is_ready = false;                       // it neither opens nor configures its streams
   };
   struct OpenCamera {
     std::shared_ptr<RemoteSession> remote;
@@ -53,6 +54,7 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
   };
 
   StatusOr<OpenCamera> Find(ProxyCameraId camera);
+  Status CheckReady(const RemoteSession& remote) const;
   Status TellStreams(const OpenCamera& opened,
                      aidl::com::vorivu::orlex::camera::connectivity::hal::device::StreamConfiguration streams,
                      std::string_view failure);

@@ -160,6 +160,7 @@ TEST(ProxyCameraDriver, ACameraThatHangsIsGoneUntilItAnswers) {
   // A slow one opens behind the caller's back, and is closed again when nobody wants it any more.
   remote.HangIn("open");
   EXPECT_OK(driver->Open(7, {}));
+  EXPECT_THAT(driver->Flush(7), StatusIs(StatusCode::kUnavailable, HasSubstr("not ready")));
   EXPECT_OK(driver->Close(7));
   remote.HangIn("flush");
   EXPECT_OK(driver->Open(7, {}));
