@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <thread>
 
 #include "host/image_file.h"
 #include "host/test_support/loaded_device.h"
@@ -165,6 +166,34 @@ TEST(RemoteCamera, PicturesAreMirroredAndTurnedOnRequest) {
   EXPECT_EQ(ColorIn(upright, {0.4, 0.2, 0.05, 0.1}), ColorIn(turned, {0.55, 0.7, 0.05, 0.1}));
 }
 
+// Whichever camera of this device it stands for. Their sensors lie on the side, so that left and right of what is shown
+// are top and bottom of the picture.
+TEST(RemoteCamera, ATurnedPictureIsMirroredFromLeftToRight) {
+  Rig rig;
+  rig.remote->Describe({.rotate_and_crop_modes = {ANDROID_SCALER_ROTATE_AND_CROP_NONE}});
+  for (const uint32_t camera : {0, 1}) {
+    for (const int degrees : {90, 270}) {
+      SCOPED_TRACE(testing::Message() << "camera " << camera << ", turned by " << degrees);
+      rig.remote->SetContentRotation(degrees);
+      const auto colors = [&](const std::string& mirror_mode) {
+        const auto session = rig.tablet.Open(
+            camera, {"yuv:640x480"},
+            {.settings = {kInPlaceOfTheLocalCamera, "com.vorivu.rezaz.ProxyMirrorMode=" + mirror_mode}});
+        const Image image = session->Take().image();
+        // Away from the bars beside a picture that stands upright.
+        std::vector<std::string> colors;
+        for (const double y : {0.1, 0.8}) {
+          for (const double x : {0.35, 0.6}) colors.push_back(ColorIn(image, {x, y, 0.05, 0.05}));
+        }
+        return colors;
+      };
+      const std::vector<std::string> plain = colors("1"), mirrored = colors("2");
+      EXPECT_THAT(plain, testing::UnorderedElementsAre("red", "green", "blue", "white"));
+      EXPECT_THAT(mirrored, ElementsAre(plain[2], plain[3], plain[0], plain[1]));
+    }
+  }
+}
+
 TEST(RemoteCamera, AFaceIsReportedInThePixelsOfTheSessionsCamera) {
   Rig rig;
   rig.remote->ShowFace(true);
@@ -173,12 +202,22 @@ TEST(RemoteCamera, AFaceIsReportedInThePixelsOfTheSessionsCamera) {
   const auto has_face = [](const Photo& photo) {
     return !photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES).empty();
   };
-  ASSERT_TRUE(session->SkipUntil(has_face));
-  const Photo photo = session->Take();
-  const auto face = photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES);
-  ASSERT_GE(face.size(), 4u);
-  EXPECT_NEAR((face[0] + face[2]) / 2, array[2] * 0.5, array[2] * 0.05);
-  EXPECT_NEAR((face[1] + face[3]) / 2, array[3] * 0.45, array[3] * 0.1);
+  const int width = array[2], height = array[3];
+  for (const Area& shown : {Area(), Area{0.2, 0.15, 0.7, 0.7}}) {
+    std::string crop = "android.scaler.cropRegion=";
+    for (const double value : {shown.left * width, shown.top * height, shown.width * width, shown.height * height}) {
+      crop += std::to_string(std::lround(value)) + ",";
+    }
+    crop.pop_back();
+    session->Set({crop});
+    session->Skip(10);  // the face of the pictures before is kept for a while
+    ASSERT_TRUE(session->SkipUntil(has_face));
+    const Photo photo = session->Take();
+    const auto face = photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES);
+    ASSERT_GE(face.size(), 4u);
+    EXPECT_NEAR((face[0] + face[2]) / 2, width * 0.5, width * 0.05) << crop;
+    EXPECT_NEAR((face[1] + face[3]) / 2, height * 0.45, height * 0.1) << crop;
+  }
 }
 
 TEST(RemoteCamera, WhatItCannotServeIsBlackAndItLearnsWhy) {
@@ -288,6 +327,37 @@ TEST(RemoteCamera, ASessionThatCannotBeOpenedIsRefused) {
   }
 }
 
+TEST(RemoteCamera, OneThatDoesNotOpenCostsAGraphThatStartsInTheBackgroundItsFrames) {
+  Rig rig({"vendor.camera.force_nodes_async_start=true"});
+  rig.remote->SetOpenFails(true);
+  WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, {"yuv:640x480"}),
+                         {.settings = {kInPlaceOfTheLocalCamera}});
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(session.Submit(), android::OK);
+  session.WaitUntilAllEnded();
+  EXPECT_EQ(session.counts().good, 0);
+  session.Close();
+  EXPECT_FALSE(rig.tablet.warnings().Take().empty());
+}
+
+// Whatever it hangs in, the front camera opens, streams and closes beside it, and it can be used again afterwards.
+TEST(RemoteCamera, OneThatHangsCostsNoOtherCameraAnything) {
+  for (const char* const call : {"getCameraCharacteristics", "open", "processCaptureRequest", "close"}) {
+    SCOPED_TRACE(call);
+    Rig rig;
+    rig.tablet.warnings().Tolerate("");  // of the remote camera; the other one's frames are looked at
+    rig.remote->HangIn(call);
+    std::thread user([&] {
+      WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, {"yuv:640x480"}),
+                             {.settings = {kInPlaceOfTheLocalCamera}, .may_be_refused = true});
+      for (int i = 0; i < 5; ++i) session.Submit();
+      session.Flush();
+    });
+    for (int i = 0; i < 2; ++i) rig.tablet.Open(1, {"yuv:640x480,preview"})->TakeSeries(10);
+    user.join();
+    rig.remote->HangIn("");
+  }
+}
+
 ptrdiff_t CountIn(const char* directory) { return std::distance(std::filesystem::directory_iterator(directory), {}); }
 
 // Each time the next one is there already when the last one dies.
@@ -318,6 +388,20 @@ TEST(RemoteCamera, DiesInMidStreamAndComesBack) {
   EXPECT_LE(CountIn("/proc/self/task"), threads + 2);
   session->watched().Close();
   EXPECT_EQ(rig.remote->num_sessions() + rig.remote->num_pending_requests(), 0);
+}
+
+// Not only when the time for a picture has run out, which is long on a simulated device.
+TEST(RemoteCamera, AFrameEndsWithTheCameraThatHasIt) {
+  Rig rig;
+  const auto session = rig.Open({"yuv:640x480"});
+  session->Take();
+  rig.remote->AddFault(1, RemoteFault::kLateAnswer);
+  EXPECT_EQ(session->watched().Submit(), android::OK);
+  while (rig.remote->num_pending_requests() == 0) std::this_thread::yield();
+  rig.remote->Die();
+  EXPECT_TRUE(session->watched().AllEndWithin(std::chrono::seconds(20)));
+  session->watched().Close();
+  rig.tablet.warnings().Take();
 }
 
 TEST(RemoteCamera, WhileItIsAwayTheLocalCameraServes) {
