@@ -11,6 +11,7 @@ namespace {
 
 constexpr float kLargestGainStep = 1.05f;
 constexpr float kLargestMatrixStep = 0.1f;
+constexpr float kLargestFocusStep = 0.5f;  // dioptres
 constexpr Tag<float> kToneCurves[] = {ANDROID_TONEMAP_CURVE_RED, ANDROID_TONEMAP_CURVE_GREEN,
                                       ANDROID_TONEMAP_CURVE_BLUE};
 
@@ -34,8 +35,20 @@ bool LacksShading(const CameraMetadata& settings) {
   return settings.GetFirst<uint8_t>(ANDROID_SHADING_MODE) == ANDROID_SHADING_MODE_OFF;
 }
 
+// Automatic focus goes in steps that may be blended.
+bool AskForOtherFocus(const CameraMetadata& a, const CameraMetadata& b) {
+  const auto is_manual = [](const CameraMetadata& settings) {
+    return settings.GetFirst<uint8_t>(ANDROID_CONTROL_AF_MODE) == ANDROID_CONTROL_AF_MODE_OFF;
+  };
+  const auto distance = [](const CameraMetadata& settings) {
+    return settings.GetFirst<float>(ANDROID_LENS_FOCUS_DISTANCE).value_or(0);
+  };
+  if (is_manual(a) != is_manual(b)) return true;
+  return is_manual(a) && std::abs(distance(a) - distance(b)) > kLargestFocusStep;
+}
+
 bool AskForOtherLooks(const CameraMetadata& a, const CameraMetadata& b) {
-  if (LacksShading(a) != LacksShading(b) || HasOwnCurve(a) != HasOwnCurve(b)) return true;
+  if (LacksShading(a) != LacksShading(b) || HasOwnCurve(a) != HasOwnCurve(b) || AskForOtherFocus(a, b)) return true;
   if (a.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE) != b.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE))
     return true;
   return HasOwnCurve(a) && !std::ranges::all_of(kToneCurves, [&](Tag<float> tag) {
@@ -47,8 +60,8 @@ bool AskForOtherLooks(const CameraMetadata& a, const CameraMetadata& b) {
 
 MetadataAccessList LookTracker::GetTags() {
   return MetadataAccessList({ANDROID_SHADING_MODE, ANDROID_TONEMAP_MODE, ANDROID_TONEMAP_CURVE_RED,
-                             ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_BLUE,
-                             ANDROID_SENSOR_TEST_PATTERN_MODE});
+                             ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_BLUE, ANDROID_SENSOR_TEST_PATTERN_MODE,
+                             ANDROID_CONTROL_AF_MODE, ANDROID_LENS_FOCUS_DISTANCE});
 }
 
 bool LookTracker::HasChanged(const NodeRun& run) {

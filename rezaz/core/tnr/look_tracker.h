@@ -1,5 +1,5 @@
-// Notices a frame that is developed otherwise than the one before it. A photo with a white balance, tone curve or
-// shading of its own must not be blended with the preview around it.
+// Notices a frame that is developed or focused otherwise than the one before it. A photo with a look of its own must
+// not be blended with the preview around it.
 #pragma once
 
 #include <memory>

@@ -248,6 +248,11 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
       settings = settings.With(tag, std::array{0.F, 0.F, 1.F, end});
     return settings;
   };
+  const auto focus = [](float distance) {
+    return Settings()
+        .With(ANDROID_CONTROL_AF_MODE, uint8_t{ANDROID_CONTROL_AF_MODE_OFF})
+        .With(ANDROID_LENS_FOCUS_DISTANCE, distance);
+  };
   const auto high_quality = [] {
     return Settings()
         .With(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_HIGH_QUALITY})
@@ -258,6 +263,9 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
                                          {curve(1), false},
                                          {curve(1), true},
                                          {curve(0.5F), false},
+                                         {focus(2), false},
+                                         {focus(2.2F), true},
+                                         {focus(9), false},
                                          {Settings(), false}}) {
     request = settings.Request();
     EXPECT_EQ(send(), merges ? "xx" : "x-");
