@@ -36,6 +36,28 @@ bool HasProvider(IECOSession& session) {
   return session.getNumOfProviders(&providers).isOk() && providers > 0;
 }
 
+struct RemoteSession {
+  std::shared_ptr<IECOSession> session;
+  Size size;
+};
+
+// Those with an encoder.
+StatusOr<std::vector<RemoteSession>> ListSessions(IECOService& service) {
+  std::vector<ndk::SpAIBinder> binders;
+  if (!service.getSessions(&binders).isOk()) return InternalError("getSessions failed");
+  std::vector<RemoteSession> sessions;
+  for (const ndk::SpAIBinder& binder : binders) {
+    const std::shared_ptr<IECOSession> session = IECOSession::fromBinder(binder);
+    Size size;
+    if (session == nullptr || !session->getWidth(&size.width).isOk() || !session->getHeight(&size.height).isOk() ||
+        !HasProvider(*session)) {
+      continue;
+    }
+    sessions.push_back({session, size});
+  }
+  return sessions;
+}
+
 // Keeps what its session has reported last of each value. Called on binder threads.
 class EcoServiceInfoListener : public BnECOServiceInfoListener {
  public:
@@ -86,7 +108,7 @@ class EcoServiceInfoListener : public BnECOServiceInfoListener {
 class EcoServiceProxy::Session {
  public:
   // Null when the session refuses.
-  static std::shared_ptr<Session> Join(std::shared_ptr<IECOSession> remote, Size size) {
+  static std::shared_ptr<Session> Join(Peer& process, std::shared_ptr<IECOSession> remote, Size size) {
     const std::string name = fmt::format("EcoServiceProxy:ECOServiceInfoListener[{},{}]", size.width, size.height);
     ECOData config(kListenerConfigData, GetCurrentBootTimeNanos());
     config.setString("listener-name", name);
@@ -94,25 +116,37 @@ class EcoServiceProxy::Session {
     config.setInt32("listener-qp-blockness-threshold", 40);
     config.setInt32("listener-qp-change-threshold", 4);
     auto listener = ndk::SharedRefBase::make<EcoServiceInfoListener>(remote, name);
-    if (bool added = false; !remote->addInfoListener(listener, config, &added).isOk() || !added) {
+    const Status joined = process.Ask([=] {
+      bool added = false;
+      return remote->addInfoListener(listener, config, &added).isOk() && added ? OkStatus() : InternalError("refused");
+    });
+    if (!joined.ok()) {
       LOG_EVERY_N_SEC(ERROR, 5) << "Cannot add listener to EcoSession. Failed to register EcoSession: " << size.width
                                 << "x" << size.height;
       return nullptr;
     }
     ABinderProcess_startThreadPool();
-    return std::make_shared<Session>(std::move(remote), size, std::move(listener));
+    return std::make_shared<Session>(process, std::move(remote), size, std::move(listener));
   }
 
-  Session(std::shared_ptr<IECOSession> remote, Size size, std::shared_ptr<EcoServiceInfoListener> listener)
-      : remote_(std::move(remote)), size_(size), listener_(std::move(listener)) {}
+  Session(Peer& process, std::shared_ptr<IECOSession> remote, Size size,
+          std::shared_ptr<EcoServiceInfoListener> listener)
+      : process_(process), remote_(std::move(remote)), size_(size), listener_(std::move(listener)) {}
 
   ~Session() {
-    if (bool removed = false; !remote_->removeInfoListener(listener_, &removed).isOk() || !removed) {
+    const auto leave = [remote = remote_, listener = listener_] {
+      bool removed = false;
+      return remote->removeInfoListener(listener, &removed).isOk() && removed ? OkStatus() : InternalError("refused");
+    };
+    if (!process_.Tell(leave, Peer::kLimit, Peer::kLimit).ok()) {
       LOG(ERROR) << "Failed to remove listener from EcoSession.";
     }
   }
 
-  IECOSession& remote() const { return *remote_; }
+  bool HasEncoder() const {
+    return process_.Ask([remote = remote_] { return HasProvider(*remote) ? OkStatus() : NotFoundError("none"); }).ok();
+  }
+  const IECOSession& remote() const { return *remote_; }
 
   EcoStats stats() const {
     EcoStats stats = listener_->stats();
@@ -122,6 +156,7 @@ class EcoServiceProxy::Session {
   }
 
  private:
+  Peer& process_;
   const std::shared_ptr<IECOSession> remote_;
   const Size size_;
   const std::shared_ptr<EcoServiceInfoListener> listener_;
@@ -158,7 +193,7 @@ std::optional<EcoStats> EcoServiceProxy::GetLatestStats(uint32_t camera_id) {
   const auto found = cameras_.find(camera_id);
   if (found == cameras_.end()) return std::nullopt;
   Camera& camera = found->second;
-  if (camera.session != nullptr && !HasProvider(camera.session->remote())) camera.session = nullptr;
+  if (camera.session != nullptr && !camera.session->HasEncoder()) camera.session = nullptr;
   if (camera.session == nullptr) camera.session = QueryClosestResolutionMatch(camera.requested_size);
   return camera.session != nullptr ? std::optional(camera.session->stats()) : std::nullopt;
 }
@@ -175,8 +210,8 @@ std::shared_ptr<EcoServiceProxy::Session> EcoServiceProxy::QueryClosestResolutio
     LOG_EVERY_N_SEC(ERROR, 5) << "QueryClosestResolutionMatch: No valid EcoService.";
     return nullptr;
   }
-  std::vector<ndk::SpAIBinder> binders;
-  if (!eco_service_->getSessions(&binders).isOk()) {
+  const auto sessions = process_.Ask([service = eco_service_] { return ListSessions(*service); });
+  if (!sessions.ok()) {
     LOG_EVERY_N_SEC(ERROR, 5) << "QueryClosestResolutionMatch: Failed to get session from EcoService.";
     if (!AIBinder_isAlive(eco_service_->asBinder().get())) eco_service_ = nullptr;
     return nullptr;
@@ -185,13 +220,7 @@ std::shared_ptr<EcoServiceProxy::Session> EcoServiceProxy::QueryClosestResolutio
   std::shared_ptr<IECOSession> closest;
   Size closest_size;
   const auto distance = [&](Size other) { return std::abs(Pixels(other) - Pixels(size)); };
-  for (const ndk::SpAIBinder& binder : binders) {
-    const std::shared_ptr<IECOSession> session = IECOSession::fromBinder(binder);
-    Size session_size;
-    if (session == nullptr || !session->getWidth(&session_size.width).isOk() ||
-        !session->getHeight(&session_size.height).isOk() || !HasProvider(*session)) {
-      continue;
-    }
+  for (const auto& [session, session_size] : *sessions) {
     if (closest == nullptr || distance(session_size) < distance(closest_size)) {
       closest = session;
       closest_size = session_size;
@@ -205,7 +234,7 @@ std::shared_ptr<EcoServiceProxy::Session> EcoServiceProxy::QueryClosestResolutio
   for (const auto& [id, camera] : cameras_) {
     if (camera.session != nullptr && &camera.session->remote() == closest.get()) return camera.session;
   }
-  return Session::Join(std::move(closest), closest_size);
+  return Session::Join(process_, std::move(closest), closest_size);
 }
 
 }  // namespace rezaz

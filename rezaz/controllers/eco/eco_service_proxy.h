@@ -10,6 +10,7 @@
 #include "platform/android/services/eco.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/eco/eco_controller.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
@@ -37,6 +38,7 @@ class EcoServiceProxy {
   bool Connect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   std::shared_ptr<Session> QueryClosestResolutionMatch(Size size) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
+  Peer process_{"encoder feedback service"};
   Mutex mutex_;
   std::shared_ptr<aidl::android::media::eco::IECOService> eco_service_ ABSL_GUARDED_BY(mutex_);
   std::map<uint32_t, Camera> cameras_ ABSL_GUARDED_BY(mutex_);
