@@ -351,7 +351,7 @@ struct FeatureKey {
 constexpr FeatureKey kFeatureKeys[] = {
     {kZsl, ANDROID_CONTROL_ENABLE_ZSL},
     {kDistortionCorrection, ANDROID_DISTORTION_CORRECTION_AVAILABLE_MODES, kCharacteristics},
-    {kDistortionCorrection, ANDROID_DISTORTION_CORRECTION_MODE, kRequest},
+    {kDistortionCorrection, ANDROID_DISTORTION_CORRECTION_MODE, kRequest | kResult},
     {kSecureImage, ANDROID_SCALER_DEFAULT_SECURE_IMAGE_SIZE},
     {kRotateAndCrop, ANDROID_SCALER_ROTATE_AND_CROP, kRequest | kResult},
     {kRotateAndCrop, ANDROID_SCALER_AVAILABLE_ROTATE_AND_CROP_MODES, kCharacteristics},

@@ -1,11 +1,12 @@
 #include "rezaz/products/bench/bench_traits.h"
 
+#include "rezaz/controllers/multicam/zoom_curves.h"
 #include "rezaz/products/bench/flash/bench_flash_driver.h"
 
 namespace rezaz::bench {
 namespace {
 
-constexpr uint8_t kPortraitMode = 64;  // the background of a photo is blurred
+constexpr uint8_t kPortraitMode = 64;  // the vendor's own: the background of a photo is blurred
 
 RangeDescription DescribeFlash() {
   const rezaz_api::FlashDeviceSpec& flash = kFlashSpec;
@@ -25,16 +26,14 @@ RangeDescription DescribeFlash() {
           .valid = true};
 }
 
-// At zoom ratios at which the wide camera leads.
-void AddExtendedSceneMode(uint8_t mode, Size max_size, CameraTraits& traits) {
-  ControlOptions& control = traits.control;
-  if (control.extended_scene_mode_max_sizes.empty()) {
-    control.extended_scene_mode_max_sizes = {{ANDROID_CONTROL_EXTENDED_SCENE_MODE_DISABLED, {}}};
-    traits.request.AddKeys(KeySwitch::kExtendedSceneMode);
-    traits.request.session_keys.push_back(ANDROID_CONTROL_EXTENDED_SCENE_MODE);
-  }
-  control.extended_scene_mode_max_sizes.push_back({mode, max_size});
-  control.extended_scene_mode_zoom_ratio_ranges.push_back({1, 4});
+// At zoom ratios at which the wide camera leads. The phone's own camera application may also ask for a video before a
+// blurred background; no other application gets one, so that mode is not published.
+void AddPortraitMode(CameraTraits& traits) {
+  traits.control.extended_scene_mode_max_sizes = {{ANDROID_CONTROL_EXTENDED_SCENE_MODE_DISABLED, {}},
+                                                  {kPortraitMode, kBinnedArray}};
+  traits.control.extended_scene_mode_zoom_ratio_ranges = {{1, 4}};
+  traits.request.AddKeys(KeySwitch::kExtendedSceneMode);
+  traits.request.session_keys.push_back(ANDROID_CONTROL_EXTENDED_SCENE_MODE);
 }
 
 }  // namespace
@@ -57,8 +56,9 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   if (module.can_focus()) {
     traits.lens.minimum_focus_distance = 10;
     traits.lens.hyperfocal_distance = 0.2f;
+    traits.request.AddFrameKeys(KeySwitch::kAfRegions);
   }
-  if (module.spec == kWide) AddExtendedSceneMode(kPortraitMode, kBinnedArray, traits);
+  if (module.spec == kWide) AddPortraitMode(traits);
   if (module.spec != kFront) {
     traits.flash = DescribeFlash();
     traits.control.flash_modes = true;
@@ -72,8 +72,7 @@ CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sen
   CameraTraits traits = PhysicalTraits(ModuleOf(kWide), wide_sensor);
   traits.module.module_spec = kLogicalRear;
   traits.SetZoomRange({0.5f, 16});  // the chip switches the wide off at 15.84, and warns of a range that ends before
-  traits.vendor.zoom_curve_types = true;
-  AddExtendedSceneMode(ANDROID_CONTROL_EXTENDED_SCENE_MODE_BOKEH_CONTINUOUS, {1920, 1080}, traits);
+  traits.vendor.zoom_curve_types = kZoomCurves.Get();
 
   RequestOptions& request = traits.request;
   request.capabilities.logical_multi_camera = true;

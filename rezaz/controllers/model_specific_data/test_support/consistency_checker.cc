@@ -198,6 +198,29 @@ void CheckFrameKeys(const CameraMetadata& camera, Faults& faults) {
   }
 }
 
+// A choice that no request can make is none.
+void CheckOffers(const CameraMetadata& camera, Faults& faults) {
+  const auto request_keys = ReadKeys(camera, ANDROID_REQUEST_AVAILABLE_REQUEST_KEYS);
+  const auto result_keys = ReadKeys(camera, ANDROID_REQUEST_AVAILABLE_RESULT_KEYS);
+  const auto expect_key = [&](uint32_t setting) {
+    if (!request_keys.contains(setting)) faults.push_back(Fault(setting, "is offered but no request key"));
+    if (!result_keys.contains(setting)) faults.push_back(Fault(setting, "is offered but no result key"));
+  };
+  for (const auto& offers : {std::span<const SettingAndOffer>(kChoices), std::span<const SettingAndOffer>(kRanges)}) {
+    for (const auto& [setting, offer] : offers) {
+      const Numbers values = Read(camera, offer);
+      if (!values.empty() && std::ranges::adjacent_find(values, std::not_equal_to()) != values.end())
+        expect_key(setting);
+    }
+  }
+  constexpr size_t kAe = 0, kAf = 2;
+  const Numbers most_regions = Read(camera, ANDROID_CONTROL_MAX_REGIONS);
+  if (most_regions.size() <= kAf) return;
+  if (most_regions[kAe] > 0) expect_key(ANDROID_CONTROL_AE_REGIONS);
+  const bool can_focus = Read(camera, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE) != Numbers{0};
+  if (can_focus && most_regions[kAf] > 0) expect_key(ANDROID_CONTROL_AF_REGIONS);
+}
+
 void CheckValues(const CameraMetadata& camera, Faults& faults) {
   for (const auto& [tag, entry] : camera) {
     const Numbers values = Read(camera, tag);
@@ -292,6 +315,7 @@ Faults FindCharacteristicsInconsistencies(const CameraMetadata& characteristics)
   Faults faults;
   CheckCharacteristicsKeys(characteristics, faults);
   CheckFrameKeys(characteristics, faults);
+  CheckOffers(characteristics, faults);
   CheckValues(characteristics, faults);
   for (const StreamTags& tags : kStreamTags) CheckStreams(characteristics, tags, faults);
   if (Read(characteristics, ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS).empty()) {

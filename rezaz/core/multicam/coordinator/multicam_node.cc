@@ -16,6 +16,7 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
+#include "rezaz/controllers/multicam/zoom_curves.h"
 #include "rezaz/controllers/powerhal/powerhal_controller.h"
 #include "rezaz/core/multicam/coordinator/reprocessing_request.h"
 #include "rezaz/fabric/graph/processing_graph.h"
@@ -32,8 +33,6 @@ constexpr Property<bool> kMulticam3a{"vendor.camera.debug.enable_multicam_3a_con
                                      "3A's wishes for a camera come from the multi-camera 3A controller"};
 constexpr Property<int32_t> kProfileMode{"vendor.camera.debug.multicam.multicam_profiler_profile_mode", 1,
                                          "bit 0: changes of lead are timed; bit 1: followers falling into step"};
-constexpr Property<bool> kZoomCurves{"vendor.camera.debug.enable_hal_zoom_curve_fulfillment", false,
-                                     "the camera runs an announced zoom by itself"};
 constexpr Property<int32_t> kMaxInflight{"vendor.camera.debug.max_num_inflight_request_mulitcam", 0,
                                          "requests of a camera before their shutter; unset: its front end's limit"};
 constexpr Property<float> kDeferRatio{"vendor.camera.debug.multicam.defer_fence_signal_time_ratio", 0.3f,
