@@ -21,7 +21,8 @@ constexpr Size kCommonSizes[] = {
     {1600, 1200}, {1440, 1080}, {1344, 1008}, {1080, 1080}, {1280, 960},  {1280, 720},  {1024, 768},  {1024, 576},
     {800, 600},   {720, 480},   {640, 480},   {640, 360},   {352, 288},   {320, 240},   {176, 144},
 };
-constexpr Size kFrontEndYuvSizes[] = {{550, 310}, {640, 480}, {800, 600}, {1024, 768}};
+// The front end pads rows to 32 bytes and the platform's buffers to 64, which is the same for these widths only.
+constexpr Size kFrontEndYuvSizes[] = {{550, 310}, {640, 480}, {1024, 768}};
 constexpr Size kMaximumResolutionPreviewSizes[] = {{1280, 960}, {1344, 1008}, {1792, 1008}, {1440, 1080}, {1920, 1080}};
 constexpr Size k1080p = {1920, 1080};
 constexpr Size k8k = {7680, 4320};

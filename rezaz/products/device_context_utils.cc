@@ -194,6 +194,21 @@ void BuildVendorFeatures(const VendorOptions& options, CameraCharacteristics::Ve
   vendor.tag141 = options.tag141;
 }
 
+// Of the camera's streams. The front end halves the sensor's picture at least, and small streams get a binned one where
+// the sensor has that.
+std::vector<Size> FrontEndYuvSizes(const rezaz_api::SensorStaticProperties& sensor,
+                                   Span<const StreamConfiguration> streams) {
+  const Size picture = sensor.binned_size.area() > 0 ? sensor.binned_size : sensor.pixel_array_size;
+  std::vector<Size> sizes;
+  std::ranges::copy_if(GetFrontEndYuvSizes(), std::back_inserter(sizes), [&](Size size) {
+    const bool is_stream = std::ranges::any_of(streams, [&](const StreamConfiguration& stream) {
+      return stream.format == HalPixelFormat::YCBCR_420_888 && stream.size == size;
+    });
+    return is_stream && 2 * size.width <= picture.width && 2 * size.height <= picture.height;
+  });
+  return sizes;
+}
+
 void BuildVendorCalibration(const VendorOptions& options, CameraCharacteristics::Vendor& vendor) {
   if (options.calibration) {
     vendor.calibration_vector = options.calibration->vector;
@@ -354,7 +369,10 @@ void BuildVendorCharacteristics(const VendorOptions& options, CameraCharacterist
   vendor.raw10_configurations1 = options.raw10_configurations1;
   vendor.raw10_configurations2 = options.raw10_configurations2;
   vendor.tag15d = options.tag15d;
-  vendor.front_end_yuv_sizes.assign(GetFrontEndYuvSizes().begin(), GetFrontEndYuvSizes().end());
+  if (options.properties != nullptr) {
+    vendor.front_end_yuv_sizes =
+        FrontEndYuvSizes(*options.properties, characteristics->scaler.available_stream_configurations);
+  }
   if (GetBoolProperty("vendor.camera.debug.advertise_raw16_vertical_pd_streams", false)) {
     vendor.raw16_vertical_pd_configurations = options.raw16_vertical_pd_configurations;
   }

@@ -139,6 +139,7 @@ struct VendorOptions {
   std::vector<StreamConfiguration> raw16_vertical_pd_configurations = {};
   std::vector<StreamConfiguration> tag15d = {};
 };
+// After the scaler's group, since the front end can serve some of the streams there.
 void BuildVendorCharacteristics(const VendorOptions& options, CameraCharacteristics* characteristics);
 
 }  // namespace rezaz

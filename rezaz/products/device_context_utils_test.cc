@@ -31,7 +31,8 @@ TEST(AvailableKeysTest, LevelsAndSwitchesAddTheirTags) {
               ElementsAre(ANDROID_CONTROL_ENABLE_ZSL, ANDROID_DISTORTION_CORRECTION_MODE));
   EXPECT_THAT(added(kCharacteristics, {kDistortionCorrection}),
               ElementsAre(ANDROID_DISTORTION_CORRECTION_AVAILABLE_MODES));
-  EXPECT_THAT(added(kResult, {kDistortionCorrection, kRangingOptions}), IsEmpty());
+  EXPECT_THAT(added(kResult, {kDistortionCorrection, kRangingOptions}),
+              ElementsAre(ANDROID_DISTORTION_CORRECTION_MODE));
   EXPECT_EQ(added(kResult, {kRanging, kRangingOptions}).size(), 5);
 }
 

@@ -17,7 +17,6 @@
 #include "rezaz/core/subgraphs/isp_stages.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
-#include "rezaz/metadata/stream_configuration_tables.h"
 #include "rezaz/utils/camera_mode/guess_camera_mode.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
@@ -146,7 +145,7 @@ class StreamParser {
     if (config_.is_reprocessing()) {
       yuv.reprocessing_stream_output_specs.push_back(SpecOf(stream));
     } else if (fe_yuv_enabled_ && !yuv.fe_yuv_stream_output_spec &&
-               absl::c_linear_search(GetFrontEndYuvSizes(), SizeOf(stream))) {
+               absl::c_linear_search(front_end_sizes_, SizeOf(stream))) {
       yuv.fe_yuv_stream_output_spec = Announce(stream, " FrontEnd YUV stream: ");
     } else if (!vuzivaz64_enabled_ && !devoza_enabled_ && IsVideoUseCase(stream.use_case, stream.usage)) {
       yuv.video_stream_output_spec = Announce(stream, " Video stream: ", StreamMode::kVideoRecording);
@@ -243,8 +242,8 @@ class StreamParser {
       return InvalidArgumentError("configuration has no supported streams (no yuv, raw, or jpeg)");
     }
     if (config_.fe_yuv_to_framework_requested && !yuv.fe_yuv_stream_output_spec) {
-      LOG(WARNING) << "Direct output of FE YUV to framework is enabled but valid FE YUV scaler output spec was not "
-                      "provided.";
+      LOG(INFO) << "Direct output of FE YUV to framework is enabled but valid FE YUV scaler output spec was not "
+                   "provided.";
     }
     if (vuzivaz64_enabled_ && !yuv.vuzivaz64_video_stream_output_spec) {
       return InvalidArgumentError("Vuzivaz64 enabled but fail to parse vuzivaz64 rawish stream.");
@@ -310,6 +309,7 @@ class StreamParser {
   const bool vuzivaz64_enabled_ = IsVuzivaz64Enabled(session_params_);
   const bool devoza_enabled_ = IsDevozaEnabled(session_params_);
   const bool fe_yuv_enabled_ = IsFrontEndYuvOutputRequested(session_params_);
+  const std::vector<Size>& front_end_sizes_ = camera_.GetCameraCharacteristics()->vendor.front_end_yuv_sizes;
   ParsedStreamInfo info_;
 };
 

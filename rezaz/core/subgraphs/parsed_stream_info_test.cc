@@ -19,7 +19,7 @@ constexpr Size kVga = {640, 480};
 
 StatusOr<ParsedStreamInfo> Parse(std::vector<StreamInfo> streams, const std::vector<uint32_t>& switches = {},
                                  const SubgraphConfig& config = {}) {
-  static const CameraCharacteristics kCharacteristics;
+  static const CameraCharacteristics kCharacteristics = {.vendor = {.front_end_yuv_sizes = {kVga}}};
   return ParseStreamInfo(config, MakeConfiguration(CameraId(&kCharacteristics, 0, 0), std::move(streams), switches),
                          DeviceContext());
 }
@@ -55,9 +55,9 @@ TEST(ParsedStreamInfoTest, SessionAndDataSpaceChangeWhatAStreamIs) {
   EXPECT_EQ(ultra_hdr.jpeg_input_specs[0].format, HalImageFormat(HalPixelFormat::YCBCR_P010, 128));
   EXPECT_EQ(ultra_hdr.jpeg_input_specs[1].format, HalImageFormat(HalPixelFormat::YCBCR_420_888));
 
-  const auto front_end = Parse({Yuv(kVga), Yuv(kVga)}, {tags::kFrontEndYuvOutput})->yuv;
-  EXPECT_EQ(front_end.fe_yuv_stream_output_spec->stream_id, 0);
-  EXPECT_THAT(IdsOf(front_end.other_stream_output_specs), ElementsAre(1));
+  const auto front_end = Parse({Yuv({800, 600}), Yuv(kVga), Yuv(kVga)}, {tags::kFrontEndYuvOutput})->yuv;
+  EXPECT_EQ(front_end.fe_yuv_stream_output_spec->stream_id, 1) << "the first that the front end can write";
+  EXPECT_THAT(IdsOf(front_end.other_stream_output_specs), ElementsAre(0, 2));
 
   const auto reprocessing = Parse({Raw(kFull), Preview(kVga)}, {}, {.subgraph_kind = SubgraphKind::kReprocessing});
   EXPECT_TRUE(reprocessing->raw.raw_streams.empty());
