@@ -42,6 +42,8 @@ RuzFrontEndController::RuzFrontEndController(FrontEndDrivers drivers, SensorNoti
   drivers_.csi->SetMiscountCallback([this] { recovery_.OnMiscount(); });
 }
 
+RuzFrontEndController::~RuzFrontEndController() { drivers_.csi->SetMiscountCallback(nullptr); }
+
 template <typename Role, typename Requirements>
 StatusOr<std::shared_ptr<Role>> RuzFrontEndController::AcquireRole(const Requirements& requirements) {
   ASSIGN_OR_RETURN(std::shared_ptr<RuzFrontEndContext> context, GetOrCreateContext(requirements));

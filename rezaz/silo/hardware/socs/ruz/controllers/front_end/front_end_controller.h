@@ -21,6 +21,7 @@ class RuzFrontEndController final : public FrontEndStatsController,
  public:
   // `notify_sensors` pauses and resumes them for a recovery. A debug property overrides `recovery_enabled`.
   RuzFrontEndController(FrontEndDrivers drivers, SensorNotificationFunc notify_sensors, bool recovery_enabled);
+  ~RuzFrontEndController() override;
 
   std::string GetName() const override { return std::string(kFrontEndControllerName); }
 

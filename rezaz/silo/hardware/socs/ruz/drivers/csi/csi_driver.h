@@ -38,7 +38,7 @@ class CsiDriver {
   std::string GetName() const { return "ruz-csi"; }
 
   // Called on the event thread when a lost interrupt has put the count of a link's frames out of step with the frames.
-  // Only Reset and Reconfig mend that. To be set before the first acquisition.
+  // Only Reset and Reconfig mend that. May be empty; changes only while there is no context.
   void SetMiscountCallback(const std::function<void()>& callback);
 
   // The binding's context, made if it has none; it is released once for each acquisition. A context with a link blocks

@@ -31,8 +31,11 @@ class CsiEventDispatcher {
   void AdoptHangCallback(const std::function<void()>& callback, bool notify_on_ebuf_full);
   void ForgetHangCallback() { hang_notifier_.Clear(); }
 
-  // Called without a lock when a lost interrupt has put a link's count out of step. Before the first context.
-  void SetMiscountCallback(const std::function<void()>& callback) { miscount_notifier_.Adopt(callback); }
+  // Called without a lock when a lost interrupt has put a link's count out of step. While there is no context.
+  void SetMiscountCallback(const std::function<void()>& callback) {
+    miscount_notifier_.Clear();
+    miscount_notifier_.Adopt(callback);
+  }
 
   void OnPowerUp();  // the first overflow and the first link error are reported in full again
 
