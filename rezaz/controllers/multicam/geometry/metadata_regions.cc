@@ -70,8 +70,8 @@ void TransformAllMeteringRegions(RectMap map, CameraMetadata& metadata) {
 }
 
 void TransformSubjectRectangles(RectMap map, CameraMetadata& metadata) {
-  constexpr Tag<int32_t> kTags[] = {ANDROID_STATISTICS_FACE_RECTANGLES, tags::kPetRectangles,
-                                    tags::kSubjectPartRectangles};
+  constexpr Tag<int32_t> kTags[] = {ANDROID_STATISTICS_FACE_RECTANGLES, tags::kUncoveredFaceRectangles,
+                                    tags::kPetRectangles, tags::kSubjectPartRectangles};
   for (const Tag<int32_t> tag : kTags) TransformGroups(tag, 4, map, metadata);
 }
 
@@ -101,9 +101,11 @@ StatusOr<PointF> GetMeshWarpOffset(const CameraMetadata& result, const CameraMod
   const Size array = model.size();
   const auto& full = model.active_array_size_max_resolution;
   const float binning = full ? std::max(1, full->width() / array.width) : 1;
-  const float sign = result.GetFirst<uint8_t>(tags::kMeshWarpIsDelta).value_or(1) != 0 ? 1 : -1;
-  return PointF{sign * (mesh[points - 1] / binning - array.width * 0.5f),
-                sign * (mesh[points] / binning - array.height * 0.5f)};
+  // The mesh says for each place of the picture whence it comes, or how far from there. x and y of its middle:
+  PointF displacement = {mesh[points - 1] / binning, mesh[points] / binning};
+  if (result.GetFirst<uint8_t>(tags::kMeshWarpIsDelta).value_or(1) == 0)
+    displacement = {displacement.x - array.width * 0.5f, displacement.y - array.height * 0.5f};
+  return PointF{-displacement.x, -displacement.y};
 }
 
 void RemoveMeshWarpTags(CameraMetadata& result) {
