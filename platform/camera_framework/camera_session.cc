@@ -49,6 +49,11 @@ CameraSession::CameraSession(std::unique_ptr<CameraDeviceSessionHwl> hwl, const 
       hwl_(std::move(hwl)),
       zoom_ratio_mapper_(characteristics, hwl_->CreateZoomRatioMapperHwl()),
       until_first_picture_(std::move(opening)) {
+  for (const uint32_t physical_camera : hwl_->GetPhysicalCameraIds()) {
+    std::unique_ptr<HalCameraMetadata> own;
+    if (hwl_->GetPhysicalCameraCharacteristics(physical_camera, &own) == OK && own != nullptr)
+      zoom_ratio_mapper_.AddPhysicalCamera(physical_camera, *own);
+  }
   hwl_->SetSessionCallbacks(MakeSessionCallbacks());
 }
 

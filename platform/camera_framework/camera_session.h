@@ -71,7 +71,7 @@ class CameraSession {
 
   StreamBufferPool buffers_;                     // outlives the library's session
   std::unique_ptr<CameraDeviceSessionHwl> hwl_;  // never null until the end
-  const ZoomRatioMapper zoom_ratio_mapper_;
+  ZoomRatioMapper zoom_ratio_mapper_;            // unchanged once the session is open
 
   platform::SharedMutex mutex_;  // shared by requests and flushes, exclusive while configuring
   std::unique_ptr<CaptureSession> capture_session_ ABSL_GUARDED_BY(mutex_);

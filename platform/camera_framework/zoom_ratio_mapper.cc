@@ -104,21 +104,33 @@ std::optional<double> ZoomRatioOf(const HalCameraMetadata* metadata) {
 
 }  // namespace
 
-ZoomRatioMapper::ZoomRatioMapper(const HalCameraMetadata& characteristics, std::unique_ptr<ZoomRatioMapperHwl> hwl)
-    : hwl_(std::move(hwl)) {
+ZoomRatioMapper::Arrays::Arrays(const HalCameraMetadata& characteristics) {
   const auto read = [&](uint32_t tag) -> std::optional<ArraySize> {
     const auto area = characteristics.Get<int32_t>(tag);  // left, top, width, height
     if (area.size() != 4 || area[2] <= 0 || area[3] <= 0) return std::nullopt;
     return ArraySize{area[2], area[3]};
   };
-  active_array_ = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
-  max_resolution_array_ = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE_MAXIMUM_RESOLUTION);
+  active = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
+  max_resolution = read(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE_MAXIMUM_RESOLUTION);
+}
+
+std::optional<ZoomRatioMapper::ArraySize> ZoomRatioMapper::Arrays::Of(const HalCameraMetadata& metadata) const {
+  const auto mode = metadata.Get<uint8_t>(ANDROID_SENSOR_PIXEL_MODE);
+  const bool is_max_resolution = !mode.empty() && mode[0] == ANDROID_SENSOR_PIXEL_MODE_MAXIMUM_RESOLUTION;
+  return is_max_resolution && max_resolution ? max_resolution : active;
+}
+
+ZoomRatioMapper::ZoomRatioMapper(const HalCameraMetadata& characteristics, std::unique_ptr<ZoomRatioMapperHwl> hwl)
+    : arrays_(characteristics), hwl_(std::move(hwl)) {}
+
+void ZoomRatioMapper::AddPhysicalCamera(uint32_t id, const HalCameraMetadata& characteristics) {
+  physical_arrays_.try_emplace(id, characteristics);
 }
 
 void ZoomRatioMapper::MapRequest(CaptureRequest* request) const {
   HalCameraMetadata* settings = request->settings.get();
   const auto zoom = ZoomRatioOf(settings);
-  if (const auto array = zoom ? ArrayOf(*settings) : std::nullopt) {
+  if (const auto array = zoom ? arrays_.Of(*settings) : std::nullopt) {
     if (!settings->Contains(ANDROID_SCALER_CROP_REGION)) {
       const int32_t whole[] = {0, 0, array->width, array->height};
       settings->Set<int32_t>(ANDROID_SCALER_CROP_REGION, whole);
@@ -129,20 +141,21 @@ void ZoomRatioMapper::MapRequest(CaptureRequest* request) const {
 }
 
 void ZoomRatioMapper::MapResult(CaptureResult* result) const {
-  HalCameraMetadata* metadata = result->result_metadata.get();
-  const auto zoom = ZoomRatioOf(metadata);
-  if (const auto array = zoom ? ArrayOf(*metadata) : std::nullopt) {
-    const PlaneMap map = {ScaleAboutCentre(*zoom, array->width), ScaleAboutCentre(*zoom, array->height)};
-    MapCropAndRegions(map, *metadata);
-    for (const CoordinateTag& kind : kFaces) MapCoordinates(kind, map, *metadata);
+  MapResultMetadata(arrays_, result->result_metadata.get());
+  for (const auto& [camera, metadata] : result->physical_metadata) {
+    const auto own = physical_arrays_.find(camera);
+    if (own != physical_arrays_.end()) MapResultMetadata(own->second, metadata.get());
   }
   if (hwl_ != nullptr) hwl_->MapResultCoordinates(result);
 }
 
-std::optional<ZoomRatioMapper::ArraySize> ZoomRatioMapper::ArrayOf(const HalCameraMetadata& metadata) const {
-  const auto mode = metadata.Get<uint8_t>(ANDROID_SENSOR_PIXEL_MODE);
-  const bool max_resolution = !mode.empty() && mode[0] == ANDROID_SENSOR_PIXEL_MODE_MAXIMUM_RESOLUTION;
-  return max_resolution && max_resolution_array_ ? max_resolution_array_ : active_array_;
+void ZoomRatioMapper::MapResultMetadata(const Arrays& arrays, HalCameraMetadata* metadata) {
+  const auto zoom = ZoomRatioOf(metadata);
+  const auto array = zoom ? arrays.Of(*metadata) : std::nullopt;
+  if (!array) return;
+  const PlaneMap map = {ScaleAboutCentre(*zoom, array->width), ScaleAboutCentre(*zoom, array->height)};
+  MapCropAndRegions(map, *metadata);
+  for (const CoordinateTag& kind : kFaces) MapCoordinates(kind, map, *metadata);
 }
 
 }  // namespace android::vorivu_camera_hal

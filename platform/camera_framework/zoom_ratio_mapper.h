@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -30,6 +31,9 @@ class ZoomRatioMapper {
   // `hwl` may be null.
   ZoomRatioMapper(const HalCameraMetadata& characteristics, std::unique_ptr<ZoomRatioMapperHwl> hwl);
 
+  // Before the first result: one of a logical camera's, whose own results are mapped too.
+  void AddPhysicalCamera(uint32_t id, const HalCameraMetadata& characteristics);
+
   // Zoomed settings without a crop region get that of the whole view.
   void MapRequest(CaptureRequest* request) const;
   void MapResult(CaptureResult* result) const;
@@ -40,11 +44,19 @@ class ZoomRatioMapper {
     int32_t height;
   };
 
-  // The array that the metadata's coordinates refer to.
-  std::optional<ArraySize> ArrayOf(const HalCameraMetadata& metadata) const;
+  struct Arrays {
+    explicit Arrays(const HalCameraMetadata& characteristics);
+    // That to which the metadata's coordinates refer.
+    std::optional<ArraySize> Of(const HalCameraMetadata& metadata) const;
 
-  std::optional<ArraySize> active_array_;
-  std::optional<ArraySize> max_resolution_array_;
+    std::optional<ArraySize> active;
+    std::optional<ArraySize> max_resolution;
+  };
+
+  static void MapResultMetadata(const Arrays& arrays, HalCameraMetadata* metadata);
+
+  const Arrays arrays_;
+  std::map<uint32_t, Arrays> physical_arrays_;
   std::unique_ptr<ZoomRatioMapperHwl> hwl_;
 };
 

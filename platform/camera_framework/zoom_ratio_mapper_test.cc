@@ -17,7 +17,9 @@ Values ValuesOf(const HalCameraMetadata& metadata, uint32_t tag) {
 TEST(ZoomRatioMapperTest, AZoomBecomesACropAndTheResultComesBackInTheZoomedView) {
   const auto characteristics = HalCameraMetadata::Create(0, 0);
   characteristics->Set<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, Values{0, 0, 4000, 3000});
-  const ZoomRatioMapper mapper(*characteristics, nullptr);
+  ZoomRatioMapper mapper(*characteristics, nullptr);
+  characteristics->Set<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, Values{0, 0, 2000, 1500});
+  mapper.AddPhysicalCamera(4, *characteristics);
   const Values regions = {0, 0, 2000, 1500, 7, /* unset: */ 0, 0, 0, 0, 0};
 
   CaptureRequest request = {.settings = HalCameraMetadata::Create(0, 0)};
@@ -29,7 +31,11 @@ TEST(ZoomRatioMapperTest, AZoomBecomesACropAndTheResultComesBackInTheZoomedView)
 
   CaptureResult result = {.result_metadata = std::move(request.settings)};
   result.result_metadata->Set<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES, Values{10, 1000, 2500, 2999});
+  HalCameraMetadata& physical = *(result.physical_metadata[4] = HalCameraMetadata::Create(0, 0));
+  physical.Set(ANDROID_CONTROL_ZOOM_RATIO, 2.0f);
+  physical.Set<int32_t>(ANDROID_SCALER_CROP_REGION, Values{500, 375, 1000, 750});
   mapper.MapResult(&result);
+  EXPECT_EQ(ValuesOf(physical, ANDROID_SCALER_CROP_REGION), (Values{0, 0, 2000, 1500}));
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_SCALER_CROP_REGION), (Values{0, 0, 4000, 3000}));
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_CONTROL_AE_REGIONS), regions);
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_STATISTICS_FACE_RECTANGLES), (Values{0, 500, 3000, 3000}));

@@ -488,9 +488,12 @@ TEST_F(SessionTest, VendorCoordinatesFollowTheZoom) {
   zch::HalCameraMetadata& metadata = *result.result_metadata;
   Put<float>(metadata, ANDROID_CONTROL_ZOOM_RATIO, {2});
   Put<int32_t>(metadata, rezaz_vendor_tags::kPetRectangles, {1000, 750, 2500, 1500, 9});
+  Put<int32_t>(metadata, rezaz_vendor_tags::kUncoveredFaceRectangles, {1500, 1000, 2500, 2000});
   Put<float>(metadata, rezaz_vendor_tags::kFaceLandmarksXy, {3999.5, 10});
   session_->CreateZoomRatioMapperHwl()->MapResultCoordinates(&result);
   EXPECT_THAT(ValuesOf<int32_t>(metadata, rezaz_vendor_tags::kPetRectangles), ElementsAre(0, 0, 3000, 1500, 9));
+  EXPECT_THAT(ValuesOf<int32_t>(metadata, rezaz_vendor_tags::kUncoveredFaceRectangles),
+              ElementsAre(1000, 500, 3000, 2500));
   EXPECT_THAT(ValuesOf<float>(metadata, rezaz_vendor_tags::kFaceLandmarksXy), ElementsAre(3999, 0));
 }
 

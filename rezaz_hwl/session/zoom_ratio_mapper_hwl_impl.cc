@@ -57,8 +57,15 @@ ZoomRatioMapperHwlImpl::ZoomRatioMapperHwlImpl(const CameraMetadata* characteris
 }
 
 void ZoomRatioMapperHwlImpl::MapResultCoordinates(zch::CaptureResult* result) const {
-  if (result == nullptr || result->result_metadata == nullptr || !active_array_size_) return;
-  zch::HalCameraMetadata& metadata = *result->result_metadata;
+  if (result == nullptr || !active_array_size_) return;
+  if (result->result_metadata != nullptr) MapMetadata(*result->result_metadata);
+  // The cameras of a logical one count in arrays of its size.
+  for (const auto& [camera, metadata] : result->physical_metadata) {
+    if (metadata != nullptr) MapMetadata(*metadata);
+  }
+}
+
+void ZoomRatioMapperHwlImpl::MapMetadata(zch::HalCameraMetadata& metadata) const {
   const auto zoom_ratio = metadata.Get<float>(ANDROID_CONTROL_ZOOM_RATIO);
   if (zoom_ratio.empty()) return;
   const float zoom = zoom_ratio[0];
@@ -67,9 +74,11 @@ void ZoomRatioMapperHwlImpl::MapResultCoordinates(zch::CaptureResult* result) co
   const bool max_resolution = !mode.empty() && mode[0] == ANDROID_SENSOR_PIXEL_MODE_MAXIMUM_RESOLUTION;
   const Size array =
       max_resolution ? max_resolution_active_array_size_.value_or(*active_array_size_) : *active_array_size_;
-  MapPoints<int32_t>(rezaz_vendor_tags::kPetRectangles, zoom, array, metadata);
+  for (const uint32_t tag : {rezaz_vendor_tags::kPetRectangles, rezaz_vendor_tags::kSubjectPartRectangles,
+                             rezaz_vendor_tags::kUncoveredFaceRectangles}) {
+    MapPoints<int32_t>(tag, zoom, array, metadata);
+  }
   MapPoints<float>(rezaz_vendor_tags::kFaceLandmarksXy, zoom, array, metadata);
-  MapPoints<int32_t>(rezaz_vendor_tags::kSubjectPartRectangles, zoom, array, metadata);
 }
 
 }  // namespace rezaz

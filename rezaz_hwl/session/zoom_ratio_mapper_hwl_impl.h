@@ -19,6 +19,8 @@ class ZoomRatioMapperHwlImpl : public zch::ZoomRatioMapperHwl {
   void MapResultCoordinates(zch::CaptureResult* result) const override;
 
  private:
+  void MapMetadata(zch::HalCameraMetadata& metadata) const;
+
   std::optional<Size> active_array_size_;
   std::optional<Size> max_resolution_active_array_size_;
 };

@@ -167,6 +167,29 @@ TEST_P(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksFor
 }
 
 // Sessions of the camera app hand their graph on. What another session did meanwhile must not show.
+// Whichever lens leads; and in the zoomed view of the picture, which a physical result has by itself.
+TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
+  bench.warnings().TolerateLostFrames();
+  for (const float zoom : {0.6f, 2.f}) {
+    const auto session = bench.Open(kLogical, {"yuv:640x480,preview", "yuv:640x480@2"});
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom), "android.statistics.faceDetectMode=128"});
+    ASSERT_TRUE(session->SkipUntil(
+        [](const Photo& photo) { return !photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES).empty(); }));
+    const Photo photo = session->Take();
+    const Area oval = MeasureOval(photo.image());
+    const uint32_t uncovered_faces = 0x830000a6;
+    for (const hal::HalCameraMetadata* result : {photo.result.get(), photo.physical_results.at(kWide).get()}) {
+      for (const uint32_t tag : {uint32_t{ANDROID_STATISTICS_FACE_RECTANGLES}, uncovered_faces}) {
+        const auto face = result->Get<int32_t>(tag);
+        ASSERT_EQ(face.size(), 4u) << "zoom " << zoom;
+        EXPECT_NEAR((face[0] + face[2]) / 2. / 2560, oval.left + oval.width / 2, 0.04) << "zoom " << zoom;
+        EXPECT_NEAR((face[3] - face[1]) / 1920. / oval.height, 1, 0.3) << "zoom " << zoom;
+      }
+    }
+  }
+}
+
 TEST(LogicalCameraGraph, ServesALaterSessionAsWellAsItsFirst) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
   bench.warnings().TolerateLostFrames();
