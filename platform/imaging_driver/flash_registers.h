@@ -1,4 +1,4 @@
-// The registers of the bench's flash, for its model and its driver: one block of 32 bits each, which a power-down
+// The registers of a flash LED, for its model and its driver: one block of 32 bits each, which a power-down
 // clears.
 #pragma once
 

@@ -1,4 +1,4 @@
-// The registers of the bench's lens actuator, stabiliser, aperture and ranging sensor, for their models and drivers.
+// The registers of a lens actuator, stabiliser, aperture and ranging sensor, for their models and drivers.
 // Each device has one block of 32-bit registers, which a power-down clears.
 #pragma once
 

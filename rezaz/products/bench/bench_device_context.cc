@@ -4,6 +4,7 @@
 
 #include "rezaz/api/properties/property.h"
 #include "rezaz/drivers/eeprom/m24c64_eeprom_driver.h"
+#include "rezaz/drivers/flash/led_flash_driver.h"
 #include "rezaz/drivers/sensors/sensor_driver.h"
 #include "rezaz/products/bench/aligner/bench_global_motion.h"
 #include "rezaz/products/bench/aligner/bench_ml_aligner.h"
@@ -13,7 +14,6 @@
 #include "rezaz/products/bench/bench_modules.h"
 #include "rezaz/products/bench/bench_sensor.h"
 #include "rezaz/products/bench/camera_model/bench_camera_model.h"
-#include "rezaz/products/bench/flash/bench_flash_driver.h"
 #include "rezaz/products/bench/format_converter/bench_format_converter.h"
 #include "rezaz/products/bench/intelligent_camera/bench_intelligent_camera.h"
 #include "rezaz/products/bench/multicam/bench_multicam_controller.h"
@@ -61,7 +61,9 @@ ProductSetup BenchDeviceContext::MakeSetup() {
   }
 
   bench::AddLensEntries(options);
-  options.flash_entries = {{bench::kFlashNode, bench::MakeFlashDriver}};
+  options.flash_entries = {{"/dev/qmis-flash-bench-rear", [](std::unique_ptr<QmisClient> client) {
+                              return MakeLedFlashDriver(std::move(client), bench::kFlash);
+                            }}};
 
   options.ai_zoom_enabled = true;
 

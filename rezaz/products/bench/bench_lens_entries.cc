@@ -3,8 +3,8 @@
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/controllers/ltc/ltc_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_options.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
 #include "rezaz/products/bench/bench_modules.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 
 namespace rezaz::bench {

@@ -16,11 +16,11 @@
 #include "rezaz/controllers/amberlyn/amberlyn_controller.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/drivers/amberlyn/emergency_protected_amberlyn_driver.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
 #include "rezaz/drivers/ois/ois_driver_proxy.h"
 #include "rezaz/drivers/tof/tof_driver_proxy.h"
 #include "rezaz/products/bench/bench_device_context.h"
 #include "rezaz/products/bench/bench_rig_test_util.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
 #include "rezaz/products/factory/device_context_factory.h"
 
 namespace rezaz::bench {

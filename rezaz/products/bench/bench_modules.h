@@ -6,6 +6,7 @@
 
 #include "rezaz/api/camera/module_spec.h"
 #include "rezaz/api/math/geometry.h"
+#include "rezaz/drivers/flash/led_flash_driver.h"
 #include "rezaz/drivers/sensors/sensor_module_info.h"
 
 namespace rezaz::bench {
@@ -23,6 +24,18 @@ inline constexpr ModuleSpec kTwin = {
 inline constexpr Size kPixelArray = {2560, 1920};
 inline constexpr Size kBinnedArray = {1280, 960};
 inline constexpr float kApertures[] = {1.7F, 2.8F, 4.0F};  // f-numbers of the wide; its twin has the first
+
+// All rear cameras share it.
+inline constexpr FlashLed kFlash = {.spec = {.min_torch_current = 10,
+                                             .max_torch_current = 200,
+                                             .min_strobe_current = 100,
+                                             .max_strobe_current = 1000,
+                                             .torch_current_limit = 200,
+                                             .covered_lens_torch_current_limit = 50,
+                                             .max_flash_level = 20,
+                                             .max_vendor_level = 19},
+                                    .default_torch_current = 100,
+                                    .default_strobe_current = 200};
 
 struct Module {
   ModuleSpec spec;

@@ -1,30 +1,11 @@
 #include "rezaz/products/bench/bench_traits.h"
 
 #include "rezaz/controllers/multicam/zoom_curves.h"
-#include "rezaz/products/bench/flash/bench_flash_driver.h"
 
 namespace rezaz::bench {
 namespace {
 
 constexpr uint8_t kPortraitMode = 64;  // the vendor's own: the background of a photo is blurred
-
-RangeDescription DescribeFlash() {
-  const rezaz_api::FlashDeviceSpec& flash = kFlashSpec;
-  const int32_t steps = flash.max_flash_level - 1;
-  return {.count = flash.num_leds,
-          .minimum1 = flash.min_torch_current,
-          .maximum1 = flash.max_torch_current,
-          .minimum2 = flash.min_strobe_current,
-          .step1 = (flash.max_torch_current - flash.min_torch_current) / steps,
-          .step2 = (flash.max_strobe_current - flash.min_strobe_current) / steps,
-          .maximum2 = kDefaultTorchCurrent,
-          .maximum3 = flash.max_torch_current,
-          .maximum4 = flash.max_torch_current,
-          .maximum5 = kDefaultTorchCurrent,
-          .maximum6 = flash.max_strobe_current,
-          .maximum7 = kDefaultStrobeCurrent,
-          .valid = true};
-}
 
 // At zoom ratios at which the wide camera leads. The phone's own camera application may also ask for a video before a
 // blurred background; no other application gets one, so that mode is not published.
@@ -60,7 +41,7 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   }
   if (module.spec == kWide) AddPortraitMode(traits);
   if (module.spec != kFront) {
-    traits.flash = DescribeFlash();
+    traits.flash = DescribeFlash(kFlash);
     traits.control.flash_modes = true;
     traits.request.AddFrameKeys(KeySwitch::kRanging);
     traits.request.AddFrameKeys(KeySwitch::kRangingOptions);

@@ -163,6 +163,24 @@ CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const SensorStati
   };
 }
 
+RangeDescription DescribeFlash(const FlashLed& led) {
+  const rezaz_api::FlashDeviceSpec& flash = led.spec;
+  const int32_t steps = flash.max_flash_level - 1;
+  return {.count = flash.num_leds,
+          .minimum1 = flash.min_torch_current,
+          .maximum1 = flash.max_torch_current,
+          .minimum2 = flash.min_strobe_current,
+          .step1 = (flash.max_torch_current - flash.min_torch_current) / steps,
+          .step2 = (flash.max_strobe_current - flash.min_strobe_current) / steps,
+          .maximum2 = led.default_torch_current,
+          .maximum3 = flash.max_torch_current,
+          .maximum4 = flash.max_torch_current,
+          .maximum5 = led.default_torch_current,
+          .maximum6 = flash.max_strobe_current,
+          .maximum7 = led.default_strobe_current,
+          .valid = true};
+}
+
 std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance) {

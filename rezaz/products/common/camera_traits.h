@@ -13,6 +13,7 @@
 
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/sensor/sensor_properties.h"
+#include "rezaz/drivers/flash/led_flash_driver.h"
 #include "rezaz/metadata/characteristics_3a.h"
 #include "rezaz/metadata/white_balance_characteristics.h"
 #include "rezaz/products/device_context_utils.h"
@@ -48,6 +49,9 @@ struct CameraTraits {
 
 // A camera with a fixed lens, no zoom and no flash that takes raw, YUV and JPEG pictures at up to 30 frames a second.
 CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const rezaz_api::SensorStaticProperties& sensor);
+
+// For CameraTraits::flash.
+RangeDescription DescribeFlash(const FlashLed& led);
 
 // An exposure group must hold the data of a physical camera. `white_balance` may be empty.
 std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,

@@ -4,20 +4,20 @@
 
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/api/status/status_builder.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
-#include "rezaz/products/bench/lens/polled_device.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
+#include "rezaz/drivers/lens/polled_device.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 namespace {
 
 using namespace imaging_driver::actuator_registers;
 
 ActuatorSample MakeSample(int64_t time_ns, uint32_t code) { return {time_ns, std::nullopt, code}; }
 
-class BenchActuatorDriver : public ActuatorDriver {
+class LensActuatorDriver : public ActuatorDriver {
  public:
-  BenchActuatorDriver(std::unique_ptr<QmisClient> client, ActuatorStandbyKind standby_kind)
+  LensActuatorDriver(std::unique_ptr<QmisClient> client, ActuatorStandbyKind standby_kind)
       : standby_kind_(standby_kind), device_(std::move(client), kCode) {}
 
   std::string GetName() const override { return device_.name(); }
@@ -86,7 +86,7 @@ class BenchActuatorDriver : public ActuatorDriver {
 
 std::unique_ptr<ActuatorDriver> MakeActuatorDriver(std::unique_ptr<QmisClient> client,
                                                    ActuatorStandbyKind standby_kind) {
-  return std::make_unique<BenchActuatorDriver>(std::move(client), standby_kind);
+  return std::make_unique<LensActuatorDriver>(std::move(client), standby_kind);
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

@@ -1,11 +1,11 @@
-#include "rezaz/products/bench/lens/polled_device.h"
+#include "rezaz/drivers/lens/polled_device.h"
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 
 PolledDevice::PolledDevice(std::unique_ptr<QmisClient> client, uint32_t polled_register)
     : client_(std::move(client)), polled_register_(polled_register) {}
@@ -81,4 +81,4 @@ bool PolledDevice::WaitForNextPoll() {
   return !stopped_.WaitFor(mutex_, period_.value_or(ZeroDuration()), stopped);
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

@@ -1,11 +1,11 @@
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
-#include "rezaz/products/bench/lens/polled_device.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
+#include "rezaz/drivers/lens/polled_device.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 namespace {
 
 using namespace imaging_driver::ois_registers;
@@ -18,9 +18,9 @@ OisSample MakeSample(int64_t time_ns, uint32_t position) {
   return sample;
 }
 
-class BenchOisDriver : public OisDriver {
+class LensOisDriver : public OisDriver {
  public:
-  BenchOisDriver(std::unique_ptr<QmisClient> client, const OisTraits& traits)
+  LensOisDriver(std::unique_ptr<QmisClient> client, const OisTraits& traits)
       : traits_(traits), device_(std::move(client), kPosition) {}
 
   std::string GetName() const override { return device_.name(); }
@@ -77,7 +77,7 @@ class BenchOisDriver : public OisDriver {
 }  // namespace
 
 std::unique_ptr<OisDriver> MakeOisDriver(std::unique_ptr<QmisClient> client, const OisTraits& traits) {
-  return std::make_unique<BenchOisDriver>(std::move(client), traits);
+  return std::make_unique<LensOisDriver>(std::move(client), traits);
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

@@ -1,23 +1,23 @@
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/api/status/status_builder.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
-#include "rezaz/products/bench/lens/polled_device.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
+#include "rezaz/drivers/lens/polled_device.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 namespace {
 
 using namespace imaging_driver::aperture_registers;
 
 constexpr int64_t kStopWidth = 16;  // codes
 
-class BenchApertureDriver : public AmberlynDriver {
+class LensApertureDriver : public AmberlynDriver {
  public:
-  BenchApertureDriver(std::unique_ptr<QmisClient> client, std::unique_ptr<DiscreteValueMapper> mapper)
+  LensApertureDriver(std::unique_ptr<QmisClient> client, std::unique_ptr<DiscreteValueMapper> mapper)
       : mapper_(std::move(mapper)), device_(std::move(client), kCode) {
     state_->device = &device_;
   }
-  ~BenchApertureDriver() override {
+  ~LensApertureDriver() override {
     MutexLock lock(state_->mutex);
     state_->mode = AmberlynOperationMode::kPoweredDown;
   }
@@ -119,7 +119,7 @@ class BenchApertureDriver : public AmberlynDriver {
 
 std::unique_ptr<AmberlynDriver> MakeApertureDriver(std::unique_ptr<QmisClient> client,
                                                    std::unique_ptr<DiscreteValueMapper> mapper) {
-  return std::make_unique<BenchApertureDriver>(std::move(client), std::move(mapper));
+  return std::make_unique<LensApertureDriver>(std::move(client), std::move(mapper));
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

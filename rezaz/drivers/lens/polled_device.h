@@ -1,4 +1,5 @@
-// A peripheral of the bench: one block of registers, of which a thread reads one again and again while it is polled.
+// What a lens part's driver stands on: one block of registers, of which a thread reads one again and again while it is
+// polled.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +14,8 @@
 #include "rezaz/utils/actuator_base/sampling_source.h"
 
 namespace rezaz {
-class QmisClient;
-}
 
-namespace rezaz::bench {
+class QmisClient;
 
 // Thread-safe. Errors name the device.
 class PolledDevice {
@@ -69,4 +68,4 @@ class PolledDevice {
   std::optional<Duration> period_ ABSL_GUARDED_BY(mutex_);  // none: the thread is to end
 };
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

@@ -2,11 +2,11 @@
 
 #include "platform/imaging_driver/lens_registers.h"
 #include "rezaz/api/status/status_builder.h"
-#include "rezaz/products/bench/lens/bench_lens_drivers.h"
-#include "rezaz/products/bench/lens/polled_device.h"
+#include "rezaz/drivers/lens/lens_drivers.h"
+#include "rezaz/drivers/lens/polled_device.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 namespace {
 
 using namespace imaging_driver::ranging_registers;
@@ -25,9 +25,9 @@ std::shared_ptr<RangingResults> MakeResults(int64_t time_ns, uint32_t distance) 
   return results;
 }
 
-class BenchTofDriver : public TofDriver {
+class LensTofDriver : public TofDriver {
  public:
-  explicit BenchTofDriver(std::unique_ptr<QmisClient> client) : device_(std::move(client), kDistance) {
+  explicit LensTofDriver(std::unique_ptr<QmisClient> client) : device_(std::move(client), kDistance) {
     device_.SetListener({[this](int64_t time_ns, uint32_t distance) { Publish(MakeResults(time_ns, distance)); },
                          [this](bool measures) {
                            if (!measures) Publish(std::make_shared<RangingResults>());
@@ -122,7 +122,7 @@ class BenchTofDriver : public TofDriver {
 }  // namespace
 
 std::unique_ptr<TofDriver> MakeTofDriver(std::unique_ptr<QmisClient> client) {
-  return std::make_unique<BenchTofDriver>(std::move(client));
+  return std::make_unique<LensTofDriver>(std::move(client));
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

@@ -1,4 +1,5 @@
-// The drivers of the bench's lens actuators, stabilisers, aperture and ranging sensor.
+// The drivers of the parts that move or help a lens, for the device lists of a product. Their registers are in
+// platform/imaging_driver/lens_registers.h.
 #pragma once
 
 #include <memory>
@@ -10,10 +11,8 @@
 #include "rezaz/drivers/tof/tof_driver.h"
 
 namespace rezaz {
-class QmisClient;
-}
 
-namespace rezaz::bench {
+class QmisClient;
 
 std::unique_ptr<ActuatorDriver> MakeActuatorDriver(std::unique_ptr<QmisClient> client,
                                                    ActuatorStandbyKind standby_kind);
@@ -22,4 +21,4 @@ std::unique_ptr<AmberlynDriver> MakeApertureDriver(std::unique_ptr<QmisClient> c
                                                    std::unique_ptr<DiscreteValueMapper> mapper);
 std::unique_ptr<TofDriver> MakeTofDriver(std::unique_ptr<QmisClient> client);
 
-}  // namespace rezaz::bench
+}  // namespace rezaz

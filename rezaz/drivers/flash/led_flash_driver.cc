@@ -1,4 +1,4 @@
-#include "rezaz/products/bench/flash/bench_flash_driver.h"
+#include "rezaz/drivers/flash/led_flash_driver.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,7 @@
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/qmis_client.h"
 
-namespace rezaz::bench {
+namespace rezaz {
 namespace {
 
 namespace registers = imaging_driver::flash_registers;
@@ -23,29 +23,29 @@ struct Output {
   friend bool operator==(const Output&, const Output&) = default;
 };
 
-Output ToOutput(const FlashSetting& setting) {
+Output ToOutput(const FlashLed& led, const FlashSetting& setting) {
   const auto current = [&](float otherwise, float min, float max) {
     const bool is_given = !setting.currents.empty() && std::isfinite(setting.currents.front());
     return is_given ? std::clamp(setting.currents.front(), min, max) : otherwise;
   };
-  const float strobe = current(kDefaultStrobeCurrent, kFlashSpec.min_strobe_current, kFlashSpec.max_strobe_current);
+  const rezaz_api::FlashDeviceSpec& spec = led.spec;
+  const float strobe = current(led.default_strobe_current, spec.min_strobe_current, spec.max_strobe_current);
   switch (setting.mode) {
     case FlashControlMode::kOff: break;
     case FlashControlMode::kFlash: return {registers::kPulse, strobe};
     case FlashControlMode::kStrobeControlled: return {registers::kStrobe, strobe};
     case FlashControlMode::kTorch:
-      return {registers::kTorch,
-              current(kDefaultTorchCurrent, kFlashSpec.min_torch_current, kFlashSpec.max_torch_current)};
+      return {registers::kTorch, current(led.default_torch_current, spec.min_torch_current, spec.max_torch_current)};
   }
   return {};
 }
 
-class BenchFlashDriver : public FlashDriver {
+class LedFlashDriver : public FlashDriver {
  public:
-  explicit BenchFlashDriver(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
+  LedFlashDriver(std::unique_ptr<QmisClient> client, const FlashLed& led) : client_(std::move(client)), led_(led) {}
 
   std::string GetName() const override { return client_->GetDeviceName(); }
-  const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return kFlashSpec; }
+  const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return led_.spec; }
 
   Status PowerUp() override {
     MutexLock lock(mutex_);
@@ -60,7 +60,7 @@ class BenchFlashDriver : public FlashDriver {
   }
 
   StatusOr<ApplyDetail> Apply(const FlashSetting& setting) override {
-    const Output wanted = ToOutput(setting);
+    const Output wanted = ToOutput(led_, setting);
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
     if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
@@ -91,14 +91,15 @@ class BenchFlashDriver : public FlashDriver {
   }
 
   const std::unique_ptr<QmisClient> client_;
+  const FlashLed led_;
   Mutex mutex_;
   Output output_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace
 
-StatusOr<std::unique_ptr<FlashDriver>> MakeFlashDriver(std::unique_ptr<QmisClient> client) {
-  return std::unique_ptr<FlashDriver>(std::make_unique<BenchFlashDriver>(std::move(client)));
+StatusOr<std::unique_ptr<FlashDriver>> MakeLedFlashDriver(std::unique_ptr<QmisClient> client, const FlashLed& led) {
+  return std::unique_ptr<FlashDriver>(std::make_unique<LedFlashDriver>(std::move(client), led));
 }
 
-}  // namespace rezaz::bench
+}  // namespace rezaz
