@@ -15,3 +15,8 @@ shift
 
 cat "${headers[@]}" | "$@" -x c++-header -MD -MF "$output.d" -MT "$output" - -o "$output"
 sed -E 's/^[^ ]*://; s/\\$//' "$output.d" | xargs cat "${headers[@]}" | sha256sum >"$output.sum"
+
+# A package may replace a header by one with an older date, but its folder gets a new one.
+folders=$(grep -oP '/usr/\S*(?=/)' "$output.d" | sort -u)
+sed -i '$s/$/ \\/' "$output.d"
+echo "  "$folders >>"$output.d"

@@ -132,7 +132,8 @@ def main():
     text = cmake_variables(scan())
     if not output.exists() or output.read_text() != text:
         output.write_text(text)
-    read = [*folder_files(), *(TOP / path for path in source_files())]
+    top = Path(sys.argv[0]).parent.parent  # by the name that the build knows, which may be a link
+    read = [top / path for path in (*(path.relative_to(TOP) for path in folder_files()), *source_files())]
     Path(f"{output}.d").write_text(f"{output}: " + " \\\n  ".join(str(path).replace(" ", "\\ ") for path in read) + "\n")
 
 

@@ -5,6 +5,7 @@ Usage: properties.py [WORD]... With words, only the properties whose name or pur
 """
 
 import re
+import signal
 import sys
 
 from folders import TOP, is_test_code, source_files
@@ -32,6 +33,7 @@ def properties():
 
 
 def main(words):
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # so that it ends quietly with `head` or a pager
     for name, type_name, default, purpose, path in sorted(set(properties())):
         if all(word in name or word in purpose for word in words):
             print(f"{name}  ({type_name}, {default})\n    {purpose}\n    {path}")

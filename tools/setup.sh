@@ -1,6 +1,6 @@
 # Shared by ./run, ./test and ./benchmark: installs what is missing, configures and builds.
 
-top=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+top=$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")
 
 die() {
   echo "${0##*/}: $*" >&2
@@ -28,25 +28,66 @@ install_packages() {
   "${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >&2
 }
 
+# One process at a time installs, configures and builds here, from set_up to the end of build_targets.
+take_turn() {
+  mkdir -p "$top/build"
+  exec {turn}>"$top/build/turn"
+  flock --nonblock "$turn" && return
+  echo "Waiting for another build of this checkout" >&2
+  flock "$turn"
+}
+
 # set_up PRESET: afterwards $build is that preset's configured build directory.
 set_up() {
+  take_turn
   install_packages
   build=$top/build/$1
+  # Where the compilers see this checkout: a copied or moved one brings build files that name the old place.
+  source_dir=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null || true)
+  if [[ ! $source_dir -ef $top ]] || ! is_plain "$source_dir"; then
+    source_dir=$top
+    # CMake, Ninja and ccache each take other letters of a path amiss, so they get a link with a plain name.
+    if ! is_plain "$top"; then
+      source_dir=$(mktemp -d /var/tmp/rezaz.XXXXXX)/checkout
+      ln -s "$top" "$source_dir"
+    fi
+    configure "$1" --fresh
   # Ninja keeps its own files up to date, but it needs some to begin with.
-  if ! ninja -C "$build" --quiet build.ninja &>/dev/null; then
-    (cd "$top" && cmake --preset "$1" --log-level=WARNING >/dev/null)
+  elif ! ninja -C "$build" --quiet build.ninja &>/dev/null; then
+    configure "$1"
   fi
   [[ $1 != default ]] || ln -sfn build/default/compile_commands.json "$top/compile_commands.json"
 }
 
+is_plain() {
+  ! LC_ALL=C grep -q '[^a-zA-Z0-9/._+-]' <<<"$1"
+}
+
+configure() {
+  cmake -S "$source_dir" --preset "$@" --log-level=WARNING >/dev/null
+}
+
+# count_jobs: how many compilers or tests the processors and the memory, of the computer or the container, bear at once.
+count_jobs() {
+  local group jobs limit
+  group=$(sed -n 's/^0:://p' /proc/self/cgroup)
+  jobs=$(nproc)
+  for limit in $(sed -n 's/^MemTotal: *\([0-9]*\) kB/\1000/p' /proc/meminfo) \
+    $(cat "/sys/fs/cgroup$group/memory.max" /sys/fs/cgroup/memory/memory.limit_in_bytes 2>/dev/null); do
+    [[ $limit == max ]] || ((limit / 500000000 >= jobs)) || jobs=$((limit / 500000000))
+  done
+  echo $((jobs > 0 ? jobs : 1))
+}
+
 # build_targets TARGET...: progress goes to standard error.
 build_targets() {
-  (cd "$build" && ninja "$@") >&2
+  (cd "$source_dir/build/${build##*/}" && ninja -j "$(count_jobs)" "$@") >&2
+  exec {turn}>&-
 }
 
 # find_programs KIND [FOLDER]...: sets $programs to the test or benchmark programs in and below the folders, or to all.
 find_programs() {
-  local kind=$1 folder all found
+  local kind=$1 folder all found prefix
   shift
   all=$(ninja -C "$build" -t targets all | sed -nE "s|^bin/([a-z0-9_.]+\.$kind): .*|\1|p" | sort -u)
   programs=()
@@ -54,7 +95,8 @@ find_programs() {
   for folder in "$@"; do
     [[ -d $folder ]] || folder=$top/$folder
     folder=$(realpath -m --relative-to="$top" "$folder")
-    found=$(awk -v prefix="${folder//\//.}." 'index($0, prefix) == 1' <<<"$all")
+    [[ $folder == . ]] && prefix= || prefix=${folder//\//.}.
+    found=$(awk -v prefix="$prefix" 'substr($0, 1, length(prefix)) == prefix' <<<"$all")
     [[ -n $found ]] || die "there is no $kind in $folder"
     mapfile -t -O "${#programs[@]}" programs <<<"$found"
   done
