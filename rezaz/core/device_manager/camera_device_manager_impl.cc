@@ -39,6 +39,8 @@ StatusOr<CharacteristicsMap> DescribeWithPhysicalCameras(const ModelSpecificData
   return metadata;
 }
 
+Status TorchNotAvailableError() { return FailedPreconditionError("Torch mode setting is currently not available!"); }
+
 }  // namespace
 
 StatusOr<std::unique_ptr<CameraDeviceManager>> CameraDeviceManagerImpl::Create(
@@ -72,12 +74,28 @@ StatusOr<std::unique_ptr<CameraDeviceManager>> CameraDeviceManagerImpl::Create(
 CameraDeviceManagerImpl::CameraDeviceManagerImpl(Parts parts)
     : parts_(std::move(parts)),
       queries_(*parts_.model_data, parts_.camera_id, parts_.static_metadata, android::base::WARNING),
-      torch_(parts_.flash, parts_.tof, parts_.default_torch_strength_level),
-      torch_status_(parts_.flash ? RezazTorchModeStatus::kAvailableOff : RezazTorchModeStatus::kNotAvailable) {}
+      torch_(parts_.flash != nullptr ? Torch::Of(parts_.flash, parts_.tof, parts_.default_torch_strength_level)
+                                     : std::make_shared<Torch>(nullptr, nullptr, 0)) {}
+
+CameraDeviceManagerImpl::~CameraDeviceManagerImpl() {
+  if (torch_->IsHeldBy(this)) {
+    const Status dark = torch_->TurnOff();
+    const bool was_on = GetTorchStatus() == RezazTorchModeStatus::kAvailableOn;
+    const Status told = was_on ? torch_->SetStatus(RezazTorchModeStatus::kAvailableOff) : OkStatus();
+    for (const Status& status : {dark, told}) {
+      if (!status.ok()) LOG(WARNING) << "Failed to switch the torch off: " << status;
+    }
+    if (was_on) NotifyTorchState(0);
+    torch_->SetHolder(nullptr);
+  }
+  if (torch_status_observer_ != nullptr) torch_->RemoveObserver(torch_status_observer_);
+}
 
 Status CameraDeviceManagerImpl::SetObserver(TorchStatusObserver* observer) {
   if (observer == nullptr) return InvalidArgumentError("observer is nullptr");
+  if (torch_status_observer_ != nullptr) torch_->RemoveObserver(torch_status_observer_);
   torch_status_observer_ = observer;
+  torch_->AddObserver(observer);
   return OkStatus();
 }
 
@@ -87,31 +105,22 @@ StatusOr<CameraPosition> CameraDeviceManagerImpl::GetModulePosition(uint32_t cam
   return camera->GetModuleSpec().position;
 }
 
-Status CameraDeviceManagerImpl::CheckTorchAvailable() const {
-  if (torch_status_ != RezazTorchModeStatus::kNotAvailable) return OkStatus();
-  return FailedPreconditionError("Torch mode setting is currently not available!");
-}
-
 Status CameraDeviceManagerImpl::SetTorchMode(rezaz_api::TorchMode mode) {
-  RETURN_IF_ERROR(CheckTorchAvailable());
-  return mode == rezaz_api::TorchMode::kOn ? torch_.TurnOn(std::nullopt) : torch_.TurnOff();
+  if (mode == rezaz_api::TorchMode::kOn) return SwitchTorchOn(std::nullopt);
+  if (GetTorchStatus() == RezazTorchModeStatus::kNotAvailable) return TorchNotAvailableError();
+  return torch_->TurnOff();
 }
 
-Status CameraDeviceManagerImpl::TurnOnTorchWithStrengthLevel(uint32_t level) {
-  RETURN_IF_ERROR(CheckTorchAvailable());
-  return torch_.TurnOn(level);
-}
+Status CameraDeviceManagerImpl::TurnOnTorchWithStrengthLevel(uint32_t level) { return SwitchTorchOn(level); }
 
-Status CameraDeviceManagerImpl::NotifyTorchStatus(RezazTorchModeStatus status) {
-  if (parts_.flash == nullptr || status == torch_status_) return OkStatus();
-  if (const int32_t result = torch_status_observer_ ? torch_status_observer_->OnTorchStatusChanged(status) : 0;
-      result != 0) {
-    return InternalErrorBuilder() << "torch_status_observer_->OnTorchStatusChanged(" << EnumToValue(status)
-                                  << ") failed!, ret: " << result;
-  }
-  torch_status_ = status;
+Status CameraDeviceManagerImpl::SwitchTorchOn(std::optional<uint32_t> level) {
+  if (GetTorchStatus() == RezazTorchModeStatus::kNotAvailable) return TorchNotAvailableError();
+  RETURN_IF_ERROR(torch_->TurnOn(level));
+  torch_->SetHolder(this);
   return OkStatus();
 }
+
+Status CameraDeviceManagerImpl::NotifyTorchStatus(RezazTorchModeStatus status) { return torch_->SetStatus(status); }
 
 void CameraDeviceManagerImpl::NotifyTorchState(int32_t level) {
   if (parts_.ambient_light != nullptr) parts_.ambient_light->SetTorchState(level != 0);
@@ -119,7 +128,7 @@ void CameraDeviceManagerImpl::NotifyTorchState(int32_t level) {
 
 void CameraDeviceManagerImpl::DumpTorchHistory(int fd) const {
   FdOutputStream out(fd, /*keep_open=*/true);
-  torch_.DumpHistory(out);
+  torch_->DumpHistory(out);
 }
 
 std::unique_ptr<CameraDeviceSessionManager> CameraDeviceManagerImpl::CreateSession(

@@ -41,6 +41,8 @@ class CameraDeviceManagerImpl : public CameraDeviceManager {
     uint32_t default_torch_strength_level = 0;
   };
   explicit CameraDeviceManagerImpl(Parts parts);
+  // Switches the torch off if this camera has switched it on, and tells the observers, its own too.
+  ~CameraDeviceManagerImpl() override;
 
   Status SetObserver(TorchStatusObserver* observer) override;
 
@@ -71,8 +73,8 @@ class CameraDeviceManagerImpl : public CameraDeviceManager {
   Status TurnOnTorchWithStrengthLevel(uint32_t level) override;
   Status NotifyTorchStatus(RezazTorchModeStatus status) override;
   void NotifyTorchState(int32_t level) override;
-  RezazTorchModeStatus GetTorchStatus() const override { return torch_status_; }
-  uint32_t GetTorchStrengthLevel() const override { return torch_.GetStrengthLevel(); }
+  RezazTorchModeStatus GetTorchStatus() const override { return torch_->status(); }
+  uint32_t GetTorchStrengthLevel() const override { return torch_->GetStrengthLevel(); }
   uint32_t GetMaxTorchStrengthLevel() const override { return parts_.max_torch_strength_level; }
   void DumpTorchHistory(int fd) const override;
 
@@ -81,13 +83,12 @@ class CameraDeviceManagerImpl : public CameraDeviceManager {
   void SubmitExternalTask(ExternalTask&& task) override;
 
  private:
-  Status CheckTorchAvailable() const;
+  Status SwitchTorchOn(std::optional<uint32_t> level);
 
   const Parts parts_;
   const CameraQueries queries_;
-  Torch torch_;
+  const std::shared_ptr<Torch> torch_;  // shared with the other cameras of the flash; none: not available
   TorchStatusObserver* torch_status_observer_ = nullptr;
-  std::atomic<RezazTorchModeStatus> torch_status_;  // as the framework knows it
 };
 
 }  // namespace rezaz

@@ -2,10 +2,12 @@
 
 #include <chrono>
 #include <ctime>
+#include <map>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/util/enum.h"
 
 namespace rezaz {
 namespace {
@@ -34,14 +36,50 @@ Status FirstError(std::initializer_list<Status> steps) {
 
 }  // namespace
 
+std::shared_ptr<Torch> Torch::Of(std::shared_ptr<FlashController> flash, std::shared_ptr<TofController> tof,
+                                 uint32_t default_level) {
+  static Mutex mutex;
+  static std::map<const FlashController*, std::weak_ptr<Torch>> torches;
+  MutexLock lock(mutex);
+  std::erase_if(torches, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<Torch>& known = torches[flash.get()];
+  std::shared_ptr<Torch> torch = known.lock();
+  if (torch == nullptr) known = torch = std::make_shared<Torch>(std::move(flash), std::move(tof), default_level);
+  return torch;
+}
+
 Torch::Torch(std::shared_ptr<FlashController> flash, std::shared_ptr<TofController> tof, uint32_t default_level)
     : flash_controller_(std::move(flash)),
       tof_controller_(std::move(tof)),
       default_torch_strength_level_(default_level),
+      status_(flash_controller_ != nullptr ? RezazTorchModeStatus::kAvailableOff : RezazTorchModeStatus::kNotAvailable),
       torch_strength_level_(default_level) {}
 
 Torch::~Torch() {
   if (const Status status = TurnOff(); !status.ok()) LOG(WARNING) << "Failed to switch the torch off: " << status;
+}
+
+Status Torch::SetStatus(RezazTorchModeStatus status) {
+  if (flash_controller_ == nullptr || status == status_) return OkStatus();
+  ReaderLock lock(observers_mutex_);
+  for (TorchStatusObserver* const observer : observers_) {
+    const int32_t result = observer->OnTorchStatusChanged(status);
+    if (result == 0) continue;
+    return InternalErrorBuilder() << "torch_status_observer_->OnTorchStatusChanged(" << EnumToValue(status)
+                                  << ") failed!, ret: " << result;
+  }
+  status_ = status;
+  return OkStatus();
+}
+
+void Torch::AddObserver(TorchStatusObserver* observer) {
+  MutexLock lock(observers_mutex_);
+  observers_.push_back(observer);
+}
+
+void Torch::RemoveObserver(TorchStatusObserver* observer) {
+  MutexLock lock(observers_mutex_);
+  std::erase(observers_, observer);
 }
 
 Status Torch::TurnOn(std::optional<uint32_t> level) {

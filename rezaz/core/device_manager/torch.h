@@ -1,7 +1,8 @@
-// The flash unit of a camera as a torch, for its device manager. While it is lit, a thread of its own sets it again
-// twice a second, so that the current follows what the ranging sensor sees before the lens.
+// A flash unit as a torch, for the device managers of all cameras that have it. While it is lit, a thread of its own
+// sets it again twice a second, so that the current follows what the ranging sensor sees before the lens.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <future>
@@ -9,10 +10,12 @@
 #include <optional>
 #include <ostream>
 #include <string>
+#include <vector>
 
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/flash/flash_controller.h"
 #include "rezaz/controllers/tof/tof_controller.h"
+#include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/core/device_manager/flashlight_level_calculation.h"
 
 namespace rezaz {
@@ -20,6 +23,10 @@ namespace rezaz {
 // Thread-safe.
 class Torch {
  public:
+  // The one of this flash, while any camera has it.
+  static std::shared_ptr<Torch> Of(std::shared_ptr<FlashController> flash, std::shared_ptr<TofController> tof,
+                                   uint32_t default_level);
+
   // Without a flash the torch must not be switched. The ranging sensor may be null.
   Torch(std::shared_ptr<FlashController> flash, std::shared_ptr<TofController> tof, uint32_t default_level);
   // Switches the torch off.
@@ -29,6 +36,16 @@ class Torch {
   Status TurnOn(std::optional<uint32_t> level);
   // Gives back all that it can, also after a step has failed.
   Status TurnOff();
+
+  // What the framework knows of it, the same for each camera. When an observer fails, the status stays.
+  RezazTorchModeStatus status() const { return status_; }
+  Status SetStatus(RezazTorchModeStatus status);
+  void AddObserver(TorchStatusObserver* observer);
+  void RemoveObserver(TorchStatusObserver* observer);
+
+  // Who has switched it on last, by any address.
+  void SetHolder(const void* holder) { holder_ = holder; }
+  bool IsHeldBy(const void* holder) const { return holder_ == holder; }
 
   uint32_t GetStrengthLevel() const;
   // The last hundred changes.
@@ -55,6 +72,11 @@ class Torch {
   const std::shared_ptr<FlashController> flash_controller_;
   const std::shared_ptr<TofController> tof_controller_;
   const uint32_t default_torch_strength_level_;
+
+  std::atomic<const void*> holder_ = nullptr;
+  std::atomic<RezazTorchModeStatus> status_;
+  SharedMutex observers_mutex_;  // a shared lock is held while they hear, so that none goes meanwhile
+  std::vector<TorchStatusObserver*> observers_ ABSL_GUARDED_BY(observers_mutex_);
 
   Mutex switch_mutex_;  // serialises the switches; taken before torch_mutex_
   std::future<Status> torch_keep_alive_future_ ABSL_GUARDED_BY(switch_mutex_);
