@@ -66,8 +66,10 @@ class ExposedPreview {
       platform::MutexLock lock(mutex_);
       pictures_.clear();
     }
-    for (int i = 0; i < count; ++i) EXPECT_EQ(session_.Submit(), OK);
-    if (meanwhile) meanwhile();
+    for (int i = 0; i < count; ++i) {
+      if (i == count / 3 && meanwhile) meanwhile();
+      EXPECT_EQ(session_.Submit(), OK);
+    }
     session_.WaitUntilAllEnded();
     platform::MutexLock lock(mutex_);
     std::string verdicts;
@@ -77,6 +79,8 @@ class ExposedPreview {
 
   void Outlive(const Fault& fault) {
     constexpr int kMostLost = 12;
+    // One that comes frames later counts for another frame, until the driver has noticed.
+    const int most_wrong = fault.kind == Fault::kLate ? 3 : 0;
     SCOPED_TRACE(fault.Describe());
     imaging_driver::DeviceNode& node = Machine::Get().node(fault.device);
     if (fault.kind != Fault::kError) node.faults().HoldEvent(fault.code, 1);
@@ -89,7 +93,7 @@ class ExposedPreview {
     });
     node.faults().HoldEvent(fault.code, 0);
     EXPECT_LE(std::ranges::count(meanwhile, 'x'), kMostLost) << meanwhile;
-    EXPECT_EQ(std::ranges::count(meanwhile, '!'), 0) << meanwhile;
+    EXPECT_LE(std::ranges::count(meanwhile, '!'), most_wrong) << meanwhile;
     EXPECT_EQ(Take(8), "........");
   }
 
