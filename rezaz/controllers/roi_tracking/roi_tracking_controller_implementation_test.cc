@@ -151,6 +151,11 @@ TEST_F(RoiTrackingControllerTest, ARegionIsCarriedOverToANewLensAlsoWhenItWasJus
     EXPECT_NEAR(result.roi->left(), 440, 1);
     EXPECT_NEAR(result.roi->bottom(), 640, 1);
   }
+  ASSERT_THAT(Run(*wide_context, Request::kStart, Initiator::kZirAf, MakeImage(600, 480), BoxAt(200, 200)), IsOk());
+  for (int frame = 0; frame < 2; ++frame) {
+    ASSERT_THAT(Run(*tele_context, Request::kUpdate, Initiator::kZirAf, MakeImage(560, 480)), IsOk());
+    EXPECT_FALSE(outputs_.at(0)->results.at(0).roi) << "the new lens does not see it";
+  }
 }
 
 TEST_F(RoiTrackingControllerTest, ATrackerThatNobodyUsesBecomesFree) {

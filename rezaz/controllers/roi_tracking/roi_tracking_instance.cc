@@ -164,7 +164,12 @@ void RoiTrackingInstance::FollowToNewLens(const CameraId& old_camera, Frame& fra
   }
   const RoiTransformer transformer(RoiTransformationType::kFov, source, models->at(camera));
   frame.request = Request::kStart;
-  frame.start = TrackingRoi{session_->roi_id, transformer.TransformRectF(*last_roi)};
+  const RectF moved = transformer.TransformRectF(*last_roi);
+  const SizeF array = ToSizeF(frame.options.active_array_size);
+  const RectF seen(std::max(moved.left(), 0.f), std::max(moved.top(), 0.f), std::min(moved.right(), array.width),
+                   std::min(moved.bottom(), array.height));
+  // What the new lens does not see is lost, which an empty region says.
+  frame.start = TrackingRoi{session_->roi_id, seen.width() > 0 && seen.height() > 0 ? seen : RectF()};
 }
 
 bool RoiTrackingInstance::ComesTooSoon(const Frame& frame) const {

@@ -52,10 +52,11 @@ std::optional<RectF> MapThroughMesh(const RectF& roi, const PictureGeometry& geo
   const Rect sensor_crop = NormalizedRect::ToPixelRect(geometry.raw_to_yuv_crop, geometry.array_size);
   const PointF centre = {((seen->left() + seen->right()) / 2 - crop.left()) / crop.width(),
                          ((seen->top() + seen->bottom()) / 2 - crop.top()) / crop.height()};
-  const Rect mapped = ConvertStabilizedRoiToInputFrame(
-      geometry.pre_warp_size, sensor_crop, {geometry.scaler_crop->width(), geometry.scaler_crop->height()},
-      geometry.array_size, centre, {roi.width(), roi.height()}, geometry.mesh, /*use_delta_mesh=*/true, kEisCropRatio,
-      /*digital_zoom_only=*/true, geometry.quiet);
+  const Rect mapped = ConvertStabilizedRoiToInputFrame({sensor_crop.width(), sensor_crop.height()}, sensor_crop,
+                                                       {geometry.scaler_crop->width(), geometry.scaler_crop->height()},
+                                                       geometry.array_size, centre, {roi.width(), roi.height()},
+                                                       geometry.mesh, /*use_delta_mesh=*/true, kEisCropRatio,
+                                                       /*digital_zoom_only=*/true, geometry.quiet);
   return OrderedRect<float>(mapped.left() + sensor_crop.left(), mapped.top() + sensor_crop.top(),
                             mapped.right() + sensor_crop.left(), mapped.bottom() + sensor_crop.top());
 }

@@ -29,7 +29,6 @@ struct PictureGeometry {
   std::optional<EisCropRoi> stabilisation;
   const WarpMesh* mesh = nullptr;  // of the tracked picture; may be null
   NormalizedCrop raw_to_yuv_crop;
-  Size pre_warp_size;
   float zoom_ratio = 1;
   bool maps_by_crop_only = false;  // electronic stabilisation: its crop says all
   bool quiet = true;

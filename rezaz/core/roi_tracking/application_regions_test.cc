@@ -64,6 +64,23 @@ TEST(ApplicationRegionsTest, TheWayBackUndoesTheStabilisersCrop) {
   EXPECT_NEAR(told.roi->bottom(), 400, 0.1);
 }
 
+TEST(ApplicationRegionsTest, AtALongZoomARegionStaysWhereAStillMeshLeavesIt) {
+  const WarpMesh still({5, 4});
+  const PictureGeometry geometry = {.array_size = {1000, 800},
+                                    .corrected_array_size = {1000, 800},
+                                    .scaler_crop = Rect(450, 360, 550, 440),
+                                    .stabilisation = EisCropRoi{.crop_window = {450, 360, 550, 440}},
+                                    .mesh = &still,
+                                    .raw_to_yuv_crop = {0.25f, 0.25f, 0.5f, 0.5f},
+                                    .zoom_ratio = 16};
+  const TrackingRoi shown = {.id = 3, .roi = RectF(500, 380, 540, 420)};
+  const TrackingRoi tracked = MapToTrackedPicture(shown, geometry, Initiator::kZirAf);
+  ASSERT_TRUE(tracked.roi);
+  EXPECT_NEAR(tracked.roi->left(), 500, 1);
+  EXPECT_NEAR(tracked.roi->top(), 380, 1);
+  EXPECT_NEAR(tracked.roi->right(), 540, 1);
+}
+
 TEST(ApplicationRegionsTest, AStabiliserThatTellsNoCropCountsAsNone) {
   PictureGeometry geometry = {.array_size = {1000, 800},
                               .corrected_array_size = {1000, 800},

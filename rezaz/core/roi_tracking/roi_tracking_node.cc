@@ -310,7 +310,6 @@ PictureGeometry RoiTrackingNode::MakeGeometry(const CameraMetadata& settings, co
       .scaler_crop = GetRequestedCrop(settings),
       .mesh = mesh,
       .raw_to_yuv_crop = raw_to_yuv_crop != nullptr ? *raw_to_yuv_crop : NormalizedCrop(),
-      .pre_warp_size = pre_warp_image_size_.HasValue() ? pre_warp_image_size_.Get() : Size(),
       .maps_by_crop_only = spec_.apply_eis_crop_conversion,
       .quiet = !log_,
   };
