@@ -34,6 +34,8 @@ uint8_t AeState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_
 uint8_t AwbState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AWB_STATE); }
 int64_t ExposureTime(const Photo& photo) { return photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME); }
 int32_t Iso(const Photo& photo) { return photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY); }
+double TotalExposure(const Photo& photo) { return 1e-9 * ExposureTime(photo) * Iso(photo); }
+double Luma(const Photo& photo, const Area& area = {}) { return MeasurePatch(photo.image(), area).luma; }
 std::vector<float> Gains(const Photo& photo) {
   const auto gains = photo.result->Get<float>(ANDROID_COLOR_CORRECTION_GAINS);
   return {gains.begin(), gains.end()};
@@ -160,6 +162,103 @@ TEST(ManualControlsTest, OneStopOfCompensationDoublesTheLevel) {
   EXPECT_NEAR(Level(session->Take()) / level, 2, 0.3);
 }
 
+TEST(MeteringTest, WhatThePictureDoesNotShowDoesNotCount) {
+  LoadedDevice device;
+  const auto session = device.Open(0, {kYuv});
+  for (const int zoom : {1, 3, 5}) {
+    session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    session->Skip(30);
+    EXPECT_NEAR(Luma(session->Take()), 120, 20) << zoom;
+  }
+}
+
+// Fields that reflect from 3 to 90 % of the light.
+TEST(MeteringTest, WhatIsTouchedBecomesMiddleGrey) {
+  LoadedDevice device;
+  const auto array = device.camera(0).characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
+  const auto session = device.Open(0, {kYuv});
+  for (const auto& [zoom, patch] :
+       {std::pair(1.0, kWhitePatch), {1.0, kMidGreyPatch}, {1.0, kBlackPatch}, {1.4, 19}, {1.4, 22}}) {
+    const Area area = ChartPatchArea(patch, zoom);
+    session->Set(
+        {fmt::format("android.control.zoomRatio={}", zoom),
+         fmt::format("android.control.aeRegions={:.0f},{:.0f},{:.0f},{:.0f},1000", area.left * array[2],
+                     area.top * array[3], (area.left + area.width) * array[2], (area.top + area.height) * array[3])});
+    session->Skip(30);
+    EXPECT_NEAR(Luma(session->Take(), area), 133, 6) << "patch " << patch << ", zoom " << zoom;
+  }
+}
+
+TEST(MeteringTest, CompensationCountsInFullWhereThePictureIsWashedOut) {
+  LoadedDevice device;
+  const auto session = device.Open(0, {kYuv});
+  session->Skip(30);
+  const double total = TotalExposure(session->Skip(1)[0]);
+  for (const int stops : {2, -2}) {
+    session->Set({fmt::format("android.control.aeExposureCompensation={}", 6 * stops)});
+    EXPECT_NEAR(std::log2(TotalExposure(session->Skip(40).back()) / total), stops, 0.3);
+  }
+}
+
+// Gain comes before longer frames, in which what moves would blur.
+TEST(MeteringTest, IndoorsThePreviewKeepsItsFrameRate) {
+  LoadedDevice device(kTablet, GreyWall({"vendor.camera.sim.lux=400"}));
+  const auto session = device.Open(0, {kYuv});
+  ASSERT_TRUE(session->Settle());
+  const Photo photo = std::move(session->Skip(5).back());
+  EXPECT_LE(ExposureTime(photo), 33'400'000);
+  EXPECT_LE(photo.Get<int64_t>(ANDROID_SENSOR_FRAME_DURATION), 33'400'000);
+  EXPECT_GT(Iso(photo), 150);
+}
+
+// Not white, and not of the wrong colour, while both settle anew.
+TEST(TransitionsTest, ANewSessionGoesOnWhereTheLastOneWas) {
+  LoadedDevice device;
+  device.SetProperty(kKelvin, "3000");
+  Patch before;
+  for (const char* const stream : {kYuv, "yuv:1280x960"}) {
+    const auto session = device.Open(0, {stream});
+    if (before.luma == 0) session->Skip(60);
+    const std::vector<Photo> photos = session->TakeSeries(8);
+    if (before.luma == 0) before = MeasurePatch(photos.back().image());
+    for (const Photo& photo : photos) {
+      const Patch patch = MeasurePatch(photo.image());
+      EXPECT_NEAR(patch.luma, before.luma, 8) << photo.number;
+      EXPECT_NEAR(patch.red - patch.blue, before.red - before.blue, 8) << photo.number;
+    }
+  }
+}
+
+// Also when that is lost, or was one of many.
+TEST(TransitionsTest, APhotoWithSettingsOfItsOwnLeavesThePreviewAsItIs) {
+  LoadedDevice device;
+  const auto session = device.Open(0, {kYuv});
+  session->Skip(60);
+  const Patch before = MeasurePatch(session->Take().image());
+  const auto expose_itself = [](hal::CaptureRequest& request, int64_t time) {
+    Put<uint8_t>(request, ANDROID_CONTROL_AE_MODE, {ANDROID_CONTROL_AE_MODE_OFF});
+    Put<int64_t>(request, ANDROID_SENSOR_EXPOSURE_TIME, {time});
+    Put<int32_t>(request, ANDROID_SENSOR_SENSITIVITY, {400});
+    Put<uint8_t>(request, ANDROID_CONTROL_AWB_MODE, {ANDROID_CONTROL_AWB_MODE_SHADE});
+  };
+  for (const int64_t time : {500'000'000, 1'000'000}) {
+    for (const bool flushed : {false, true}) {
+      if (flushed) {
+        session->watched().Submit([&](hal::CaptureRequest& request) { expose_itself(request, time); });
+        session->watched().Flush();
+      }
+      const std::vector<Photo> photos = session->TakeSeries(12, [&](int index, hal::CaptureRequest& request) {
+        if (!flushed && index < 2) expose_itself(request, time);
+      });
+      for (const Photo& photo : std::span(photos).subspan(flushed ? 0 : 2)) {
+        const Patch patch = MeasurePatch(photo.image());
+        EXPECT_NEAR(patch.luma, before.luma, 8) << time << ", " << photo.number;
+        EXPECT_NEAR(patch.red - patch.blue, before.red - before.blue, 8) << time << ", " << photo.number;
+      }
+    }
+  }
+}
+
 TEST(TransitionsTest, LocksHoldThroughAChangeOfLight) {
   LoadedDevice device(kTablet, GreyWall());
   const auto session = device.Open(0, {kYuv});
@@ -224,7 +323,11 @@ TEST(AntibandingTest, AutoArrivesAtAMultipleOfTheLampsPeriod) {
     EXPECT_FALSE(is_multiple(session->Skip(1)[0]));
     session->Set({"android.control.aeAntibandingMode=3"});
     EXPECT_TRUE(session->SkipUntil(is_multiple, 60));
-    for (const Photo& photo : session->Skip(5)) EXPECT_TRUE(is_multiple(photo)) << ExposureTime(photo);
+    for (const Photo& photo : session->Skip(5)) {
+      EXPECT_TRUE(is_multiple(photo)) << ExposureTime(photo);
+      EXPECT_EQ(photo.Get<uint8_t>(ANDROID_STATISTICS_SCENE_FLICKER),
+                mains_hz == 50 ? ANDROID_STATISTICS_SCENE_FLICKER_50HZ : ANDROID_STATISTICS_SCENE_FLICKER_60HZ);
+    }
   }
 }
 

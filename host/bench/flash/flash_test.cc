@@ -83,7 +83,7 @@ TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
   session->Skip(1, kTrigger);
   ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
   EXPECT_LT(total(TakeStill(*session)), before / 4);
-  for (const Photo& photo : session->Skip(8)) {
+  for (const Photo& photo : session->Skip(25)) {
     EXPECT_NEAR(total(photo) / before, 1, 0.2) << photo.number;
     EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED) << photo.number;
   }

@@ -64,6 +64,20 @@ std::optional<int32_t> DetectMainsFrequency(const AeControllerInput& input) {
   return FindMainsFrequency(rows->samples, seconds_per_row * rows->samples.size());
 }
 
+uint8_t DescribeFlicker(std::optional<int32_t> mains_hz) {
+  if (!mains_hz) return ANDROID_STATISTICS_SCENE_FLICKER_NONE;
+  return mains_hz == 50 ? ANDROID_STATISTICS_SCENE_FLICKER_50HZ : ANDROID_STATISTICS_SCENE_FLICKER_60HZ;
+}
+
+bool IsLitByTorch(const AeSynchronizedInput& frame) {
+  return frame.torch_applied_result && frame.torch_applied_result->state == kTorchWasOn;
+}
+
+double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
+
+// Where Session::exposed_manually has a frame.
+size_t BitOf(int64_t frame_number) { return static_cast<uint64_t>(frame_number) % 64; }
+
 // One exposure serves shadows and highlights alike.
 ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
   return {.frame_number = frame_number,
@@ -105,7 +119,15 @@ struct AutoExposure::Request {
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
-  session_ = Session{ExposureProgram(config), BuildDefaultAeStatsConfig(config.sensor_mode->output.image.size)};
+  Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
+  scene.converged = false;
+  const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
+  session_ =
+      Session{.program = ExposureProgram(config),
+              .stats_config = BuildDefaultAeStatsConfig(mode.output.image.size),
+              .array_origin = mode.crop_offset,
+              .binning = {std::max<int32_t>(mode.binning_factor.x, 1), std::max<int32_t>(mode.binning_factor.y, 1)},
+              .scene = scene};
   for (auto* grid : {&session_->stats_config.grid, &session_->stats_config.pre_lsc_grid}) {
     if (*grid) (*grid)->dark_threshold = kDarkThreshold;  // who reads both takes them to have the same
   }
@@ -122,22 +144,26 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
                                                                 ResultMetadata metadata) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
-  if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session_->mains_hz = mains_hz;
+  Session& session = *session_;
+  const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
+  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
+  if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
-  // A camera that joins others goes by theirs until it has measured, so that their frames are equally long.
-  if (const double total = latest_total; total > 0 && input.multicam_state != nullptr && !session_->scene_total) {
-    session_->total = total;
-  }
-  Meter(input, request);
+  NoticeFlash(input);
+  if (!roles || roles->is_seen()) Meter(input, request);
   AdvancePrecapture(request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
-  latest_total = session_->total;
+  session.last_result = exposure;
+  session.exposed_manually[BitOf(input.frame_number)] = request.is_manual();
+  latest_total = TotalOf(exposure);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
+  WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
   EchoControls(request, input.settings_view, metadata);
   std::vector results = {MakeResult(exposure, request, input.frame_number)};
   AdvanceFlash(request, input.frame_number);
+  lead_lens_->Report(roles, session.scene);
   return results;
 }
 
@@ -148,7 +174,7 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
   for (const AeSynchronizedFrame& frame : input.synchronized_input) {
     const bool known = frame.input != nullptr && frame.input->sensor_properties != nullptr;
     outputs.push_back(DescribeForToneMapping(
-        frame.frame_number, known ? frame.input->sensor_properties->GetTotalExposureMs() : session_->total));
+        frame.frame_number, known ? frame.input->sensor_properties->GetTotalExposureMs() : session_->scene.total));
     if (frame.input != nullptr) outputs.back().timestamp_ns = frame.input->soe_timestamp.value_or(0);
   }
   return outputs;
@@ -178,57 +204,87 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
           .antibanding_mode = antibanding_mode,
-          .mains_hz = GetMainsFrequency(antibanding_mode, session_->mains_hz),
+          .mains_hz = GetMainsFrequency(antibanding_mode, session_->scene.mains_hz),
           .single_flash = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE};
 }
 
+// A flash lights more frames than the one that it is for. Which ones is not known, but none that is asked for after it.
+void AutoExposure::NoticeFlash(const AeControllerInput& input) {
+  const AeSynchronizedInput* frame = NewestFrame(input);
+  const bool fires = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED;
+  if (fires && frame != nullptr && !IsLitByTorch(*frame)) session_->last_flash_frame = input.frame_number;
+}
+
+// The parser's window has a least size, and under high zoom shows more than the picture.
+RectF AutoExposure::FindShownArea(const AeControllerInput& input) const {
+  const RectF& window = input.parsed_ae->final_crop_window;
+  const auto crop = ReadValues<int32_t>(input.settings_view, ANDROID_SCALER_CROP_REGION);
+  if (crop.size() < 4) return window;
+  const auto& [origin, binning] = std::pair(session_->array_origin, session_->binning);
+  const float left = (1.0F * crop[0] - origin.x) / binning.x;
+  const float top = (1.0F * crop[1] - origin.y) / binning.y;
+  const RectF shown(left, top, left + 1.0F * crop[2] / binning.x, top + 1.0F * crop[3] / binning.y);
+  const bool is_inside = window.left() <= left && window.top() <= top && shown.right() <= window.right() &&
+                         shown.bottom() <= window.bottom() && shown.width() > 0 && shown.height() > 0;
+  return is_inside ? shown : window;
+}
+
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
-  const bool lit = frame->torch_applied_result && frame->torch_applied_result->state == kTorchWasOn;
+  const bool lit = IsLitByTorch(*frame);
+  const int64_t frame_number = input.synchronized_input.back().frame_number;
   if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
-  if (input.synchronized_input.back().frame_number <= session_->last_flash_frame) return;
+  if (frame_number <= session_->last_flash_frame && !lit) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
-  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae, session_->headroom_steps);
+  Scene& scene = session_->scene;
+  // A lamp is to become brighter or darker with all the rest, also where both are beyond what a pixel can say.
+  const std::optional<MeterReading> reading =
+      ReadMeter(*input.parsed_ae, {.shown = FindShownArea(input),
+                                   .headroom_steps = scene.headroom_steps,
+                                   .saturated_level = std::exp2(request.compensation)});
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
-  Session& session = *session_;
-  session.headroom_steps = reading->headroom_steps;
-  session.scene_total = measured_total * kTargetLevel / reading->mean_level;
+  const double scene_total = measured_total * kTargetLevel / reading->mean_level;
+  session_->brightness_total = scene_total;
+  // Such a frame may be all white or all black, which says little about the scene.
+  if (session_->exposed_manually[BitOf(frame_number)]) return;
+  scene.headroom_steps = reading->headroom_steps;
+  scene.scene_total = scene_total;
 
-  // Whoever asks for a brighter picture accepts its highlights.
-  const double excess = std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
-  const double protection = request.compensation > 0 ? 0 : excess * kHighlightProtection;
-  const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - protection;
-  const double wanted = session.program.Clamp(*session.scene_total * std::exp2(stops), request.fps);
-  session.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
+  // Highlights that come with the compensation are asked for.
+  if (request.compensation <= 0) {
+    scene.protection = kHighlightProtection * std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
+  }
+  const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - scene.protection;
+  const double wanted = session_->program.Clamp(scene_total * std::exp2(stops), request.fps);
+  scene.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
   if (request.is_manual() || request.locked) return;
 
-  const double error = std::log2(wanted / session.total);
-  if (std::abs(error) >= kRestingError) session.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
+  const double error = std::log2(wanted / scene.total);
+  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
 }
 
-// What the request leaves out stays as it was, and the automatic modes go on from the result.
-ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, const Request& request) {
-  const ExposureConfig last = session_->program.Split(session_->total, request.fps, std::nullopt);
+// What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
+ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, const Request& request) const {
+  const ExposureConfig automatic = session_->program.Split(session_->scene.total, request.fps, std::nullopt);
+  const ExposureConfig last = session_->last_result.value_or(automatic);
   const auto sensitivity = ReadValue<int32_t>(settings, ANDROID_SENSOR_SENSITIVITY);
-  const ExposureConfig exposure = session_->program.Manual(
+  return session_->program.Manual(
       ReadValue<int64_t>(settings, ANDROID_SENSOR_EXPOSURE_TIME).value_or(last.exposure_time_ns) / kNsPerMs,
       sensitivity ? 1.0 * *sensitivity / kBaseIso : last.total_gain,
-      ReadValue<int64_t>(settings, ANDROID_SENSOR_FRAME_DURATION).value_or(*last.frame_time_ns) / kNsPerMs);
-  session_->total = exposure.exposure_time_ns / kNsPerMs * exposure.total_gain;
-  return exposure;
+      ReadValue<int64_t>(settings, ANDROID_SENSOR_FRAME_DURATION).value_or(*automatic.frame_time_ns) / kNsPerMs);
 }
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) {
-  Session& session = *session_;
+  Scene& scene = session_->scene;
   // A lock holds the metering; compensation still counts on top of it.
-  if (request.locked) session.total *= std::exp2(request.compensation - session.compensation);
-  session.compensation = request.compensation;
-  session.total = session.program.Clamp(session.total, request.fps);
-  return session.program.Split(session.total, request.fps, request.mains_hz);
+  if (request.locked) scene.total *= std::exp2(request.compensation - scene.compensation);
+  scene.compensation = request.compensation;
+  scene.total = session_->program.Clamp(scene.total, request.fps);
+  return session_->program.Split(scene.total, request.fps, request.mains_hz);
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {
@@ -236,7 +292,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
   if (session_->flash.is_active()) return true;  // by its own light the scene is bright enough
-  const std::optional<double>& needed = session_->scene_total;
+  const std::optional<double>& needed = session_->scene.scene_total;
   return needed && (*needed > kDarkestWithoutFlash ||
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
 }
@@ -255,15 +311,16 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
   if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
     frames_left = kMaxPrecaptureFrames;
   } else if (frames_left > 0) {
-    frames_left = session.converged ? 0 : frames_left - 1;
+    frames_left = session.scene.converged ? 0 : frames_left - 1;
   }
 
   // Not only at the trigger, which may come before the first frame has told how dark it is.
   const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
   if (frames_left > 0 && !session.flash.is_metering() && (NeedsFlash(request) || single_flash)) {
     session.flash.Start();
-    if (!session.before_flash) session.before_flash = {session.total, session.scene_total};  // else triggered once more
-    session.converged = false;  // no frame has seen the light yet
+    // It may have been triggered once more.
+    if (!session.before_flash) session.before_flash = {session.scene.total, session.scene.scene_total};
+    session.scene.converged = false;  // no frame has seen the light yet
   }
   if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
   if (frames_left == 0) session.flash.EndMetering();
@@ -275,9 +332,10 @@ void AutoExposure::AdvanceFlash(const Request& request, int64_t frame_number) {
   session.flash.Advance(request.is_still_capture);
   if (session.flash.is_active() || !session.before_flash) return;
   const auto before = *std::exchange(session.before_flash, std::nullopt);
-  if (before.scene_total) session.scene_total = before.scene_total;  // or the next picture would seem to need no flash
+  if (before.scene_total)
+    session.scene.scene_total = before.scene_total;  // or the next picture would seem to need no flash
   if (request.is_manual() || request.locked) return;
-  session.total = before.total;
+  session.scene.total = before.total;
   session.last_flash_frame = frame_number;
 }
 
@@ -285,7 +343,7 @@ uint8_t AutoExposure::GetState(const Request& request) const {
   if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
   if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
   if (session_->precapture_frames_left > 0) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  if (!session_->converged && !session_->flash.holds_exposure()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (!session_->scene.converged && !session_->flash.holds_exposure()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
 }
 
@@ -304,8 +362,8 @@ void AutoExposure::EchoControls(const Request& request, const CameraMetadata* se
 AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, const Request& request,
                                             int64_t frame_number) const {
   const Session& session = *session_;
-  const auto total = static_cast<float>(session.total);
-  const float brightness = BrightnessValue(session.scene_total.value_or(total), session.aperture);
+  const auto total = static_cast<float>(TotalOf(exposure));
+  const float brightness = BrightnessValue(session.brightness_total.value_or(total), session.aperture);
   const auto stats_config = std::make_shared<AeStatsConfig>(session.stats_config);
   if (request.antibanding_mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO) stats_config->flicker.emplace();
   return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{.led_influence = 0}),

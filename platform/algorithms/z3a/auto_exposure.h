@@ -1,13 +1,16 @@
 #pragma once
 
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/z3a/exposure_program.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
+#include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
@@ -22,8 +25,23 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
+  // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
+  struct Scene {
+    double total = 10 * 8;              // ms times gain, as last asked for by itself
+    double compensation = 0;            // stops, in `total`
+    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
+    int headroom_steps = 0;             // of that frame
+    double protection = 0;              // stops, by which highlights keep the exposure down
+    bool converged = false;             // that frame was exposed well, or as well as the sensor can
+
+    // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
+    std::optional<int32_t> mains_hz;
+  };
+
   // In ms times gain, of the latest result of any instance; 0: there is none.
   static inline std::atomic<double> latest_total = 0;
+
+  explicit AutoExposure(std::shared_ptr<LeadLens<Scene>> lead_lens) : lead_lens_(std::move(lead_lens)) {}
 
   Status ConfigureForSession(const AeRequirements& config) override;
   StatusOr<std::vector<AeControllerResult>> Process(const AeControllerInput& input, ResultMetadata metadata) override;
@@ -41,13 +59,14 @@ class AutoExposure final : public AeInterface {
     bool limits_ois_angle = false;
     bool has_flash = true;
     double aperture = 2;  // f-number
+    Point array_origin;   // these two lead from pixels of the array to those of the sensor's output
+    Point binning{1, 1};
 
-    double total = 10 * 8;              // ms times gain, as last asked for
-    double compensation = 0;            // stops, in `total`
-    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
-    int headroom_steps = 0;             // of that frame
-    bool converged = false;             // the last measured frame was exposed well, or as well as the sensor can
-    bool flash_was_automatic = false;   // by the mode of the last request
+    Scene scene;
+    std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
+    std::optional<ExposureConfig> last_result;  // whoever chose it
+    std::bitset<64> exposed_manually;           // by the last digits of the frame's number
+    bool flash_was_automatic = false;           // by the mode of the last request
     int precapture_frames_left = 0;
     FlashSequence flash;
     struct BeforeFlash {
@@ -55,15 +74,14 @@ class AutoExposure final : public AeInterface {
       std::optional<double> scene_total;
     };
     std::optional<BeforeFlash> before_flash;  // during a sequence
-    int64_t last_flash_frame = -1;            // the frames up to it do not show the scene as it is now
-
-    // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
-    std::optional<int32_t> mains_hz;
+    int64_t last_flash_frame = -1;            // up to it, a flash may have lit them
   };
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void NoticeFlash(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request)
+  ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -74,6 +92,7 @@ class AutoExposure final : public AeInterface {
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
+  const std::shared_ptr<LeadLens<Scene>> lead_lens_;
   platform::Mutex mutex_;
   std::optional<Session> session_ ABSL_GUARDED_BY(mutex_);
 };

@@ -169,12 +169,15 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
 
   const bool limited = config.min_gains != nullptr && config.max_gains != nullptr &&
                        !(IsUnity(config.min_gains) && IsUnity(config.max_gains));
+  const std::optional<Light> before = session_ ? std::optional(DescribeLight()) : std::nullopt;
   session_ = Session{.locus = IlluminantLocus(calibration),
                      .stats_config = BuildDefaultAwbStatsConfig(config.sensor_mode->output.image.size),
                      .min_gains = limited ? *config.min_gains : kLowestGains,
                      .max_gains = limited ? *config.max_gains : kHighestGains};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
-  session_->gains = Limit(session_->locus.GainsAt(kInitialKelvin));
+  Adopt(before.value_or(Light{.kelvin = kInitialKelvin}));  // seldom has it changed between two sessions
+  session_->last_gains = session_->gains;
+  session_->converged = false;
   return OkStatus();
 }
 
@@ -186,27 +189,36 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_AUTO);
   const bool locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AWB_LOCK) == ANDROID_CONTROL_AWB_LOCK_ON;
 
+  const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
+  if (const std::optional<Light> others = lead_lens_->FindOther(roles)) {
+    Adopt(*others);
+    session.measured = true;
+  }
+
   uint8_t state = ANDROID_CONTROL_AWB_STATE_INACTIVE;
   ColorCorrectionTransformParams transform = kDefaultColorTransform;
+  WhiteBalanceConfig& chosen = session.last_gains;
   if (mode == ANDROID_CONTROL_AWB_MODE_OFF) {
     if (ReadValue<uint8_t>(settings, ANDROID_COLOR_CORRECTION_MODE) == ANDROID_COLOR_CORRECTION_MODE_TRANSFORM_MATRIX) {
-      ReadManualGains(settings, session.gains);
+      ReadManualGains(settings, chosen);
       ReadManualTransform(settings, transform);
     }
   } else if (const auto* preset = std::ranges::find(kPresets, mode, &Preset::mode); preset != std::end(kPresets)) {
-    session.gains = Limit(session.locus.GainsAt(preset->kelvin));
-  } else if (locked) {
-    state = ANDROID_CONTROL_AWB_STATE_LOCKED;
+    chosen = Limit(session.locus.GainsAt(preset->kelvin));
   } else {
-    FollowScene(input);
-    state = session.converged ? ANDROID_CONTROL_AWB_STATE_CONVERGED : ANDROID_CONTROL_AWB_STATE_SEARCHING;
+    if (!locked && (!roles || roles->is_seen())) FollowScene(input);
+    chosen = session.gains;
+    state = locked              ? ANDROID_CONTROL_AWB_STATE_LOCKED
+            : session.converged ? ANDROID_CONTROL_AWB_STATE_CONVERGED
+                                : ANDROID_CONTROL_AWB_STATE_SEARCHING;
   }
+  lead_lens_->Report(roles, DescribeLight());
 
-  for (CameraMetadata* result : metadata) WriteWhiteBalanceMetadata(session.gains, transform, state, *result);
+  for (CameraMetadata* result : metadata) WriteWhiteBalanceMetadata(chosen, transform, state, *result);
   WriteValue(metadata, ANDROID_CONTROL_AWB_MODE, mode);
   WriteValue<uint8_t>(metadata, ANDROID_CONTROL_AWB_LOCK, locked);
 
-  const auto gains = std::make_shared<WhiteBalanceConfig>(session.gains);
+  const auto gains = std::make_shared<WhiteBalanceConfig>(chosen);
   return std::vector{AwbControllerResult{
       .white_balance_config = gains,
       .stats_config = std::make_shared<AwbStatsConfig>(session.stats_config),
@@ -221,6 +233,19 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
   return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
 }
 
+AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
+  const WhiteBalanceConfig& gains = session_->gains;
+  const float kelvin = session_->locus.TemperatureOf(gains);
+  const WhiteBalanceConfig expected = session_->locus.GainsAt(kelvin);
+  return {kelvin, gains.r / expected.r, gains.b / expected.b, session_->converged};
+}
+
+void AutoWhiteBalance::Adopt(const Light& light) {
+  const WhiteBalanceConfig expected = session_->locus.GainsAt(light.kelvin);
+  session_->gains = Limit({.r = expected.r * light.red, .b = expected.b * light.blue});
+  session_->converged = light.converged;
+}
+
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const ParsedAwbSimpleStatistics* const grid = FindNewestGrid(input);
   if (grid == nullptr) return;
@@ -232,7 +257,6 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
   float step = std::exchange(session_->measured, true) ? kStepFraction : 1;
   if (error() <= kUnseenError) step = 0;
-  // In any case without the green gains that an application may have set.
   gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
   session_->converged = error() < kConvergedError;
 }

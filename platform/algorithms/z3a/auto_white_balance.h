@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "platform/algorithms/z3a/illuminant_locus.h"
+#include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
 namespace rezaz::z3a {
@@ -18,7 +20,16 @@ class AutoWhiteBalance final : public AwbInterface {
   // Asked when a session brings no calibration of its own.
   using CalibrationSource = std::function<std::vector<WhiteBalanceCalibration>(const ModuleSpec& module)>;
 
-  explicit AutoWhiteBalance(CalibrationSource calibration) : calibration_(std::move(calibration)) {}
+  // The light of a scene, whichever lens looks at it.
+  struct Light {
+    float kelvin = 0;
+    float red = 1;  // these two: what a lens's gains are, over those that it needs at that temperature
+    float blue = 1;
+    bool converged = false;
+  };
+
+  AutoWhiteBalance(CalibrationSource calibration, std::shared_ptr<LeadLens<Light>> lead_lens)
+      : calibration_(std::move(calibration)), lead_lens_(std::move(lead_lens)) {}
 
   Status ConfigureForSession(const AwbRequirements& config) override;
   StatusOr<std::vector<AwbControllerResult>> Process(const AwbControllerInput& input, ResultMetadata metadata) override;
@@ -33,15 +44,19 @@ class AutoWhiteBalance final : public AwbInterface {
     AwbStatsConfig stats_config;
     WhiteBalanceConfig min_gains;
     WhiteBalanceConfig max_gains;
-    WhiteBalanceConfig gains;
+    WhiteBalanceConfig gains;       // as found by itself, from which it goes on
+    WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
     bool measured = false;
     bool converged = false;
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
+  Light DescribeLight() const;
+  void Adopt(const Light& light);
   void FollowScene(const AwbControllerInput& input);
 
   const CalibrationSource calibration_;
+  const std::shared_ptr<LeadLens<Light>> lead_lens_;
   std::optional<Session> session_;
 };
 

@@ -31,8 +31,19 @@ struct MeterReading {
   int headroom_steps = 0;
 };
 
-// Cells under the touch region, or else under a head, weigh four times as much. Nothing when no pixel was counted. It
-// takes less time when the headroom is the likely one, which that of the frame before is.
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, int likely_headroom_steps);
+struct MeterSettings {
+  RectF shown;  // what the picture shows, in sensor-output pixels; without an area, all
+
+  // Of the frame before. They stay as long as they may, and where the frame is too bright to tell.
+  int headroom_steps = 0;
+
+  // How many times full scale a saturated pixel counts. Above 1 it holds for red and blue alone: green is saturated
+  // first, and a plain wall, whose greens are all so at once, would make the loop swing.
+  double saturated_level = 1;
+};
+
+// Only what the picture shows counts, and of that a head four times as much. Where a region was touched, that alone
+// counts, and is to become middle grey. Nothing when no pixel was counted.
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const MeterSettings& settings);
 
 }  // namespace rezaz::z3a

@@ -10,6 +10,7 @@ namespace {
 
 constexpr double kMsPerSecond = 1e3;
 constexpr double kNsPerMs = 1e6;
+constexpr double kMostGainOfShortFrames = 8;
 
 using Limits = rezaz_api::Range<double>;
 
@@ -38,11 +39,13 @@ ExposureProgram::ExposureProgram(const AeRequirements& session) {
 }
 
 double ExposureProgram::Clamp(double total, FpsRange fps) const {
-  return Limit(total, {times_.min * gains_.min, LongestTime(fps) * gains_.max});
+  return Limit(total, {times_.min * gains_.min, LongestTime(fps.min) * gains_.max});
 }
 
 ExposureConfig ExposureProgram::Split(double total, FpsRange fps, std::optional<int32_t> mains_hz) const {
-  double time = Limit(total / gains_.min, {times_.min, LongestTime(fps)});
+  double time = Limit(total / gains_.min, {times_.min, LongestTime(fps.max)});
+  const double most_gain = Limit(kMostGainOfShortFrames, gains_);
+  if (total > time * most_gain) time = std::min(total / most_gain, LongestTime(fps.min));
   if (mains_hz > 0) {
     const double period = kMsPerSecond / (2 * *mains_hz);  // lamps light up twice in each cycle
     const double whole_periods = std::floor(time / period + 1e-6) * period;
@@ -58,8 +61,8 @@ ExposureConfig ExposureProgram::Manual(double time, double gain, double frame_ti
   return config;
 }
 
-double ExposureProgram::LongestTime(FpsRange fps) const {
-  return Limit((kMsPerSecond / fps.min - blanking_time_) / exposure_count_, times_);
+double ExposureProgram::LongestTime(double fps) const {
+  return Limit((kMsPerSecond / fps - blanking_time_) / exposure_count_, times_);
 }
 
 // All exposures of a frame are alike.

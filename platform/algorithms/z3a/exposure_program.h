@@ -7,8 +7,9 @@
 
 namespace rezaz::z3a {
 
-// Splits a total exposure into time and gain inside what the sensor mode can do: time first, since gain adds noise.
-// Times are in ms, and a total exposure is time times gain.
+// Splits a total exposure into time and gain inside what the sensor mode can do. Gain adds noise, so the time comes
+// first; but frames get longer only where the noise would be worse than the blur of what moves. Times are in ms, and a
+// total exposure is time times gain.
 class ExposureProgram {
  public:
   using FpsRange = rezaz_api::Range<double>;
@@ -29,7 +30,7 @@ class ExposureProgram {
   ExposureConfig Manual(double time, double gain, double frame_time) const;
 
  private:
-  double LongestTime(FpsRange fps) const;
+  double LongestTime(double fps) const;  // in a frame of that rate
   double ShortestFrame(double time) const { return time * exposure_count_ + blanking_time_; }
   ExposureConfig MakeConfig(double time, double gain, double frame_time) const;
 

@@ -98,7 +98,7 @@ MulticamVotes ChooseCamera() {
   return {.overwrite = AutoExposure::latest_total > kDarkTotal ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
 }
 
-// Each camera meters and focuses on its own, so there is nothing to share.
+// Each camera focuses on its own. What exposure and white balance share, they hand over themselves.
 class IndependentCameras final : public z3a_coordinator::MulticamSyncManager {
  public:
   MulticamVotes GetMulticamVotes(uint32_t) override { return ChooseCamera(); }
@@ -153,7 +153,7 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
   void NotifyAfSessionClose(ModuleSpec) override {}
 
   StatusOr<std::unique_ptr<AeInterface>> CreateAeInstance(uint32_t) override {
-    return std::make_unique<AutoExposure>();
+    return std::make_unique<AutoExposure>(lead_exposure_);
   }
   StatusOr<std::unique_ptr<AfInterface>> CreateAfInstance(uint32_t, bool) override {
     return std::make_unique<AutoFocus>();
@@ -162,7 +162,8 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
     return std::make_unique<SceneDetection>();
   }
   StatusOr<std::unique_ptr<AwbInterface>> CreateAwbInstance(uint32_t) override {
-    return std::make_unique<AutoWhiteBalance>(std::bind_front(&Coordinator::FindCalibration, shared_from_this()));
+    return std::make_unique<AutoWhiteBalance>(std::bind_front(&Coordinator::FindCalibration, shared_from_this()),
+                                              lead_light_);
   }
 
   Status AwbAuxiliaryOperation(const Calibrations& calibration) override {
@@ -180,6 +181,10 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
     return {};
   }
 
+  const std::shared_ptr<LeadLens<AutoExposure::Scene>> lead_exposure_ =
+      std::make_shared<LeadLens<AutoExposure::Scene>>();
+  const std::shared_ptr<LeadLens<AutoWhiteBalance::Light>> lead_light_ =
+      std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
   platform::Mutex mutex_;
   Calibrations calibrations_ ABSL_GUARDED_BY(mutex_);
 };

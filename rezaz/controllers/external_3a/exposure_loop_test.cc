@@ -202,7 +202,7 @@ TEST_F(ExposureLoopTest, ABrightWindowCostsHalfAStopWithoutSwinging) {
   EXPECT_NEAR(Stops(loop.Step().mean_level, kTargetLevelWithoutHeadroom), -0.5, 0.1);
 }
 
-TEST_F(ExposureLoopTest, ATouchedRegionCountsMoreAndAnImpossibleOneNotAtAll) {
+TEST_F(ExposureLoopTest, ATouchedRegionAloneCountsAndAnImpossibleOneNotAtAll) {
   ClosedLoop loop(options_);
   const double plain = loop.Run(kSettlingFrames).total_exposure();
   const std::array<int32_t, 5> kHarmless[] = {{600, 500, 900, 700, 1},
@@ -215,7 +215,13 @@ TEST_F(ExposureLoopTest, ATouchedRegionCountsMoreAndAnImpossibleOneNotAtAll) {
     EXPECT_NEAR(Stops(loop.Run(5).total_exposure(), plain), 0, 0.04) << region[0];
   }
   loop.Set(ANDROID_CONTROL_AE_REGIONS, std::array{40, 260, 180, 320, 1});  // the two brightest patches
-  EXPECT_NEAR(Stops(loop.Run(15).total_exposure(), plain), -0.4, 0.2);
+  const BayerImage& image = loop.Run(kSettlingFrames).image;
+  double sum = 0;
+  for (int y = 260; y < 320; ++y) {
+    const auto row = image.pixels.begin() + y * image.size.width;
+    sum = std::accumulate(row + 40, row + 180, sum);
+  }
+  EXPECT_NEAR(Stops(sum / (60 * 140), kTargetLevel), 0, 0.15);
 }
 
 TEST_F(ExposureLoopTest, UnreadableStatisticsHoldTheExposure) {

@@ -1,10 +1,17 @@
 #include "rezaz/core/data_types/multicam_state.h"
 
+#include <cstddef>
 #include <cstring>
 
+#include "platform/algorithms/z3a/lead_lens.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
 namespace rezaz {
+
+// The 3A library reads the beginning by itself.
+static_assert(offsetof(MulticamState, current_camera_id) == offsetof(z3a::LensRoles, current_camera_id) &&
+              offsetof(MulticamState, lead_camera_id) == offsetof(z3a::LensRoles, lead_camera_id) &&
+              offsetof(MulticamState, logical_camera_id) == offsetof(z3a::LensRoles, logical_camera_id));
 
 StatusOr<MulticamState> GetMulticamState(const CameraMetadata& request) {
   // Every request of a single-camera session ends here.

@@ -1,0 +1,62 @@
+// Keeps the picture as it is when another lens of a logical camera takes over: the lenses that are not seen do as the
+// one that is.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "platform/algorithms/z3a/algo_records.h"
+#include "platform/thread/mutex.h"
+
+namespace rezaz::z3a {
+
+// How a MulticamState begins, whose other members concern nobody here.
+struct LensRoles {
+  int32_t current_camera_fov = 0;
+  uint32_t current_camera_id = 0;  // the lens that takes the frame
+  uint32_t reserved = 0;
+  int32_t lead_camera_fov = 0;
+  uint32_t lead_camera_id = 0;  // the lens that the application sees
+  uint32_t previous_lead_camera[2] = {};
+  uint32_t logical_camera_id = 0;
+
+  bool is_seen() const { return current_camera_id == lead_camera_id; }
+};
+
+// Nothing for a camera that works alone, which is seen.
+inline std::optional<LensRoles> ReadLensRoles(const MulticamState* state) {
+  if (state == nullptr) return std::nullopt;
+  LensRoles roles;
+  std::memcpy(&roles, static_cast<const void*>(state), sizeof(roles));
+  return roles;
+}
+
+// One for each algorithm. `Findings` is what it has found out about the scene. Thread-safe.
+template <typename Findings>
+class LeadLens {
+ public:
+  // What another lens has found out that is seen, or was until now; nothing when there is none.
+  std::optional<Findings> FindOther(const std::optional<LensRoles>& roles) const {
+    if (!roles) return std::nullopt;
+    const platform::MutexLock lock(mutex_);
+    const auto latest = latest_.find(roles->logical_camera_id);
+    if (latest == latest_.end() || latest->second.first == roles->current_camera_id) return std::nullopt;
+    return latest->second.second;
+  }
+
+  // Counts from the lens that is seen only.
+  void Report(const std::optional<LensRoles>& roles, const Findings& findings) {
+    if (!roles || !roles->is_seen()) return;
+    const platform::MutexLock lock(mutex_);
+    latest_.insert_or_assign(roles->logical_camera_id, std::pair(roles->current_camera_id, findings));
+  }
+
+ private:
+  mutable platform::Mutex mutex_;
+  std::map<uint32_t, std::pair<uint32_t, Findings>> latest_ ABSL_GUARDED_BY(mutex_);  // by logical camera: lens, ...
+};
+
+}  // namespace rezaz::z3a
