@@ -64,9 +64,11 @@ status_t WatchedSession::SubmitAll(const std::function<bool()>& has_buffers, int
     for (const hal::Stream& stream : streams_) request.output_buffers.push_back({.stream_id = stream.id});
     if (options_.on_request) options_.on_request(request);
     if (spoil) spoil(request);
-    Request expected;
-    for (const hal::StreamBuffer& buffer : request.output_buffers) expected.awaited_streams.insert(buffer.stream_id);
     platform::MutexLock lock(mutex_);
+    Request expected;
+    for (const hal::StreamBuffer& buffer : request.output_buffers) {
+      expected.awaited_streams.insert(KeyOf(buffer.stream_id));
+    }
     if (open_.emplace(request.frame_number, expected).second) frames.push_back(request.frame_number);
   }
   const status_t status = process(*session_, std::move(requests));
@@ -112,6 +114,11 @@ void WatchedSession::Wait(const std::function<bool()>& is_over) {
   // Second by second: a process that was stopped for a while has missed only one of them.
   for (int seconds = 0; !request_changed_.WaitFor(mutex_, std::chrono::seconds(1), is_over); ++seconds)
     CHECK_LT(seconds, 60) << "Frame " << open_.begin()->first << " does not end";
+}
+
+int32_t WatchedSession::KeyOf(int32_t stream_id) const {
+  const auto group = groups_.find(stream_id);
+  return group != groups_.end() ? -1 - group->second : stream_id;
 }
 
 bool WatchedSession::HasFreeBuffers() const {
@@ -180,6 +187,13 @@ status_t WatchedSession::ConfigureLocked() {
                                   .operation_mode = options_.mode,
                                   .session_params = hal::HalCameraMetadata::Clone(settings_.get())});
   ExpectEnded(frames, "the reconfiguration");
+  {
+    platform::MutexLock lock(mutex_);
+    groups_.clear();
+    for (const hal::Stream& stream : streams_) {
+      if (stream.is_physical_camera_stream && stream.group_id >= 0) groups_[stream.id] = stream.group_id;
+    }
+  }
   max_open_ = camera_.Characteristic<uint8_t>(ANDROID_REQUEST_PIPELINE_MAX_DEPTH, 1);
   video_stream_.reset();
   for (const hal::HalStream& stream : session_->hal_streams()) {
@@ -224,7 +238,7 @@ void WatchedSession::OnResult(const hal::CaptureResult& result) {
   EXPECT_TRUE(request->notified) << "frame " << frame << " has a result before its shutter";
 
   for (const hal::StreamBuffer& buffer : result.output_buffers) {
-    EXPECT_EQ(request->awaited_streams.erase(buffer.stream_id), 1)
+    EXPECT_EQ(request->awaited_streams.erase(KeyOf(buffer.stream_id)), 1)
         << "frame " << frame << ", stream " << buffer.stream_id;
     request->failed |= buffer.status != hal::BufferStatus::kOk;
     EXPECT_FALSE(request->lost && buffer.status == hal::BufferStatus::kOk)

@@ -66,7 +66,7 @@ class WatchedSession {
 
  private:
   struct Request {
-    std::set<int32_t> awaited_streams;
+    std::set<int32_t> awaited_streams;  // by their keys
     bool accepted = false;
     bool notified = false;
     bool lost = false;  // as a whole, so that no picture may come
@@ -85,6 +85,8 @@ class WatchedSession {
   std::vector<uint32_t> AcceptedFrames() const;
   void ExpectEnded(const std::vector<uint32_t>& frames, const char* after) const;
   void Wait(const std::function<bool()>& is_over);
+  // Of a group, any stream may deliver in the place of the one that was asked for.
+  int32_t KeyOf(int32_t stream_id) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool HasFreeBuffers() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) ABSL_SHARED_LOCKS_REQUIRED(session_mutex_);
 
   void OnResult(const hal::CaptureResult& result);
@@ -112,6 +114,7 @@ class WatchedSession {
   platform::CondVar request_changed_;
   hal::CameraSession* buffer_owner_ ABSL_GUARDED_BY(mutex_) = nullptr;
   std::map<uint32_t, Request> open_ ABSL_GUARDED_BY(mutex_);
+  std::map<int32_t, int32_t> groups_ ABSL_GUARDED_BY(mutex_);  // by stream
   int64_t last_shutter_ ABSL_GUARDED_BY(mutex_) = -1;
   int64_t last_final_metadata_ ABSL_GUARDED_BY(mutex_) = -1;
   Counts counts_ ABSL_GUARDED_BY(mutex_);

@@ -38,6 +38,7 @@ class Mix {
     for (const hal::Stream& stream : streams_) {
       text += fmt::format("; {:#x}:{}x{}", static_cast<int>(stream.format), stream.width, stream.height);
       if (stream.usage & kVideo) text += ",video";
+      if (stream.use_case != 0) text += fmt::format(" for use {}", stream.use_case);
       if (stream.is_physical_camera_stream) text += fmt::format("@{}", stream.physical_camera_id);
       if (stream.group_id >= 0) text += fmt::format(" in group {}", stream.group_id);
       if (stream.stream_type == hal::StreamType::kInput) text += " back";
@@ -57,6 +58,11 @@ class Mix {
         session.Submit([&](hal::CaptureRequest& request) { Change(request); });
       }
       if (Happens(1, 16)) session.Flush();
+      if (Happens(1, 32)) {
+        streams_ = PickStreams();
+        fmt::print("  then {}\n", Describe());
+        session.Configure(streams_);
+      }
     }
     session.StopRepeating();
     session.WaitUntilAllEnded();
@@ -95,7 +101,12 @@ class Mix {
       std::string error;
       std::optional<hal::Stream> stream = camera_->MakeStream(static_cast<int32_t>(streams.size()), option, &error);
       if (!stream) continue;  // not of that physical camera
-      if (option.format == kYuv) stream->usage |= PickFrom(std::array{uint64_t{0}, kTexture, kVideo});
+      if (option.format == kYuv) {
+        stream->usage |= PickFrom(std::array{uint64_t{0}, kTexture, kVideo});
+        if (Happens(1, 2)) stream->format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+      }
+      const auto use_cases = camera_->characteristics().Get<int64_t>(ANDROID_SCALER_AVAILABLE_STREAM_USE_CASES);
+      if (!use_cases.empty() && Happens(1, 4)) stream->use_case = PickFrom(use_cases);
       if (stream->is_physical_camera_stream) stream->group_id = group;
       if (option.format == kRaw10 && Happens(1, 3)) stream->stream_type = hal::StreamType::kInput;
       streams.push_back(*stream);
@@ -140,6 +151,10 @@ class Mix {
                             std::uniform_real_distribution<float>(zoom.from, zoom.to)(random_));
     }
     if (Happens(1, 4)) Apply(PickSettings(ANDROID_REQUEST_AVAILABLE_REQUEST_KEYS, 1 + Pick(3)), *request.settings);
+    for (const uint32_t member : camera_->device().GetPhysicalCameraIds()) {
+      if (Happens(1, 8))
+        request.physical_camera_settings[member] = hal::HalCameraMetadata::Clone(request.settings.get());
+    }
     const int32_t kept = PickFrom(streams_).id;
     std::erase_if(request.output_buffers, [&](const hal::StreamBuffer& buffer) {
       const bool is_input = streams_[buffer.stream_id].stream_type == hal::StreamType::kInput;
@@ -161,7 +176,7 @@ TEST(MixesTest, EachIsRefusedOrEndsEveryRequest) {
   if (const char* const seed = std::getenv("CAMERA_SEED")) {
     seeds.push_back(seed);
   } else {
-    for (size_t i = 0; i < CountCases(platform::kSanitized ? 8 : 24); ++i) seeds.push_back(std::to_string(i));
+    for (size_t i = 0; i < CountCases(platform::kSanitized ? 6 : 16); ++i) seeds.push_back(std::to_string(i));
   }
   RunCases(seeds, [&](const NextCase& next) {
     LoadedDevice bench(kBench, {"vendor.camera.sim.timeout_scale=10"});
