@@ -125,6 +125,14 @@ TEST(RemoteCamera, DeliversEveryPictureInTurn) {
   }
 }
 
+// As the graphs of local cameras do on their own.
+TEST(RemoteCamera, ARequestMayTakeItsZoomFromTheNext) {
+  Rig rig({"vendor.camera.debug.enable_request_override=true"});
+  for (const char* const streams : {"yuv:640x480", "raw10"}) {  // the second is black
+    EXPECT_EQ(rig.Open({streams})->TakeSeries(5).size(), 5u) << streams;
+  }
+}
+
 TEST(RemoteCamera, ShowsTheCropInThePixelsOfTheSessionsCamera) {
   Rig rig;
   const auto array = rig.tablet.camera(0).characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/core/proxy_camera/remapping_request_processor.h"
+#include "rezaz/core/top_level_graphs/overriding_entry_point.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 
 namespace rezaz {
@@ -40,14 +42,16 @@ class RemappingGraph : public ProcessingGraph {
   template <typename Graph, typename AddNodes>
   static StatusOr<std::shared_ptr<ProcessingGraph>> Build(const Params& params, AddNodes add_nodes) {
     const auto graph = std::make_shared<Graph>(params);
-    ASSIGN_OR_RETURN(FrameworkEntryPoint* const entry_point, add_nodes(*graph));
-    graph->request_processor_->SetEntryPoint(entry_point);
+    ASSIGN_OR_RETURN(FrameworkEntryPoint* const requests, add_nodes(*graph));
+    graph->request_processor_->SetEntryPoint(
+        &graph->entry_point_.emplace(*requests, graph->request_override_tracker()));
     RETURN_IF_ERROR(graph->Finalize());
     return std::shared_ptr<ProcessingGraph>(graph);
   }
 
  private:
   const std::shared_ptr<RemappingRequestProcessor> request_processor_;
+  std::optional<OverridingEntryPoint> entry_point_;
 };
 
 }  // namespace rezaz
