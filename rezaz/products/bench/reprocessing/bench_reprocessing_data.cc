@@ -6,6 +6,7 @@
 #include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/core/data_types/feature_dump_metadata.h"
 
 namespace rezaz::bench {
 namespace {
@@ -31,7 +32,7 @@ class Copy final : public Base {
   std::vector<std::byte> data_;
 };
 
-std::shared_ptr<LocalToneMappingDataV1> CopyOf(const std::shared_ptr<LocalToneMappingDataV1>& source) {
+std::shared_ptr<LocalToneMappingDataV1> CopyOf(const std::shared_ptr<const LocalToneMappingDataV1>& source) {
   using Data = LocalToneMappingDataV1;
   if (source == nullptr) return nullptr;
   const Data& data = *source;
@@ -42,14 +43,21 @@ std::shared_ptr<LocalToneMappingDataV1> CopyOf(const std::shared_ptr<LocalToneMa
   return copy;
 }
 
-std::shared_ptr<CamDataDump> WithoutFiles(const std::shared_ptr<CamDataDump>& dump) {
-  if (dump == nullptr || !dump->HasFiles()) return dump;
-  auto records = std::make_shared<CamDataDump>();
-  records->tuning_records = dump->tuning_records;
-  records->metadata = dump->metadata;
-  records->metadata_fence = dump->metadata_fence;
-  records->register_dumps = dump->register_dumps;
-  return records;
+// The records alone, without the images and buffers.
+std::shared_ptr<CamDataDump> CopyOf(const std::shared_ptr<CamDataDump>& dump) {
+  if (dump == nullptr) return nullptr;
+  auto copy = std::make_shared<CamDataDump>();
+  copy->tuning_records = dump->tuning_records;
+  copy->metadata = dump->metadata;
+  copy->metadata_fence = dump->metadata_fence;
+  copy->register_dumps = dump->register_dumps;
+  for (NamedTuningRecord& record : copy->tuning_records) {
+    if (record.name != LtmControllerOutputMetadata::kName) continue;
+    auto output = std::make_shared<LtmControllerOutputMetadata>();
+    output->data = CopyOf(static_cast<const LtmControllerOutputMetadata&>(*record.data).data);
+    record.data = std::move(output);
+  }
+  return copy;
 }
 
 class Store : public ReprocessingDataStore {
@@ -69,7 +77,7 @@ class Store : public ReprocessingDataStore {
     data.local_tone_mapping = CopyOf(data.local_tone_mapping);
     for (auto* const dump : {&data.cam_data_dump_sensor, &data.cam_data_dump_awb, &data.cam_data_dump_davad,
                              &data.cam_data_dump_local_tone_mapping}) {
-      *dump = WithoutFiles(*dump);
+      *dump = CopyOf(*dump);
     }
     if (debug_log_) LOG(INFO) << "Saved the frame of " << sensor_timestamp << " with raw buffer " << raw_fd;
     std::map<int64_t, ReprocessingData>::node_type oldest;  // released after the lock

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "rezaz/api/time/time.h"
+#include "rezaz/core/data_types/feature_dump_metadata.h"
 
 namespace rezaz::bench {
 namespace {
@@ -35,6 +36,24 @@ TEST(BenchReprocessingDataTest, AFrameMayComeBackBeforeItIsSaved) {
   SleepFor(Milliseconds(20));  // long enough for the other to ask first
   ASSERT_TRUE(store->Save(7, {}, 3).ok());
   EXPECT_TRUE(is_found.get());
+}
+
+// Records outlive the session, whose allocators insist on getting everything back.
+TEST(BenchReprocessingDataTest, HoldsNothingOfTheSession) {
+  using Data = LocalToneMappingDataV1;
+  const auto mapping = std::make_shared<Data>(std::make_shared<Data::Grid>(Data::GridDesc{}),
+                                              std::make_shared<Data::Curve>(Data::CurveDesc{}),
+                                              std::make_shared<Data::Curve>(Data::CurveDesc{}));
+  const auto output = std::make_shared<LtmControllerOutputMetadata>();
+  output->data = mapping;
+  ReprocessingData record;
+  record.local_tone_mapping = mapping;
+  record.cam_data_dump_local_tone_mapping = std::make_shared<CamDataDump>();
+  record.cam_data_dump_local_tone_mapping->tuning_records = {{std::string(output->kName), output}};
+  BenchReprocessingData data;
+  ASSERT_TRUE(data.GetStore({}, false)->Save(7, std::move(record), 3).ok());
+  EXPECT_EQ(mapping.use_count(), 2);  // here, and in the session's own record
+  EXPECT_EQ(data.GetStore({}, false)->Fetch(7)->cam_data_dump_local_tone_mapping->tuning_records.size(), 1u);
 }
 
 }  // namespace
