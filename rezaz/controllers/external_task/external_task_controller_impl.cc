@@ -8,10 +8,11 @@ namespace rezaz {
 namespace {
 
 constexpr int32_t kDefaultThreadCount = 3;
+constexpr int32_t kMinThreadCount = 2;  // a sensor that stops in one of them waits for a task in another
 constexpr int32_t kMaxThreadCount = 10;
 
 int32_t ChoosePoolSize(int32_t requested) {
-  if (requested < 1 || requested > kMaxThreadCount) {
+  if (requested < kMinThreadCount || requested > kMaxThreadCount) {
     LOG(WARNING) << "Invalid number of threads for TaskPool: " << requested
                  << ". Using default value: " << kDefaultThreadCount;
     return kDefaultThreadCount;
