@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <chrono>
+#include <thread>
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
@@ -23,6 +25,12 @@ std::vector<std::string> GreyWall(const std::string& lux, std::vector<std::strin
 }
 
 float Milliamps() { return imaging_driver::Machine::Get().flash_milliamps(); }
+
+// A flush may return before the camera's nodes know of it.
+bool GoesOff() {
+  for (int i = 0; i < 1000 && Milliamps() != 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return Milliamps() == 0;
+}
 double Level(const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).green - kGreenBlackLevel; }
 uint8_t FlashState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_FLASH_STATE); }
 
@@ -122,7 +130,7 @@ TEST(FlashTest, ACancelAFlushOrACloseAnywhereInTheSequenceLeavesItOff) {
 
     session->Skip(frames, kTrigger);
     session->watched().Flush();
-    EXPECT_EQ(Milliamps(), 0);
+    EXPECT_TRUE(GoesOff());
 
     session->Skip(frames, kTrigger);
     if (frames == 20) TakeStill(*session);
