@@ -59,13 +59,17 @@ Status StreamConnection::SetUp(const StreamSetupInfo& setup_info) {
               << BlockIdToString(terms_.producer) << ", consumer " << BlockIdToString(terms_.consumer) << " at frame "
               << setup_info.frame_number << " by the " << side;
   }
-  CHECK(stream_format_ == format) << kStreamInterfacePrefix
-                                  << "Image format for the producer and the consumer must be the same, old: "
-                                  << FormatToString(*stream_format_) << ", new: " << FormatToString(format);
-  CHECK(terms_.stream_size == setup_info.size)
-      << kStreamInterfacePrefix
-      << "Image size for the producer and the consumer must be the same, old: " << terms_.stream_size
-      << ", new: " << setup_info.size;
+  // An application's streams and requests decide on these, so they cost a frame and not the process.
+  if (stream_format_ != format) {
+    return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
+                                         << "Image format for the producer and the consumer must be the same, old: "
+                                         << FormatToString(*stream_format_) << ", new: " << FormatToString(format);
+  }
+  if (terms_.stream_size != setup_info.size) {
+    return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
+                                         << "Image size for the producer and the consumer must be the same, old: "
+                                         << terms_.stream_size << ", new: " << setup_info.size;
+  }
   CHECK(!setup_info.component_dma_ids.empty()) << kStreamInterfacePrefix << "Empty dma ids have passed for " << side;
   std::vector<uint32_t>& dma_ids = is_producer ? producer_component_dma_ids_ : consumer_component_dma_ids_;
   if (dma_ids.empty()) dma_ids = setup_info.component_dma_ids;
