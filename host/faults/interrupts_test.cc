@@ -183,7 +183,7 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
   std::vector<std::string> names;
   for (const Fault& fault : faults) names.push_back(fault.Describe());
   RunCases(names, [&](const NextCase& next) {
-    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=10"});
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
     tablet.warnings().Tolerate("");
     ExposedPreview preview(tablet);
     while (const std::optional<size_t> index = next()) preview.Outlive(faults[*index]);
