@@ -32,12 +32,19 @@ TEST(BenchDataDumpTest, EachKindIsDumpedByItself) {
   struct Kind {
     int bit;
     std::vector<const char*> files;  // parts of their names
+    const char* software_pd = "true";
   };
   const Kind kinds[] = {
-      {16, {"ruz-itp", "ruz-ipp"}},     {1, {"sensor_raw_output"}},
-      {2, {"metadata.binarypb"}},       {4, {"back_end_core_output"}},
-      {8, {"MlAligner_alignment_map"}}, {32, {"pd"}},
-      {64, {"back_end_core_input"}},    {128, {"isp_register_dump.binarypb"}},
+      {16, {"ruz-itp", "ruz-ipp"}},
+      {1, {"sensor_raw_output"}},
+      {2, {"metadata.binarypb"}},
+      {4, {"back_end_core_output"}},
+      {8, {"MlAligner_alignment_map"}},
+      {32, {"pd"}},
+      {64, {"back_end_core_input"}},
+      {128, {"isp_register_dump.binarypb"}},
+      {32, {"pd"}, "false"},
+      {4, {"back_end_core_output"}, "false"},
   };
   LoadedDevice bench(kBench, {fmt::format("{}={}", kDump, kinds[0].bit), fmt::format("{}.dynamic=2", kDump),
                               "vendor.camera.debug.cam_data_dump_path=/data/vendor/camera/dumps"});
@@ -45,6 +52,7 @@ TEST(BenchDataDumpTest, EachKindIsDumpedByItself) {
   for (const Kind& kind : kinds) {
     SCOPED_TRACE(kind.bit);
     bench.SetProperty(kDump, std::to_string(kind.bit));
+    bench.SetProperty("vendor.camera.debug.force_software_pd_on", kind.software_pd);
     bench
         .Open(2, {"yuv:1280x720,preview", "yuv:1280x720,video"}, {.settings = {"com.vorivu.rezaz.FirstPartyCamera=1"}})
         ->TakeSeries(4);

@@ -50,6 +50,7 @@ struct PictureSizes {
 struct PhaseDetectionPlan {
   PhaseDetectionInputType input_type{};  // kInvalid: not at all
   bool in_software = false;              // too
+  bool sends_views = false;              // the front end stores both views, for that or for a data dump
   HalPixelFormat raw_format = HalPixelFormat::RAW10;
 };
 

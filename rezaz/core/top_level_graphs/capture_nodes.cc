@@ -123,7 +123,7 @@ Status AddIsp(CameraBuild& build) {
                        .ois = build.features.ois,
                        .pd_node = phase.input_type != PhaseDetectionInputType::kInvalid,
                        .sparse_pd_dma = phase.input_type == PhaseDetectionInputType::kSparse,
-                       .dual_pd_dma = phase.in_software,
+                       .dual_pd_dma = phase.sends_views,
                        .vertical_pd_dma = phase.in_software && phase.input_type == PhaseDetectionInputType::kQuad,
                        .pd_output_format = phase.raw_format,
                        .video_bokeh = build.options.video_bokeh_mode || build.options.portrait_blur_node_enabled,

@@ -238,6 +238,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
   ASSIGN_OR_RETURN(const auto controller, build.device_context.GetController<PhaseDetectionController>());
   const bool with_faces = build.features.face_detection_consumer_connection;
   const std::optional<HalPixelFormat> injected_format = GetInjectedPdFormat(build);
+  const bool has_images = plan.sends_views || plan.input_type == PhaseDetectionInputType::kSparse;
   const PhaseDetectionNodeSpec spec = {.camera_id = build.camera_id,
                                        .input_type = plan.input_type,
                                        .sensor_mode = build.sensor_mode(),
@@ -246,7 +247,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
                                        .batch_size = build.batch_size,
                                        .sensor_pipeline_delay = build.sensor->pipeline_delay,
                                        .thessa_capability = GetPdCapability(build, plan, *controller),
-                                       .dump_options = build.config.cam_data_dump,
+                                       .dump_options = has_images ? build.config.cam_data_dump : DumpOptions(),
                                        .enable_software_pd = plan.in_software,
                                        .use_face_detection = with_faces,
                                        .use_aligned_detection_and_segmentation = with_faces,
@@ -373,7 +374,9 @@ PhaseDetectionPlan PlanPhaseDetection(const CameraBuild& build) {
   if (output.pd) {
     const bool has_vertical_views = output.vertical_pd && !GetInjectedPdFormat(build);  // only the others are injected
     plan.input_type = has_vertical_views ? PhaseDetectionInputType::kQuad : PhaseDetectionInputType::kDual;
-    plan.in_software = is_readable && kSoftwarePd.Get() && (build.batch_size == 1 || kSoftwarePdAtHighSpeed.Get());
+    const bool can_read_views = is_readable && (build.batch_size == 1 || kSoftwarePdAtHighSpeed.Get());
+    plan.in_software = can_read_views && kSoftwarePd.Get();
+    plan.sends_views = plan.in_software || (can_read_views && build.config.cam_data_dump.pd_raw);
   } else if (output.sparse_pd && is_readable && is_packed && build.batch_size == 1 && kSparsePd.Get()) {
     plan.input_type = PhaseDetectionInputType::kSparse;
   }
