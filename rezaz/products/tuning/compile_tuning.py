@@ -23,7 +23,7 @@ TABLE_CALL = re.compile(r"\$(\w+)\(([^)]*)\)")
 
 def expand_table(call):
     values = getattr(tables, call[1])(*ast.literal_eval(f"[{call[2]}]"))
-    return "[" + ", ".join(f"{value:.8g}" for value in values) + "]"
+    return "[" + ", ".join(value if isinstance(value, str) else f"{value:.8g}" for value in values) + "]"
 
 
 def read(path):

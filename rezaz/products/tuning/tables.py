@@ -70,3 +70,24 @@ def chroma_table(red, green, blue):
     """This mix of each node's colour."""
     axis = ramp(CHROMA_SIDE, CHROMA_SIDE - 1)
     return [min(red * r + green * g + blue * b, 0.499999) for r in axis for g in axis for b in axis]
+
+
+def _usecases(sensor, modes, uses):
+    return [f"{{camera_sensor: {sensor} sensor_mode: {mode} camera_usecase: {use}}}" for mode in modes for use in uses]
+
+
+# Of the sizes that only photos and previews have, and the recordings without a mode of their own.
+FREE_SIZE_MODES = ("FULL_4_3_FULL_15_30FPS", "BINNING2X2_4_3_FULL_15_30FPS",
+                   "FULL_16_9_FULL_15FPS", "FULL_16_9_FULL_30FPS", "FULL_16_9_FULL_15_30FPS", "FULL_16_9_FULL_30_60FPS",
+                   "BINNING2X2_16_9_FULL_15FPS", "BINNING2X2_16_9_FULL_30FPS", "BINNING2X2_16_9_FULL_15_30FPS")
+
+
+def still_usecases(sensor):
+    """What a sensor's own file serves beside itself."""
+    return (_usecases(sensor, FREE_SIZE_MODES, ("SNAPSHOT", "VERDALE", "VIEWFINDER"))
+            + _usecases(sensor, FREE_SIZE_MODES[:1], ("VIEWFINDER_DISPLAY_P3",)))
+
+
+def video_usecases(sensor):
+    """What its file for recordings serves beside those of 1080p."""
+    return _usecases(sensor, (*FREE_SIZE_MODES, "BINNING2X2_16_9_720P_30FPS"), ("VIDEO_RECORDING",))
