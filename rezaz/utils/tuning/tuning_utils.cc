@@ -143,10 +143,10 @@ StatusOr<StreamInfo> GetTuningStream(const GraphConfiguration& configuration,
   const StreamList candidates = FindCandidates(alike, capture_intent, af_mode);
   if (!candidates.empty()) return Largest(candidates);
 
-  // The request says of no stream what it is for. A picture that is made as HDR must still be tuned so.
-  for (const StreamList& streams : {alike, tunable}) {
-    StatusOr<StreamInfo> stream = GetLargestStreamForUseCase(streams, StreamUseCase::kDefault);
-    if (stream.ok()) return stream;
+  // The intent fits no stream, as that of a preview and a photo's use case. The coding must fit all the same.
+  if (!alike.empty()) return Largest(alike);
+  if (StatusOr<StreamInfo> stream = GetLargestStreamForUseCase(tunable, StreamUseCase::kDefault); stream.ok()) {
+    return stream;
   }
   return FindUntunedStream(configuration, request_stream_ids.size());
 }

@@ -75,6 +75,18 @@ TEST(TuningStreamTest, ChoosesAmongTheStreamsThatAreCodedLikeTheRequest) {
   }
 }
 
+TEST(TuningStreamTest, KeepsTheCodingWhenTheIntentFitsNoStream) {
+  std::vector<StreamInfo> streams = {Stream(400, 0), Stream(100, 0, CustomDataSpace::kJpegR), Stream(100, 0)};
+  streams[1].use_case = StreamUseCase::kStillCapture;
+  streams[2].use_case = StreamUseCase::kVideoRecord;
+  const auto choose = [&](int32_t requested) {
+    return GetTuningStream(Configure(streams), {requested}, ANDROID_CONTROL_CAPTURE_INTENT_PREVIEW, {})->stream_id;
+  };
+  EXPECT_EQ(choose(1), 1);
+  streams[0] = Stream(400, 0, CustomDataSpace::kJpegR);
+  EXPECT_EQ(choose(2), 2);
+}
+
 TEST(TuningStreamTest, AUseCaseAdmitsNoOtherStream) {
   std::vector<StreamInfo> streams = {Stream(400), Stream(100)};
   streams[1].use_case = StreamUseCase::kVideoCall;
