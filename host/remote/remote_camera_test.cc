@@ -174,6 +174,24 @@ TEST(RemoteCamera, PicturesAreMirroredAndTurnedOnRequest) {
   EXPECT_EQ(ColorIn(upright, {0.4, 0.2, 0.05, 0.1}), ColorIn(turned, {0.55, 0.7, 0.05, 0.1}));
 }
 
+TEST(RemoteCamera, TheWarpEngineTurnsPicturesLikeTheProcessor) {
+  std::vector<std::vector<std::string>> colors;
+  for (const std::string in_hardware : {"false", "true"}) {
+    Rig rig({"vendor.camera.debug.glimwick_hw_rotation=" + in_hardware});
+    rig.remote->Describe({.rotate_and_crop_modes = {ANDROID_SCALER_ROTATE_AND_CROP_NONE}});
+    std::vector<std::string>& turned = colors.emplace_back();
+    for (const int degrees : {0, 90, 180, 270}) {
+      rig.remote->SetContentRotation(degrees);
+      const Image image = rig.Open({"yuv:640x480"})->Take().image();
+      for (const double y : {0.1, 0.8}) {
+        for (const double x : {0.35, 0.6}) turned.push_back(ColorIn(image, {x, y, 0.05, 0.05}, /*tolerance=*/10));
+      }
+    }
+  }
+  EXPECT_THAT(colors[0], testing::Not(testing::Contains("mixed")));
+  EXPECT_EQ(colors[0], colors[1]);
+}
+
 // Whichever camera of this device it stands for. Their sensors lie on the side, so that left and right of what is shown
 // are top and bottom of the picture.
 TEST(RemoteCamera, ATurnedPictureIsMirroredFromLeftToRight) {

@@ -120,9 +120,8 @@ StatusOr<OutputProxy> AddMirror(ProxyBuild& build) {
 StatusOr<OutputProxy> AddWarp(ProxyBuild& build, const OutputProxy& image) {
   ASSIGN_OR_RETURN(auto* const mesh, build.Add(GenerateTestMeshNode::Make(build.device_context, "test_mesh")));
   ASSIGN_OR_RETURN(auto allocator, build.MakeRecycler("mesh_warp", 10));
-  ASSIGN_OR_RETURN(auto* const warp,
-                   build.Add(MeshWarpNode::Make("mesh_warp", build.device_context, std::move(allocator),
-                                                {.camera = build.camera_id, .rotate_in_warp = true})));
+  ASSIGN_OR_RETURN(auto* const warp, build.Add(MeshWarpNode::Make("mesh_warp", build.device_context,
+                                                                  std::move(allocator), {.camera = build.camera_id})));
   warp->max_fps().Set(build.max_fps());
   warp->input_size().Set(build.image_size());
   Connect(mesh->trigger_input(), build.retiming->request());
