@@ -86,6 +86,7 @@ std::vector<SensorModuleDescription> RegisterNoOpSensorFactory(std::span<const S
   std::vector<SensorModuleDescription> result;
   for (const SensorModuleDescription& module : modules) {
     result.push_back({"/dev/qmis-test", std::string(kName), factory, module.description});
+    result.back().description.supports_suspend = false;  // they share the device, which is suspended only once
   }
   return result;
 }

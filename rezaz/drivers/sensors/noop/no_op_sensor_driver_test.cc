@@ -8,9 +8,11 @@ namespace {
 
 TEST(NoOpSensorTest, StreamsFromTheTestDeviceWithoutWritingToIt) {
   SensorRig rig;
-  const SensorModuleDescription real[] = {{"/dev/qmis-sensor-gorlan-rear", "GORLAN", nullptr, {.name = "rear"}}};
+  const SensorModuleDescription real[] = {
+      {"/dev/qmis-sensor-gorlan-rear", "GORLAN", nullptr, {.name = "rear", .supports_suspend = true}}};
   const SensorModuleDescription module = RegisterNoOpSensorFactory(real).at(0);
   EXPECT_EQ(module.device_node, "/dev/qmis-test");
+  EXPECT_FALSE(module.description.supports_suspend);  // other cameras may stream from the device
   ASSERT_OK_AND_ASSIGN(const auto sensor,
                        module.factory(rig.OpenClient("test"), module.description, SensorRig::Options(), std::nullopt));
   EXPECT_EQ(sensor->GetModuleInfo().name, "rear");
