@@ -171,7 +171,9 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
     MutexLock lock(slot.mutex);
     if (const auto found = slot.cache.find(module); found != slot.cache.end()) cached = found->second;
   }
-  if (cached.point != nullptr && (cached.point == context.similar || !IsOutdated(*cached.point, point))) {
+  const bool has_same_control = cached.control == control;
+  if (has_same_control && cached.point != nullptr &&
+      (cached.point == context.similar || !IsOutdated(*cached.point, point))) {
     context.similar = std::move(cached.point);
     return std::move(cached.block);
   }
@@ -186,7 +188,7 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
   RETURN_IF_ERROR(provider_->GetSubBlockTuning(selected_usecase, camera_state, fresh.message,
                                                /*allow_closest_match=*/false, control));
   MutexLock lock(slot.mutex);
-  slot.cache[module] = {fresh.block, kept_point};
+  slot.cache[module] = {fresh.block, kept_point, control};
   return fresh.block;
 }
 

@@ -62,6 +62,7 @@ class CommonTuningController : public TuningController {
   struct CachedBlock {
     std::shared_ptr<const TuningBlock> block;
     std::shared_ptr<const CommonTuningPoint> point;  // that it was made for
+    SubBlockControl control = SubBlockControl::kFromTuning;
   };
 
   // One kind of block, and the last that each camera had of it: cameras that run at once take turns here.

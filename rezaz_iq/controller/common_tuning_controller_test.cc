@@ -113,6 +113,16 @@ TEST_F(TuningControllerTest, BlocksCanBeForced) {
   EXPECT_THAT(log.text(), Not(HasSubstr("Unrecognized block name: \n")));
 }
 
+TEST_F(TuningControllerTest, ABlockIsForcedOnlyAsLongAsItIsAskedFor) {
+  const ScopedProperty control("vendor.camera.debug.enable_tuning_block_control", "true");
+  ASSERT_TRUE(Ztnr().enable());
+  {
+    const ScopedProperty off("vendor.camera.debug.tuning_block_control_force_disable", "ZtnrTuning");
+    EXPECT_FALSE(Ztnr().enable());
+  }
+  EXPECT_TRUE(Ztnr().enable());
+}
+
 TEST_F(TuningControllerTest, ResultsNameTheSelectedKeyUnlessOneIsForced) {
   frame_.first_party = false;
   frame_.face_auth = FaceAuthSessionType::kUnlock;
