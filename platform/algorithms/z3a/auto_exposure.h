@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/lead_lens.h"
@@ -27,12 +28,12 @@ class AutoExposure final : public AeInterface {
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
-    double total = 10 * 8;              // ms times gain, as last asked for by itself
-    double compensation = 0;            // stops, in `total`
-    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
-    int headroom_steps = 0;             // of that frame
-    double protection = 0;              // stops, by which highlights keep the exposure down
-    bool converged = false;             // that frame was exposed well, or as well as the sensor can
+    double total = 10 * 8;                    // ms times gain, as last asked for by itself
+    double compensation = 0;                  // stops, in `total`
+    std::optional<double> scene_total;        // what would bring the last measured frame to the target level
+    int headroom_steps = kMostHeadroomSteps;  // of that frame
+    double protection = 0;                    // stops, by which highlights keep the exposure down
+    bool converged = false;                   // that frame was exposed well, or as well as the sensor can
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
