@@ -20,6 +20,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 constexpr int kLatencyAtom = 100168;
+constexpr int kCommandErrorAtom = 100172;
 
 // The names in the report of the closed camera, in their order.
 std::vector<std::string> TakeLatencyReport() {
@@ -53,9 +54,10 @@ TEST(CameraSessionTest, ItsUsersWaitsAreReportedWhenItCloses) {
   EXPECT_THAT(TakeLatencyReport(),
               ElementsAre("Camera0-Open", "ConfigureStream", "Overall", "Camera0-Flush", "Overall",
                           "Camera0-Reconfiguration", "ConfigureStream", "Overall", "Camera0-Close", "Overall"));
-  EXPECT_EQ(std::ranges::count(platform::TakeStatsAtoms(), kLatencyAtom,
-                               &aidl::android::frameworks::stats::VendorAtom::atomId),
-            1);
+  std::vector<int> atoms;
+  for (const auto& atom : platform::TakeStatsAtoms()) atoms.push_back(atom.atomId);
+  EXPECT_EQ(std::ranges::count(atoms, kLatencyAtom), 1);
+  EXPECT_EQ(std::ranges::count(atoms, kCommandErrorAtom), 0);
 }
 
 // The preview ends with frame 4, for a photo, and goes on with frame 6.

@@ -328,6 +328,11 @@ TEST_F(QmisClientTest, AbortEndsOneWaitAndEnablingForgetsIt) {
   ASSERT_OK(client_->DeviceEnable());
   EXPECT_THAT(client_->WaitForEvent(ZeroDuration()), StatusIs(kDeadlineExceeded));
 
+  for (int i = 0; i < 2; ++i) ASSERT_OK(client_->Abort());
+  ASSERT_OK(client_->EventInjection());
+  EXPECT_OK(TakePendingEvent(client_.get()));
+  EXPECT_THAT(TakePendingEvent(client_.get()), StatusIs(kDeadlineExceeded));
+
   for (int i = 0; i < 6; ++i) ASSERT_OK(client_->Abort());
   EXPECT_THAT(client_->DeviceEnable(), StatusIs(kInternal));
   EXPECT_FALSE(IsPowered(kDevice));

@@ -142,8 +142,15 @@ void QmisClientWithEventThread::HandleEventQueueOverflow(const QmisEvent& event)
   (*handlers_.event_queue_overflow_handler)(event);
 }
 
+StatusOr<QmisEvent> TakePendingEvent(QmisClient* client) {
+  while (true) {
+    StatusOr<QmisEvent> event = client->WaitForEvent(ZeroDuration());
+    if (event.status().code() != StatusCode::kAborted) return event;
+  }
+}
+
 void DrainPendingEvents(QmisClient* client) {
-  while (client->WaitForEvent(ZeroDuration()).ok()) {
+  while (TakePendingEvent(client).ok()) {
   }
 }
 

@@ -93,6 +93,9 @@ class QmisClientWithEventThread : public QmisClient {
   EventHandlers handlers_;  // change only while the thread does not handle this client
 };
 
+// An event that is queued already. It passes over aborts that nobody waited for. The driver is only asked when there is
+// one, as asking in vain counts as a failed command.
+StatusOr<QmisEvent> TakePendingEvent(QmisClient* client);
 void DrainPendingEvents(QmisClient* client);  // drops what is queued
 
 }  // namespace rezaz

@@ -5,6 +5,7 @@
 
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/drivers/sensors/common/realtime_thread.h"
+#include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
@@ -43,9 +44,7 @@ void SensorEventLoop::Stop() {
 }
 
 void SensorEventLoop::DrainEvents() {
-  if (IsRunning()) return;
-  while (context_.bus.client().EventDequeue().ok()) {
-  }
+  if (!IsRunning()) DrainPendingEvents(&context_.bus.client());
 }
 
 void SensorEventLoop::NoteStreamOn() {
@@ -77,7 +76,7 @@ void SensorEventLoop::Run() {
     }
   }
   // Frames that did start keep their true timestamps, and the end of the stream is recorded.
-  for (StatusOr<QmisEvent> event; (event = context_.bus.client().EventDequeue()).ok();)
+  for (StatusOr<QmisEvent> event; (event = TakePendingEvent(&context_.bus.client())).ok();)
     HandleEvent(*event, ZeroDuration());
 }
 
