@@ -34,6 +34,8 @@ constexpr size_t kMaxKeptProfiles = 1000;
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
 
+std::string_view CameraOf(std::string_view profile_name) { return profile_name.substr(0, profile_name.rfind('-')); }
+
 // Whether the profile was slow. `overall` is left alone when the profile has no such latency.
 bool CheckOverallLatency(std::string_view name, const CameraLatencyAnalyzer::Latencies& latencies, float& overall,
                          const Thresholds& thresholds) {
@@ -108,18 +110,20 @@ void CameraLatencyAnalyzer::Analyze(std::string_view profile_name, Latencies lat
   if (Contains(profile_name, "Open")) {
     AnalyzeOpen(profile_name, latencies);
   } else if (Contains(profile_name, "Close")) {
-    slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.close_latency, kCloseThresholds);
+    slow_latency_detected_ |=
+        CheckOverallLatency(profile_name, latencies, atoms_[CameraOf(profile_name)].close_latency, kCloseThresholds);
   } else if (Contains(profile_name, "Reconfiguration")) {
-    float& overall = AppendBounded(atom_.reconfiguration_latencies, 0.0f);
+    float& overall = AppendBounded(atoms_[CameraOf(profile_name)].reconfiguration_latencies, 0.0f);
     slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, overall, kReconfigurationThresholds);
   }
   if (!lite_mode_) AppendBounded(latency_records_, {std::string(profile_name), std::move(latencies)});
-  if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession();
+  if (EndsWithIgnoreCase(profile_name, "-Close")) EndSession(profile_name);
 }
 
 void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Latencies& latencies) {
-  slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, atom_.open_latency, kOpenThresholds);
-  atom_.configure_stream_count =
+  CameraLatencyAtom& atom = atoms_[CameraOf(profile_name)];
+  slow_latency_detected_ |= CheckOverallLatency(profile_name, latencies, atom.open_latency, kOpenThresholds);
+  atom.configure_stream_count =
       std::ranges::count_if(latencies, [](const auto& latency) { return Contains(latency.first, "ConfigureStream"); });
   if (std::bernoulli_distribution(kRandomSessionProbability)(random_engine_)) {
     CameraPerfettoDataSource::ActivateTraceTrigger("android.hardware.camera.random-camera-sessions",
@@ -127,7 +131,7 @@ void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Lat
   }
 }
 
-void CameraLatencyAnalyzer::EndSession() {
+void CameraLatencyAnalyzer::EndSession(std::string_view profile_name) {
   const bool is_report_due =
       (slow_latency_detected_ &&
        GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true)) ||
@@ -139,12 +143,13 @@ void CameraLatencyAnalyzer::EndSession() {
   }
   slow_latency_detected_ = false;
 
+  CameraLatencyAtom& atom = atoms_[CameraOf(profile_name)];
   if (telemetry_controller_ == nullptr) {
     LOG(WARNING) << "[CLA] No telemetry controller";
-  } else if (!telemetry_controller_->ReportCameraLatency(atom_).ok()) {
+  } else if (!telemetry_controller_->ReportCameraLatency(atom).ok()) {
     LOG(WARNING) << "[CLA] Unable to Log Open/Close/Reconfiguration Atom";
   }
-  atom_.reconfiguration_latencies.clear();
+  atom.reconfiguration_latencies.clear();
 }
 
 Status CameraLatencyAnalyzer::WriteReport() const {

@@ -13,11 +13,13 @@
 #include "rezaz/api/controllers/telemetry_controller.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/api/util/containers.h"
 
 namespace rezaz {
 
-// Fires trace triggers when a step was very slow. A profile named "...-Close" ends the session: its latencies go to
-// telemetry and, after a slow one, into a report file, together with those of the sessions since the last report.
+// Fires trace triggers when a step was very slow. A profile's name is that of the camera and the step, as in
+// "Camera0-Open". One named "...-Close" ends the camera's session: its latencies go to telemetry and, after a slow one,
+// into a report file, together with those of all cameras since the last report.
 // Thread-safe.
 class CameraLatencyAnalyzer {
  public:
@@ -36,7 +38,7 @@ class CameraLatencyAnalyzer {
   };
 
   void AnalyzeOpen(std::string_view profile_name, const Latencies& latencies) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void EndSession() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void EndSession(std::string_view profile_name) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WriteReport() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const bool lite_mode_;  // no report is ever written
@@ -44,7 +46,8 @@ class CameraLatencyAnalyzer {
   Mutex mutex_;
   std::vector<LatencyEntry> latency_records_ ABSL_GUARDED_BY(mutex_);  // the newest since the last report
   bool slow_latency_detected_ ABSL_GUARDED_BY(mutex_) = false;
-  CameraLatencyAtom atom_ ABSL_GUARDED_BY(mutex_);  // only the reconfigurations are forgotten with the session
+  // By camera; only the reconfigurations are forgotten with the session.
+  StringMap<CameraLatencyAtom> atoms_ ABSL_GUARDED_BY(mutex_);
   std::shared_ptr<TelemetryController> telemetry_controller_ ABSL_GUARDED_BY(mutex_);
   std::minstd_rand random_engine_ ABSL_GUARDED_BY(mutex_);
 };

@@ -63,17 +63,30 @@ TEST(CameraLatencyAnalyzerTest, ReportsEverySessionToTelemetryAndOnlySlowOnesToA
   CameraLatencyAnalyzer analyzer;
   analyzer.SetTelemetryController(telemetry);
   analyzer.Analyze("Camera-Open", {{"ConfigureStreams", 900}, {"Overall", 299}});
-  analyzer.Analyze("Reconfiguration", {{"Overall", 714}});
+  analyzer.Analyze("Camera-Reconfiguration", {{"Overall", 714}});
   analyzer.Analyze("Camera-Close", {{"Overall", 249}});
   EXPECT_THAT(TakeReport(), ElementsAre());
 
-  analyzer.Analyze("Reconfiguration", {{"Overall", 715}});
-  analyzer.Analyze("Reconfiguration", {{"overall", 5}});
+  analyzer.Analyze("Camera-Reconfiguration", {{"Overall", 715}});
+  analyzer.Analyze("Camera-Reconfiguration", {{"overall", 5}});
   analyzer.Analyze("Camera-close", {{"Overall", 1}});
-  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Camera-Open", 2), FieldsAre("Reconfiguration", 3),
+  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Camera-Open", 2), FieldsAre("Camera-Reconfiguration", 3),
                                         FieldsAre("Camera-Close", 1), FieldsAre("Camera-close", 1)));
   EXPECT_THAT(telemetry->atoms,
               ElementsAre(FieldsAre(299, 249, ElementsAre(714), 1), FieldsAre(299, 249, ElementsAre(715, 0), 1)));
+}
+
+TEST(CameraLatencyAnalyzerTest, CamerasThatAreOpenTogetherKeepTheirOwnTimes) {
+  const auto telemetry = std::make_shared<LatencyTelemetry>();
+  CameraLatencyAnalyzer analyzer;
+  analyzer.SetTelemetryController(telemetry);
+  analyzer.Analyze("Camera0-Open", {{"Overall", 10}});
+  analyzer.Analyze("Camera1-Open", {{"ConfigureStream", 1}, {"Overall", 20}});
+  analyzer.Analyze("Camera1-Reconfiguration", {{"Overall", 21}});
+  analyzer.Analyze("Camera0-Close", {{"Overall", 12}});
+  analyzer.Analyze("Camera1-Close", {{"Overall", 22}});
+  EXPECT_THAT(telemetry->atoms,
+              ElementsAre(FieldsAre(10, 12, ElementsAre(), 0), FieldsAre(20, 22, ElementsAre(21), 1)));
 }
 
 TEST(CameraLatencyAnalyzerTest, AReportNeitherRepeatsNorReplacesTheOneBefore) {
@@ -132,9 +145,9 @@ TEST(CameraLatencyAnalyzerTest, KeepsOnlyTheNewestProfilesOfAnEndlessSession) {
   const auto telemetry = std::make_shared<LatencyTelemetry>();
   CameraLatencyAnalyzer analyzer;
   analyzer.SetTelemetryController(telemetry);
-  for (int i = 0; i < 3000; ++i) analyzer.Analyze("Reconfiguration", {{"Overall", i == 2999 ? 715 : 1}});
+  for (int i = 0; i < 3000; ++i) analyzer.Analyze("Camera-Reconfiguration", {{"Overall", i == 2999 ? 715 : 1}});
   analyzer.Analyze("Camera-Close", {});
-  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Reconfiguration", 999), FieldsAre("Camera-Close", 0)));
+  EXPECT_THAT(TakeReport(), ElementsAre(FieldsAre("Camera-Reconfiguration", 999), FieldsAre("Camera-Close", 0)));
   ASSERT_THAT(telemetry->atoms[0].reconfiguration_latencies, SizeIs(1000));
   EXPECT_EQ(telemetry->atoms[0].reconfiguration_latencies.back(), 715);
 }
