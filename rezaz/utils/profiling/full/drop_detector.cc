@@ -177,7 +177,8 @@ void DropDetector::UpdateDropWindow(const FrameRecord& frame, PostActions& post)
 
 void DropDetector::CountInSegment(const FrameRecord& frame) {
   FrameSegment& segment = segments_.Find(frame.frame_number);
-  if (frame.shutter_time > 0 || frame.dropped) {
+  // Some cameras never have shutter times. A flushed frame without one may not have begun; OnStartOfFrame() counts it.
+  if (frame.shutter_time > 0 || frame.drop_reason != DropReason::kFlushed) {
     segment.Include(frame.frame_number, frame.shutter_time);
     segment.first_request_id = std::min(segment.first_request_id, frame.request.framework_request_id);
     segment.last_request_id = std::max(segment.last_request_id, frame.request.framework_request_id);

@@ -139,6 +139,14 @@ TEST_F(DropDetectorTest, AFrameThatTheSensorNeverTookIsOneOfTheDroppedFrames) {
   }
 }
 
+TEST_F(DropDetectorTest, TheGoodFramesOfACameraWithoutShutterTimesCountToo) {
+  for (int64_t n = 0; n < 200; ++n) analyzer().RecordFrameworkResponse(0, n, n >= 50 && n < 60 ? kImageFailed : 0, {});
+  EXPECT_FLOAT_EQ(analyzer().ConvertToProto().cameras(0).session().entire_session().drop_rate_with_sensor_drops(),
+                  0.05);
+  analyzer().DumpAndReset();
+  EXPECT_THAT(ListReports(), ElementsAre(testing::StartsWith("high-drop-rate")));
+}
+
 TEST_F(DropDetectorTest, RecordingAndRolesCutTheSessionIntoSegments) {
   analyzer().SetCameraMode(3);  // keeps 20 frames before and 6 after
   for (int64_t n = 0; n < 120; ++n) {
