@@ -330,7 +330,8 @@ Status AutoExposureNode::StartImpl() {
   RETURN_IF_ERROR(ConfigureController());
 
   // There is none for large streams, nor while the other side's camera has one.
-  StatusOr<std::unique_ptr<EcoContext>> eco = controllers_.eco->CreateContext({camera_id_, input_spec_.eco_input_size});
+  StatusOr<std::unique_ptr<EcoContext>> eco =
+      controllers_.eco->CreateContext({camera_id_, input_spec_.eco_input_size, /*cached_only=*/true});
   if (eco.ok()) {
     eco_context_ = *std::move(eco);
   } else {

@@ -307,7 +307,8 @@ void AutoFocusNode::AcquireSideInputs() {
     if (!context.ok()) LOG(ERROR) << GetInstanceName() << failure << context.status();
     return std::move(context).value_or(nullptr);
   };
-  if (auto eco = controllers_.eco->CreateContext({camera_id_, input_spec_.eco_input_size}); eco.ok()) {
+  if (auto eco = controllers_.eco->CreateContext({camera_id_, input_spec_.eco_input_size, /*cached_only=*/true});
+      eco.ok()) {
     eco_context_ = *std::move(eco);
   } else {
     LOG(INFO) << GetInstanceName() << " failed to acquire eco context: " << eco.status();

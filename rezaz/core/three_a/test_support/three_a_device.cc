@@ -85,7 +85,8 @@ struct RestingPhone : MotionSensorController {
 
 struct NoEncoder : EcoController {
   std::string GetName() const override { return "NoEncoder"; }
-  StatusOr<std::unique_ptr<EcoContext>> CreateContext(const EcoRequirements&) override {
+  StatusOr<std::unique_ptr<EcoContext>> CreateContext(const EcoRequirements& requirements) override {
+    CHECK(requirements.cached_only);  // the service is for others to ask
     return UnavailableError("no service");
   }
 };
