@@ -149,7 +149,8 @@ TEST(BenchServices, ProtectedSessionsSecureTheirBlocksAndFindBuffersReadyAfterTh
   std::vector<hal::Stream> streams = bench.MakeStreams(1, {"yuv:640x480,preview"});
   streams[0].usage |= static_cast<uint64_t>(aidl::android::hardware::graphics::common::BufferUsage::PROTECTED);
   const std::string root = android::base::GetProperty("ro.vendor.camera.root", "");
-  for (int round = 0; round < 2; ++round) {
+  for (const char* const compression : {"", "", "0"}) {  // of the link to the image pipe; the chip's, and none
+    bench.SetProperty("vendor.camera.debug.force_compression_on_csi_to_itp", compression);
     WatchedSession session(bench.camera(1), streams);
     for (int frame = 0; frame < 5; ++frame) EXPECT_EQ(session.Submit(), android::OK);
     session.WaitUntilAllEnded();

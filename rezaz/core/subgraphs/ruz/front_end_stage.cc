@@ -209,8 +209,9 @@ StatusOr<CameraInterfaceNode*> AddCameraInterface(const IspSubgraphArgs& args) {
 StatusOr<std::shared_ptr<Allocator>> MakeSecureRawAllocator(const SubgraphBuildContext& context, const IspPlan& plan) {
   LOG(INFO) << "Setting up RawPreprocessorNode allocator for secure mode";
   const Size size = context.binned_sensor_size();
-  const HalImageFormat format = plan.csi_to_itp.compression == BufferCompression::kNone
-                                    ? HalImageFormat(HalPixelFormat::RAW16, 2 * size.width)
+  // Exactly what the node asks for, or none of them serves it.
+  const HalPixelFormat format = plan.csi_to_itp.compression == BufferCompression::kNone
+                                    ? HalPixelFormat::RAW16
                                     : ToCompressedFormat(HalPixelFormat::RAW16, plan.csi_to_itp.compression);
   ASSIGN_OR_RETURN(const ImageFormat image, ImageFormat::Make(size, format));
   const AllocationSpec spec(image, kAllocSecure);
