@@ -39,9 +39,17 @@ NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
   return {left / whole.width, top / whole.height, (right - left) / whole.width, (bottom - top) / whole.height};
 }
 
-// The scalers make only sides of whole fours, and some thumbnails that the camera offers have others. The compressor
-// shrinks them to size.
-int32_t AlignThumbnailSide(int32_t side) { return static_cast<int32_t>(AlignUp(side, 4)); }
+// As large as the thumbnail at least, but of the photo's shape: of the sensor's, it would show what the photo leaves
+// out. The scalers make only sides of whole fours. The compressor cuts and shrinks it to size.
+Size CoverThumbnail(Size thumbnail, Size photo) {
+  if (thumbnail.width == 0 || thumbnail.height == 0) return {};
+  const auto side = [](int64_t own, int64_t other, int64_t photo_own, int64_t photo_other) {
+    const int64_t covering = photo_other > 0 ? (other * photo_own + photo_other - 1) / photo_other : 0;
+    return static_cast<int32_t>(AlignUp(std::max(own, covering), 4));
+  };
+  return {side(thumbnail.width, thumbnail.height, photo.width, photo.height),
+          side(thumbnail.height, thumbnail.width, photo.height, photo.width)};
+}
 
 std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const RequestPayload& request) {
   constexpr int32_t kInternal = ScalerOutputSpec::kInternalStreamId;
@@ -52,8 +60,7 @@ std::optional<ScalerOutputSpec> PlanOutput(ScalerOutputSpec output, const Reques
   }
   if (!output.jpeg_thumbnail && !output.jpeg_input) return output;
   if (output.jpeg_thumbnail) {
-    const Size size = ReadThumbnailSize(request.request_metadata().get()).value_or(Size());
-    output.size = {AlignThumbnailSide(size.width), AlignThumbnailSide(size.height)};
+    output.size = CoverThumbnail(ReadThumbnailSize(request.request_metadata().get()).value_or(Size()), output.size);
   }
   if (output.size.width == 0 || output.size.height == 0) return std::nullopt;
   output.stream_id = kInternal;

@@ -63,6 +63,19 @@ TEST(ScalerRequestNode, PlansTheOutputsOfTheRequestedStreams) {
   }
 }
 
+TEST(ScalerRequestNode, AThumbnailIsPlannedInTheShapeOfItsPhoto) {
+  const std::pair<Size, Size> kCases[] = {
+      {{1920, 1080}, {428, 240}}, {{1080, 1080}, {320, 320}}, {{640, 480}, {320, 240}}};
+  for (const auto& [photo, planned] : kCases) {
+    ScalerRequestNode::Config config = MakeConfig();
+    config.construction_specs.front().output_specs.back().size = photo;
+    const auto node = *ScalerRequestNode::Make("plan", config);
+    FedNode fed(node);
+    fed.Put(node->request(), Settings().With(ANDROID_JPEG_THUMBNAIL_SIZE, Values{320, 240}).Request({2})).Advance();
+    EXPECT_EQ(fed.Last<ScalerRequest>(node->scaler_request(0))->requested_outputs.back()->size, planned);
+  }
+}
+
 TEST(ScalerRequestNode, MaximumResolutionIsHalvedOnTheWayInAndRestoredInTheResult) {
   ScalerRequestNode::Config config = MakeConfig();
   config.handle_maximum_resolution = true;
