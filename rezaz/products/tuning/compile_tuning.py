@@ -8,6 +8,8 @@ A TREE is named after its block; of two with one name the later counts.
 """
 
 import ast
+import collections
+import math
 import re
 import subprocess
 import sys
@@ -19,6 +21,7 @@ TOP = Path(__file__).resolve().parents[3]
 SCHEMAS = ("rezaz_iq/z3_shared/protos", "rezaz_iq/z3_shared/ruz/protos")
 PACKED = "[type.googleapis.com/zeruzeve.brackenfold.%s]"
 TABLE_CALL = re.compile(r"\$(\w+)\(([^)]*)\)")
+TOKEN = re.compile(r"""\[[\w.]+/[\w.]+\]|"(?:\\.|[^"])*"|'(?:\\.|[^'])*'|[][{}<>]|[^][{}<>:,;\s]+""")
 
 
 def expand_table(call):
@@ -28,11 +31,11 @@ def expand_table(call):
 
 def read(path):
     """The lines of a text, each with its place."""
-    for number, line in enumerate(Path(path).read_text().splitlines(), 1):
+    for number, line in enumerate(Path(path).read_bytes().splitlines(), 1):
         place = f"{path}:{number}"
         try:
-            yield place, TABLE_CALL.sub(expand_table, line.partition("#")[0])
-        except (AttributeError, SyntaxError, TypeError, ValueError) as error:
+            yield place, TABLE_CALL.sub(expand_table, line.decode().partition("#")[0])
+        except (ArithmeticError, AttributeError, SyntaxError, TypeError, ValueError) as error:
             sys.exit(f"{place}: error: {error}")
 
 
@@ -57,6 +60,68 @@ def fallbacks(output, text):
     return "TuningUsecaseMap", list(read(text))
 
 
+def parse(tokens):
+    """The fields of a message, which protoc has accepted, as (place, name, value), one for each value of a list."""
+    fields = []
+    for place, name in tokens:
+        if name in ("}", ">"):
+            break
+        in_list = False
+        for place, value in tokens:
+            if value == "[":
+                in_list = True
+            elif value != "]":
+                fields.append((place, name, parse(tokens) if value in ("{", "<") else value))
+            if not in_list or value == "]":
+                break
+    return fields
+
+
+def count_values(message, path=""):
+    counts = collections.Counter()
+    for _, name, value in message:
+        counts[path + name] += 1
+        if isinstance(value, list):
+            counts += count_values(value, f"{path}{name}.")
+    return counts
+
+
+def check_leaf(place, leaf, first):
+    counts = count_values(leaf)
+    first = first or counts
+    for name in first | counts:
+        if counts[name] != first[name] and max(counts[name], first[name]) > 1:
+            field = name.rpartition(".")[2]
+            sys.exit(f"{place}: error: {field} has {counts[name]} values, but {first[name]} in the first leaf")
+    return first
+
+
+def check_level(level, first=None):
+    """Floats are blended between neighbours, so these must be in order and have lists of one length."""
+    end = -math.inf
+    for place, name, node in level:
+        if name != "nodes":
+            continue
+        values = {field: value for _, field, value in node}
+        lower, upper = (float(re.sub(r"(?<=[\d.])[fF]$", "", values.get(bound, "0"))) for bound in ("lower", "upper"))
+        if not end <= lower <= upper:
+            sys.exit(f"{place}: error: the node from {lower:g} to {upper:g} is out of order")
+        end = upper
+        if "child_level" in values:
+            first = check_level(values["child_level"], first)
+        elif "dynamic_param" in values:
+            first = check_leaf(place, values["dynamic_param"], first)
+    return first
+
+
+def check_trees(message):
+    for _, name, value in message:
+        if name == "dynamic_top_level":
+            check_level(value)
+        elif isinstance(value, list):
+            check_trees(value)
+
+
 def main(protoc, output, kind, *arguments):
     message, lines = {"USECASE": usecase, "GOLDEN": golden, "FALLBACKS": fallbacks}[kind](output, *arguments)
     schemas = [schema for folder in SCHEMAS for schema in sorted((TOP / folder).glob("*.proto"))]
@@ -65,6 +130,7 @@ def main(protoc, output, kind, *arguments):
     if result.returncode:
         place_of = lambda found: lines[min(int(found[1]), len(lines)) - 1][0] + ":"
         sys.exit(re.sub(r"input:(\d+):\d+:", place_of, result.stderr.decode()))
+    check_trees(parse((place, token) for place, line in lines for token in TOKEN.findall(line)))
     Path(output).parent.mkdir(parents=True, exist_ok=True)
     Path(output).write_bytes(result.stdout)
 
