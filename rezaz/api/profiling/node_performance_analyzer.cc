@@ -33,8 +33,8 @@ NodePerformanceAnalyzer::ScopedTimer::~ScopedTimer() {
   const Duration elapsed = Nanoseconds(end_time - start_time_);
   if (log_threshold_ >= ZeroDuration() && elapsed > log_threshold_ && android::base::ShouldLog(severity_)) {
     android::base::LogMessage(__FILE__, __LINE__, severity_, 0).stream()
-        << "[CPA] Node " << key_.node_name << ":" << key_.group_name << " timer " << label_ << " took "
-        << ToDoubleMilliseconds(elapsed) << " ms";
+        << "[CPA] Node " << key_.node_name << ":" << key_.group_name << " timer " << label_ << " (frame "
+        << frame_number_ << ") took " << ToDoubleMilliseconds(elapsed) << " ms";
   }
   if (trigger_threshold_.has_value() && elapsed > *trigger_threshold_) {
     analyzer_.ActivateTraceTrigger(*perfetto_tracing_label_);

@@ -59,7 +59,7 @@ TEST(NodePerformanceAnalyzerTest, ATimerLogsAndTriggersOnlyBeyondItsThresholds) 
     SleepFor(Microseconds(1));
   }
   EXPECT_THAT(recorder.calls, ElementsAre("timed slow 5", "trigger too-slow", "timed silent 5", "timed silent 5"));
-  EXPECT_THAT(log.text(), HasSubstr("[CPA] Node scaler:main timer slow took "));
+  EXPECT_THAT(log.text(), HasSubstr("[CPA] Node scaler:main timer slow (frame 5) took "));
   EXPECT_THAT(log.text(), Not(HasSubstr("silent")));
 }
 
