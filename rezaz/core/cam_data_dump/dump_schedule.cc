@@ -25,7 +25,7 @@ constexpr Property<bool> kPhotos{"vendor.camera.debug.cam_data_dump.photo_on", t
 constexpr Property<int32_t> kStaticFrames{"vendor.camera.debug.force_cam_data_dump_on.static", 0,
                                           "frames of each recording that are dumped"};
 constexpr Property<int32_t> kDynamicFrames{"vendor.camera.debug.force_cam_data_dump_on.dynamic", 0,
-                                           "frames that are dumped from now on; 0 ends the sequence"};
+                                           "frames that are dumped from now on; read again after the last"};
 constexpr Property<int32_t> kFrameInterval{"vendor.camera.debug.cam_data_dump.frame_interval", 1,
                                            "a recording's every n-th frame is dumped; also with \"persist.\""};
 constexpr Property<int32_t> kDecimationFactor{"vendor.camera.debug.cam_data_dump.decimation_factor", 1,
