@@ -227,7 +227,8 @@ Status MurlaneEisContext::Process(Allocator& allocator, const EisControllerInput
 StatusOr<std::shared_ptr<const EisControllerInput>> MurlaneEisContext::FindFollower(const Frame& frame) {
   const EisControllerInput& input = frame.input;
   const bool is_alone = !frame.state || frame.state->num_active_cameras <= 1;
-  if (!find_follower_ || input.is_multicam || is_alone || input.process_type != EisProcessType::kPreview) {
+  if (!find_follower_) return std::shared_ptr<const EisControllerInput>();
+  if (input.is_multicam || is_alone || input.process_type != EisProcessType::kPreview) {
     return input.follower_input;
   }
   const bool lags = input.frame_duration && input.sync_lag && *input.sync_lag > *input.frame_duration / 2;

@@ -179,6 +179,10 @@ TEST_F(MurlaneEisControllerTest, ARoutedRecordWaitsForNobody) {
   ASSERT_OK(context->Process(heap_, input, output));
   EXPECT_THAT(TagsOf(*output.dump_data, 0), testing::Contains(mur_tags::kScalerCropRegionSecondary.id()));
   EXPECT_EQ(log.text(), "");
+
+  const EisControllerOutput alone = MakeOutput();
+  ASSERT_OK(MakeContext(kLead, 1)->Process(heap_, input, alone));  // does not synchronise
+  EXPECT_THAT(TagsOf(*alone.dump_data, 0), Not(testing::Contains(mur_tags::kScalerCropRegionSecondary.id())));
 }
 
 TEST_F(MurlaneEisControllerTest, BypassedItLeavesTheMiddleOfThePictureAsItIs) {
