@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
+#include <vector>
 
 #include <libyuv/planar_functions.h>
 #include <libyuv/scale.h>
-#include <libyuv/scale_uv.h>
 
 namespace rezaz {
 namespace {
@@ -27,6 +28,24 @@ SemiPlanarView CropToShape(SemiPlanarView image, Size shape) {
   return image;
 }
 
+// Plane by plane: pairs are scaled from single samples, with their noise and a tint.
+void ScaleChroma(const SemiPlanarView& from, const SemiPlanarView& to) {
+  const Size source = {from.size.width / 2, from.size.height / 2};
+  const Size target = {to.size.width / 2, to.size.height / 2};
+  std::vector<uint8_t> large[2], small[2];
+  for (auto& plane : large) plane.resize(source.area());
+  for (auto& plane : small) plane.resize(target.area());
+  libyuv::SplitUVPlane(from.chroma, from.chroma_stride, large[0].data(), source.width, large[1].data(), source.width,
+                       source.width, source.height);
+  for (int i = 0; i < 2; ++i) {
+    libyuv::ScalePlane(large[i].data(), source.width, source.width, source.height, small[i].data(), target.width,
+                       target.width, target.height, libyuv::kFilterBox);
+  }
+  if (from.cr_first != to.cr_first) std::swap(small[0], small[1]);
+  libyuv::MergeUVPlane(small[0].data(), target.width, small[1].data(), target.width, to.chroma, to.chroma_stride,
+                       target.width, target.height);
+}
+
 }  // namespace
 
 void ScaleSemiPlanar(const SemiPlanarView& source, const SemiPlanarView& destination) {
@@ -36,12 +55,7 @@ void ScaleSemiPlanar(const SemiPlanarView& source, const SemiPlanarView& destina
 
   libyuv::ScalePlane(from.luma, from.luma_stride, from.size.width, from.size.height, to.luma, to.luma_stride,
                      to.size.width, to.size.height, libyuv::kFilterBox);
-  const Size pairs = {to.size.width / 2, to.size.height / 2};
-  libyuv::UVScale(from.chroma, from.chroma_stride, from.size.width / 2, from.size.height / 2, to.chroma,
-                  to.chroma_stride, pairs.width, pairs.height, libyuv::kFilterBox);
-  if (from.cr_first != to.cr_first) {
-    libyuv::SwapUVPlane(to.chroma, to.chroma_stride, to.chroma, to.chroma_stride, pairs.width, pairs.height);
-  }
+  ScaleChroma(from, to);
 }
 
 }  // namespace rezaz

@@ -131,7 +131,7 @@ Status JpegCompressorNode::WriteJpeg(const NodeRun& run, const Image& jpeg) {
 }
 
 // Null: none. The scaler's may be larger than the request's, and the hardware takes one only in the chroma order of its
-// picture.
+// picture. That of an UltraHDR picture holds HLG codes, which viewers would take for sRGB: it is made from the picture.
 StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun& run) {
   const std::shared_ptr<Image> thumbnail = run.GetShared(thumbnail_);
   if (thumbnail == nullptr || !IsSemiPlanar(thumbnail->format())) return thumbnail;
@@ -140,12 +140,13 @@ StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun&
   const auto& picture_order = image.format().GetInterleavedChromaOrder();
   const auto& order = picture_order ? picture_order : own_order;
   const Size size = ReadThumbnailSize(run.Get(request_)->request_metadata().get()).value_or(thumbnail->GetSize());
-  if (size == thumbnail->GetSize() && order == own_order) return thumbnail;
+  if (!options_.enable_gainmap && size == thumbnail->GetSize() && order == own_order) return thumbnail;
   ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(size, YCBCR_420_888, order));
   const AllocationFlags flags = image.GetTransport() == BufferTransport::kHeap ? kAllocHeap : kAllocDefault;
   ASSIGN_OR_RETURN(const auto copy, AllocateImage(*GetAllocator(), {}, {format, flags, GetDoneFenceFactory()},
                                                   {"JpegCompressorNode::GetThumbnail", run.frame_number()}));
-  ASSIGN_OR_RETURN(const auto from, MappedSemiPlanar::Make(*thumbnail, BufferAccessMode::kRead));
+  const Image& source = options_.enable_gainmap ? image : *thumbnail;
+  ASSIGN_OR_RETURN(const auto from, MappedSemiPlanar::Make(source, BufferAccessMode::kRead));
   ASSIGN_OR_RETURN(const auto to, MappedSemiPlanar::Make(*copy, BufferAccessMode::kWrite));
   ScaleSemiPlanar(from, to);
   return copy;

@@ -53,7 +53,7 @@ class JpegCompressorNodeTest : public testing::Test {
   }
 
   const std::shared_ptr<OutputAllocator> allocator_ = std::make_shared<OutputAllocator>();
-  const std::shared_ptr<Image> image_ = Chart(Yuv420(kSize, ImageFormat::InterleavedChromaOrder::kCbCr));
+  std::shared_ptr<Image> image_ = Chart(Yuv420(kSize, ImageFormat::InterleavedChromaOrder::kCbCr));
   std::shared_ptr<JpegCompressorNode> node_;
 
   static std::shared_ptr<Image> Chart(const ImageFormat& format) {
@@ -85,10 +85,14 @@ TEST_F(JpegCompressorNodeTest, AQualityOutOfRangeIs90) {
   EXPECT_LT(Take(fed, 50).size(), Take(fed, 90).size());
 }
 
-TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureAThumbnailOfTheOtherChromaOrderAndTheGainMap) {
+TEST_F(JpegCompressorNodeTest, UltraHdrHoldsThePictureItsThumbnailAndTheGainMap) {
   Make({.enable_gainmap = true});
   FedNode fed(node_);
-  fed.Put(node_->thumbnail(), Chart(Yuv420({96, 72}, ImageFormat::InterleavedChromaOrder::kCrCb)))
+  const auto hlg = Chart(Yuv420({96, 72}, ImageFormat::InterleavedChromaOrder::kCrCb));
+  for (int y = 0; y < 72; ++y) {
+    for (int x = 0; x < 96; ++x) SampleOf(*hlg, 0, x, y) /= 2;
+  }
+  fed.Put(node_->thumbnail(), hlg)
       .Put(node_->gainmap(), Chart(*ImageFormat::Make({40, 30}, HalPixelFormat::R_8)))
       .Put(node_->gainmap_metadata(), GainmapMetadata());
   const std::string file = Take(fed);
@@ -108,17 +112,16 @@ TEST_F(JpegCompressorNodeTest, AThumbnailThatIsLargerThanAskedIsShrunk) {
 TEST_F(JpegCompressorNodeTest, ASmallUltraHdrPictureKeepsAThumbnailThatIsLargerThanItself) {
   Make({.enable_gainmap = true});
   FedNode fed(node_);
-  constexpr Size kThumbnailSize = {256, 192};
-  const auto noise = Chart(Yuv420(kThumbnailSize, ImageFormat::InterleavedChromaOrder::kCbCr));
+  constexpr Size kSmall = {80, 60};
+  image_ = Chart(Yuv420(kSmall, ImageFormat::InterleavedChromaOrder::kCbCr));
   std::minstd_rand random;
-  for (int y = 0; y < kThumbnailSize.height; ++y) {
-    for (int x = 0; x < kThumbnailSize.width; ++x) SampleOf(*noise, 0, x, y) = random();
+  for (int y = 0; y < kSmall.height; ++y) {
+    for (int x = 0; x < kSmall.width; ++x) SampleOf(*image_, 0, x, y) = random();
   }
-  fed.Put(node_->thumbnail(), noise)
+  fed.Put(node_->thumbnail(), Chart(Yuv420({256, 192}, ImageFormat::InterleavedChromaOrder::kCbCr)))
       .Put(node_->gainmap(), Chart(*ImageFormat::Make({40, 30}, HalPixelFormat::R_8)))
       .Put(node_->gainmap_metadata(), GainmapMetadata());
   const std::string file = Take(fed);
-  EXPECT_GT(PsnrAgainstChart(file, kSize), 35);
   EXPECT_GT(RunExiftool(file, "-b -ThumbnailImage").size(), image_->GetSizeInBytes());
 }
 
