@@ -186,7 +186,8 @@ StatusOr<std::shared_ptr<const TuningBlock>> CommonTuningController::FillSubBloc
   const auto& [kept_point, selected_usecase, camera_state] = *context.target;
   const TuningBlockSource::EmptyBlock fresh = slot.source.acquire();
   RETURN_IF_ERROR(provider_->GetSubBlockTuning(selected_usecase, camera_state, fresh.message,
-                                               /*allow_closest_match=*/false, control));
+                                               /*allow_closest_match=*/false, control))
+      << "in " << slot.source.type->name();
   MutexLock lock(slot.mutex);
   slot.cache[module] = {fresh.block, kept_point, control};
   return fresh.block;

@@ -126,6 +126,8 @@ TEST_F(TuningControllerTest, ABlockIsForcedOnlyAsLongAsItIsAskedFor) {
 TEST_F(TuningControllerTest, ResultsNameTheSelectedKeyUnlessOneIsForced) {
   frame_.first_party = false;
   frame_.face_auth = FaceAuthSessionType::kUnlock;
+  frame_.state.stream_size = {1920, 1080};
+  frame_.state.sensor_mode.requested_fps_range = {60, 60};  // for which there is no key
   for (const int forced : {0, 41}) {
     const ScopedProperty sensor("vendor.camera.debug.force_isp_tuning_camera_sensor", std::to_string(forced));
     const auto controller = files_.MakeController();
@@ -133,7 +135,8 @@ TEST_F(TuningControllerTest, ResultsNameTheSelectedKeyUnlessOneIsForced) {
     ASSERT_OK(controller->FillResponseMetadata(*frame_.MakePoint(*controller), &result));
     const auto key = result.GetEntryData<int32_t>(rezaz_vendor_tags::kTuningUseCase);
     EXPECT_THAT(std::vector(key.begin(), key.end()),
-                testing::ElementsAre(forced ? 41 : 40, 1, forced ? zeruzeve::VERDALE : zeruzeve::VIEWFINDER));
+                forced ? testing::ElementsAre(41, zeruzeve::FULL_16_9_FULL_60FPS, zeruzeve::VERDALE)
+                       : testing::ElementsAre(40, zeruzeve::FULL_16_9_FULL_30_60FPS, zeruzeve::VIEWFINDER));
     EXPECT_EQ(result.GetFirst<int32_t>(rezaz_vendor_tags::kFaceAuthenticationCode), 0);
   }
 }
@@ -217,7 +220,7 @@ TEST(DamagedTuningTest, TheCauseIsNamed) {
       {in_trees([](TuningTreeSet& trees) { trees.mutable_dpc()->clear_static_param(); }),
        "Failed to unpack static_param."},
       {in_trees([](TuningTreeSet& trees) { trees.mutable_prc()->clear_dynamic_top_level(); }),
-       "First dynamic_param not found."},
+       "First dynamic_param not found.; in PrcTuning"},
       {in_trees([](TuningTreeSet& trees) {
          auto* const leaf = trees.mutable_blc()->mutable_dynamic_top_level()->mutable_nodes(0)->mutable_dynamic_param();
          zeruzeve::brackenfold::BlcDynamicParam levels;

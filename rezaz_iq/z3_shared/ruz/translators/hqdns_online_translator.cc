@@ -122,8 +122,10 @@ Status TranslateHqdnsB0(const TuningBlock& block, const HqdnsFrameInputs& inputs
   }
   ASSIGN_OR_RETURN(const auto* tuning, GetTuning<HqdnsTuning>(block, kStaticThenDynamic));
   const HqdnsDynamicParam& dynamic = tuning->dynamic_param();
-  if (dynamic.std_lut_y().size() != kLutPoints || dynamic.std_lut_c().size() != kLutPoints)
-    return InvalidArgumentError("Invalid input lut size");
+  if (dynamic.std_lut_y().size() != kLutPoints || dynamic.std_lut_c().size() != kLutPoints) {
+    return InvalidArgumentErrorBuilder() << "Invalid input lut size: std_lut_y has " << dynamic.std_lut_y().size()
+                                         << " and std_lut_c " << dynamic.std_lut_c().size() << " values";
+  }
   if (!inputs.wb) return InvalidArgumentError("Config data doesn't have WB info.");
   const auto [r, gr, gb, b] = *inputs.wb;
 

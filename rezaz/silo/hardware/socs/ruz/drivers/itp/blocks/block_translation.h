@@ -89,10 +89,9 @@ void AddDebugRecord(const ItpBlockInputs& frame, const typename Record::Inputs& 
 // Translates the frame's tuning of the record's name, if it has one.
 template <typename Record>
 Status Tune(const ItpBlockInputs& frame, const typename Record::Inputs& inputs,
-            absl::FunctionRef<Status(const TuningBlock&)> translate, std::string_view label = {}) {
+            absl::FunctionRef<Status(const TuningBlock&)> translate, std::string_view label = Record::kName) {
   if (const auto block = frame.FindTuning(Record::kName)) {
-    const Status status = translate(*block);
-    if (!status.ok()) return label.empty() ? status : Annotate(status, StrCat("Translate() for ", label, " failed"));
+    RETURN_IF_ERROR(translate(*block)) << "Translate() for " << label << " failed";
   }
   AddDebugRecord<Record>(frame, inputs);
   return OkStatus();

@@ -28,7 +28,8 @@ constexpr int64_t kSetSpacing = 8;  // the index and access registers of the set
 Status TranslateClutSettings(const ItpBlockInputs& frame, ClutRegisters& settings) {
   const auto block = frame.FindTuning(ClutOpaqueMetadata::kName);
   const bool apply_tuning = frame.settings.tonemap.mode != TonemapMode::kContrastCurve;
-  RETURN_IF_ERROR(block != nullptr ? TranslateClut(*block, &settings, apply_tuning) : GetDefaultClut(&settings));
+  RETURN_IF_ERROR(block != nullptr ? TranslateClut(*block, &settings, apply_tuning) : GetDefaultClut(&settings))
+      << "Translate() for " << ClutOpaqueMetadata::kName << " failed";
   AddDebugRecord<ClutOpaqueMetadata>(frame);
   return OkStatus();
 }

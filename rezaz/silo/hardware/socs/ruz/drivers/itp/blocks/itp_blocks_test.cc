@@ -59,5 +59,17 @@ TEST_F(ItpBlocksTest, TheColourTableIsSwitchedToOnlyWhenItIsLoaded) {
   EXPECT_EQ(io_.size(), 1);
 }
 
+TEST_F(ItpBlocksTest, ARefusedTuningIsNamed) {
+  const auto bundle = MakeSampleTuningBundle();
+  bundle->AddBlock(SampleBlock("HqdnsTuning", "dynamic_param { std_lut_c: 1 }"));
+  bundle->AddBlock(SampleBlock("ClutTuning", "dynamic_param { lut_v: 0 }"));
+  tuning_.bundle = bundle;
+  EXPECT_THAT(ConfigureHqdns(frame_, io_),
+              StatusIs(StatusCode::kInvalidArgument, testing::ContainsRegex("std_lut_c 1 .*HqdnsTuning")));
+  ClutRegisters settings{};
+  EXPECT_THAT(TranslateClutSettings(frame_, settings),
+              StatusIs(StatusCode::kInvalidArgument, testing::HasSubstr("ClutTuning")));
+}
+
 }  // namespace
 }  // namespace rezaz
