@@ -120,13 +120,12 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
  public:
   using Calibrations = std::map<ModuleSpec, std::vector<WhiteBalanceCalibration>>;
 
+  // Only the product knows which frame rates its sensor reaches, and whether there is a flash.
   AeCharacteristics GetAeCharacteristics(const ModuleSpec&) override {
     return {.physical_camera = AeCharacteristics::PhysicalCamera{.base_iso = AutoExposure::kBaseIso},
             // The first is the default of every template.
             .antibanding_modes = {ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO, ANDROID_CONTROL_AE_ANTIBANDING_MODE_OFF,
                                   ANDROID_CONTROL_AE_ANTIBANDING_MODE_50HZ, ANDROID_CONTROL_AE_ANTIBANDING_MODE_60HZ},
-            .modes = ModesUpTo(ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH),
-            .target_fps_ranges = {{15, 30}, {30, 30}},
             .compensation_range = std::pair(-AutoExposure::kMaxCompensation, AutoExposure::kMaxCompensation),
             .compensation_step = Rational{1, AutoExposure::kCompensationStepsPerStop},
             .lock_available = ANDROID_CONTROL_AE_LOCK_AVAILABLE_TRUE,

@@ -204,7 +204,9 @@ std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTr
   BuildVendorCharacteristics(vendor, camera.get());
 
   camera->logical_multi_camera.default_sensor_module_spec = traits.default_sensor_module_spec;
-  UpdateCharacteristics3A(characteristics_3a, camera.get());
+  Characteristics3A algorithms = characteristics_3a;
+  if (traits.module.lens.fixed_focus) algorithms.af.reset();  // they can't move its lens
+  UpdateCharacteristics3A(algorithms, camera.get());
   return camera;
 }
 

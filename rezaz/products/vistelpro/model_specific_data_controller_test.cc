@@ -59,6 +59,7 @@ TEST(VistelProModelDataTest, HasTwoSingleCamerasThatAgreeWithThemselves) {
 TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) {
   const Characteristics3A algorithms = {
       .ae = AeCharacteristics{.physical_camera = AeCharacteristics::PhysicalCamera{50}, .target_fps_ranges = {{7, 30}}},
+      .af = AfCharacteristics{.modes = {0, 1, 4}, .max_regions = 1},  // which the fixed lens can't follow
       .awb = AwbCharacteristics{.modes = {0, 1, 5}, .max_regions = 2},
   };
   const WhiteBalanceCalibration white_balance[] = {
@@ -75,6 +76,8 @@ TEST(VistelProModelDataTest, PublishesWhatTheSensorCalibrationAndAlgorithmsSay) 
   EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_SENSOR_INFO_SENSITIVITY_RANGE), ElementsAre(50, 1600));
   EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_SENSOR_MAX_ANALOG_SENSITIVITY), ElementsAre(800));
   EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_CONTROL_AE_AVAILABLE_TARGET_FPS_RANGES), ElementsAre(7, 30));
+  EXPECT_THAT(camera.GetEntryData<uint8_t>(ANDROID_CONTROL_AF_AVAILABLE_MODES),
+              ElementsAre(ANDROID_CONTROL_AF_MODE_OFF));
   EXPECT_THAT(camera.GetEntryData<int32_t>(ANDROID_CONTROL_MAX_REGIONS), ElementsAre(1, 2, 0));
   EXPECT_THAT(camera.GetEntryData<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE), ElementsAre(1, 5));
   EXPECT_THAT(camera.GetEntryData<float>(ANDROID_LENS_INTRINSIC_CALIBRATION),

@@ -213,11 +213,20 @@ void CheckOffers(const CameraMetadata& camera, Faults& faults) {
         expect_key(setting);
     }
   }
+
+  const bool can_focus = Read(camera, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE) != Numbers{0};
+  const Numbers focus_modes = Read(camera, ANDROID_CONTROL_AF_AVAILABLE_MODES);
+  if (!can_focus && focus_modes != Numbers{ANDROID_CONTROL_AF_MODE_OFF})
+    faults.push_back(Fault(ANDROID_CONTROL_AF_AVAILABLE_MODES, "needs a lens that moves", focus_modes));
+  const Numbers exposure_modes = Read(camera, ANDROID_CONTROL_AE_AVAILABLE_MODES);
+  if (Read(camera, ANDROID_FLASH_INFO_AVAILABLE) != Numbers{1} &&
+      absl::c_linear_search(exposure_modes, ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH))
+    faults.push_back(Fault(ANDROID_CONTROL_AE_AVAILABLE_MODES, "needs a flash", exposure_modes));
+
   constexpr size_t kAe = 0, kAf = 2;
   const Numbers most_regions = Read(camera, ANDROID_CONTROL_MAX_REGIONS);
   if (most_regions.size() <= kAf) return;
   if (most_regions[kAe] > 0) expect_key(ANDROID_CONTROL_AE_REGIONS);
-  const bool can_focus = Read(camera, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE) != Numbers{0};
   if (can_focus && most_regions[kAf] > 0) expect_key(ANDROID_CONTROL_AF_REGIONS);
 }
 
