@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/controllers/multicam/selection/multicam_controller_base.h"
@@ -27,6 +28,7 @@ class Controller : public MulticamControllerBase {
              .priority_map = {{ActivationVoteClientId::kMaxResolution, 0},
                               {ActivationVoteClientId::kThermalThrottling, 0},
                               {ActivationVoteClientId::kDeviceState, 1},
+                              {ActivationVoteClientId::kAdaptiveStream, 2},
                               {ActivationVoteClientId::kFovTransition, 2}},
              .thermal_throttle_zoom_ranges = {{ThrottleFeature::kRemosaic, {{kWideVirtualModule, {2, 3.5f}}}}}}) {}
 
@@ -50,7 +52,8 @@ class Controller : public MulticamControllerBase {
 class MulticamContextTest : public testing::Test {
  protected:
   const std::shared_ptr<SelectionPhone> phone_ = std::make_shared<SelectionPhone>();
-  SelectionSession session_{std::make_shared<Controller>(phone_), *phone_};
+  const std::shared_ptr<Controller> controller_ = std::make_shared<Controller>(phone_);
+  SelectionSession session_{controller_, *phone_};
 };
 
 TEST_F(MulticamContextTest, HeatChangesTheLeadExceptDuringACapture) {
@@ -69,6 +72,24 @@ TEST_F(MulticamContextTest, HeatChangesTheLeadExceptDuringACapture) {
   EXPECT_EQ(session_.Choose(3.8), "2+4");
   session_.throttled = {};
   EXPECT_EQ(session_.Choose(2.5), "2");
+}
+
+TEST_F(MulticamContextTest, ACameraThatANodeActivatesStays) {
+  session_.streams = OfEach({2, 3, 4}, Yuv(640, 480));
+  EXPECT_EQ(session_.Choose(2), "2");
+  ASSERT_OK(controller_->SetActivationVote({.camera_id = 3,
+                                            .client_id = ActivationVoteClientId::kAdaptiveStream,
+                                            .role = ActivationCameraRole::kFollower,
+                                            .fps_decimation_factor = 1}));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(session_.Choose(2), "2+3");
+}
+
+TEST_F(MulticamContextTest, EachSessionReadsHowManySensorsMayRun) {
+  session_.streams = OfEach({2, 3, 4}, Yuv(640, 480));
+  EXPECT_EQ(session_.Choose(3.8), "2+4");
+  const platform::ScopedProperty one("vendor.camera.debug.maximum_active_sensor", "1");
+  ASSERT_OK(session_.Open());
+  EXPECT_EQ(session_.Choose(3.8), "2");
 }
 
 TEST_F(MulticamContextTest, AStillPictureAtFullResolutionIsTheTwins) {

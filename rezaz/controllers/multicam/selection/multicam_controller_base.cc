@@ -87,7 +87,6 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
       params_(std::move(params)),
       enable_two_stage_processing_(kTwoStageProcessing.Get()),
       st_overwrite_enable_debug_logs_(kDebugLogs.Get()) {
-  Override(kMaximumActiveSensor, params_.maximum_active_sensor);
   Override(kActiveModeSwitch, params_.support_active_mode_camera_switch);
   Override(k3aVotingInterface, params_.enable_3a_voting_interface);
   Override(kDeferFenceSignal, params_.defer_fence_signal_enable);
@@ -111,6 +110,10 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
   }
   activation_resolver_ = std::make_shared<MulticamActivationResolver>(params_.priority_map, std::move(incompatible),
                                                                       params_.enable_3a_voting_interface);
+}
+
+uint32_t MulticamControllerBase::GetMaxActiveSensorCount() const {
+  return kMaximumActiveSensor.Find().value_or(params_.maximum_active_sensor);
 }
 
 std::optional<CameraId> MulticamControllerBase::GetCommonCamera(const std::vector<HwlStreamInfo>& streams) const {
@@ -207,7 +210,7 @@ StatusOr<std::unique_ptr<MulticamContext>> MulticamControllerBase::CreateContext
       .enable_3a_voting_interface = params_.enable_3a_voting_interface,
       .scene_mode_3a_overwrite_check = params_.scene_mode_3a_overwrite_check,
       .enable_debug_logs = st_overwrite_enable_debug_logs_,
-      .platform_votes = {.max_active_cameras = params_.maximum_active_sensor,
+      .platform_votes = {.max_active_cameras = GetMaxActiveSensorCount(),
                          .front_runs_several_cameras = model_data_->FrontRunsSeveralCameras()},
       .on_destruction = [this, logical] {
         MutexLock lock(mutex_);

@@ -47,7 +47,7 @@ class MulticamControllerBase : public MulticamController, public CaptureSessionO
   CameraSet GetNonFovTransitionParticipants(const CameraId& logical_camera, const CameraMetadata* session_params,
                                             const std::vector<HwlStreamInfo>& streams,
                                             const std::shared_ptr<InternalCameraIdMap>& internal_cameras) override;
-  uint32_t GetMaxActiveSensorCount() const override { return params_.maximum_active_sensor; }
+  uint32_t GetMaxActiveSensorCount() const override;  // each session reads the property anew
   StatusOr<std::unique_ptr<MulticamContext>> CreateContext(const MulticamContextParams& params) override;
 
   Status SetActivationVote(const ActivationVote& vote) override;

@@ -56,10 +56,13 @@ void PlatformVoter::SetAdaptiveStreamVote(const MulticamContextRequest& request,
       GetToggleZoomRequest(*request.metadata).enable == 0 &&
       !electorate_.IsFeatureThrottled(request, electorate_.logical_camera, ThrottleFeature::kAdaptiveStream);
   if (on) result.adaptive_stream_flag = wish.flag;
+  // The adaptive-stream node votes as the same client, so that only an own vote is withdrawn here.
+  if (!on && !keeps_ultrawide_) return;
   const ActivationVote votes[] = {
       {*electorate_.roles.ultrawide, Client::kAdaptiveStream, request.framework_request_id, !on, kOn, std::nullopt, 1}};
-  // The adaptive-stream node votes as the same client, by other frame numbers.
-  if (const Status status = electorate_.Replace({}, votes); !status.ok()) {
+  if (const Status status = electorate_.Replace({}, votes); status.ok()) {
+    keeps_ultrawide_ = on;
+  } else {  // the node's has another frame number
     LOG_EVERY_N_SEC(WARNING, 5) << "The adaptive stream's vote was refused: " << status;
   }
 }

@@ -54,6 +54,7 @@ class PlatformVoter {
   const bool runs_one_camera_;
 
   uint32_t max_active_cameras_;
+  bool keeps_ultrawide_ = false;  // voted for it last, for the adaptive stream
   std::optional<uint64_t> last_device_state_;
   std::set<CameraId> last_requested_cameras_;
   std::vector<ThrottleFeature> last_throttled_features_;

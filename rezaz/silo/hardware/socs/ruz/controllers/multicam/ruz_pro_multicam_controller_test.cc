@@ -224,7 +224,7 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
   EXPECT_THAT(session_.Open(), StatusIs(StatusCode::kInvalidArgument, testing::HasSubstr("Cannot find ST camera")));
 }
 
-TEST_F(RuzProMulticam, TheAdaptiveStreamKeepsTheUltraWideUnlessItsNodeHasVotedLater) {
+TEST_F(RuzProMulticam, TheAdaptiveStreamKeepsTheUltraWideAsItsNodeMay) {
   const auto controller = MakeController();
   SelectionSession session(controller, *phone_);
   UpdateMetadataOrDie(tags::kAdaptiveStreamRequest, uint8_t{1}, session.settings.get());
@@ -237,7 +237,7 @@ TEST_F(RuzProMulticam, TheAdaptiveStreamKeepsTheUltraWideUnlessItsNodeHasVotedLa
                                            .client_id = ActivationVoteClientId::kAdaptiveStream,
                                            .framework_request_id = 1000,
                                            .role = ActivationCameraRole::kFollower}));
-  EXPECT_EQ(session.Choose(1.5), "2+3") << "the context's withdrawal is refused, and the request goes on";
+  EXPECT_EQ(session.Choose(1.5), "2+3") << "the context withdraws only its own vote";
 }
 
 TEST_F(RuzProMulticam, ThreeAMayVoteItself) {
