@@ -30,6 +30,7 @@ constexpr PoolSize kPools[] = {
 class ExternalTaskTimeDomain : public TimeDomain {
  public:
   ExternalTaskTimeDomain() : TimeDomain("ExternalTaskTimeDomain") {}
+  uint32_t GetId() const override { return UINT32_MAX; }
   bool IsTracked() const override { return false; }
 };
 

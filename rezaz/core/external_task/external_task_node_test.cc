@@ -17,6 +17,8 @@ TEST(ExternalTaskNodeTest, RunsEachTaskOnceOnTheGraphAndLeavesLaterOnesToThePool
   ManualGraph graph;
   ASSERT_OK(ExternalTaskNode::AddTo(graph, "tasks", device));
   graph.StartAll();
+  EXPECT_THAT(graph.GetCameraIds(), testing::IsEmpty());
+  EXPECT_EQ(graph.GetHighestCameraId(), UINT32_MAX);
   controller->EnableInterception();
 
   constexpr Priority kPriorities[] = {Priority::kHigh, Priority::kNormal, Priority::kHigh, Priority::kRealtime};

@@ -172,6 +172,7 @@ void ProcessingGraph::MakeHolders() {
     for (const uint32_t camera : cameras_of_node) nodes_by_camera_[camera].push_back(node.get());
     camera_ids_.insert(cameras_of_node.begin(), cameras_of_node.end());
   }
+  camera_ids_.erase(UINT32_MAX);  // the nodes that work for no camera
   for (const std::shared_ptr<Connector>& edge : edges_)
     edge->SetObserver(At(input_port_observers, edge->GetInputPort()));
 }
@@ -197,7 +198,7 @@ const StringMap<std::unique_ptr<NodeInstanceSequencer>>& ProcessingGraph::GetNod
 const absl::flat_hash_set<uint32_t>& ProcessingGraph::GetCameraIds() const { return camera_ids_; }
 
 uint32_t ProcessingGraph::GetHighestCameraId() const {
-  return nodes_by_camera_.empty() ? UINT32_MAX : nodes_by_camera_.rbegin()->first;
+  return camera_ids_.empty() ? UINT32_MAX : *std::ranges::max_element(camera_ids_);
 }
 
 MulticamInfoHub* ProcessingGraph::GetMulticamInfoHub() {

@@ -54,6 +54,7 @@ CameraPerformanceDataFile SessionReporter::ConvertToProto() {
   CameraPerformanceDataFile report;
   AddCameras(report);
   for (const NodeGroupStats& stats : sources_.node_groups.GetStats()) {
+    if (stats.key.camera_id() == UINT32_MAX) continue;  // of no camera, such as external tasks
     FillNodeGroupReport(stats, *GetOrAddCamera(stats.key.camera_id(), report).mutable_session()->add_nodes());
   }
   sources_.node_lifetimes.AddToReport(report);
