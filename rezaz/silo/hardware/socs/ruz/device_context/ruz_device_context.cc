@@ -269,11 +269,11 @@ Status RuzDeviceContext::CreateBackEndDrivers(const RealDeviceFactory& opener) {
   }
 
   ASSIGN_OR_RETURN(auto align,
-                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-align", BlockDevice::kBackEnd, "ZtnrAlign"));
+                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-align", BlockDevice::kBackEnd, "TnrAl"));
   ztnr_align_driver_ = std::make_unique<RuzZtnrAlignDriver>(std::move(align), dpm_controller_, *kChipRevision);
 
   ASSIGN_OR_RETURN(auto merge,
-                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-merge", BlockDevice::kBackEnd, "ZtnrMerge"));
+                   OpenBlockWithEventThread(opener, "/dev/qmis-ztnr-merge", BlockDevice::kBackEnd, "TnrMg"));
   ztnr_merge_driver_ = std::make_shared<ZtnrMergeDriver>(std::move(merge), dpm_controller_, *kChipRevision);
   linkable_blocks_.push_back(MakeLinkableBlock<ZtnrMergeRequirement>(LinkableBlock::kZtnrMerge, ztnr_merge_driver_));
 
