@@ -121,14 +121,25 @@ std::optional<ZoomRatioMapper::ArraySize> ZoomRatioMapper::Arrays::Of(const HalC
 }
 
 ZoomRatioMapper::ZoomRatioMapper(const HalCameraMetadata& characteristics, std::unique_ptr<ZoomRatioMapperHwl> hwl)
-    : arrays_(characteristics), hwl_(std::move(hwl)) {}
+    : arrays_(characteristics), hwl_(std::move(hwl)) {
+  const auto range = characteristics.Get<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE);
+  if (range.size() == 2 && range[0] <= range[1]) zoom_range_ = {range[0], range[1]};
+}
 
 void ZoomRatioMapper::AddPhysicalCamera(uint32_t id, const HalCameraMetadata& characteristics) {
   physical_arrays_.try_emplace(id, characteristics);
 }
 
+void ZoomRatioMapper::LimitZoom(HalCameraMetadata& settings) const {
+  const auto zoom = settings.Get<float>(ANDROID_CONTROL_ZOOM_RATIO);
+  if (zoom.empty() || !zoom_range_) return;
+  const float limited = std::clamp(zoom[0], zoom_range_->first, zoom_range_->second);
+  if (limited != zoom[0]) settings.Set(ANDROID_CONTROL_ZOOM_RATIO, limited);
+}
+
 void ZoomRatioMapper::MapRequest(CaptureRequest* request) const {
   HalCameraMetadata* settings = request->settings.get();
+  if (settings != nullptr) LimitZoom(*settings);
   const auto zoom = ZoomRatioOf(settings);
   if (const auto array = zoom ? arrays_.Of(*settings) : std::nullopt) {
     if (!settings->Contains(ANDROID_SCALER_CROP_REGION)) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "platform/camera_framework/hal_types.h"
 
@@ -24,8 +25,8 @@ class ZoomRatioMapperHwl {
   virtual bool Reserved3() const { return false; }
 };
 
-// Maps the crop region and the 3A regions by android.control.zoomRatio, which itself stays; in
-// results also face rectangles and landmarks. Thread-safe if `hwl` is.
+// Maps the crop region and the 3A regions by android.control.zoomRatio, which is only limited to what
+// the camera offers; in results also face rectangles and landmarks. Thread-safe if `hwl` is.
 class ZoomRatioMapper {
  public:
   // `hwl` may be null.
@@ -53,9 +54,11 @@ class ZoomRatioMapper {
     std::optional<ArraySize> max_resolution;
   };
 
+  void LimitZoom(HalCameraMetadata& settings) const;
   static void MapResultMetadata(const Arrays& arrays, HalCameraMetadata* metadata);
 
   const Arrays arrays_;
+  std::optional<std::pair<float, float>> zoom_range_;  // unset: any
   std::map<uint32_t, Arrays> physical_arrays_;
   std::unique_ptr<ZoomRatioMapperHwl> hwl_;
 };

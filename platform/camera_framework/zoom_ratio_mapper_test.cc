@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
 #include <vector>
 
 namespace android::vorivu_camera_hal {
@@ -39,6 +40,22 @@ TEST(ZoomRatioMapperTest, AZoomBecomesACropAndTheResultComesBackInTheZoomedView)
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_SCALER_CROP_REGION), (Values{0, 0, 4000, 3000}));
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_CONTROL_AE_REGIONS), regions);
   EXPECT_EQ(ValuesOf(*result.result_metadata, ANDROID_STATISTICS_FACE_RECTANGLES), (Values{0, 500, 3000, 3000}));
+}
+
+TEST(ZoomRatioMapperTest, AZoomBeyondTheCamerasRangeIsLimited) {
+  const auto characteristics = HalCameraMetadata::Create(0, 0);
+  characteristics->Set<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE, Values{0, 0, 4000, 3000});
+  characteristics->Set<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE, std::vector{1.0f, 4.0f});
+  const ZoomRatioMapper mapper(*characteristics, nullptr);
+  for (const auto& [asked, got, crop] : {std::tuple{500.0f, 4.0f, Values{1500, 1125, 1000, 750}},
+                                         {4.0f, 4.0f, {1500, 1125, 1000, 750}},
+                                         {0.1f, 1.0f, {}}}) {
+    CaptureRequest request = {.settings = HalCameraMetadata::Create(0, 0)};
+    request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, asked);
+    mapper.MapRequest(&request);
+    EXPECT_EQ(request.settings->Get<float>(ANDROID_CONTROL_ZOOM_RATIO)[0], got);
+    EXPECT_EQ(ValuesOf(*request.settings, ANDROID_SCALER_CROP_REGION), crop);
+  }
 }
 
 }  // namespace
