@@ -32,6 +32,9 @@ bool GoesOff() {
   return Milliamps() == 0;
 }
 double Level(const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).green - kGreenBlackLevel; }
+double TotalExposure(const Photo& photo) {
+  return 1e-9 * photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) * photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY);
+}
 uint8_t FlashState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_FLASH_STATE); }
 
 auto HasAeState(uint8_t state) {
@@ -80,20 +83,37 @@ TEST(FlashTest, InTheDarkAStillIsLit) {
 }
 
 TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
-  const auto total = [](const Photo& photo) {
-    return 1e-9 * photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) * photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY);
-  };
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});
   session->Set({kAutoFlash});
   ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
-  const double before = total(session->Skip(5).back());
+  const double before = TotalExposure(session->Skip(5).back());
   session->Skip(1, kTrigger);
   ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
-  EXPECT_LT(total(TakeStill(*session)), before / 4);
+  EXPECT_LT(TotalExposure(TakeStill(*session)), before / 4);
   for (const Photo& photo : session->Skip(25)) {
-    EXPECT_NEAR(total(photo) / before, 1, 0.2) << photo.number;
+    EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;
     EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED) << photo.number;
+  }
+}
+
+// Nor does a preflash for which no picture follows make it dark, whether it is cancelled or its session ends.
+TEST(FlashTest, ThePreviewGoesOnAsBeforeAPreflashWithoutAPicture) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  const double before = TotalExposure(session->Skip(5).back());
+  for (const bool is_cancelled : {true, false}) {
+    SCOPED_TRACE(is_cancelled);
+    session->Skip(1, kTrigger);
+    EXPECT_LT(TotalExposure(session->Skip(8).back()), before / 2);
+    if (is_cancelled) {
+      session->Skip(1, kCancel);
+    } else {
+      session->watched().Reopen();
+    }
+    for (const Photo& photo : session->Skip(20)) EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;
   }
 }
 

@@ -120,6 +120,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
+  if (session_ && session_->before_flash) session_->before_flash->Restore(scene);
   scene.converged = false;
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -237,7 +238,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const bool lit = IsLitByTorch(*frame);
   const int64_t frame_number = input.synchronized_input.back().frame_number;
   if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
-  if (frame_number <= session_->last_flash_frame && !lit) return;
+  if (frame_number <= session_->last_sequence_frame || (frame_number <= session_->last_flash_frame && !lit)) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
   // A lamp is to become brighter or darker with all the rest, also where both are beyond what a pixel can say.
@@ -331,12 +332,13 @@ void AutoExposure::AdvanceFlash(const Request& request, int64_t frame_number) {
   Session& session = *session_;
   session.flash.Advance(request.is_still_capture);
   if (session.flash.is_active() || !session.before_flash) return;
-  const auto before = *std::exchange(session.before_flash, std::nullopt);
-  if (before.scene_total)
-    session.scene.scene_total = before.scene_total;  // or the next picture would seem to need no flash
-  if (request.is_manual() || request.locked) return;
-  session.scene.total = before.total;
-  session.last_flash_frame = frame_number;
+  const double total = session.scene.total;
+  std::exchange(session.before_flash, std::nullopt)->Restore(session.scene);
+  if (request.is_manual() || request.locked) {
+    session.scene.total = total;
+  } else {
+    session.last_sequence_frame = frame_number;
+  }
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {

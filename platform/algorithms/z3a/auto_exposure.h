@@ -73,9 +73,15 @@ class AutoExposure final : public AeInterface {
     struct BeforeFlash {
       double total;
       std::optional<double> scene_total;
+
+      void Restore(Scene& scene) const {
+        scene.total = total;
+        if (scene_total) scene.scene_total = scene_total;  // or the next picture would seem to need no flash
+      }
     };
     std::optional<BeforeFlash> before_flash;  // during a sequence
-    int64_t last_flash_frame = -1;            // up to it, a flash may have lit them
+    int64_t last_sequence_frame = -1;         // up to it, the last sequence may have lit them
+    int64_t last_flash_frame = -1;            // up to it, a flash may have lit those that no torch did
   };
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
