@@ -42,9 +42,11 @@ TEST(BuiltInFocusTest, FindsTheSubject) {
   const auto session = bench.Open(2, {"yuv:1280x960"});
   session->Set({"android.control.afMode=4"});
   const double blurred = MeasureSharpness(session->Take().image());
-  ASSERT_TRUE(session->SkipUntil([](const Photo& photo) {
-    return photo.Get<uint8_t>(ANDROID_CONTROL_AF_STATE) == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
-  }));
+  ASSERT_TRUE(session->SkipUntil(
+      [](const Photo& photo) {
+        return photo.Get<uint8_t>(ANDROID_CONTROL_AF_STATE) == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
+      },
+      200));  // 21 positions, each of which takes the lens and the statistics some frames
   session->Skip(5);
   const Photo sharp = session->Take();
   EXPECT_GT(MeasureSharpness(sharp.image()), 1.5 * blurred);

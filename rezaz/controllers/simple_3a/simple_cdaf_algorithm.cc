@@ -1,6 +1,7 @@
 #include "rezaz/controllers/simple_3a/simple_cdaf_algorithm.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "absl/numeric/int128.h"
@@ -13,6 +14,7 @@ namespace {
 constexpr float kStep = 0.05F;
 constexpr size_t kPositionsPerSweep = 21;
 constexpr int32_t kSettlingFrames = 2;  // until the statistics show a move of the lens
+constexpr int32_t kLongestMove = 8;     // frames until the lens reports its new position, which it may never reach
 
 std::optional<int64_t> FocusValueOf(const rezaz_api::CdafCommonStatistics& stats) {
   constexpr size_t kHorizontalHighBand = 0;
@@ -37,14 +39,25 @@ float SimpleCdafAlgorithm::StartSweep() {
   peak_focus_value_.reset();
   measurements_.clear();
   measurements_.reserve(kPositionsPerSweep);
+  return MoveTo(kClosestLensPosition);
+}
+
+float SimpleCdafAlgorithm::MoveTo(float position) {
   frames_to_skip_ = kSettlingFrames;
-  return kClosestLensPosition;
+  frames_to_arrive_ = kLongestMove;
+  return target_ = position;
 }
 
 float SimpleCdafAlgorithm::ProcessFrame(const rezaz_api::CdafCommonStatistics& stats, float lens_position) {
   if (!sweeping_) {
     sweeping_ = true;
     return StartSweep();
+  }
+  // The lens moves only when the frame before the one that asks for it has been taken. Until then it reports where it
+  // was, and must not be sent back there.
+  if (std::abs(lens_position - target_) > kStep / 2 && frames_to_arrive_ > 0) {
+    --frames_to_arrive_;
+    return target_;
   }
   if (frames_to_skip_ > 0) {
     --frames_to_skip_;
@@ -59,8 +72,7 @@ float SimpleCdafAlgorithm::ProcessFrame(const rezaz_api::CdafCommonStatistics& s
 
   const float next = lens_position + kStep;
   if (next > kInfinityLensPosition) return FinishSweep();
-  frames_to_skip_ = kSettlingFrames;
-  return next;
+  return MoveTo(next);
 }
 
 float SimpleCdafAlgorithm::FinishSweep() {

@@ -30,11 +30,14 @@ class SimpleCdafAlgorithm {
     int64_t focus_value;
   };
 
+  float MoveTo(float position);
   float FinishSweep();
 
   std::vector<Measurement> measurements_;
   std::optional<int64_t> peak_focus_value_;
   bool sweeping_ = false;
+  float target_ = 0;
+  int32_t frames_to_arrive_ = 0;
   int32_t frames_to_skip_ = 0;
 };
 

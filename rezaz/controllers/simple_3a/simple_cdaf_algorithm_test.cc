@@ -18,10 +18,14 @@ class Contrast : public rezaz_api::CdafCommonStatistics {
   uint64_t value_;
 };
 
-// The first positions have these contrasts and the others no statistics. While the lens settles, the statistics lie.
+// The first positions have these contrasts and the others no statistics. While the lens is on its way and settles, the
+// statistics lie.
 float Sweep(SimpleCdafAlgorithm& search, const std::vector<int64_t>& contrasts) {
-  float position = search.ProcessFrame(Contrast(9999), 0.7F);
+  float before = 0.7F;
+  float position = search.ProcessFrame(Contrast(9999), before);
   for (size_t step = 0; !search.IsSweepDone(); ++step) {
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(search.ProcessFrame(Contrast(9999), before), position);
+    before = position;
     for (int i = 0; i < 2; ++i) EXPECT_EQ(search.ProcessFrame(Contrast(9999), position), position);
     position = search.ProcessFrame(Contrast(step < contrasts.size() ? std::optional(contrasts[step]) : std::nullopt),
                                    position);
