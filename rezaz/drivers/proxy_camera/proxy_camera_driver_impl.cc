@@ -99,9 +99,11 @@ Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCame
   const auto open = [remote, device, context = std::move(context)]() -> Status {
     const auto callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(context);
     RETURN_IF_ERROR(CheckRemote(remote->camera, "unable to open camera", device->open(callback, &remote->session)));
-    remote->is_ready = remote->session != nullptr;
-    if (remote->is_ready) return OkStatus();
-    return InternalErrorBuilder() << "camera " << remote->camera << ": opened without a session";
+    if (remote->session == nullptr) {
+      return InternalErrorBuilder() << "camera " << remote->camera << ": opened without a session";
+    }
+    --remote->steps_left;
+    return OkStatus();
   };
   const Status status = provider_->process().Tell(open, kPatience, kSlowestStep);
   if (!status.ok()) Close(camera).IgnoreError();  // also what it may still open
@@ -117,7 +119,7 @@ StatusOr<ProxyCameraDriverImpl::OpenCamera> ProxyCameraDriverImpl::Find(ProxyCam
 
 // Nobody waits for one that is slow.
 Status ProxyCameraDriverImpl::CheckReady(const RemoteSession& remote) const {
-  if (remote.is_ready) return OkStatus();
+  if (remote.steps_left == 0) return OkStatus();
   RETURN_IF_ERROR(provider_->process().Check());
   return UnavailableErrorBuilder() << "proxy camera " << remote.camera << " is not ready yet";
 }
@@ -206,12 +208,12 @@ Status ProxyCameraDriverImpl::SendFailureReason(ProxyCameraId camera, ProxyFailu
 
 Status ProxyCameraDriverImpl::TellStreams(const OpenCamera& opened, hal::StreamConfiguration streams,
                                           std::string_view failure) {
-  opened.remote->is_ready = false;
+  ++opened.remote->steps_left;
   const auto configure = [remote = opened.remote, streams = std::move(streams), failure] {
     if (remote->session == nullptr) return NotOpenError(remote->camera);
     std::vector<hal::HalStream> configured;
     const ndk::ScopedAStatus status = remote->session->configureStreams(streams, &configured);
-    remote->is_ready = true;
+    --remote->steps_left;
     return CheckRemote(remote->camera, failure, status);
   };
   return provider_->process().Tell(configure, kPatience, kSlowestStep);

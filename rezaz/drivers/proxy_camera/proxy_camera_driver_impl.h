@@ -45,7 +45,7 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
   struct RemoteSession {
     const ProxyCameraId camera;
     std::shared_ptr<ICameraDeviceSession> session = nullptr;  // until the camera has opened
-    std::atomic<bool> is_ready = false;                       // it neither opens nor configures its streams
+    std::atomic<int> steps_left = 1;                          // to open, and to configure its streams
   };
   struct OpenCamera {
     std::shared_ptr<RemoteSession> remote;

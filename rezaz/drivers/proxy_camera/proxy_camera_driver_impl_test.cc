@@ -21,6 +21,7 @@ using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 
 constexpr RebindDelays kShort = {.initial = Milliseconds(5), .maximum = Milliseconds(20)};
+const ProxyStreamConfig kStream = {1, *ImageFormat::Make({640, 480}, HalPixelFormat::YCBCR_420_888), {15, 30}};
 
 // What the driver has announced.
 class Announcements {
@@ -127,21 +128,20 @@ TEST(ProxyCameraDriver, ACameraIsOpenedOnceAndConfiguredFirst) {
   RemoteCamera remote;
   const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
   ASSERT_TRUE(remote.WaitUntilConnected());
-  const ProxyStreamConfig stream = {1, *ImageFormat::Make({640, 480}, HalPixelFormat::YCBCR_420_888), {15, 30}};
-  EXPECT_THAT(driver->ConfigureStreams(7, stream), StatusIs(StatusCode::kInvalidArgument, HasSubstr("is not opened")));
+  EXPECT_THAT(driver->ConfigureStreams(7, kStream), StatusIs(StatusCode::kInvalidArgument, HasSubstr("is not opened")));
   ASSERT_OK(driver->Open(7, {}));
   EXPECT_THAT(driver->Open(7, {}), StatusIs(StatusCode::kFailedPrecondition, HasSubstr("is already opened")));
   EXPECT_THAT(driver->NotifyFailureReason(7, ProxyFailureReason::kNoSuitableStream),
               StatusIs(StatusCode::kFailedPrecondition, HasSubstr("to notify failure reason")));
-  const Image image(Buffer::Sigil(), stream.image_format, {}, {});
+  const Image image(Buffer::Sigil(), kStream.image_format, {}, {});
   EXPECT_THAT(driver->ProcessCaptureRequest(7, 0, image, CameraMetadataImplementation()),
               StatusIs(StatusCode::kInvalidArgument, HasSubstr("does not have streams configured")));
-  ASSERT_OK(driver->ConfigureStreams(7, stream));
+  ASSERT_OK(driver->ConfigureStreams(7, kStream));
   EXPECT_EQ(remote.configured_stream().max_fps, 30);
   EXPECT_THAT(driver->Open(8, {}), StatusIs(StatusCode::kInternal, HasSubstr("Unable to get ICameraDevice")));
 
   remote.SetConfigureFails(true);
-  EXPECT_THAT(driver->ConfigureStreams(7, stream),
+  EXPECT_THAT(driver->ConfigureStreams(7, kStream),
               StatusIs(StatusCode::kInternal, HasSubstr("camera 7: unable to configure streams, ")));
   ASSERT_OK(driver->Close(7));
   EXPECT_EQ(remote.num_sessions(), 0);
@@ -160,6 +160,10 @@ TEST(ProxyCameraDriver, ACameraThatHangsIsGoneUntilItAnswers) {
   // A slow one opens behind the caller's back, and is closed again when nobody wants it any more.
   remote.HangIn("open");
   EXPECT_OK(driver->Open(7, {}));
+  EXPECT_THAT(driver->Flush(7), StatusIs(StatusCode::kUnavailable, HasSubstr("not ready")));
+  EXPECT_OK(driver->ConfigureStreams(7, kStream));
+  remote.HangIn("configureStreams");
+  while (remote.num_sessions() == 0) std::this_thread::yield();
   EXPECT_THAT(driver->Flush(7), StatusIs(StatusCode::kUnavailable, HasSubstr("not ready")));
   EXPECT_OK(driver->Close(7));
   remote.HangIn("flush");
