@@ -184,7 +184,9 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
   if (!IsActive(mode) && mode != PowerMode::kStandby) {
     return UnknownErrorBuilder() << "Unsupported power mode " << PowerModeToString(mode);
   }
-  if (frame_number == kNoFrame && !state_.is_started) RETURN_IF_ERROR(stream_.StopLeftSensor());
+  // Nobody takes the sensor over any more when a session ends, or a turn of which every request was lost.
+  const bool ends_lost_turn = mode == PowerMode::kStandby && stream_.has_skipped_start();
+  if (!state_.is_started && (frame_number == kNoFrame || ends_lost_turn)) RETURN_IF_ERROR(stream_.StopLeftSensor());
   if (mode == state_.dpm_mode && mode == PowerMode::kStandby) {
     if (!state_.is_started) stream_.MarkStopped();  // else the front end has called its stop off
     if (frame_number != kNoFrame && drivers_.virtual_pair != nullptr) {

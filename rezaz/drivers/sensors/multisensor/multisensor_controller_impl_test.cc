@@ -679,6 +679,30 @@ TEST_F(VirtualPairTest, WhenTheRequestThatSwitchesIsLostTheNextOneStartsTheSenso
   EXPECT_EQ(lose_switch(*twin, *physical, 3, 1), kPhysicalHeight);
 }
 
+TEST_F(VirtualPairTest, ASensorThatWasLeftToALostTurnStopsWithThatTurn) {
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  twin->NotifyRequestDropped(1, nullptr);
+  EXPECT_TRUE(WaitUntilIdle() && !IsIdle());
+  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}));  // since a third camera leads
+  EXPECT_TRUE(IsIdle());
+}
+
+TEST_F(VirtualPairTest, ACameraWhoseStartWasCalledOffDoesNotStopTheSensorOfTheNext) {
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Block(*controller->sensor_start_barrier(), virtual_camera)->release_status = AbortedError("not for this frame");
+  Run(*twin, 0, 10, nullptr, {.update_ref = 0});
+  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  const SensorResult of_next =
+      Run(*physical, 1, 10, nullptr, {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0});
+  EXPECT_OK(twin->UpdatePowerMode(PowerMode::kStandby, MultiSensorContext::kNoFrame, {}).status());
+  Timestamp(of_next);
+  EXPECT_FALSE(IsIdle());
+}
+
 // What the twin wants is more than the mode that the physical camera has got.
 TEST_F(VirtualPairTest, ATwinTakesAModeToWhichTheSensorCanSwitchOrIsRefused) {
   for (const bool fits : {true, false}) {

@@ -171,7 +171,6 @@ void SensorStreamControl::AwaitReturnOfFrontEnd() {
 }
 
 Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters) {
-  if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->EndHandOver();
   shared_.permissions.Inherit(drivers_.camera);
   // Those of the last time, which ended without a stop.
   if (shared_.sensor_stop_barrier != nullptr)
@@ -218,6 +217,7 @@ Status SensorStreamControl::StopLeftSensor() {
 }
 
 void SensorStreamControl::MarkStarted() {
+  if (drivers_.virtual_pair != nullptr) drivers_.virtual_pair->EndHandOver();
   state_.is_started = true;
   skipped_starts_ = 0;
   KeepFrontEndUp();

@@ -28,6 +28,7 @@ class SensorStreamControl {
   // The request that was to start the sensor has been dropped. The front end is up for it all the same, and then rests
   // when the camera does. A sensor that started for a later request before that would keep it from resting.
   void SkipStart();
+  bool has_skipped_start() const { return skipped_starts_ > 0; }  // all since the camera woke
 
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it. Its frames count from 1
   // again then, beginning with the one that `shutters` are for. `leaving_front_end` is kept until the one before.
