@@ -88,6 +88,22 @@ TEST_P(EitherCompressor, APhotoBesideAWideColourPreviewShowsTheSameColours) {
   EXPECT_NEAR(wide.blue, plain.blue, 5);
 }
 
+TEST(Video, HasItsColoursBesideAWideColourPreview) {
+  LoadedDevice tablet;
+  const auto take = [&](const char* wide) {
+    std::vector<hal::Stream> streams = tablet.MakeStreams(0, {"yuv:640x480,preview", "yuv:640x480,video"});
+    for (hal::Stream& stream : streams) stream.format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+    PhotoSession session(tablet.camera(0), std::move(streams),
+                         {.settings = {std::string("com.vorivu.rezaz.WideColorPreview=") + wide}}, tablet.warnings());
+    session.SetExposure();
+    return MeasurePatch(session.Take().image(1), ChartPatchArea(kGreenPatch));
+  };
+  const Patch plain = take("0"), wide = take("1");
+  EXPECT_NEAR(wide.red, plain.red, 5);
+  EXPECT_NEAR(wide.green, plain.green, 5);
+  EXPECT_NEAR(wide.blue, plain.blue, 5);
+}
+
 TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighlights) {
   constexpr int kPatches = 24;
   LoadedDevice tablet(kTablet, {std::string("vendor.camera.debug.enable_hw_jpeg_encoding=") + GetParam(),
@@ -107,7 +123,13 @@ TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighligh
       EXPECT_NEAR(base.blue, preview.blue, 5) << patch;
     }
     EXPECT_EQ(Exiftool(file, "-T -ProfileDescription"), "Display P3\n");
-    EXPECT_EQ(Exiftool(file, "-b -ThumbnailImage").empty(), thumbnail == "0,0");
+    const std::string thumbnail_file = Exiftool(file, "-b -ThumbnailImage");
+    EXPECT_EQ(thumbnail_file.empty(), thumbnail == "0,0");
+    if (thumbnail_file.empty()) continue;
+    for (const int patch : {kGreenPatch, kRedPatch, kWhitePatch, kMidGreyPatch}) {
+      const Patch small = MeasurePatch(DecodeImage(thumbnail_file), ChartPatchArea(patch));
+      EXPECT_NEAR(small.luma, MeasurePatch(photo.image(1), ChartPatchArea(patch)).luma, 5) << patch;
+    }
   }
 
   session->SetExposure(20'000'000);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <utility>
+#include <variant>
 
 #include "absl/strings/str_join.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
@@ -290,7 +291,17 @@ Status CameraDeviceSessionManagerBase::AddCameraStreamConfiguration(uint32_t cam
 std::vector<HalStreamInfo> CameraDeviceSessionManagerBase::BuildHalStreamInfos(
     const CameraMetadata* session_params, std::vector<HwlStreamInfo>& streams) const {
   const ModelSpecificDataController& model_data = *controllers_.model_data;
-  for (HwlStreamInfo& stream : streams) model_data.UpdateStreamColorSpace(camera_id_, &stream, session_params);
+  // A frame has the colours of one stream. Those of a wide preview would make the video beside it pale.
+  const bool records = std::ranges::any_of(streams, [](const HwlStreamInfo& stream) {
+    return (stream.usage & kUsageVideoEncoder) != 0 || stream.use_case == rezaz_api::StreamUseCase::kVideoRecord;
+  });
+  for (HwlStreamInfo& stream : streams) {
+    model_data.UpdateStreamColorSpace(camera_id_, &stream, session_params);
+    const auto* const color_space = std::get_if<rezaz_api::ColorSpace>(&stream.data_space);
+    if (records && color_space != nullptr && color_space->standard == rezaz_api::ColorSpace::Standard::kDciP3) {
+      model_data.UpdateStreamColorSpace(camera_id_, &stream, /*session_params=*/nullptr);
+    }
+  }
   return DeriveHalStreamInfos(streams, GetFrameRateRange(session_params), model_data.UsesVideoFormatVariants());
 }
 
