@@ -400,6 +400,8 @@ Status SensorNode::ServeRequest(NodeRun& run, const DpmFrame& dpm) {
   const Status applied =
       exposure != nullptr ? ApplySettings(run, *exposure, GatherSideInputs(run, metadata, dpm), dpm) : OkStatus();
   if (exposure == nullptr || !applied.ok()) sensor_context_->NotifyRequestDropped(stream_.request_id, multicam_state);
+  // Without settings there is nothing to switch the running sensor with.
+  if (exposure == nullptr && dpm.update_info().is_virtual_transition) return OkStatus();
   if (applied.code() == StatusCode::kNotFound) {
     LOG(WARNING) << GetInstanceName() << " Sensor to drop frame " << frame_number << " request " << stream_.request_id
                  << " due to late configuration: " << applied;

@@ -136,6 +136,26 @@ TEST_F(SensorNodeTest, ARequestWithoutAnExposureGetsTheLastPropertiesAndNoShutte
               StatusIs(StatusCode::kUnavailable, "ShutterNotification is nullptr"));
 }
 
+// As when the request itself is lost: without settings there is nothing to switch the running sensor with.
+TEST_F(SensorNodeTest, ACameraWithoutAnExposureDoesNotTakeTheSensorOverFromItsTwin) {
+  MakeController({.with_virtual_camera = true});
+  WatchFrames();
+  SensorOpenRequirements of_twin = Requirements(main_camera);
+  requirements = Requirements(virtual_camera);
+  of_twin.is_sibling_camera_participating = requirements.is_sibling_camera_participating = true;
+  const auto twin = *controller->OpenCameraContext(of_twin);
+  Start();
+  ASSERT_OK(twin->ProcessRequest({.transition_info = {.update_ref = 0}}, {.exposure_time = Milliseconds(1)}));
+  ASSERT_OK(twin->UpdatePowerMode(PowerMode::kNormal, 0, {.update_ref = 0}));
+  ASSERT_OK(twin->UpdatePowerMode(PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  Send({.exposure = std::nullopt,
+        .transition = {.is_virtual_transition = true, .update_ref = 1, .previous_update_ref = 0}});
+  EXPECT_EQ(Properties(0), nullptr);
+  Send({.transition = {.update_ref = 1, .previous_update_ref = 0}});
+  Timestamp(1);
+  EXPECT_EQ(WaitForFrame(10).size.height, kVirtualHeight);
+}
+
 TEST_F(SensorNodeTest, WhatTheSensorRefusesCostsOneFrame) {
   const LogCapture log;
   const auto refuse = [&](int times) { machine().FailCommand(kSensor, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO, times); };

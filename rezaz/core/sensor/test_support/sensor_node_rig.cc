@@ -62,6 +62,8 @@ void SensorNodeRig::Start(const SensorNodeConfig& config) {
 
 void SensorNodeRig::Queue(const Request& request) {
   const auto id = static_cast<uint32_t>(next_frame / batch_size_);
+  PowerModeUpdateInfo transition = request.transition;
+  transition.framework_request_id = id;
   for (int32_t i = 0; i < batch_size_; ++i) {
     const int64_t number = next_frame++;
     OutputPort& requests = source(node->request());
@@ -71,9 +73,7 @@ void SensorNodeRig::Queue(const Request& request) {
     request.exposure ? exposures.SendPayload(number, number, *request.exposure)
                      : exposures.SendDrop<ExposureConfig>(number);
     source(node->frontend_nodes_ready_to_process()).SendPayload(number, number, ReadySignal{true});
-    source(node->dpm_mode())
-        .Send(
-            std::make_shared<DpmFrame>(domain, number, request.mode, PowerModeUpdateInfo{.framework_request_id = id}));
+    source(node->dpm_mode()).Send(std::make_shared<DpmFrame>(domain, number, request.mode, transition));
   }
 }
 

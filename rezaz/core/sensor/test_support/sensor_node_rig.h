@@ -30,6 +30,7 @@ class SensorNodeRig : public MultiSensorRig {
     PowerMode mode = PowerMode::kNormal;
     std::shared_ptr<const CameraMetadata> settings;
     int32_t requested_frames = INT32_MAX;  // the others of the batch are drops
+    PowerModeUpdateInfo transition = {};
   };
 
   static ExposureConfig Exposure(double milliseconds);
