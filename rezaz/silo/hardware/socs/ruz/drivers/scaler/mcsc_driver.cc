@@ -302,7 +302,7 @@ Status McscDriver::ReleaseProcessingContext(ScalerProcessingContext* context) {
   {
     const MutexLock lock(mutex_);
     RETURN_IF_ERROR(WaitForPendingRequests(context));
-    if (needs_reset_) Reset().IgnoreError();
+    if (needs_reset_ && !running_) Reset().IgnoreError();  // else the next batch does it
     released = Remove(context);
     voted = UpdateClockAndBandwidth();
   }
@@ -539,7 +539,7 @@ Status McscDriver::Flush(ScalerProcessingContext* context) {
 
 Status McscDriver::ResetAfterLinkTimeout() {
   const MutexLock lock(mutex_);
-  return needs_reset_ ? Reset() : OkStatus();
+  return needs_reset_ && !running_ ? Reset() : OkStatus();
 }
 
 // One that fails is tried again before the next batch, like a failed Reset.

@@ -214,7 +214,11 @@ TEST_F(McscDriverTest, AFaultLosesAtMostItsOwnBatch) {
   for (const uint8_t grey : {100, 200}) {
     const Linked interrupted = StartLinked();
     const auto behind = Queue(context, flat_);
+    ScalerProcessingContext* const released = Acquire();
     RaiseInterrupt(kDevice, kCmdqError);
+    imaging_driver::WaitUntilIdle();
+    EXPECT_OK(driver_->ReleaseProcessingContext(released));
+    EXPECT_OK(driver_->ResetAfterLinkTimeout());  // of an earlier batch
     SendGrey(grey);
     EXPECT_THAT(ColorOf(interrupted.output), Near(Yuv{grey, 128, 128}));
     EXPECT_THAT(ColorOf(behind), Near(kColor));
