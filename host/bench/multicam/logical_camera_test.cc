@@ -121,7 +121,6 @@ TEST_F(LogicalCamera, TheSensorSwitchesBetweenTwinsWithEachRequest) {
   }
 }
 
-// With automatic exposure, whose long frames the tele must share from its first one on.
 // The sensor must not go on with the other twin's view.
 TEST_F(LogicalCamera, AFlushThatMeetsASwitchBetweenTwinsDoesNotKeepTheOldView) {
   const auto session = OpenManual({"yuv:1280x960"});
@@ -137,6 +136,7 @@ TEST_F(LogicalCamera, AFlushThatMeetsASwitchBetweenTwinsDoesNotKeepTheOldView) {
   }
 }
 
+// With automatic exposure, whose long frames the tele must share from its first one on.
 TEST(LogicalCameraInStep, ACameraThatJoinsCostsNoFrameAndNoWarning) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
   const auto session = bench.Open(kLogical, {"yuv:640x480"});
