@@ -1,16 +1,35 @@
 #include "rezaz/memory/two_stage_software_fence_helper.h"
 
+#include <algorithm>
+
+#include "absl/functional/function_ref.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 
 namespace rezaz {
 namespace {
 
-Status WaitForFence(Fence& ready, int index, Duration remaining, Duration timeout) {
-  const FenceState state = ready.WaitForDone(remaining);
+constexpr Duration kLookInterval = Milliseconds(5);
+
+// An image that fails meanwhile ends the wait: when a flush drops it on its way, the consumer never hears of it.
+FenceState AwaitStart(const Buffer& buffer, const Fence& ready, absl::FunctionRef<Duration()> remaining) {
+  while (true) {
+    const Duration left = remaining();
+    const FenceState started = ready.WaitForDone(std::min(left, kLookInterval));
+    if (started.has_value()) return started;
+    const FenceState done = buffer.WaitForDone(ZeroDuration());
+    if (done.has_value() && !done->ok()) return done;
+    if (left <= kLookInterval) return std::nullopt;
+  }
+}
+
+Status WaitForFence(const Buffer& buffer, Fence& ready, int index, Duration timeout,
+                    absl::FunctionRef<Duration()> remaining) {
+  const Duration granted = remaining();
+  const FenceState state = AwaitStart(buffer, ready, remaining);
   if (!state.has_value()) {
     ready.Signal(InternalError("Two stage fence is forfeit due to timeout waiting for ready-to-start with timeout: " +
-                               FormatDuration(remaining)));
+                               FormatDuration(granted)));
     return DeadlineExceededError(StrCat("Timed out waiting for ready-to-start on fence #", index,
                                         " with a timeout of: ", FormatDuration(timeout)));
   }
@@ -20,6 +39,7 @@ Status WaitForFence(Fence& ready, int index, Duration remaining, Duration timeou
 // `images` are pointers of any kind.
 Status WaitForAll(const auto& images, Duration timeout) {
   const int64_t start_ns = GetCurrentBootTimeNanos();
+  const auto remaining = [&] { return timeout - Nanoseconds(GetCurrentBootTimeNanos() - start_ns); };
   int index = 0;
   for (const auto& image : images) {
     for (const auto& buffer : image->buffers()) {
@@ -27,8 +47,7 @@ Status WaitForAll(const auto& images, Duration timeout) {
       if (ready == nullptr) {
         return FailedPreconditionError("The buffer fence is not TwoStageSoftwareFence, can't wait ready-to-start.");
       }
-      const Duration remaining = timeout - Nanoseconds(GetCurrentBootTimeNanos() - start_ns);
-      if (const Status status = WaitForFence(*ready, index++, remaining, timeout); !status.ok()) {
+      if (const Status status = WaitForFence(*buffer, *ready, index++, timeout, remaining); !status.ok()) {
         const Status forfeit = InternalError("Forfeit as other fences in the same image are forfeit.");
         for (const auto& each : images) each->SignalFences(forfeit);
         return status;

@@ -43,6 +43,12 @@ TEST(TwoStageSoftwareFenceHelperTest, TheProducersErrorIsPassedOn) {
   EXPECT_TRUE(image->IsSignaled());
 }
 
+TEST(TwoStageSoftwareFenceHelperTest, AnImageThatIsDroppedOnItsWayIsNotWaitedFor) {
+  const auto image = MakeTwoBufferImage();
+  const std::jthread flush([&] { image->SignalFences(AbortedError("graph flush")); });
+  EXPECT_THAT(Helper::WaitForReadyToStart(*image, Seconds(5)), StatusIs(StatusCode::kAborted));
+}
+
 TEST(TwoStageSoftwareFenceHelperTest, APlainFenceIsRefusedAndForfeitsNothing) {
   const auto image = MakeTwoBufferImage(GetSoftwareFenceFactory());
   EXPECT_THAT(Helper::SignalReadyToStart(*image, OkStatus()), StatusIs(StatusCode::kFailedPrecondition));
