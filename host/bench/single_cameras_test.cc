@@ -4,10 +4,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <Eigen/Core>
+
 #include "host/test_support/camera_host_fixture.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
 #include "platform/android/utils.h"
+#include "platform/imaging_driver/chart.h"
 
 namespace host {
 namespace {
@@ -51,6 +54,44 @@ TEST_P(SingleCamera, ItsRawPicturesHaveTheBlackLevelsThatItPublishes) {
   EXPECT_NEAR(dark.blue, levels[0], 0.6);
   EXPECT_NEAR(dark.green, (levels[1] + levels[2]) / 2., 0.6);
   EXPECT_NEAR(dark.red, levels[3], 0.6);
+}
+
+// As a raw converter does it: what is white says how to balance, the forward matrix leads to XYZ with a white of D50.
+TEST_P(SingleCamera, ItsRawPicturesGetTheirColoursFromThePublishedMatrices) {
+  using Vector = Eigen::Vector3d;
+  using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+  LoadedDevice bench(kBench, {"vendor.camera.sim.texture=0", "vendor.camera.sim.color_temperature=6504"});
+  const auto session = bench.Open(GetParam(), {"raw10:1280x960"});
+  session->SetExposure();
+  const Image image = session->Take().image();
+  const hal::HalCameraMetadata& camera = bench.camera(GetParam()).characteristics();
+  const auto read_matrix = [&](uint32_t tag) {
+    const auto values = camera.Get<camera_metadata_rational_t>(tag);
+    CHECK_EQ(values.size(), 9u);
+    Matrix matrix;
+    for (int i = 0; i < 9; ++i) matrix(i / 3, i % 3) = static_cast<double>(values[i].numerator) / values[i].denominator;
+    return matrix;
+  };
+  const auto levels = camera.Get<int32_t>(ANDROID_SENSOR_BLACK_LEVEL_PATTERN);
+  ASSERT_EQ(levels.size(), 4);
+  const auto measure = [&](int index) {
+    const Patch patch = MeasurePatch(image, ChartPatchArea(index));
+    return Vector(patch.red - levels[3], patch.green - (levels[1] + levels[2]) / 2., patch.blue - levels[0]);
+  };
+
+  const Vector grey = measure(kMidGreyPatch);
+  const Vector neutral = read_matrix(ANDROID_SENSOR_COLOR_TRANSFORM2) * Vector(0.950456, 1, 1.089058);
+  EXPECT_NEAR(grey[0] / grey[1], neutral[0] / neutral[1], 0.03);
+  EXPECT_NEAR(grey[2] / grey[1], neutral[2] / neutral[1], 0.03);
+
+  const Matrix xyz_to_srgb{{3.1339, -1.6169, -0.4906}, {-0.9788, 1.9161, 0.0335}, {0.0719, -0.2290, 1.4052}};
+  const Matrix to_srgb = xyz_to_srgb * read_matrix(ANDROID_SENSOR_FORWARD_MATRIX2);
+  for (const int index : {kBluePatch, kGreenPatch, kRedPatch}) {
+    Vector color = to_srgb * measure(index).cwiseQuotient(grey);
+    const imaging_driver::Rgb expected = imaging_driver::GetChartPatch(index).reflectance;
+    color *= std::ranges::max(expected) / color.maxCoeff();  // the lens passes less light to the edge
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(color[i], expected[i], 0.02) << "patch " << index << ", colour " << i;
+  }
 }
 
 // Each request comes while the one before it waits for the sensor.

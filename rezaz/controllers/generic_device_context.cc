@@ -190,7 +190,7 @@ void GenericDeviceContext::CreateTuningController(uint32_t device_code) {
   if (const auto exposure = Find<AutoExposureController>()) exposure->SetTuningController(tuning_controller_);
 }
 
-Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
+Status GenericDeviceContext::ShareWhiteBalanceCalibration() {
   std::map<ModuleSpec, std::vector<WhiteBalanceCalibration>> white_balance;
   for (const auto& [module, calibration] : calibration_.controllers()) {
     if (auto entries = calibration->GetWhiteBalanceCalibration(); entries.ok()) {
@@ -198,8 +198,6 @@ Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataControll
     } else {
       LOG(ERROR) << "Failure retrieving white balance cal data for " << module << ": " << entries.status();
     }
-    ASSIGN_OR_RETURN(const CameraId camera, model_data.GetCameraIdFromModuleSpec(module));
-    AddController<CalibrationDataController>(calibration, camera);
   }
   if (white_balance.empty()) return OkStatus();
 
@@ -207,6 +205,14 @@ Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataControll
                    "Failed to get AWB controller at this stage. Creation ordering issue?");
   if (const Status status = awb->AwbAuxiliaryOperation(white_balance); !status.ok()) {
     LOG(ERROR) << "Failure to set calibration data for AWB controller: " << status;
+  }
+  return OkStatus();
+}
+
+Status GenericDeviceContext::RegisterCalibration(const ModelSpecificDataController& model_data) {
+  for (const auto& [module, calibration] : calibration_.controllers()) {
+    ASSIGN_OR_RETURN(const CameraId camera, model_data.GetCameraIdFromModuleSpec(module));
+    AddController<CalibrationDataController>(calibration, camera);
   }
   return OkStatus();
 }

@@ -75,6 +75,9 @@ class GenericDeviceContext : public DeviceContext {
     return GetController<T>().value_or(nullptr);
   }
 
+  // Before the cameras are described, as their colours follow from it.
+  Status ShareWhiteBalanceCalibration();
+
   LensDevices lens_devices_;
   EepromCalibration calibration_;
   std::vector<std::unique_ptr<SensorDriver>> sensor_drivers_;

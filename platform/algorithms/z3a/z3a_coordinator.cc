@@ -3,17 +3,21 @@
 #include <algorithm>
 #include <numeric>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "platform/algorithms/z3a/actuator_converter.h"
 #include "platform/algorithms/z3a/auto_exposure.h"
 #include "platform/algorithms/z3a/auto_focus.h"
 #include "platform/algorithms/z3a/auto_white_balance.h"
 #include "platform/algorithms/z3a/flicker_detector.h"
+#include "platform/algorithms/z3a/illuminant_locus.h"
 #include "platform/algorithms/z3a/saliency.h"
 #include "platform/algorithms/z3a/st_3a_overwrite.h"
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "platform/processor/widest_vectors.h"
 #include "platform/thread/mutex.h"
+#include "rezaz/api/algo/three_a/white_balance_metadata.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -115,6 +119,24 @@ std::vector<uint8_t> ModesUpTo(uint8_t last) {
   return modes;
 }
 
+// Of the reference sensor, from which the published calibration leads to the module; of the module without one.
+SensorColorData DescribeColors(const std::vector<WhiteBalanceCalibration>& lights) {
+  constexpr float kStandardA = 2856;
+  constexpr float kD65 = 6504;
+  std::vector<WhiteBalanceCalibration> reference;
+  for (WhiteBalanceCalibration light : lights) {
+    if (std::exchange(light.type, WhiteBalanceDataType::kDeviceModule) == WhiteBalanceDataType::kLightPanel)
+      reference.push_back(light);
+  }
+  const IlluminantLocus locus(reference.empty() ? lights : reference);
+  const auto gains_at = [&](float kelvin) {
+    const WhiteBalanceConfig gains = locus.GainsAt(kelvin);
+    return std::vector{gains.r, 1.0F, gains.b};
+  };
+  const std::vector<float> matrix(kDefaultColorTransform.matrix.begin(), kDefaultColorTransform.matrix.end());
+  return {matrix, gains_at(kStandardA), matrix, gains_at(kD65)};
+}
+
 // All modules are served alike, from the statistics of one frame at a time.
 class Coordinator final : public CoordinatorInterface, public std::enable_shared_from_this<Coordinator> {
  public:
@@ -134,9 +156,10 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
   AfCharacteristics GetAfCharacteristics(const ModuleSpec&) override {
     return {.modes = ModesUpTo(ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE), .max_regions = 1};
   }
-  AwbCharacteristics GetAwbCharacteristics(const ModuleSpec&) override {
+  AwbCharacteristics GetAwbCharacteristics(const ModuleSpec& module) override {
     return {.modes = ModesUpTo(ANDROID_CONTROL_AWB_MODE_SHADE),
-            .lock_available = ANDROID_CONTROL_AWB_LOCK_AVAILABLE_TRUE};
+            .lock_available = ANDROID_CONTROL_AWB_LOCK_AVAILABLE_TRUE,
+            .color_data = DescribeColors(FindCalibration(module))};
   }
 
   StatsWindowParams GetAeParams(const ModuleSpec&, int32_t) override { return {}; }

@@ -37,6 +37,7 @@ Status ProductDeviceContextBase::Build(ProductSetup setup, const RealDeviceFacto
   RETURN_IF_ERROR(CreateZ3aControllers(setup));
   RETURN_IF_ERROR(CreateBlockDrivers({setup, setup.secure_operation, setup.sensor_modules}));
 
+  RETURN_IF_ERROR(ShareWhiteBalanceCalibration());
   const auto exposure = Find<AutoExposureController>();
   const auto focus = Find<AutoFocusController>();
   const auto white_balance = Find<AutoWhiteBalanceController>();
