@@ -185,6 +185,9 @@ TEST(FlashTest, EveryPictureOfASeriesThatAsksForItIsLit) {
   session->Set({"android.flash.mode=1"});
   session->Take();
   for (const Photo& photo : session->TakeSeries(9)) EXPECT_GT(Level(photo), 4 * unlit) << photo.number;
+
+  session->Set({"android.control.aeMode=1"});
+  EXPECT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_CONVERGED)));
 }
 
 TEST(FlashTest, WithoutASessionTheTorchShinesUntilTheCameraOpens) {

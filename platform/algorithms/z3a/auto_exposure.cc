@@ -28,6 +28,7 @@ constexpr double kDarkestWithoutFlash = 1100;
 constexpr double kToleratedHighlights = 0.05;
 
 constexpr int kMaxPrecaptureFrames = 30;
+constexpr int kLongestFlash = 10;    // frames; one that fires for longer does so for each, and is part of the light
 constexpr uint32_t kTorchWasOn = 1;  // of TorchAppliedResult::state
 constexpr double kNsPerMs = 1e6;
 
@@ -215,7 +216,9 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
 void AutoExposure::NoticeFlash(const AeControllerInput& input) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   const bool fires = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED;
-  if (fires && frame != nullptr && !IsLitByTorch(*frame)) session_->last_flash_frame = input.frame_number;
+  const bool is_flash = fires && frame != nullptr && !IsLitByTorch(*frame);
+  session_->flash_length = is_flash ? session_->flash_length + 1 : 0;
+  if (is_flash && session_->flash_length <= kLongestFlash) session_->last_flash_frame = input.frame_number;
 }
 
 // The parser's window has a least size, and under high zoom shows more than the picture.

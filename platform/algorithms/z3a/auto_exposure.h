@@ -81,6 +81,7 @@ class AutoExposure final : public AeInterface {
     };
     std::optional<BeforeFlash> before_flash;  // during a sequence
     int64_t last_sequence_frame = -1;         // up to it, the last sequence may have lit them
+    int flash_length = 0;                     // frames for which it has fired
     int64_t last_flash_frame = -1;            // up to it, a flash may have lit those that no torch did
   };
 
