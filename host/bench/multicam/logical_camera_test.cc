@@ -176,6 +176,7 @@ TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
     session->Set({fmt::format("android.control.zoomRatio={}", zoom), "android.statistics.faceDetectMode=128"});
     ASSERT_TRUE(session->SkipUntil(
         [](const Photo& photo) { return !photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES).empty(); }));
+    ASSERT_TRUE(session->Settle());  // The oval is measured by its colour.
     const Photo photo = session->Take();
     const Area oval = MeasureOval(photo.image());
     const uint32_t uncovered_faces = 0x830000a6;
