@@ -230,10 +230,19 @@ void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_
   });
 }
 
+// Where the ends are late, not lost, that of such a batch is still to come, and the next batch must take it.
 void CsiWdmaDriver::HandleLinkFrameEnd(int64_t frame) {
+  absl::InlinedVector<int32_t, kNumLogicalChannels> channels;
   Complete(OkStatus(), [&](CsiDmaBatch& batch) {
-    return batch.took_earlier_end && frame >= batch.target_frame + batch.size() - 1;
+    if (!batch.took_earlier_end || frame < batch.target_frame + batch.size() - 1) return false;
+    channels.push_back(batch.channel);
+    return true;
   });
+  if (channels.empty()) return;
+  const MutexLock lock(mutex_);
+  for (const int32_t channel : channels) {
+    if (!inflight_[channel].empty()) inflight_[channel].front().awaits_earlier_end = true;
+  }
 }
 
 void CsiWdmaDriver::HandleTransactionError(int64_t transaction_id, const Status& error) {

@@ -199,6 +199,28 @@ TEST(LostBufferTest, AnEndThatIsLateOrLostCostsNoPicture) {
   }
 }
 
+TEST(LostBufferTest, EndsThatAllComeBehindTheNextStartHandOutNoPictureThatIsBeingWritten) {
+  constexpr uint32_t kCsisDma0End = 0x4C8;
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  std::vector<TestCamera::Batch> batches;
+  for (const int64_t target : {1, 2, 3, 4}) batches.push_back(camera.Program(target));
+  auto passage = camera.StartFrame();
+  for (int frame = 0; frame < 3; ++frame) {
+    SCOPED_TRACE(frame);
+    rig.machine().HoldEvent("csi", kCsisDma0End);
+    TestCamera::EndFrame(passage);
+    passage = camera.StartFrame();
+    rig.RaiseInterrupt("csi", kCsisDma0End);
+    ASSERT_TRUE(WaitUntilIdle());
+    EXPECT_OK(Outcome(*batches[frame].raw.images[0]));
+    EXPECT_FALSE(batches[frame + 1].raw.images[0]->IsSignaled());
+  }
+  TestCamera::EndFrame(passage);
+  EXPECT_OK(Outcome(*batches[3].raw.images[0]));
+}
+
 TEST(LostBufferTest, ADmaWithoutInputFailsItsBatch) {
   ReceiverRig rig;
   TestCamera camera(rig, {});
