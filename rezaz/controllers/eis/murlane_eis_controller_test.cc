@@ -182,7 +182,7 @@ TEST_F(MurlaneEisControllerTest, ARoutedRecordWaitsForNobody) {
 
   const EisControllerOutput alone = MakeOutput();
   ASSERT_OK(MakeContext(kLead, 1)->Process(heap_, input, alone));  // does not synchronise
-  EXPECT_THAT(TagsOf(*alone.dump_data, 0), Not(testing::Contains(mur_tags::kScalerCropRegionSecondary.id())));
+  EXPECT_THAT(TagsOf(*alone.dump_data, 0), testing::Not(testing::Contains(mur_tags::kScalerCropRegionSecondary.id())));
 }
 
 TEST_F(MurlaneEisControllerTest, BypassedItLeavesTheMiddleOfThePictureAsItIs) {
