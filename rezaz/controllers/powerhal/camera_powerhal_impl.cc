@@ -81,7 +81,8 @@ void CameraPowerHalImpl::SetPowerStreamingMode(uint64_t modes) {
     LOG(INFO) << "SetPowerStreamingMode " << name << " mode";
     if (SetMode(name, true)) continue;
     LOG(WARNING) << "Failed to set streaming mode: " << name;
-    return Disconnect();
+    if (process_.Check().ok()) Disconnect();
+    return;
   }
 }
 
@@ -165,20 +166,23 @@ void CameraPowerHalImpl::Disconnect() {
   extension_ = nullptr;
 }
 
-bool CameraPowerHalImpl::Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call) {
+bool CameraPowerHalImpl::Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call, bool ends_hint) {
   const auto make = [extension = extension_, call = std::move(call)] {
     const ndk::ScopedAStatus status = call(*extension);
     return status.isOk() ? OkStatus() : InternalError(status.getDescription());
   };
-  return process_.Ask(make).ok();
+  if (!ends_hint) return process_.Ask(make).ok();
+  const Status status = process_.Tell(make, Peer::kLimit, Peer::kLimit);
+  return status.ok() || status.code() == StatusCode::kUnavailable;  // it gets the call when it comes to
 }
 
 bool CameraPowerHalImpl::SetBoost(std::string_view name, int32_t duration_ms) {
-  return Call([=, name = std::string(name)](IPowerExt& power) { return power.setBoost(name, duration_ms); });
+  return Call([=, name = std::string(name)](IPowerExt& power) { return power.setBoost(name, duration_ms); },
+              /*ends_hint=*/duration_ms < 0);
 }
 
 bool CameraPowerHalImpl::SetMode(const std::string& name, bool on) {
-  return Call([=](IPowerExt& power) { return power.setMode(name, on); });
+  return Call([=](IPowerExt& power) { return power.setMode(name, on); }, /*ends_hint=*/!on);
 }
 
 bool CameraPowerHalImpl::UnsetModes() {

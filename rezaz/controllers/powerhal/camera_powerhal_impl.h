@@ -47,8 +47,9 @@ class CameraPowerHalImpl : public CameraPowerHal {
   bool Connect(Duration limit = Peer::kLimit) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool CleanUpHints() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Disconnect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  // False when the call fails.
-  bool Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // False when the call fails. One that ends a hint is made in any case, be it late, since others may have no end.
+  bool Call(std::function<ndk::ScopedAStatus(IPowerExt&)> call, bool ends_hint = false)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool SetBoost(std::string_view name, int32_t duration_ms) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool SetMode(const std::string& name, bool on) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool UnsetModes() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <random>
 
 #include "platform/android/properties.h"
@@ -241,6 +242,53 @@ TEST_F(PowerHalTest, AfterTheServicesDeathTheNextHintFollowsACleanUp) {
   Stream({.streaming_modes = StreamingModeBit(StreamingMode::kHigh)});
   Close();
   EXPECT_THAT(Boosts(), IsEmpty());
+}
+
+// As on a phone that is busy when the camera closes. What has no end would drain its battery until the next session.
+TEST_F(PowerHalTest, AServiceThatComesToEndsTheHintsOfAClosedSession) {
+  struct SlowPower : aidl::vorivu::hardware::power::extension::orlex::BnPowerExt {
+    ndk::ScopedAStatus Note(const std::string& name, bool is_on) {
+      pause.wait();
+      const MutexLock lock(mutex);
+      is_on ? void(on.insert(name)) : void(on.erase(name));
+      return ndk::ScopedAStatus::ok();
+    }
+    ndk::ScopedAStatus setMode(const std::string& mode, bool enabled) override { return Note(mode, enabled); }
+    ndk::ScopedAStatus setBoost(const std::string& boost, int32_t ms) override { return Note(boost, ms == INT32_MAX); }
+    ndk::ScopedAStatus isModeSupported(const std::string&, bool* supported) override {
+      *supported = true;
+      return ndk::ScopedAStatus::ok();
+    }
+    ndk::ScopedAStatus isBoostSupported(const std::string&, bool* supported) override {
+      return isModeSupported({}, supported);
+    }
+    size_t CountOn() {
+      const MutexLock lock(mutex);
+      return on.size();
+    }
+    std::promise<void> promises[2];
+    std::shared_future<void> pause = promises[0].get_future().share();
+    Mutex mutex;
+    std::set<std::string> on ABSL_GUARDED_BY(mutex);
+  };
+  const LogCapture log;
+  const std::string instance = std::string(aidl::android::hardware::power::IPower::descriptor) + "/default";
+  const auto service = ndk::SharedRefBase::make<aidl::android::hardware::power::BnPower>();
+  const auto power = ndk::SharedRefBase::make<SlowPower>();
+  AIBinder_setExtension(service->asBinder().get(), power->asBinder().get());
+  AServiceManager_addService(service->asBinder().get(), instance.c_str());
+  power->promises[0].set_value();
+
+  CameraPowerHalImpl client;
+  client.SetPowerStreamingMode(StreamingModeBit(StreamingMode::kHigh) | StreamingModeBit(StreamingMode::kGpuHigh));
+  client.SetPowerBoost(kBoostNames[0], INT32_MAX);
+  EXPECT_EQ(power->CountOn(), 3);
+  power->pause = power->promises[1].get_future().share();
+  client.UnsetPowerStreamingMode();
+  client.CancelPowerBoost(kBoostNames[0]);
+  EXPECT_EQ(power->CountOn(), 3);
+  power->promises[1].set_value();
+  while (power->CountOn() > 0) std::this_thread::yield();
 }
 
 }  // namespace
