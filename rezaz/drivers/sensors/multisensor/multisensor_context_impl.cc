@@ -186,7 +186,12 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
   }
   // Nobody takes the sensor over any more when a session ends, or a turn of which every request was lost.
   const bool ends_lost_turn = mode == PowerMode::kStandby && stream_.has_skipped_start();
-  if (!state_.is_started && (frame_number == kNoFrame || ends_lost_turn)) RETURN_IF_ERROR(stream_.StopLeftSensor());
+  if (!state_.is_started && (frame_number == kNoFrame || ends_lost_turn)) {
+    const Status stopped = stream_.StopLeftSensor();
+    if (frame_number == kNoFrame) RETURN_IF_ERROR(stopped);
+    // The next request tries again. The sibling may wait for this camera's transition fence, which must not stay open.
+    if (!stopped.ok()) LOG(ERROR) << CameraIdToString(drivers_.camera) << " " << stopped;
+  }
   if (mode == state_.dpm_mode && mode == PowerMode::kStandby) {
     if (!state_.is_started) stream_.MarkStopped();  // else the front end has called its stop off
     if (frame_number != kNoFrame && drivers_.virtual_pair != nullptr) {

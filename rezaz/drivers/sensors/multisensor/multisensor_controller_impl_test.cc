@@ -688,6 +688,13 @@ TEST_F(VirtualPairTest, ASensorThatWasLeftToALostTurnStopsWithThatTurn) {
   EXPECT_TRUE(WaitUntilIdle() && !IsIdle());
   EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 2, {.update_ref = 1}));  // since a third camera leads
   EXPECT_TRUE(IsIdle());
+
+  Run(*physical, 3, 10, nullptr, {.update_ref = 3, .previous_update_ref = 1});
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 4, {.is_virtual_transition = true, .update_ref = 3}));
+  twin->NotifyRequestDropped(4, nullptr);
+  machine().FailCommand(kSensor, QMIS_CMD_ID_TRANSACTION_SUBMIT, -EIO);
+  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 5, {.is_virtual_transition = true, .update_ref = 4}));
+  Run(*physical, 5, 10, nullptr, {.is_virtual_transition = true, .update_ref = 5, .previous_update_ref = 4});
 }
 
 TEST_F(VirtualPairTest, ACameraWhoseStartWasCalledOffDoesNotStopTheSensorOfTheNext) {
