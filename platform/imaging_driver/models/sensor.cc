@@ -106,6 +106,7 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
       .digital_gain = digital_gain == 0 ? 1 : digital_gain,
   };
   settings.exposure_time = FromSeconds(settings.exposure.seconds / host().machine().options().speed);
+  settings.frames_per_request = bank.Get(at.frames_per_request) + 1;
   settings.test_pattern = bank.Get(at.test_pattern);
   for (int i = 0; i < 4; ++i) settings.solid_color[i] = std::min(word(at.solid_color[i]), kWhiteLevel);
   return settings;
@@ -229,9 +230,28 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
   pacer.RunAt(paced_end, [=, this, &pacer] {
     pacer.Hold();
-    ScheduleFrame(stream, next_due);
+    if (frame.frames_per_request == 1) {
+      ScheduleFrame(stream, next_due);
+    } else {
+      LeaveOutFrames(stream, frame, paced_start);
+    }
     const auto end = [=, this] { EndFrame(stream, number); };
     passage != nullptr ? passage->EndReadout(end) : end();
+  });
+}
+
+// Those after the frame that began at the paced time `start`. The last of them takes up the settings of the next frame
+// that is sent.
+void SensorModel::LeaveOutFrames(uint64_t stream, const FrameSettings& settings, Nanoseconds start) {
+  const Nanoseconds frame_time = settings.frame_time;
+  const Nanoseconds last_start = start + frame_time * (settings.frames_per_request - 1);
+  host().machine().pacer().RunAt(last_start, [=, this] {
+    platform::MutexLock lock(mutex_);
+    if (stream != stream_) return;
+    next_frame_ = ReadSettings().value_or(next_frame_);
+    const Nanoseconds next_due = last_start + std::max(frame_time, next_frame_.exposure_time);
+    lock.unlock();
+    ScheduleFrame(stream, next_due);
   });
 }
 

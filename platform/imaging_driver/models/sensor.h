@@ -2,7 +2,8 @@
 //
 // Timing, window, exposure and test pattern all come from its registers. What is written between the starts of frames
 // N and N + 1 shapes frame N + 2; what is written before the stream starts shapes frame 1. A frame lasts longer than
-// its registers say where the next one's exposure does.
+// its registers say where the next one's exposure does. Frames that the sensor leaves out are not counted, but take up
+// settings like others.
 #pragma once
 
 #include <atomic>
@@ -26,6 +27,7 @@ class SensorModel : public DeviceModel {
     Nanoseconds frame_time{};  // these three are stretched by the machine's speed
     Nanoseconds readout_time{};
     Nanoseconds exposure_time{};
+    int frames_per_request = 1;  // the sensor leaves out the others, which take their time all the same
     uint32_t test_pattern = 0;
     std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
     SceneOptions scene;                        // these two come from the surroundings when the frame starts
@@ -59,6 +61,7 @@ class SensorModel : public DeviceModel {
   void Apply(uint32_t offset, uint32_t value) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartStreaming() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ScheduleFrame(uint64_t stream, Nanoseconds due);
+  void LeaveOutFrames(uint64_t stream, const FrameSettings& settings, Nanoseconds start);
   bool MayStartFrame(uint64_t stream) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void StartFrame(uint64_t stream, Nanoseconds due);
   FrameSettings TakeNextFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

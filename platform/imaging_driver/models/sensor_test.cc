@@ -139,6 +139,17 @@ TEST_F(SimulatedSensor, ShowsTheSameNoiseInEveryFrame) {
   EXPECT_EQ(pixels, Frame(2)->pixels);
 }
 
+TEST_F(SimulatedSensor, LeavesOutAllButTheFirstFrameOfARequest) {
+  sensor_.HoldFramesAfter(0);
+  Write({{0x0340, 8000 >> 8}, {0x0341, 8000 & 0xFF}, {0x3201, 2}, {0x0100, 1}});  // every third, 104 ms each
+  ASSERT_TRUE(sensor_.StepTo(1));
+  Write({{0x0204, 2}});  // gain 2, in time for the last frame that is left out
+  ASSERT_TRUE(sensor_.StepTo(2));
+  EXPECT_GE(Frame(2)->start - Frame(1)->start, 300ms);
+  EXPECT_EQ(Frame(2)->number, 2);
+  EXPECT_NEAR(Signal(Frame(2)) / Signal(Frame(1)), 2, 0.04);
+}
+
 // Or the time stamps would run backwards.
 TEST_F(SimulatedSensor, NoExposureBeginsBeforeTheFrameBeforeIsRead) {
   sensor_.HoldFramesAfter(1);

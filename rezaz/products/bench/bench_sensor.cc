@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/imaging_driver/sensor_registers.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
 #include "rezaz/products/bench/bench_modules.h"
@@ -67,6 +68,7 @@ SensorTables MakeSensorTables(const SensorModuleInfo& module) {
                                           .modes = kModes},
                                          module);
   tables.properties.binned_size = kBinnedArray;
+  tables.registers.frames_per_request = imaging_driver::SensorRegisters().frames_per_request;
   if (is_wide_sensor) {
     tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};
     tables.properties.supports_dynamic_mipi_rate = true;
