@@ -125,7 +125,7 @@ TEST(Denoise, TheMovingSquareLeavesNoTrail) {
     EXPECT_LT(luma(after, square - behind), luma(before, square - behind) + 8) << behind;
 }
 
-TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
+TEST(Denoise, AHotPhoneOrAnApplicationStopsItAndLosesNoFrame) {
   LoadedDevice tablet;
   const auto session = OpenFixed(tablet, {"yuv:640x480"});
   std::vector<Photo> photos = session->TakeSeries(11);
@@ -138,6 +138,10 @@ TEST(Denoise, AHotPhoneStopsItAndLosesNoFrame) {
     SetThermalLevel(kSevere);
     EXPECT_TRUE(settles_at(noisy));
     SetThermalLevel(kNone);
+    EXPECT_TRUE(settles_at(denoised));
+    session->Set({"android.noiseReduction.mode=0"});
+    EXPECT_TRUE(settles_at(noisy));
+    session->Set({"android.noiseReduction.mode=1"});
     EXPECT_TRUE(settles_at(denoised));
   }
 }

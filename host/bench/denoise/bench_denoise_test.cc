@@ -20,6 +20,8 @@ TEST(BenchDenoise, AStillSceneLosesItsNoise) {
   const Patch first = MeasurePatch(photos[0].image(), kCentre), last = MeasurePatch(photos[10].image(), kCentre);
   EXPECT_LT(last.noise, 0.7 * first.noise);
   EXPECT_NEAR(last.luma, first.luma, 3);
+  session->Set({"android.noiseReduction.mode=0"});
+  EXPECT_GT(MeasurePatch(session->Take().image(), kCentre).noise, 0.8 * first.noise);
 }
 
 // The gyroscope refines what the align block has measured; the learned aligner finds the motion by itself.

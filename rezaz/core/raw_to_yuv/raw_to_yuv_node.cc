@@ -13,6 +13,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/core/data_types/dpm.h"
+#include "rezaz/core/node_utils/noise_reduction.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_metadata.h"
 #include "rezaz/memory/request_stream_allocation.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
@@ -367,7 +368,8 @@ Status RawToYuvNode::ReadControls(const NodeRun& run, RawToYuvControllerInput& i
 
 bool RawToYuvNode::DecideDmaSync(const NodeRun& run) {
   const ExposureConfig* const exposure = run.Get(exposure_config_);
-  const bool dma_sync = context_->IsHwDmaSyncEnabled(power_mode_, run.frame_number(), exposure);
+  const bool dma_sync = !IsNoiseReductionOff(run.Get(request_)) &&
+                        context_->IsHwDmaSyncEnabled(power_mode_, run.frame_number(), exposure);
   if (dma_sync == dma_sync_enabled_) return dma_sync;
   const uint32_t camera = config_.camera.GetVorivuCameraHalIdDeprecated();
   if (exposure == nullptr) {

@@ -11,6 +11,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/core/node_utils/noise_reduction.h"
 #include "rezaz/core/post_processing/pipeline_checks.h"
 #include "rezaz/qmis/stretched_timeout.h"
 
@@ -119,6 +120,12 @@ TnrMergeNode::TnrMergeNode(std::string_view name, const Settings& settings,
                 {.thread_config = {.priority = settings.realtime_priority ? Priority::kRealtime : Priority::kNormal}});
 }
 
+MetadataAccessList TnrMergeNode::GetRequestTags() {
+  MetadataAccessList list = LookTracker::GetTags();
+  list.tags->insert(ANDROID_NOISE_REDUCTION_MODE);
+  return list;
+}
+
 FrameTypePattern TnrMergeNode::MakeFinalPattern() const {
   FrameTypePattern pattern = MakeImagePattern();
   pattern.AddTransport(BufferTransport::kDmaBuf);
@@ -207,6 +214,7 @@ Status TnrMergeNode::ProcessInput(const InputFrameMap& inputs) {
   const bool throttled = IsThrottled(run);
   if (throttled) {
     ForwardImages(run);
+    if (!bypass_all_denoise_) FollowView(run);
     mode = PowerMode::kStandby;
   }
   if (mode == PowerMode::kStandby) RETURN_IF_ERROR(run.Finish());  // the update waits for the batches in work
@@ -248,7 +256,8 @@ bool TnrMergeNode::IsThrottled(const NodeRun& run) const {
   for (int32_t index = 0; is_linked() && index < run.batch_size(); ++index) {
     if (const Image* const image = run.Get(initial_image_, first_own_image() + index)) return !IsLinked(*image);
   }
-  return power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number(), /*request_metadata=*/nullptr,
+  return (!bypass_all_denoise_ && IsNoiseReductionOff(run.Get(request_))) ||
+         power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number(), /*request_metadata=*/nullptr,
                                 run.Get(exposure_config_));
 }
 
@@ -269,6 +278,13 @@ void TnrMergeNode::ForwardImages(NodeRun& run) {
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     run.Forward(final_image_, *run.GetFrame(initial_image_, first_own_image() + index), index);
   }
+}
+
+// The next batch may be merged with a picture that was passed on, unless it looks different.
+void TnrMergeNode::FollowView(const NodeRun& run) {
+  look_.HasChanged(run);
+  if (const std::shared_ptr<TnrAlignStats> stats = run.GetShared(stats_))
+    last_stats_.Set(stats, run.frame_number(), stats->pre_scaler_output_size);
 }
 
 Status TnrMergeNode::WaitForImages(const NodeRun& run) const {

@@ -95,6 +95,7 @@ class TnrMergeNode : public Node {
  private:
   using Images = std::vector<std::shared_ptr<Image>>;
 
+  static MetadataAccessList GetRequestTags();
   FrameTypePattern MakeFinalPattern() const;
   // Of the first frame of the batch in the window of initial images, which also shows the batch before it.
   int32_t first_own_image() const { return bypass_all_denoise_ ? 0 : settings_.batch_size; }
@@ -103,6 +104,7 @@ class TnrMergeNode : public Node {
   bool IsThrottled(const NodeRun& run) const;
   void LogPowerMode(const NodeRun& run, PowerMode mode);
   void ForwardImages(NodeRun& run);
+  void FollowView(const NodeRun& run);
   Status WaitForImages(const NodeRun& run) const;
   void KeepDenoisedImage(const NodeRun& run);
 
@@ -134,7 +136,7 @@ class TnrMergeNode : public Node {
   TypedInputPort<TnrAlignStats> stats_{"stats", first_frame_};
   TypedInputPort<TuningPointSet> tuning_point_set_{"tuning_point_set", first_frame_};
   TypedInputPort<LocalToneMappingDataV1> tone_mapping_{"tone_mapping", first_frame_};
-  RequestInputPort request_{"request", LookTracker::GetTags(), first_frame_};
+  RequestInputPort request_{"request", GetRequestTags(), first_frame_};
   TypedInputPort<WhiteBalanceConfig> white_balance_config_{"white_balance_config", first_frame_};
   TypedInputPort<AwbFrameData> awb_data_{"awb_data", first_frame_};
   TypedInputPort<AeFrameData> ae_data_{"ae_data", all_frames_};

@@ -271,6 +271,18 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
     EXPECT_EQ(send(), merges ? "xx" : "x-");
     EXPECT_EQ(send(), "xx");
   }
+  // A picture that wants no noise reduction is passed on, and the next is merged with it, unless it looked different.
+  for (const bool has_shading : {true, false}) {
+    request = Settings()
+                  .With(ANDROID_NOISE_REDUCTION_MODE, uint8_t{ANDROID_NOISE_REDUCTION_MODE_OFF})
+                  .With(ANDROID_SHADING_MODE, uint8_t{has_shading})
+                  .Request();
+    EXPECT_EQ(send(), "x-");
+    EXPECT_EQ(fed.Last<Image>(node->final_image()), image_.get());
+    request = Settings().Request();
+    EXPECT_EQ(send(), has_shading ? "xx" : "x-");
+    EXPECT_EQ(send(), "xx");
+  }
   for (const int image : {1, 2}) {
     allocator_->failing_call = image;
     EXPECT_EQ(send(), "--");
