@@ -1,6 +1,7 @@
 #include "rezaz/core/scaler_request/scaler_request_node.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "rezaz/api/math/size_utils.h"
@@ -23,14 +24,19 @@ constexpr Property<bool> kZoomDynamicBoost{"vendor.camera.debug.enable_zoom_dyna
 constexpr std::string_view kRequestGroup = "request_group";
 constexpr std::string_view kResultGroup = "result_group";
 constexpr uint32_t kQuadPixelRatio = 4;
+constexpr int64_t kFinestCrop = 40;  // of these side by side fill the array; the scalers enlarge little more
 
-// The whole frame unless the region covers some of it.
+// The whole frame unless the region covers some of it. A side that is too short for the scalers grows about its middle.
 NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
   const auto region = settings.GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION);
   if (region.size() < 4) return {};
   const auto edges = [](int64_t start, int64_t extent, int64_t limit) {
-    return std::pair(std::clamp<int64_t>(std::min(start, start + extent), 0, limit),
-                     std::clamp<int64_t>(std::max(start, start + extent), 0, limit));
+    const int64_t first = std::clamp<int64_t>(std::min(start, start + extent), 0, limit);
+    const int64_t last = std::clamp<int64_t>(std::max(start, start + extent), 0, limit);
+    const int64_t least = limit / kFinestCrop;
+    if (first == last || last - first >= least) return std::pair(first, last);
+    const int64_t grown = std::clamp<int64_t>(std::midpoint(first, last) - least / 2, 0, limit - least);
+    return std::pair(grown, grown + least);
   };
   const auto [left, right] = edges(region[0], region[2], array.width);
   const auto [top, bottom] = edges(region[1], region[3], array.height);

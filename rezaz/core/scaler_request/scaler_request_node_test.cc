@@ -31,6 +31,8 @@ TEST(ScalerRequestNode, CropsAsAskedAndSurvivesAnyRegion) {
       {{1000, 750, 2000, 1500}, middle},
       {{3000, 2250, -2000, -1500}, middle},
       {{1000, 750, kHuge, kHuge}, {1000, 750, 4000, 3000}},
+      {{2000, 1500, 20, 15}, {1960, 1470, 2060, 1545}},  // grown to what the scalers can enlarge
+      {{3990, 0, 100, 1500}, {3900, 0, 4000, 1500}},
       {{5000, 0, 100, 100}, whole},
       {{10, 10, 0, 100}, whole},
       {{10, 10, 100}, whole},
