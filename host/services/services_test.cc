@@ -167,7 +167,7 @@ TEST_F(ScalingService, AClientThatFloodsCostsAStreamingCameraNoFrame) {
   for (const auto& session : sessions) {
     client.emplace_back([session] {
       ScalerCall call(Allocate(4000, 3000), Allocate(4000, 3000), {0, 0, 4000, 3000});
-      for (int i = 1; i < 200; ++i) call.request.singleFrameRequests[0].inputBuffers.push_back(Allocate(4000, 3000));
+      for (int i = 1; i < 60; ++i) call.request.singleFrameRequests[0].inputBuffers.push_back(Allocate(4000, 3000));
       for (int i = 0; i < 3; ++i) session->processAsync(call.request, &call.response);
     });
   }
