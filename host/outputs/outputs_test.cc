@@ -132,6 +132,15 @@ TEST_P(EitherCompressor, AnUltraHdrFileIsAPlainPhotoWhoseGainMapLiftsTheHighligh
     }
   }
 
+  // With the application's own tone curve, which cannot stand in for HLG's.
+  const double white = MeasurePatch(session->Take().image(1), ChartPatchArea(kWhitePatch)).luma;
+  session->Set({"android.tonemap.mode=0", "android.tonemap.curveRed=0,0,1,1", "android.tonemap.curveGreen=0,0,1,1",
+                "android.tonemap.curveBlue=0,0,1,1"});
+  const Photo curved = session->Take();
+  EXPECT_NEAR(MeasurePatch(curved.image(1), ChartPatchArea(kWhitePatch)).luma, white, 5);
+  EXPECT_EQ(curved.result->Get<uint8_t>(ANDROID_TONEMAP_MODE)[0], ANDROID_TONEMAP_MODE_FAST);
+  session->Set({"android.tonemap.mode=1"});
+
   session->SetExposure(20'000'000);
   const Image gainmap = DecodeImage(Exiftool(session->Take().files.at(1), "-b -MPImage2"));
   EXPECT_GT(MeasurePatch(gainmap, ChartPatchArea(kWhitePatch)).luma, 200);
@@ -186,10 +195,10 @@ TEST(Zoom, AJumpOfTheCropLeavesNoTraceOfTheViewBefore) {
 TEST(Streams, ShowOneNeutralPictureAndTheResultSaysHowItWasTaken) {
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.texture=0"});
   const auto session = tablet.Open(0, {"yuv:640x480,preview", "yuv:640x480,video", "jpeg:640x480"});
-  EXPECT_TRUE(session->Settle());
   for (const int zoom : {2, 1}) {
     SCOPED_TRACE(zoom);
     session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    EXPECT_TRUE(session->Settle());  // Only what the picture shows is metered.
     const Photo photo = session->Take();
     // A picture that lies two pixels beside the other has less.
     EXPECT_GT(LumaPsnr(photo.image(0), photo.image(1)), 30);

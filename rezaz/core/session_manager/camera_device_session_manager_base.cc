@@ -25,6 +25,7 @@
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/memory/quota_allocator.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/utils/experiment_flag.h"
 #include "rezaz/utils/internal_stream_manager/internal_stream_manager.h"
 
@@ -54,6 +55,17 @@ template <typename Map>
 typename Map::mapped_type ValueOr(const Map& map, const typename Map::key_type& key, typename Map::mapped_type other) {
   const auto found = map.find(key);
   return found == map.end() ? other : found->second;
+}
+
+// An UltraHDR photo is converted from HLG codes. The application's own tone curve would take the place of HLG's.
+std::shared_ptr<const CameraMetadata> WithoutOwnToneCurve(const std::shared_ptr<const CameraMetadata>& settings) {
+  if (settings == nullptr || settings->GetFirst<uint8_t>(ANDROID_TONEMAP_MODE) != ANDROID_TONEMAP_MODE_CONTRAST_CURVE) {
+    return settings;
+  }
+  auto copy = std::make_shared<CameraMetadataImplementation>(settings->GetEntryCount());
+  CHECK_EQ(CopyAllMetadata(*settings, copy.get()), OkStatus());
+  UpdateMetadataOrDie(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_FAST}, copy.get());
+  return copy;
 }
 
 bool RequestsProfiling(const CameraMetadata* settings) {
@@ -434,6 +446,16 @@ Status CameraDeviceSessionManagerBase::InjectRequest(const std::vector<CaptureRe
   return OkStatus();
 }
 
+bool CameraDeviceSessionManagerBase::RequestsUltraHdrPhoto(const CameraId& camera,
+                                                           const absl::flat_hash_set<int32_t>& stream_ids) const {
+  const auto infos = built_.hal_stream_info_map.find(camera);
+  return infos != built_.hal_stream_info_map.end() &&
+         std::ranges::any_of(infos->second, [&](const HalStreamInfo& stream) {
+           return stream.override_data_space == DataSpace(rezaz_api::CustomDataSpace::kJpegR) &&
+                  stream_ids.contains(stream.id);
+         });
+}
+
 StatusOr<GraphRequestParam> CameraDeviceSessionManagerBase::ToGraphRequest(const CaptureRequestRecord& request) const {
   const ModelSpecificDataController& model_data = *controllers_.model_data;
   ASSIGN_OR_RETURN(const CameraId camera, model_data.GetCameraIdFromZchCameraId(request.camera_id));
@@ -458,6 +480,10 @@ StatusOr<GraphRequestParam> CameraDeviceSessionManagerBase::ToGraphRequest(const
   for (const auto& [physical_id, settings] : request.physical_settings) {
     ASSIGN_OR_RETURN(const CameraId physical, model_data.GetCameraIdFromZchCameraId(physical_id));
     param.physical_camera_settings[physical] = settings;
+  }
+  if (RequestsUltraHdrPhoto(camera, request.output_stream_ids)) {
+    param.request_settings = WithoutOwnToneCurve(param.request_settings);
+    for (auto& [physical, settings] : param.physical_camera_settings) settings = WithoutOwnToneCurve(settings);
   }
   return param;
 }

@@ -167,6 +167,7 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   std::vector<std::pair<HalStreamInfo*, int32_t>> GetLogicalStreamsServedBy(const CameraId& camera_id);
 
   // Requests.
+  bool RequestsUltraHdrPhoto(const CameraId& camera, const absl::flat_hash_set<int32_t>& stream_ids) const;
   StatusOr<GraphRequestParam> ToGraphRequest(const CaptureRequestRecord& request) const;
 
   const CharacteristicsMap camera_characteristics_;
