@@ -144,10 +144,16 @@ Status DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceContr
         row.blocks, forced ? BufferCompression(*forced)
                            : links.GetDefaultHwDmaSyncCompression(row.blocks, args.first_party_app, min_fps, max_fps)};
   }
-  if (args.video_bokeh) {
-    // Software blurs the picture: usually the merge block's, but the image pipe's while denoising is throttled.
+  const SubgraphConfig& config = args.context.config;
+  const bool is_shown = config.z3a_network_enabled && config.z3a_network_backend_core_output;
+  if (args.video_bokeh || is_shown) {
+    // Software blurs the picture, or the debug GUI shows it: usually the merge block's, but the image pipe's while
+    // denoising is throttled.
     for (IspLink* const link : {&plan.itp_to_ztnr, &plan.ztnr_feedback, &plan.ztnr_to_gdc, &plan.ztnr_to_scaler})
       link->compression = BufferCompression::kNone;
+  }
+  if (is_shown) {  // always the image pipe's in a session that does not denoise
+    for (IspLink* const link : {&plan.itp_to_gdc, &plan.itp_to_scaler}) link->compression = BufferCompression::kNone;
   }
   if (args.context.config.simplified_graph) {
     (max_fps >= kHighestSpeedFps ? plan.itp_to_scaler : plan.ztnr_to_scaler).compression = BufferCompression::kNone;
