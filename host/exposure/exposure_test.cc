@@ -337,6 +337,22 @@ TEST(AntibandingTest, AutoIsTheDefault) {
             ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
 }
 
+TEST(MeteringRegionTest, ComesBackAsItIsUsed) {
+  LoadedDevice device(kTablet, GreyWall());
+  const auto session = device.Open(0, {kYuv});
+  const std::pair<std::string, std::vector<int32_t>> kCases[] = {
+      {"1100,1100,1400,1300,5", {1100, 1100, 1400, 1300, 5}},
+      {"900,900,1400,3000,5", {1000, 1000, 1400, 1600, 5}},
+      {"1100,1100,1400,1300,5,1500,1200,1600,1300,7", {1100, 1100, 1400, 1300, 5}},
+      {"0,0,900,900,5", {0, 0, 0, 0, 0}},
+  };
+  for (const auto& [sent, used] : kCases) {
+    session->Set({"android.scaler.cropRegion=1000,1000,800,600", "android.control.aeRegions=" + sent});
+    const Photo photo = std::move(session->Skip(1).front());
+    EXPECT_THAT(photo.result->Get<int32_t>(ANDROID_CONTROL_AE_REGIONS), testing::ElementsAreArray(used)) << sent;
+  }
+}
+
 TEST(HostileSettingsTest, EveryRequestEndsAndTheNextGoodOnesConverge) {
   constexpr int32_t kMin = std::numeric_limits<int32_t>::min();
   constexpr int32_t kMax = std::numeric_limits<int32_t>::max();

@@ -1,6 +1,8 @@
 // How the algorithms read a request and write their part of the result.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -39,12 +41,23 @@ void WriteValue(ResultMetadata results, uint32_t tag, T value) {
   WriteValues(results, tag, CameraMetadata::Entry<T>(1, &value));
 }
 
-// One region without area or weight when the request has none.
+// The region that counts, which is the first, cut to what the picture shows. Without one, or when the picture doesn't
+// show it, a region without area or weight.
 inline void EchoRegions(const CameraMetadata* settings, uint32_t tag, ResultMetadata results) {
-  constexpr int32_t kNoRegion[5] = {};
+  std::array<int32_t, 5> used = {};  // left, top, right, bottom, weight
   const CameraMetadata::Entry<int32_t> regions = ReadValues<int32_t>(settings, tag);
-  WriteValues(results, tag,
-              regions.empty() ? CameraMetadata::Entry<int32_t>(std::size(kNoRegion), kNoRegion) : regions);
+  if (regions.size() >= used.size()) std::copy_n(regions.begin(), used.size(), used.begin());
+
+  const CameraMetadata::Entry<int32_t> crop = ReadValues<int32_t>(settings, ANDROID_SCALER_CROP_REGION);
+  if (crop.size() == 4 && crop[2] > 0 && crop[3] > 0) {
+    const int64_t right = int64_t{crop[0]} + crop[2];
+    const int64_t bottom = int64_t{crop[1]} + crop[3];
+    used = {std::max(used[0], crop[0]), std::max(used[1], crop[1]),
+            static_cast<int32_t>(std::min<int64_t>(used[2], right)),
+            static_cast<int32_t>(std::min<int64_t>(used[3], bottom)), used[4]};
+    if (used[0] >= used[2] || used[1] >= used[3]) used = {};
+  }
+  WriteValues(results, tag, CameraMetadata::Entry<int32_t>(used.size(), used.data()));
 }
 
 }  // namespace rezaz::z3a
