@@ -180,6 +180,7 @@ TEST_F(MurlaneEisControllerTest, ARoutedRecordWaitsForNobody) {
   EXPECT_THAT(TagsOf(*output.dump_data, 0), testing::Contains(mur_tags::kScalerCropRegionSecondary.id()));
   EXPECT_EQ(log.text(), "");
 
+  input.request_id = 3;
   const EisControllerOutput alone = MakeOutput();
   ASSERT_OK(MakeContext(kLead, 1)->Process(heap_, input, alone));  // does not synchronise
   EXPECT_THAT(TagsOf(*alone.dump_data, 0), testing::Not(testing::Contains(mur_tags::kScalerCropRegionSecondary.id())));

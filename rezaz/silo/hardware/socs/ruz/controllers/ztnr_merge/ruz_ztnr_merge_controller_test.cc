@@ -50,9 +50,16 @@ class ZtnrMergeControllerTest : public testing::Test, public AlignRig {
     return context;
   }
 
+  // With the gain at which a sensor has the noise of these pictures.
+  std::shared_ptr<TuningPoint> NewPoint() const {
+    TestFrame frame;
+    frame.coordinates.real_gain = 16;
+    return frame.MakePoint(*tuning_);
+  }
+
   std::shared_ptr<TuningPointSet> NewPoints() const {
     ExposureSetBase<std::shared_ptr<TuningPoint>> set(rezaz_api::ExposureMode::kSingleExposure);
-    set.GetFirstExposure() = TestFrame().MakePoint(*tuning_);
+    set.GetFirstExposure() = NewPoint();
     return std::make_shared<TuningPointSet>(std::move(set));
   }
 
@@ -91,7 +98,7 @@ class ZtnrMergeControllerTest : public testing::Test, public AlignRig {
   const platform::ScopedProperty patience_{"vendor.camera.sim.timeout_scale", "500"};
   const TuningFiles files_;
   const std::shared_ptr<TuningController> tuning_ = files_.MakeController();
-  const std::shared_ptr<const TuningPoint> point_ = TestFrame().MakePoint(*tuning_);
+  const std::shared_ptr<const TuningPoint> point_ = NewPoint();
   const std::shared_ptr<TnrAlignStats> stats_ = [] {
     auto stats = std::make_shared<TnrAlignStats>();
     stats->gp_input_resolution = kSize;
