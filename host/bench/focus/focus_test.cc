@@ -110,6 +110,26 @@ TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
   EXPECT_NEAR(LensDiopters(), 6, 0.4);
 }
 
+TEST(FocusTest, ContinuousFocusFollowsASlowSubjectAndNotTheLight) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.lux=200"});
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure();
+  session->Set({"android.control.afMode=4"});
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 120));
+  for (const char* lux : {"400", "200", "100"}) {
+    bench.SetProperty("vendor.camera.sim.lux", lux);
+    for (const Photo& photo : session->Skip(15)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED);
+  }
+
+  for (float diopters = 2; diopters <= 5; diopters += 0.1F) {
+    bench.SetProperty("vendor.camera.sim.subject_diopters", fmt::format("{}", diopters));
+    session->Skip(3);
+  }
+  session->Skip(40);
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 60));
+  EXPECT_NEAR(LensDiopters(), 5, 0.7);
+}
+
 TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {
   LoadedDevice bench(kBench,
                      {"vendor.camera.debug.enable_ltc_vcm_offset_metadata=true",

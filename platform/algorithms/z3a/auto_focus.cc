@@ -117,7 +117,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
     if (session.frames_to_settle == 0) {
       const std::optional<double> contrast = MeasureContrast(input);
       if (!session.search) {
-        WatchScene(contrast);
+        WatchScene(input, contrast);
       } else if (!GoWherePhaseSays(input)) {
         Scan(contrast);
       }
@@ -165,7 +165,7 @@ void AutoFocus::FollowRequest(const AfInput& input) {
     session.search.emplace(session.position);
     session.found_peak = false;
     session.frames_without_contrast = 0;
-    session.jumps_left = (input.stats_sources & kPhaseSources) != 0 && session.codes_of_travel != 0 ? kMostJumps : 0;
+    session.jumps_left = HasPhaseDetection(input) ? kMostJumps : 0;
   }
 
   if (mode != ANDROID_CONTROL_AF_MODE_OFF || !session.lens) return;
@@ -192,18 +192,27 @@ void AutoFocus::MoveLens(float position) {
   session_->phase_is_stale = true;
 }
 
+bool AutoFocus::HasPhaseDetection(const AfInput& input) const {
+  return (input.stats_sources & kPhaseSources) != 0 && session_->codes_of_travel != 0;
+}
+
+// How far the lens has to go, in lens positions. Only where phase detection is sure.
+std::optional<float> AutoFocus::MeasureLensError(const AfInput& input) const {
+  const std::optional<float> defocus = HasPhaseDetection(input) ? MeasureDefocus(input) : std::nullopt;
+  return defocus ? std::optional(*defocus / session_->codes_of_travel) : std::nullopt;
+}
+
 // False when there is no more to learn from it: the contrast decides from here.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   if (session.jumps_left == 0) return false;
   if (session.phase_is_stale) return true;
-  const std::optional<float> defocus = MeasureDefocus(input);
-  if (!defocus) {
+  const std::optional<float> error = MeasureLensError(input);
+  if (!error) {
     session.jumps_left = 0;
     return false;
   }
-  const float error = *defocus / session.codes_of_travel;
-  const float target = std::clamp(session.position + error, 0.0F, 1.0F);
+  const float target = std::clamp(session.position + *error, 0.0F, 1.0F);
   const bool is_near = std::abs(target - session.position) < kNearby;
   // A lens that does not get nearer is left to a search of the whole way.
   session.search.emplace(target, is_near ? ContrastSearch::kFineStep : ContrastSearch::kCoarseStep);
@@ -231,13 +240,25 @@ void AutoFocus::FinishScan(bool found_peak, double contrast) {
   session.found_peak = found_peak;
   session.settled_contrast = contrast;
   session.frames_changed = 0;
+  session.ended_where_it_began =
+      session.settled_position && std::abs(*session.settled_position - session.position) < kNearby;
+  session.settled_position = session.position;
+  session.phase_bias.reset();
   session.states.OnSweepDone(found_peak).IgnoreError();
 }
 
-void AutoFocus::WatchScene(std::optional<double> contrast) {
+// The contrast changes with the light too, and hardly from one frame to the next when a subject comes nearer.
+void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!contrast) return;
   Session& session = *session_;
-  const bool differs = std::abs(*contrast - session.settled_contrast) > kSceneChange * session.settled_contrast;
+  bool differs = std::abs(*contrast - session.settled_contrast) > kSceneChange * session.settled_contrast;
+  if (const std::optional<float> error = MeasureLensError(input); error && !session.phase_is_stale) {
+    // Phase detection that sent the lens to where it was already is not believed again.
+    if (!session.phase_bias) session.phase_bias = session.ended_where_it_began ? *error : 0;
+    const float target = std::clamp(session.position + *error - *session.phase_bias, 0.0F, 1.0F);
+    differs = std::abs(target - session.position) > kNearby;
+    if (!differs) session.settled_contrast = *contrast;
+  }
   session.frames_changed = differs ? std::min(session.frames_changed + 1, kSceneChangeFrames) : 0;
 }
 

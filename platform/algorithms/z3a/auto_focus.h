@@ -15,8 +15,8 @@ namespace rezaz::z3a {
 
 // The focus of one camera, by contrast around the touched point or the middle of the image. Where phase detection tells
 // how far off the lens is, it goes there first and searches only nearby. The continuous modes search
-// again when that point moves or the contrast has changed for some frames. A trigger that the state does not allow has
-// no effect.
+// again when that point moves, or when the lens has been off for some frames. Phase detection tells that where it is
+// sure, and elsewhere a change of the contrast. A trigger that the state does not allow has no effect.
 class AutoFocus final : public AfInterface {
  public:
   std::string GetName() const override { return "Z3A AF"; }
@@ -51,15 +51,20 @@ class AutoFocus final : public AfInterface {
     bool found_peak = false;
     double settled_contrast = 0;
     int frames_changed = 0;
+    std::optional<float> settled_position;
+    bool ended_where_it_began = false;  // where the search before had ended, whatever phase detection says
+    std::optional<float> phase_bias;    // what phase detection says of a lens that is right
   };
 
   void FollowRequest(const AfInput& input);
   void FollowSubject(const AfInput& input);
   void MoveLens(float position);
+  bool HasPhaseDetection(const AfInput& input) const;
+  std::optional<float> MeasureLensError(const AfInput& input) const;
   bool GoWherePhaseSays(const AfInput& input);
   void Scan(std::optional<double> contrast);
   void FinishScan(bool found_peak, double contrast);
-  void WatchScene(std::optional<double> contrast);
+  void WatchScene(const AfInput& input, std::optional<double> contrast);
   bool SceneHasChanged() const;
   void WriteLens(ResultMetadata metadata) const;
   AutoFocusResult MakeResult() const;
