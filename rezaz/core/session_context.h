@@ -54,7 +54,8 @@ class SessionContext {
   virtual Status OnImageFrameDone(std::vector<int32_t> fds, int32_t stream_id, uint32_t frame_number,
                                   std::optional<int64_t> buffer_metadata) = 0;
 
-  // The streams named of each group will produce an image for the frame, the others of the group will not.
+  // No error, whatever the name says: of each group, the streams named will produce an image for the frame, the others
+  // will not.
   virtual void OnFrameError(uint32_t frame_number, uint32_t camera_id,
                             const std::vector<StreamGroupState>& stream_groups, bool return_unused_buffers) = 0;
 
@@ -84,7 +85,7 @@ class SessionContext {
   virtual const CameraId& GetCameraId() const = 0;  // as opened: the logical camera of a multi-camera session
   virtual uint32_t GetPartialResultCount(const CameraId& camera_id) const = 0;
   virtual StatusOr<ThreadPool*> GetThreadPool() const = 0;
-  virtual uint64_t GetSessionOpenArgument() const = 0;  // the device state: 0 open, 4 folded
+  virtual uint64_t GetSessionOpenArgument() const = 0;  // the device's state now: 0 open, 4 folded
   virtual bool IsSoleOpenSession() const = 0;           // no other session held the device when this one was opened
   virtual int32_t GetStreamBufferPrefetchSize() const = 0;
   virtual std::shared_ptr<InternalCameraIdMap> GetInternalCameraIdMap() const = 0;

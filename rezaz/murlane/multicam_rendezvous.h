@@ -1,8 +1,8 @@
 // Brings together what the cameras of a logical camera have for the same request, since the library is called once for
 // all of them: by the lead, with the follower's data beside its own.
 //
-//   const auto meeting = rendezvous_.Meet({.request_id = id, .state = state, .wait_limit = Milliseconds(90)}, this,
-//   input); if (meeting.ok()) follower = (*meeting)->GetFollower();
+//   const auto meeting = rendezvous_.Meet({.request_id = id, .state = state, .wait_limit = limit}, this, input);
+//   if (meeting.ok()) follower = (*meeting)->GetFollower();
 #pragma once
 
 #include <cstdint>

@@ -2,7 +2,8 @@
 // its camera when its pipelines are built and removes it when they are destroyed. Thread-safe.
 //
 // A front camera can join a rear camera that has a tele module only while that one is restarted. The addition gives
-// the running session half a second to pause in WaitForCameraAddition, where it stays until the addition is done.
+// the running session half a second to pause in WaitForCameraAddition. That waits for the end of the addition, but
+// gives up after half a second too, so the session calls it again until it succeeds.
 #pragma once
 
 #include <atomic>

@@ -294,7 +294,8 @@ using VendorTagMap = absl::flat_hash_map<uint32_t, VendorTagInfo>;
 // Every tag of kTagSections. Built once, never null.
 const VendorTagMap* GetTagMap();
 
-// The vendor tags that each 3A algorithm reads from a request. Reading one that is not listed is fatal.
+// The vendor tags that each 3A algorithm reads from a request. Nothing in this program asks for the lists: its 3A nodes
+// may read every tag.
 struct AeVendorTags {
   static std::span<const uint32_t> GetAllTags();
 };

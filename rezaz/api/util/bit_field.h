@@ -1,4 +1,5 @@
-// Packs values into register words and reads them back, for the block drivers and the tuning translators.
+// Changes single fields of a register word and reads them back. A word that is made in one go is easier to read with
+// `Field` and `Flag` of register_words.h, which nearly all drivers and tuning translators use.
 //
 //   uint32_t word = 0;
 //   SetBits32<16, 14>(&word, height);

@@ -19,7 +19,7 @@ struct SegmentationInput {
   uint32_t request_id = 0;
   rezaz_api::FaceDetectData* face_detect_data = nullptr;  // used if it is ready; may be null
   const Image* yuv_image = nullptr;                       // with its crop region
-  std::optional<int32_t> device_orientation;              // degrees
+  std::optional<int32_t> device_orientation;              // quarter turns, 0 to 3
 };
 
 // Not thread-safe.

@@ -75,7 +75,7 @@ struct ZtnrAlignControllerInput {
   const LocalToneMappingDataV1* tone_mapping = nullptr;  // read during the call only
 
   std::shared_ptr<const SegmentationMaskView> segmentation_mask = nullptr;
-  int32_t brightness_converging_frame_count = 0;  // while the brightness changes: frames since it began
+  int32_t brightness_converging_frame_count = 0;  // steady frames in a row since the brightness last changed
   bool is_brightness_changing = false;
 };
 

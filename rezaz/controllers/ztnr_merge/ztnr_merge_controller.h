@@ -32,7 +32,7 @@ struct ZtnrMergeControllerInput {
   std::shared_ptr<const TuningPoint> tuning_point = nullptr;
   std::shared_ptr<const TnrAlignStats> stats = nullptr;
   const LocalToneMappingDataV1* tone_mapping = nullptr;  // read during the call only
-  int32_t brightness_converging_frame_count = 0;         // while the brightness changes: frames since it began
+  int32_t brightness_converging_frame_count = 0;         // steady frames in a row since the brightness last changed
   bool is_brightness_changing = false;
 };
 

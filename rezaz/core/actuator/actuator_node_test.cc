@@ -143,6 +143,7 @@ TEST_F(ActuatorNodeTest, TheLensStaysUntilTheFrameBeforeIsTaken) {
   second->SignalWithCurrentTimeIfPending();
 }
 
+// The rear ultra-wide, whose lens is LensType::kWide.
 TEST_F(ActuatorNodeTest, AMainCameraThatStopsWhileItIsInUseParksItsLens) {
   const struct {
     const char* calls;

@@ -14,7 +14,7 @@
 
 namespace rezaz {
 
-// In pixels of the sensor mode.
+// In pixels of the active array.
 struct EisCropRoi {
   RectF crop_window;    // what the stabilised picture shows
   RectF tracked_point;  // where that window lies in the shaking frame

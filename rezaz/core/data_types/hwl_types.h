@@ -106,8 +106,7 @@ class TorchStatusObserver {
   virtual int32_t OnTorchStatusChanged(RezazTorchModeStatus status) = 0;
 };
 
-// Hears what the graph produces for each request. Implemented by `CameraDeviceSessionHwlImpl` and
-// called from graph threads.
+// Hears what the graph produces for each request. Implemented by `FrameworkReporter` and called from graph threads.
 class FrameDoneObserver {
  public:
   virtual ~FrameDoneObserver() = default;

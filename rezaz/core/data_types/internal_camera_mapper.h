@@ -1,5 +1,5 @@
-// Which internal cameras stand for a physical camera in a session, per stream. The multi-camera controller fills it;
-// the session manager and the coordinator ask it.
+// Which internal cameras stand for a physical camera in a session, per stream. The session manager asks it and offers
+// it to the multi-camera controller to fill. No controller of this program does, so both look-ups answer NotFound.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +30,8 @@ class InternalCameraMapper {
   absl::flat_hash_map<std::pair<CameraId, int32_t>, absl::flat_hash_set<CameraId>> internal_cameras_
       ABSL_GUARDED_BY(mutex_);
 };
+
+// The same class, as sessions and controllers call it.
 using InternalCameraIdMap = InternalCameraMapper;
 
 }  // namespace rezaz

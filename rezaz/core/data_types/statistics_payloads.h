@@ -19,6 +19,7 @@
 
 namespace rezaz {
 
+// No port of this program has a MultiPlanarImagePyramidSet or a PdafStatsSet.
 using GaussianPyramidSet = ExposureSet<std::shared_ptr<ImagePyramid>>;
 using MultiPlanarImagePyramidSet = ExposureSet<std::shared_ptr<MultiPlanarImagePyramid>>;  // done when it is sent
 using PdafStatsSet = ExposureSet<std::shared_ptr<PdafStats>>;
@@ -65,8 +66,8 @@ class ExposureStats : public MetadataSource, public ExposureSet<std::shared_ptr<
   }
 };
 
-// The types of the ports on which stored focus configurations are replayed for reprocessing. Their payloads are
-// CdafStatsConfigV1 and PdafStatsConfig.
+// Names for stored focus configurations that are replayed for reprocessing. Nothing uses them: the ports have the types
+// of their payloads, CdafStatsConfigV1 and PdafStatsConfig.
 struct StoredCdafConfig {};
 struct StoredPdafConfig {};
 

@@ -130,7 +130,7 @@ Status FaceDetectionNode::Detect(NodeRun& run) {
   const CameraMetadata* const settings = request->request_metadata().get();
   if (settings != nullptr) {
     const StatusOr<MulticamState> state = GetMulticamState(*settings);
-    if (state.ok() && state->multicam_frame_number == 0) return OkStatus();  // the logical camera does not use it
+    if (state.ok() && state->multicam_frame_number == 0) return OkStatus();  // the session's first request
   }
   const ThrottleDecision throttle = power_mode_.Ask(ThrottleFeature::kFaceDetection, run.frame_number(), settings);
   if (throttle.IsBypass()) {

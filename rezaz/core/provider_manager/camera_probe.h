@@ -18,7 +18,7 @@ using CameraStatusMap = std::map<CameraId, rezaz_api::CameraDeviceStatus>;
 // Those behind logical cameras, and those that stand alone.
 StatusOr<std::set<CameraId>> CollectPhysicalCameras(const ModelSpecificDataController& model_data);
 
-// Powers each sensor up and down. A device without a sensor controller has no sensors to probe: the map is empty.
+// Powers each sensor up and down. A camera counts as not present when that fails, or when it has no sensor controller.
 CameraStatusMap ProbeSensors(const DeviceContext& device_context, const std::set<CameraId>& cameras);
 
 // One bit for each camera that is present, as factory tests read it.

@@ -84,7 +84,8 @@ struct SubgraphConfig {
   bool adaptive_stream_node_enabled = false;
   bool autocal_node_enabled = false;
   bool af_node_instance_sequencer_enabled = false;
-  uint32_t multicam_controller_mode = 0;  // 1: the tele camera streams always
+  uint32_t multicam_controller_mode = 0;  // 1: the ultra-wide is kept streaming beside a tele that leads
+  // Requests are processed in two stages, and retiming ignores the front end's limit of frames in flight.
   bool multicam_controller_flag = false;
 
   // Debugging.

@@ -27,7 +27,7 @@ struct CameraFeatures {
   bool flash = false;
   bool flicker_processing = false;
   bool dynamic_lsc = false;
-  bool face_detection_consumer_connection = false;  // nodes besides 3A get the faces
+  bool face_detection_consumer_connection = false;  // 3A and all others that use faces get them
   bool saliency = false;
   bool ae_telemetry = false;
   bool positive_offsets = false;  // some nodes may look at later frames

@@ -101,7 +101,7 @@ class Node : public Printable, public std::enable_shared_from_this<Node> {
   // True for a node that produces without inputs.
   virtual bool IsSourceNode() const { return false; }
 
-  // Whether a group whose inputs are all always ready runs again right after a run.
+  // Asked only while the graph stops: true lets a group whose inputs are all always ready go on running.
   virtual bool RequestsReadinessRecheck() const { return false; }
 
   virtual bool IsStarted() const { return started_; }

@@ -79,7 +79,8 @@ class OutputPort : public Printable {
     SendWithState<DropPayloadFrame<T>>(multicam_state, frame_number);
   }
 
-  // A drop of the port's own payload type, for those who do not know it. `multicam_state` may be null.
+  // For those who do not know the payload's type: only a TypedOutputPort gives the drop that type, this class sends a
+  // placeholder, or on a DPM port a frame without a power mode. `multicam_state` may be null.
   virtual void SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state);
 
   // The frame's payload under a number of this port. `flag` as in Frame::CloneWithMulticamState.

@@ -256,7 +256,7 @@ void DpmBandwidthControllerV1::SetSensorVoteFlag(const CameraId& camera, bool fl
   ChangeVoteFlag(camera, flag);
 }
 
-// A frame start that was on its way when the camera was removed gets here too.
+// The receiver may let go of a stream when its camera has been removed already.
 bool DpmBandwidthControllerV1::ChangeVoteFlag(const CameraId& camera, bool flag) {
   const auto sensor = sensor_state_map_.find(camera.GetVorivuCameraHalIdDeprecated());
   if (sensor != sensor_state_map_.end()) return std::exchange(sensor->second.vote_flag, flag) != flag;

@@ -8,7 +8,8 @@
 
 namespace imaging_driver::z3aa {
 
-// Bits from the start of its group. It has at most 32, and may run on into the next word.
+// Bits from the start of its group; they may run on into the next word. GroupView reads fields of up to 32 bits, so not
+// kActiveIfs.
 struct Field {
   int bit = 0;
   int width = 0;

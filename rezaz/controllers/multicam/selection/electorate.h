@@ -1,5 +1,6 @@
 // What the voters of one session share: its cameras, the zoom ranges in which each may lead, and the resolver that
-// takes their votes. Made by the MulticamContext, and constant from then on.
+// takes their votes. The voters hold it while MulticamContext::Create still fills it in; it is constant from the first
+// request on.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +23,7 @@ struct Electorate {
 
   bool IsRear() const { return logical_camera.GetModuleSpec().position == CameraPosition::kRear; }
 
-  // All that these clients voted before is withdrawn; `votes` may be empty.
+  // Withdraws all that these clients voted before, then adds `votes`. Either may be empty.
   Status Replace(std::initializer_list<ActivationVoteClientId> clients, Span<const ActivationVote> votes = {}) const {
     for (const ActivationVoteClientId client : clients) resolver->RemoveClientVotes(logical_camera, client);
     return votes.empty() ? OkStatus() : resolver->SetActivationVotes(votes, logical_camera);

@@ -87,8 +87,8 @@ struct IppReconstRegisters {
   uint32_t reconst_contrast_power_save_thr_low_short = 0;
   uint32_t reconst_contrast_power_save_thr_high_short = 0;
   uint32_t reconst_contrast_power_save_sel_short = 0;
-  uint32_t reconst_h_blank_cycle = 0;   // never written
-  uint32_t reconst_lic_wait_cycle = 0;  // never written
+  uint32_t reconst_h_blank_cycle = 0;
+  uint32_t reconst_lic_wait_cycle = 0;
   uint32_t reconst_hf_enhancement_config = 0;
   uint32_t reconst_enh_g_hf_thresh = 0;
   uint32_t reconst_enh_g_hf_power = 0;

@@ -16,8 +16,9 @@ struct ZtnrAlignFrameInputs {
   Size gp_input_resolution;  // of the Bayer image
   Rect pre_scaler_crop;      // in that image
   Size pre_scaler_output_size;
-  std::optional<int32_t> brightness_converging_frame_count;  // while the brightness changes: frames since it began
-  std::optional<Point> global_motion_vector;                 // for the data dump only
+  // Steady frames in a row since the brightness last changed; none once it has settled.
+  std::optional<int32_t> brightness_converging_frame_count;
+  std::optional<Point> global_motion_vector;  // for the data dump only
 };
 
 struct ZtnrMsaRegisters {

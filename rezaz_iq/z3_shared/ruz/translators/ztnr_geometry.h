@@ -13,7 +13,7 @@ inline constexpr int32_t kMaxZtnrPyramidLevels = 5;
 // The pyramid level of the noise map, unless the pyramid absorbs a downscaling.
 inline constexpr int32_t kZtnrNoiseMapLevel = 4;
 
-// So many frames after the brightness began to change, the tuning holds again.
+// After a change of brightness, the tuning holds again when so many frames in a row were steady.
 inline constexpr float kZtnrBrightnessConvergingFrames = 5;
 
 // The 3 x 3 kernel between the levels of a pyramid.

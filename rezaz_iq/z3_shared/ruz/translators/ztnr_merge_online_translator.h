@@ -14,7 +14,8 @@ struct ZtnrMergeFrameInputs {
   int32_t itp_out_bit_depth = 0;         // 8 or 10
   int32_t ztnr_merge_out_bit_depth = 0;  // 8 or 10
   Size gp_input_resolution;
-  std::optional<int32_t> brightness_converging_frame_count;  // while the brightness changes: frames since it began
+  // Steady frames in a row since the brightness last changed; none once it has settled.
+  std::optional<int32_t> brightness_converging_frame_count;
   std::optional<Point> global_motion_vector;
 };
 

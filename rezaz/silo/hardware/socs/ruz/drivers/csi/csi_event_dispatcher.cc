@@ -68,7 +68,7 @@ Status CsiEventDispatcher::Exclusively(absl::FunctionRef<Status()> work) {
 
 void CsiEventDispatcher::AdoptHangCallback(const std::function<void()>& callback, bool notify_on_ebuf_full) {
   const MutexLock lock(mutex_);
-  // Of a binding's roles, only the camera interface knows of the recovery; it need not come first.
+  // The first callback sets the flag; a later one can only turn it on. The front end gives all its cameras the same.
   notify_on_ebuf_full_ =
       hang_notifier_.Adopt(callback) ? notify_on_ebuf_full : notify_on_ebuf_full_ || notify_on_ebuf_full;
 }

@@ -29,7 +29,7 @@ struct GdcProcessingContext;
 // is fatal.
 class CommonGdcDriver {
  public:
-  // `index` is 0 or 1. `secure_operation` may be null, and otherwise outlives the driver.
+  // `index` is 0 or 1. `secure_operation` may be null, and otherwise outlives all contexts, which hold its sessions.
   CommonGdcDriver(std::unique_ptr<QmisClientWithEventThread> client, std::shared_ptr<DpmBandwidthController> dpm,
                   ChipRevision chip_revision, uint32_t index, SecureOperationController* secure_operation = nullptr);
   ~CommonGdcDriver();

@@ -33,8 +33,8 @@ struct ItpResult {
 // Thread-safe. Fences are signalled under its locks: their listeners must not call it.
 class ItpDriver : public ScalerSpecProvider {
  public:
-  // `secure_operation` may be null, and otherwise outlives the driver. A batch whose output goes over a link waits for
-  // the merge block of that device id to start.
+  // `secure_operation` may be null, and otherwise outlives all contexts, which hold its sessions. A batch whose output
+  // goes over a link waits for the merge block of that device id to start.
   ItpDriver(std::unique_ptr<QmisClientWithEventThread> client, std::shared_ptr<DpmBandwidthController> dpm,
             ChipRevision chip_revision, SecureOperationController* secure_operation = nullptr,
             std::optional<uint32_t> ztnr_merge_device_id = std::nullopt);

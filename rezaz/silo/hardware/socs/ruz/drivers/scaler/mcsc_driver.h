@@ -35,7 +35,7 @@ struct ScalerProcessingContext;
 // Thread-safe. Fences are signalled under its lock: their listeners must not call it.
 class McscDriver : public ScalerSpecProvider {
  public:
-  // `secure_operation` may be null, and otherwise outlives the driver.
+  // `secure_operation` may be null, and otherwise outlives all contexts, which hold its sessions.
   McscDriver(ScalerKind kind, std::unique_ptr<QmisClientWithEventThread> client,
              std::shared_ptr<DpmBandwidthController> dpm, ChipRevision chip_revision,
              SecureOperationController* secure_operation = nullptr);

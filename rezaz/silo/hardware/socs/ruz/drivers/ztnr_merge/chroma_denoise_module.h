@@ -22,7 +22,7 @@ class ChromaDenoiseModule {
   Status ConfigRegisters(QmisClient& client, uint32_t batch_size, IoEntryBuilder& io);
 
  private:
-  const Size size_;  // in pairs of samples
+  const Size size_;  // samples of luma by lines of chroma
   const uint32_t data_format_;
   const int32_t line_bytes_;
   const int32_t stride_;

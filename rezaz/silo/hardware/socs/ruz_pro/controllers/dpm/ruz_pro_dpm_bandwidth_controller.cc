@@ -32,7 +32,8 @@ RuzProDpmBandwidthController::RuzProDpmBandwidthController(std::unique_ptr<QmisC
   LOG(INFO) << "dpm: pro RuzProDpmBandwidthController";
 }
 
-// Called at every frame start, so only a change of the flag leads to a vote.
+// The receiver clears the flag when a stream's first buffers are programmed, and sets it when it has let go of the
+// stream. Only setting it anew leads to a vote.
 void RuzProDpmBandwidthController::SetSensorVoteFlag(const CameraId& camera, bool flag) {
   const MutexLock lock(mutex_);
   if (!ChangeVoteFlag(camera, flag) || !flag) return;

@@ -1,8 +1,9 @@
 // The steps that all tuned blocks of the image pipe share: defaults, translation, debug record, and the writes.
 //
 //   ASSIGN_OR_RETURN(auto values, GetDefaults(GetDefaultSkind));
-//   RETURN_IF_ERROR(Tune<SkindOpaqueMetadata>(frame, {}, [&](const auto& b) { return TranslateSkind(b, &values.tuned);
-//   })); BlockWriter(io, kItpBlock, "skind").At(0x3300, values.tuned.skind_bypass, values.tuned.skind_low_power_en);
+//   const auto translate = [&](const TuningBlock& block) { return TranslateSkind(block, &values.tuned); };
+//   RETURN_IF_ERROR(Tune<SkindOpaqueMetadata>(frame, {}, translate));
+//   BlockWriter(io, kItpBlock, "skind").At(0x3300, values.tuned.skind_bypass, values.tuned.skind_low_power_en);
 #pragma once
 
 #include <concepts>

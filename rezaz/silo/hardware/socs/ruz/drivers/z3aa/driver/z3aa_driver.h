@@ -59,8 +59,9 @@ class Z3aaDriver {
                             std::optional<int64_t> target_frame, int32_t batch_size,
                             Z3aaInternalBuffers* internal_buffers_out = nullptr, std::ostream* register_dump = nullptr);
 
-  // Standby waits for the frames in flight unless `frame_number` is negative. `incomplete_request`: the stream's first
-  // frame will not be configured, so defaults are programmed in its place and the sensor is freed.
+  // Standby waits for the frames in flight, with a negative `frame_number` only for those that have begun.
+  // `incomplete_request`: the stream's first frame will not be configured, so defaults are programmed in its place and
+  // the sensor is freed.
   Status UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t frame_number, bool incomplete_request);
   bool IsIdle(const Z3aaContext& context) const;  // a standby would cost no frame its statistics
   Status Flush(Z3aaContext* context);

@@ -180,7 +180,8 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   bool acquired_ ABSL_GUARDED_BY(mutex_) = false;
   bool enabled_ ABSL_GUARDED_BY(mutex_) = false;
   bool drained_ ABSL_GUARDED_BY(mutex_) = false;
-  bool programmed_ ABSL_GUARDED_BY(mutex_) = false;  // with a frame of requirements_
+  // With a frame of requirements_, in this session or in one before it that had the same stream.
+  bool programmed_ ABSL_GUARDED_BY(mutex_) = false;
   bool use_watchdog_ ABSL_GUARDED_BY(mutex_) = false;
   Z3aaRequirements requirements_ ABSL_GUARDED_BY(mutex_);
   Z3aaRegisterValues block_defaults_ ABSL_GUARDED_BY(mutex_);
