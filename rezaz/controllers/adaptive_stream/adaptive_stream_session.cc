@@ -23,13 +23,13 @@ constexpr Property<bool> kAlwaysOn{"vendor.camera.debug.adaptive_stream.always_o
 constexpr Property<bool> kUltraWideAlwaysOn{"vendor.camera.debug.adaptive_stream.uw_always_on_streaming", false,
                                             "the ultra-wide is kept ready"};
 constexpr Property<int32_t> kUltraWideMaxFps{"vendor.camera.debug.adaptive_stream.always_on_uw_fps_max", 15,
-                                             "the ultra-wide's highest frame rate while it is kept ready"};
+                                             "no effect: nothing reads this rate"};
 constexpr Property<int32_t> kUltraWideMinFps{"vendor.camera.debug.adaptive_stream.always_on_uw_fps_min", 15,
-                                             "and its lowest"};
+                                             "no effect: nothing reads this rate"};
 constexpr Property<bool> kTeleAlwaysOn{"vendor.camera.debug.adaptive_stream.tele_always_on_streaming", true,
                                        "the tele is kept ready, on a device that can"};
 constexpr Property<int32_t> kTeleFps{"vendor.camera.debug.adaptive_stream.always_on_tele_fps", 30,
-                                     "the tele's frame rate while it is kept ready"};
+                                     "no effect: nothing reads this rate"};
 
 std::optional<uint32_t> ToLibraryTime(const std::optional<Duration>& exposure_time) {
   return MurExposureMetadata(std::nullopt, exposure_time, std::nullopt).exposure_time;

@@ -19,9 +19,11 @@ namespace {
 constexpr MurNodeType kNodeType = MurNodeType::kEisNode;
 
 constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "the stabilisation algorithm writes debug files"};
+                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
+                                "to a video without a stream for that"};
 constexpr Property<bool> kLogModes{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                   "log when stabilisation changes its mode"};
+                                   "logs what two versions are compared by: the features of each graph, and the work "
+                                   "of stabilisation, scene detection, saliency, tone mapping and the lens model"};
 constexpr Property<bool> kImageHomography{"persist.vendor.camera.eis.fluxscope.use_image_homography", true,
                                           "false: the switch between cameras follows their calibration alone"};
 constexpr Property<int32_t> kHomographyDamping{

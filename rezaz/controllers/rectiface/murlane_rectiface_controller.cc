@@ -34,7 +34,8 @@ constexpr Property<bool> kNoLookahead{"persist.vendor.camera.debug.force_nonlook
 constexpr Property<float> kSpecificAspectRatio{"vendor.camera.support_specific_stream_aspect_ratio", 0,
                                                "a video of this aspect ratio has a sensor mode of its own"};
 constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "the stabilisation algorithm writes debug files"};
+                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
+                                "to a video without a stream for that"};
 constexpr Property<bool> kImageHomography{"persist.vendor.camera.liverf.fluxscope.use_image_homography", true,
                                           "false: the switch between cameras follows their calibration alone"};
 constexpr Property<int32_t> kHomographyDamping{

@@ -29,7 +29,8 @@ using Record = AfSynchronizedInput;
 constexpr Property<bool> kUseRanging{"vendor.camera.debug.af_enable_ldaf_controller", true,
                                      "focus reads the ranging sensor"};
 constexpr Property<bool> kForceDefaultPdaf{"vendor.camera.debug.force_default_pdaf_config", false,
-                                           "phase detection always measures in its default windows"};
+                                           "phase detection always measures in its default windows, which can lie "
+                                           "beside the picture of a sensor mode below 12 megapixels"};
 constexpr Property<bool> kTimingLogs{"vendor.camera.debug.enable_af_timing_debug_logs", false,
                                      "logs each ranging result that focus gets"};
 

@@ -26,8 +26,10 @@ namespace tags = rezaz_vendor_tags;
 
 constexpr Property<bool> kLogging{"vendor.camera.debug.enable_scene_detection_logging", false,
                                   "the log has the detected scenes"};
-constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                           "likewise, to compare two versions of the algorithm"};
+constexpr Property<bool> kParityValidation{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr size_t kExpectedResultEntries = 4;
 

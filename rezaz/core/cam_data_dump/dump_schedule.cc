@@ -22,8 +22,9 @@ namespace tags = rezaz_vendor_tags;
 constexpr Property<bool> kAlwaysWhenRecording{"vendor.camera.debug.cam_data_dump.always_when_recording_video", false,
                                               "recordings are dumped as a whole; also with \"persist.\""};
 constexpr Property<bool> kPhotos{"vendor.camera.debug.cam_data_dump.photo_on", true, "photos may be dumped"};
-constexpr Property<int32_t> kStaticFrames{"vendor.camera.debug.force_cam_data_dump_on.static", 0,
-                                          "frames of each recording that are dumped"};
+constexpr Property<int32_t> kStaticFrames{
+    "vendor.camera.debug.force_cam_data_dump_on.static", 0,
+    "frames of each recording that are dumped; from 100 on, raw images get more buffers"};
 constexpr Property<int32_t> kDynamicFrames{"vendor.camera.debug.force_cam_data_dump_on.dynamic", 0,
                                            "frames that are dumped from now on; read again after the last"};
 constexpr Property<int32_t> kFrameInterval{"vendor.camera.debug.cam_data_dump.frame_interval", 1,

@@ -15,8 +15,9 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kAllowCsisRdmaInjection{"vendor.camera.debug.allow_csis_rdma_injection", false,
-                                                 "keeps the sensor's link while frames are injected from memory"};
+constexpr Property<bool> kAllowCsisRdmaInjection{
+    "vendor.camera.debug.allow_csis_rdma_injection", false,
+    "no effect on this chip, whose receiver cannot read images from memory"};
 
 constexpr Duration kLongExposure = Milliseconds(200);
 constexpr uint32_t kNoRequest = UINT32_MAX;

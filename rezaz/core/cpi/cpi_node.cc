@@ -19,8 +19,10 @@ namespace {
 
 namespace tags = rezaz_vendor_tags;
 
-constexpr Property<bool> kValidateParity{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                         "the log says whether the camera's intrinsics follow its lens"};
+constexpr Property<bool> kValidateParity{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr float kSensitivityStepMm = 0.1F;  // the way of the lens that takes as many codes as its sensitivity says
 

@@ -15,8 +15,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                           "the log tells when faces are stabilised"};
+constexpr Property<bool> kParityValidation{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr std::string_view kSampleQueryGroup = "sample_query_group";
 constexpr std::string_view kPreviewGroup = "preview_group";

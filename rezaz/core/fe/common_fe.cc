@@ -12,8 +12,9 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kEnableFrontEndEventLog{"vendor.camera.debug.enable_front_end_event_log", false,
-                                                 "the front-end nodes log their formats, crops and lost inputs"};
+constexpr Property<bool> kEnableFrontEndEventLog{
+    "vendor.camera.debug.enable_front_end_event_log", false,
+    "logs every interrupt of the front end, and the formats, crops and lost inputs of its nodes"};
 
 }  // namespace
 

@@ -21,8 +21,10 @@ namespace {
 
 namespace tags = rezaz_vendor_tags;
 
-constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                           "the log tells when tone mappings are made"};
+constexpr Property<bool> kParityValidation{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr uint32_t kInputsDumpType = 0x100;
 

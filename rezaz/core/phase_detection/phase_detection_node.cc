@@ -31,9 +31,11 @@ constexpr Property<bool> kBypassSparse{"vendor.camera.debug.pdaf_bypass_sparse_p
                                        "sparse phase detection always reports that the picture is in focus"};
 constexpr Property<bool> kLog{"vendor.camera.debug.pdaf_log_enabled", false, "logs that phase detection gets frames"};
 constexpr Property<bool> kForceDefaultConfig{"vendor.camera.debug.force_default_pdaf_config", false,
-                                             "phase detection always measures in its default windows"};
+                                             "phase detection always measures in its default windows, which can lie "
+                                             "beside the picture of a sensor mode below 12 megapixels"};
 
 constexpr Duration kFaceDetectionLimit = Milliseconds(60);
+// The middle of a picture of 12 megapixels.
 constexpr PdafRoi kDefaultWindow = {
     .grid_width = 1, .grid_height = 1, .cell_width = 1344, .cell_height = 1008, .start_x = 1344, .start_y = 1008};
 
@@ -91,6 +93,7 @@ PdResultsOr MakeInFocusResults() {
   constexpr size_t kDebugWords = 40;
   const std::vector<rezaz_api::PdafDefocusValue> values = {{.confidence = 1}};
   const std::vector<PdafRoi> rois = {
+      // the middle of 12 megapixels
       {.grid_width = 1, .grid_height = 1, .cell_width = 1008, .cell_height = 756, .start_x = 1512, .start_y = 1134}};
   const auto make = [&] { return std::make_unique<rezaz_api::PdafGridDefocusResults>(values, rois, 1, 0); };
   return PdafStatsResults::Create(make(), make(), std::vector<uint32_t>(kDebugWords), "", 0, 0, 0);

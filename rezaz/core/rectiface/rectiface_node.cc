@@ -37,7 +37,8 @@ constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_
 constexpr Property<bool> kLogProcessing{"vendor.camera.debug.enable_rectiface_process_logging", false,
                                         "the log has the crops and lens positions that rectification cannot use"};
 constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "a request can say that it belongs to a video, without a stream for that"};
+                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
+                                "to a video without a stream for that"};
 
 // A frame of a long exposure does not wait longer than this for samples of the lens.
 constexpr int64_t kLongestLensQuery = 1'000'000'000;

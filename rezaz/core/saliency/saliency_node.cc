@@ -20,8 +20,10 @@ namespace {
 
 namespace tags = rezaz_vendor_tags;
 
-constexpr Property<bool> kParityValidation{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                           "the log tells when salient regions are found"};
+constexpr Property<bool> kParityValidation{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr size_t kMetadataEntries = 3;
 

@@ -45,8 +45,10 @@ constexpr Switch kFeatureSwitches[] = {
     {&SubgraphConfig::maximum_resolution_based_regions,
      {"vendor.camera.debug.maximum_resolution_based_regions", false, "regions count in the maximum-resolution array"}},
     {&SubgraphConfig::scaled_yuv_for_lme_enabled,
-     {"vendor.camera.debug.enable_scaled_yuv_for_lme", false, "a scaled picture for motion estimation"}},
-    {&SubgraphConfig::mcssd_enabled, {"vendor.camera.debug.enable_mcssd", true, "detection of bodies and pets"}},
+     {"vendor.camera.debug.enable_scaled_yuv_for_lme", false,
+      "no effect on this chip (a scaled picture for motion estimation)"}},
+    {&SubgraphConfig::mcssd_enabled,
+     {"vendor.camera.debug.enable_mcssd", true, "no effect on this chip (detection of bodies and pets)"}},
 };
 
 // Of every graph.
@@ -78,9 +80,9 @@ constexpr Property<bool> kRoiTracking{"vendor.camera.debug.enable_roi_tracking_n
                                       "tracking of regions; false by default at high speed"};
 constexpr Property<bool> kVideoBokeh{"vendor.camera.debug.enable_video_bokeh_node", true, "video bokeh"};
 constexpr Property<bool> kSoftwarePostSharpen{"vendor.camera.debug.enable_software_post_sharpen_node", true,
-                                              "sharpening in software; false by default at high speed"};
+                                              "no effect on this chip (sharpening in software)"};
 constexpr Property<bool> kBypassTnr{"vendor.camera.debug.bypass_tnr_align_nm_merge", false,
-                                    "temporal denoise neither aligns nor merges"};
+                                    "no effect on this chip (temporal denoise without alignment and merge)"};
 constexpr Property<bool> kOutputFromRawToYuv{"vendor.camera.debug.output_from_raw_to_yuv_enabled", true,
                                              "a computer-vision graph with one stream needs no scaler and does not "
                                              "zoom; false by default but for secure streams"};

@@ -36,7 +36,8 @@ constexpr Property<bool> kLegacyZavav{"vendor.camera.debug.enable_zavav_non_dodu
                                       "the sensor's zavav mode without dodud"};
 constexpr Property<bool> kZavav{"vendor.camera.debug.enable_zavav", false, "the sensor's zavav mode with dodud"};
 constexpr Property<int32_t> kForceDump{"vendor.camera.debug.force_cam_data_dump_on", 0,
-                                       "bit map of what is dumped into files; also with \"persist.\""};
+                                       "bit map of what is dumped into files, also with \"persist.\"; bit 4: checksums "
+                                       "and registers of the pre-processor and the image pipe"};
 
 constexpr uint32_t kDumpIntoResults = 1;
 constexpr uint32_t kDumpIntoFiles = 2;

@@ -18,8 +18,9 @@ constexpr Property<bool> kDecider{"vendor.camera.debug.enable_ae_decider_node", 
                                   "a late exposure node does not hold up the sensor"};
 constexpr Property<bool> kLdafInputAtAe{"vendor.camera.debug.enable_ldaf_input_at_ae", true,
                                         "exposure reads the ranging sensor"};
-constexpr Property<bool> kAeLockOnSecondFrame{"vendor.camera.debug.ae_lock_stream_on_second_frame_enabled", true,
-                                              "a camera that has just joined keeps its exposure for a frame"};
+constexpr Property<bool> kAeLockOnSecondFrame{
+    "vendor.camera.debug.ae_lock_stream_on_second_frame_enabled", true,
+    "tells exposure that a camera has just joined; this program's algorithm makes no use of it"};
 constexpr Property<int32_t> kMlAeSlack{"vendor.camera.debug.zova_ae_to_ae_slack_offset", 1,
                                        "batches by which the learned exposure may lag"};
 constexpr Property<int32_t> kAwbFollowerTimeout{"vendor.camera.debug.awb_follower_to_lead_routing_timeout_ms", 100,

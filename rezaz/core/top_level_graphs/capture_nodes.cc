@@ -20,8 +20,10 @@ namespace {
 
 constexpr Property<bool> kMlTelemetry{"vendor.camera.debug.ml_bedrock_telemetry_enabled", true,
                                       "telemetry of the faces that were found"};
-constexpr Property<bool> kFeatureParity{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                        "the log says which features a graph has"};
+constexpr Property<bool> kFeatureParity{
+    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
+    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
+    "detection, saliency, tone mapping and the lens model"};
 
 constexpr uint8_t kPipelineDepth = 2;
 

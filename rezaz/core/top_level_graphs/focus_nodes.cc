@@ -41,8 +41,9 @@ constexpr Property<bool> kSparsePd{"vendor.camera.debug.pdaf_sparse_consumer_ena
                                    "focus uses sensors that measure the phase themselves"};
 constexpr Property<bool> kHardwarePdRaw{"persist.vendor.camera.debug.enable_hwpd_raw", false,
                                         "the statistics' phase detection gets the images too"};
-constexpr Property<bool> kPdInSteps{"vendor.camera.enable_pd_node_zarez_pipeline", false,
-                                    "phase detection runs in steps, for engines that can"};
+constexpr Property<bool> kPdInSteps{
+    "vendor.camera.enable_pd_node_zarez_pipeline", false,
+    "phase detection runs in steps, which none of its engines can: it has no results then"};
 constexpr Property<int32_t> kPdCapability{"vendor.camera.debug.pdaf_thessa_capability", 1,
                                           "the least that the results of phase detection are used for"};
 constexpr Property<bool> kDynamicAngleLimit{"vendor.camera.debug.enable_ois_dynamic_movie_angle_limit", true,

@@ -21,7 +21,7 @@ namespace {
 
 constexpr Property<int32_t> kStaticDumpFrames{
     "vendor.camera.debug.force_cam_data_dump_on.static", 0,
-    "frames that are dumped from the start; from 100 on they get more buffers"};
+    "frames of each recording that are dumped; from 100 on, raw images get more buffers"};
 constexpr Property<bool> kCdafLink{"vendor.camera.debug.force_cdaf_link_on", true, "contrast statistics for autofocus"};
 constexpr Property<bool> kPdafLink{"vendor.camera.debug.force_pdaf_link_on", true, "phase statistics for autofocus"};
 constexpr Property<bool> kScaledYuv{"vendor.camera.debug.enabled_fe_scaled_yuv", true,

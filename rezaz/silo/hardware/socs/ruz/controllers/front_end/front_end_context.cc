@@ -7,8 +7,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kProcessFrameNumber{"vendor.camera.debug.front_end_controller.process_frame_number", true,
-                                             "false: statistics are programmed for the next frame, not for their own"};
+constexpr Property<bool> kProcessFrameNumber{
+    "vendor.camera.debug.front_end_controller.process_frame_number", true,
+    "false: statistics are programmed for the next frame instead of their own, and a late batch of the receiver moves "
+    "to a later frame instead of failing (before B0 also when unset)"};
 
 constexpr PdpFrameConfig kPdpFrameConfig{.yextr_clip_left = 1023,
                                          .yextr_clip_right = 1023,

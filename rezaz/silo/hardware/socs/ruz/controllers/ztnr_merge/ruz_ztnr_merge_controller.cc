@@ -21,8 +21,9 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kBypassTuning{"vendor.camera.debug.bypass_tnr_merge_tuning", false,
-                                       "true: the merge block keeps its default settings"};
+constexpr Property<bool> kBypassTuning{
+    "vendor.camera.debug.bypass_tnr_merge_tuning", false,
+    "the merge block keeps its default settings, and nobody warns of missing tuning"};
 
 constexpr std::string_view kTunedBlocks[] = {"ZtnrTuning", "ZtnrSharpenerTuning"};
 

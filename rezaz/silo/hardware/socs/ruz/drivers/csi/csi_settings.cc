@@ -7,8 +7,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kProcessFrameNumber{"vendor.camera.debug.front_end_controller.process_frame_number", true,
-                                             "false: a late batch moves to a later frame instead of failing"};
+constexpr Property<bool> kProcessFrameNumber{
+    "vendor.camera.debug.front_end_controller.process_frame_number", true,
+    "false: statistics are programmed for the next frame instead of their own, and a late batch of the receiver moves "
+    "to a later frame instead of failing (before B0 also when unset)"};
 constexpr Property<bool> kDebugLogging{"vendor.camera.debug.enable_csi_debug_logging", false,
                                        "logs every step of the receiver"};
 constexpr Property<bool> kLogReceivedFrames{"vendor.camera.debug.csi_log_received_frames", false,

@@ -25,7 +25,8 @@ constexpr Property<int32_t> kProfilerMode{"vendor.camera.debug.enable_itp_profil
 constexpr Property<int32_t> kProfilerInterval{"vendor.camera.debug.set_itp_frame_rate_profiling_interval_seconds", 1,
                                               "between that profiler's reports of the frame rate"};
 constexpr Property<int32_t> kForceDump{"vendor.camera.debug.force_cam_data_dump_on", 0,
-                                       "bit 4 dumps the image pipe's checksums and registers after every batch"};
+                                       "bit map of what is dumped into files, also with \"persist.\"; bit 4: checksums "
+                                       "and registers of the pre-processor and the image pipe"};
 constexpr int32_t kDumpRegistersBit = 1 << 4;
 
 constexpr size_t kBacklogOfAHang = 31;

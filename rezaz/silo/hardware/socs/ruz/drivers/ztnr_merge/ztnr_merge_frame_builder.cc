@@ -23,8 +23,9 @@ using Dma = ZtnrMergeImageDma;
 using Channel = ZtnrMergeImageDma::Channel;
 using Images = std::vector<std::shared_ptr<Image>>;
 
-constexpr Property<bool> kBypassTuning{"vendor.camera.debug.bypass_tnr_merge_tuning", false,
-                                       "the merge block keeps its default tuning"};
+constexpr Property<bool> kBypassTuning{
+    "vendor.camera.debug.bypass_tnr_merge_tuning", false,
+    "the merge block keeps its default settings, and nobody warns of missing tuning"};
 constexpr Property<bool> kEnableRai{"vendor.camera.debug.enable_ztnr_merge_rai", true,
                                     "false: images from the image pipe always reach memory too"};
 

@@ -16,7 +16,8 @@ constexpr Property<bool> kLogAllEvents{"vendor.camera.debug.enable_itp_debug_eve
 constexpr Property<bool> kTraceFrames{"vendor.camera.debug.enable_itp_tracing", false,
                                       "traces the image pipe's frames from interrupt to interrupt"};
 constexpr Property<bool> kWatchOlderChip{"vendor.camera.debug.isp_fe_event_watchdog", false,
-                                         "watches the image pipe's frames on the older chip too"};
+                                         "watches the front end's frames, those of the receiver and the pre-processor "
+                                         "only with enable_hang_detection; on the older chip also the image pipe's"};
 constexpr Property<float> kFrameEndExtraDelayMs{"vendor.camera.debug.itsc_ruz_frame_end_extra_delay_ms", 0.2f,
                                                 "by which the older chip's frame end precedes its last write"};
 
