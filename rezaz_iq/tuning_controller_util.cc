@@ -291,6 +291,8 @@ SensorMode ToTuningSensorMode(ProductId product, const TuningSensorModeInfo& mod
 
 CameraUsecase ToCameraUsecase(const UseCase& use_case) {
   using Standard = rezaz_api::ColorSpace::Standard;
+  // An application may ask for both. It gets no session, as long as no camera that takes frames back has a sensor mode
+  // for face authentication.
   CHECK(use_case.face_auth_use_case() == FaceAuthSessionType::kNone || !use_case.reprocessing_enabled())
       << "FaceAuthentication and Reprocessing cannot both be enabled.";
   if (use_case.face_auth_use_case() != FaceAuthSessionType::kNone) return VERDALE;

@@ -597,6 +597,7 @@ status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests,
     return -ENODEV;
   }
   requests.OnInjected(due, pipeline_id);
+  // Here a running session pauses while its graph is restarted for a camera that joins.
   ActiveCameraDeviceTracker::GetInstance().WaitForCameraAddition();
   graph_started_ = true;
   return OK;

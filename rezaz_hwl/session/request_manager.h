@@ -73,7 +73,8 @@ class RequestManager {
   void AddRemovedBuffer(int32_t fd) { removed_buffer_fds_.Push(fd); }
   // The graph has accepted them.
   void OnInjected(const std::vector<CaptureRequestRecord>& requests, uint32_t pipeline_id);
-  // From now on single requests enter the graph one by one.
+  // From now on single requests enter the graph one by one, which fills each up to a batch. Until the pipelines are
+  // built anew, with another manager.
   void EndVendorBatching() { vendor_batch_active_ = false; }
 
   // These end accepted requests that the graph will never answer, with errors for whatever the framework still awaits.

@@ -73,8 +73,10 @@ struct CommonTuningController::BuildTuningBundleContext {
   };
 
   const CommonTuningPoint& point;
-  std::optional<Target> target = {};                      // none while the cache has served every block
-  std::shared_ptr<const CommonTuningPoint> similar = {};  // whose blocks serve; most were interpolated for the same one
+  std::optional<Target> target = {};  // none while the cache has served every block
+  // Whose blocks serve. Each block that the cache serves leaves its own here: most were interpolated for the same one,
+  // and the next block need not compare it again.
+  std::shared_ptr<const CommonTuningPoint> similar = {};
   bool usecase_changed = false;
 };
 

@@ -298,7 +298,8 @@ PerRatio<Table> IntegrateNodeDifferences(const PerRatio<Field>& differences, std
   const int cols = u.x.cols();
   const auto starts_at = [&](int row) -> float { return std::ranges::find(start_rows, row) != start_rows.end(); };
 
-  // For each start column, the sum of the integrals from the start rows so far. It goes on as each of them does.
+  // For each start column, the sum of the integrals from the start rows so far. It goes on as each of them does, since
+  // a step only adds and halves.
   const LanesOfRow zeros(cols, Lanes::Zero());
   std::vector<LanesOfRow> integrals(start_cols.size(), zeros);
   Lanes starts = Lanes::Zero();

@@ -57,7 +57,8 @@ class ExternalAutoExposureContext final : public AutoExposureContext {
         ": Physical camera ID does not match processing context: Unable to complete Process");
   }
 
-  // Of the first frame. The library does without, so whatever is missing gives nothing and no error.
+  // Of the first frame. The library does without, so whatever is missing gives nothing and no error. So far that
+  // is always the tuning points, since no graph enables that input of the exposure node.
   std::optional<ChannelNoiseProfile> ComputeNoiseProfile(const AeControllerInput& input) const {
     static constexpr std::string_view kBlocks[] = {"NoiseProfileTuning"};
     if (tuning_controller_ == nullptr || input.tuning_point_set == nullptr || input.synchronized_input.empty())

@@ -60,7 +60,7 @@ class MulticamController : public Controller {
   virtual Status SetActivationVote(const ActivationVote& vote) = 0;
   virtual Status SetActivationVotes(Span<const ActivationVote> votes, const CameraId& logical_camera,
                                     bool check_latest_lead) = 0;
-  virtual void RemoveClientVotes(ActivationVoteClientId client) = 0;  // on the rear camera
+  virtual void RemoveClientVotes(ActivationVoteClientId client) = 0;  // on the rear camera only
 
   // Fatal for a number that is no physical camera's.
   virtual CameraFov GetCameraFov(uint32_t camera_number) const = 0;

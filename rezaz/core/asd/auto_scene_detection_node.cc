@@ -206,6 +206,7 @@ Status AutoSceneDetectionNode::StopImpl() {
   return OkStatus();
 }
 
+// Waits for a detection that runs.
 void AutoSceneDetectionNode::Flush(const FlushMarks&) {
   MutexLock lock(mutex_);
   if (context_ != nullptr) context_->Flush().IgnoreError();

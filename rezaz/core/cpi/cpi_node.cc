@@ -101,6 +101,7 @@ CpiNode::CpiNode(std::string_view name, const CpiNodeSpec& spec, const Controlle
     }
   }
   const ModuleSpec& module = camera_id.GetModuleSpec();
+  // A camera that is made of several has no lens position of its own to follow.
   const bool has_one_lens = module.lens_type != LensType::kMultiFov && module.lens_type != LensType::kStereo;
   follows_lens_ = controller_->AllowsSensitivityBasedIntrinsics() && af_sensitivity_ != 0 && reference_dac_ != 0 &&
                   module.position == CameraPosition::kRear && has_one_lens;

@@ -209,6 +209,7 @@ class EisNode : public Node {
                                        FrameTypePattern::ForControlType(DpmFrame::control_type_id())};
   TypedInputPort<SensorProperties> sensor_properties_for_sample_query_{"sensor_properties_for_sample_query"};
   TypedInputPort<ShutterNotification> shutter_notification_for_sample_query_{"shutter_notification_for_sample_query"};
+  // Carries no time, whatever its name says: it holds the query back until the preview before is done.
   TypedInputPort<EisPreviewDone> last_sample_timestamp_input_{"last_sample_timestamp_ns_input", {.offset = -1}};
   TypedInputPort<EisPreviewDone> input_from_lead_to_lead_{"input_from_lead_to_lead"};
   TypedOutputPort<GyroQueryResult> gyro_output_{"gyro_query_result_output", sample_query_request_};

@@ -37,6 +37,7 @@ class HlgToSdrNode : public Node {
 
   const std::shared_ptr<HlgToSdrController> hlg_to_sdr_controller_;
   const Size context_size_;
+  // For one thread at a time, as are the runs of the node's only group.
   std::shared_ptr<HlgToSdrContext> hlg_to_sdr_context_;
 
   TypedInputPort<Image> hlg_image_;

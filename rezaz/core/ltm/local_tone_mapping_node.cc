@@ -76,6 +76,7 @@ LocalToneMappingNode::LocalToneMappingNode(std::string_view name, Controllers co
                       {.skip = config.batch_size, .offset = config.use_segmentation_mask ? -config.batch_size : 0}),
       power_mode_(camera_id, controllers_.power_throttle) {
   CHECK_GE(config_.sensor_pipeline_delay, 0) << "Invalid sensor pipeline delay";
+  // The inputs that serve the data dump alone are left out without it, so a dump changes what the node waits for.
   AddInputGroup(EnabledInputs({{&request_},
                                {&dpm_mode_},
                                {&ae_data_},

@@ -194,6 +194,7 @@ class RectifaceNode : public Node {
   InputPort dpm_mode_query_{"dpm_mode_query", FrameTypePattern::ForControlType(DpmFrame::control_type_id())};
   TypedInputPort<SensorProperties> sensor_properties_query_{"sensor_properties_query"};
   TypedInputPort<ShutterNotification> shutter_notification_query_{"shutter_notification_query"};
+  // Nobody reads the time: it holds the query back until the frame before is done.
   TypedInputPort<Time> last_gyro_timestamp_input_{"last_gyro_sample_timestamp_input", {.offset = -1}};
   TypedInputPort<RectifaceLeadSignal> input_from_lead_to_lead_{"rectiface_input_from_lead_to_lead"};
   TypedOutputPort<GyroQueryResult> gyro_query_output_{"gyro_query_feedback_output", query_request_};

@@ -127,6 +127,7 @@ class ReprocessingDataNode : public Node {
   std::vector<Channel> channels_;
 
   // A frame's image and its data come in any order, and it is saved with the later of the two.
+  // The two groups never run side by side, as the node is not parallelizable, so nobody waits for the mutex.
   Mutex mutex_;
   std::deque<std::pair<int64_t, int32_t>> raw_fd_by_frame_number_ ABSL_GUARDED_BY(mutex_);  // the oldest first
   std::map<int64_t, ReprocessingData> awaiting_image_ ABSL_GUARDED_BY(mutex_);

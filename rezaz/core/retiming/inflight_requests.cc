@@ -10,6 +10,7 @@ namespace rezaz {
 size_t InflightRequests::Add(InflightRequest request) {
   MutexLock lock(mutex_);
   ++frame_count_;
+  // Streams whose images come through another node are counted too. Theirs only grow, and nobody asks for them.
   for (const int32_t stream_id : request.request().requested_output_streams()) ++image_count_by_stream_[stream_id];
   requests_.push_back(std::move(request));
   return requests_.size();

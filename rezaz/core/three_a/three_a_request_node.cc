@@ -214,6 +214,7 @@ Status ThreeARequestNode::ProcessRequest(NodeRun& run) {
   CHECK(request->request_metadata() != nullptr) << "ThreeARequestNode: request metadata is a nullptr";
   const CameraMetadata& settings = *request->request_metadata();
 
+  // Only after current_power_mode_ has this frame's mode, by which the throttler limits the frame rate.
   const ThreeARequestHead head = MakeHead(*request, run.frame_number());
   if (head.multicam_state && !run.GetMulticamState()) run.SetMulticamState(ToFrameMulticamState(*head.multicam_state));
   const DataSpace data_space = ChooseReferenceDataSpace(*request, head.stream_mode);

@@ -144,7 +144,8 @@ class ThreeARequestNode : public Node {
 
   Status ProcessRequest(NodeRun& run);
   ThreeARequestHead MakeHead(const RequestPayload& request, int64_t frame_number) const;
-  bool UpdateTargetFpsRange(const CameraMetadata& settings);  // whether it has changed
+  // Whether it has changed since the last call, so once a request.
+  bool UpdateTargetFpsRange(const CameraMetadata& settings);
   rezaz_api::StreamMode ChooseStreamMode(const RequestPayload& request) const;
   DataSpace ChooseReferenceDataSpace(const RequestPayload& request, rezaz_api::StreamMode stream_mode) const;
   RegionMapping MakeMapping(const std::optional<RectF>& crop_region, const std::optional<RectF>& eis_window) const;

@@ -27,7 +27,7 @@ class TimeDomain : public Printable {
     return {frame_number, request_number};
   }
 
-  // The number by which sequencers and analyzers know the camera.
+  // The number by which sequencers and analyzers know the camera. 0 may be a camera, or a domain that belongs to none.
   virtual uint32_t GetId() const { return 0; }
 
   // False: flushes pass this domain by.

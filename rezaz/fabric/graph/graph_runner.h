@@ -136,7 +136,7 @@ class GraphRunner {
   std::optional<std::latch> unregistered_threads_;  // of this run
 
   std::atomic<uint32_t> injected_request_count_ = 0;
-  std::atomic<int64_t> scheduled_group_count_ = 0;  // queued or running
+  std::atomic<int64_t> scheduled_group_count_ = 0;  // queued or running; below 0: see kClosed
 };
 
 }  // namespace rezaz

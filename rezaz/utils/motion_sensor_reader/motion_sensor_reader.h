@@ -22,7 +22,8 @@ class MotionSensorReader {
   using Samples = std::vector<BufferedMotionSample>;  // oldest first
   using SensorType = MotionSensorDataStreamer::SensorType;
 
-  // Five seconds at 200 Hz: on a busy computer a frame's query can come seconds after the frame.
+  // Five seconds at 200 Hz: on a busy computer a frame's query can come seconds after the frame. The motion-sensor
+  // controller gives the ring into which the sensor service writes the same size.
   static constexpr uint32_t kBufferSize = 1000;
 
   static StatusOr<std::shared_ptr<MotionSensorReader>> Make(SensorType type,

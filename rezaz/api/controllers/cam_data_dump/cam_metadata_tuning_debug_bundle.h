@@ -17,7 +17,8 @@ Proto* GetTuningMetadataProto(TuningMetadata* block) {
   return &static_cast<TuningMetadataHolder<Proto>*>(block)->payload;
 }
 
-// The tuning debug record of a frame, gathered block by block. Implemented in rezaz_iq, which knows the schema.
+// The tuning debug record of a frame, gathered block by block. Implemented in rezaz_iq/cam_data_dump/, which knows
+// the schema.
 class TuningDebugBundleFiller : public CamMetadataBundle {
  public:
   std::string Fill(int32_t exposure_type) override;

@@ -229,7 +229,8 @@ StatusOr<std::unique_ptr<MulticamContext>> MulticamControllerBase::CreateContext
   }
   LOG(INFO) << "Multicam 3A voting interface enabled: " << params_.enable_3a_voting_interface;
 
-  // Feature nodes may have voted after the last context went.
+  // Feature nodes may have voted after the last context went. Votes from the making of this session's own nodes, which
+  // comes before its context, go with them.
   activation_resolver_->RemoveLogicalCamera(logical);
   ASSIGN_OR_RETURN(std::unique_ptr<MulticamContext> context, MulticamContext::Create(params, std::move(platform)));
   MutexLock lock(mutex_);

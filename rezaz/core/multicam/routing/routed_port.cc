@@ -67,6 +67,7 @@ void RoutedPort::OnFrame(uint32_t camera, std::shared_ptr<Frame> frame, Time now
   SendWhatIsReady(now);
 }
 
+// By their order alone: a camera that left a frame out would give all later requests the wrong one.
 void RoutedPort::PairFramesWithRequests(uint32_t camera, Time now) {
   Source& source = sources_.at(camera);
   for (; !source.requests.empty() && !source.frames.empty(); source.requests.pop_front(), source.frames.pop_front()) {

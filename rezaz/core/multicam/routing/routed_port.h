@@ -65,7 +65,7 @@ class RoutedPort {
   struct Made {
     std::array<std::optional<std::shared_ptr<Frame>>, 2> frames;  // by role; null: there will be none
     std::optional<Time> lead_time;                                // since when the follower's is awaited
-    int32_t takes_left = 0;                                       // counts down before it is set, too
+    int32_t takes_left = 0;  // counts down before it is set, too; then call EraseIfSpent
     bool takes_known = false;
   };
 

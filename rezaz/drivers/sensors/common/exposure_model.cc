@@ -200,6 +200,7 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToMultiExposureRegisterSetting
       RoundToStep(std::max<int64_t>(absl::Ceil(settings.exposure_time, info_.line_time) / info_.line_time,
                                     mode_.min_exposure_lines),
                   step, settings.preserve_total_exposure);
+  // None is shorter than the primary exposure. The first takes at least a step, each other at least its own time.
   for (const ExposureFields& f : fields) {
     f.registers.coarse_integration_time = std::max(primary_lines, &f == &fields.front() ? step : ToLines(f.time));
   }

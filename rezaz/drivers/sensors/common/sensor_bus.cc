@@ -133,6 +133,7 @@ SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const Qm
   }
   const int64_t id = response->transaction_id;
   MutexLock lock(transaction_mutex_);
+  // The kernel's ids only grow, also while the sensor is off, so no later stream-on is taken for a withdrawn one.
   if (id <= last_withdrawn_stream_on_) return {.transaction_id = id, .withdrawn = true};
   auto& pending = pending_stream_on_transactions_;
   if (pending.Empty()) {

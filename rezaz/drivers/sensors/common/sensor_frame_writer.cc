@@ -269,6 +269,7 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
 }
 
 Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration frame_time) {
+  // These outlive the program, which owns the bytes of its burst writes: there must be none among them.
   first_frame_settings_ = program.Take();
   program.Append(*first_frame_settings_);
   RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
@@ -288,6 +289,9 @@ Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration fram
 
 Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int32_t latency, const SyncStep& sync,
                                           Duration frame_time, SensorProgram& program) {
+  // Two counts meet here. `frame`, `effective` and the counts of the timeline are frames of the sensor; `expected`,
+  // `trigger`, `latency` and last_trigger_count are frame events, each of `frames_per_event` frames. The request takes
+  // `batch_size` frames, which are `events_per_batch` events.
   const int32_t batch_size = std::max(request.batch_size, 1);
   const int32_t frames_per_event = FramesPerEvent(batch_size);
   std::optional<SettingsApplyTiming> coordinated;

@@ -178,7 +178,8 @@ StatusOr<std::shared_ptr<QmisFence>> MultiSensorContextImpl::UpdatePowerMode(
           drivers_.camera, standby_request ? standby_request->request_id : transition_info.framework_request_id);
     }
   }
-  // A camera that does not take the sensor over now lets its sibling's front end go.
+  // A camera that does not take the sensor over now lets its sibling's front end go. Before any return, so that the
+  // sibling is released also when the mode is refused.
   std::shared_ptr<void> leaving_front_end;
   if (drivers_.virtual_pair != nullptr && !state_.is_started) leaving_front_end = drivers_.virtual_pair->TakeFrontEnd();
   if (!IsActive(mode) && mode != PowerMode::kStandby) {

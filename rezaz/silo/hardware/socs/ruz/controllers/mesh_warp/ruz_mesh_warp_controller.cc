@@ -296,6 +296,7 @@ void RuzMeshWarpController::WatchFrames(CommonGdcDriver* driver) {
       context_released_.WaitFor(availability_mutex_, std::min(left, kFrameTimeout), is_free);
       continue;
     }
+    // Also for an engine that has been borrowed and has no frame yet: it has neither deadline nor output.
     loan.deadline = BootTime() + Stretched(kFrameTimeout);
     if (std::shared_ptr<Image> output = loan.output.lock()) {
       lock.unlock();

@@ -173,6 +173,8 @@ class RuzZtnrMergeContext : public ZtnrMergeContext {
     ZtnrMergeProcessingContext* const context = merges ? main_context_ : sharpen_only_context_;
     const auto process = [&] { return driver_.Process(context, inputs, outputs, performance); };
 
+    // Held while the driver waits for a linked producer. That keeps no other link waiting, since the stream-interface
+    // controller allows one to this block.
     const MutexLock lock(controller_.tuning_mutex_);
     inputs.reuse_tuning = controller_.accepted_ && controller_.accepted_->bundle == inputs.tuning &&
                           controller_.accepted_->inputs == inputs.merge_input;

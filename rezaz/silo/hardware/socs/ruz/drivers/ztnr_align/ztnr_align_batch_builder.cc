@@ -77,6 +77,7 @@ Status CheckLists(const ZtnrAlignControllerInput& input, const ZtnrAlignControll
   if (frames == 0) return InvalidArgumentError("Batch size is not expected.");
   if (std::ranges::any_of(input.current_pyramid_sets, has_wrong_size))
     return InvalidArgumentErrorBuilder() << "Current pyramid set size should be: " << exposures;
+  // Two exposures come without the pyramids of the frame before, so their alignment has to be bypassed.
   if (!input.alignment_bypassed) {
     if (input.previous_pyramid_sets.size() != frames)
       return InvalidArgumentError("Previous pyramid batch size doesn't match to the current pyramid batch size.");

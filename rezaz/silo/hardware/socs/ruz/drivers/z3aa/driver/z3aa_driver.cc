@@ -134,6 +134,7 @@ StatusOr<Z3aaContext*> Z3aaDriver::AcquireProcessingContext(const Z3aaRequiremen
                                          : contexts_[requirements.context_index].get();
     context->acquired = true;
     context->requirements = requirements;
+    // Where a debug property has switched the input off, the context keeps less than was asked for.
     if (!engine_->HasPdafInput() && !requirements.pdaf_input_dma) context->requirements.pdaf_pipeline_enabled = false;
     context->power_mode = PowerMode::kNormal;
     context->graph_stopped = false;

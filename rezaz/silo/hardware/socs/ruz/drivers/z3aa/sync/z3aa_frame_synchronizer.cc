@@ -172,6 +172,7 @@ void Z3aaFrameSynchronizer::OnSubmitFailed(const Status& status, int64_t kernel_
   logger_->LogSubmission(state_.next_frame_number, SubmissionStatus::kLate, status.ToString());
   if (kernel_sof_count > 0) state_.last_sw_sof_event_count = std::max(state_.last_sw_sof_event_count, kernel_sof_count);
   state_.next_frame_number += batch_size_;
+  // A batch that is programmed has one start for all its frames; without, each has its own.
   state_.next_trigger_count += batch_size_;
 }
 
