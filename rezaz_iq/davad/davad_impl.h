@@ -80,6 +80,7 @@ class DavadImpl {
   PerRatio<TintProfile> profiles_;
 };
 
+// As DavadVersion of the tuning. DavadImplKytpro is kRuzPro.
 enum class DavadVersion { kRuz = 1, kRuzPro = 2, kV3 = 3 };
 
 std::unique_ptr<DavadImpl> MakeDavadImpl(DavadVersion version);

@@ -77,9 +77,9 @@ struct ParsedMotionStats {
 struct ParsedAeFlickerStats {
   std::vector<uint32_t> samples;
   float exposure_time_ms = 0;
-  float sensor_gain_1 = 1;
-  float sensor_gain_2 = 1;
-  float sensor_factor = 1;
+  float sensor_gain_1 = 1;  // analogue
+  float sensor_gain_2 = 1;  // digital
+  float sensor_factor = 1;  // the gain of the image pipe
   float frame_duration_ms = 0;
   uint32_t context_value = 0;
   std::optional<int64_t> timestamp;
@@ -296,9 +296,9 @@ struct ParsedFlickerInput {
   float rolling_shutter_skew_ms = 0;
   float exposure_time_ms = 0;
   float frame_duration_ms = 0;
-  float sensor_gain_1 = 1;
-  float sensor_gain_2 = 1;
-  float sensor_factor = 1;
+  float sensor_gain_1 = 1;    // analogue
+  float sensor_gain_2 = 1;    // digital
+  float sensor_factor = 1;    // the gain of the image pipe
   int32_t sample_window = 0;  // samples in two frame periods
   uint32_t caller_tag = 0;
   uint64_t timestamp = 0;

@@ -37,13 +37,16 @@ class AutoExposureController : public Controller, public CaptureSessionObserver 
   static constexpr ControllerId kControllerId = ControllerId::kAutoExposure;
 
   virtual void SetTuningController(std::shared_ptr<TuningController> tuning_controller) = 0;
+  // What the camera publishes about the algorithm; it does not configure statistics.
   virtual AeCharacteristics GetDefaultStatsConfig(const ModuleSpec& module) = 0;
+  // How many frames of statistics one run sees.
   virtual StatsWindowParams GetAeParams(const ModuleSpec& module, int32_t batch_size) = 0;
   virtual StatusOr<std::unique_ptr<AutoExposureContext>> ConfigureForSession(const ControllerRequirements& requirements,
                                                                              const AeRequirements& config) = 0;
   virtual MulticamVotes GetAeAuxiliaryConfig(uint32_t logical_camera_id) = 0;
   virtual bool AeCapabilityQuery1() const = 0;  // fires the flash
   virtual bool AeCapabilityQuery2() const = 0;  // has telemetry
+  // Makes a telemeter.
   virtual StatusOr<std::unique_ptr<AlgorithmTelemeter>> QueryAeInstance(const ControllerRequirements& requirements) {
     return UnimplementedError("Unsupported");
   }

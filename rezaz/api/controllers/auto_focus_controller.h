@@ -35,7 +35,9 @@ class AutoFocusController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoFocus;
 
+  // What the camera publishes about the algorithm; it does not configure statistics.
   virtual AfCharacteristics GetDefaultStatsConfig(const ModuleSpec& module) = 0;
+  // How many frames of statistics one run sees.
   virtual StatsWindowParams GetAfParams(const ModuleSpec& module, int32_t batch_size) = 0;
   virtual StatusOr<std::unique_ptr<AutoFocusContext>> ConfigureForSession(const ControllerRequirements& requirements,
                                                                           const AfConfigData& config) = 0;
@@ -44,6 +46,7 @@ class AutoFocusController : public Controller, public CaptureSessionObserver {
   virtual std::unique_ptr<rezaz_api::PdafStatsConfig> GetDefaultPdafWindowConfig() = 0;           // may be null
   virtual int32_t GetMaxMotionSensorWindowSize() const = 0;
   virtual bool AfCapabilityQuery() const = 0;  // has telemetry
+  // Makes a telemeter.
   virtual StatusOr<std::unique_ptr<AlgorithmTelemeter>> QueryAfInstance(const ControllerRequirements& requirements) {
     return UnimplementedError("Unsupported");
   }

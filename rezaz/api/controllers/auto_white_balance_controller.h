@@ -31,7 +31,9 @@ class AutoWhiteBalanceController : public Controller, public CaptureSessionObser
  public:
   static constexpr ControllerId kControllerId = ControllerId::kAutoWhiteBalance;
 
+  // What the camera publishes about the algorithm; it does not configure statistics.
   virtual AwbCharacteristics GetDefaultStatsConfig(const ModuleSpec& module) = 0;
+  // How many frames of statistics one run sees.
   virtual StatsWindowParams GetAwbParams(const ModuleSpec& module, int32_t batch_size) = 0;
   virtual StatusOr<std::unique_ptr<AutoWhiteBalanceContext>> ConfigureForSession(
       const ControllerRequirements& requirements, const AwbRequirements& config) = 0;

@@ -54,6 +54,7 @@ struct EventStat {
   uint32_t error_count = 0;
 };
 
+// Here and below, `hal_id` is the random number of a session and has nothing to do with a camera's id.
 struct CommandErrorReport {
   std::optional<int64_t> hal_id;
   TelemetryDeviceId device;
@@ -73,7 +74,7 @@ struct EventErrorReport {
 };
 
 struct SessionInfo {
-  std::optional<int64_t> hal_id;  // the analyzer's random id
+  std::optional<int64_t> hal_id;  // from the session's performance analyzer
   uint32_t camera_mode = 0;
   uint64_t session_id = 0;
   uint32_t framework_camera_id = 0;
@@ -109,7 +110,7 @@ class TelemetryController : public Controller {
   virtual Status ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) = 0;
 
   virtual void SetSessionId(uint64_t session_id) = 0;  // for the atoms that carry none of their own, as the next
-  virtual void SetNodeFlag(uint32_t node_flag) = 0;
+  virtual void SetNodeFlag(uint32_t node_flag) = 0;    // the session's mode: 1 for the first-party camera application
 };
 
 }  // namespace rezaz

@@ -53,7 +53,7 @@ enum VendorTagId : uint32_t {
   kMeshWarpSensorCrop = 0x8300002b,              // int32[4] qr: left, top, width, height
   kMeshWarpData = 0x8300002c,                    // float[2n] qr: x, y of the mesh points
   kMeshWarpFlag = 0x8300002d,                    // byte qr: written as 0
-  kMeshWarpIsDelta = 0x8300002e,                 // byte qr: mesh holds offsets; absent counts as 1
+  kMeshWarpIsDelta = 0x8300002e,                 // byte qr: not 0: mesh holds offsets, no positions; absent counts as 1
   kTag030 = 0x83000030,                          // float[17] r: 1.0 each with the camera off
   kToneMappingInputs = 0x83000031,               // float[6] q: six floats for the local tone mapping
   kTag036 = 0x83000036,                          // byte r: 0 with the camera off

@@ -29,6 +29,7 @@ struct WrappedImage {
   std::unique_ptr<Image::MappedImage> mapping;  // null: given by its descriptors
 };
 
+// A node of the image library, not one of the frame graph.
 class EspNode {
  public:
   struct Output {

@@ -20,7 +20,7 @@ struct LtmPostProcessingControllerInput {
   int64_t frame_number = 0;
   std::shared_ptr<LocalToneMappingDataV1> input_grid;
   const LscStats* lsc_stats = nullptr;
-  const FactoredLscResidual* luma_lsc = nullptr;
+  const FactoredLscResidual* luma_lsc = nullptr;  // a DavadData, which DavadNode sends as factored_lsc_residual
   const WhiteBalanceConfig* white_balance_config = nullptr;
   const AeFrameData* ae_data = nullptr;
 };
@@ -35,6 +35,7 @@ class LtmPostProcessingContext {
   virtual StatusOr<std::shared_ptr<LocalToneMappingDataV1>> Process(const LtmPostProcessingControllerInput& input) = 0;
 };
 
+// For the node "post_ltm". RuzAdaptiveLensShadingController is the one that does the work.
 class LocalToneMappingPostProcessingV1Controller : public Controller {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kLocalToneMappingPostProcessingV1;

@@ -63,7 +63,8 @@ class ModelSpecificDataController : public Controller {
   // The first of them; fails for a single camera too.
   StatusOr<CameraId> GetDefaultPhysicalCameraId(const CameraId& logical) const;
 
-  // Further cameras behind it; InvalidArgument when the model lists none.
+  // Further cameras behind it, which applications do not see, whatever the name says; InvalidArgument when the model
+  // lists none.
   virtual StatusOr<Span<const CameraId>> GetPublicPhysicalCameraIds(const CameraId& camera) const = 0;
 
   // Whether `other` is in one of the two lists of `camera`.

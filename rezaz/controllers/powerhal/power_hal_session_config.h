@@ -27,8 +27,8 @@ struct PowerHalSessionConfig {
   bool multicam_boost_disabled = false;
   bool capture_cpu_throttle_allowed = false;
   bool video_hints_allowed = false;
-  bool video_hints_blocked = false;
-  bool video_session = false;
+  bool video_hints_blocked = false;  // the session has a RAW stream
+  bool video_session = false;        // the application is first-party
   bool backend_boost_disabled = false;
   bool reclaim_memory_disabled = false;
   float fps_a = 0;               // minimum

@@ -107,7 +107,8 @@ struct RectifaceControllerInput {
   bool multicam_sync_bypassed = false;   // as follower: the image is left out
   bool rectiface_mesh_bypassed = false;  // faces are left as they are
 
-  // Where the cameras of a logical camera are routed, the lead's record brings the follower's.
+  // Where the cameras of a logical camera are routed, the lead's record brings the follower's. The stabiliser's flag of
+  // this name says the reverse: that its contexts find each other's input themselves.
   bool multicam_sync_enabled = false;
   std::shared_ptr<const RectifaceControllerInput> multicam_sync_data;
 };

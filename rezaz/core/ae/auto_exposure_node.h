@@ -247,6 +247,7 @@ class AutoExposureNode : public Node {
   TypedInputPort<FencedPayload<RoiTrackingOutputs>> af_roi_tracking_data_;
   TypedInputPort<FencedPayload<RoiTrackingOutputs>> zir_roi_tracking_data_;
   TypedInputPort<FencedPayload<DidorovizResult>> didoroviz_result_;
+  // What scene detection sends as corvane_result. No graph connects the two.
   TypedInputPort<FencedPayload<CorvaneResult>> nerith_result_;
   TypedInputPort<TorchAppliedResult> torch_applied_result_;
   TypedInputPort<FencedPayload<SceneDetectData>> scene_detect_data_;

@@ -23,7 +23,7 @@ class AutoFocusMetadataNode : public Node {
  public:
   struct Spec {
     int32_t batch_size = 1;
-    int32_t sensor_pipeline_delay = 1;
+    int32_t sensor_pipeline_delay = 1;  // frames
     bool enable_lens_performance_analyzer = false;
     bool enable_pd_debug_blob = false;
     bool enable_hw_pdaf = false;

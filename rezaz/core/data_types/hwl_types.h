@@ -61,8 +61,9 @@ struct HwlStreamInfo {
   bool is_framework_physical_stream = false;
   rezaz_api::DynamicRangeProfile dynamic_range_profile{};
   bool intended_for_max_resolution_mode = false;
-  int32_t group_id = -1;               // below 0: in no stream group
-  bool framework_stream_flag = false;  // several streams of its group may deliver for one frame
+  int32_t group_id = -1;  // below 0: in no stream group
+  // Several streams of its group may deliver for one frame. Elsewhere called concurrent_multi_resolution.
+  bool framework_stream_flag = false;
 };
 
 // The session manager's answer to a stream: how its buffers have to be made.

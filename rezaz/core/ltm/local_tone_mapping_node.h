@@ -28,10 +28,10 @@ class DeviceContext;
 struct LocalToneMappingNodeConfig {
   int32_t batch_size = 1;
   LocalToneMappingCamera camera;
-  int32_t sensor_orientation = 0;  // degrees; the next, too, is for the dump only
-  int32_t sensor_pipeline_delay = 0;
-  bool bypass_controller = false;   // the pictures keep their tones
-  bool photo_preview_mode = false;  // videos are treated like photos
+  int32_t sensor_orientation = 0;     // degrees; the next, too, is for the dump only
+  int32_t sensor_pipeline_delay = 0;  // batches
+  bool bypass_controller = false;     // the pictures keep their tones
+  bool photo_preview_mode = false;    // videos are treated like photos
   bool realtime_priority = false;
   bool enable_dump = false;
 

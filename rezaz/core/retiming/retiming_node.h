@@ -72,7 +72,7 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   // Disabled for a camera without partial results.
   InputProxy early_metadata_response() { return {this, &early_metadata_response_input_, has_early_metadata_}; }
 
-  // The images of an output stream; fatal for any other id.
+  // The input for the images of an output stream, not its index; fatal for any other id.
   InputProxy GetInputStreamIndex(int32_t stream_id);
 
   // Blocks until all the requests have entered the graph; Cancelled when the node is stopped before. During a flush

@@ -34,7 +34,8 @@ struct StatsParsingNodeOptions {
   CpuAffinity cpu_affinity = CpuAffinity::kAuto;
   int32_t stats_delay = 1;      // batches by which the statistics lie behind the request; at least 1
   bool awb_parse_flag = false;  // white balance gets the long exposure too
-  uint8_t parse_mode = 0;       // in modes 1 and 2 no frame is skipped, and touch regions count for white balance
+  // The session's face_auth_mode. In modes 1 and 2 no frame is skipped, and touch regions count for white balance.
+  uint8_t parse_mode = 0;
   Size stats_image_size;
   bool enable_face_detection = false;
   bool enable_awb_exposure_stats = true;

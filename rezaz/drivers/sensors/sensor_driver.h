@@ -50,12 +50,12 @@ struct StandbyRequest {
 // What a sensor is to do to get in step with another one.
 struct SensorSyncAdjustment {
   Duration stream_on_delay;
-  Duration sync_offset;                // how far a running sensor's frames are to be pushed back
+  Duration sync_offset;  // how far a running sensor's frames are to be pushed back; logged as frame_time_diff
   std::optional<Time> reference_time;  // when these two were computed
   Duration last_sof_difference;        // the lead's last frame start minus the follower's
   bool joint_stream_on = false;
   Duration peer_remaining_init_time;
-  int32_t offset_frames = 0;  // whole frames in `sync_offset`
+  int32_t offset_frames = 0;  // whole frames in `sync_offset`; logged as frame_drop_for_sync
 };
 
 // When settings that are submitted now would be written.

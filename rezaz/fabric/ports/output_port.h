@@ -138,6 +138,7 @@ class OutputPort : public Printable {
   const bool is_dpm_port_;
   TimeDomainHolder time_domain_holder_;
   std::vector<Connector*> consumers_;  // in the order of connection; the graph owns them
+  // Spelt so, since a fatal message quotes the name.
   bool donwstream_mutable_ = false;
   bool node_assigned_ = false;
   std::string node_name_;

@@ -10,6 +10,7 @@
 namespace rezaz {
 
 enum class ClockType : uint32_t { kMipi = 0, kDbr = 1 };
+// kMipiCphyHalf: half the link's rate, so whoever compares it with a sensor mode's doubles it first.
 enum class PreferredFrequencyUnit : uint32_t { kUnknown = 0, kMipiDphy, kMipiCphy, kMipiCphyHalf, kDbr };
 
 struct PreferredFrequencies {

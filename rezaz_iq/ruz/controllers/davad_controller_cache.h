@@ -24,6 +24,7 @@ class DavadControllerCache {
   }
 
   // Null when there is none for this crop, or it has not been used for too long. Without a crop, any will do.
+  // What is found counts as used now.
   std::shared_ptr<const IspLscTuningBlock> GetFresh(const std::string& camera_name, Time now,
                                                     const RegionOfInterest* crop) {
     MutexLock lock(mutex_);

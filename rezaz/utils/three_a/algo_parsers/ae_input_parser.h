@@ -15,7 +15,8 @@
 
 namespace rezaz {
 
-// What is known of one frame; anything may be missing. Rectangles are in pixels of the sensor mode's active array.
+// What the parser gets of one frame; the algorithm gets an AeSynchronizedInput. Anything may be missing. Rectangles are
+// in pixels of the sensor mode's active array.
 struct AeSynchronizedInputs {
   std::shared_ptr<rezaz_api::SensorPerFrameProperties> sensor_properties;
   std::optional<RectF> crop_roi;                  // what the picture shows, in place of the request's crop region
@@ -35,7 +36,7 @@ struct AeParserInput : ThreeAInputHead {
 struct AeParseContext {
   const rezaz_api::SensorModeInfo* sensor_mode = nullptr;  // required
   Size stats_image_size;
-  uint8_t parse_mode = 0;  // in modes 1 and 2 no frame is skipped
+  uint8_t parse_mode = 0;  // the session's face_auth_mode; in modes 1 and 2 no frame is skipped
   float cap_ae_crop_window_at_high_zoom_level = std::numeric_limits<float>::max();
 };
 

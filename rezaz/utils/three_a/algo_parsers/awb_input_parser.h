@@ -23,7 +23,7 @@ struct AwbParserInput : ThreeAInputHead {
 };
 
 struct AwbParseOptions {
-  uint8_t region_mode = 0;                                 // touch regions count in modes 1 and 2
+  uint8_t region_mode = 0;  // the session's face_auth_mode; touch regions count in modes 1 and 2
   const rezaz_api::SensorModeInfo* sensor_mode = nullptr;  // required
   bool multi_exposure = false;                             // parse the long exposure too
   RectF tracking_frame;                                    // sensor-output pixels; see MakeStatsGridRoi

@@ -59,7 +59,7 @@ struct ZtnrMvlpfValues {
   bool mvlpf_larger_filter_size = false;
 };
 
-// Strength and thresholds of a filter that is off stay as they are.
+// For the low-pass filter of the align block. Strength and thresholds of a filter that is off stay as they are.
 Status TranslateZtnr(const TuningBlock& block, ZtnrMvlpfValues* out);
 
 struct ZtnrIlkFrameInputs {
@@ -75,6 +75,7 @@ struct ZtnrIlkValues {
   int32_t ztnr_reference_location_y_max_threshold = 0;
 };
 
+// For the aligner ILK; these reach no register.
 Status TranslateZtnr(const TuningBlock& block, const ZtnrIlkFrameInputs& inputs, ZtnrIlkValues* out);
 
 // What must be known to allocate a frame's buffers.

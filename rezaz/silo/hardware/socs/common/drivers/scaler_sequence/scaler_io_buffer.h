@@ -40,7 +40,7 @@ struct ScalerDmaAddresses {
 
 // How the images of a context travel.
 struct ScalerIoOptions {
-  bool is_votf = false;          // over a synchronised link
+  bool is_votf = false;          // over a synchronised link: the input, or with ItscDriver the output
   bool has_ssmt_config = false;  // through a partition of the system-level cache
   bool secure = false;
 };

@@ -86,9 +86,9 @@ class ItpFrameQueue {
   bool started_ ABSL_GUARDED_BY(mutex_) = false;
   bool hung_ ABSL_GUARDED_BY(mutex_) = false;
   bool waits_for_consumer_ ABSL_GUARDED_BY(mutex_) = false;
-  std::deque<FramePtr> waiting_ ABSL_GUARDED_BY(mutex_);
-  FramePtr running_ ABSL_GUARDED_BY(mutex_);
-  int64_t shadow_counter_ ABSL_GUARDED_BY(mutex_) = 0;  // batches that run before the next one that is armed
+  std::deque<FramePtr> waiting_ ABSL_GUARDED_BY(mutex_);  // in the log: inflight_config_for_one_shot_queue_
+  FramePtr running_ ABSL_GUARDED_BY(mutex_);              // in the log: inflight_config_for_wdma_done_queue_
+  int64_t shadow_counter_ ABSL_GUARDED_BY(mutex_) = 0;    // batches that run before the next one that is armed
   FramePtr lost_settings_ ABSL_GUARDED_BY(mutex_);  // given up before its blocks were written; the next builds on them
   Clock::time_point last_progress_ ABSL_GUARDED_BY(mutex_);
 

@@ -33,7 +33,7 @@ struct SofSyncRecord {
   static SofSyncRecord Make(const SofRegisters& registers, int32_t batch_size, int64_t sof_count, int64_t timestamp_ns);
 
   bool valid = false;  // the frame was programmed; otherwise the hardware writes nothing
-  bool stale = false;  // with what was meant for an earlier frame
+  bool stale = false;  // the frame was made with what was meant for an earlier one
   int64_t hw_frame_number = -1;
   int64_t sw_frame_number = -1;  // whose programming the hardware uses
   int32_t batch_size = 1;

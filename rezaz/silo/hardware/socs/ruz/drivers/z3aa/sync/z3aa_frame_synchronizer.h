@@ -117,8 +117,8 @@ class Z3aaFrameSynchronizer {
   Z3aaFrameRecord* ReviveProgrammedFrame(const SofSyncRecord& sync);
   void HandleHwDroppedFrame(int64_t frame_number, bool abandon);
   void AbandonOverdueRequests(const SofSyncRecord& sync);
-  void RetireStaleRequests(const SofSyncRecord& sync);
-  void RecycleStaleFrames(const SofSyncRecord& sync);
+  void RetireStaleRequests(const SofSyncRecord& sync);  // that a later frame has overtaken
+  void RecycleStaleFrames(const SofSyncRecord& sync);   // dropped ones whose shadow set has been overwritten
   void DropPendingRequests(std::string_view reason);
   bool IsOver(size_t position) const;
   void Abandon(Z3aaFrameRecord& frame, std::string_view reason);
@@ -131,7 +131,7 @@ class Z3aaFrameSynchronizer {
   int32_t batch_size_ = 1;
   bool from_memory_ = false;
   bool may_drop_first_frame_ = false;
-  bool stale_programming_ = false;  // a drain has left a frame behind
+  bool stale_programming_ = false;  // a drain has left a frame's settings in a shadow set
   SofSyncState state_;
   Z3aaFrameQueue pending_requests_;
   Z3aaFrameQueue dropped_frames_;
