@@ -23,7 +23,8 @@ class Image : public FencedObject {
   struct Sideband {
     std::optional<ColorFilterArrangement> color_filter_arrangement = {};
     std::optional<NormalizedCrop> crop_region = {};  // of the active array
-    std::optional<uint64_t> buffer_metadata = {};    // written into the framework's buffer when it goes out
+    // For nodes that leave word for the consumer of a framework buffer; none does yet.
+    std::optional<uint64_t> buffer_metadata = {};  // written into the framework's buffer when it goes out
     // Boot clock. Its fence says nothing about the pixels.
     std::shared_ptr<FencedOptional<int64_t>> start_of_exposure = std::make_shared<FencedOptional<int64_t>>();
     std::optional<DataSpace> data_space = {};

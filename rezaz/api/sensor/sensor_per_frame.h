@@ -141,14 +141,15 @@ struct SensorPerFrameProperties {
 
   float green_split = 0;
   std::optional<SensorCalibrationValues> calibration;
-  std::optional<float> temperature;  // degrees Celsius
-  std::optional<std::array<uint64_t, 2>> temperature_extra;
-  int64_t sensor_frame_count = 0;  // the frame that the settings were aimed at
+  std::optional<float> temperature;                          // degrees Celsius
+  std::optional<std::array<uint64_t, 2>> temperature_extra;  // neither filled nor read yet
+  int64_t sensor_frame_count = 0;                            // the frame that the settings were aimed at
   ActivatedSensorCapabilitiesBundle activated_capabilities;
   std::optional<rezaz::Rect> raw_crop_region;         // pixel-array coordinates
   std::optional<std::vector<int32_t>> hot_pixel_map;  // x, y pairs
   std::vector<int64_t> event_times_ns;
   std::vector<PdafRoi> pd_rois;
+  // Filled for whoever asks; nothing in this program reads these two.
   uint32_t characteristic = 0;  // from the camera characteristics
   bool is_cropped = false;      // region_size smaller than the image
   std::optional<float> aperture;

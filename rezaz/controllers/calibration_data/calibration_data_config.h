@@ -57,6 +57,9 @@ enum class ReplacementModuleIndicator : uint32_t {
   kFatpSerialNumber = 3,  // its serial number is not the one that the factory noted on the phone
 };
 
+// What a module's EEPROM holds and where, by kind of calibration. No module of this program has the kinds aec_sync,
+// entry_table, value_set, ois_code_per_degree, geo, dark_shading and culma_calibration, or a
+// replacement_module_indicator.
 struct CalibrationDataConfig {
   std::string_view name;  // in the log and in the names of dumps
   ModuleSpec camera_id;

@@ -48,11 +48,12 @@ struct EisContextOptions {
   std::array<uint32_t, 2> binning_factor{1, 1};
   double focal_length_mm = 0;
   float sensor_width_mm = 0;
+  // Not given yet by any node: the library is then told of no mapping.
   std::optional<GyroMapping> gyro_mapping;
   std::vector<LensDistortionCalibration> lens_distortion;
 
   uint32_t eis_mode = 0;            // 3: holds still as long as it can
-  uint32_t stabilization_mode = 0;  // handed to the library
+  uint32_t stabilization_mode = 0;  // handed to the library; always 0 so far
   std::optional<Size> video_size;
   float crop_margin = 0;  // EisStaticInfo::post_crop_margin
   float max_frame_rate = 30;

@@ -43,6 +43,7 @@ struct RectifaceContextOptions {
   std::array<uint32_t, 2> binning_factor{1, 1};
   double focal_length_mm = 0;
   float sensor_width_mm = 0;
+  // Not given yet by any node: the library is then told of no mapping.
   std::optional<GyroMapping> gyro_mapping;
   std::vector<LensDistortionCalibration> lens_distortion;
   int32_t lens_position_scale = 1;
@@ -51,7 +52,8 @@ struct RectifaceContextOptions {
   bool is_secure = false;
   bool is_first_party = false;     // the session is that of the phone's own camera application
   bool is_rectiface_only = false;  // the picture is not held still
-  bool tele_eis = true;            // the first-party application stabilises the photos of a tele camera
+  // No node sets these two yet.
+  bool tele_eis = true;  // the first-party application stabilises the photos of a tele camera
   bool fluxscope_enabled = false;
   std::optional<Size> blending_mask_size;  // none: no mask is made
   std::shared_ptr<Allocator> allocator;    // of the mask and of motion vectors; may be null without either

@@ -37,12 +37,13 @@ class SegmentationMaskView;
 struct CamDataDump;
 
 struct ZtnrAlignProcessingRequirements {
+  // Nothing but tests sets this yet.
   bool power_up_only = false;  // keeps the block powered and processes nothing; the rest is not looked at
   std::optional<CameraId> camera_id = {};
   PowerMode dpm_mode = PowerMode::kStandby;  // at first
   Size max_input_size = {};
   int32_t fps = 0;
-  bool segmentation_enabled = false;
+  bool segmentation_enabled = false;  // this chip's controller does not ask
   CpaHandle performance_analyzer = {};
 };
 

@@ -43,6 +43,7 @@ class AmberlynNode : public Node {
   AmberlynNode(std::string_view name, std::shared_ptr<AmberlynController> controller, const CameraId& camera_id,
                const AmberlynNodeSpec& spec);
 
+  // The two inputs of sensor properties are not read: they only hold a run back until the sensor has sent them.
   InputProxy request() { return ProxyOf(this, request_); }
   InputProxy exposure_config() { return ProxyOf(this, exposure_config_); }
   InputProxy dpm_mode() { return ProxyOf(this, dpm_mode_); }

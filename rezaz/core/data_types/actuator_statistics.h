@@ -18,7 +18,8 @@ struct ActuatorStatistics {
   std::optional<float> lens_temperature;
   std::optional<float> target_position;                // the newest
   std::vector<TargetPositionRecord> target_positions;  // the newest, or none
-  std::vector<ActuatorSample> dac_samples;             // since the frame's exposure began
+  // Filled for focus algorithms that want them; nothing in this program reads these two.
+  std::vector<ActuatorSample> dac_samples;  // since the frame's exposure began
   std::optional<uint32_t> driver_value;
 };
 

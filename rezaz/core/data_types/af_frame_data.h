@@ -28,7 +28,7 @@ class AfFrameData : public MetadataSource {
 
   std::shared_ptr<const CameraMetadata> metadata;  // may be null
 
-  // As the algorithm gave them.
+  // As the algorithm gave them. Nobody reads the two values, whose meaning only the algorithm knows.
   std::optional<uint32_t> optional_value_1;
   std::optional<uint32_t> optional_value_2;
   std::optional<FaceDeblur> face_deblur;

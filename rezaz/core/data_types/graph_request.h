@@ -21,6 +21,7 @@ struct GraphRequestParam {
   std::shared_ptr<const CameraMetadata> request_settings = {};  // null: those of the request before
   ThermalThrottlingState throttling_state = {};
   absl::flat_hash_map<CameraId, std::shared_ptr<const CameraMetadata>> physical_camera_settings = {};
+  // For nodes that keep something for each buffer; none does yet.
   absl::flat_hash_set<int32_t> removed_buffer_fds = {};  // framework buffers that are gone since the request before
 };
 

@@ -16,7 +16,7 @@
 namespace rezaz {
 
 // How a point of one camera's active array maps to another's: point * scale + offset, and back by
-// point / scale + inverse_offset.
+// point / scale + inverse_offset. Nothing in this program goes back, or reads the ids.
 struct FovMappingParams {
   PointF scale{1, 1};
   Point offset;
@@ -25,6 +25,8 @@ struct FovMappingParams {
 };
 
 // Travels as the bytes of a vendor tag, which is why padding has names. Cameras are numbers; flags are 0 or 1.
+// has_previous_lead_camera, is_current_camera_active, enable_st_lpm and participant_fov_mask are filled for algorithms
+// that get the tag; nothing in this program reads them.
 struct MulticamState {
   static constexpr uint32_t kNoCamera = UINT32_MAX;
   struct Follower {

@@ -69,7 +69,7 @@ class ShutterNotification : public MetadataSource {
 
   // From the start of frame to the timestamp; 0 before the stamp.
   int64_t GetOptionalTimeOrZero() const { return vsync_time_offset_; }
-  bool timestamp_from_vsync() const { return timestamp_from_vsync_; }
+  bool timestamp_from_vsync() const { return timestamp_from_vsync_; }  // nobody asks yet
 
   uint32_t request_id() const { return request_id_; }
   int64_t frame_number() const { return frame_number_; }

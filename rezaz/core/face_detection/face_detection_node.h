@@ -58,7 +58,7 @@ class FaceDetectionNode : public Node {
   Deferrable<Size>& output_size() { return output_size_; }
   Deferrable<Size>& active_array_size() { return active_array_size_; }
 
-  // How large the node wants its images.
+  // How large the node wants its images. No graph asks: faces are found in a picture that other nodes share.
   Deferrable<Size>& expected_scaled_image_size() { return expected_scaled_image_size_; }
 
   InputProxy request() { return {this, &request_}; }

@@ -74,6 +74,7 @@ class SensorNode : public Node {
   InputProxy lens_settlement_time() { return Proxy(lens_settlement_time_); }
   InputProxy GetActuatorPositionInput();  // fatal without an autofocus node
 
+  // For front ends that hand the sensor its settings themselves, which this chip's does not, so no graph connects them.
   // With setting_effective_frame_override_enabled: the front end feeds the first two, the output below the third.
   InputProxy setting_effective_frame_override() { return Proxy(setting_effective_frame_override_); }
   InputProxy previous_setting_effective_frame_override() { return Proxy(previous_setting_effective_frame_override_); }

@@ -47,7 +47,7 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
 
   // The session.
   AppType app_info = AppType::kUnknown;
-  CameraMode camera_mode = CameraMode::kDefault;
+  CameraMode camera_mode = CameraMode::kDefault;  // no builder asks for it yet
   rezaz_api::Range<float> ae_target_fps_range;
   uint8_t scene_mode = 0;
   uint8_t face_auth_mode = 0;    // 0: none

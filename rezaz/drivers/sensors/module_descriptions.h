@@ -72,7 +72,7 @@ struct SensorModuleDescription {
       std::optional<uint8_t> module_revision)>;
 
   std::string device_node;
-  std::string driver_name;
+  std::string driver_name;  // no module gives one, and nothing asks for it
   Factory factory;
   SensorModuleInfo description;
 };

@@ -27,10 +27,11 @@ struct NoiseProfile {
 struct SensorModuleInfo {
   std::string name;          // of the module
   std::string variant_name;  // selects the sensor driver's tables
-  std::string eeprom_name;
+  std::string eeprom_name;   // for the reader; the driver comes from the module's eeprom_entries
   ModuleSpec module_spec;
   int32_t csi_lane_count = 4;
   bool use_cphy = false;
+  // No module sets these two, and nothing reads them.
   uint32_t high_frame_rate_batch_size = 1;
   bool batches_high_frame_rate = false;
   std::vector<NoiseProfile> noise_profiles;
@@ -39,7 +40,7 @@ struct SensorModuleInfo {
   float mode_size_tolerance = 0;
   bool load_settings_in_early_stage = false;
   bool keep_powered_until_close = false;
-  bool needs_extra_stream_on_delay = false;
+  bool needs_extra_stream_on_delay = false;  // not read yet, and no module sets it
   bool supports_suspend = false;
   bool supports_fast_standby = false;
   uint32_t max_burst_bytes = 256;
@@ -68,8 +69,8 @@ struct SensorDriverOptions : SensorEvents {
   bool front_end_frame_events1 = false;  // one frame event stands for a whole batch of frames
   bool front_end_frame_events2 = false;  // the front end sets the frame events for each stream
   bool sensor_ispfe_sync_in_kernel_without_barrier = false;
-  bool idle_detection1 = false;  // the end of a stream is told by the last frame end, not by polling
-  bool idle_detection2 = false;
+  bool idle_detection1 = false;    // the end of a stream is told by the last frame end, not by polling
+  bool idle_detection2 = false;    // not read yet, as resume_switch
   bool use_isp_timestamp = false;  // start-of-frame events carry the payload of the front end's transaction
   bool enable_async_resume = true;
   bool resume_switch = false;

@@ -68,7 +68,8 @@ class GraphRunnerDeferringWorkQueue : public GraphRunnerWorkQueue {
   absl::flat_hash_map<ThreadConfig, std::unique_ptr<ScheduleGroup>> schedule_groups_;
   absl::flat_hash_map<const NodeInputGroupHolder*, Placement> placements_;
 
-  // For a Pop without a pool. A push takes the mutex only while somebody waits there.
+  // For a Pop without a pool, which the graph runner never asks for: its workers all have one. A push takes the mutex
+  // only while somebody waits there.
   std::atomic<int32_t> any_pool_waiters_ = 0;
   Mutex mutex_;  // taken before that of a group
   CondVar any_pool_cv_;

@@ -39,7 +39,7 @@ struct EarlyProcessingConfig {
 struct StartStopConfiguration {
   bool async_start = false;         // on the graph's start pool, beside other nodes
   bool should_start_first = false;  // in the first wave, where the graph has one
-  // Runs ProcessInputEarly until the node has started.
+  // Runs ProcessInputEarly until the node has started. No node of this program asks for it yet.
   std::optional<EarlyProcessingConfig> allow_early_processing = std::nullopt;
 };
 std::ostream& operator<<(std::ostream& out, const StartStopConfiguration& configuration);

@@ -17,6 +17,7 @@
 
 namespace rezaz {
 
+// No graph of this program asks for kFollowersFirst or per_camera_chaining yet.
 enum class OrderingLogicOrder : uint32_t { kLeaderFirst = 0, kFollowersFirst = 1, kUnordered = 2 };
 
 struct OrderingLogic {

@@ -41,9 +41,10 @@ struct WindowParams {
   int32_t size = 1;
   int32_t skip = 1;  // frames from one window to the next; the same for all inputs of a group
   VariableOffset offset = 0;
-  int32_t acceptable_slack = 0;      // frames that a window may lie back so that it need not wait
-  bool asynchronous = false;         // true: the frames may still be in work
-  bool ignore_first_window = false;  // its frames count as drops
+  int32_t acceptable_slack = 0;  // frames that a window may lie back so that it need not wait
+  bool asynchronous = false;     // true: the frames may still be in work
+  // These three wait for a node that needs them.
+  bool ignore_first_window = false;                         // its frames count as drops
   std::optional<int32_t> maximum_non_drops = std::nullopt;  // older payloads that wait become drops
   int32_t drop_lookback = 0;  // how far a window with slack may go back to find payloads instead of drops
 

@@ -18,6 +18,7 @@ struct AwbParserInput : ThreeAInputHead {
   int64_t stats_frame_number = 0;
   std::shared_ptr<ExposureSet<std::shared_ptr<rezaz_api::ExposureStatistics>>> stats;
   std::shared_ptr<rezaz_api::FaceDetectData> face_detection;
+  // No caller gives these two yet.
   std::optional<NormalizedCrop> tracked_roi;  // of the tracking frame
   std::optional<RectF> crop_override;         // active-array pixels
 };
@@ -25,7 +26,7 @@ struct AwbParserInput : ThreeAInputHead {
 struct AwbParseOptions {
   uint8_t region_mode = 0;  // the session's face_auth_mode; touch regions count in modes 1 and 2
   const rezaz_api::SensorModeInfo* sensor_mode = nullptr;  // required
-  bool multi_exposure = false;                             // parse the long exposure too
+  bool multi_exposure = false;                             // parse the long exposure too; off in every graph
   RectF tracking_frame;                                    // sensor-output pixels; see MakeStatsGridRoi
   // Grids are filled every so many frames: at other frame rates, at a fixed 60, and at 15 to 60.
   AwbParsingPeriods grid_parse_periods{1, 1, 1};

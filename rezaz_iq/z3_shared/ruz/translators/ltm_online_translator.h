@@ -75,6 +75,7 @@ struct LtmDeltaYConfig {
 
   bool enable = false;
   InputSpace input_space_code = InputSpace::kGamma22;
+  // The curve that the table was made for. No register takes it, and only tests read it.
   PostLtmCurve post_ltm_curve_code = PostLtmCurve::kGamma22;
   uint32_t lut_size = 0;                  // points on each of the three axes
   std::array<float, 17 * 17 * 17> lut{};  // the first lut_size ^ 3 count

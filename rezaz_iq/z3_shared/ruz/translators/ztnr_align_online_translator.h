@@ -67,7 +67,7 @@ struct ZtnrIlkFrameInputs {
   Size tnr_merge_input_resolution;
 };
 
-// Named as the aligner's properties.
+// Named as the aligner's properties. Nothing but tests reads enable_ilk60_align.
 struct ZtnrIlkValues {
   bool enable_ilk60_align = false;
   float zero_motion_sensitivity = 0;

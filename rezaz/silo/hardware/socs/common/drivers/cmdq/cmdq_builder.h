@@ -63,7 +63,7 @@ class CmdqBuilder : public RegisterProgramBuilder {
   // again while the builder lives.
   StatusOr<IoEntryVec> Build(int32_t fro_frame_num, bool flag = true);
   StatusOr<IoEntryVec> Build() override { return Build(1, true); }
-  void SetBlockId(int32_t block_id) override { block_id_ = block_id; }  // for the recorder
+  void SetBlockId(int32_t block_id) override { block_id_ = block_id; }  // for the recorder; not called yet
 
   // A command queue only writes, and only from memory that it can reach: these are fatal.
   CmdqBuilder& WriteBytes(const RegisterDescriptor& reg, uint64_t size, const void* bytes) override;

@@ -10,7 +10,8 @@
 
 namespace rezaz {
 
-// Writes a program of register accesses, whatever runs it.
+// Writes a program of register accesses, whatever runs it. CmdqBuilder is the only one so far, and its users name it
+// directly.
 class RegisterProgramBuilder {
  public:
   virtual ~RegisterProgramBuilder() = default;

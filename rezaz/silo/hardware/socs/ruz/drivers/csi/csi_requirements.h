@@ -16,7 +16,7 @@
 
 namespace rezaz {
 
-// The parts of the receiver that a context uses; bits.
+// The parts of the receiver that a context uses; bits. The front end asks for neither kPdpWdma nor kImmediate yet.
 struct UsageMask {
   static constexpr uint32_t kZslWdma = 0x1;      // the pre-processor's output goes to memory
   static constexpr uint32_t kCsiWdma = 0x4;      // the sensor's streams go to memory; only with kCsiLink
@@ -45,6 +45,7 @@ struct CsiLrteSetting {
 };
 
 // How the sensor is wired, and how it ends a stream. Its streams and its rate are those of the sensor mode.
+// The front end does not fill lrte, image_stats, bypass_idle_wait and idle_wait_interval yet.
 struct CsiInfo {
   int32_t num_lanes = 0;  // 1 to 4
   bool is_cphy = false;
@@ -89,8 +90,8 @@ struct CsiRequirements : ProcessingContextRequirements {
 struct CsiOutputImages {
   using Images = std::vector<std::shared_ptr<Image>>;
 
-  Images images;  // Bayer
-  Images secondary_images;
+  Images images;            // Bayer
+  Images secondary_images;  // the front end gives none yet
   absl::flat_hash_map<PdType, Images> pd_images;
   Images embedded_data_images;
   Images image_stats_images;

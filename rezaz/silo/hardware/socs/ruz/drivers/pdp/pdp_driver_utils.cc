@@ -60,7 +60,8 @@ void PollAllCores(IoEntryBuilder& io, const RegisterDescriptor& reg, uint32_t va
   for (int32_t core = 0; core < kNumCores; ++core) io.Poll(core, reg, value, mask, kPollLimit);
 }
 
-// Writes the registers of one core for one requirement.
+// Writes the registers of one core for one requirement. The front end only ever asks for the camera's picture at its
+// own size: the two scalers, the stream generator, the read DMA and the statistics in memory wait for a user.
 class CoreProgrammer {
  public:
   CoreProgrammer(IoEntryBuilder& io, int32_t core, const PdpRequirements& requirements, ChipRevision chip_revision)
