@@ -51,6 +51,7 @@ struct GatheredWindow;
 // A port that the spec leaves out of the group has a disabled proxy.
 class AutoExposureNode : public Node {
  public:
+  // No graph of this program sets roi_delay_frames, enable_nerith_result, enable_tuning_point_set or options.
   struct InputSpec {
     int32_t sensor_pipeline_delay = 1;  // batches; at least 1
     int32_t batch_size = 1;

@@ -43,6 +43,7 @@ class TofContext;
 class TofController;
 
 // A port that it leaves out of the node's groups has a disabled proxy.
+// No graph of this program sets enable_cdaf, enable_exposure_inputs, enable_awb_telemetry, crop_raw_enabled or options.
 struct AutoFocusInputSpec {
   int32_t sensor_pipeline_delay = 1;  // batches; at least 1
   int32_t batch_size = 1;

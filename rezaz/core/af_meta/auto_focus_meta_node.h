@@ -21,6 +21,7 @@ class DeviceContext;
 
 class AutoFocusMetadataNode : public Node {
  public:
+  // No graph of this program sets video_metadata_mode_enabled.
   struct Spec {
     int32_t batch_size = 1;
     int32_t sensor_pipeline_delay = 1;  // frames

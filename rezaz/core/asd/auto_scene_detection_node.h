@@ -32,6 +32,8 @@ class CalibrationDataController;
 class DeviceContext;
 class ModelSpecificDataController;
 
+// No graph of this program sets use_segmenter_masks, use_stage_probability, produce_corvane_result,
+// stats_input_window_size or frame_skip.
 struct AutoSceneDetectionNodeSpec {
   // Optional inputs.
   bool use_dpm_mode = false;

@@ -43,6 +43,7 @@ struct GatheredWindow;
 // A port that the spec leaves out of the group has a disabled proxy.
 class AutoWhiteBalanceNode : public Node {
  public:
+  // No graph of this program sets options.
   struct InputSpec {
     int32_t sensor_pipeline_delay = 1;  // batches; at least 1
     int32_t batch_size = 1;

@@ -37,6 +37,7 @@ class ModelSpecificDataController;
 class Z3aParserController;
 
 // At least one of `tone_adjustment_mode`, `enable_tone_adjustment_dump` and `enable_ml_ae` must be on.
+// No graph of this program sets use_default_stream_mode or shared_tone_setting.
 struct BackendAutoExposureNodeOptions {
   int32_t decimation = 1;  // the frames of a batch, which share one result
 

@@ -1,6 +1,8 @@
 // Deblurs the frames of a video that the camera's motion has blurred, by the last sharp frame. One group finds how that
 // one must be warped to lie over the picture. An image processor warps it, and the other group deblurs the picture in
 // place. Both happen for a small part of the frames only.
+//
+// It belongs into the video path of a camera's graph. None has it yet, since no device has an MLDeblurController.
 #pragma once
 
 #include <cstdint>

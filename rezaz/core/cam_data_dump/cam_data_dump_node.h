@@ -28,6 +28,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets exposure_mode or per_exposure_file_names.
 struct CamDataDumpNodeConfig {
   CameraId camera;
   DumpScheduleConfig schedule;

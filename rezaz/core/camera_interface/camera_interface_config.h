@@ -14,6 +14,8 @@
 
 namespace rezaz {
 
+// No graph of this program sets alternate_link_mode, name_dumps_by_exposure, exposure_mode, use_two_stage_fences,
+// bayer_wdma_crop_enabled or drop_first_frames.
 struct CameraInterfaceConfig {
   // At least one.
   bool enable_raw_otf_output = false;  // needs a consumer that says when it is ready to start

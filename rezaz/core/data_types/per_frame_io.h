@@ -1,5 +1,6 @@
 // What multi-class segmentation makes of one frame. Its node, its algorithm and the hardware fill it together, after
 // the outputs were sent on: so each output has a fence of its own, and none of them stays pending when the run fails.
+// No graph makes that node yet.
 #pragma once
 
 #include <array>

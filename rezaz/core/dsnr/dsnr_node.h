@@ -1,4 +1,5 @@
-// Sends the fine detail of each luma image, for a denoising that treats it apart from the rest.
+// Sends the fine detail of each luma image, for a denoising that treats it apart from the rest. No graph makes the node
+// yet, since no device has a DsnrController.
 #pragma once
 
 #include <cstdint>

@@ -36,6 +36,7 @@ namespace rezaz {
 class CalibrationDataController;
 class MotionSensorController;
 
+// No graph of this program sets has_hdr_weight_map_input.
 struct EisNodeSpec {
   CameraId camera_id;
   CameraId logical_camera_id;  // the same for a camera that works alone

@@ -28,6 +28,7 @@ namespace rezaz {
 // What makes the detector's states worth recording, where a property turns that on.
 enum class FaceStateTracking : uint8_t { kNever, kPhoto, kVideo };
 
+// No graph of this program sets use_af_frame_data or detect_pets.
 struct FaceDetectionNodeSpec {
   CameraId camera_id;
   double focal_length = 0;  // mm, as the next

@@ -26,6 +26,7 @@ namespace rezaz {
 
 class DeviceContext;
 
+// No graph of this program sets enable_torch_query.
 struct FlashNodeSpec {
   CameraId camera_id;
   // Exactly one of these two: the second for an exposure algorithm that decides about the flash itself.

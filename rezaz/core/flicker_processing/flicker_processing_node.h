@@ -23,6 +23,7 @@ class SideSensors;
 
 class FlickerProcessingNode : public Node {
  public:
+  // No graph of this program sets window_size.
   struct Spec {
     int32_t batch_size = 1;
     int32_t pipeline_delay = 1;  // batches by which shutters, exposures and images lie behind the request

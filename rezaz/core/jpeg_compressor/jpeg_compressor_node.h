@@ -18,6 +18,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets has_thumbnail or exif_maker_note.
 struct JpegCompressorNodeOptions {
   bool has_thumbnail = true;  // a frame whose thumbnail is dropped still gets its JPEG
   bool exif_maker_note = false;

@@ -30,6 +30,8 @@ enum class MeshWarpOutputMode : int32_t {
   kOnTheFly = 2,      // the output has no memory
 };
 
+// No graph of this program sets output_mode, stream_id, minimum_clock, mirror_enabled, roi_crop_enabled,
+// result_roi_enabled or expected_mesh_size.
 struct MeshWarpNodeSpec {
   CameraId camera;
   std::vector<IpConnection> input_connections = {};

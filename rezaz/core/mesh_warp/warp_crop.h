@@ -1,4 +1,5 @@
-// Which part of a warped picture is written, for a warp that crops to what its request shows.
+// Which part of a warped picture is written, for a warp that crops to what its request shows. No graph makes such a
+// warp yet (MeshWarpNodeSpec::roi_crop_enabled).
 #pragma once
 
 #include <optional>

@@ -30,6 +30,7 @@ struct OisAdditionalOffset {
   PointF offset;
 };
 
+// No graph of this program sets enable_additional_offset or orientation_sensitivity_profile.
 struct OisNodeSpec {
   // How far the stabiliser may swing in a video. kOff exactly for one that takes no limit.
   enum class MovieAngleLimitMode : uint8_t { kOff = 0, kLarge = 1, kMedium = 2, kSmall = 3, kFromExposure = 4 };

@@ -37,6 +37,7 @@ enum class PhaseDetectionInputType : uint32_t { kInvalid = 0, kDual = 1, kQuad =
 
 std::ostream& operator<<(std::ostream& os, PhaseDetectionInputType type);
 
+// No graph of this program sets use_sparse_cropped_raw_input.
 struct PhaseDetectionNodeSpec {
   CameraId camera_id;
   PhaseDetectionInputType input_type = PhaseDetectionInputType::kInvalid;

@@ -22,6 +22,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets exposure_mode or signal_raw_image_fences.
 struct RawPreprocessorNodeConfig {
   bool tuning_point_set_enabled = false;
   DumpOptions dump_options = {};

@@ -27,6 +27,8 @@
 
 namespace rezaz {
 
+// No graph of this program sets exposure_mode, hdr_merge_enabled, output_otf_enabled, aspect_ratio_input_crop_enabled
+// or crop_region_metadata_enabled, nor the members of the high-frequency output and the RGBP tap-out.
 struct RawToYuvNodeConfig {
   std::string name;  // with "snapshot_exceeding_video_" in it, the node serves snapshots only
   CameraId camera;

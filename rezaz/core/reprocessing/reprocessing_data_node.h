@@ -35,6 +35,7 @@ struct ReprocessingDataNodeSpec {
 };
 
 // Which of the optional payloads are stored and replayed.
+// No graph of this program sets enable_gp_scaler_request.
 struct ReprocessingDataNodeOptions {
   bool enable_gp_scaler_request = false;
   bool enable_cdaf = false;

@@ -26,6 +26,7 @@ namespace rezaz {
 class DeviceContext;
 
 // Offsets and slack are in batches.
+// No graph of this program sets config_offset, slack_size or produce_saliency_metadata.
 struct SaliencyNodeSpec {
   int32_t batch_size = 1;
 

@@ -27,6 +27,8 @@
 
 namespace rezaz {
 
+// No graph of this program sets tuning_point_set_enabled, metadata_output_enabled, preallocated_outputs_enabled,
+// high_frequency_input_enabled or high_frequency_input_medium.
 struct ScalerNodeConfig {
   CameraId camera;
   int32_t num_outputs = 1;

@@ -1,5 +1,6 @@
 // Tells apart what a camera sees: people, pets, skin, sky, and who is who among them. For devices with an algorithm for
-// that; SegmentationNode, which only marks people, does for the others. The outputs are sent before they are filled.
+// that, of which there is none yet: graphs make a SegmentationNode, which only marks people. The outputs are sent
+// before they are filled.
 //
 // With `async_offload` the hardware works on one frame while the node finishes the one before. The node then feeds
 // itself: connect `per_frame_io_input` to `per_frame_io_output` and `prev_segmentation_metadata` to

@@ -19,6 +19,7 @@ namespace rezaz {
 
 class DeviceContext;
 
+// No graph of this program sets use_latest_ae_data or latest_ae_data_offset.
 struct SlsDehazeNodeSpec {
   CameraId camera_id;
   int32_t batch_size = 1;

@@ -1,4 +1,5 @@
-// Sharpens each picture in software. It does so where the picture lies, so nobody else may read that image.
+// Sharpens each picture in software. It does so where the picture lies, so nobody else may read that image. No graph
+// makes the node yet, since no device has a SoftwarePostSharpenController.
 #pragma once
 
 #include <cstdint>

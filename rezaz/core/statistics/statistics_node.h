@@ -26,6 +26,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets bayer_output_to_ipp, drc_stats_enabled, exposure_mode or scaled_yuv_image_set_enabled.
 struct StatisticsNodeConfig {
   bool bypass_tnr_align_stats = false;  // no alias map, alignment statistics or pyramid
   bool bayer_output_to_ipp = true;

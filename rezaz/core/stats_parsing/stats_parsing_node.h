@@ -29,6 +29,7 @@ class DeviceContext;
 class FlickerInputParser;
 class Z3aParserController;
 
+// No graph of this program sets cpu_affinity, awb_parse_flag, flicker_parser_value or ae_data_for_awb_strict.
 struct StatsParsingNodeOptions {
   int32_t decimation = 1;  // the frames of a batch, which share one result
   CpuAffinity cpu_affinity = CpuAffinity::kAuto;

@@ -25,6 +25,7 @@ class DeviceContext;
 class MLBedrockTelemeter;
 class TelemetryController;
 
+// No graph of this program sets subject_list_enabled.
 struct TelemetryNodeOptions {
   CameraId camera_id;
   uint32_t session_mode = 0;  // 1: the first-party application

@@ -40,6 +40,8 @@ struct SensorModeSummary {
 // A port that the spec leaves out of its group has a disabled proxy.
 class ThreeARequestNode : public Node {
  public:
+  // No graph of this program sets enable_mcsegmentor_alignment, enable_mcsegmentor_extra_alignment,
+  // enable_person_instance_alignment or enable_person_face_body_maps_alignment.
   struct InputSpec {
     bool enable_crop_roi = false;       // the crops follow stabilisation, not the request
     int32_t sensor_pipeline_delay = 1;  // batches

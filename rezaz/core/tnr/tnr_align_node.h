@@ -25,6 +25,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets bypass_nm, use_hdr_weight_map, enable_segmentation or exposure_mode.
 struct TnrAlignNodeSettings {
   bool bypass_msa = false;          // no alignment maps: another node makes them
   bool bypass_nm = false;           // no noise maps

@@ -25,6 +25,7 @@
 
 namespace rezaz {
 
+// No graph of this program sets async_process or enable_scaler_otf, nor the four bypasses.
 struct TnrMergeNodeSettings {
   bool async_process = false;        // the block's results are not waited for
   bool bypass_luma_denoise = false;  // with the next: pictures are only sharpened

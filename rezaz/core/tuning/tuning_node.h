@@ -33,6 +33,7 @@ class DebugInterceptController;
 class DeviceContext;
 class TuningController;
 
+// No graph of this program sets output_exposure_mode.
 struct TuningNodeSpec {
   // What the frames are taken for.
   bool dezori_enabled = false;
