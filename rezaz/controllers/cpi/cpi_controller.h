@@ -17,6 +17,7 @@
 
 namespace rezaz {
 
+// This program's controllers do not read exposure_time.
 struct CpiControllerInput {
   CameraId camera_id;
   int64_t frame_number = 0;

@@ -17,6 +17,8 @@
 
 namespace rezaz {
 
+// This program's controllers do not read use_sensor_link, alternate_link_mode, read_dma_input, on_the_fly_output or
+// vertical_pd_format.
 struct CameraInterfaceRequirements : FrontEndRequirements {
   rezaz_api::SensorStaticProperties sensor;
   ColorFilterArrangement color_filter_arrangement{};
@@ -39,7 +41,7 @@ struct CameraInterfaceRequirements : FrontEndRequirements {
 
 struct CameraInterfaceInput {
   SensorTarget target;
-  std::vector<std::shared_ptr<Image>> rdma_images;  // to be injected instead of the sensor's frames
+  std::vector<std::shared_ptr<Image>> rdma_images;  // to be injected instead of the sensor's frames; not read yet
 };
 
 // What one exposure is written to. A list is empty, or has an entry for each frame of the window, which may be null.

@@ -53,6 +53,7 @@ struct YuvOutputRouting {
   std::optional<int32_t> framework_stream_id = {};
 };
 
+// This program's controllers do not read pd_left_gain_map or pd_right_gain_map.
 struct FrontEndStatsRequirements : FrontEndRequirements {
   Size bayer_size;
   Size target_yuv_output_size;  // of the framework's stream; the others take their aspect ratio from it

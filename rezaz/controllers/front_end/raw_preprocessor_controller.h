@@ -22,6 +22,7 @@
 
 namespace rezaz {
 
+// This program's controllers do not read input_connections.
 struct RawPreprocessorRequirements : FrontEndRequirements {
   Size image_size;
   HalPixelFormat output_format = HalPixelFormat::RAW16;
@@ -43,6 +44,7 @@ struct RawRequestSettings {
 };
 
 // Of one exposure of a window.
+// This program's controllers do not read sensor_analog_gain or sensor_digital_gain.
 struct RawPreprocessorInputs {
   std::shared_ptr<Image> raw_image;  // on the fly; the window's first
   SensorTarget target;

@@ -26,6 +26,8 @@ struct GlobalMotion {
   float gmv_strength = 0;                                  // how far to trust it, up to 1
 };
 
+// This program's controllers do not read rolling_shutter_skew_duration_ns, previous_hardware_gmv, current_hardware_gmv
+// or previous.
 struct GlobalMotionInput {
   CameraId camera_id;
   int64_t soe_timestamp_ns = 0;  // boot clock

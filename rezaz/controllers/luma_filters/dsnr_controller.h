@@ -1,5 +1,5 @@
 // Splits the fine detail off a picture's luma, so that it can be denoised apart from the rest. A product that has such
-// a filter registers it.
+// a filter registers it; none has one yet.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Under which conditions a picture was taken, for the filters that go by them.
+// Under which conditions a picture was taken, for the filters that go by them. No product has such a filter yet.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
 // Sharpens a picture where it lies, by its luma from before the denoising. A product that has such a filter registers
-// it.
+// it; none has one yet.
 #pragma once
 
 #include <cstdint>

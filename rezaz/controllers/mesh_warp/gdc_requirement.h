@@ -18,6 +18,7 @@ namespace rezaz {
 
 class CachePartition;
 
+// This program's controllers do not read pipeline_info or snapshot_mode.
 struct GdcRequirement {
   bool power_up_only = false;  // keeps the engine powered; size and rate are not looked at
   std::optional<CameraId> camera_id = {};
@@ -33,6 +34,7 @@ struct GdcRequirement {
   bool snapshot_mode = false;  // for engines that have such a mode
 };
 
+// This program's controllers do not read mirror.
 struct GdcProcessInput {
   static constexpr uint32_t kDefaultInterpolation = 2;
 

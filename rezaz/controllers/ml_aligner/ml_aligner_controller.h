@@ -18,6 +18,7 @@ namespace rezaz {
 
 class TuningPoint;
 
+// This program's controllers do not read request_frame_number or tuning_point.
 struct MlAlignerInput {
   int64_t frame_number = 0;
   uint32_t request_frame_number = 0;

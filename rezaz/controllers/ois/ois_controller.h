@@ -46,6 +46,7 @@ struct OisPowerUpRequest {
 };
 
 // What the stabiliser needs to know of each frame.
+// This program's controllers do not read sensor_temperature or additional_offset.
 struct OisUpdateRequest {
   std::optional<uint32_t> actuator_raw_position;
   std::optional<float> focus_distance;  // dioptres

@@ -17,6 +17,7 @@
 
 namespace rezaz {
 
+// This program's controller reads none of these.
 struct OisLumaShadingRequirements {
   std::string node_name;
   Size image_size;  // of the raw image, in pixels of the full array

@@ -51,6 +51,7 @@ struct PhaseDetectionSpec {
   AutoFocusCalibration focus;
 };
 
+// This program's controllers do not read af_state.
 struct PerFrameInfo {
   uint32_t frame_parameter = 0;  // the request's id
   int32_t real_time_fps = 30;
@@ -69,6 +70,7 @@ struct PerFrameInfo {
   int64_t start_of_exposure = 0;                   // boot clock, ns
 };
 
+// This program's controllers do not read vsync_offset.
 struct PdImageSet {
   std::shared_ptr<Image> horizontal;
   std::shared_ptr<Image> vertical;  // may be null

@@ -28,6 +28,7 @@ class NodePerformanceAnalyzer;
 class TuningPoint;
 struct CamDataDump;
 
+// This program's controllers do not read pipeline_info or snapshot_enabled.
 struct RawToYuvRequirements {
   CameraId camera_id;
   PowerMode dpm_mode = PowerMode::kStandby;  // at first
@@ -61,6 +62,7 @@ struct RawToYuvExposureControls {
   std::shared_ptr<const TuningPoint> tuning_point = nullptr;
 };
 
+// This program's controllers do not read snapshot_enabled or ae_ratio.
 struct RawToYuvControllerInput {
   ExposureSetBase<RawToYuvExposureControls> exposure_controls;
   RawToYuvRequestSettings settings = {};

@@ -21,6 +21,7 @@ namespace rezaz {
 class TuningPoint;
 struct CamDataDump;
 
+// This program's controllers do not read high_frequency_images, tuning_point, snapshot_mode or tonemap.
 struct ScalerProcessRequest {
   std::vector<std::shared_ptr<Image>> input_images;  // one for each frame of the batch; null for a dropped one
   Rect requested_roi;                // each output shows the aligned crop of its own aspect ratio that is nearest to it

@@ -31,6 +31,7 @@ enum class InputMedium : uint32_t {
 // "DMA_VOTF"; a value without a name prints nothing.
 std::ostream& operator<<(std::ostream& out, InputMedium medium);
 
+// This program's controllers do not read pipeline_info or snapshot_mode.
 struct ScalerRequirement {
   bool power_up_only = false;  // keeps the block powered and processes nothing; the rest is not looked at
   std::optional<CameraId> camera_id = {};

@@ -18,6 +18,7 @@
 namespace rezaz {
 
 // The pointers hold during the call and are not null.
+// This program's controllers do not read ae_result or post_sensor_gain.
 struct SlsDehazeInput {
   int64_t frame_number = 0;
   std::shared_ptr<const ResidualLumaShading> ois_luma_shading;  // null without optical stabilisation

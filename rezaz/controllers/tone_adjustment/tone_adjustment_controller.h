@@ -18,7 +18,7 @@ namespace rezaz {
 
 class Allocator;
 
-// Any pointer but `ltm_data` may be null.
+// Any pointer but `ltm_data` may be null. This program's controller reads only that and `tone_tag_floats`.
 struct ToneAdjustmentInput {
   rezaz_api::StreamMode stream_mode = rezaz_api::StreamMode::kStillPreview;
   TuningStreamConfig tuning_stream_color;
@@ -48,6 +48,7 @@ class ToneAdjustmentController : public Controller {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kToneAdjustment;
 
+  // Not read by this program's controller.
   struct ContextOptions {
     bool dehaze = false;
     bool from_tuning = false;  // each input has a tuning point

@@ -18,6 +18,7 @@ namespace rezaz {
 
 class CachePartition;
 
+// This program's controllers do not read sharpened_output_otf.
 struct ZtnrMergeRequirement {
   bool power_up_only = false;  // keeps the block powered and processes nothing; the rest is not looked at
   std::optional<CameraId> camera_id = {};

@@ -199,6 +199,7 @@ Status StatisticsNode::StartImpl() {
   return OkStatus();
 }
 
+// No controller of this program reads the gain maps, so the warnings mean nothing for the picture.
 void StatisticsNode::AddPdafCalibration(FrontEndStatsRequirements& requirements) const {
   const StatusOr<std::vector<PdafCalibration>> entries = controllers_.calibration_data->GetPdafCalibration();
   if (!entries.ok() || entries->empty()) {

@@ -15,6 +15,7 @@ struct Z3aaLmpConstants {
   uint32_t pdaf_grid_height = 24;
   uint8_t pdaf_max_disparity_range = 12;
   uint32_t pdaf_dummy_lines = 12;
+  // Nothing reads these two.
   uint32_t front_end_stats_param_0 = 0;
   uint32_t front_end_stats_param_1 = 0;
   uint32_t awb_stats_min_cell_size = 4;  // pixels
