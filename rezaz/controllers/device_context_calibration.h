@@ -9,6 +9,7 @@ namespace rezaz {
 class DeviceContext;
 
 // Of each physical camera of a logical one, or of the single camera itself. Fatal without model data that knows it.
+// Only tests call it.
 absl::flat_hash_map<CameraId, bool> GetReplacementModuleFlags(const CameraId& camera_id,
                                                               const DeviceContext* device_context);
 

@@ -58,7 +58,7 @@ class GenericDeviceContext : public DeviceContext {
       std::shared_ptr<MultiSensorController> detector_source, std::shared_ptr<Controller> optional_controller = nullptr,
       std::function<void(std::shared_ptr<PowerHalController>)> power_hal_receiver = nullptr);
 
-  std::shared_ptr<TuningController> GetTuningController() const;  // fatal without one
+  std::shared_ptr<TuningController> GetTuningController() const;  // fatal without one; not called yet
 
  protected:
   // Makes a controller and registers it as what its users look up.

@@ -68,7 +68,7 @@ class CameraDeviceManager {
                                                                     bool is_sole_session) = 0;
 
   virtual void SubmitExternalTask(ExternalTask&& task) = 0;
-  virtual bool ReservedQuery() const { return false; }
+  virtual bool ReservedQuery() const { return false; }  // for the framework, which does not ask yet
 };
 
 }  // namespace rezaz

@@ -35,7 +35,7 @@ class AllocationRegistry : public Printable {
   Outstanding GetOutstanding() const;
 
   // The counters, and a line for each spec and place with allocations outstanding.
-  void DumpStats(std::ostream& os) const;
+  void DumpStats(std::ostream& os) const;  // not called: dumps are made by DumpSection
   std::string StatsStr() const;
   // The same under the heading with which it ends an allocator's DumpState.
   void DumpSection(std::ostream& os) const;

@@ -38,7 +38,7 @@ class FrameworkAllocator : public Allocator {
   // graph still uses from an earlier request, and then aborts that use.
   virtual Status RegisterImage(const FrameworkImageRequest& key, const FrameworkImageBuffer& image,
                                const AllocationLogMetadata& metadata);
-  // Keeps a registration that is there, and does not wait.
+  // Keeps a registration that is there, and does not wait. Only tests call it.
   virtual Status RegisterImageIfAbsent(const FrameworkImageRequest& key, const FrameworkImageBuffer& image,
                                        const AllocationLogMetadata& metadata);
   virtual void UnregisterImage(const FrameworkImageRequest& key);

@@ -17,7 +17,7 @@ class GrallocProxyImpl : public GrallocProxy {
 };
 
 // Whether graphics buffers of a tile format are really compressed at this size and usage; it allocates one to find out.
-// Fatal for other formats (IsGpuTileFormat).
+// Fatal for other formats (IsGpuTileFormat). Only tests call it.
 bool GrallocSupportsCompression(HalPixelFormat format, Size size, uint64_t usage);
 
 }  // namespace rezaz

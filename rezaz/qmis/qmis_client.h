@@ -56,6 +56,8 @@ struct QmisDeviceInfo {
 // One kernel imaging device, as its driver sees it: power, registers, transactions, events, and the buffers that the
 // device reads and writes. It is also the allocator of such buffers. Thread-safe; register accesses of several threads
 // are ordered by their callers. The text of every error names the operation and the client.
+// Only tests call EventControlGet, EventInjection, PeriodicIoSubmit, PeriodicIoCancel, SharedMemoryPeriodicIoSubmit or
+// SetIoHistoryDump.
 class QmisClient : public Allocator {
  public:
   static StatusOr<std::unique_ptr<QmisClient>> Create(std::unique_ptr<Device> device, std::string name = "",

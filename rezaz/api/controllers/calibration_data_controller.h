@@ -14,6 +14,8 @@ namespace rezaz {
 
 // The factory calibration of one camera. A kind that the module lacks is an empty record, not an error. Safe from any
 // thread once the graph is set up.
+// Nothing in this program calls GetEntryTableCalibration, GetValueSetCalibration, GetGeoCalibration,
+// GetDarkShadingCalibration or GetCulmaCalibration, since no module of it has these kinds.
 class CalibrationDataController : public Controller {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kCalibrationData;

@@ -29,6 +29,7 @@ struct TuningStreamInfo;   // the same header
 
 // Turns the state of a frame into the tuning of each processing block. One per device; the per-frame operations may run
 // on several threads at once.
+// Nothing in this program calls CreateTuningBundlesAndInterpolate or GetSelectedTuningUsecase.
 class TuningController : public Controller, public CaptureSessionObserver {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kTuning;

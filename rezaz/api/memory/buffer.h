@@ -119,7 +119,7 @@ class Buffer : public FencedObject, public virtual Printable, public std::enable
 
   // The done fence, which belongs to the buffer. Null when it has none, which counts as done.
   Fence* GetFence() const override;
-  Fence* GetDoneFence() const { return GetFence(); }
+  Fence* GetDoneFence() const { return GetFence(); }  // the same, not called yet
 
   // Both may destroy the old fence, so they are for an allocator that has the sole use of the buffer. `Reset` makes the
   // fence ready for another use: it is reset where it can be, else replaced by one of the buffer's factory.

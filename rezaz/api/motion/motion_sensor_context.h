@@ -30,7 +30,7 @@ class MotionSensorContext {
 
   virtual StatusOr<Duration> GetSamplingPeriod() = 0;
 
-  // The packets as columns.
+  // The packets as columns, for algorithms that want them so; none does yet.
   void GetSamples(int64_t start_ns, int64_t end_ns, std::vector<int64_t>* timestamps, std::vector<float>* x,
                   std::vector<float>* y, std::vector<float>* z, std::vector<int64_t>* arrival_times = nullptr) {
     if (const auto packet = GetSamplePacket(start_ns, end_ns)) packet->Unpack(timestamps, arrival_times, x, y, z);

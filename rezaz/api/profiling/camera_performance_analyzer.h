@@ -132,6 +132,8 @@ struct MulticamZoomSample {
 // Is told what happens to every frame, node and port of a session's graph, and answers telemetry's questions about it.
 // The bodies here record nothing and run the work they are given; analyzers override what they record. Thread-safe.
 // Cameras are named by number, times are boot-clock nanoseconds.
+// Nothing in this program calls SetGraphRepresentation, RecordNodeProcessTimes, GetAllocationTracker or
+// RecordIspEntity.
 class CameraPerformanceAnalyzer {
  public:
   // Never null. Which analyzer: build type, experiment flag and properties.

@@ -51,6 +51,7 @@ struct CdafMetaDataV1 {
 
 // The contrast of a grid's cells, row by row, or of a list of windows. Asking for a kind of data that the object does
 // not hold is fatal.
+// Nothing in this program calls GetCdafStatsV2, which is for algorithms that read the statistics themselves.
 class CdafCommonStatistics {
  public:
   virtual ~CdafCommonStatistics() = default;

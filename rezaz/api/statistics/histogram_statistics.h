@@ -11,6 +11,8 @@ namespace rezaz_api {
 
 // Histograms of red, green, blue and luma over one region of a frame. A bin outside the range is fatal, as is an
 // operation that the implementation does not offer.
+// GetOverflowCount, GetBinDepth, the pixel counts and the cumulative histograms are for algorithms that read the
+// statistics themselves; nothing in this program calls them.
 class RgbyHistogram {
  public:
   virtual ~RgbyHistogram() = default;

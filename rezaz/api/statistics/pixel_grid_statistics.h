@@ -86,6 +86,8 @@ struct AwbLscStatsMetadata : AwbLscWindowMetadata {
 
 // Regions run row by row. Asking for a region beyond GetNumRegions(), or for a kind of data that the object does not
 // support, is fatal.
+// Nothing in this program calls GetRggbRegionStatsV1, GetRggbRegionStatsV2Extended or GetAeStatsMetadata, which are for
+// algorithms that read the statistics themselves.
 class CommonPixelGridStatistics {
  public:
   virtual ~CommonPixelGridStatistics() = default;

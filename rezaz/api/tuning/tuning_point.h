@@ -56,6 +56,7 @@ static_assert(sizeof(TuningCoordinates) == 24 * 4);
 
 // Selects the tuning of one exposure of a frame. All consumers of the frame share it: change coordinates only on a
 // Clone().
+// Nothing in this program calls CloneAsStandardDynamicRange or CloneWithStreamMode.
 class TuningPoint {
  public:
   virtual ~TuningPoint() = default;

@@ -29,6 +29,7 @@ struct AmberlynSamplePacket {
 };
 
 // Keeps the power on. Its controller outlives it. Thread-safe.
+// Nothing in this program calls QuerySamples.
 class AmberlynContext {
  public:
   virtual ~AmberlynContext() = default;

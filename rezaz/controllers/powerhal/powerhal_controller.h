@@ -29,6 +29,7 @@ struct PowerHalRequestInfo {
 };
 
 // Thread-safe.
+// Nothing in this program calls GetFixedFpsCondition, CancelBoost or IsBoostActive.
 class PowerHalController : public Controller {
  public:
   static constexpr ControllerId kControllerId = ControllerId::kPowerHal;

@@ -45,7 +45,7 @@ std::string_view MulticamInputPortGroupIdToNodeName(MulticamInputPortGroupId id)
 
 bool IsMulticamRoutingEnabled();
 
-// "request", "dpm_mode", "A" and "B" for the ports 0, 2, 3 and 4; else the index in hexadecimal.
+// "request", "dpm_mode", "A" and "B" for the ports 0, 2, 3 and 4; else the index in hexadecimal. Not called yet.
 std::string MulticamRoutingPortName(uint64_t index);
 
 // In the next four the offset is added to the multi-camera frame number. That of a request's record has 32 bits.
@@ -55,9 +55,11 @@ std::optional<Frame::MulticamState> GetCarriedMulticamState(const Frame& frame, 
 // The state that the frame carries; for a request frame without one, that of its settings. Else Unavailable.
 StatusOr<Frame::MulticamState> ExtractMulticamStateFromRequestFrame(const Frame& frame,
                                                                     int32_t frame_number_offset = 0);
+// Only tests call this one.
 StatusOr<Frame::MulticamState> ExtractMulticamStateFromDpmFrame(const Frame& frame, int32_t frame_number_offset = 0);
 
 // For each frame that was routed: the number that it had in its own camera, and true. Other entries stay as they are.
+// Only tests call it.
 void GetPreRoutingFrameNumbers(const MulticamDataContainer<std::shared_ptr<Frame>>& frames,
                                MulticamDataContainer<int64_t>& frame_numbers,
                                MulticamDataContainer<bool>& has_frame_number);

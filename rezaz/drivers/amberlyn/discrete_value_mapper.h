@@ -21,6 +21,7 @@ enum class AmberlynValueMapperType : uint8_t {
 };
 
 // Not thread-safe.
+// Nothing in this program calls GetDacRange, SetEndpointMode or IsEndpointMode.
 class DiscreteValueMapper {
  public:
   // `stops` is not empty.

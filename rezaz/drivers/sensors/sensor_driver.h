@@ -101,7 +101,7 @@ class SensorDriver {
   virtual const SensorModuleInfo& GetModuleInfo() const = 0;
   virtual const rezaz_api::SensorStaticProperties& GetProperties() const = 0;
   virtual std::span<const rezaz_api::SensorMode> GetModes() const = 0;
-  virtual float GetReadoutFactor() const = 0;
+  virtual float GetReadoutFactor() const = 0;  // nobody asks yet
 
   // Wiring, before other threads use the driver. Each callback is set once, and runs on a thread of the driver.
   virtual void SetSetModeCallback(std::function<void()> callback) = 0;    // the mode's registers are in the sensor

@@ -38,6 +38,7 @@ enum class PayloadStorageKind : uint32_t {
 
 // What a node made for one frame number, or a drop that says that there is nothing. Always held by std::shared_ptr,
 // shared by all who read it and never changed. Waiting for a frame is waiting for its payload.
+// Only tests call GetMutablePayload, GetMulticamPayload or GetMulticamMarker.
 class Frame : public FencedObject, public std::enable_shared_from_this<Frame> {
  public:
   // The cameras that took part in the request that a frame belongs to, by number.

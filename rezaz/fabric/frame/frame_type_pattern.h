@@ -62,7 +62,7 @@ class FrameTypePattern : public Printable {
   FrameTypePattern& AddHalImageFormat(HalImageFormat format);
   FrameTypePattern& AddImageFormatAndSize(int32_t width, int32_t height, HalImageFormat format);
 
-  // Pixels, inclusive. Fatal unless this is a pattern of images.
+  // Pixels, inclusive. Fatal unless this is a pattern of images. No port of this program has such limits yet.
   FrameTypePattern& SetMinWidth(int32_t width);
   FrameTypePattern& SetMaxWidth(int32_t width);
   FrameTypePattern& SetMinHeight(int32_t height);

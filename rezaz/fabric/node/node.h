@@ -138,7 +138,7 @@ class Node : public Printable, public std::enable_shared_from_this<Node> {
     return GetInputSharedPayload<T>(static_cast<const InputPort&>(port), inputs);
   }
 
-  // The same, once the payload is done. Null, too, when it fails or takes longer than the timeout.
+  // The same, once the payload is done. Null, too, when it fails or takes longer than the timeout. Only tests call it.
   template <typename T>
   StatusOr<std::shared_ptr<T>> WaitForInputFence(const TypedInputPort<T>& port, const InputFrameMap& inputs,
                                                  Duration timeout, bool log_on_timeout = false) const {

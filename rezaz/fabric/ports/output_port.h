@@ -83,7 +83,7 @@ class OutputPort : public Printable {
   // placeholder, or on a DPM port a frame without a power mode. `multicam_state` may be null.
   virtual void SendOwnDrop(int64_t frame_number, const Frame::MulticamState* multicam_state);
 
-  // The frame's payload under a number of this port. `flag` as in Frame::CloneWithMulticamState.
+  // The frame's payload under a number of this port. `flag` as in Frame::CloneWithMulticamState. Only tests call it.
   void SendRestampedClone(const Frame& frame, int64_t frame_number,
                           std::optional<MulticamRole> multicam_role = std::nullopt, bool flag = false);
 

@@ -202,7 +202,7 @@ class AmurControllerUtils {
   static Status SendPerCameraSpecData(const std::string& property, const CameraFovRecords& cameras,
                                       MurNodeWrapper& node);
   // What the library needs to render a shallow depth of field on hardware of its own. This device has none, so it is
-  // Unavailable.
+  // Unavailable, and nobody asks.
   static StatusOr<std::shared_ptr<murlane_metadata::DeviceSpecificCinematicRenderingData>>
   GetDeviceSpecificCinematicRenderingData();
 

@@ -30,7 +30,7 @@ StatusOr<HeldMurFrame> ConvertWritableYuvImageToMurFrame(const Image& image);
 // Writable. Fatal unless the image has 8 bits a pixel.
 StatusOr<HeldMurFrame> ConvertGray8ImageToMurFrame(const Image& image);
 
-// By the descriptor alone. Fatal for a buffer without one.
+// By the descriptor alone. Fatal for a buffer without one. Not called yet.
 MurFrame ConvertBufferToMurFrame(const Buffer& buffer, const ImageFormat& image_format, uint32_t num_planes,
                                  uint32_t format);
 

@@ -1,5 +1,6 @@
 // Builds the EXIF block of one JPEG: setters in any order, then GenerateApp1. Setting a field again replaces it.
-// Whole numbers are the codes of the EXIF standard. One thread.
+// Whole numbers are the codes of the EXIF standard. Photos get the tags that exif_from_metadata.cc sets; the other
+// setters have no caller yet. One thread.
 #pragma once
 
 #include <cstdint>

@@ -30,7 +30,7 @@ class PerCameraBarrier {
 
   // Whether someone waits for the camera's blockers to be released.
   virtual bool IsWaiting(const CameraId& camera_id) const = 0;
-  virtual Status WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const = 0;
+  virtual Status WaitUntilNotWaiting(const CameraId& camera_id, Duration timeout) const = 0;  // only tests call it
 
   // Until the step for which the camera's blockers were acquired has been taken, or there are none.
   virtual Status WaitUntilStepTaken(const CameraId& camera_id, Duration timeout) const = 0;

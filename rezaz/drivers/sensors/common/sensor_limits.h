@@ -20,6 +20,7 @@ inline constexpr int32_t kFrameOverheadLines = 4;
 Duration GetLineTime(const rezaz_api::SensorMode& mode);  // to a quarter of a nanosecond
 double GetDoubleLineTimeNs(const rezaz_api::SensorMode& mode);
 int32_t GetEmbeddedDataLines(const rezaz_api::SensorOutput& output);
+// Only tests call these two.
 uint32_t GetMaxIntegrationLines(const rezaz_api::SensorMode& mode, uint32_t frame_length_lines);
 uint32_t GetMinimumLineCount(const rezaz_api::SensorMode& mode);
 

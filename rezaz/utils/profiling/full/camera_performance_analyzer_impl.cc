@@ -28,7 +28,7 @@ constexpr uint32_t kWatchdogReason = 0;
 constexpr std::string_view kPrefixOfReason[] = {"watchdog", "fatal-error"};
 constexpr double kRandomSessionProbability = 5e-6;  // for each response
 
-// The lite analyzer counts these; they belong to no frame.
+// The lite analyzer counts these; they belong to no frame. No driver sends them yet.
 constexpr std::string_view kSessionIspEvents[] = {"isp_be_hang_recovery", "isp_be_dynamic_boost", "isp_hang_recovery"};
 
 // A track event with the camera and frame as arguments, which a viewer can query; without the tracing SDK, a section

@@ -34,6 +34,7 @@ void IspErrorCounter::AddError(std::string_view entity, const IspErrorRecord& er
   if (entity == "CsisPhylink") ++stats_.phy_link_errors;
 }
 
+// No driver sends these three yet, so the counts stay 0.
 void IspErrorCounter::AddEvent(const IspEventRecord& event) {
   if (event.name == "isp_be_hang_recovery") {
     ++backend_hang_recoveries_[event.code];
