@@ -25,8 +25,8 @@ struct FovMappingParams {
 };
 
 // Travels as the bytes of a vendor tag, which is why padding has names. Cameras are numbers; flags are 0 or 1.
-// has_previous_lead_camera, is_current_camera_active, enable_st_lpm and participant_fov_mask are filled for algorithms
-// that get the tag; nothing in this program reads them.
+// has_previous_lead_camera, is_current_camera_active, enable_st_lpm and participant_fov_mask are filled for algorithms,
+// which get the whole record; nothing in this program reads them.
 struct MulticamState {
   static constexpr uint32_t kNoCamera = UINT32_MAX;
   struct Follower {
