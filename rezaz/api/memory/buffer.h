@@ -117,7 +117,11 @@ class Buffer : public FencedObject, public virtual Printable, public std::enable
   const BufferProperties& properties() const { return properties_; }
   bool IsCached() const { return properties_.cached == BufferCached::kCached; }
 
-  // The done fence, which belongs to the buffer. Null when it has none, which counts as done.
+  // The done fence, which belongs to the buffer. Null when it has none, which counts as done. In its life it is
+  //   made       by the allocator, with the factory of the allocation's spec or else its own,
+  //   replaced   by AllocateImage if that is given a factory, also for the framework's buffers,
+  //   signalled  by whoever writes the buffer, also when that fails or is given up,
+  //   renewed    by an allocator that recycles the buffer, after it has come back and before it goes out again.
   Fence* GetFence() const override;
   Fence* GetDoneFence() const { return GetFence(); }  // the same, not called yet
 

@@ -22,6 +22,8 @@ bool GenericPowerThrottleController::Fires(const ThermalPolicy& policy, const Th
          (applies ? std::min(policy.status_threshold, policy.severe_status_threshold) : policy.severe_status_threshold);
 }
 
+// By the frame rate of the tele camera: it gets only some of the requests. Why it follows does not matter here, unlike
+// in RuzPowerThrottleController::IsIdleTeleFollower.
 bool GenericPowerThrottleController::IsFusionFollower(const ThrottleQuery& query) {
   const std::optional<MulticamState> state = FindFollowingTeleState(query);
   return state.has_value() && (state->num_followers == 0 || state->fps_decimation_factor != 1);
@@ -42,6 +44,7 @@ ThrottleDecision GenericPowerThrottleController::Decide(const ThrottleQuery& que
         return ThrottleDecision::Bypass();
       }
       return IsFusionFollower(query) ? ThrottleDecision::FrameRateLimit(kHalfRate) : ThrottleDecision::NoThrottle();
+    // While the background is blurred, GetThrottleDecision answers this by itself: no throttling.
     case kTnrDenoise: return BypassIf((on.tnr && warm) || IsTooBrightForTnr(query, session));
     case kTnrStats:
     case kIppGaussianPyramid: return BypassIf(on.tnr && warm);

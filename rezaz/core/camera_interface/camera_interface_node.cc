@@ -132,6 +132,13 @@ void CountFrameOnly(CameraInterfaceContext& context, int64_t frame_number, const
 
 }  // namespace
 
+// Somebody waits for each image of a window, so each must be ended. Who does that:
+//
+//   context       the DMA images of a window that it has taken, also when it is flushed; FlushUnlessSensorStarts has it
+//                 do that when no frame will come
+//   Capture       the on-the-fly images of such a window, at once; and all images of one that the context has refused
+//   ProcessInput  what the context never got: the phase-detection images and Bayer buffers of a window that was given
+//                 up before, since an input was dropped or a flush came, and Bayer buffers that no output uses
 struct CameraInterfaceNode::Window {
   // Null for a list that is not in use.
   std::shared_ptr<Image> GetPdImage(PdType type, int32_t index) const {
@@ -309,7 +316,7 @@ Status CameraInterfaceNode::ProcessInput(const InputFrameMap& inputs) {
     return captured;
   });
 
-  // Nobody else ends the buffers of a frame that is not written.
+  // Nobody else ends the buffers of a frame that is not written; Window says who ends the others.
   const Status not_captured = AbortedError("The frame is not captured");
   if (!window.programmed && !window.outputs.empty()) {
     for (const auto& [type, images] : window.outputs[0].pd) SignalImages(images, not_captured);

@@ -1,4 +1,5 @@
-// What the white-balance node puts into the tuning records of a data dump.
+// What the white-balance node puts into the tuning records of a data dump. The records' names are repeated where these
+// are written (awb_result_copies.cc) and read (cam_data_dump_node.cc, and the chips' controllers of the data dump).
 #pragma once
 
 #include <string>

@@ -43,7 +43,7 @@ struct MeshWarpNodeSpec {
   bool enable_two_stage_fence_output = false;
   int32_t stream_id = -1;                         // unless -1, only requests for this stream are served
   std::vector<PipelineInfo> pipeline_infos = {};  // one for each context; several only on the fly; empty: one context
-  bool snapshot_mode = false;
+  bool snapshot_mode = false;                     // the node's name turns it on as well, see Make
   bool realtime_priority = false;
   bool minimum_clock = false;
 

@@ -46,7 +46,8 @@ MetadataAccessList RemoteSettings() {
 }
 
 // Each tag of a result has one source: the geometry below, or the shutter, the faces and the aggregator of this graph.
-// Nobody supplies the regions and the physical camera, which mean nothing outside the remote device.
+// Nobody supplies the regions and the physical camera, which mean nothing outside the remote device. A tag that one of
+// these sources begins to write must be added here: two sources are fatal to the aggregator.
 constexpr uint32_t kTagsOfOtherSources[] = {
     ANDROID_SCALER_CROP_REGION,
     ANDROID_CONTROL_ZOOM_RATIO,

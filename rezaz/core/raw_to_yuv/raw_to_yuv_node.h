@@ -40,7 +40,7 @@ struct RawToYuvNodeConfig {
   rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   bool hdr_merge_enabled = false;  // of two exposures
   bool high_schedule_priority = false;
-  bool snapshot_enabled = false;
+  bool snapshot_enabled = false;  // the name turns it on as well
 
   HalImageFormat output_format = HalPixelFormat::YCBCR_420_888;
   std::vector<BufferAccess> output_accesses = {};  // of all image outputs; empty: any

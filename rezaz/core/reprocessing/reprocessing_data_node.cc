@@ -142,6 +142,7 @@ OutputProxy ReprocessingDataNode::output(std::string_view name) {
 Status ReprocessingDataNode::StartImpl() {
   if (debug_log_enabled_) LOG(INFO) << GetInstanceName() << " starting.";
   store_ = environment_.controller->GetStore(environment_.camera, debug_log_enabled_);
+  // The saver's crop is for a fetcher that has none. The graphs here give both nodes theirs when they are built.
   if (IsSaver()) {
     store_->SetReprocessingCrop(&reprocessing_crop_);
   } else if (auto* const crop = store_->GetReprocessingCrop(); crop != nullptr && !reprocessing_crop_.IsAssigned()) {

@@ -30,6 +30,13 @@ namespace rezaz {
 
 class SaliencyData;
 
+// The delays say how far an input lies behind the frame for which the node runs:
+//
+//   config_delay          batches  the configuration
+//   picture_delay         batches  the latest picture and its crop, so that 3A need not wait for them
+//   processed_flag_delay  batches  the flag of the node before, from when that looked at the same pictures
+//   saliency_delay        batches  what is salient, for the self test that follows it
+//   isp_pipeline_delay    frames   the latest warp mesh, which comes later than its picture
 struct RoiTrackingNodeSpec {
   CameraId camera_id;
   std::optional<CameraId> logical_camera_id;
@@ -38,9 +45,9 @@ struct RoiTrackingNodeSpec {
   int32_t batch_size = 1;
   int32_t number_of_frame_inputs = 10;  // pictures among which the application may choose
   RoiTrackingOperationMode operation_mode = RoiTrackingOperationMode::kNormalOperation;
-  int32_t config_delay = 0;          // batches since the configuration was made
-  int32_t picture_delay = 0;         // batches by which the pictures are older, so that 3A need not wait for them
-  int32_t processed_flag_delay = 0;  // batches from the frames of the node before that looked at the same pictures
+  int32_t config_delay = 0;
+  int32_t picture_delay = 0;
+  int32_t processed_flag_delay = 0;
   bool use_scaler_crop = false;
   float focal_length = 0;  // mm, as the next
   float sensor_width = 0;
@@ -51,8 +58,8 @@ struct RoiTrackingNodeSpec {
   bool apply_eis_crop_conversion = false;  // by cropping,
   bool use_preview_warp_mesh = false;      // or by a mesh
   bool use_raw_to_yuv_crop = false;
-  int32_t isp_pipeline_delay = 5;  // frames by which the mesh comes later than the picture
-  int32_t saliency_delay = 0;      // batches, for the self test that follows what is salient
+  int32_t isp_pipeline_delay = 5;
+  int32_t saliency_delay = 0;
 };
 
 // Whether somebody has taken care of what is to be tracked in a frame.

@@ -38,7 +38,7 @@ struct ScalerNodeConfig {
   std::vector<IpConnection> input_connections = {};
   std::vector<IpConnection> output_connections = {};
   BufferSecurity security = BufferSecurity::kNonSecure;
-  bool snapshot_mode = false;
+  bool snapshot_mode = false;  // the node's name turns it on as well, see Make
   bool realtime_priority = false;
   DumpOptions dump_options = {};
 

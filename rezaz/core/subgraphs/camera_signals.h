@@ -5,7 +5,10 @@
 //   signals.ae_data.AddInput(tuning->ae_frame_data());
 //
 // An optional input is on exactly when its producer is in the graph. One that is off has a disabled proxy, which
-// connects to nothing; one that is on without a producer makes the graph refuse to be finalised.
+// connects to nothing; one that is on without a producer makes the graph refuse to be finalised. Which producers there
+// are is decided before any node is made. A consumer's builder reads that, and does not work it out again: from
+// `IspStages` for the stages of the image processor, from `CameraFeatures` or a function beside the producer's builder
+// for the others.
 #pragma once
 
 #include "rezaz/fabric/ports/deferred_port.h"

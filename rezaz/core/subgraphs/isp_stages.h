@@ -19,8 +19,8 @@ struct IspStages {
 
   bool back_end = false;           // raw images become YUV at all
   bool raw_to_yuv_scaler = false;  // the image pipe crops and scales
-  bool scaler_requests = false;    // some scaler needs to be told what a request wants
-  bool tnr = false;                // temporal denoise
+  bool scaler_requests = false;  // some scaler needs to be told what a request wants; only then is there a scaler crop
+  bool tnr = false;              // temporal denoise
   bool refine_gmv = false;
 
   bool mesh_warp = false;
@@ -30,8 +30,10 @@ struct IspStages {
   bool facestab = false;
   bool standalone_mesh_warp = false;  // none of the three: a test mesh
 
-  bool bifurcate_streams = false;         // the video is warped and scaled apart from the other streams
-  bool snapshot_exceeding_video = false;  // and so is the JPEG, from an image pipe of its own
+  bool bifurcate_streams = false;  // the video is warped and scaled apart from the other streams
+  // And so is the JPEG, from an image pipe of its own. The nodes on that way must have "snapshot_exceeding_video_" in
+  // their names, which tells them that they serve snapshots only.
+  bool snapshot_exceeding_video = false;
 
   bool blur_refinement = false;
   bool eaf = false;

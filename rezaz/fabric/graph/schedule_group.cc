@@ -80,6 +80,13 @@ void ScheduleGroup::Push(QueuedWork work, bool push_front) {
   }
 }
 
+// Who runs an input group that is bound to no thread follows from four functions:
+//   Place               hands it to a sleeping worker and wakes that, or defers it for the next that is free
+//   ShouldWake          decides which of the two
+//   TakeBackHandedOver  lets a worker that has run out of work take it before the woken one is up
+//   StandBy             keeps the one that was woken in vain up for a while, in case that the others fall behind
+// What ties them together: only a sleeper is handed such work, and its queue is empty then. So the work is at the front
+// of that queue or gone.
 ScheduleGroup::PushOutcome ScheduleGroup::Place(QueuedWork& work, bool push_front) {
   PushOutcome outcome{QueuePushKind::kDeferred, {}};
   outcome.record.deferred_size = deferred_->Size();
@@ -259,7 +266,7 @@ std::optional<QueuedWork> ScheduleGroup::TakeOwnOrDeferred(ThreadContext& contex
 }
 
 std::optional<QueuedWork> ScheduleGroup::TakeBackHandedOver() {
-  // Only a sleeping worker is handed such work, and its queue is empty then: the work is at the front.
+  // Such work is always at the front, see Place.
   for (const std::unique_ptr<ThreadContext>& context : contexts_) {
     if (!context->queue.empty() && context->queue.front().RunOnThread() == std::thread::id()) return TakeFrom(*context);
   }

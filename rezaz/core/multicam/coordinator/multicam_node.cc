@@ -135,6 +135,9 @@ class MulticamNode::MulticamTimeDomain : public TimeDomain {
       : TimeDomain(StrCat("MulticamTimeDomainCam", camera)), node_(node), camera_(camera) {}
 
   uint32_t GetId() const override { return camera_; }
+
+  // The graph's flush begins with this, and new requests wait from now on. They go on when the session, which has
+  // started the flush, has called WaitFlushedRequestsDone for every camera.
   std::pair<int64_t, uint32_t> GetFlushMark(int64_t frame_number, uint32_t request_number) override {
     node_->BeginFlush();
     return {frame_number, request_number};

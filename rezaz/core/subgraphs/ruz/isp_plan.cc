@@ -148,7 +148,11 @@ Status DecideCompression(const IspSubgraphArgs& args, const StreamInterfaceContr
   const bool is_shown = config.z3a_network_enabled && config.z3a_network_backend_core_output;
   if (args.video_bokeh || is_shown) {
     // Software blurs the picture, or the debug GUI shows it: usually the merge block's, but the image pipe's while
-    // denoising is throttled.
+    // denoising is throttled. What follows from a blur, beside these links without compression:
+    //  - The image pipe writes no stream by itself, and does not crop for the zoom.
+    //  - It and the merge block write for the graphics processor, too, and the last of the two in `kBokehImageFormat`.
+    //  - The warps and scalers of the realtime streams and the video read `blurred_yuv_image`, over no link between
+    //    blocks. A snapshot that exceeds the video, and what is scaled straight from the image pipe, stay sharp.
     for (IspLink* const link : {&plan.itp_to_ztnr, &plan.ztnr_feedback, &plan.ztnr_to_gdc, &plan.ztnr_to_scaler})
       link->compression = BufferCompression::kNone;
   }

@@ -28,7 +28,7 @@ std::vector<ScalerOutputSpec> GetPreviewOutputs(const IspSubgraphArgs& args, con
   return outputs;
 }
 
-// That of the image pipe comes first.
+// That of the image pipe comes first, that of `post_itsc_scaler_specs` last.
 std::vector<ScalerGroup> GetScalerGroups(const IspSubgraphArgs& args, const IspPlan& plan) {
   const IspStages& stages = args.context.stages;
   const ParsedStreamInfo& streams = args.context.streams;

@@ -39,7 +39,7 @@ class SensorFrameWriter {
     if (is_recovering_.exchange(false)) is_warming_up_ = true;
   }
 
-  // Each forgets one thing.
+  // Each forgets one thing. The README lists which event calls for which.
   void RestartCounting();     // where the stream stands; the next frame start is the first
   void ForgetLastSettings();  // the last properties, and what RestoreSettings would write for the first frame
   void ForgetWrites();        // what the registers hold: transactions were cancelled, or the sensor has lost them

@@ -28,7 +28,7 @@ class SensorStream {
   Status StreamOff(const std::optional<StandbyRequest>& stop_info);
 
   // Ends what the driver does for a stream, without a word to the sensor: that has stopped, or is losing its power.
-  // The first keeps the last settings, for a resume.
+  // The first keeps the last settings, for a resume. The README lists what each event makes the driver forget.
   void Interrupt();
   void Abandon();
 

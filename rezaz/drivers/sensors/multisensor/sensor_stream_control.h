@@ -62,6 +62,18 @@ class SensorStreamControl {
   const CameraSensorDrivers& drivers_;
   OpenSensor& state_;
   const std::string name_;
+
+  // Together with `state_.is_started` these say where the camera stands:
+  //
+  //                              is_started  streaming_blocker_  skipped_starts_  starts_before_standby_
+  //   at rest                    false       null                0                0
+  //   started                    true        held                0                0
+  //   its start was skipped      false       held                > 0              0
+  //   at rest after that, while  false       null                0                > 0
+  //   the front end may be up
+  //
+  // From the last, the next start or takeover first waits for the front end to rest. A front end that has refused a
+  // start leaves the camera at rest, with `was_refused_` until the next start, which waits for it to try again.
   std::shared_ptr<PerCameraBarrier::BlockerToken> streaming_blocker_;  // while the camera is started, or should be
   bool has_taken_over_ = false;
   bool was_refused_ = false;       // by the front end, which has not been seen to try again

@@ -75,6 +75,17 @@ class FrontEndArbiter {
   int GetAvailableSlots() const;
 
  private:
+  // What the fields say together:
+  //
+  //                                     mode       active  role_modes     unfinished_standby
+  //   resting                           standby    false   all standby    none
+  //   holds hardware, but no slot: its  other      false   those added    none
+  //   graph did not begin in standby
+  //   active                            other      true    some may rest  none
+  //   late to rest: the drivers do, but other      true    all standby    set
+  //   the sensor has not stopped
+  //
+  // Frames up to `refused_frame` are refused, also when a later one has woken the camera.
   struct Camera {
     bool AreAllRolesInStandby() const;
     void SetAllRoles(PowerMode mode);

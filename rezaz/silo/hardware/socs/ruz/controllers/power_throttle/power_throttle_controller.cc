@@ -7,6 +7,8 @@ bool IsLowPower(PowerMode mode) { return mode >= PowerMode::kLowPowerLight && mo
 
 }  // namespace
 
+// By the reason for which the first follower runs: anything but a transition alone. Its frame rate does not matter
+// here, unlike in GenericPowerThrottleController::IsFusionFollower.
 bool RuzPowerThrottleController::IsIdleTeleFollower(const ThrottleQuery& query) {
   constexpr uint32_t kActivated = 1;
   const std::optional<MulticamState> state = FindFollowingTeleState(query);
@@ -38,6 +40,7 @@ ThrottleDecision RuzPowerThrottleController::Decide(const ThrottleQuery& query, 
       }
       return on.local_tone_mapping && IsIdleTeleFollower(query) ? ThrottleDecision::FrameRateLimit(kHalfRate)
                                                                 : ThrottleDecision::NoThrottle();
+    // While the background is blurred, GetThrottleDecision answers this by itself: no throttling.
     case kTnrDenoise: return BypassIf((on.tnr && warm) || IsTooBrightForTnr(query, session));
     case kTnrStats:
     case kIppGaussianPyramid: return BypassIf(on.tnr && warm);

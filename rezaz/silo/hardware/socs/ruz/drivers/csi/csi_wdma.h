@@ -42,8 +42,12 @@ class CsiWdmaDriver {
   StatusOr<int64_t> ConfigureDma(std::vector<CsiDmaBatch> batches, int64_t num_frames, int64_t target_frame,
                                  Duration target_frame_time);
 
-  // A channel's events. `link_frame` is where the link stands now, `seen_frame` where it stood when the event was
-  // raised; none for a DMA that is programmed at once. `ended_frame` is the latest that the link has ended.
+  // A channel's events. They may be handled late, so the link's frames are counted by three clocks. Unless an interrupt
+  // gets lost, none is ahead of the one before it:
+  //   link_frame   the hardware's own, which shows where the link stands now
+  //   seen_frame   the frame starts that were handled, and so where the link stood when the event was raised
+  //   ended_frame  the frame ends that were handled
+  // A DMA that is programmed at once does not follow the link, and has none of the first two.
   Status HandleFrameStart(int32_t channel, std::optional<int64_t> link_frame);
   void HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame, int64_t ended_frame);
   void HandleLinkFrameEnd(int64_t frame);

@@ -90,6 +90,11 @@ class RuzIppProcessingContext {
 
   IppPyramidQueue pyramids_;
   ProcessingBarrier barrier_;
+  // The sensor's steps that wait for this context:
+  //   start     from Start until the raw path has a batch, and the pyramids, too, if they are enabled; or until
+  //             a request is incomplete, after which frames merely pass
+  //   recovery  from a reset of the hardware until the same, or a standby
+  //   stop      from then on, until a standby needs no further frame
   SensorBlocker start_blocker_;
   SensorBlocker stop_blocker_;
   SensorBlocker recovery_blocker_;

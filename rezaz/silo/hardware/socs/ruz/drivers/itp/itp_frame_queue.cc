@@ -264,8 +264,8 @@ Status ItpFrameQueue::StartLinkedFrame(const Status& consumer) {
   return status;
 }
 
-// A linked frame is held back until the merge block has started. That interrupt may get lost, and none comes for a
-// frame that the block's driver has given up. Without this the pipe would stand still until the next start or a flush.
+// The merge block's start, for which a linked frame is held back, may get lost, and none comes for a frame that the
+// block's driver has given up. Without this the pipe would stand still until the next start or a flush.
 void ItpFrameQueue::ReleaseHeldFrame() {
   if (hung_ || !started_ || running_ != nullptr || waits_for_consumer_ || waiting_.empty()) return;
   FrameConfiguration& frame = *waiting_.front();

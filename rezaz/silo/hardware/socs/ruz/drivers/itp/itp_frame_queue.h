@@ -33,6 +33,10 @@ class ItpFrameQueue {
   // These four by one thread at a time, while the pipe is powered.
   Status Start();  // after the power-up, and after every Abort
   // After an error nothing is queued, and the shadow banks may hold anything.
+  //
+  // The event thread starts the batch once the pipe is ready for it. If its output goes over a link, it is held back
+  // from then on until the merge block has started, and that event starts it. When the event does not come, IsHung and
+  // WaitForPendingRequests start the batch or drop it. ItpEventHandler::TakeHeldFrame sees to it that only one does.
   Status Submit(std::shared_ptr<FrameConfiguration> frame);
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.

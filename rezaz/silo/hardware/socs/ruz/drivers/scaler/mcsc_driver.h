@@ -118,6 +118,10 @@ class McscDriver : public ScalerSpecProvider {
   std::optional<ScalerFrameConfig> running_ ABSL_GUARDED_BY(mutex_);
   bool has_runner_ ABSL_GUARDED_BY(mutex_) = false;  // a thread that has not yet left RunNextBatch
   bool stop_thread_ ABSL_GUARDED_BY(mutex_) = false;
+  // The block must be reset before its next batch. Whoever ends a batch early resets it at once, and this stays set
+  // only when that fails. But when a batch over a link times out or reports an error, the link must be flushed first:
+  // the controller does so and calls ResetAfterLinkTimeout. Where that does not come, the next flush, the release of a
+  // context or the next batch makes up for it. SwReset is the reset alone; Reset also enables the interrupts anew.
   bool needs_reset_ ABSL_GUARDED_BY(mutex_) = false;
   int64_t last_reset_ns_ ABSL_GUARDED_BY(mutex_) = 0;  // boot clock; earlier events belong to batches that are gone
   bool cleanup_armed_ ABSL_GUARDED_BY(mutex_) = false;

@@ -123,6 +123,17 @@ void ZtnrMergeCmdProcessor::Unwatch() const {
   client_->UnwatchEventSequence(ztnr_merge::kFrameStart, ztnr_merge::kFrameEnd).IgnoreError();
 }
 
+// The five ways to reset the block:
+//
+//                        the block      the running batch        waiting batches           `flushed_`
+//   ResetPoweredUpBlock  is reset       there is none            there are none            false
+//   ResetBlock           is reset       there is none            stay                      stays
+//   StopRunningBatch     is flushed     stays for the caller     stay                      true
+//   Reset                as above (1)   is ended                 stay, the next starts     as above
+//   Flush                as Reset (2)   is ended if it is meant  those meant are ended     as above
+//
+// (1) StopRunningBatch when a batch runs, else ResetBlock. (2) Only when the running batch is meant.
+// All of them restore the block's settings. When that or the reset fails, `needs_reset_` has the next batch try again.
 Status ZtnrMergeCmdProcessor::ResetPoweredUpBlock() {
   flushed_ = false;
   return ResetBlock();

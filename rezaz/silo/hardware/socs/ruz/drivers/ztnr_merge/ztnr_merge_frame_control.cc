@@ -49,8 +49,13 @@ constexpr Access kReleaseSharpener{kModify, kZsharpConfig, 0, kSharpenerHold};
 struct ZtnrMergeFrameControl::Chip {
   std::vector<RegisterDescriptor> versions;
   RegisterDescriptor status;
-  uint32_t busy;            // in the status
-  std::vector<Step> steps;  // all of them flush the block, but for those that only stop it
+  uint32_t busy;  // in the status
+  // Reset, Flush and Stop each run a part of this list:
+  //   Reset  from `first_reset_step` on, before `end_reset_step`
+  //   Flush  from the first on, before `end_flush_step`
+  //   Stop   from the first on, before `end_stop_step`
+  // So the last step belongs to one of the latter two alone: on the older chip to Flush, on the newer one to Stop.
+  std::vector<Step> steps;
   size_t first_reset_step;
   size_t end_reset_step;
   size_t end_flush_step;

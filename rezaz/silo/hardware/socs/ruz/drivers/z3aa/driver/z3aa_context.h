@@ -10,7 +10,8 @@
 
 namespace rezaz {
 
-// Which of the frames that the hardware has a stop waits for.
+// Which of the frames that the hardware has a stop waits for. To a pipeline's Drain, kNone is a time-out of 0, and
+// kBegun is `sensor_stops`.
 enum class AwaitedFrames {
   kAll,
   kBegun,  // the sensor stops before the others

@@ -28,7 +28,8 @@ constexpr Property<std::string> kDroppedFrames{"vendor.camera.debug.z3aa.dropped
 constexpr Property<bool> kEnableTrace{"vendor.camera.debug.z3aa.enable_trace", false,
                                       "traces each frame's way through the statistics engine"};
 constexpr Property<bool> kDumpCsrs{"vendor.camera.debug.z3aa.csrsdump.enable", false,
-                                   "writes the registers of a stream's first frames to files"};
+                                   "writes the registers of a stream's first frames to files; "
+                                   "enable bit and frame number are 0 there"};
 constexpr Property<bool> kLogCsrs{"vendor.camera.debug.z3aa.csrslog.enable", false,
                                   "logs the registers of a stream's first frames"};
 constexpr Property<int32_t> kCsrDumpCount{"vendor.camera.debug.z3aa.csrsdump.count", 10,
