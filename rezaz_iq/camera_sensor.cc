@@ -36,7 +36,7 @@ constexpr std::pair<CameraPosition, LensType> kPlaces[] = {
 
 struct Product {
   ProductId id;
-  int group;
+  int group;  // its generation, for kBringupSensors
   ModuleSensors modules[std::size(kPlaces)];
   CameraSensor every_module = kNone;
 };

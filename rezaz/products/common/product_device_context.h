@@ -3,8 +3,9 @@
 //   class PhoneDeviceContext : public ProductDeviceContext<PhoneDeviceContext> {
 //    public:
 //     static constexpr char kDeviceName[] = "phone";
-//     static constexpr uint32_t kDeviceIdentifier = 11;  // a ProductId, which names the product to tuning and
-//     algorithms static ProductSetup MakeSetup();
+//     static constexpr uint32_t kDeviceIdentifier = 11;  // a ProductId, which numbers the modules for tuning
+//
+//     static ProductSetup MakeSetup();
 //   };
 //
 // The product's library then has the factory functions of rezaz/products/factory/.

@@ -45,6 +45,9 @@ struct GorlanVariant {
   rezaz_api::Range<double> analog_gain = {1, 16};
   rezaz_api::Range<double> digital_gain = {1, 8};
 };
+
+// Where modes bin, the caller sets `properties.binned_size` to the largest binned picture. The camera then offers only
+// those YUV pictures of the front end that are at most half as wide and high.
 SensorTables MakeGorlanTables(const GorlanVariant& variant, const SensorModuleInfo& module);
 
 NoiseProfile GorlanNoiseProfile();
