@@ -38,7 +38,7 @@ struct CameraSignals {
   DeferredPort raw_dual_pd_dma;
   DeferredPort raw_vertical_pd_dma;
   DeferredPort raw_sparse_pd_dma;
-  DeferredPort processed_image_set;
+  DeferredPort processed_image_set;  // usually compressed: for the image processor alone
   DeferredPort applied_gain_set;
   DeferredPort exposure_stats;
   DeferredPort motion_metering_stats;
@@ -55,7 +55,7 @@ struct CameraSignals {
 
   // The back end.
   DeferredPort raw_to_yuv_crop;
-  DeferredPort final_yuv_image;    // before warp and scalers
+  DeferredPort final_yuv_image;    // before warp and scalers; usually compressed, too
   DeferredPort blurred_yuv_image;  // in portraits and video bokeh, what warp and scalers get instead
   DeferredPort align_map;
   DeferredPort align_stats;
