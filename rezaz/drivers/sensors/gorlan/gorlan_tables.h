@@ -21,15 +21,20 @@ SensorTables MakeGorlanTables(const SensorModuleInfo& module);
 
 // A sensor that works like Gorlan, but with an array and modes of its own, and perhaps with other registers and gains.
 struct GorlanVariant {
+  // With the usual registers a mode gives
+  //
+  //   2,457,600 * multiplier / (line length * frame_length)
+  //
+  // frames a second, where the line length is unbinned_line_length / binning. SensorRegisters has the clock behind it.
   struct Timing {
-    int32_t multiplier = 0;  // 0: none
-    int32_t frame_length = 0;
+    int32_t multiplier = 0;    // of the clock; 0: no such timing
+    int32_t frame_length = 0;  // lines, with the blanking: more than the picture has
   };
 
   struct Mode {
-    Size size;  // of the output, from the middle of the array
-    int32_t binning;
-    float max_fps;
+    Size size;        // of the output, from the middle of the array
+    int32_t binning;  // pixels that become one, on each side
+    float max_fps;    // what the timing gives
     Timing timing;
     Timing alternative = {};  // for a second link rate
   };
@@ -37,8 +42,8 @@ struct GorlanVariant {
   std::string_view name;
   Size pixel_array;
   double pixel_pitch_um = 0;
-  Size wide_size;  // 16:9 at full width
-  int32_t unbinned_line_length = 0;
+  Size wide_size;                    // 16:9 at full width
+  int32_t unbinned_line_length = 0;  // pixels, with the blanking
   std::span<const Mode> modes;
   imaging_driver::SensorRegisters registers = {};
   std::span<const SensorRegisterSetting> init_settings = kGorlanInitSettings;
