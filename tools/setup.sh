@@ -81,8 +81,16 @@ count_jobs() {
 
 # build_targets TARGET...: progress goes to standard error.
 build_targets() {
-  (cd "$source_dir/build/${build##*/}" && ninja -j "$(count_jobs)" "$@") >&2
+  (
+    cd "$source_dir/build/${build##*/}"
+    is_built "$@" || ninja -j "$(count_jobs)" "$@"
+  ) >&2
   exec {turn}>&-
+}
+
+# Ninja only answers this when its file is none that it would have to bring up to date first, hence the copy.
+is_built() {
+  [[ $(ninja -n -f <(cat build.ninja) "$@" 2>/dev/null) == *"no work to do."* ]]
 }
 
 # find_programs KIND [FOLDER]...: sets $programs to the test or benchmark programs in and below the folders, or to all.

@@ -1,0 +1,131 @@
+#!/usr/bin/python3
+"""Names the frames of a performance report that took longest, and what each of them waited for.
+
+Usage: late_frames.py REPORT [FRAME]...
+Without frames it takes three, and none that came while the camera was still starting.
+
+A node runs when the last of its inputs is there. The nodes that gave these last inputs are the frame's way, from its
+request to its answer; all others were in time. Often that is the way of an earlier frame, for which this one had to
+wait. The columns are milliseconds:
+
+  ready   when the node had its inputs, since the frame's request was accepted
+  waited  from then until a thread ran it
+  ran     in its code
+  output  from then until the next node had what it sent: the sensor or the image processor was at work
+"""
+
+import argparse
+import importlib
+import math
+import signal
+import statistics
+import subprocess
+import sys
+import tempfile
+from pathlib import Path
+
+from folders import TOP
+
+SCHEMA = "rezaz/api/profiling/camera_performance_data.proto"
+
+
+def read_report(path):
+    with tempfile.TemporaryDirectory() as folder:
+        imports = ("rezaz/api/algo/proto/camera_latency_data.proto",)
+        subprocess.run(["protoc", f"-I{TOP}", f"--python_out={folder}", SCHEMA, *imports], cwd=TOP, check=True)
+        sys.path.insert(0, folder)
+        module = importlib.import_module(SCHEMA.removesuffix(".proto").replace("/", ".") + "_pb2")
+    return module.CameraPerformanceDataFile.FromString(Path(path).read_bytes())
+
+
+def duration(frame):
+    return (frame.framework_response_time - frame.request_accepted_time) / 1e6
+
+
+def ready_time(call):
+    return call.start_time - call.queue_latency
+
+
+class Graph:
+    """Who sent what, and when."""
+
+    def __init__(self, report):
+        self.sources = {(c.to_node, c.to_port): c for c in report.graph.connections}
+        self.group_of = {(node.name, port): group.name for node in report.graph.nodes for group in node.input_groups
+                         for port in group.output_ports}
+        self.calls = {(call.node_name, call.input_group, frame.frame_number): call
+                      for camera in report.cameras for frame in camera.frames for call in frame.nodes}
+
+    def find_source(self, call, number):
+        """The call whose output made the node ready, and its frame; no call when that was the request."""
+        source = self.sources.get((call.node_name, call.ready_port))
+        if source is None:
+            return None, number
+        # Of a window, the last frame comes last; with slack, an older one will do.
+        sent = number * source.window_skip + source.window_offset + source.window_size - 1 - source.slack
+        group = self.group_of.get((source.from_node, source.from_port))
+        return self.calls.get((source.from_node, group, sent)), sent
+
+    def find_way(self, frame):
+        """The calls that led to the answer, the first one first, each with its frame."""
+        answers = [call for call in frame.nodes
+                   if "retiming" in call.node_name and call.start_time <= frame.framework_response_time]
+        call, number = max(answers, key=lambda call: call.start_time, default=None), frame.frame_number
+        way = []
+        while call and call.end_time > frame.request_accepted_time:
+            way.append((call, number))
+            call, number = self.find_source(call, number)
+        return way[::-1]
+
+
+def print_way(camera, frame, graph):
+    since = lambda time: (time - frame.request_accepted_time) / 1e6
+    print(f"\nFrame {frame.frame_number} of camera {camera}: answered after {duration(frame):.1f} ms", end="")
+    if frame.start_of_exposure_time:
+        start, end = since(frame.start_of_exposure_time), since(frame.end_of_exposure_time)
+        print(f", exposed from {start:.1f} to {end:.1f} ms", end="")
+    print()
+    print(f"{'ready':>8}{'waited':>8}{'ran':>8}{'output':>8}  node")
+    way = graph.find_way(frame)
+    for (call, number), (following, _) in zip(way, way[1:] + way[-1:]):
+        output = max(ready_time(following) - call.end_time, 0)
+        earlier = f" (frame {number})" if number != frame.frame_number else ""
+        print(f"{since(ready_time(call)):8.1f}{call.queue_latency / 1e6:8.1f}{call.duration / 1e6:8.1f}"
+              f"{output / 1e6:8.1f}  {call.node_name}{earlier}")
+
+
+def choose_slowest(answered):
+    """Of those that came after the camera's first answer, if there are any."""
+    first_answers = {}
+    for camera, frame in answered:
+        first_answers[camera] = min(first_answers.get(camera, math.inf), frame.framework_response_time)
+    running = [entry for entry in answered if entry[1].request_accepted_time > first_answers[entry[0]]]
+    return sorted(running or answered, key=lambda entry: -duration(entry[1]))[:3]
+
+
+def main():
+    parser = argparse.ArgumentParser(usage=argparse.SUPPRESS, description=__doc__,
+                                     formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("report")
+    parser.add_argument("frames", nargs="*", type=int, metavar="FRAME")
+    arguments = parser.parse_args()
+
+    report = read_report(arguments.report)
+    answered = [(camera.camera_id, frame) for camera in report.cameras for frame in camera.frames
+                if frame.framework_response_time and frame.request_accepted_time]
+    if not answered:
+        sys.exit(f"{arguments.report}: no frame was answered")
+    named = [entry for entry in answered if entry[1].frame_number in arguments.frames]
+    if arguments.frames and not named:
+        sys.exit(f"{arguments.report}: none of these frames was answered")
+
+    median = statistics.median(duration(frame) for _, frame in answered)
+    print(f"{len(answered)} frames, answered after {median:.1f} ms as a rule")
+    graph = Graph(report)
+    for camera, frame in named or choose_slowest(answered):
+        print_way(camera, frame, graph)
+
+
+if __name__ == "__main__":
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # for a pager that is left early
+    main()
