@@ -82,7 +82,7 @@ count_jobs() {
 # build_targets TARGET...: progress goes to standard error.
 build_targets() {
   (
-    cd "$source_dir/build/${build##*/}"
+    cd "$source_dir/build/${build##*/}" || exit
     is_built "$@" || ninja -j "$(count_jobs)" "$@"
   ) >&2
   exec {turn}>&-
