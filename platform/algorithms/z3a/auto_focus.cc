@@ -240,10 +240,11 @@ void AutoFocus::FinishScan(bool found_peak, double contrast) {
   session.found_peak = found_peak;
   session.settled_contrast = contrast;
   session.frames_changed = 0;
-  session.ended_where_it_began =
-      session.settled_position && std::abs(*session.settled_position - session.position) < kNearby;
+  // Phase detection that sent the lens to where it was already is not believed again.
+  const bool was_right = session.settled_position && std::abs(*session.settled_position - session.position) < kNearby;
+  session.phase_bias = was_right ? session.phase_error : 0;
+  session.phase_error = 0;
   session.settled_position = session.position;
-  session.phase_bias.reset();
   session.states.OnSweepDone(found_peak).IgnoreError();
 }
 
@@ -253,9 +254,8 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   Session& session = *session_;
   bool differs = std::abs(*contrast - session.settled_contrast) > kSceneChange * session.settled_contrast;
   if (const std::optional<float> error = MeasureLensError(input); error && !session.phase_is_stale) {
-    // Phase detection that sent the lens to where it was already is not believed again.
-    if (!session.phase_bias) session.phase_bias = session.ended_where_it_began ? *error : 0;
-    const float target = std::clamp(session.position + *error - *session.phase_bias, 0.0F, 1.0F);
+    session.phase_error = *error;
+    const float target = std::clamp(session.position + *error - session.phase_bias, 0.0F, 1.0F);
     differs = std::abs(target - session.position) > kNearby;
     if (!differs) session.settled_contrast = *contrast;
   }

@@ -52,8 +52,8 @@ class AutoFocus final : public AfInterface {
     double settled_contrast = 0;
     int frames_changed = 0;
     std::optional<float> settled_position;
-    bool ended_where_it_began = false;  // where the search before had ended, whatever phase detection says
-    std::optional<float> phase_bias;    // what phase detection says of a lens that is right
+    float phase_error = 0;  // what phase detection has said last
+    float phase_bias = 0;   // what it says of a lens that is right
   };
 
   void FollowRequest(const AfInput& input);
