@@ -208,11 +208,9 @@ Status ActuatorNode::ReportStatistics(NodeRun& run) {
   statistics->driver_value = actuator_->GetDriverValue();
   const bool has_metadata = has_request && (spec_.report_lens_temperature || spec_.report_ltc_offset);
   const auto metadata = has_metadata ? std::make_shared<SharedMetadataSource>(MakeMetadata(*statistics)) : nullptr;
-  for (int32_t i = 0; i < run.batch_size(); ++i) {
-    run.Send(statistics_, statistics, i);
-    run.Send(target_position_, ActuatorTargetPosition{statistics->target_position}, i);
-    run.Send(metadata_, metadata, i);
-  }
+  run.SendToBatch(statistics_, statistics);
+  run.SendToBatch(target_position_, {statistics->target_position});
+  run.SendToBatch(metadata_, metadata);
   return OkStatus();
 }
 

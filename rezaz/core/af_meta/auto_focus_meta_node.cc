@@ -113,7 +113,7 @@ Status AutoFocusMetadataNode::ProcessInput(const InputFrameMap& inputs) {
   const AfFrameData* const algorithm = run.Get(algorithm_);
   if (request == nullptr || algorithm == nullptr || power_mode_.IsStandby()) return run.Finish();
   const auto data = std::make_shared<AfFrameData>(Compose(run, request->request_metadata().get(), *algorithm));
-  for (int32_t i = 0; i < run.batch_size(); ++i) run.Send(response_metadata_, data, i);
+  run.SendToBatch(response_metadata_, data);
   return run.Finish();
 }
 

@@ -219,9 +219,7 @@ Status BackendAutoExposureNode::AdjustTone(NodeRun& run) {
   CHECK(request_metadata != nullptr) << "BackendAutoExposureNode: request metadata is a nullptr";
   // The picture needs some tone mapping also when this has no time for it.
   if (tone_power_mode_.IsBypassed(ThrottleFeature::kLocalToneMapping, run.frame_number(), request_metadata)) {
-    for (int32_t index = 0; index < run.batch_size(); ++index) {
-      run.Send(ltm_data_output_, run.GetShared(ltm_data_input_), index);
-    }
+    run.SendToBatch(ltm_data_output_, run.GetShared(ltm_data_input_));
     return OkStatus();
   }
 
@@ -241,10 +239,8 @@ Status BackendAutoExposureNode::AdjustTone(NodeRun& run) {
     dump = std::make_shared<CamDataDump>();
     dump->metadata.push_back(BuildToneAdjustmentDumpRecord(options_.tone_adjustment_mode, input));
   }
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(ltm_data_output_, adjusted, index);
-    run.Send(dump_data_, dump, index);
-  }
+  run.SendToBatch(ltm_data_output_, adjusted);
+  run.SendToBatch(dump_data_, dump);
   return OkStatus();
 }
 
@@ -316,7 +312,7 @@ Status BackendAutoExposureNode::ProcessSynchronizedInputs(NodeRun& run) {
   const NodePerformanceAnalyzer performance(performance_analyzer(), run.inputs().key, run.frame_number());
   ASSIGN_OR_RETURN(auto outputs, ae_context_->ProcessMl(input, performance), "Failed to process ML-AE");
   const auto result = std::make_shared<ZovaAeResult>(ZovaAeResult{std::move(outputs)});
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(ml_ae_result_output_, result, index);
+  run.SendToBatch(ml_ae_result_output_, result);
   return OkStatus();
 }
 

@@ -100,13 +100,10 @@ Status DavadNode::ProcessInput(const InputFrameMap& inputs) {
 Status DavadNode::ProcessRequest(NodeRun& run) {
   DavadControllerOutput output;
   RETURN_IF_ERROR(context_->Process(AssembleInput(run), &output)) << "Error calling process on Davad controller";
-  const std::shared_ptr<CamDataDump> dump = MakeDump(output);
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(dump_data_, dump, index);
-    run.Send(lsc_tuning_, AsPayload(output.lsc_tuning), index);
-    run.Send(factored_lsc_tuning_, AsPayload(output.factored_lsc_tuning), index);
-    run.Send(factored_lsc_residual_, AsPayload(output.factored_lsc_residual), index);
-  }
+  run.SendToBatch(dump_data_, MakeDump(output));
+  run.SendToBatch(lsc_tuning_, AsPayload(output.lsc_tuning));
+  run.SendToBatch(factored_lsc_tuning_, AsPayload(output.factored_lsc_tuning));
+  run.SendToBatch(factored_lsc_residual_, AsPayload(output.factored_lsc_residual));
   return OkStatus();
 }
 

@@ -171,9 +171,7 @@ void FrontendRequestNode::AllocateAndSend(NodeRun& run, const Destination& desti
 }
 
 void FrontendRequestNode::SendReady(NodeRun& run) {
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(frontend_nodes_ready_to_process_, ReadySignal{true}, index);
-  }
+  run.SendToBatch(frontend_nodes_ready_to_process_, ReadySignal{true});
 }
 
 }  // namespace rezaz

@@ -59,11 +59,8 @@ Status LocalToneMappingPostProcessingNode::ProcessInput(const InputFrameMap& inp
     LOG_EVERY_N_SEC(WARNING, 1) << GetInstanceName() << " passes the grid on as it is: " << result.status();
     result = input_grid;
   }
-  const std::shared_ptr<CamDataDump> dump = MakeDump(run.frame_number());
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(grid_output_, *result, index);
-    run.Send(dump_data_, dump, index);
-  }
+  run.SendToBatch(grid_output_, *result);
+  run.SendToBatch(dump_data_, MakeDump(run.frame_number()));
   return run.Finish();
 }
 

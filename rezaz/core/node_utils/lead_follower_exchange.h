@@ -34,7 +34,7 @@ class LeadFollowerExchange {
   // After the work. A run that fails leaves this out, and so sends drops.
   void SendTokens(NodeRun& run) {
     ForEachOutput(run, [&](TypedOutputPort<Token>& port, bool has_role) {
-      for (int32_t index = 0; has_role && index < run.batch_size(); ++index) run.Send(port, Token(), index);
+      if (has_role) run.SendToBatch(port, Token());
     });
   }
 

@@ -144,7 +144,7 @@ Status OisNode::ProcessRequest(NodeRun& run) {
     UpdateMetadataOrDie(ANDROID_LENS_OPTICAL_STABILIZATION_MODE, uint8_t{on}, metadata.get());
     status = applied.status();
   }
-  for (int32_t i = 0; i < run.batch_size(); ++i) run.Send(metadata_, SharedMetadataSource(camera_id_, metadata), i);
+  run.SendToBatch(metadata_, SharedMetadataSource(camera_id_, metadata));
   return status;
 }
 

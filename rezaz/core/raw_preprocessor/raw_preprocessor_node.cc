@@ -385,7 +385,7 @@ void RawPreprocessorNode::SendMetadata(NodeRun& run, const RawPreprocessorInputs
     }
   }
   const Metadata metadata(camera_, MakeFrontEndMetadata(*run.Get(request_)->request_metadata(), record));
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(metadata_, metadata, index);
+  run.SendToBatch(metadata_, metadata);
 }
 
 // The first signal counts, so this may follow the context's.

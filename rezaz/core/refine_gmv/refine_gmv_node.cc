@@ -142,7 +142,7 @@ Status RefineGmvNode::ProcessInput(const InputFrameMap& inputs) {
     refined->gmv_strength = history_.motion.gmv_strength;
   }
   if (!is_first) stats = std::make_shared<TnrAlignStats>(*std::move(refined));
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(align_stats_output_, stats, index);
+  run.SendToBatch(align_stats_output_, stats);
   last_processed_frame_ = run.frame_number();
   return run.Finish();
 }

@@ -94,7 +94,7 @@ Status SlsDehazeNode::Process(NodeRun& run) {
   const CameraMetadata* const settings = request->request_metadata().get();
   if (power_mode_.IsBypassed(ThrottleFeature::kLocalToneMapping, run.frame_number(), settings)) return OkStatus();
   if (settings != nullptr && KeepsHaze(*settings)) {
-    SendToBatch(run, {});
+    run.SendToBatch(sls_dehaze_results_, {});
     return OkStatus();
   }
   const StatusOr<SlsDehazeInput> input = AssembleInput(run);
@@ -106,12 +106,8 @@ Status SlsDehazeNode::Process(NodeRun& run) {
   MutexLock lock(mutex_);
   if (context_ == nullptr) return FailedPreconditionError(" context hasn't been created");
   ASSIGN_OR_RETURN(const SlsDehazeCoefficients coefficients, context_->Process(*input));
-  SendToBatch(run, coefficients);
+  run.SendToBatch(sls_dehaze_results_, coefficients);
   return OkStatus();
-}
-
-void SlsDehazeNode::SendToBatch(NodeRun& run, const SlsDehazeCoefficients& coefficients) {
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(sls_dehaze_results_, coefficients, index);
 }
 
 StatusOr<SlsDehazeInput> SlsDehazeNode::AssembleInput(const NodeRun& run) const {

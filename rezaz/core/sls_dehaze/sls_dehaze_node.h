@@ -62,7 +62,6 @@ class SlsDehazeNode : public Node {
   Status Process(NodeRun& run);
   StatusOr<SlsDehazeInput> AssembleInput(const NodeRun& run) const;
   const AeFrameData* GetLatestAeData(const NodeRun& run) const;
-  void SendToBatch(NodeRun& run, const SlsDehazeCoefficients& coefficients);
 
   const SlsDehazeNodeSpec spec_;
   const Controllers controllers_;

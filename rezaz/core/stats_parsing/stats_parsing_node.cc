@@ -20,11 +20,6 @@ constexpr std::string_view kAwbGroup = "awb_input_group";
 constexpr std::string_view kAeGroup = "ae_input_group";
 constexpr std::string_view kFlickerGroup = "flicker_input_group";
 
-template <typename T>
-void SendToBatch(NodeRun& run, TypedOutputPort<T>& port, const std::shared_ptr<T>& parsed) {
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(port, parsed, index);
-}
-
 }  // namespace
 
 StatusOr<std::shared_ptr<StatsParsingNode>> StatsParsingNode::Make(std::string_view name,
@@ -156,7 +151,7 @@ Status StatsParsingNode::ParseForAwb(NodeRun& run) {
   if (const AwbParsingParams* const periods = run.Get(awb_parsing_param_input_)) options.grid_parse_periods = *periods;
 
   ASSIGN_OR_RETURN(const auto parsed, awb_input_parser_->Parse(input, options, GetAllocator().get()));
-  SendToBatch(run, awb_parsed_output_, parsed);
+  run.SendToBatch(awb_parsed_output_, parsed);
   return OkStatus();
 }
 
@@ -180,7 +175,7 @@ Status StatsParsingNode::ParseForAe(NodeRun& run) {
   const AeParseContext context = {&sensor_mode_.Get(), options_.stats_image_size, options_.parse_mode,
                                   options_.cap_ae_crop_window_at_high_zoom_level};
   ASSIGN_OR_RETURN(const auto parsed, ae_input_parser_->Parse(input, context));
-  SendToBatch(run, ae_parsed_output_, parsed);
+  run.SendToBatch(ae_parsed_output_, parsed);
   return OkStatus();
 }
 
@@ -195,8 +190,8 @@ Status StatsParsingNode::ParseForFlicker(NodeRun& run) {
   const FlickerParserInput input = {.sensor_properties = run.GetShared(flicker_sensor_properties_),
                                     .stats = CopyBundledPayloads(run.Get(flicker_exposure_stats_)),
                                     .timestamp = static_cast<uint64_t>(times.soe_timestamp.value_or(0))};
-  SendToBatch(run, flicker_parsed_output_,
-              flicker_input_parser_->Parse(input, options_.flicker_parser_value).value_or(nullptr));
+  run.SendToBatch(flicker_parsed_output_,
+                  flicker_input_parser_->Parse(input, options_.flicker_parser_value).value_or(nullptr));
   return OkStatus();
 }
 

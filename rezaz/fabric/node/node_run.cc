@@ -111,9 +111,7 @@ bool NodeRun::DropBefore(OutputPort& port, int32_t index) {
 
 void NodeRun::DropUnsent() {
   if (std::exchange(finished_, true)) return;
-  for (OutputPort* port : group_.output_ports) {
-    if (!absl::c_linear_search(sent_later_, port)) DropBefore(*port, batch_size_);
-  }
+  for (OutputPort* port : group_.output_ports) DropBefore(*port, batch_size_);
 }
 
 Status NodeRun::Finish(const Status& outcome) {

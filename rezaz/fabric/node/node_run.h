@@ -90,14 +90,19 @@ class NodeRun {
     }
   }
 
+  // The same payload for every frame of the run: one that they share, or a copy of a value for each.
+  template <typename T, typename Payload = T>
+  void SendToBatch(TypedOutputPort<T>& port, Payload&& payload) {
+    const int32_t last = batch_size_ - 1;
+    for (int32_t index = 0; index < last; ++index) Send(port, payload, index);
+    Send(port, std::forward<Payload>(payload), last);
+  }
+
   // Sends the frame of an input on, payload or drop, under the run's number; otherwise like Send.
   void Forward(OutputPort& port, const Frame& frame, int32_t index = 0);
 
   // Drops up to and including `index` now, for consumers that should not wait for the end of the run.
   void Drop(OutputPort& port, int32_t index = 0) { DropBefore(port, index + 1); }
-
-  // The node sends this run's frames on that port at another time, or never; the run leaves it alone.
-  void SendsLater(const OutputPort& port) { sent_later_.push_back(&port); }
 
   // Logs a failure, at most once a second for each node, drops what was not sent and answers OK.
   Status Finish(const Status& outcome = OkStatus());
@@ -124,7 +129,6 @@ class NodeRun {
   int32_t batch_size_ = 1;
   std::optional<Frame::MulticamState> first_state_;
   absl::InlinedVector<const Frame::MulticamState*, 1> own_states_;  // of a batch whose frames each bring one
-  absl::InlinedVector<const OutputPort*, 4> sent_later_;
   bool finished_ = false;
 };
 

@@ -82,18 +82,18 @@ TEST_F(NodeRunTest, FillsWhatAFailedRunLeftOutAndKeepsEachFramesState) {
   }
 }
 
-TEST_F(NodeRunTest, ForwardsFramesAndLeavesLaterOutputsAlone) {
+TEST_F(NodeRunTest, ForwardsFramesAndSendsOnePayloadToTheBatch) {
   node_->work = [&](NodeRun& run) {
     run.SetMulticamState(Frame::MulticamState{.multicam_frame_number = 50});
     run.Send(node_->first, std::shared_ptr<Number>(), 0);
     run.Forward(node_->first, *run.GetFrame(node_->input, 1), 2);
-    run.SendsLater(node_->second);
+    run.SendToBatch(node_->second, Number{5});
     return OkStatus();
   };
   SendBatch(0);
   EXPECT_THAT(Values(*first_), ElementsAre(-1, -1, 10));
   EXPECT_EQ((*first_->frames[2]->GetMulticamState())->multicam_frame_number, 52);
-  EXPECT_TRUE(second_->frames.empty());
+  EXPECT_THAT(Values(*second_), ElementsAre(5, 5, 5));
 }
 
 }  // namespace
