@@ -125,6 +125,13 @@ TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
   }
 }
 
+TEST(GorlanTablesTest, AModeWhoseFrameIsShorterThanItsPictureIsRefused) {
+  const GorlanVariant::Mode modes[] = {{{1640, 1232}, 2, 120, {113, 1260}}, {{1640, 1232}, 2, 240, {113, 630}}};
+  const GorlanVariant sensor = {"ORVA", {3280, 2464}, 1.12, {3280, 1848}, 3672, modes};
+  EXPECT_DEATH(MakeGorlanTables(sensor, {}),
+               "ORVA has a mode whose frames have fewer lines than their pictures of .width: 1640, height: 1232");
+}
+
 TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {
   const LogCapture log;
   WatchFrames();

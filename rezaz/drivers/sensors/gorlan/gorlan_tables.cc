@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "rezaz/api/log/log.h"
 #include "rezaz/drivers/sensors/common/sensor_limits.h"
 #include "rezaz/drivers/sensors/gorlan/gorlan_sensor_driver.h"
 
@@ -121,7 +122,11 @@ SensorRegisterSettings ModeSettings(const SensorRegisters& at, const SensorMode&
 SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t lane_count) {
   const SensorRegisters& at = variant.registers;
   const int32_t line_length = variant.unbinned_line_length / row.binning;
-  const auto vertical_blanking = [&](const Timing& timing) { return timing.frame_length - row.size.height - 1; };
+  const auto vertical_blanking = [&](const Timing& timing) {
+    CHECK_GT(timing.frame_length, row.size.height)
+        << variant.name << " has a mode whose frames have fewer lines than their pictures of " << row.size;
+    return timing.frame_length - row.size.height - 1;
+  };
   SensorMode mode = {
       .output = {.image = {row.size, rezaz_api::CsiDataType::kRaw10}},
       .frame_rate_range = {kMinFps, row.max_fps},
