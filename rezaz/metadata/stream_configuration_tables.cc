@@ -69,7 +69,7 @@ void AddRawStreams(const StreamConfigurationOptions& options, Configurations& st
   }
   if (options.add_raw12) streams.push_back({RAW12, largest, kOutput, duration});
   for (Size size : options.raw_sizes) {
-    for (HalPixelFormat format : formats) streams.push_back({format, size, kOutput, options.min_frame_duration});
+    for (HalPixelFormat format : formats) streams.push_back({format, size, kOutput, MinFrameDuration(options, size)});
   }
   for (Size size : options.raw16_sizes.value_or(std::vector<Size>()))
     streams.push_back({RAW16, size, kOutput, duration});

@@ -47,13 +47,15 @@ TEST(StreamConfigurationTablesTest, OffersTheSizesThatFitLargestFirst) {
 
 TEST(StreamConfigurationTablesTest, OnlyWideSizesWithinTheLimitStayFast) {
   const Configurations streams = BuildAvailableStreamConfigurations({.maximum_size = {4000, 3000},
+                                                                     .raw_sizes = {{2000, 1500}, {1600, 900}},
                                                                      .min_frame_duration = 1,
                                                                      .slow_min_frame_duration = 2,
                                                                      .use_slow_duration = true,
                                                                      .limit_size = Size(1800, 1800)});
   EXPECT_THAT(SizesOf(streams, BLOB, 1),
               ElementsAre(Size(1792, 1008), Size(1280, 720), Size(1024, 576), Size(640, 360)));
-  EXPECT_THAT(SizesOf(streams, RAW10, 2), ElementsAre(Size(4000, 3000)));
+  EXPECT_THAT(SizesOf(streams, RAW10, 1), ElementsAre(Size(1600, 900)));
+  EXPECT_THAT(SizesOf(streams, RAW10, 2), ElementsAre(Size(4000, 3000), Size(2000, 1500)));
 }
 
 TEST(StreamConfigurationTablesTest, Raw16FollowsRaw10UnlessItHasItsOwnSizes) {
