@@ -118,6 +118,10 @@ TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
     }
   }
   EXPECT_EQ(runs, AllPatternRuns(5));
+
+  const std::string way = Shell(fmt::format(
+      "'{}/tools/late_frames.py' ../device/data/vendor/camera/profiler/session-ended-*.cpa 3", SOURCE_ROOT));
+  EXPECT_THAT(way, ContainsRegex("Frame 3 of camera 0: answered after [0-9.]+ ms.* raw_pattern .* retiming"));
 }
 
 TEST_F(CameraHost, ReportsWhereFocusingMovedTheLens) {
