@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "absl/container/flat_hash_map.h"
+#include "rezaz/api/metadata/declared_vendor_tag_types.h"
 
 namespace rezaz_vendor_tags {
 
