@@ -37,7 +37,6 @@ class CameraId {
   uint32_t GetVorivuCameraHalIdDeprecated() const { return framework_id_.value_or(internal_id_); }
 
   std::optional<uint32_t> GetFrameworkId() const { return framework_id_; }
-  uint32_t GetKindCode() const { return kind_code_; }
   std::optional<uint32_t> GetProxyCameraId() const { return proxy_camera_id_; }
   uint32_t GetInternalId() const { return internal_id_; }
 

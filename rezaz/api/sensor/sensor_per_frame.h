@@ -147,7 +147,6 @@ struct SensorPerFrameProperties {
   ActivatedSensorCapabilitiesBundle activated_capabilities;
   std::optional<rezaz::Rect> raw_crop_region;         // pixel-array coordinates
   std::optional<std::vector<int32_t>> hot_pixel_map;  // x, y pairs
-  std::vector<int64_t> event_times_ns;
   std::vector<PdafRoi> pd_rois;
   // Filled for whoever asks; nothing in this program reads these two.
   uint32_t characteristic = 0;  // from the camera characteristics

@@ -21,6 +21,9 @@ std::ostream& operator<<(std::ostream& out, ChipRevision revision);
 // exports nothing but its factories, so it would get a copy of its own.
 extern std::optional<ChipRevision> kChipRevision;
 
+// The second generation and whatever follows it; false for an unknown chip.
+constexpr bool IsPro(std::optional<ChipRevision> revision) { return revision >= ChipRevision::kRuzProA0; }
+
 // Reads the property "ro.boot.chip_revision"; unset means kRuzProA0. FailedPrecondition for a value that
 // is no number or names an older chip than kRuzB0.
 Status ReadChipRevisionFromHardware();

@@ -148,7 +148,7 @@ bool MurlaneBlurRefinementController::IsSupported(Size size, const DynamicRangeP
   constexpr Size k1080p = {1920, 1080};
   constexpr Size k4k = {3840, 2160};
   constexpr ChipRevision kFirstFor4k{8};
-  if (kChipRevision < ChipRevision::kRuzProA0 || frame_rate.max > 30) return false;
+  if (!IsPro(kChipRevision) || frame_rate.max > 30) return false;
   return size == k1080p || (kChipRevision >= kFirstFor4k && size == k4k && profiles.empty());
 }
 

@@ -53,9 +53,7 @@ constexpr char kUltraHold[] = "persist.vendor.camera.eis.ultrahold";
 
 constexpr float kDefaultCropRatio = 0.075f;
 
-bool StabilisesTelePhotos(bool is_first_party) {
-  return is_first_party && kPhotoTele.Get() && kChipRevision >= ChipRevision::kRuzProA0;
-}
+bool StabilisesTelePhotos(bool is_first_party) { return is_first_party && kPhotoTele.Get() && IsPro(kChipRevision); }
 
 StatusOr<float> QueryEisCropRatio(bool is_first_party) {
   MurNodeWrapper node(kEisNodeType);

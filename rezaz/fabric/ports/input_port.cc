@@ -72,15 +72,14 @@ void InputPort::SetSlack(int32_t slack) {
   }
 }
 
-void InputPort::RecordSlack(uint32_t time_domain_id, int64_t frame_number) {
+void InputPort::RecordSlack(uint32_t camera_id, int64_t frame_number) {
   if (window_params_.acceptable_slack == 0) return;
-  if (!performance_analyzer_.ShouldRecordInputPortLatency(time_domain_id, frame_number)) return;
+  if (!performance_analyzer_.ShouldRecordInputPortLatency(camera_id, frame_number)) return;
   if (slack_ == kNoSlackPending) {
     LOG(ERROR) << "Attempting to record slack value when none has been set " << *this;
     return;
   }
-  performance_analyzer_.RecordInputPortLatency(time_domain_id, frame_number, id_,
-                                               std::exchange(slack_, kNoSlackPending));
+  performance_analyzer_.RecordInputPortLatency(camera_id, frame_number, id_, std::exchange(slack_, kNoSlackPending));
 }
 
 void InputPort::FlushToNewest() {

@@ -57,7 +57,7 @@ class InputPort : public Printable {
 
   // How far back the window of a run lay: set when it is handed out, recorded after the run, by the same thread.
   void SetSlack(int32_t slack);
-  void RecordSlack(uint32_t time_domain_id, int64_t frame_number);
+  void RecordSlack(uint32_t camera_id, int64_t frame_number);
 
   // Turns what waits into drops, up to the newest frame, without telling the producer.
   void FlushToNewest();

@@ -40,8 +40,7 @@ StatusOr<HalImageFormat> SelectRawToYuvOutputFormat(const DeviceContext& device,
   if (consumer != YuvConsumer::kScaler) return HalImageFormat(if_supported(YCBCR_420_888));
   ASSIGN_OR_RETURN(const auto scalers, device.GetController<ScalerController>(),
                    "Unable to get ScalerController from device context");
-  return scalers->GetRequiredInputFormat(
-      if_supported(kChipRevision < ChipRevision::kRuzProA0 ? YCBCR_420_888 : YCBCR_10_PACKED));
+  return scalers->GetRequiredInputFormat(if_supported(IsPro(kChipRevision) ? YCBCR_10_PACKED : YCBCR_420_888));
 }
 
 YuvConsumer GetMainConsumer(const IspSubgraphArgs& args, const IspPlan& plan) {

@@ -194,7 +194,7 @@ Status RuzDeviceContext::CreateZ3aControllers(GenericDeviceContextOptions option
   CHECK(kChipRevision.has_value());
   const bool enable_dsp = GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default);
   std::shared_ptr<Z3aParserController> parser;
-  if (*kChipRevision >= ChipRevision::kRuzProA0) {
+  if (IsPro(kChipRevision)) {
     CHECK_EQ(MurNodeWrapper::SetStaticProperty(MurNodeType::kNone, "enable_dsp", MetadataType::Bool, 1, &enable_dsp),
              OkStatus());
     parser = std::make_shared<RuzProZ3aParserController>();
@@ -405,7 +405,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
   ASSIGN_OR_RETURN(auto jpeg_compressor, GetController<JpegCompressorController>());
   Make<UltraHdrEncoderController>(std::move(jpeg_compressor));
   Make<SnapshotEspController>();
-  if (*kChipRevision >= ChipRevision::kRuzProA0) Make<VideoEspController>();
+  if (IsPro(kChipRevision)) Make<VideoEspController>();
   return OkStatus();
 }
 

@@ -49,7 +49,7 @@ bool SupportsCompression(ChipRevision chip, VotfIp port, LinkRole role, const Co
                                   : !absl::c_linear_search(kDecompressingPorts, port)) {
     return false;
   }
-  if (chip == ChipRevision::kRuzProA0) return IsHbwcBufferCompression(compression);
+  if (IsPro(chip)) return IsHbwcBufferCompression(compression);
   return compression == BufferCompression::kHbwcLossless && pair != ConnectedIpPair{kGdc, kScaler};
 }
 

@@ -117,7 +117,7 @@ Status CsiWdmaRegisters::AppendCompression(IoEntryBuilder& io, const CsiDmaBatch
     for (uint32_t slot = first_slot; const CsiDmaBuffer& buffer : batch.buffers)
       io.Write(kDmaBlock, kDmaHeaderAddress[slot++], buffer.header_address);
   } else if (IsLossy(batch.compression)) {
-    CHECK(chip_revision >= ChipRevision::kRuzProA0) << "On ruz, Lossy hbwc is not supported";
+    CHECK(IsPro(chip_revision)) << "On ruz, Lossy hbwc is not supported";
     ASSIGN_OR_RETURN(const uint32_t block_size, GetHbwcLossyInfo(batch.format));
     io.Write(kDmaBlock, kDmaLossyBlockSize, block_size);
   }

@@ -77,7 +77,7 @@ CommonGdcDriver::CommonGdcDriver(std::unique_ptr<QmisClientWithEventThread> clie
                                  uint32_t index, SecureOperationController* secure_operation)
     : name_(StrCat("ruz-common-gdc", index)),
       index_(index),
-      is_pro_(chip_revision >= ChipRevision::kRuzProA0),
+      is_pro_(IsPro(chip_revision)),
       client_(std::move(client)),
       adapter_(GdcAdapter::Make(chip_revision)),
       secure_operation_(secure_operation),

@@ -201,7 +201,7 @@ class RuzProGdcAdapter : public GdcAdapter {
 }  // namespace
 
 std::unique_ptr<GdcAdapter> GdcAdapter::Make(ChipRevision chip_revision) {
-  if (chip_revision < ChipRevision::kRuzProA0) return std::make_unique<RuzGdcAdapter>();
+  if (!IsPro(chip_revision)) return std::make_unique<RuzGdcAdapter>();
   return std::make_unique<RuzProGdcAdapter>();
 }
 

@@ -57,10 +57,7 @@ constexpr RegisterField kHighHalf{16, 14};
 }  // namespace
 
 IppCore::IppCore(QmisClient* client, int32_t index, ChipRevision chip_revision, bool seeds_checksums)
-    : client_(client),
-      index_(index),
-      has_sensor_gamma_(chip_revision >= ChipRevision::kRuzProA0),
-      seeds_checksums_(seeds_checksums) {}
+    : client_(client), index_(index), has_sensor_gamma_(IsPro(chip_revision)), seeds_checksums_(seeds_checksums) {}
 
 Status IppCore::Start(bool fro) const {
   // Frames are numbered from here, but interrupts that the last stop failed to switch off would be counted on.

@@ -77,7 +77,7 @@ Status IppRawBlocks::ConfigureTunedBlocks(IoEntryBuilder& io, Size size, zeruzev
                                           const IppRawConfig& config, int64_t batch, IppRawOutput& output) {
   const TuningBundle& bundle = *config.tuning_bundle;
   const TranslatorInputs inputs(size, pattern, config);
-  if (const auto tuning = bundle.GetBlock("SensorGammaTuning"); tuning && chip_revision_ >= ChipRevision::kRuzProA0) {
+  if (const auto tuning = bundle.GetBlock("SensorGammaTuning"); tuning && IsPro(chip_revision_)) {
     RETURN_IF_ERROR(ConfigureSensorGamma(io, *tuning, config.sensor_gamma_enable != 0))
         << "SensorGamma config failed with IPP(" << core_ << ") at counter: " << batch;
   }

@@ -121,7 +121,7 @@ Status ItpFrameBuilder::ConfigureClut(const ItpBlockInputs& inputs, IoEntryBuild
   RETURN_IF_ERROR(TranslateClutSettings(inputs, *settings));
   config.color_tables.push_back(settings);
   WriteClutSettings(*settings, clut_version_, ClutSet::kA, io);
-  if (chip_revision_ >= ChipRevision::kRuzProA0) return OkStatus();
+  if (IsPro(chip_revision_)) return OkStatus();
 
   IoEntryBuilder direct(client_);
   WriteClutSettings(*settings, clut_version_, std::nullopt, direct);

@@ -78,7 +78,7 @@ bool IsActive(const ItpProcessingContext* context) {
 ItpResources::ItpResources(ChipRevision chip_revision, QmisClient* client, std::shared_ptr<DpmBandwidthController> dpm)
     : client_(client),
       utilisation_(std::max(0.1f, kUtilisation.Get())),
-      avoids_clock_steps_(kAvoidClockSteps.Find().value_or(chip_revision >= ChipRevision::kRuzProA0)),
+      avoids_clock_steps_(kAvoidClockSteps.Find().value_or(IsPro(chip_revision))),
       boost_multiplier_(kBoostMultiplier.Get()),
       boost_threshold_(kBoostThreshold.Get()),
       boost_frames_(kBoostFrames.Get()),

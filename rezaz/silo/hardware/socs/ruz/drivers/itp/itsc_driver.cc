@@ -35,9 +35,10 @@ Status CheckLength(std::string_view side, int32_t of_roi, int32_t of_output) {
 
 ItscDriver::ItscDriver(ChipRevision chip_revision)
     : debug_logging_(kDebugLogging.Get()),
-      engine_(chip_revision, {.name = chip_revision < ChipRevision::kRuzProA0 ? "ruz-itsc" : "kytpro-itsc",
-                              .register_block = kItscBlock,
-                              .in_pipe = true}) {}
+      engine_(
+          chip_revision,
+          {.name = !IsPro(chip_revision) ? "ruz-itsc" : "kytpro-itsc", .register_block = kItscBlock, .in_pipe = true}) {
+}
 
 ScalerSpec ItscDriver::GetOverallSpec() { return CombineScalerSpecs(kStageSpecs); }
 

@@ -69,7 +69,7 @@ class CoreProgrammer {
         core_(core),
         requirements_(requirements),
         routing_(requirements.routing),
-        is_pro_(chip_revision >= ChipRevision::kRuzProA0) {}
+        is_pro_(IsPro(chip_revision)) {}
 
   Status Program() {
     Write(kIpChainInputSelect, static_cast<uint32_t>(routing_.input_type));
@@ -247,7 +247,7 @@ void AppendCrashCleanup(IoEntryBuilder& io) {
 
 void AppendStart(IoEntryBuilder& io, ChipRevision chip_revision) {
   constexpr uint32_t kGlueTypes = 0x2AAAA, kLevelInterrupts = 3, kSharedLineBuffers = 0x30;
-  if (chip_revision >= ChipRevision::kRuzProA0) io.Write(kGlueBlock, kLhGlueConType, kGlueTypes);
+  if (IsPro(chip_revision)) io.Write(kGlueBlock, kLhGlueConType, kGlueTypes);
   io.Write(0, kIpProcessing, 1);
   WriteAllCores(io, kGlobalEnable, 0);
   WriteAllCores(io, kIpUseInputFrameStartIn, 1);

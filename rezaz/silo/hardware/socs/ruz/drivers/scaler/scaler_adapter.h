@@ -11,7 +11,7 @@ namespace rezaz {
 
 class ScalerAdapter {
  public:
-  explicit ScalerAdapter(ChipRevision chip_revision) : is_pro_(chip_revision >= ChipRevision::kRuzProA0) {}
+  explicit ScalerAdapter(ChipRevision chip_revision) : is_pro_(IsPro(chip_revision)) {}
 
   StatusOr<uint64_t> GetVersion(QmisClient& client) const;
   void AppendCleanupEntries(IoEntryBuilder& io) const;  // for the kernel to run when this process has gone

@@ -71,7 +71,7 @@ const ScalerEventHandler::Rules& RulesFor(ScalerKind kind, ChipRevision chip_rev
                                               kScscRules};
   static const ScalerEventHandler::Rules older{NewDriverEventTable({{"Mcsc.ScalerInterrupt0.", 0, 0, 1, kOlderBits}}),
                                                kOlderRules, true};
-  return chip_revision < ChipRevision::kRuzProA0 ? older : kind == ScalerKind::kMultiChannel ? mcsc : scsc;
+  return !IsPro(chip_revision) ? older : kind == ScalerKind::kMultiChannel ? mcsc : scsc;
 }
 
 }  // namespace

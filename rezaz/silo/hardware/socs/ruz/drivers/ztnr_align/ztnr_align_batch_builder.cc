@@ -175,7 +175,7 @@ struct ZtnrAlignBatchBuilder::Exposure {
 
 ZtnrAlignBatchBuilder::ZtnrAlignBatchBuilder(QmisClient& client, ChipRevision chip_revision)
     : client_(client),
-      is_pro_(chip_revision == ChipRevision::kRuzProA0),
+      is_pro_(IsPro(chip_revision)),
       bypass_tuning_(kBypassZtnrAlignTuning.Get()),
       filters_motion_(kFilterMotion.Get()),
       noise_registers_allocator_(MakeNoiseRegistersAllocator(client)) {

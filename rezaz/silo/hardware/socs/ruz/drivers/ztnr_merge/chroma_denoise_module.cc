@@ -18,8 +18,6 @@ constexpr RegisterDescriptor kLinkBytes{"ztnr_merge", "ztnr_internal_votf_l0_c_b
 
 constexpr uint32_t kBusinfoOfReads = 2;
 
-bool IsPro(ChipRevision chip_revision) { return chip_revision >= ChipRevision::kRuzProA0; }
-
 uint32_t DataFormat(int32_t process_bit, ChipRevision chip_revision) {
   constexpr uint32_t k8Bits = 0, kPacked10Bits = 4, k16Bits = 6;
   return process_bit == 8 ? k8Bits : IsPro(chip_revision) ? k16Bits : kPacked10Bits;

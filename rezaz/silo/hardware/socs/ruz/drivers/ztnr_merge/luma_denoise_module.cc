@@ -43,7 +43,7 @@ StatusOr<LumaPyramidLayout> LumaPyramidLayout::Make(Size image_size, int32_t pro
   if (levels < 1 || levels > kMaxPyramidLevels) {
     return InvalidArgumentErrorBuilder() << "TNR merge cannot denoise over " << levels << " pyramid levels";
   }
-  const bool is_pro = chip_revision >= ChipRevision::kRuzProA0;
+  const bool is_pro = IsPro(chip_revision);
   const bool deep = process_bit == 10;
   LumaPyramidLayout layout;
   int32_t width = AlignUp(image_size.width, 16);
@@ -69,7 +69,7 @@ uint64_t LumaPyramidLayout::size() const {
 
 LumaDenoiseModule::LumaDenoiseModule(const LumaPyramidLayout& layout, ChipRevision chip_revision)
     : layout_(layout),
-      is_pro_(chip_revision >= ChipRevision::kRuzProA0),
+      is_pro_(IsPro(chip_revision)),
       pyramids_("LumaDenoiseModule::AllocateAndConfigLaplacianPyramids", layout.size()) {}
 
 Status LumaDenoiseModule::ConfigRegisters(QmisClient& client, uint32_t batch_size, IoEntryBuilder& io) {

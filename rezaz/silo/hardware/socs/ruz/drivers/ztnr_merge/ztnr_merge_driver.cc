@@ -96,7 +96,7 @@ ZtnrMergeDriver::~ZtnrMergeDriver() {
 
 bool ZtnrMergeDriver::IsFormatSupported(const HalImageFormat& input, const HalImageFormat& output) const {
   const HalImageFormat k8Bits = HalPixelFormat::YCBCR_420_888, kPacked10 = HalPixelFormat::YCBCR_10_PACKED;
-  const bool is_pro = chip_revision_ >= ChipRevision::kRuzProA0;
+  const bool is_pro = IsPro(chip_revision_);
   if (input == k8Bits) return is_pro;
   if (input == kPacked10) return is_pro || output == k8Bits || output == kPacked10;
   return input == HalImageFormat(HalPixelFormat::YCBCR_420_888, /*stride_alignment=*/64);
@@ -235,8 +235,8 @@ Status ZtnrMergeDriver::UpdateClockAndBandwidth(float util_factor) {
     }
     const int64_t fps = requirement.max_frame_rate;
     const int64_t read = context->read_bytes_per_frame * fps, write = context->write_bytes_per_frame * fps;
-    const bool demanding = chip_revision_ < ChipRevision::kRuzProA0 && requirement.votf_enabled &&
-                           requirement.input_size == kDemandingSize;
+    const bool demanding =
+        !IsPro(chip_revision_) && requirement.votf_enabled && requirement.input_size == kDemandingSize;
     const float factor = demanding ? std::min(util_factor, kDemandingUtilFactor) : util_factor;
     const int64_t pixels = fps * requirement.input_size.width * requirement.input_size.height;
     vote.read += read;

@@ -71,7 +71,7 @@ const ZtnrMergeEventHandler::Chip& ChipOf(ChipRevision chip_revision) {
                            {"ZtnrMerge.Int1.", kInt1, 0, 1, kInt1Bits},
                            {"ZtnrMerge.CmdqInt.", kCmdqInt, 0, 1, kCmdqIntBits}}),
       kProRules};
-  return chip_revision >= ChipRevision::kRuzProA0 ? pro : older;
+  return IsPro(chip_revision) ? pro : older;
 }
 
 }  // namespace

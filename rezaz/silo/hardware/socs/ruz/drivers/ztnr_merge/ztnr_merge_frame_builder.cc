@@ -230,7 +230,7 @@ uint32_t ZtnrMergeFrameBuilder::FitDataBit(const FrameConfig& config, const Ztnr
   const Image* const sharpened =
       batch.sharpened.empty() ? FirstOf(batch.sharpened_on_the_fly) : batch.sharpened.front().get();
   const Image* output = config.merge_off ? sharpened : FirstOf(batch.denoised);
-  if (chip_revision_ < ChipRevision::kRuzProA0) output = sharpener_.IsBypassed() ? sharpened : nullptr;
+  if (!IsPro(chip_revision_)) output = sharpener_.IsBypassed() ? sharpened : nullptr;
   uint32_t data_bit = merge_tuning_params_.ztnr_merge_data_bit;
   kDeepInput.Set(data_bit, IsDeep(*batch.current.front()));
   kDeepOutput.Set(data_bit, output == nullptr || IsDeep(*output));

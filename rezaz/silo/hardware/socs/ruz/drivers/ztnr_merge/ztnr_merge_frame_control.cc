@@ -188,7 +188,7 @@ const ZtnrMergeFrameControl::Chip& RuzProChip() {
 }  // namespace
 
 ZtnrMergeFrameControl::ZtnrMergeFrameControl(ChipRevision chip_revision)
-    : chip_(chip_revision >= ChipRevision::kRuzProA0 ? RuzProChip() : RuzChip()) {}
+    : chip_(IsPro(chip_revision) ? RuzProChip() : RuzChip()) {}
 
 Status ZtnrMergeFrameControl::LogVersion(QmisClient& client) const {
   IoEntryBuilder reads(&client);

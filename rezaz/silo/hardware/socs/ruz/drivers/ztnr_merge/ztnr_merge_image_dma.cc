@@ -22,7 +22,7 @@ Status CheckFormat(const Image& image, ChipRevision chip_revision) {
   if (std::ranges::count(kPlain, format) == 0 && !IsHbwcBufferCompression(compression)) {
     return InvalidArgumentErrorBuilder() << "Image format not supported " << image.GetHalImageFormat().ToString();
   }
-  if (IsHbwcLossyCompression(compression) && chip_revision < ChipRevision::kRuzProA0) {
+  if (IsHbwcLossyCompression(compression) && !IsPro(chip_revision)) {
     return InvalidArgumentErrorBuilder() << "Image format not supported " << image.GetHalImageFormat().ToString()
                                          << " for hardware revision " << chip_revision;
   }

@@ -89,7 +89,7 @@ Status WriteAddress(const Image& image, const ImageFormat::Component& component,
 
 Status ConfigureDnsReadDma(ChipRevision chip_revision, std::span<const std::shared_ptr<Image>> images,
                            QmisClient& client, IoEntryBuilder& io) {
-  const bool is_pro = chip_revision >= ChipRevision::kRuzProA0;
+  const bool is_pro = IsPro(chip_revision);
   const ReadDmaRegisters& registers = is_pro ? kProReadDma : kOlderReadDma;
   const Image& first = *images.front();
   const ImageFormat& format = first.format();
@@ -125,7 +125,7 @@ Status ConfigureDnsReadDma(ChipRevision chip_revision, std::span<const std::shar
 
 void ConfigureDnsOutputFifo(ChipRevision chip_revision, Size size, IoEntryBuilder& io) {
   io.SetBaseOffset(kShadowBankOffset);
-  if (chip_revision < ChipRevision::kRuzProA0) {
+  if (!IsPro(chip_revision)) {
     io.Write(kDnsBlock, {"dns", "coutfifo_main_coutfifo_enable"}, 1);
     io.Write(kDnsBlock, {"dns", "coutfifo_main_image_dimensions"}, size.height << 16 | size.width);
     return;

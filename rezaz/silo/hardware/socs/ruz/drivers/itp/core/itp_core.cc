@@ -119,7 +119,7 @@ IoEntryVec MakeOlderScalerReset(uint32_t parts) {
 }  // namespace
 
 ItpCore::ItpCore(ChipRevision chip_revision, QmisClient* client)
-    : is_pro_(chip_revision == ChipRevision::kRuzProA0),
+    : is_pro_(IsPro(chip_revision)),
       client_(client),
       sw_reset_workaround_((is_pro_ ? kProResetMode : kOlderResetMode).Get()) {
   CHECK(client != nullptr) << "qmis_itp is nullptr";

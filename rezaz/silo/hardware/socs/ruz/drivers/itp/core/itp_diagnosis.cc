@@ -90,7 +90,7 @@ constexpr RegisterListEntry kProHangRegisters[] = {
 std::vector<RegisterListEntry> CrcRegistersOf(ChipRevision chip_revision) {
   std::vector<RegisterListEntry> list;
   for (const RegisterListEntry& entry : kCrcRegisters) {
-    if (chip_revision < ChipRevision::kRuzProA0 || entry.descriptor().IsPlaced()) list.push_back(entry);
+    if (!IsPro(chip_revision) || entry.descriptor().IsPlaced()) list.push_back(entry);
   }
   return list;
 }
@@ -120,7 +120,7 @@ std::string DumpCrc(ChipRevision chip_revision, QmisClient& client, int64_t fram
 }
 
 std::string DumpHangRegisters(ChipRevision chip_revision, QmisClient& client, std::string_view title) {
-  if (chip_revision < ChipRevision::kRuzProA0) return DumpRegisterList(title, client, kOlderHangRegisters);
+  if (!IsPro(chip_revision)) return DumpRegisterList(title, client, kOlderHangRegisters);
   return DumpRegisterList(title, client, kProHangRegisters);
 }
 

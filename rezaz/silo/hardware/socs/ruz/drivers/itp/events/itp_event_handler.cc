@@ -37,7 +37,7 @@ ItpEventHandler::ItpEventHandler(ChipRevision chip_revision, QmisClientWithEvent
                                  std::optional<uint32_t> ztnr_merge_device_id, ItpEventCallbacks callbacks,
                                  bool log_frame_times)
     : chip_revision_(chip_revision),
-      is_pro_(chip_revision >= ChipRevision::kRuzProA0),
+      is_pro_(IsPro(chip_revision)),
       pacing_(itp::GetPacingEvents(chip_revision)),
       client_(client),
       ztnr_merge_device_id_(ztnr_merge_device_id),

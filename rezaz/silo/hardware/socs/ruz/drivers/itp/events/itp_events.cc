@@ -131,17 +131,17 @@ const PacingEvents& GetPacingEvents(ChipRevision chip_revision) {
                                        HwEvent(0x0F), HwEvent(0x0D), HwEvent(0x0D)};
   static constexpr PacingEvents kPro{HwEvent(0x00), HwEvent(0xA1), HwEvent(0x01),
                                      HwEvent(0x05), HwEvent(0x45), HwEvent(0x00)};
-  return chip_revision < ChipRevision::kRuzProA0 ? kOlder : kPro;
+  return IsPro(chip_revision) ? kPro : kOlder;
 }
 
 const DriverEventTable& GetInterruptEvents(ChipRevision chip_revision) {
-  return chip_revision < ChipRevision::kRuzProA0 ? RuzInterruptEvents() : RuzProInterruptEvents();
+  return IsPro(chip_revision) ? RuzProInterruptEvents() : RuzInterruptEvents();
 }
 
 bool IsErrorInterrupt(ChipRevision chip_revision, uint32_t code) {
   const auto holds_code = [code](const CodeRange& range) { return range.first <= code && code <= range.second; };
-  return chip_revision < ChipRevision::kRuzProA0 ? std::ranges::any_of(kOlderErrors, holds_code)
-                                                 : std::ranges::any_of(kProErrors, holds_code);
+  return !IsPro(chip_revision) ? std::ranges::any_of(kOlderErrors, holds_code)
+                               : std::ranges::any_of(kProErrors, holds_code);
 }
 
 const DriverEventTable& ItpSoftwareEvents() {

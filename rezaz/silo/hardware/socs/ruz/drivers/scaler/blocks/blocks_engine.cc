@@ -68,7 +68,7 @@ Status FirstError(std::span<const std::shared_ptr<Image>> images) {
 }  // namespace
 
 BlocksEngine::BlocksEngine(ChipRevision chip_revision, const ScalerBlocks& blocks)
-    : blocks_(blocks), is_pro_(chip_revision >= ChipRevision::kRuzProA0) {
+    : blocks_(blocks), is_pro_(IsPro(chip_revision)) {
   const int32_t block = blocks.register_block;
   if (!blocks.in_pipe) input_dma_.emplace(ScalerDma::Kind::kInput, block, chip_revision);
   const auto output_kind = blocks.in_pipe ? ScalerDma::Kind::kPipeOutput : ScalerDma::Kind::kOutput;

@@ -31,10 +31,10 @@ constexpr uint32_t kLinkStall = 2;
 ScalerDma::ScalerDma(Kind kind, int32_t block, ChipRevision chip_revision, uint32_t chain)
     : kind_(kind),
       block_(block),
-      has_lossy_compression_(chip_revision >= ChipRevision::kRuzProA0),
-      base_offset_(kind != Kind::kInput                       ? kFirstOutputBase + kOutputSpacing * chain
-                   : chip_revision >= ChipRevision::kRuzProA0 ? kInputBase
-                                                              : kOlderInputBase) {}
+      has_lossy_compression_(IsPro(chip_revision)),
+      base_offset_(kind != Kind::kInput   ? kFirstOutputBase + kOutputSpacing * chain
+                   : IsPro(chip_revision) ? kInputBase
+                                          : kOlderInputBase) {}
 
 void ScalerDma::Disable(IoEntryBuilder& io) const { io.SetBaseOffset(base_offset_).Write(block_, dma::kEnable, 0); }
 
