@@ -28,7 +28,11 @@ struct Access {
 };
 using enum Access::Kind;
 
+// What the steps are taken for.
+enum Operation : uint32_t { kReset = 1, kFlush = 2, kStop = 4, kFlushAndStop = kFlush | kStop, kAll = 7 };
+
 struct Step {
+  Operation operations;
   std::string_view purpose;  // "Failed to ..."
   std::vector<Access> accesses;
 };
@@ -49,29 +53,21 @@ constexpr Access kReleaseSharpener{kModify, kZsharpConfig, 0, kSharpenerHold};
 struct ZtnrMergeFrameControl::Chip {
   std::vector<RegisterDescriptor> versions;
   RegisterDescriptor status;
-  uint32_t busy;  // in the status
-  // Reset, Flush and Stop each run a part of this list:
-  //   Reset  from `first_reset_step` on, before `end_reset_step`
-  //   Flush  from the first on, before `end_flush_step`
-  //   Stop   from the first on, before `end_stop_step`
-  // So the last step belongs to one of the latter two alone: on the older chip to Flush, on the newer one to Stop.
-  std::vector<Step> steps;
-  size_t first_reset_step;
-  size_t end_reset_step;
-  size_t end_flush_step;
-  size_t end_stop_step;
+  uint32_t busy;            // in the status
+  std::vector<Step> steps;  // each operation takes its own in this order
   std::vector<Access> restore;
   std::vector<Access> prepare;
   void (*start)(IoEntryBuilder& io, uint32_t frame_count);
 
-  Status Run(QmisClient& client, size_t first, size_t end) const {
+  Status Run(QmisClient& client, Operation operation) const {
     Status first_failure;
-    for (size_t k = first; k < end; ++k) {
+    for (const Step& step : steps) {
+      if ((step.operations & operation) == 0) continue;
       IoEntryBuilder io(&client);
-      Append(steps[k].accesses, io);
+      Append(step.accesses, io);
       const Status status = io.Submit().status();
       if (status.ok()) continue;
-      LOG(WARNING) << "Trying to continue after TNR merge failed to " << steps[k].purpose << ": " << status;
+      LOG(WARNING) << "Trying to continue after TNR merge failed to " << step.purpose << ": " << status;
       if (first_failure.ok()) first_failure = status;
     }
     return first_failure;
@@ -100,24 +96,24 @@ const ZtnrMergeFrameControl::Chip& RuzChip() {
       .versions = {kCorexVersion},
       .status = kBusy,
       .busy = 0xF,
-      .steps = {{"request the flush",
+      .steps = {{kFlushAndStop,
+                 "request the flush",
                  {{kWrite, kClockGateOff, kClockRuns},
                   kReleaseSharpener,
                   {kWrite, kMergeOff, 0},
                   {kWrite, kDmaFlush, 3},
                   {kWrite, kSharpenerFlush, 1}}},
-                {"flush its DMAs", {{kPoll, kDmaFlushDone, 3, 3, kFlushTimeout}, {kWrite, kDmaFlushDone, 0}}},
-                {"flush the sharpener's DMA",
+                {kFlushAndStop,
+                 "flush its DMAs",
+                 {{kPoll, kDmaFlushDone, 3, 3, kFlushTimeout}, {kWrite, kDmaFlushDone, 0}}},
+                {kFlushAndStop,
+                 "flush the sharpener's DMA",
                  {{kPoll, kSharpenerFlushDone, 1, 1, kFlushTimeout}, {kWrite, kSharpenerFlushDone, 0}}},
-                {"gate its clock", {{kWrite, kClockGateOff, 0}}},
-                {"reset", {{kWrite, kResetCtrl, 7}, {kPoll, kResetCtrl, 0, 7, kResetTimeout}}},
-                {"become idle", {{kPoll, kBusy, 0, 0xF, kResetTimeout}}},
-                {"turn off", {{kWrite, kMergeOff, 0}, {kWrite, kClockGateOff, 0}, kReleaseSharpener}},
-                {"get its clock back", {{kWrite, kClockGateOff, kClockRuns}, kReleaseSharpener}}},
-      .first_reset_step = 4,
-      .end_reset_step = 5,
-      .end_flush_step = 8,
-      .end_stop_step = 7,
+                {kFlushAndStop, "gate its clock", {{kWrite, kClockGateOff, 0}}},
+                {kAll, "reset", {{kWrite, kResetCtrl, 7}, {kPoll, kResetCtrl, 0, 7, kResetTimeout}}},
+                {kFlushAndStop, "become idle", {{kPoll, kBusy, 0, 0xF, kResetTimeout}}},
+                {kFlushAndStop, "turn off", {{kWrite, kMergeOff, 0}, {kWrite, kClockGateOff, 0}, kReleaseSharpener}},
+                {kFlush, "get its clock back", {{kWrite, kClockGateOff, kClockRuns}, kReleaseSharpener}}},
       .restore = {{kWrite, kFrameCountReset, 1}},
       .prepare = {{kWrite, kClockGateOff, kClockRuns}, kReleaseSharpener, {kWrite, kFrameStart, 0}},
       .start = [](IoEntryBuilder& io, uint32_t frame_count) {
@@ -149,23 +145,20 @@ const ZtnrMergeFrameControl::Chip& RuzProChip() {
       .versions = {kIpVersion, kCommonCtrlVersion},
       .status = kCmdqStatus,
       .busy = kCmdqBusy,
-      .steps = {{"reset its command queue", {{kWrite, kCmdqEnable, 0}, {kWrite, kFlushQueue, 1}}},
-                {"disable its FIFOs", {{kWrite, kCinfifoEnable, 0}, {kWrite, kCoutfifoEnable, 0}}},
-                {"reset",
+      .steps = {{kFlushAndStop, "reset its command queue", {{kWrite, kCmdqEnable, 0}, {kWrite, kFlushQueue, 1}}},
+                {kAll, "disable its FIFOs", {{kWrite, kCinfifoEnable, 0}, {kWrite, kCoutfifoEnable, 0}}},
+                {kAll,
+                 "reset",
                  {{kWrite, kCmdqLock, kLocked},
                   {kModify, kTnrSysreg, 0, kSysregClocks, ZeroDuration(), kSysregBlock},
                   {kModify, kCinfifoConfig, kFifoInReset, kFifoInReset},
                   {kWrite, kSwReset, 1},
                   {kPoll, kSwReset, 0, 1, kTimeout},
                   {kModify, kTnrSysreg, kSysregClocks, kSysregClocks, ZeroDuration(), kSysregBlock}}},
-                {"become idle", {{kWrite, kCmdqLock, kLocked}, {kPoll, kCmdqStatus, 0, kCmdqBusy, kTimeout}}},
-                {"unlock its command queue", {{kWrite, kCmdqLock, 0}}},
-                {"release its clocks", {{kWrite, kIpProcessing, 0}}},
-                {"clock down", {{kWrite, kClockDownMode, 1}}}},
-      .first_reset_step = 1,
-      .end_reset_step = 5,
-      .end_flush_step = 6,
-      .end_stop_step = 7,
+                {kAll, "become idle", {{kWrite, kCmdqLock, kLocked}, {kPoll, kCmdqStatus, 0, kCmdqBusy, kTimeout}}},
+                {kAll, "unlock its command queue", {{kWrite, kCmdqLock, 0}}},
+                {kFlushAndStop, "release its clocks", {{kWrite, kIpProcessing, 0}}},
+                {kStop, "clock down", {{kWrite, kClockDownMode, 1}}}},
       .restore = {{kWrite, kFrameCounterIncType, 0}, {kWrite, kFrameCounterReset, 1}},
       .prepare = {{kWrite, kClockDownMode, 0},
                   {kWrite, kIpProcessing, 1},
@@ -209,22 +202,21 @@ StatusOr<bool> ZtnrMergeFrameControl::IsIdle(QmisClient& client) const {
   return (values->front().Value() & chip_.busy) == 0;
 }
 
-Status ZtnrMergeFrameControl::Reset(QmisClient& client) const {
-  return chip_.Run(client, chip_.first_reset_step, chip_.end_reset_step);
-}
+Status ZtnrMergeFrameControl::Reset(QmisClient& client) const { return chip_.Run(client, kReset); }
 
-Status ZtnrMergeFrameControl::Flush(QmisClient& client) const { return chip_.Run(client, 0, chip_.end_flush_step); }
+Status ZtnrMergeFrameControl::Flush(QmisClient& client) const { return chip_.Run(client, kFlush); }
 
-Status ZtnrMergeFrameControl::Stop(QmisClient& client) const { return chip_.Run(client, 0, chip_.end_stop_step); }
+Status ZtnrMergeFrameControl::Stop(QmisClient& client) const { return chip_.Run(client, kStop); }
 
 void ZtnrMergeFrameControl::ArmCleanup(QmisClient& client) const {
-  for (size_t k = 0; k < chip_.end_stop_step; ++k) {
+  for (const Step& step : chip_.steps) {
+    if ((step.operations & kStop) == 0) continue;
     TransactionBuilder cleanup(&client);
     cleanup.SetTriggerEventId(kClientCleanupEvent).SetRunInEventContext(false);
     cleanup.SetEmitSuccessEventId(TxEvent(1)).SetEmitErrorEventId(TxErrorEvent(2));
-    Append(chip_.steps[k].accesses, cleanup);
+    Append(step.accesses, cleanup);
     if (const Status status = cleanup.BuildAndSubmit(&client).status(); !status.ok()) {
-      LOG(ERROR) << "Failed to submit TNR merge clean up transaction to " << chip_.steps[k].purpose << ": " << status;
+      LOG(ERROR) << "Failed to submit TNR merge clean up transaction to " << step.purpose << ": " << status;
     }
   }
 }
