@@ -31,11 +31,11 @@ Status Z3aaContext::StopPipelines(bool cancel, AwaitedFrames awaited) const {
   for (Z3aaPipeline* pipeline : pipelines) {
     if (!pipeline->IsAcquired()) continue;
     pipeline->Disable(cancel);
-    if (awaited != AwaitedFrames::kNone) timeout = std::max(timeout, pipeline->GetDrainTimeout());
+    timeout = std::max(timeout, pipeline->GetDrainTimeout());
   }
   const auto start = std::chrono::steady_clock::now();
   for (Z3aaPipeline* pipeline : pipelines) {
-    if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Drain(timeout, start, awaited == AwaitedFrames::kBegun));
+    if (pipeline->IsAcquired()) RETURN_IF_ERROR(pipeline->Drain(awaited, timeout, start));
   }
   return OkStatus();
 }

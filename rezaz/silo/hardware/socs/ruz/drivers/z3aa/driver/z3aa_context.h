@@ -10,14 +10,6 @@
 
 namespace rezaz {
 
-// Which of the frames that the hardware has a stop waits for. To a pipeline's Drain, kNone is a time-out of 0, and
-// kBegun is `sensor_stops`.
-enum class AwaitedFrames {
-  kAll,
-  kBegun,  // the sensor stops before the others
-  kNone,   // the sensor is paused, and the hardware about to be reset
-};
-
 struct Z3aaContext {
   // Those that the requirements enable, Bayer first.
   absl::InlinedVector<Z3aaPipeline*, 2> GetPipelinesInUse() const;

@@ -249,7 +249,8 @@ bool Z3aaPipeline::WaitForPending(std::chrono::steady_clock::time_point deadline
   return is_over();
 }
 
-Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_point start, bool sensor_stops) {
+Status Z3aaPipeline::Drain(AwaitedFrames awaited, Duration timeout, std::chrono::steady_clock::time_point start) {
+  if (awaited == AwaitedFrames::kNone) timeout = ZeroDuration();
   const MutexLock lock(mutex_);
   const SofSyncState& state = sync_.state();
   const Z3aaFrameQueue& pending = sync_.pending_requests();
@@ -279,7 +280,7 @@ Status Z3aaPipeline::Drain(Duration timeout, std::chrono::steady_clock::time_poi
       (!IsFromMemory(requirements_) && state.last_hw_frame_num < state.session_first_frame_number) ||
       std::ranges::all_of(pending, [](const auto& frame) { return frame->is_dummy; });
   const bool drained = WaitForPending(may_never_come ? start + ToChronoNanoseconds(timeout) : Deadline(start, timeout),
-                                      /*begun_only=*/sensor_stops);
+                                      /*begun_only=*/awaited == AwaitedFrames::kBegun);
   if (drained) {
     LOG(INFO) << fmt::format("[{}] Pipeline drained.", id_);
   } else {

@@ -24,6 +24,13 @@ namespace rezaz {
 
 class TransactionBuilder;
 
+// Which of the frames that the hardware has already a stop waits for.
+enum class AwaitedFrames {
+  kAll,
+  kBegun,  // the sensor stops before the others
+  kNone,   // the sensor is paused, and the hardware about to be reset
+};
+
 // Thread-safe. Outputs are signalled under its lock, so their listeners must not call it.
 class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
  public:
@@ -75,11 +82,9 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   }
   void Disable(bool cancel_pending);
   Duration GetDrainTimeout() const;
-  // Fails all pending frames, and waits for those that the hardware has already, up to `timeout` after `start`. The
-  // buffers of the rest are kept until it can no longer use them. `sensor_stops`: a frame that has not begun never
-  // comes.
-  Status Drain(Duration timeout, std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now(),
-               bool sensor_stops = false);
+  // Fails all pending frames, after waiting for the awaited ones up to `timeout` after `start`. The buffers of the rest
+  // are kept until the hardware can no longer use them.
+  Status Drain(AwaitedFrames awaited, Duration timeout, std::chrono::steady_clock::time_point start);
   // `graph_stopped`: the sensor is off and the buffers' allocator is about to go, so none is kept.
   Status Release(bool graph_stopped);
   // The same for what a camera has left behind in earlier releases. Its sensor is off.
