@@ -12,7 +12,7 @@ namespace rezaz {
 namespace {
 
 // Files of their own.
-constexpr std::string_view kFileRecords[] = {"AutoWhiteBalanceDebugBlob", "AutoWhiteBalanceBgStats"};
+constexpr std::string_view kFileRecords[] = {kAwbDumpDebugBlob, kAwbDumpStatistics};
 
 // A record that goes into a message of the frame rather than of a block.
 struct FrameRecordRow {
@@ -40,7 +40,7 @@ constexpr FrameRecordRow kFrameRecords[] = {
     {"SensorConfig", "SensorConfig", &FillWith<zeruzeve::SensorConfig, &FillSensorConfig>},
     {"SensorOutput", "SensorOutput", &FillWith<zeruzeve::SensorOutput, &FillSensorOutput>,
      /*first_exposure_only=*/true},
-    {"AutoWhiteBalance", "OfflineInputs", &FillWith<OfflineInputs, &FillAwbOfflineInputs>},
+    {kAwbDumpSummary, "OfflineInputs", &FillWith<OfflineInputs, &FillAwbOfflineInputs>},
     {"LtmItpOutputName", "OnlineTranslatorOutputs", &FillWith<OnlineTranslatorOutputs, &FillLtmItpOutputs>},
     {"LtmZ3aaOutputName", "OnlineTranslatorOutputs", &FillWith<OnlineTranslatorOutputs, &FillLtmZ3aaOutputs>},
     {"FinalScalerSetting", "OfflineInputs", &FillWith<OfflineInputs, &FillFinalScalerSetting>},

@@ -36,16 +36,16 @@ std::shared_ptr<CamDataDump> MakeAwbDump(const AwbControllerResult& result) {
 
   auto dump = std::make_shared<CamDataDump>();
   std::vector<NamedTuningRecord>& records = dump->tuning_records;
-  records.push_back({"AutoWhiteBalance", std::move(summary)});
+  records.push_back({kAwbDumpSummary, std::move(summary)});
   if (result.debug_blob.empty()) return dump;
 
   if (const auto& grids = result.bg_stats.data) {
-    records.push_back({"AutoWhiteBalanceBgStats", MakeBlob(grids->GetFirstExposure())});
+    records.push_back({kAwbDumpStatistics, MakeBlob(grids->GetFirstExposure())});
     if (HasSeveralExposures(result.bg_stats)) {
-      records.push_back({"AutoWhiteBalanceBgStats", MakeBlob(grids->GetLastExposure()), kLongExposureType});
+      records.push_back({kAwbDumpStatistics, MakeBlob(grids->GetLastExposure()), kLongExposureType});
     }
   }
-  records.push_back({"AutoWhiteBalanceDebugBlob", MakeBlob(result.debug_blob)});
+  records.push_back({kAwbDumpDebugBlob, MakeBlob(result.debug_blob)});
   return dump;
 }
 

@@ -327,8 +327,8 @@ void CamDataDumpNode::WriteFiles(const CamDataDump& dump, int64_t frame_number, 
   if (!writes_files_) return;
   files_.WriteBuffersAndTexts(target, dump);
   for (const NamedTuningRecord& record : dump.tuning_records) {
-    const bool is_blob = record.name == "AutoWhiteBalanceDebugBlob";
-    if (!is_blob && record.name != "AutoWhiteBalanceBgStats") continue;
+    const bool is_blob = record.name == kAwbDumpDebugBlob;
+    if (!is_blob && record.name != kAwbDumpStatistics) continue;
     const std::string_view statistics = record.exposure_type == 0 ? "short_exposure.bgStats" : "long_exposure.bgStats";
     files_.WriteFrameFile(target, frame_number, is_blob ? "awb_debug.bin" : statistics,
                           dynamic_cast<const AwbDumpBlob&>(*record.data).bytes);

@@ -1,5 +1,4 @@
-// What the white-balance node puts into the tuning records of a data dump. The records' names are repeated where these
-// are written (awb_result_copies.cc) and read (cam_data_dump_node.cc, and the chips' controllers of the data dump).
+// What the white-balance node puts into the tuning records of a data dump, each under its name.
 #pragma once
 
 #include <string>
@@ -9,13 +8,15 @@
 
 namespace rezaz {
 
-// The record "AutoWhiteBalance".
+inline constexpr char kAwbDumpSummary[] = "AutoWhiteBalance";
 struct AwbDumpSummary : OpaqueMetadata {
   rezaz_api::ColorCorrectionTransformParams color_correction;
   WhiteBalanceConfig gains;
 };
 
-// The records "AutoWhiteBalanceBgStats" and "AutoWhiteBalanceDebugBlob".
+// Both become files, and no part of the tuning debug record.
+inline constexpr char kAwbDumpStatistics[] = "AutoWhiteBalanceBgStats";
+inline constexpr char kAwbDumpDebugBlob[] = "AutoWhiteBalanceDebugBlob";
 struct AwbDumpBlob : OpaqueMetadata {
   std::string bytes;
 };
