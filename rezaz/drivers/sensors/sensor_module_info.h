@@ -66,12 +66,12 @@ struct SensorEvents {
 };
 
 struct SensorDriverOptions : SensorEvents {
-  bool front_end_frame_events1 = false;  // one frame event stands for a whole batch of frames
-  bool front_end_frame_events2 = false;  // the front end sets the frame events for each stream
+  bool one_frame_event_per_batch = false;
+  bool front_end_sets_frame_events = false;  // for each stream
   bool sensor_ispfe_sync_in_kernel_without_barrier = false;
-  bool idle_detection1 = false;    // the end of a stream is told by the last frame end, not by polling
-  bool idle_detection2 = false;    // not read yet, as resume_switch
-  bool use_isp_timestamp = false;  // start-of-frame events carry the payload of the front end's transaction
+  bool idle_told_by_frame_end = false;  // a stream ends with its last frame's end; false: the sensor is polled
+  bool idle_detection2 = false;         // not read yet, as resume_switch
+  bool use_isp_timestamp = false;       // start-of-frame events carry the payload of the front end's transaction
   bool enable_async_resume = true;
   bool resume_switch = false;
   SensorVsyncReaderFactory vsync_reader_factory;  // for modules with a vsync_id

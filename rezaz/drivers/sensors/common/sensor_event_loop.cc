@@ -171,7 +171,7 @@ void SensorEventLoop::HandleFrameStart(const QmisEvent& event, Duration dequeue_
   int64_t frame_count = 0;
   const FrameTimeline before = context_.timeline.Update([&](FrameTimeline& timeline) {
     const FrameTimeline copy = timeline;
-    if (setup.options.front_end_frame_events1) frames = std::max(timeline.batch_size, 1);
+    if (setup.options.one_frame_event_per_batch) frames = std::max(timeline.batch_size, 1);
     frame_count = timeline.current_frame_count = std::max<int64_t>((event.counter - 1) * frames + 1, 0);
     timeline.last_sof_time = time;
     return copy;

@@ -8,7 +8,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/drivers/sensors/common/exposure_model.h"
 #include "rezaz/drivers/sensors/common/exposure_registers.h"
-#include "rezaz/drivers/sensors/common/noise_model.h"
+#include "rezaz/drivers/sensors/common/sensor_noise_model.h"
 
 namespace rezaz {
 namespace {
@@ -378,7 +378,7 @@ void SensorFrameWriter::LogDropRate() const {
 }
 
 int32_t SensorFrameWriter::FramesPerEvent(int32_t batch_size) const {
-  return setup_.options.front_end_frame_events1 ? std::max(batch_size, 1) : 1;
+  return setup_.options.one_frame_event_per_batch ? std::max(batch_size, 1) : 1;
 }
 
 TransactionSubmitResult SensorFrameWriter::SubmitAtFrame(SensorTransaction kind, SensorProgram& program,

@@ -67,8 +67,8 @@ uint32_t SensorIdleMonitor::ExpectedFrameCount() {
 
 Status SensorIdleMonitor::WaitUntilSensorIdle(const FrameTimeline& timeline) {
   const PerfTrace trace(0, "Sensor: WaitUntilSensorIdle");
-  return setup_.options.idle_detection1 ? WaitUntilSensorIdleWithFrameCompletion(timeline)
-                                        : WaitUntilSensorIdleWithoutFrameCompletion();
+  return setup_.options.idle_told_by_frame_end ? WaitUntilSensorIdleWithFrameCompletion(timeline)
+                                               : WaitUntilSensorIdleWithoutFrameCompletion();
 }
 
 Status SensorIdleMonitor::WaitUntilSensorIdleWithoutFrameCompletion() {

@@ -3,10 +3,10 @@
 #include "rezaz/drivers/sensors/common/exposure_model.h"
 #include "rezaz/drivers/sensors/common/exposure_registers.h"
 #include "rezaz/drivers/sensors/common/frame_timeline.h"
-#include "rezaz/drivers/sensors/common/noise_model.h"
 #include "rezaz/drivers/sensors/common/sensor_calibration.h"
 #include "rezaz/drivers/sensors/common/sensor_limits.h"
 #include "rezaz/drivers/sensors/common/sensor_mode_choice.h"
+#include "rezaz/drivers/sensors/common/sensor_noise_model.h"
 #include "rezaz/drivers/sensors/common/sensor_side_settings.h"
 #include "rezaz/drivers/sensors/test_support/sensor_rig.h"
 

@@ -132,7 +132,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   event_loop_.NoteStreamOn();
   event_loop_.SetEventThreadEnabled(true);
   TransactionSubmitResult result = {.status =
-                                        setup_.options.front_end_frame_events2 ? OkStatus() : EnableFrameEvents()};
+                                        setup_.options.front_end_sets_frame_events ? OkStatus() : EnableFrameEvents()};
   if (result.status.ok()) result = bus_.SubmitStreamOn(program, request_id);
   if (!result.status.ok()) {
     context_.stream_on_failed = true;
@@ -225,7 +225,7 @@ void SensorStream::Interrupt() {
   if (context_.is_streaming) ReportLinkRates(/*streaming=*/false);
   event_loop_.SetEventThreadEnabled(false);
   DisableFrameEvents().IgnoreError();
-  if (setup_.options.front_end_frame_events2) context_.frame_events.Unregister();
+  if (setup_.options.front_end_sets_frame_events) context_.frame_events.Unregister();
   context_.shutter_notification_manager.CleanupPendingShutters();
   bus_.CancelStreamOn();
   RestartCounting();

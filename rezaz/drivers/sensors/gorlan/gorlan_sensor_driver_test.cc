@@ -204,7 +204,7 @@ TEST_F(GorlanTest, TheAnalyzerLearnsHowMuchTimeWasLeftForTheSettings) {
 TEST_F(GorlanTest, OneFrameEventServesAWholeBatch) {
   constexpr int kBatch = 4;
   SensorDriverOptions options = Options();
-  options.front_end_frame_events1 = true;
+  options.one_frame_event_per_batch = true;
   Make({}, options);
   Configure();
   model().HoldFramesAfter(0);
@@ -233,7 +233,7 @@ TEST_F(GorlanTest, OneFrameEventServesAWholeBatch) {
 TEST_F(GorlanTest, TheFrontEndCanNameItsEventsForEachStream) {
   const SensorDriverOptions events = Options();
   SensorDriverOptions options;
-  options.front_end_frame_events2 = true;
+  options.front_end_sets_frame_events = true;
   Make({}, options);
   Configure();
   const auto set_events = [&](bool enable) {
@@ -252,7 +252,7 @@ TEST_F(GorlanTest, StreamOffCanWaitForTheLastFrameEndInsteadOfPolling) {
   SensorTables tables = MakeGorlanTables({});
   tables.registers.frame_count_period = 0xFE;
   SensorDriverOptions options = Options();
-  options.idle_detection1 = true;
+  options.idle_told_by_frame_end = true;
   MakeFromTables(tables, {}, options);
   Configure(/*mode=*/0);  // whose readout fills the frame
   for (const bool frame_end_comes : {true, false}) {

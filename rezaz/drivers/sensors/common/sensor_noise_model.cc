@@ -1,4 +1,4 @@
-#include "rezaz/drivers/sensors/common/noise_model.h"
+#include "rezaz/drivers/sensors/common/sensor_noise_model.h"
 
 #include <algorithm>
 
