@@ -12,6 +12,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/post_processing/pipeline_checks.h"
 #include "rezaz/core/post_processing/port_connection_info.h"
 #include "rezaz/memory/request_stream_allocation.h"
@@ -60,7 +61,7 @@ MeshWarpNode::MeshWarpNode(std::string_view name, std::shared_ptr<MeshWarpContro
     : Node(name, /*instance_parallelizable=*/false, std::move(allocator), {.async_start = true}),
       spec_(spec),
       controller_(std::move(controller)),
-      is_snapshot_warp_(name.find("snapshot_exceeding_video_") != name.npos || name.find("dsnr_snapshot") != name.npos),
+      is_snapshot_warp_(ServesSnapshotsOnly(name)),
       execute_rotate_and_crop_(kExecuteRotateAndCrop.Get()),
       rotate_with_source_mesh_(kRotateWithSourceMesh.Get()),
       mirror_hw_acceleration_(kMirrorInHardware.Get()),

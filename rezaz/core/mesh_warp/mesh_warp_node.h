@@ -43,7 +43,7 @@ struct MeshWarpNodeSpec {
   bool enable_two_stage_fence_output = false;
   int32_t stream_id = -1;                         // unless -1, only requests for this stream are served
   std::vector<PipelineInfo> pipeline_infos = {};  // one for each context; several only on the fly; empty: one context
-  bool snapshot_mode = false;                     // the node's name turns it on as well, see Make
+  bool snapshot_mode = false;                     // the node's name turns it on as well, see snapshot_nodes.h
   bool realtime_priority = false;
   bool minimum_clock = false;
 
@@ -61,7 +61,6 @@ struct MeshWarpNodeSpec {
 
 class MeshWarpNode : public Node {
  public:
-  // With "snapshot_exceeding_video_" or "dsnr_snapshot" in its name, the node serves snapshots only.
   static StatusOr<std::shared_ptr<MeshWarpNode>> Make(std::string_view name, const DeviceContext& device_context,
                                                       std::shared_ptr<Allocator> allocator,
                                                       const MeshWarpNodeSpec& spec);

@@ -14,6 +14,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/core/node_utils/noise_reduction.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_metadata.h"
 #include "rezaz/memory/request_stream_allocation.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
@@ -142,7 +143,7 @@ RawToYuvNode::RawToYuvNode(std::shared_ptr<RawToYuvController> controller, std::
     : Node(config.name, /*instance_parallelizable=*/false, std::move(allocator), {.async_start = true}),
       config_(config),
       raw_to_yuv_controller_(std::move(controller)),
-      is_snapshot_exceeding_video_(config.name.find("snapshot_exceeding_video_") != std::string::npos),
+      is_snapshot_pipe_(ServesSnapshotsOnly(config.name)),
       raw_image_set_("raw_image_set", MakeInputPattern(config.exposure_mode), all_frames_),
       request_("request",
                MetadataAccessList({ANDROID_EDGE_MODE, ANDROID_NOISE_REDUCTION_MODE, ANDROID_TONEMAP_MODE,
@@ -222,7 +223,7 @@ Status RawToYuvNode::StartImpl() {
                                     .output_connections = config_.output_connections,
                                     .hdr_merge_enabled = config_.hdr_merge_enabled,
                                     .output_otf_enabled = config_.output_otf_enabled,
-                                    .snapshot_enabled = config_.snapshot_enabled || is_snapshot_exceeding_video_};
+                                    .snapshot_enabled = config_.snapshot_enabled || is_snapshot_pipe_};
   if (config_.high_frequency_output_enabled) {
     requirements.high_frequency_output_enabled = true;
     requirements.high_frequency_output_size = input_image_size_.Get();
@@ -288,7 +289,7 @@ bool RawToYuvNode::HasRequiredInputs(const NodeRun& run) const {
   for (const InputPort* port : required) {
     const Frame* const frame = run.GetFrame(*port);
     if (frame == nullptr || frame->IsUsable()) continue;
-    if (port == &tone_mapping_ || (port == &request_ && !is_snapshot_exceeding_video_)) {
+    if (port == &tone_mapping_ || (port == &request_ && !is_snapshot_pipe_)) {
       LOG_EVERY_N_SEC(INFO, 1) << "RawToYuvNode producing frame drop because " << port->name() << " frame is drop.";
     }
     return false;
@@ -359,7 +360,7 @@ Status RawToYuvNode::ReadControls(const NodeRun& run, RawToYuvControllerInput& i
   }
   input.exposure_controls = ExposureSetBase(config_.exposure_mode, std::move(controls));
   input.exposure_config = run.GetShared(exposure_config_);
-  input.snapshot_enabled = config_.snapshot_enabled || is_snapshot_exceeding_video_;
+  input.snapshot_enabled = config_.snapshot_enabled || is_snapshot_pipe_;
   if (const auto& ae = run.Get(ae_data_)->zova; ae != nullptr && ae->viewfinder_short_tet > 0) {
     input.ae_ratio = ae->viewfinder_long_tet / ae->viewfinder_short_tet;
   }
@@ -509,7 +510,7 @@ void RawToYuvNode::SendResults(NodeRun& run, const Batch& batch) {
     if (!output.high_frequency_images.empty())
       run.Send(high_frequency_image_, output.high_frequency_images[index], index);
   }
-  if (is_snapshot_exceeding_video_) LOG(INFO) << GetInstanceName() << " successfully processed RawToYuvController";
+  if (is_snapshot_pipe_) LOG(INFO) << GetInstanceName() << " successfully processed RawToYuvController";
 }
 
 // What the controller has added goes with the first frame.

@@ -30,7 +30,7 @@ namespace rezaz {
 // No graph of this program sets exposure_mode, hdr_merge_enabled, output_otf_enabled, aspect_ratio_input_crop_enabled
 // or crop_region_metadata_enabled, nor the members of the high-frequency output and the RGBP tap-out.
 struct RawToYuvNodeConfig {
-  std::string name;  // with "snapshot_exceeding_video_" in it, the node serves snapshots only
+  std::string name;
   CameraId camera;
   bool tuning_point_set_enabled = false;
   bool tone_mapping_enabled = false;
@@ -40,7 +40,7 @@ struct RawToYuvNodeConfig {
   rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   bool hdr_merge_enabled = false;  // of two exposures
   bool high_schedule_priority = false;
-  bool snapshot_enabled = false;  // the name turns it on as well
+  bool snapshot_enabled = false;  // the name turns it on as well, see snapshot_nodes.h
 
   HalImageFormat output_format = HalPixelFormat::YCBCR_420_888;
   std::vector<BufferAccess> output_accesses = {};  // of all image outputs; empty: any
@@ -142,7 +142,7 @@ class RawToYuvNode : public Node, public ScalerSpecProvider {
 
   const Config config_;
   const std::shared_ptr<RawToYuvController> raw_to_yuv_controller_;
-  const bool is_snapshot_exceeding_video_;
+  const bool is_snapshot_pipe_;
   std::shared_ptr<CropCalculator> crop_calculator_;  // may be null
 
   Deferrable<uint32_t> max_frame_rate_;

@@ -15,6 +15,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/node_utils/tonemap_settings.h"
 #include "rezaz/core/post_processing/pipeline_checks.h"
 #include "rezaz/core/scaler/scaler_dump_records.h"
@@ -102,8 +103,7 @@ ScalerNode::ScalerNode(std::string_view name, std::shared_ptr<ScalerController> 
     : Node(name, /*instance_parallelizable=*/false, std::move(allocator), {.async_start = true}),
       config_(config),
       scaler_controller_(std::move(controller)),
-      is_snapshot_scaler_(name.find("snapshot_exceeding_video_") != name.npos ||
-                          name.find("dsnr_snapshot") != name.npos),
+      is_snapshot_scaler_(ServesSnapshotsOnly(name)),
       enable_color_space_verification_(kColorSpaceVerification.Get()),
       debug_log_name_(kDebugLogging.Get() ? name : ""),
       rotate_and_crop_use_scaler_crop_(kRotateAndCropByScaler.Find().value_or(config.rotate_and_crop_use_scaler_crop)),

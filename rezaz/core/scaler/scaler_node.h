@@ -38,7 +38,7 @@ struct ScalerNodeConfig {
   std::vector<IpConnection> input_connections = {};
   std::vector<IpConnection> output_connections = {};
   BufferSecurity security = BufferSecurity::kNonSecure;
-  bool snapshot_mode = false;  // the node's name turns it on as well, see Make
+  bool snapshot_mode = false;  // the node's name turns it on as well, see snapshot_nodes.h
   bool realtime_priority = false;
   DumpOptions dump_options = {};
 
@@ -60,7 +60,6 @@ class ScalerNode : public Node {
  public:
   using Config = ScalerNodeConfig;
 
-  // With "snapshot_exceeding_video_" or "dsnr_snapshot" in its name, the node serves snapshots only.
   static StatusOr<std::shared_ptr<ScalerNode>> Make(std::string_view name, const DeviceContext& device_context,
                                                     std::shared_ptr<Allocator> allocator, const Config& config);
   ScalerNode(std::string_view name, std::shared_ptr<ScalerController> controller,

@@ -31,8 +31,8 @@ struct IspStages {
   bool standalone_mesh_warp = false;  // none of the three: a test mesh
 
   bool bifurcate_streams = false;  // the video is warped and scaled apart from the other streams
-  // And so is the JPEG, from an image pipe of its own. The nodes on that way must have "snapshot_exceeding_video_" in
-  // their names, which tells them that they serve snapshots only.
+  // And so is the JPEG, from an image pipe of its own. The names of the nodes on that way begin with
+  // kSnapshotExceedingVideo, which tells them that they serve snapshots only.
   bool snapshot_exceeding_video = false;
 
   bool blur_refinement = false;

@@ -1,6 +1,8 @@
 // The nodes that say with which tuning each frame is processed.
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/core/davad/davad_node.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/core/tuning/tuning_node.h"
 
@@ -83,7 +85,7 @@ Status AddSnapshotTuning(CameraBuild& build) {
   if (!build.config.tuning_enabled || !build.stages.snapshot_exceeding_video) return OkStatus();
   TuningNodeSpec spec = MakeTuningSpec(build);
   spec.has_preview_scaler_request = true;
-  ASSIGN_OR_RETURN(TuningNode* const node, AddTuningNode(build, "snapshot_exceeding_video_tuning", spec));
+  ASSIGN_OR_RETURN(TuningNode* const node, AddTuningNode(build, StrCat(kSnapshotExceedingVideo, "tuning"), spec));
   CameraSignals& s = build.signals;
   Consume({{node->request(), s.snapshot_request}, {node->preview_scaler_request(), s.snapshot_scaler_request}});
   s.snapshot_tuning_point_set.SetOutput(node->tuning_point_set());

@@ -5,10 +5,12 @@
 #include <limits>
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/scaler/scaler_controller.h"
 #include "rezaz/core/bokeh/bokeh_frame.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_node.h"
 #include "rezaz/core/statistics/statistics_node.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
@@ -256,7 +258,7 @@ StatusOr<BackEndStage> AddBackEndStage(const IspSubgraphArgs& args, const IspPla
   }
   context.signals.final_yuv_image.SetOutput(stage.final->output);
   if (stages.snapshot_exceeding_video) {
-    SeparateImagePipe pipe = {.suffix = "snapshot_exceeding_video_raw_to_yuv",
+    SeparateImagePipe pipe = {.suffix = StrCat(kSnapshotExceedingVideo, "raw_to_yuv"),
                               .use_case = PipelineUseCase::kSnapshot,
                               .request = context.signals.snapshot_request,
                               .tuning = context.signals.snapshot_tuning_point_set};

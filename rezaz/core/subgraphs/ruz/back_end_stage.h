@@ -4,7 +4,7 @@
 
 #include <memory>
 #include <optional>
-#include <string_view>
+#include <string>
 #include <vector>
 
 #include "rezaz/core/subgraphs/ruz/isp_plan.h"
@@ -35,7 +35,7 @@ struct BackEndStage {
 
 // An image pipe beside the main one, for the pictures that go their own way. It never scales.
 struct SeparateImagePipe {
-  std::string_view suffix;  // of the node's name
+  std::string suffix;  // of the node's name
   PipelineUseCase use_case{};
   DeferredPort& request;
   DeferredPort& tuning;
