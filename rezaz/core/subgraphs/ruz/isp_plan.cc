@@ -100,6 +100,7 @@ void RouteStreams(const SubgraphBuildContext& context, bool is_blurred, IspPlan&
   plan.has_preview_scaler = !realtime.empty() && (stages.back_end || context.config.z3a_network_scaler_output);
   plan.has_preview_mesh_warp = plan.has_preview_scaler && stages.mesh_warp;
   if (plan.aligner == AlignerKind::kIlk) {
+    plan.ilk_output = plan.post_itsc_scaler_specs.size();
     plan.post_itsc_scaler_specs.push_back({.format = HalImageFormat(HalPixelFormat::YCBCR_420_888, kIlkStrideAlignment),
                                            .allocation_flags = kAllocGpuAccess});  // the size follows later
   }

@@ -24,9 +24,9 @@ struct IspLink {
 struct IspPlan {
   // A stream is in one of these, or has a path of its own: the video when it is bifurcated, a JPEG that exceeds it.
   std::vector<ScalerOutputSpec> realtime_scaler_specs;
-  // Scaled straight from the image pipe, without warp or crop. With the ILK aligner, the last of them is its input.
-  std::vector<ScalerOutputSpec> post_itsc_scaler_specs;
-  std::optional<int32_t> raw_to_yuv_stream_id;  // written by the image pipe itself
+  std::vector<ScalerOutputSpec> post_itsc_scaler_specs;  // scaled straight from the image pipe, without warp or crop
+  size_t ilk_output = 0;                                 // which of them the ILK aligner gets, where there is one
+  std::optional<int32_t> raw_to_yuv_stream_id;           // written by the image pipe itself
 
   AlignerKind aligner = AlignerKind::kNone;
 

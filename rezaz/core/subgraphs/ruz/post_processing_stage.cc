@@ -7,6 +7,7 @@
 #include "rezaz/core/aligner/ilk/ilk_node.h"
 #include "rezaz/core/mesh_warp/generate_test_mesh_node.h"
 #include "rezaz/core/mesh_warp/mesh_warp_node.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/scaler/scaler_node.h"
 
 namespace rezaz {
@@ -63,7 +64,7 @@ std::vector<Chain> GetChains(SubgraphBuildContext& context, const IspPlan& plan,
                       .warp_error = "Error making a vedio_mesh_warp_node"});
   }
   if (context.stages.snapshot_exceeding_video) {
-    chains.push_back({.name = "snapshot_exceeding_video_",
+    chains.push_back({.name = std::string(kSnapshotExceedingVideo),
                       .use_case = PipelineUseCase::kSnapshot,
                       .outputs = context.streams.blob.jpeg.jpeg_input_specs,
                       .source = *back_end.snapshot,
@@ -245,7 +246,7 @@ Status AddPostItscScaler(const IspSubgraphArgs& args, const IspPlan& plan, const
                    context.MakeRecycler("post_itsc_scaler", kPostItscImages * std::ssize(chain.outputs)),
                    "Failed to make RecyclingAllocator for post itsc scaler");
   ASSIGN_OR_RETURN(ScalerNode* const scaler, AddScaler(args, chain, {.allocator = allocator}));
-  if (aligner != nullptr) Connect(aligner->yuv_image(), scaler->image(chain.outputs.size() - 1));
+  if (aligner != nullptr) Connect(aligner->yuv_image(), scaler->image(plan.ilk_output));
   return OkStatus();
 }
 
