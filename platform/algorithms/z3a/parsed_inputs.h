@@ -81,7 +81,7 @@ struct ParsedAeFlickerStats {
   float sensor_gain_2 = 1;  // digital
   float sensor_factor = 1;  // the gain of the image pipe
   float frame_duration_ms = 0;
-  uint32_t context_value = 0;
+  uint32_t sensor_mode_index = 0;
   std::optional<int64_t> timestamp;
   int32_t row_count = 0;
 };

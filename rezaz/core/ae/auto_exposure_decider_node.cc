@@ -94,12 +94,12 @@ Status AutoExposureDeciderNode::StartImpl() {
 Status AutoExposureDeciderNode::StopImpl() {
   decision_context_.reset();
   scheduler_power_mode_ = PowerMode::kUndefined;
-  has_results_ = false;
+  has_first_frame_ = false;
   decision_power_mode_.Reset();
   return OkStatus();
 }
 
-void AutoExposureDeciderNode::Flush(const FlushMarks&) { has_results_ = false; }
+void AutoExposureDeciderNode::Flush(const FlushMarks&) { has_first_frame_ = false; }
 
 Status AutoExposureDeciderNode::ProcessInput(const InputFrameMap& inputs) {
   if (inputs.input_group_name == kSchedulerGroup) {
@@ -115,7 +115,7 @@ Status AutoExposureDeciderNode::ProcessScheduler(NodeRun& run) {
   const PowerMode announced = GetPowerModeFromFrame(*run.GetFrame(scheduler_dpm_mode_));
   if (announced != PowerMode::kUndefined) scheduler_power_mode_ = announced;
   const RequestPayload* const request = run.Get(scheduler_request_);
-  if (request == nullptr || scheduler_power_mode_ == PowerMode::kStandby) has_results_ = false;
+  if (request == nullptr || scheduler_power_mode_ == PowerMode::kStandby) has_first_frame_ = false;
   if (request == nullptr) {
     LOG_EVERY_N_SEC(INFO, 5) << GetInstanceName() << ": Request or DPM fn " << run.frame_number() << " is a drop. ";
     return OkStatus();
@@ -135,7 +135,7 @@ std::shared_ptr<DeciderNodeExecutionSignal> AutoExposureDeciderNode::MakeSignal(
                              << " going to drop all output on decision portgroup";
     return DeciderNodeExecutionSignal::MakeSignaledByScheduler();
   }
-  if (!has_results_.exchange(true)) {
+  if (!has_first_frame_.exchange(true)) {
     first_frame_number_ = run.frame_number();
     LOG(INFO) << GetInstanceName() << " stream on first frame fn: " << run.frame_number() << " wait for ae_node's data";
     return DeciderNodeExecutionSignal::MakeUntriggered();

@@ -144,7 +144,7 @@ class AutoExposureDeciderNode : public Node {
   // Of the scheduler.
   PowerMode scheduler_power_mode_ = PowerMode::kUndefined;
   // Whether a deadline has results to fall back on: not at first, nor after a standby, a flush or a dropped request.
-  std::atomic<bool> has_results_ = false;
+  std::atomic<bool> has_first_frame_ = false;
   int64_t first_frame_number_ = 0;  // since then
 
   // Of the decision.

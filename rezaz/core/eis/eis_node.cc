@@ -471,7 +471,7 @@ std::shared_ptr<EisResult> EisNode::MakeResult(const NodeRun& run, const EisCont
   result->lens_position = static_cast<int32_t>(position * static_cast<float>(spec_.lens_position_scale));
   const auto focus = input.af_value ? GetOf<AfFrameData>(kLeader, af_data_, run) : nullptr;
   if (focus != nullptr) {
-    if (const auto movement = ReadAfFields(*focus).lens_movement) result->af_values = {(*movement)[1], (*movement)[2]};
+    if (const auto range = ReadAfFields(*focus).object_distance_range) result->af_values = {(*range)[1], (*range)[2]};
   }
   return result;
 }

@@ -132,7 +132,7 @@ Status JpegCompressorNode::WriteJpeg(const NodeRun& run, const Image& jpeg) {
 
 // Null: none. The scaler's may be larger than the request's, and the hardware takes one only in the chroma order of its
 // picture. That of an UltraHDR picture holds HLG codes, which viewers would take for sRGB: it is made from the picture.
-StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun& run) {
+StatusOr<std::shared_ptr<Image>> JpegCompressorNode::MakeThumbnail(const NodeRun& run) {
   const std::shared_ptr<Image> thumbnail = run.GetShared(thumbnail_);
   if (thumbnail == nullptr || !IsSemiPlanar(thumbnail->format())) return thumbnail;
   const Image& image = *run.Get(image_);
@@ -144,7 +144,7 @@ StatusOr<std::shared_ptr<Image>> JpegCompressorNode::GetThumbnail(const NodeRun&
   ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(size, YCBCR_420_888, order));
   const AllocationFlags flags = image.GetTransport() == BufferTransport::kHeap ? kAllocHeap : kAllocDefault;
   ASSIGN_OR_RETURN(const auto copy, AllocateImage(*GetAllocator(), {}, {format, flags, GetDoneFenceFactory()},
-                                                  {"JpegCompressorNode::GetThumbnail", run.frame_number()}));
+                                                  {"JpegCompressorNode::MakeThumbnail", run.frame_number()}));
   const Image& source = options_.enable_gainmap ? image : *thumbnail;
   ASSIGN_OR_RETURN(const auto from, MappedSemiPlanar::Make(source, BufferAccessMode::kRead));
   ASSIGN_OR_RETURN(const auto to, MappedSemiPlanar::Make(*copy, BufferAccessMode::kWrite));
@@ -157,7 +157,8 @@ StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output
   const auto result = run.Get(metadata_)->GetMetadata();
   const auto early_result = options_.use_early_metadata ? run.Get(early_metadata_)->GetMetadata() : nullptr;
   if (settings == nullptr || result == nullptr) return InvalidArgumentError("The request has no settings or no result");
-  const std::shared_ptr<Image> thumbnail = GetThumbnail(run).value_or(nullptr);  // no picture is lost for its thumbnail
+  const std::shared_ptr<Image> thumbnail =
+      MakeThumbnail(run).value_or(nullptr);  // no picture is lost for its thumbnail
   const JpegCompressionOptions options = {
       .quality = ReadQuality(*settings, ANDROID_JPEG_QUALITY),
       .thumbnail = thumbnail.get(),

@@ -58,7 +58,7 @@ class JpegCompressorNode : public Node {
   bool HasRequiredInputs(const NodeRun& run) const;
   StatusOr<std::shared_ptr<Image>> AllocateJpeg(const NodeRun& run);
   Status WriteJpeg(const NodeRun& run, const Image& jpeg);
-  StatusOr<std::shared_ptr<Image>> GetThumbnail(const NodeRun& run);
+  StatusOr<std::shared_ptr<Image>> MakeThumbnail(const NodeRun& run);
   StatusOr<size_t> Compress(const NodeRun& run, Buffer& output);
 
   const std::shared_ptr<JpegCompressorController> jpeg_compressor_controller_;

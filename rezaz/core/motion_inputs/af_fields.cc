@@ -10,8 +10,8 @@ AfFields ReadAfFields(const AfFrameData& data) {
   if (data.metadata == nullptr) return fields;
   const auto state = data.metadata->GetEntryData<uint8_t>(ANDROID_CONTROL_AF_STATE);
   if (state.size() == 1) fields.af_state = state[0];
-  const auto movement = data.metadata->GetEntryData<float>(rezaz_vendor_tags::kObjectDistanceRange);
-  if (movement.size() >= 3) fields.lens_movement = {movement[0], movement[1], movement[2]};
+  const auto range = data.metadata->GetEntryData<float>(rezaz_vendor_tags::kObjectDistanceRange);
+  if (range.size() >= 3) fields.object_distance_range = {range[0], range[1], range[2]};
   return fields;
 }
 

@@ -88,7 +88,7 @@ TEST(AfFieldsTest, MalformedEntriesAreLeftOut) {
   UpdateMetadataOrDie(rezaz_vendor_tags::kObjectDistanceRange, std::array{1.0f, 2.0f}, metadata.get());
   const AfFields fields = ReadAfFields(AfFrameData(metadata));
   EXPECT_EQ(fields.focus_distance, 2.5f);
-  EXPECT_FALSE(fields.af_state || fields.lens_movement);
+  EXPECT_FALSE(fields.af_state || fields.object_distance_range);
 }
 
 TEST(CameraRoleTest, AFollowerIsNamedAsOneBesideAnActiveLead) {

@@ -175,7 +175,7 @@ Status TnrMergeNode::StopImpl() {
   last_noise_map_.Reset();
   last_reference_.Reset();
   last_stats_.Reset();
-  previous_batch_not_denoised_ = false;
+  initial_image_may_stand_in_ = false;
   brightness_.Reset();
   look_.Reset();
   power_mode_.Reset();
@@ -229,7 +229,7 @@ Status TnrMergeNode::ProcessInput(const InputFrameMap& inputs) {
       last_reference_.Reset();
       last_stats_.Reset();
     }
-    previous_batch_not_denoised_ = true;
+    initial_image_may_stand_in_ = true;
     return run.Finish(status);
   }
   KeepDenoisedImage(run);
@@ -338,7 +338,7 @@ Status TnrMergeNode::MergeBatch(NodeRun& run) {
     }
     return status;
   }
-  previous_batch_not_denoised_ = output.sharpen_only_or_no_votf;
+  initial_image_may_stand_in_ = output.sharpen_only_or_no_votf;
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     run.Send(final_image_, sharpened[index], index);
     if (!output.denoised_outputs.empty()) run.Send(merge_feedback_output_, output.denoised_outputs[index], index);
@@ -420,7 +420,7 @@ bool TnrMergeNode::ObtainStats(const NodeRun& run, Size size, ZtnrMergeControlle
 // The denoised image of the batch before, or what comes nearest to it. May be null.
 StatusOr<std::shared_ptr<Image>> TnrMergeNode::FindReference(const NodeRun& run, Size size) {
   if (last_reference_.IsOf(run.frame_number())) return last_reference_.value();
-  for (int32_t index = run.batch_size() - 1; previous_batch_not_denoised_ && index >= 0; --index) {
+  for (int32_t index = run.batch_size() - 1; initial_image_may_stand_in_ && index >= 0; --index) {
     std::shared_ptr<Image> initial = run.GetShared(initial_image_, index);
     if (initial == nullptr) continue;
     if (!initial->IsDone()) break;

@@ -161,7 +161,7 @@ class TnrMergeNode : public Node {
   LastValidInput<Buffer> last_noise_map_{"noise map", settings_.batch_size};
   LastValidInput<Image> last_reference_{"reference frame", settings_.batch_size};
   LastValidInput<TnrAlignStats> last_stats_{"stats", settings_.batch_size};
-  bool previous_batch_not_denoised_ = false;
+  bool initial_image_may_stand_in_ = false;
   bool logged_final_format_ = false;
   bool logged_feedback_format_ = false;
 };

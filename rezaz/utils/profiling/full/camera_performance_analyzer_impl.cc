@@ -455,7 +455,7 @@ void CameraPerformanceAnalyzerImpl::RecordPortDropAndOutput(uint32_t camera, int
   }
   const int64_t now = GetCurrentBootTimeNanos();
   RecordInFrame(camera, frame_number, [&](FrameRecord& frame) {
-    frame.port_drops.Add({port_id, now, dropped});
+    frame.port_sends.Add({port_id, now, dropped});
     frame.port_outputs.Add({port_id, now, failed});
   });
 }

@@ -25,7 +25,7 @@ std::vector<Record> TakeRecords(LocklessUnorderedQueue<Record>& queue) {
 CameraRecorder::CameraRecorder(uint32_t camera, const AnalyzerOptions& options, QueueCapacities capacities)
     : camera_(camera), frames_(camera, options), data_(camera) {
   if (capacities.payload_timing > 0) {
-    port_drops_.records.emplace(capacities.payload_timing);
+    port_sends_.records.emplace(capacities.payload_timing);
     port_outputs_.records.emplace(capacities.payload_timing);
   }
   if (capacities.events > 0) events_.emplace(capacities.events);
@@ -47,7 +47,7 @@ void CameraRecorder::WithFramesAndData(absl::FunctionRef<void(FrameHistory&, Per
 }
 
 void CameraRecorder::RecordPortDrop(int64_t frame_number, const PortEvent& event) {
-  RecordPortEvent(port_drops_, frame_number, event);
+  RecordPortEvent(port_sends_, frame_number, event);
 }
 
 void CameraRecorder::RecordPortOutput(int64_t frame_number, const PortEvent& event) {
@@ -73,7 +73,7 @@ void CameraRecorder::RecordNodeEvent(int64_t frame_number, NodeGroupRecorder& gr
 }
 
 void CameraRecorder::PersistLocklessQueues() {
-  PersistPayloadTimingQueue(port_drops_);
+  PersistPayloadTimingQueue(port_sends_);
   PersistPayloadTimingQueue(port_outputs_);
   PersistEventRecordQueue();
 }

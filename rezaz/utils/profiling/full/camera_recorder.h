@@ -83,7 +83,7 @@ class CameraRecorder {
   void PersistEventRecordQueue();
 
   const uint32_t camera_;
-  PayloadTimingQueue port_drops_{&FrameRecord::port_drops};
+  PayloadTimingQueue port_sends_{&FrameRecord::port_sends};
   PayloadTimingQueue port_outputs_{&FrameRecord::port_outputs};
   std::optional<LocklessUnorderedQueue<EventRecord>> events_;
 

@@ -11,13 +11,13 @@ TEST(FrameHistoryTest, RefusesFramesOutsideItsWindowAndReusesRecordsClean) {
   EXPECT_EQ(history.LookupOrInsertFrame(300), nullptr);
   FrameRecord* first = history.LookupOrInsertFrame(0);
   first->dropped = true;
-  first->port_drops.Add({});
+  first->port_sends.Add({});
 
   EXPECT_EQ(history.LookupOrInsertFrame(301), nullptr);
   ASSERT_EQ(history.LookupOrInsertFrame(300), first);
   EXPECT_EQ(first->frame_number, 300);
   EXPECT_FALSE(first->dropped);
-  EXPECT_EQ(first->port_drops.size(), 0);
+  EXPECT_EQ(first->port_sends.size(), 0);
   EXPECT_EQ(history.LookupOrInsertFrame(0), nullptr);
   EXPECT_EQ(history.LookupOrInsertFrame(1)->frame_number, 1);
 }

@@ -4,14 +4,14 @@ namespace rezaz {
 
 void FrameLists::Clear() {
   const auto clear = [](auto&... lists) { (lists.clear(), ...); };
-  clear(node_calls, node_events, port_drops, port_outputs, input_port_latencies, sequencer_signals, late_configurations,
+  clear(node_calls, node_events, port_sends, port_outputs, input_port_latencies, sequencer_signals, late_configurations,
         isp_errors, isp_events, actuator_samples, gyro_samples, ois_samples);
 }
 
 void FrameLists::ReserveLike(const FrameLists& other) {
   node_calls.reserve(other.node_calls.size());
   node_events.reserve(other.node_events.size());
-  port_drops.reserve(other.port_drops.size());
+  port_sends.reserve(other.port_sends.size());
   port_outputs.reserve(other.port_outputs.size());
   input_port_latencies.reserve(other.input_port_latencies.size());
 }

@@ -102,7 +102,7 @@ struct FrameLists {
 
   FrameList<NodeTimingEntry> node_calls;
   FrameList<NodeEvent> node_events;
-  FrameList<PortEvent> port_drops;    // every frame that a port sent, dropped or not
+  FrameList<PortEvent> port_sends;    // every frame that a port sent, dropped or not
   FrameList<PortEvent> port_outputs;  // and when it was done
   FrameList<UsedSlack> input_port_latencies;
   FrameList<SequencerSignal> sequencer_signals;

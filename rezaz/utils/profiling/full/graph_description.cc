@@ -95,7 +95,7 @@ std::vector<FramePortEntry> PortKeyTable::BuildFramePortTable(const FrameRecord&
     if (is_new) table.push_back({.port = LookupPortKey(port_id, /*output=*/true)});
     return table[row->second];
   };
-  for (const PortEvent& sent : frame.port_drops) {
+  for (const PortEvent& sent : frame.port_sends) {
     FramePortEntry& entry = entry_of(sent.port_id);
     entry.send_time = sent.time;
     entry.dropped = sent.flag;

@@ -145,7 +145,7 @@ std::unique_ptr<ParsedAeFlickerStats> AeInputParser::ParseFlicker(const AeSynchr
   flicker->sensor_gain_2 = properties.digital_gain;
   flicker->sensor_factor = properties.isp_gain;
   flicker->frame_duration_ms = ToDoubleMilliseconds(properties.frame_duration);
-  flicker->context_value = context.sensor_mode->mode_index;
+  flicker->sensor_mode_index = context.sensor_mode->mode_index;
   flicker->timestamp = frame.soe_timestamp;
   flicker->row_count = CountSamplesInTwoFrames(properties, flicker->samples.size());
   return flicker;

@@ -323,13 +323,13 @@ void CsiWdmaDriver::ForEachBatch(absl::FunctionRef<void(const CsiDmaBatch&)> vis
   for (const auto& queue : inflight_) std::ranges::for_each(queue, visit);
 }
 
-void CsiWdmaDriver::Complete(const Status& status, absl::FunctionRef<bool(CsiDmaBatch&)> select) {
+void CsiWdmaDriver::Complete(const Status& status, absl::FunctionRef<bool(CsiDmaBatch&)> end_batch) {
   absl::InlinedVector<CsiDmaBatch, 1> completed;
   {
     const MutexLock lock(mutex_);
     for (std::deque<CsiDmaBatch>& queue : inflight_) {
       for (auto batch = queue.begin(); batch != queue.end();) {
-        if (select(*batch)) {
+        if (end_batch(*batch)) {
           completed.push_back(std::move(*batch));
           batch = queue.erase(batch);
         } else {

@@ -83,8 +83,9 @@ class CsiWdmaDriver {
   bool IsDmaActive(int32_t channel) const;
   Status CheckScheduleDelay(int32_t channel, int64_t batch_size) const;
 
-  // Takes the batches that `select` picks, under the lock, out of the queues and signals them.
-  void Complete(const Status& status, absl::FunctionRef<bool(CsiDmaBatch&)> select);
+  // Asks `end_batch` of each batch in flight, under the lock; takes those for which it is true out of the queues, and
+  // signals them.
+  void Complete(const Status& status, absl::FunctionRef<bool(CsiDmaBatch&)> end_batch);
   std::string LogPrefix() const;
 
   CsiDevice& device_;
