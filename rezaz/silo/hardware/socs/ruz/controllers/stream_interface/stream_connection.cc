@@ -53,22 +53,22 @@ Status StreamConnection::SetUp(const StreamSetupInfo& setup_info) {
   const bool is_producer = setup_info.role == LinkRole::kProducer;
   const char* const side = is_producer ? "producer" : "consumer";
   const HalPixelFormat format = setup_info.format.GetHalPixelFormat();
+  // An application's streams and requests decide on size and format, so these cost a frame and not the process.
+  if (terms_.stream_size != setup_info.size) {
+    return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
+                                         << "Image size for the producer and the consumer must be the same, old: "
+                                         << terms_.stream_size << ", new: " << setup_info.size;
+  }
   if (!stream_format_.has_value()) {
     stream_format_ = format;
     LOG(INFO) << "Image format set to " << setup_info.format.ToString() << " for producer "
               << BlockIdToString(terms_.producer) << ", consumer " << BlockIdToString(terms_.consumer) << " at frame "
               << setup_info.frame_number << " by the " << side;
   }
-  // An application's streams and requests decide on these, so they cost a frame and not the process.
   if (stream_format_ != format) {
     return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
                                          << "Image format for the producer and the consumer must be the same, old: "
                                          << FormatToString(*stream_format_) << ", new: " << FormatToString(format);
-  }
-  if (terms_.stream_size != setup_info.size) {
-    return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
-                                         << "Image size for the producer and the consumer must be the same, old: "
-                                         << terms_.stream_size << ", new: " << setup_info.size;
   }
   CHECK(!setup_info.component_dma_ids.empty()) << kStreamInterfacePrefix << "Empty dma ids have passed for " << side;
   std::vector<uint32_t>& dma_ids = is_producer ? producer_component_dma_ids_ : consumer_component_dma_ids_;
