@@ -9,10 +9,12 @@
 
 namespace rezaz_api {
 
-// 0..6 are valid and passed on
+// All values up to kLast are valid and passed on.
 enum class PdafRoiType : uint32_t {
   kDefault = 0,
-  kLast = 6,
+  kFace = 1,
+  kStillFace = 6,  // counts as a face only for still pictures
+  kLast = kStillFace,
 };
 
 enum class PdafAutoFocusMode : uint32_t {

@@ -374,14 +374,14 @@ struct PhaseDetectionEngineZorvPdaf::RawPdRequest {
 PdResultsOr PhaseDetectionEngineZorvPdaf::ProcessDualSoftware(const PdImageSet& images, const SwPdafSettings& config,
                                                               const PerFrameInfo& info) {
   constexpr float kLeastForFaces = -0.39f;
-  constexpr PdafRoiType kFace{1}, kStillFace{6};
   RawPdRequest request = {.rois = config.rois,
                           .auto_focus_mode = config.auto_focus_mode,
                           .disparity_estimation_mode = config.disparity_estimation_mode,
                           .raw_option = config.raw_option,
                           .enable_roi_override = config.enable_roi_override};
   const PdafRoiType type = config.rois.empty() ? PdafRoiType::kDefault : config.rois.front().type;
-  const bool is_face = type == kFace || (type == kStillFace && config.auto_focus_mode == PdafAutoFocusMode::kStill);
+  const bool is_face = type == PdafRoiType::kFace ||
+                       (type == PdafRoiType::kStillFace && config.auto_focus_mode == PdafAutoFocusMode::kStill);
   if (is_face && !(info.selection_value <= kLeastForFaces))
     request.algorithm = PdafStatsProcessAlgorithmType::kExtended;
   return ProcessRawImage(images.horizontal, request, info);

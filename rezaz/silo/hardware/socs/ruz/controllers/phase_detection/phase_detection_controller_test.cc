@@ -77,10 +77,10 @@ TEST_F(PhaseDetectionTest, TheDefocusFollowsTheDisparityOnBothSidesOfFocus) {
 TEST_F(PhaseDetectionTest, AFaceReplacesTheWindowWhereThatIsAllowed) {
   const auto context = Create(PhaseDetectionSolutionType::kDual);
   PdafRoi face = MakePdWindow(100, 100);
-  face.type = PdafRoiType{1};
+  face.type = PdafRoiType::kFace;
   for (const bool allowed : {false, true}) {
     SwPdafSettings config = {.rois = {MakePdWindow()}, .enable_roi_override = allowed};
-    config.rois[0].type = PdafRoiType{1};
+    config.rois[0].type = PdafRoiType::kFace;
     const auto results = *context->ProcessDualSoftware({.info = {.roi_override = face},
                                                         .images = {.horizontal = MakePdViews(1)},
                                                         .config = std::make_shared<SwPdafSettings>(config)});
