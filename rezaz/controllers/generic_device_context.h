@@ -52,7 +52,9 @@ class GenericDeviceContext : public DeviceContext {
   Status CreatePerCameraControllers(const GenericDeviceContextOptions& options,
                                     std::shared_ptr<MultiSensorController> multi_sensor_controller);
 
-  // The features that run in software.
+  // The features that run in software. `tuning_controller` and `detector_source` tell nothing that this class does not
+  // know, and no device of this program gives the other two: a collaborator of tone mapping, and whoever is to get the
+  // power controller.
   Status CreateCommonSoftwareControllers(
       const GenericDeviceContextOptions& options, std::shared_ptr<TuningController> tuning_controller,
       std::shared_ptr<MultiSensorController> detector_source, std::shared_ptr<Controller> optional_controller = nullptr,

@@ -12,7 +12,7 @@ ProductSetup VistelProDeviceContext::MakeSetup() {
   ProductSetup setup = CommonProductSetup();
   AddFyraxModule(kFyraxRear, setup);
   AddFyraxModule(kFyraxFront, setup);
-  setup.dpm.allow_in_flight_clock_update = true;
+  setup.dpm.inflight_increase_only = true;
   setup.power_throttle_kind = kGenericPowerThrottle;
   setup.make_model_data = [](const ModelDataSources& sources) {
     return std::make_shared<VistelProModelSpecificDataController>(sources.sensor_properties, sources.auto_exposure,

@@ -177,8 +177,7 @@ Status RuzDeviceContext::CreateDpmController(const DpmOptions& options) {
   if (options.kind == DpmOptions::kProKind) {
     dpm_controller_ = std::make_shared<RuzProDpmBandwidthController>(std::move(client));
   } else {
-    dpm_controller_ =
-        std::make_shared<RuzDpmClockBandwidthManager>(std::move(client), options.allow_in_flight_clock_update);
+    dpm_controller_ = std::make_shared<RuzDpmClockBandwidthManager>(std::move(client), options.inflight_increase_only);
   }
   return OkStatus();
 }

@@ -39,7 +39,7 @@ struct DpmOptions {
 
   const RealDeviceFactory* device_opener = nullptr;
   uint32_t kind = 0;
-  bool allow_in_flight_clock_update = false;  // not for the Pro controller
+  bool inflight_increase_only = false;  // not for the Pro controller
 };
 
 struct BlockDriverOptions : GenericDeviceContextOptions {
@@ -74,7 +74,7 @@ class RuzDeviceContext : public GenericDeviceContext {
 
   Status CreateControllers(const RuzControllerOptions& options);
 
-  // The end of CreateControllers.
+  // The end of CreateControllers. The power throttle is not needed here: its users find it among the controllers.
   Status CreatePostProcessingControllers(const RuzControllerOptions& options,
                                          std::shared_ptr<MultiSensorController> multi_sensor_controller,
                                          std::shared_ptr<PowerThrottleController> power_throttle_controller);
