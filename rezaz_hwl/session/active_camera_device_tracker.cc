@@ -4,8 +4,8 @@
 #include <string>
 
 #include "platform/android/properties.h"
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/utils/active_camera_count.h"
 
 namespace rezaz {
@@ -101,7 +101,7 @@ status_t ActiveCameraDeviceTracker::WaitForCameraAddition() {
     done = add_camera_device_done_fence_;
   }
   // Graphs start more slowly on a simulated device.
-  if (done->WaitForDone(kHandshakeTimeout * imaging_driver::TimeoutScale())) return OK;
+  if (done->WaitForDone(Stretched(kHandshakeTimeout))) return OK;
   LOG(ERROR) << "Wait for add_camera_device_done_fence_ timedout!";
   return -ETIMEDOUT;
 }

@@ -5,11 +5,11 @@
 #include <string_view>
 
 #include "platform/android/utils.h"
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/sensor/sensor_mode.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/saturating_cast.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz_iq/controller/tuning_proto_conversions.h"
 #include "rezaz_iq/z3_shared/isp_lsc_tuning_block.h"
 #include "rezaz_iq/z3_shared/ruz/translators/bayer_pattern_util.h"
@@ -327,7 +327,7 @@ Status FillMurNodeData(const MurNodeDataMetadata& metadata, zeruzeve::EisMurNode
 
 Status FillFaceDetectionData(const FaceDetectionOutputMetadata& metadata, zeruzeve::FaceDetectionData* proto) {
   if (metadata.faces == nullptr) return OkStatus();
-  const FenceState done = metadata.faces->WaitForDone(kFaceDetectionLimit * imaging_driver::TimeoutScale());
+  const FenceState done = metadata.faces->WaitForDone(Stretched(kFaceDetectionLimit));
   if (!done.has_value()) return InternalErrorBuilder() << "Face detect data timeout after " << kFaceDetectionLimit;
   if (!done->ok()) return InternalErrorBuilder() << "Face detect data fence returned " << *done;
   for (const rezaz_api::DetectedFace& face : metadata.faces->face_data()) FillFace(face, proto->add_fd_node_outputs());

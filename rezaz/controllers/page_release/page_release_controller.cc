@@ -7,10 +7,10 @@
 
 #include "absl/container/flat_hash_set.h"
 #include "platform/android/malloc.h"
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -22,7 +22,7 @@ void SetHeapOption(std::string_view purpose, int option, int value) {
   const int64_t start_ns = GetCurrentBootTimeNanos();
   android::mallopt(option, value);
   const Duration duration = Nanoseconds(GetCurrentBootTimeNanos() - start_ns);
-  if (duration > kSlowCall * imaging_driver::TimeoutScale()) {
+  if (duration > Stretched(kSlowCall)) {
     LOG(WARNING) << purpose << " took " << ToInt64Milliseconds(duration) << " ms";
   }
 }

@@ -1,10 +1,10 @@
 #include "rezaz/core/multicam/routing/multicam_subgraph_connections.h"
 
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/multicam/camera_fov.h"
 #include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 
@@ -20,7 +20,7 @@ void MulticamSubgraphConnections::ConfigureFeedbackGroup(Group group, const Feed
 }
 
 void MulticamSubgraphConnections::SetFollowerTimeout(Group group, Duration timeout) {
-  multicam_routing_config_[group].rule.follower_timeout = timeout * imaging_driver::TimeoutScale();
+  multicam_routing_config_[group].rule.follower_timeout = Stretched(timeout);
 }
 
 DeferredPort& MulticamSubgraphConnections::AddSource(Group group, const CameraId& camera, const std::string& port,

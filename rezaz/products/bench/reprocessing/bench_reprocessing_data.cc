@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <vector>
 
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/core/data_types/feature_dump_metadata.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz::bench {
 namespace {
@@ -90,7 +90,7 @@ class Store : public ReprocessingDataStore {
 
   StatusOr<ReprocessingData> Fetch(int64_t sensor_timestamp) override {
     MutexLock lock(mutex_);
-    saved_.WaitFor(mutex_, kLongestSave * imaging_driver::TimeoutScale(), [&] {
+    saved_.WaitFor(mutex_, Stretched(kLongestSave), [&] {
       mutex_.AssertHeld();
       return !records_.empty() && records_.rbegin()->first >= sensor_timestamp;
     });
