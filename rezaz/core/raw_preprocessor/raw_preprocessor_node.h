@@ -55,7 +55,6 @@ class RawPreprocessorNode : public Node {
                       std::vector<IpConnection> output_connections);
 
   Size processed_image_size() const { return config_.sensor_mode.output.image.size; }
-  HalPixelFormat processed_format() const { return processed_format_; }
 
   // A request for none but these streams needs no processed image. May stay unassigned.
   Deferrable<absl::flat_hash_set<int32_t>>& bypass_stream_ids() { return bypass_stream_ids_; }

@@ -64,7 +64,7 @@ struct SettingsApplyTiming {
   Time start_of_frame;  // of that frame, predicted
   Time start_of_exposure;
   int32_t skipped_frames = 0;  // because the settings come late
-  Duration time_to_next_sof;   // 0 before the first frame
+  Duration time_to_next_sof;   // 0 before the first frame; for whoever asks, as nothing in this program does
   uint32_t request_id = 0;     // applied last
   bool adjusted = false;       // by the coordinator
 };

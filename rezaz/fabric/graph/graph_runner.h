@@ -75,7 +75,6 @@ class GraphRunner {
   const ProcessingGraph& graph() const { return *graph_; }
   const GraphConfiguration& graph_configuration() const { return *graph_configuration_; }
   GraphRunnerWorkQueue* run_queue() const { return run_queue_.get(); }
-  const GraphStateReportHeader& report_header() const { return report_header_; }
   void DumpRunningNodes(std::ostream& out) const;
 
  private:

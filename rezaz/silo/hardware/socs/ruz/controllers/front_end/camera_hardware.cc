@@ -99,7 +99,6 @@ Requirements CameraHardware::MakeRequirements(const FrontEndRequirements& role) 
   Requirements requirements;
   requirements.binding_id = role.binding_id();
   requirements.camera_id = camera_;
-  requirements.name = CameraIdToString(camera_);
   requirements.sensor_mode = role.sensor_mode;
   requirements.hang_notification_callback = on_hang_;
   requirements.max_fps = role.max_fps;

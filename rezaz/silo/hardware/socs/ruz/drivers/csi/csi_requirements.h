@@ -24,11 +24,6 @@ struct UsageMask {
   static constexpr uint32_t kCsiLink = 0x20;     // a link and a channel of the elastic buffer
   static constexpr uint32_t kPdpChannel = 0x40;  // ... which feeds the phase-detection processor
   static constexpr uint32_t kImmediate = 0x80;   // write DMAs are programmed at once, not for a frame of the link
-
-  // The camera interface asks for these too. This receiver has nothing to do for them, and must not be given them.
-  static constexpr uint32_t kRdmaInput = 0x100;
-  static constexpr uint32_t kAlternateLink = 0x200;
-  static constexpr uint32_t kOtfOutput = 0x400;
 };
 
 struct CsiDmaOutput {

@@ -21,7 +21,7 @@ Z3aaDmaBuffer::Z3aaDmaBuffer(const Z3aaDmaBuffer& other, int32_t offset_in_bytes
 
 std::span<const uint8_t> Z3aaDmaBuffer::GetData() const {
   // Mapping invalidates by itself.
-  if (data_ != nullptr && needs_cache_invalidate_) {
+  if (data_ != nullptr) {
     if (const Status status = buffer_->InvalidateCache(BufferAccessMode::kRead); !status.ok()) {
       LOG_EVERY_N_SEC(WARNING, 5) << "z3aa stats buffer cache invalidation error " << status;
     }

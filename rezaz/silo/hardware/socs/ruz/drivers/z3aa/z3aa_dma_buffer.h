@@ -30,7 +30,6 @@ class Z3aaDmaBuffer {
 
   // For a base register.
   uint32_t GetHardwareAddress() const { return static_cast<uint32_t>(device_address_ + offset_); }
-  void set_needs_cache_invalidate(bool needed) { needs_cache_invalidate_ = needed; }
 
   // What the hardware has written so far; costs a cache invalidation. Empty when the memory cannot be mapped.
   std::span<const uint8_t> GetData() const;
@@ -50,7 +49,6 @@ class Z3aaDmaBuffer {
   const uint64_t device_address_ = 0;  // of the buffer
   const int32_t size_ = 0;
   const int32_t offset_ = 0;
-  std::atomic<bool> needs_cache_invalidate_ = true;
 
   mutable Mutex mutex_;
   mutable std::unique_ptr<BufferMapping> cpu_view_ ABSL_GUARDED_BY(mutex_);
