@@ -134,6 +134,7 @@ Status Initialize(const RectifaceContextOptions& options, RectifaceSession& sess
 StatusOr<RectifaceCamera> DescribeCamera(const RectifaceContextOptions& options, float crop_ratio) {
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   const bool is_front = module.position != CameraPosition::kRear;
+  CHECK_LT(crop_ratio, 0.5f);
   auto first_mesh = std::make_shared<WarpMesh>(options.mesh_size, MakeUncroppingMesh(options.mesh_size, crop_ratio));
   RectifaceCamera camera = {.id = options.camera_id,
                             .logical_id = options.logical_camera_id,

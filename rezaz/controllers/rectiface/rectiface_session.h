@@ -16,15 +16,9 @@
 
 namespace rezaz {
 
-// In which meshes lie, whatever the frame's size. Displacements are in its units; positions go from 0 to one less.
-inline constexpr SizeF kMeshSpace = {8192, 6144};
-
 // Of the stabilising node: whether it treats the picture as that of a tele lens.
 inline constexpr char kForceTeleProperty[] = "persist.vendor.camera.eis.force_tele";
 Status SetTeleStabilization(bool enabled, MurNodeWrapper& eis_node);
-
-// Displacements that undo a crop of that ratio on each side.
-std::vector<float> MakeUncroppingMesh(Size mesh_size, float crop_ratio);
 
 struct RectifaceCamera {
   CameraId id;

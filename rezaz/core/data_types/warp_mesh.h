@@ -57,4 +57,11 @@ class WarpMesh : public Printable, public FencedObject {
   mutable SoftwareFence fence_;
 };
 
+// In which the meshes of stabilisation lie, whatever the frame's size. Displacements are in its units; positions go
+// from 0 to one less.
+inline constexpr SizeF kMeshSpace = {8192, 6144};
+
+// Displacements in it that undo a crop of that ratio, under a half, on each side.
+std::vector<float> MakeUncroppingMesh(Size mesh_size, float crop_ratio);
+
 }  // namespace rezaz

@@ -36,20 +36,6 @@ constexpr Property<bool> kDebug{"persist.vendor.camera.faceeis.debug", false,
 
 using Node = SharedMurNode<FacestabSession>;
 
-// Undoes the crop that follows the warp, so that the whole view shows.
-std::vector<float> MakeWholeViewMesh(Size size, float cropping_ratio) {
-  const float growth = 1 / (1 - 2 * cropping_ratio) - 1;
-  const size_t count = size_t{1} * size.width * size.height;
-  std::vector<float> mesh(2 * count);
-  for (size_t i = 0; i < count; ++i) {
-    const auto column = static_cast<float>(i % size.width);
-    const auto row = static_cast<float>(i / size.width);
-    mesh[i] = growth * (column / static_cast<float>(size.width - 1) - 0.5f) * 8192;
-    mesh[count + i] = growth * (row / static_cast<float>(size.height - 1) - 0.5f) * 6144;
-  }
-  return mesh;
-}
-
 // Between disjoint regions lies their gap.
 Rect Intersect(const Rect& a, const Rect& b) {
   return OrderedRect(std::max(a.left(), b.left()), std::max(a.top(), b.top()), std::min(a.right(), b.right()),
@@ -69,7 +55,7 @@ class RuzFacestabContext : public FacestabContext {
   // Without a node the pictures stay as they are.
   RuzFacestabContext(const Camera& camera, std::shared_ptr<Node> node)
       : camera_(camera),
-        whole_view_mesh_(MakeWholeViewMesh(camera.mesh_size, camera.cropping_ratio)),
+        whole_view_mesh_(MakeUncroppingMesh(camera.mesh_size, camera.cropping_ratio)),
         node_(std::move(node)) {}
 
   void Process(const FacestabControllerInput& input, const FacestabControllerOutput& output) override {
