@@ -99,7 +99,7 @@ def parse(path):
                 comment.append("//" + line.strip()[1:])
             elif line.startswith(" "):
                 block.rows.append(parse_row(*words))
-            elif words[0] in ("group", "record", "records", "fields"):
+            elif words[0] in ("group", "record", "sequence", "fields"):
                 sizes = [int(word) for word in words[2:] if word != "from_b0"]
                 block = blocks[words[1]] = Block(words[0], words[1], sizes, "from_b0" in words, comment)
             else:
@@ -234,7 +234,7 @@ def packed_files(blocks):
         if block.kind == "record":
             header += packed_class(blocks, block, 0, PRINTER_DECLARATIONS)
             source += layout_checks(blocks, block, 0, block.name) + printer(block)
-        elif block.kind == "records":
+        elif block.kind == "sequence":
             header += unpacked_class(block, [
                 f"static constexpr uint64_t GetNativeSize() {{ return {block.sizes[0]}; }}",
                 "const uint8_t* GetNativeData() const { return reinterpret_cast<const uint8_t*>(this); }",
