@@ -68,8 +68,8 @@ def statements(field):
             f"if (msg->has_{name}()) ScaleMessage(msg->mutable_{name}(), w);",
         )
     add, scale = f"dst->set_{name}(dst->{name}() + w * src.{name}());", f"msg->set_{name}(msg->{name}() * w);"
-    if field.containing_oneof and len(field.containing_oneof.fields) > 1:
-        return f"if (src.has_{name}() && dst->has_{name}()) {add}", f"if (msg->has_{name}()) {scale}"
+    if field.containing_oneof and len(field.containing_oneof.fields) > 1:  # A proto3 `optional` is alone in its oneof.
+        sys.exit(f"{field.full_name}: a number cannot be a case of a oneof, as setting it would change the case")
     return add, scale
 
 
