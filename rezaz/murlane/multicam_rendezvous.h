@@ -6,20 +6,19 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
-#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/fence.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/murlane/latest_requests.h"
+#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 
@@ -48,6 +47,12 @@ class MulticamRendezvous {
         if (arrival->state.current_camera_id != arrival->state.lead_camera_id) return arrival;
       }
       return nullptr;
+    }
+
+    // What that one has brought.
+    std::shared_ptr<const Input> GetFollowerInput() const {
+      const std::shared_ptr<const Arrival> follower = GetFollower();
+      return follower != nullptr ? std::shared_ptr<const Input>(follower, &follower->input) : nullptr;
     }
 
    private:
@@ -87,15 +92,9 @@ class MulticamRendezvous {
       return alone;
     }
 
-    std::shared_ptr<Meeting> meeting;
-    size_t arrived = 0;
-    {
-      const MutexLock lock(mutex_);
-      meeting = FindOrMake(request.request_id);
-      arrived = meeting->Add({std::move(key), state, std::move(input)});
-      if (arrived >= state.num_active_cameras) meetings_.erase(request.request_id);
-    }
-    if (arrived >= state.num_active_cameras) {
+    const std::shared_ptr<Meeting> meeting = meetings_.FindOrMake(request.request_id);
+    if (meeting->Add({std::move(key), state, std::move(input)}) >= state.num_active_cameras) {
+      meetings_.Forget(request.request_id);
       meeting->complete_.Signal(OkStatus());
       if (request.analyzer != nullptr) request.analyzer->InjectEvent("multicam_sync_fence::signal");
     } else if (request.wait_limit && !Wait(request, meeting->complete_)) {
@@ -109,36 +108,18 @@ class MulticamRendezvous {
 
   // Lets all go on who wait, and forgets every request.
   void Reset() {
-    std::map<uint32_t, std::shared_ptr<Meeting>> meetings;
-    {
-      const MutexLock lock(mutex_);
-      meetings.swap(meetings_);
-    }
-    for (const auto& [request_id, meeting] : meetings) meeting->complete_.Signal(OkStatus());
+    for (const auto& [request_id, meeting] : meetings_.TakeAll()) meeting->complete_.Signal(OkStatus());
   }
 
  private:
-  // After so many requests nobody comes any more for an older one, whose images are let go.
-  static constexpr int32_t kMaxAge = 16;
-
-  std::shared_ptr<Meeting> FindOrMake(uint32_t request_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-    std::erase_if(meetings_, [request_id](const auto& entry) {
-      return std::abs(static_cast<int32_t>(request_id - entry.first)) >= kMaxAge;
-    });
-    std::shared_ptr<Meeting>& meeting = meetings_[request_id];
-    if (meeting == nullptr) meeting = std::make_shared<Meeting>();
-    return meeting;
-  }
-
   // False when the time ran out.
   static bool Wait(const Request& request, const SoftwareFence& fence) {
-    const Duration limit = *request.wait_limit * imaging_driver::TimeoutScale();
+    const Duration limit = Stretched(*request.wait_limit);
     if (request.analyzer == nullptr) return fence.WaitForDone(limit).has_value();
     return request.analyzer->WaitOnFence("multicam_sync_fence", &fence, limit).has_value();
   }
 
-  Mutex mutex_;
-  std::map<uint32_t, std::shared_ptr<Meeting>> meetings_ ABSL_GUARDED_BY(mutex_);  // incomplete ones, by request
+  LatestRequests<Meeting> meetings_;  // incomplete ones
 };
 
 }  // namespace rezaz

@@ -1,13 +1,12 @@
 #include "rezaz/controllers/adaptive_stream/murlane_adaptive_stream_controller.h"
 
-#include <cstdlib>
-#include <map>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/fence.h"
 #include "rezaz/core/data_types/multicam_state.h"
+#include "rezaz/murlane/latest_requests.h"
 #include "rezaz/murlane/multicam_rendezvous.h"
 #include "rezaz/qmis/stretched_timeout.h"
 
@@ -20,7 +19,7 @@ using Rendezvous = MulticamRendezvous<uint32_t, AdaptiveStreamInput>;
 class LeadResults {
  public:
   void Put(uint32_t request_id, const Status& status, const AdaptiveStreamOutput& output) {
-    const std::shared_ptr<Result> result = FindOrMake(request_id);
+    const std::shared_ptr<Result> result = results_.FindOrMake(request_id);
     result->output = output;
     result->done.Signal(status);
   }
@@ -28,12 +27,9 @@ class LeadResults {
   // Waits for it.
   StatusOr<AdaptiveStreamOutput> Take(uint32_t request_id) {
     constexpr Duration kLimit = Milliseconds(20);
-    const std::shared_ptr<Result> result = FindOrMake(request_id);
+    const std::shared_ptr<Result> result = results_.FindOrMake(request_id);
     const FenceState state = result->done.WaitForDone(Stretched(kLimit));
-    {
-      const MutexLock lock(mutex_);
-      results_.erase(request_id);
-    }
+    results_.Forget(request_id);
     if (!state) return DeadlineExceededError("Wait for Mur node result timeout");
     if (!state->ok()) return InvalidArgumentError("Wait for Mur node result error");
     return result->output;
@@ -45,21 +41,7 @@ class LeadResults {
     AdaptiveStreamOutput output;  // written before that
   };
 
-  // After so many requests nobody asks any more.
-  static constexpr int32_t kMaxAge = 16;
-
-  std::shared_ptr<Result> FindOrMake(uint32_t request_id) {
-    const MutexLock lock(mutex_);
-    std::erase_if(results_, [request_id](const auto& entry) {
-      return std::abs(static_cast<int32_t>(request_id - entry.first)) >= kMaxAge;
-    });
-    std::shared_ptr<Result>& result = results_[request_id];
-    if (result == nullptr) result = std::make_shared<Result>();
-    return result;
-  }
-
-  Mutex mutex_;
-  std::map<uint32_t, std::shared_ptr<Result>> results_ ABSL_GUARDED_BY(mutex_);
+  LatestRequests<Result> results_;
 };
 
 // Whether the two sensors are so far apart that waiting for one would hold up the other.
@@ -143,7 +125,7 @@ Status MurlaneAdaptiveStreamController::Context::Process(Allocator& allocator, c
   }
   const bool may_wait = !IsOutOfStep(input, state) && input.frame_number != 0;
   const bool has_companion = state && HasCompanion(*state);
-  std::shared_ptr<const Rendezvous::Arrival> follower;
+  std::shared_ptr<const AdaptiveStreamInput> follower;
   if (has_companion) {
     if (!input.frame_duration) return InvalidArgumentError("sensor_frame_duration has no value.");
     const auto meeting =
@@ -157,7 +139,7 @@ Status MurlaneAdaptiveStreamController::Context::Process(Allocator& allocator, c
                  << ", camera id = " << camera_.number;
       return meeting.status();
     }
-    follower = (*meeting)->GetFollower();
+    follower = (*meeting)->GetFollowerInput();
   }
   if (input.is_throttled) {
     ClearDecision(*output);
@@ -173,8 +155,7 @@ Status MurlaneAdaptiveStreamController::Context::Process(Allocator& allocator, c
     output->face_deblur_triggered = result.face_deblur_triggered;
     return OkStatus();
   }
-  const Status status = session_->library.Decide(allocator, input, camera_.active_array_size,
-                                                 follower != nullptr ? &follower->input : nullptr, output);
+  const Status status = session_->library.Decide(allocator, input, camera_.active_array_size, follower.get(), output);
   if (has_companion) session_->lead_results.Put(input.framework_request_id, status, *output);
   return status;
 }

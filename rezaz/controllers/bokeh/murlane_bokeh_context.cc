@@ -1,11 +1,11 @@
 #include "rezaz/controllers/bokeh/murlane_bokeh_context.h"
 
-#include <deque>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/murlane/utils/bound_images.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 #include "rezaz/qmis/stretched_timeout.h"
 
@@ -40,32 +40,15 @@ MurAfMetadata Convert(const BokehFocus& focus) {
   return data;
 }
 
-// The images of one frame, held until the node has been called.
-class BoundImages {
- public:
-  BoundImages(MurNodeWrapper& node, int64_t frame) : node_(node), frame_(frame) {}
-
-  // Nothing for null.
-  Status BindInput(const char* port, const Image* image, uint32_t planes, uint32_t format) {
-    if (image == nullptr) return OkStatus();
-    RETURN_IF_ERROR(Fence::WaitWithTimeout(image, Stretched(kInputTimeout))) << port << " is not ready";
-    return Bind(port, ConvertConstImageToMurFrame(*image, planes, format));
-  }
-  Status BindOutput(const char* port, const Image* image, uint32_t planes, uint32_t format) {
-    return image != nullptr ? Bind(port, ConvertImageToMurFrame(*image, planes, format)) : OkStatus();
-  }
-
- private:
-  Status Bind(const char* port, StatusOr<HeldMurFrame> image) {
-    RETURN_IF_ERROR(image.status());
-    images_.push_back(*std::move(image));
-    return node_.BindFrame(port, frame_, &images_.back().frame);
-  }
-
-  MurNodeWrapper& node_;
-  const int64_t frame_;
-  std::deque<HeldMurFrame> images_;  // which stay where they are
-};
+// Both do nothing for null.
+Status BindInput(const char* port, const Image* image, uint32_t planes, uint32_t format, BoundImages& images) {
+  if (image == nullptr) return OkStatus();
+  RETURN_IF_ERROR(Fence::WaitWithTimeout(image, Stretched(kInputTimeout))) << port << " is not ready";
+  return images.Bind(port, ConvertConstImageToMurFrame(*image, planes, format));
+}
+Status BindOutput(const char* port, const Image* image, uint32_t planes, uint32_t format, BoundImages& images) {
+  return image != nullptr ? images.Bind(port, ConvertImageToMurFrame(*image, planes, format)) : OkStatus();
+}
 
 uint32_t GetYuvFormat(const Image& image) {
   return image.format().GetHalPixelFormat() == HalPixelFormat::YCBCR_P010 ? kMurFormatP010 : kMurFormatNv12;
@@ -73,14 +56,14 @@ uint32_t GetYuvFormat(const Image& image) {
 
 Status BindImages(const BokehContextInput& input, const BokehContextOutput& output, BoundImages& images) {
   const uint32_t yuv_format = GetYuvFormat(*input.main.image);
-  RETURN_IF_ERROR(images.BindInput("yuv_primary", input.main.image, 2, yuv_format));
+  RETURN_IF_ERROR(BindInput("yuv_primary", input.main.image, 2, yuv_format, images));
   // Without these two the picture is only less good.
   if (const Image* const pixels = input.phase_detection) {
-    images.BindInput("pd_input", pixels, 1, static_cast<uint32_t>(pixels->GetHalPixelFormat())).IgnoreError();
+    BindInput("pd_input", pixels, 1, static_cast<uint32_t>(pixels->GetHalPixelFormat()), images).IgnoreError();
   }
-  if (input.second) images.BindInput("yuv_secondary", input.second->image, 2, yuv_format).IgnoreError();
-  RETURN_IF_ERROR(images.BindOutput("yuv_output", output.picture, 2, kMurFormatNv12));
-  return images.BindOutput("depth_map_output", output.depth_map, 1, kMurFormatGray8);
+  if (input.second) BindInput("yuv_secondary", input.second->image, 2, yuv_format, images).IgnoreError();
+  RETURN_IF_ERROR(BindOutput("yuv_output", output.picture, 2, kMurFormatNv12, images));
+  return BindOutput("depth_map_output", output.depth_map, 1, kMurFormatGray8, images);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/murlane/utils/amur_controller_utils.h"
+#include "rezaz/murlane/utils/bound_images.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 
 namespace rezaz {
@@ -143,24 +144,21 @@ Status MurlaneEafContext::Run(Allocator& allocator, const EafContextInput& input
   shared_->state.last_request_id = input.framework_request_id;
   RETURN_IF_ERROR(node.SendData(data.items, frame));
 
-  std::vector<HeldMurFrame> held;  // until the node has run
-  const auto bind = [&](const char* port, StatusOr<HeldMurFrame> description) -> Status {
-    RETURN_IF_ERROR(description.status());
-    held.push_back(*std::move(description));
-    return node.BindFrame(port, frame, &held.back().frame);
-  };
+  BoundImages images(node, frame);
   AttachBuffer(shared_, *input.image->buffers().front(), kName);
-  RETURN_IF_ERROR(bind("frame_in", ConvertWritableYuvImageToMurFrame(*input.image)));
-  RETURN_IF_ERROR(node.BindFrame("frame_out", frame, &held.front().frame));
+  const StatusOr<HeldMurFrame> picture = ConvertWritableYuvImageToMurFrame(*input.image);
+  RETURN_IF_ERROR(images.Bind("frame_in", picture));
+  RETURN_IF_ERROR(images.Bind("frame_out", picture));
   if (input.analysis_image != nullptr) {
-    RETURN_IF_ERROR(bind("analysis_frame_in", ConvertYuvImageToMurFrame(*input.analysis_image)));
+    RETURN_IF_ERROR(images.Bind("analysis_frame_in", ConvertYuvImageToMurFrame(*input.analysis_image)));
   }
   if (input.external_subject_mask != nullptr) {
-    RETURN_IF_ERROR(
-        bind("external_subject_mask", ConvertConstImageToMurFrame(*input.external_subject_mask, 1, kMurFormatGray8)));
+    RETURN_IF_ERROR(images.Bind("external_subject_mask",
+                                ConvertConstImageToMurFrame(*input.external_subject_mask, 1, kMurFormatGray8)));
   }
   if (input.alignment_map != nullptr) {
-    RETURN_IF_ERROR(bind("ztnr_motion_vector_map", ConvertAlignmentMapToMurFrame(*input.alignment_map, allocator)));
+    RETURN_IF_ERROR(
+        images.Bind("ztnr_motion_vector_map", ConvertAlignmentMapToMurFrame(*input.alignment_map, allocator)));
   }
   const PerfTrace trace(5, "MurlaneEafContext::ProcessFrame");
   MurNodeHALCallProcessFrame(node.node(), frame);

@@ -5,13 +5,14 @@
 #include <utility>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/tuning/glidder_mode_data.h"
 #include "rezaz/controllers/multicam/geometry/metadata_regions.h"
 #include "rezaz/murlane/mur_node_dump.h"
+#include "rezaz/murlane/utils/bound_images.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/utils/rect_utils.h"
 
 namespace rezaz {
@@ -134,13 +135,15 @@ struct MurlaneEisContext::Frame {
 
  private:
   static const Image* OrNullIfLate(const std::shared_ptr<Image>& image) {
-    const Duration limit = kScaledImageTimeout * imaging_driver::TimeoutScale();
+    const Duration limit = Stretched(kScaledImageTimeout);
     return image != nullptr && Fence::WaitWithTimeout(image.get(), limit).ok() ? image.get() : nullptr;
   }
 };
 
 // The items point into the other members.
 struct MurlaneEisContext::Preview {
+  Preview(MurNodeWrapper& node, int64_t frame) : images(node, frame) {}
+
   void AddElpKnots(const EisControllerInput& input, int32_t position_scale) {
     constexpr size_t kMaxKnots = GetMurTagLimit(tags::kElpKnotLines);
     if (input.elp_keys.empty()) return;
@@ -156,7 +159,7 @@ struct MurlaneEisContext::Preview {
   }
 
   AmurControllerUtils::Items items;
-  std::vector<HeldMurFrame> images;
+  BoundImages images;
 
   uint32_t is_stabilized = 0;
   std::optional<uint32_t> glidder_mode;
@@ -249,9 +252,7 @@ StatusOr<std::shared_ptr<const EisControllerInput>> MurlaneEisContext::FindFollo
     if (frame.state->lead_camera_id != frame.state->current_camera_id) return meeting.status();
     return std::shared_ptr<const EisControllerInput>();
   }
-  const auto follower = (*meeting)->GetFollower();
-  if (follower == nullptr) return std::shared_ptr<const EisControllerInput>();
-  return std::shared_ptr<const EisControllerInput>(follower, &follower->input);
+  return (*meeting)->GetFollowerInput();
 }
 
 Status MurlaneEisContext::ProcessVideo(const Frame& frame, const EisControllerOutput& output) {
@@ -291,7 +292,7 @@ Status MurlaneEisContext::ProcessPreview(const Frame& frame, Allocator& allocato
   const PerfTrace trace(0, "MurlaneEisController::ProcessPreview");
   const EisControllerInput& input = frame.input;
   MurNodeWrapper& node = *session_->node;
-  Preview preview;
+  Preview preview(node, frame.index);
   ConvertData(frame, preview);
   if (frame.follower != nullptr) ConvertFollowerData(frame, preview);
   RETURN_IF_ERROR(BindMotionVectors(frame, allocator, preview));
@@ -428,28 +429,22 @@ Status MurlaneEisContext::BindMotionVectors(const Frame& frame, Allocator& alloc
 }
 
 Status MurlaneEisContext::BindImages(const Frame& frame, const EisControllerOutput& output, Preview& preview) {
-  MurNodeWrapper& node = *session_->node;
-  const auto bind = [&](const char* port, StatusOr<HeldMurFrame> image) -> Status {
-    RETURN_IF_ERROR(image.status());
-    preview.images.push_back(*std::move(image));
-    return node.BindFrame(port, frame.index, &preview.images.back().frame);
-  };
   const EisControllerInput& input = frame.input;
   if (frame.lead_image != nullptr) {
-    RETURN_IF_ERROR(bind("low_res_yuv_lead", ConvertYuvImageToMurFrame(*frame.lead_image)));
+    RETURN_IF_ERROR(preview.images.Bind("low_res_yuv_lead", ConvertYuvImageToMurFrame(*frame.lead_image)));
   }
   if (frame.follower_image != nullptr) {
-    RETURN_IF_ERROR(bind("low_res_yuv_follower", ConvertYuvImageToMurFrame(*frame.follower_image)));
+    RETURN_IF_ERROR(preview.images.Bind("low_res_yuv_follower", ConvertYuvImageToMurFrame(*frame.follower_image)));
   }
   if (input.segmentation_mask != nullptr) {
-    RETURN_IF_ERROR(
-        bind("external_subject_mask", ConvertConstImageToMurFrame(*input.segmentation_mask, 1, kMurFormatGray8)));
+    RETURN_IF_ERROR(preview.images.Bind("external_subject_mask",
+                                        ConvertConstImageToMurFrame(*input.segmentation_mask, 1, kMurFormatGray8)));
   }
   if (output.foreground_mask != nullptr) {
-    RETURN_IF_ERROR(bind("fg_mask", ConvertForegroundMask(*output.foreground_mask)));
+    RETURN_IF_ERROR(preview.images.Bind("fg_mask", ConvertForegroundMask(*output.foreground_mask)));
   }
   if (input.hdr_weight_map != nullptr && input.hdr_weight_map->IsDone()) {
-    RETURN_IF_ERROR(bind("zavav_merging_weight_map", ConvertWeightMapToMurFrame(*input.hdr_weight_map)));
+    RETURN_IF_ERROR(preview.images.Bind("zavav_merging_weight_map", ConvertWeightMapToMurFrame(*input.hdr_weight_map)));
   }
   return OkStatus();
 }

@@ -14,6 +14,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/eis/camera_fov_records.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
+#include "rezaz/murlane/utils/bound_images.h"
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 #include "rezaz/utils/rect_utils.h"
 
@@ -152,8 +153,9 @@ struct MurlaneRectifaceContext::Frame {
 struct MurlaneRectifaceContext::Stage {
   static constexpr size_t kUsualItems = 48;
 
-  Stage(const Frame& frame, bool is_stabilized)
-      : mesh_warp_mode(frame.mesh_warp_mode),
+  Stage(const Frame& frame, MurNodeWrapper& node, bool is_stabilized)
+      : images(node, frame.index),
+        mesh_warp_mode(frame.mesh_warp_mode),
         distortion_correction(frame.input.distortion_correction_mode),
         video_stabilization(is_stabilized),
         video_stream_on(frame.input.video_mode),
@@ -165,17 +167,11 @@ struct MurlaneRectifaceContext::Stage {
     }
   }
 
-  Status Bind(const char* port, StatusOr<HeldMurFrame> image, int64_t frame, MurNodeWrapper& node) {
-    RETURN_IF_ERROR(image.status());
-    images.push_back(*std::move(image));
-    return node.BindFrame(port, frame, &images.back().frame);
-  }
-
   void Add(const Frame& frame, const StageTags& stage, const uint32_t& library_id, AmurControllerUtils& utils);
   void AddTracking(const Frame& frame, bool log, AmurControllerUtils& utils);
 
   Items items;
-  std::vector<HeldMurFrame> images;
+  BoundImages images;
 
   MurExposureMetadata exposure;
   MurCropMetadata crops;
@@ -325,9 +321,7 @@ std::shared_ptr<const RectifaceControllerInput> MurlaneRectifaceContext::FindFol
                                 << ", status: " << meeting.status();
     return nullptr;
   }
-  const auto follower = (*meeting)->size() >= 2 ? (*meeting)->GetFollower() : nullptr;
-  if (follower == nullptr) return nullptr;
-  return std::shared_ptr<const RectifaceControllerInput>(follower, &follower->input);
+  return (*meeting)->size() >= 2 ? (*meeting)->GetFollowerInput() : nullptr;
 }
 
 // A camera whose companion has no context would wait for it in vain, now and later.
@@ -416,17 +410,15 @@ Status MurlaneRectifaceContext::Rectify(Frame& frame, std::vector<float>& positi
                                         RectifaceControllerOutput& output) {
   const RectifaceControllerInput& input = frame.input;
   MurNodeWrapper& node = *session_->rectiface_node;
-  Stage stage(frame, session_->always_stabilises || input.video_stabilization_mode != 0);
-  RETURN_IF_ERROR(stage.Bind("frame_in", ConvertYuvImageToMurFrame(*input.yuv_image), frame.index, node));
+  Stage stage(frame, node, session_->always_stabilises || input.video_stabilization_mode != 0);
+  RETURN_IF_ERROR(stage.images.Bind("frame_in", ConvertYuvImageToMurFrame(*input.yuv_image)));
   if (IsReady(input.segmentation_mask.get())) {
-    RETURN_IF_ERROR(stage.Bind("external_subject_mask",
-                               ConvertConstImageToMurFrame(*input.segmentation_mask, 1, kMurFormatGray8), frame.index,
-                               node));
+    RETURN_IF_ERROR(stage.images.Bind("external_subject_mask",
+                                      ConvertConstImageToMurFrame(*input.segmentation_mask, 1, kMurFormatGray8)));
   }
   const bool shows_follower = frame.follower != nullptr && !frame.follower->multicam_sync_bypassed;
   if (shows_follower && IsReady(frame.follower->yuv_image.get())) {
-    RETURN_IF_ERROR(
-        stage.Bind("frame_in_follower", ConvertYuvImageToMurFrame(*frame.follower->yuv_image), frame.index, node));
+    RETURN_IF_ERROR(stage.images.Bind("frame_in_follower", ConvertYuvImageToMurFrame(*frame.follower->yuv_image)));
   }
   if (session_->blending_mask_size && session_->allocator != nullptr) {
     ASSIGN_OR_RETURN(const ImageFormat format,
@@ -435,8 +427,8 @@ Status MurlaneRectifaceContext::Rectify(Frame& frame, std::vector<float>& positi
                      AllocateImage(*session_->allocator, {}, AllocationSpec(format, kAllocGpuAccess),
                                    {"MurlaneRectifaceCoreProcessor::Process"}),
                      "Failed to allocate blending mask");
-    RETURN_IF_ERROR(stage.Bind("fluxscope_blending_mask",
-                               ConvertImageToMurFrame(*output.blending_mask, 2, kMurFormatNv12), frame.index, node));
+    RETURN_IF_ERROR(
+        stage.images.Bind("fluxscope_blending_mask", ConvertImageToMurFrame(*output.blending_mask, 2, kMurFormatNv12)));
   }
 
   stage.Add(frame, kRectifying, frame.camera.rectifying_library_id, session_->utils);
@@ -465,7 +457,7 @@ StatusOr<PointF> MurlaneRectifaceContext::Stabilise(Frame& frame, const std::vec
   const RectifaceControllerInput& input = frame.input;
   MurNodeWrapper& node = *session_->eis_node;
   AmurControllerUtils& utils = session_->utils;
-  Stage stage(frame, session_->always_stabilises || input.video_stabilization_mode != 0);
+  Stage stage(frame, node, session_->always_stabilises || input.video_stabilization_mode != 0);
   stage.Add(frame, kStabilising, frame.camera.library_id, utils);
   if (input.saliency_data != nullptr) {
     utils
@@ -486,11 +478,10 @@ StatusOr<PointF> MurlaneRectifaceContext::Stabilise(Frame& frame, const std::vec
   stage.items.push_back(MurItem(tags::kRectifiedGridTransform, positions));
   RETURN_IF_ERROR(node.SendData(stage.items, frame.index));
 
-  RETURN_IF_ERROR(stage.Bind("frame_in", ConvertYuvImageToMurFrame(*input.yuv_image), frame.index, node));
+  RETURN_IF_ERROR(stage.images.Bind("frame_in", ConvertYuvImageToMurFrame(*input.yuv_image)));
   if (input.alignment_map != nullptr && session_->allocator != nullptr) {
-    RETURN_IF_ERROR(stage.Bind("ztnr_motion_vector_map",
-                               ConvertAlignmentMapToMurFrame(*input.alignment_map, *session_->allocator), frame.index,
-                               node));
+    RETURN_IF_ERROR(stage.images.Bind("ztnr_motion_vector_map",
+                                      ConvertAlignmentMapToMurFrame(*input.alignment_map, *session_->allocator)));
   }
   MurNodeHALCallProcessFrame(node.node(), frame.index);
   mesh.resize(positions.size());
