@@ -581,18 +581,18 @@ status_t CameraDeviceSessionHwlImpl::SubmitRequestLocked(zch::HwlPipelineRequest
 
   route.requests->SubmitRequest(request, position, CameraThermalManager::GetInstance().GetCurrentThrottlingState());
   if (position == BatchPosition::kMember) return OK;
-  return InjectDueRequests(*route.requests, request.pipeline_id, /*answers_latest=*/true);
+  return InjectDueRequests(*route.requests, request.pipeline_id, LatestFailure::kReturned);
 }
 
 status_t CameraDeviceSessionHwlImpl::InjectDueRequests(RequestManager& requests, uint32_t pipeline_id,
-                                                       bool answers_latest) {
+                                                       LatestFailure latest_failure) {
   // Before, so that a flush frees an injection that waits for room; and after, in case one came in between.
   graph_started_ = true;
   const std::vector<CaptureRequestRecord> due = requests.TakeRequestsToInject(pipeline_id);
   if (const Status status = due.empty() ? OkStatus() : session_manager_->InjectRequest(due); !status.ok()) {
     const uint32_t latest = due.back().frame_number;
     LOG(ERROR) << "Failed to session_manager->InjectRequest(), frame_number: " << latest << ", " << status;
-    if (answers_latest) requests.RemoveIntermediateResult(latest, pipeline_id);
+    if (latest_failure == LatestFailure::kReturned) requests.RemoveIntermediateResult(latest, pipeline_id);
     for (const CaptureRequestRecord& record : due) requests.AbortRequest(record.frame_number, pipeline_id);
     return -ENODEV;
   }
@@ -653,7 +653,7 @@ void CameraDeviceSessionHwlImpl::NotifyRepeatingRequestEnd(uint32_t frame_number
   requests->EndVendorBatching();
   if (!graph_started_) return;  // a flush has ended what waited
   // No more requests may come for the batch that has begun.
-  for (uint32_t id = 0; id < pipelines_.size(); ++id) InjectDueRequests(*requests, id, /*answers_latest=*/false);
+  for (uint32_t id = 0; id < pipelines_.size(); ++id) InjectDueRequests(*requests, id, LatestFailure::kReported);
 }
 
 void CameraDeviceSessionHwlImpl::RemoveBuffer(buffer_handle_t buffer) {

@@ -114,8 +114,10 @@ class CameraDeviceSessionHwlImpl final : public zch::CameraDeviceSessionHwl {
   status_t Submit(std::span<zch::HwlPipelineRequest> requests, bool is_batch);
   status_t SubmitRequestLocked(zch::HwlPipelineRequest& request, BatchPosition position)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(session_mutex_);
-  // After a failure they have ended with errors; but not the latest when the caller answers it with this one.
-  status_t InjectDueRequests(RequestManager& requests, uint32_t pipeline_id, bool answers_latest);
+  // How the framework learns that the latest request has failed: from the call that brought it, or from results with
+  // errors, as for the requests before it.
+  enum class LatestFailure { kReturned, kReported };
+  status_t InjectDueRequests(RequestManager& requests, uint32_t pipeline_id, LatestFailure latest_failure);
   Configuration GetConfiguration() const;
 
   std::shared_ptr<const void> held_camera_;  // goes last
