@@ -338,6 +338,14 @@ TEST_F(QmisClientTest, AbortEndsOneWaitAndEnablingForgetsIt) {
   EXPECT_FALSE(IsPowered(kDevice));
 }
 
+TEST_F(QmisClientTest, ADriversOwnAbortIsAnAnswerAndIsNotAskedAgain) {
+  ASSERT_OK_AND_ASSIGN(const auto client,
+                       CreateTampered<qmis_cmd_event_dequeue>(
+                           QMIS_CMD_ID_EVENT_DEQUEUE, [](auto& answer) { answer.header.ret_code = -ERESTART; }));
+  ASSERT_OK(client->EventInjection());
+  EXPECT_THAT(TakePendingEvent(client.get()), StatusIs(kAborted));
+}
+
 TEST_F(QmisClientTest, AnImpossiblePayloadSizeIsAnError) {
   for (const auto& [size, result] : {std::pair<uint64_t, int>{QMIS_MAX_EVENT_PAYLOAD + 1, -EAGAIN}, {8, 0}}) {
     ASSERT_OK_AND_ASSIGN(const auto client,

@@ -143,10 +143,12 @@ void QmisClientWithEventThread::HandleEventQueueOverflow(const QmisEvent& event)
 }
 
 StatusOr<QmisEvent> TakePendingEvent(QmisClient* client) {
-  while (true) {
-    StatusOr<QmisEvent> event = client->WaitForEvent(ZeroDuration());
-    if (event.status().code() != StatusCode::kAborted) return event;
-  }
+  Status waited;
+  do {
+    waited = client->device().Wait(Device::kReadable, ZeroDuration());
+  } while (waited.code() == StatusCode::kAborted);
+  RETURN_IF_ERROR(waited);
+  return client->EventDequeue();  // once: a driver may go on answering that it was interrupted
 }
 
 void DrainPendingEvents(QmisClient* client) {
