@@ -169,7 +169,7 @@ class IlkContextImpl : public IlkContext {
   ZtnrIlkValues tuning_values_;
   ZtnrMsaRegisters align_tuning_values_;
   ZtnrMsaFixedRegisters align_fixed_tuning_values_;
-  ZtnrMvlpfValues mvlpf_ = {.enable_mvlpf = true, .mvlpf_strength = 1, .mvlpf_diff_thresholds = {1, 2, 3}};
+  ZtnrMvlpfValues mvlpf_;
 };
 
 }  // namespace

@@ -52,10 +52,11 @@ Status TranslateZtnrB0(const TuningBlock& block, const ZtnrAlignFrameInputs& inp
 Status GetDefaultZtnrB0(ZtnrMsaRegisters* out, ZtnrMsaFixedRegisters* fixed);
 Status GetDefaultZtnrPro(ZtnrMsaRegisters* out, ZtnrMsaFixedRegisters* fixed);
 
+// As they are here until there is tuning.
 struct ZtnrMvlpfValues {
-  bool enable_mvlpf = false;
-  uint32_t mvlpf_strength = 0;                      // 0 to 16
-  std::array<uint32_t, 3> mvlpf_diff_thresholds{};  // 0 to 63
+  bool enable_mvlpf = true;
+  uint32_t mvlpf_strength = 1;                             // 0 to 16
+  std::array<uint32_t, 3> mvlpf_diff_thresholds{1, 2, 3};  // 0 to 63
   bool mvlpf_larger_filter_size = false;
 };
 

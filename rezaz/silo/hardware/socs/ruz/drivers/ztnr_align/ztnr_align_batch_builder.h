@@ -54,7 +54,7 @@ class ZtnrAlignBatchBuilder {
   ZtnrMsaRegisters align_tuning_params_;
   ZtnrMsaFixedRegisters align_fixed_tuning_params_;
   ZtnrNoiseMapFixedRegisters noise_fixed_tuning_params_;
-  ZtnrMvlpfValues mvlpf_ = {.enable_mvlpf = true, .mvlpf_strength = 1, .mvlpf_diff_thresholds = {1, 2, 3}};
+  ZtnrMvlpfValues mvlpf_;
   std::optional<NoiseRegisters> noise_tuning_params_;  // there from the start
   bool tuning_is_stale_ = true;                        // translate it also when it is said to be unchanged
 };
