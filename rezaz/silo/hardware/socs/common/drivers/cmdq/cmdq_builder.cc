@@ -5,6 +5,7 @@
 
 #include "fmt/format.h"
 #include "rezaz/api/math/size_utils.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/command_queue_writer.h"
 
 namespace rezaz {
 namespace {
@@ -14,19 +15,13 @@ constexpr RegisterDescriptor kQueCmdM{"cmdq_generic", "que_cmd_m", 0x404};
 constexpr RegisterDescriptor kQueCmdL{"cmdq_generic", "que_cmd_l", 0x408};
 constexpr RegisterDescriptor kAddToQueue{"cmdq_generic", "add_to_queue_0", 0x40C};
 
-// que_cmd_m, above the number of headers.
-constexpr uint32_t kRunProgram = 0x1000;
-constexpr uint32_t kKeepRegisters = 0x3000;
+// In que_cmd_m, beside the frame's mode and the number of headers.
 constexpr uint32_t kProgramFlag = 0x8000;
 constexpr int32_t kMaxNumHeaders = 4095;
 
-// que_cmd_l.
-constexpr uint32_t kSingleFrame = 0xFF;
-constexpr uint32_t kBatchFrame = 0x0C;
-constexpr uint32_t kFirstOfBatch = 0x01;
-constexpr uint32_t kLastOfBatch = 0x02;
-constexpr RegisterField kFrameIndex{8, 4};
-constexpr int32_t kMaxFramesInBatch = 16;
+// The first frame runs the program; the others of the batch find the registers as it left them.
+constexpr FrameCommandCodes kFrameCodes = {.first_mode = FrameSettingMode::kProgramInMemory,
+                                           .position_of_only_frame = 0xFF};
 
 constexpr RegisterField kAddressType{16, 2};
 constexpr uint32_t kConsecutiveRegisters = 0;
@@ -131,7 +126,7 @@ CmdqBuilder& CmdqBuilder::WriteMemory(const RegisterDescriptor& reg, const HwBuf
 
 StatusOr<IoEntryVec> CmdqBuilder::Build(int32_t fro_frame_num, bool flag) {
   CHECK(!built_) << "Build can only be called once per builder.";
-  CHECK(fro_frame_num >= 1 && fro_frame_num <= kMaxFramesInBatch);
+  CHECK(fro_frame_num >= 1 && std::cmp_less_equal(fro_frame_num, kMaxFroBatchSize));
   NextHeader();
   const int32_t num_headers = header_pool_index_;
   CHECK_GT(num_headers, 0) << "Calling Build() on an empty builder is invalid.";
@@ -140,16 +135,14 @@ StatusOr<IoEntryVec> CmdqBuilder::Build(int32_t fro_frame_num, bool flag) {
   RETURN_IF_ERROR(payload_pool_->FlushCache(BufferAccessMode::kReadWrite));
   built_ = true;
 
-  // The first frame runs the program; the others of the batch find the registers as it left them.
   IoEntryBuilder io(io_.get());
   const int32_t block = instance_.queue_block_id;
   for (int32_t k = 0; k < fro_frame_num; ++k) {
     const bool first = k == 0;
-    const uint32_t place =
-        kBatchFrame | (first ? kFirstOfBatch : 0) | (k == fro_frame_num - 1 ? kLastOfBatch : 0) | kFrameIndex(k);
+    const FrameCommand command = MakeFrameCommand(k, fro_frame_num, kFrameCodes);
     io.Write(block, kQueCmdH, first ? static_cast<uint32_t>(header_pool_->GetDmaAddr()) : 0);
-    io.Write(block, kQueCmdM, first ? num_headers | kRunProgram | (flag ? kProgramFlag : 0) : kKeepRegisters);
-    io.Write(block, kQueCmdL, fro_frame_num == 1 ? kSingleFrame : place);
+    io.Write(block, kQueCmdM, command.mode_word | (first ? num_headers | (flag ? kProgramFlag : 0) : 0));
+    io.Write(block, kQueCmdL, command.frame_word);
     io.Write(block, kAddToQueue, 1);
   }
   return io.Take();
