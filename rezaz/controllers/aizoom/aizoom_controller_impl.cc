@@ -36,9 +36,7 @@ const std::vector<RoiTrackingResult>* FindTrackedRegions(const AiZoomInput& inpu
 }
 
 bool IsChosenByApplication(const std::vector<RoiTrackingResult>* regions) {
-  using enum rezaz_api::RoiTrackingInitiator;
-  return regions != nullptr && !regions->empty() && regions->front().initiator >= kZirAf &&
-         regions->front().initiator <= kZirAwb;
+  return regions != nullptr && AmurControllerUtils::IsZirInitiatedRoiTracking(*regions, /*log=*/false);
 }
 
 // Regions of the application weigh little; that of the whole picture weighs 1000.

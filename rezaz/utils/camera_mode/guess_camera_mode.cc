@@ -8,6 +8,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/core/data_types/hwl_types.h"
+#include "rezaz/utils/camera_mode/session_parameters.h"
 
 namespace rezaz {
 namespace {
@@ -35,15 +36,9 @@ constexpr VideoMode kVideoModes[] = {
     {720, 960, {}, 240, CameraMode::kSlowMotion240},
 };
 
-template <typename T>
-CameraMetadata::Entry<T> Read(const CameraMetadata* session_params, uint32_t tag) {
-  return session_params != nullptr ? session_params->GetEntryData<T>(tag) : CameraMetadata::Entry<T>();
-}
-
 // 0 when it is absent.
-int ReadByte(const CameraMetadata* session_params, uint32_t tag) {
-  const auto entry = Read<uint8_t>(session_params, tag);
-  return entry.empty() ? 0 : entry[0];
+int ReadByte(const CameraMetadata* session_params, Tag<uint8_t> tag) {
+  return GetSessionParameter(session_params, tag).value_or(0);
 }
 
 bool IsFirstPartyCamera(const CameraMetadata* session_params) {
@@ -77,7 +72,9 @@ CameraMode GuessVideoMode(const CameraMetadata* session_params, const StreamMap&
   for (const auto& entry : streams) {
     if (IsVideoOutput(entry.second) && (first == nullptr || entry.first < first->first)) first = &entry;
   }
-  const auto fps = Read<int32_t>(session_params, ANDROID_CONTROL_AE_TARGET_FPS_RANGE);
+  const auto fps = session_params != nullptr
+                       ? session_params->GetEntryData<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE)
+                       : CameraMetadata::Entry<int32_t>();
   const auto matches = [&](std::optional<int32_t> wanted, size_t index) {
     return !wanted || (fps.size() == 2 && fps[index] == *wanted);
   };
@@ -132,7 +129,7 @@ CameraMode GuessCameraMode(const CameraMetadata* session_params, const StreamMap
 
 bool IsVuzivaz64Enabled(const CameraMetadata* session_params) {
   return IsFirstPartyApp(GetAppInfo(session_params)) &&
-         !Read<uint8_t>(session_params, rezaz_vendor_tags::kVuzivaz64Request).empty();
+         GetSessionParameter<uint8_t>(session_params, rezaz_vendor_tags::kVuzivaz64Request).has_value();
 }
 
 bool IsDevozaEnabled(const CameraMetadata* session_params) {

@@ -94,6 +94,7 @@ void DropDetector::SkipStartOfFrame(int64_t frame_number, int64_t event_counter)
   previous_event_counter_ = event_counter;
 }
 
+// When a gap counts is also said by FrameTracker::IsGapMeaningful, for the lite analyzer.
 void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, bool exempt, PostActions& post) const {
   if (flushed_ || exempt) {
     std::vector<std::string_view> reasons;
