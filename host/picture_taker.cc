@@ -198,7 +198,8 @@ class PictureTaker {
 
   bool Configure(std::string* error) {
     ChooseSettings();
-    hal::StreamConfiguration config = {.session_params = SettingsOf(0)};
+    hal::StreamConfiguration& config = config_;
+    config.session_params = SettingsOf(0);
     if (options_.high_speed > 0) config.operation_mode = hal::StreamConfigurationMode::kConstrainedHighSpeed;
     for (const Output& output : outputs_) config.streams.push_back(output.stream);
     if (raw_input_) config.streams.insert(config.streams.end(), {*raw_input_, reprocessed_.stream});
@@ -311,7 +312,8 @@ class PictureTaker {
     ZslSnapshot snapshot(ZslSource().stream, *zsl_stream_, collector_);
     hal::CaptureRequest request = {num_frames_,
                                    WithZoom(MakeSettings(hal::RequestTemplate::kStillCapture), num_frames_)};
-    if (snapshot.Start(service_.snapshot_blocks()->Create(session_->hwl()), std::move(request), frames) != OK) {
+    std::unique_ptr<hal::ProcessBlock> block = service_.snapshot_blocks()->Create(session_->hwl());
+    if (snapshot.Start(std::move(block), config_, std::move(request), frames) != OK) {
       Write({.number = num_frames_, .lost = true}, {});
     } else if (const std::optional<Frame> frame = Await(num_frames_)) {
       Write(*frame, {{kJpeg, "zsl", *zsl_stream_, snapshot.hal_stream()}});
@@ -433,6 +435,7 @@ class PictureTaker {
   const uint32_t batch_size_;
   const uint32_t num_requests_;  // in whole batches
   std::vector<Output> outputs_;
+  hal::StreamConfiguration config_;
   std::optional<hal::Stream> zsl_stream_;
   std::optional<hal::Stream> raw_input_;  // with the next: for a frame that goes back
   Output reprocessed_ = {};

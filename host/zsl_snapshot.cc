@@ -54,8 +54,8 @@ ZslSnapshot::ZslSnapshot(const hal::Stream& yuv, const hal::Stream& jpeg, FrameC
                   .override_data_space = jpeg.data_space},
       collector_(collector) {}
 
-status_t ZslSnapshot::Start(std::unique_ptr<hal::ProcessBlock> block, hal::CaptureRequest request,
-                            std::span<const Frame> frames) {
+status_t ZslSnapshot::Start(std::unique_ptr<hal::ProcessBlock> block, const hal::StreamConfiguration& session,
+                            hal::CaptureRequest request, std::span<const Frame> frames) {
   block_ = std::move(block);
   for (const Frame& frame : frames) {
     const hal::StreamBuffer& buffer = frame.buffers.at(yuv_.id);
@@ -67,7 +67,7 @@ status_t ZslSnapshot::Start(std::unique_ptr<hal::ProcessBlock> block, hal::Captu
   const hal::StreamConfiguration config = {.streams = {yuv_, jpeg_}};
   status_t status = output_.AddStream(jpeg_, hal_stream_);
   if (status == OK) status = output_.Take(jpeg_.id, 1, {}, &request.output_buffers);
-  if (status == OK) status = block_->ConfigureStreams(config, config);
+  if (status == OK) status = block_->ConfigureStreams(config, session);
   if (status == OK) {
     status = block_->SetResultProcessor(std::make_unique<CollectingProcessor>(collector_, request.output_buffers[0]));
   }

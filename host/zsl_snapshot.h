@@ -17,9 +17,10 @@ class ZslSnapshot {
 
   const hal::HalStream& hal_stream() const { return hal_stream_; }
 
-  // `request` brings the frame number and the settings. The buffers of `frames` must stay as long as this object.
-  android::status_t Start(std::unique_ptr<hal::ProcessBlock> block, hal::CaptureRequest request,
-                          std::span<const Frame> frames);
+  // `request` brings the frame number and the settings, `session` the streams that `frames` were taken with. Their
+  // buffers must stay as long as this object.
+  android::status_t Start(std::unique_ptr<hal::ProcessBlock> block, const hal::StreamConfiguration& session,
+                          hal::CaptureRequest request, std::span<const Frame> frames);
 
  private:
   const hal::Stream yuv_;

@@ -15,6 +15,7 @@
 namespace host {
 namespace {
 
+using aidl::android::hardware::graphics::common::BufferUsage;
 using android::OK;
 using Triple = std::array<uint8_t, 3>;
 
@@ -98,7 +99,7 @@ class ZslSnapshotTest : public testing::TestWithParam<uint32_t> {
   android::status_t Start() {
     collector_->Open(kSnapshotNumber, 1, 1);
     return snapshot_.emplace(yuv_, jpeg_, *collector_)
-        .Start(service_->snapshot_blocks()->Create(session_->hwl()),
+        .Start(service_->snapshot_blocks()->Create(session_->hwl()), preview_,
                {kSnapshotNumber, Settings(hal::RequestTemplate::kStillCapture)}, frames_);
   }
   std::optional<Frame> Await() { return collector_->Take(kSnapshotNumber, std::chrono::seconds(60)); }
@@ -109,6 +110,7 @@ class ZslSnapshotTest : public testing::TestWithParam<uint32_t> {
   std::optional<FrameCollector> collector_;
   hal::Stream yuv_;
   hal::Stream jpeg_;
+  hal::StreamConfiguration preview_;  // what the frames were taken with
   hal::StreamBufferPool buffers_;
   std::vector<Frame> frames_;
   std::optional<ZslSnapshot> snapshot_;
@@ -135,6 +137,31 @@ TEST_P(ZslSnapshotTest, GivesAJpegFileOfTheNewestFrameThatWasNotLost) {
   for (size_t channel = 0; channel < 3; ++channel) {
     EXPECT_NEAR(static_cast<uint8_t>(decoded[header.size() + channel]), kGrey.rgb[channel], 3) << "first pixel";
     EXPECT_NEAR(static_cast<uint8_t>(decoded[decoded.size() - 3 + channel]), kRed.rgb[channel], 3) << "last pixel";
+  }
+}
+
+TEST_P(ZslSnapshotTest, NamesTheColoursOfThePreviewBesideWhichItWasTaken) {
+  constexpr uint32_t kWideColorPreview = 0x830000f1;
+  constexpr auto kWindow = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+  constexpr uint64_t kVideo = static_cast<uint64_t>(BufferUsage::VIDEO_ENCODER);
+  AddFrame(kRed, 50);
+  preview_ = {.streams = {yuv_, {.id = 2, .format = kWindow}}, .session_params = hal::HalCameraMetadata::Create(1, 1)};
+  const struct {
+    uint8_t wide;
+    uint64_t usage;
+    const char* profile;
+  } kCases[] = {{0, 0, "sRGB IEC61966-2.1\n"}, {1, 0, "Display P3\n"}, {1, kVideo, "sRGB IEC61966-2.1\n"}};
+  for (const auto& [wide, usage, profile] : kCases) {
+    preview_.session_params->Set<uint8_t>(kWideColorPreview, wide);
+    preview_.streams[1].usage = usage;
+    ASSERT_EQ(Start(), OK);
+    const std::optional<Frame> picture = Await();
+    ASSERT_TRUE(picture && !picture->lost);
+    const std::string path = testing::TempDir() + "zsl.jpg";
+    std::string error;
+    WriteImageFile(path, jpeg_, snapshot_->hal_stream(), picture->buffers.at(jpeg_.id).buffer, 0, &error);
+    EXPECT_EQ(Shell(fmt::format("exiftool -T -ProfileDescription '{}'", path)), profile) << error;
+    collector_->Close(kSnapshotNumber);
   }
 }
 

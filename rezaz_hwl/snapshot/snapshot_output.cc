@@ -27,6 +27,7 @@ namespace rezaz {
 namespace {
 
 using android::ui::PixelFormat;
+using rezaz_api::ColorSpace;
 
 constexpr uint32_t kMinEnhancedSide = 1000;
 constexpr size_t kOutputPorts = 4;
@@ -197,13 +198,21 @@ class OutputGenerator {
     return OkStatus();
   }
 
+  StatusOr<std::shared_ptr<Image>> MakeImage(const MurFrame& frame) const {
+    constexpr ColorSpace kDisplayP3 = {ColorSpace::Standard::kDciP3, ColorSpace::Transfer::kSrgb,
+                                       ColorSpace::Range::kFull};
+    ASSIGN_OR_RETURN(std::shared_ptr<Image> image, MurFrameToImage(frame));
+    if (job_.has_wide_colors) image->SetSideband({.data_space = kDisplayP3});
+    return image;
+  }
+
   Status CompressJpeg(const zch::StreamBuffer& output, const MurFrame& source) const {
     PerfTrace trace(0, "CompressJpeg");
     std::shared_ptr<Image> thumbnail;
     if (thumbnail_) {
-      ASSIGN_OR_RETURN(thumbnail, MurFrameToImage(*thumbnail_));
+      ASSIGN_OR_RETURN(thumbnail, MakeImage(*thumbnail_));
     }
-    ASSIGN_OR_RETURN(const std::shared_ptr<Image> image, MurFrameToImage(source));
+    ASSIGN_OR_RETURN(const std::shared_ptr<Image> image, MakeImage(source));
 
     ASSIGN_OR_RETURN(const LockedBuffer blob, LockedBuffer::Lock(output.buffer, kAllCpuUsage),
                      "Unable to lock output buffer");
