@@ -4,15 +4,12 @@
 #include <iterator>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz_iq/tuning_controller_util.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<float> kAmberlynValue{"vendor.camera.debug.amberlyn_value", 1.7f,
-                                         "the f-number whose tuning a lens with a variable aperture gets"};
 
 struct ApertureSensors {
   float up_to;
@@ -27,10 +24,11 @@ constexpr ApertureSensors kApertures[] = {
     {2.81f, "2.8", 135, 140}, {4.01f, "4.0", 136, 141},
 };
 constexpr CameraSensor kUsualApertureSensor = 133;
+constexpr float kUsualAperture = 1.7f;
 
 CameraSensor GetApertureSensor(SensorInstance instance) {
   if (instance != SensorInstance::kReal && instance != SensorInstance::kVirtual) return kUsualApertureSensor;
-  const float value = kAmberlynValue.Get();
+  const float value = kAmberlynValue.Find().value_or(kUsualAperture);
   const ApertureSensors& row = *std::find_if(std::begin(kApertures), std::prev(std::end(kApertures)),
                                              [&](const ApertureSensors& aperture) { return value <= aperture.up_to; });
   LOG(VERBOSE) << "tuning ovveridden to amberlyn " << row.name;

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Checks that sources are formatted, that their folders are built, and that includes point up the layers and form no
-circle.
+"""Checks that sources are formatted, that their folders are built, that includes point up the layers and form no
+circle, and that each system property is declared once.
 
 Usage: lint.py [--fix] [FILE]... Without files it checks the whole checkout; --fix formats first.
 """
@@ -14,6 +14,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 from folders import PRODUCTS, SOURCE_SUFFIXES, TOP, includes, is_test_code, scan, source_files
+from properties import properties
 
 # A file may include from its own layer and from those before it.
 LAYERS = (
@@ -107,6 +108,16 @@ def circle_faults(paths):
             yield f"these folders include each other: {', '.join(sorted(circle))}"
 
 
+def property_faults():
+    """Two declarations soon promise two defaults."""
+    places = {}
+    for name, *_, path in properties():
+        places.setdefault(name, []).append(str(path))
+    for name, paths in places.items():
+        if len(paths) > 1:
+            yield f"{name}: declared in {' and in '.join(sorted(paths))}, but belongs into rezaz/api/properties"
+
+
 def format_faults(paths, fix):
     """In few calls: clang-format takes longer to start than to read a file."""
     code = [path for path in paths if path.suffix in (".h", ".cc")]
@@ -130,7 +141,7 @@ def main(arguments):
     paths = [path for path in named or source_files() if path.suffix in SOURCE_SUFFIXES]
     faults = format_faults(paths, fix)
     faults += [fault for path in paths if path.parts[0] != "cmake" for fault in structure_faults(path)]
-    faults += circle_faults(paths)
+    faults += [*circle_faults(paths), *property_faults()]
     for fault in faults:
         print(fault, file=sys.stderr)
     return 1 if faults else 0

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/controllers/generic_device_context_options.h"
@@ -30,8 +30,8 @@ bool IsBlank(const EepromDriver& eeprom) {
 // All EEPROMs are powered before the first is read, so that they settle at the same time.
 Status EepromCalibration::Read(const GenericDeviceContextOptions& options) {
   RETURN_IF_ERROR(CreateDrivers(options));
-  const bool simulated = IsSensorlessMode() || GetBoolProperty("vendor.camera.debug.enable_simulated_calibration_data",
-                                                               options.simulated_calibration_default);
+  const bool simulated =
+      IsSensorlessMode() || kEnableSimulatedCalibrationData.Find().value_or(options.simulated_calibration_default);
   std::vector<std::pair<const EepromModuleDescription*, EepromDriver*>> eeproms;
   for (const EepromModuleDescription& entry : options.eeprom_entries) {
     if (EepromDriver* const driver = eeprom_drivers_.at(entry.device_node).get()) {

@@ -9,6 +9,7 @@
 #include "rezaz/api/controllers/auto_white_balance_controller.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/adaptive_stream/murlane_adaptive_stream_controller.h"
@@ -64,14 +65,10 @@ constexpr Property<bool> kSharedAuxChannel{
     "false: each stabiliser has a channel of its own to the motion sensor"};
 constexpr Property<bool> kEnableDisplayBrightness{"vendor.camera.debug.enable_display_brightness", false,
                                                   "when set: whether exposure and white balance know of the displays"};
-constexpr Property<bool> kEnableFaceDetection{"vendor.camera.debug.enable_face_detection", true,
-                                              "false: no camera finds faces"};
 constexpr Property<bool> kFaceDetectionThreadPool{"vendor.camera.debug.enable_face_detection_thread_pool", true,
                                                   "false: each session detects faces on a thread of its own"};
 constexpr Property<int32_t> kRectifaceMode{"vendor.camera.debug.rectiface_controller.mode", 1,
                                            "0: faces are left as they are, and nothing is steadied"};
-constexpr Property<bool> kBlurRefinement{"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"};
-constexpr Property<bool> kEaf{"vendor.camera.debug.force_eaf_on", true, "encoder-aware filtering"};
 constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
 
 }  // namespace
@@ -240,13 +237,13 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   }
   const AdaptiveStreamOptions adaptive_stream = {options.fusion_zoom_range, options.tele_always_on};
   Make<AdaptiveStreamController, MurlaneAdaptiveStreamController>(adaptive_stream);
-  if (GetBoolProperty("vendor.camera.debug.enable_multicam_routing", true)) {
+  if (kEnableMulticamRouting.Get()) {
     Make<MulticamAdaptiveStreamController, MurlaneMulticamAdaptiveStreamController>(adaptive_stream);
   }
-  if (kBlurRefinement.Get()) {
+  if (kForceBlurRefinementOn.Get()) {
     Make<BlurRefinementController, MurlaneBlurRefinementController>(options.blur_refinement_setting.value_or(false));
   }
-  if (kEaf.Get()) Make<EafController, MurlaneEafController>();
+  if (kForceEafOn.Get()) Make<EafController, MurlaneEafController>();
   Make<HlgToSdrController, SwHlgToSdrController>();
   if (options.ilk_enabled) Make<IlkController>(tuning_controller_);
   ASSIGN_OR_RETURN(const auto external_tasks, GetController<ExternalTaskController>());

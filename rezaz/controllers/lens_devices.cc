@@ -7,6 +7,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/controllers/actuator/generic_actuator_controller.h"
 #include "rezaz/controllers/amberlyn/generic_amberlyn_controller.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"
@@ -23,8 +24,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kForcePowerDown{"vendor.camera.debug.enable_force_powerdown", false,
-                                         "stabilisers and lenses go off between two configurations of a session"};
 constexpr Property<bool> kDisableActuatorTuning{"vendor.camera.debug.disable_actuator_tuning", false,
                                                 "the lens drivers convert positions, not the focus library"};
 
@@ -93,7 +92,7 @@ Status LensDevices::CreateOisControllers(const GenericDeviceContextOptions& opti
                             context.GetController<ExternalTaskController>().value_or(nullptr)),
                         .aux_channel = context.GetController<AuxChannelController>().value_or(nullptr),
                         .alignment_interval = entry.sampling_interval,
-                        .allow_deferred_power_down = entry.power_flag && !kForcePowerDown.Get(),
+                        .allow_deferred_power_down = entry.power_flag && !kEnableForcePowerdown.Get(),
                         .stream_on_delay = entry.stream_on_delay,
                         .allow_async_stream_on = entry.async_stream_on});
   };
@@ -122,7 +121,7 @@ Status LensDevices::CreateActuatorControllers(const GenericDeviceContextOptions&
             .ltc_controller = has_model ? MakeLtcController(*entry.ltc_configuration) : nullptr,
             .ltc_mode = entry.ltc_mode,
             .alignment_interval = entry.sampling_interval,
-            .allow_deferred_power_down = entry.power_flag && !kForcePowerDown.Get(),
+            .allow_deferred_power_down = entry.power_flag && !kEnableForcePowerdown.Get(),
             .allow_stream_on_delay = options.actuator_option});
   };
   const auto attach = [&](const ActuatorEntry&, const CameraId& camera, const auto& controller) {

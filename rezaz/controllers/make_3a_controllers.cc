@@ -7,6 +7,7 @@
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/exposure_decision/generic_exposure_decision_controller.h"
 #include "rezaz/controllers/external_3a/external_auto_exposure_controller_proxy.h"
@@ -88,13 +89,12 @@ void AddOptionalControllers(const Algorithms& algorithms, DeviceContext& context
   const GenericDeviceContextOptions& options = algorithms.options;
   if (GetBoolProperty("vendor.camera.debug.enable_saliency", options.saliency_enabled.value_or(false)) &&
       algorithms.saliency != nullptr) {
-    const bool enable_dsp = GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default);
+    const bool enable_dsp = kEnableVqp.Find().value_or(options.vqp_enabled_default);
     context.AddController<SaliencyController>(
         Announced("Using external Saliency controller: ",
                   std::make_shared<ExternalSaliencyControllerProxy>(algorithms.saliency, enable_dsp)));
   }
-  if (GetBoolProperty("vendor.camera.debug.enable_flicker_processing", options.flicker_processing_default) &&
-      algorithms.flicker != nullptr) {
+  if (kEnableFlickerProcessing.Find().value_or(options.flicker_processing_default) && algorithms.flicker != nullptr) {
     context.AddController<FlickerProcessingController>(
         Announced("Using external flicker processing controller: ",
                   std::make_shared<ExternalFlickerProcessingControllerProxy>(algorithms.flicker)));
@@ -105,7 +105,7 @@ void AddOptionalControllers(const Algorithms& algorithms, DeviceContext& context
                   std::make_shared<PrebuiltSoftwareFocusValueController>(
                       context.GetController<DebugInterceptController>().value_or(nullptr))));
   }
-  if (GetBoolProperty("vendor.camera.debug.enable_ae_decider_node", false)) {
+  if (kEnableAeDeciderNode.Get()) {
     context.AddController<ExposureDecisionController>(std::make_shared<GenericExposureDecisionController>());
   }
 }
@@ -126,7 +126,7 @@ StatusOr<std::shared_ptr<ExternalActuatorInterface>> Make3aControllers(const Gen
     context.AddController<DebugInterceptController>(std::make_shared<DebugInterceptControllerImpl>(debug_tool));
   }
   std::shared_ptr<Multicam3aController> multicam;
-  if (GetBoolProperty("vendor.camera.debug.enable_multicam_3a_controller", false)) {
+  if (kEnableMulticam3aController.Get()) {
     multicam = Announced("Using Multicam3A controller: ",
                          std::make_shared<Multicam3aControllerImpl>(z3a_coordinator::GetOrCreateMulticamSyncManager()));
     context.AddController<Multicam3aController>(multicam);

@@ -8,6 +8,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/saturating_cast.h"
 
@@ -74,7 +75,7 @@ uint8_t ToColorFilterArrangement(ColorFilterArrangement value) {
 }
 
 std::vector<uint8_t> GetFaceDetectModes() {
-  if (!GetBoolProperty("vendor.camera.debug.enable_face_detection", true)) return {kOff};
+  if (!kEnableFaceDetection.Get()) return {kOff};
   return {kOff, ANDROID_STATISTICS_FACE_DETECT_MODE_SIMPLE, ANDROID_STATISTICS_FACE_DETECT_MODE_FULL};
 }
 

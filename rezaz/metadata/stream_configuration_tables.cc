@@ -6,7 +6,7 @@
 
 #include "absl/algorithm/container.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 
 namespace rezaz {
 namespace {
@@ -35,8 +35,7 @@ bool Fits(Size size, Size limit) { return size.width <= limit.width && size.heig
 
 std::vector<Size> CandidateSizes(const StreamConfigurationOptions& options) {
   std::vector<Size> sizes(std::begin(kCommonSizes), std::end(kCommonSizes));
-  if (GetBoolProperty("vendor.camera.debug.enable_fe_yuv_framework_output", false))
-    sizes.push_back(kFrontEndYuvSizes[0]);
+  if (kEnableFrontEndYuvFrameworkOutput.Get()) sizes.push_back(kFrontEndYuvSizes[0]);
   if (options.add_7680x4320) sizes.push_back(k8k);
   std::ranges::sort(sizes, std::greater(), &Size::area);
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/saturating_cast.h"
 
@@ -186,8 +187,7 @@ void BuildVendorFeatures(const VendorOptions& options, CameraCharacteristics::Ve
   vendor.sw_denoise_enabled =
       options.sw_denoise && GetBoolProperty("vendor.camera.debug.enable_sw_denoise", options.sw_denoise_default);
   vendor.video_sw_denoise_enabled =
-      options.video_sw_denoise &&
-      GetBoolProperty("vendor.camera.debug.enable_video_sw_denoise", options.video_sw_denoise_default);
+      options.video_sw_denoise && kEnableVideoSwDenoise.Find().value_or(options.video_sw_denoise_default);
   vendor.hal_touch_roi_tracking = IsHalTouchRoiTrackingAllowed() && options.hal_touch_roi_tracking;
   vendor.max_vendor_flash_level = GetRangeSpan(options.flash);
   vendor.tag0bb = options.tag0bb;

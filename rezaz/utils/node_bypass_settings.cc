@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 
 namespace rezaz {
@@ -37,11 +38,11 @@ constexpr Switch kSwitches[] = {
 
 NodeBypassSettings NodeBypassSettings::FromProperties() {
   NodeBypassSettings settings;
-  settings.produce_fake_ml_results = GetBoolProperty("vendor.camera.debug.produce_fake_ml_results", false);
+  settings.produce_fake_ml_results = kProduceFakeMlResults.Get();
   for (const auto& [member, property, on_with_fake_results] : kSwitches) {
     settings.*member = GetBoolProperty(property, false) || (on_with_fake_results && settings.produce_fake_ml_results);
   }
-  settings.bypass_nibbe_processing = GetIntProperty("vendor.camera.debug.nibbe_processing_operation_mode", 0) == 0;
+  settings.bypass_nibbe_processing = kNibbeProcessingOperationMode.Get() == 0;
   return settings;
 }
 

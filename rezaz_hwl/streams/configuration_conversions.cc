@@ -7,7 +7,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/metadata/native_camera_metadata.h"
 #include "rezaz_hwl/conversion/type_conversions.h"
@@ -32,7 +32,7 @@ std::unique_ptr<zch::HalCameraMetadata> ParametersThatShapeTheGraph(const zch::H
   auto params = zch::IsAbsentOrSound(&session_params) ? zch::HalCameraMetadata::Clone(&session_params) : nullptr;
   if (params == nullptr) return nullptr;
   for (const uint32_t tag : kTagsWithoutReconfiguration) params->Erase(tag);
-  if (!GetBoolProperty("persist.vendor.camera.debug.glimwick_enabled", true)) {
+  if (!kEnableProxyCameras.Get()) {
     params->Erase(rezaz_vendor_tags::kGlimwickCameraId);
   }
   return params;

@@ -7,7 +7,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz_iq/controller/common_tuning_controller.h"
@@ -77,8 +77,8 @@ SensorEepromDataMap BuildTuningEepromData(ProductId product, const std::vector<M
 
 std::unique_ptr<TuningProviderBase> CreateRuzTuningProvider(ProductId product,
                                                             const std::vector<ModuleLscCalibration>& calibrations) {
-  const SensorEepromDataMap eeprom_data = BuildTuningEepromData(
-      product, calibrations, GetBoolProperty("vendor.camera.debug.enable_simulated_calibration_data", false));
+  const SensorEepromDataMap eeprom_data =
+      BuildTuningEepromData(product, calibrations, kEnableSimulatedCalibrationData.Get());
   const bool redirect = kRedirect.Get();
   if (redirect) LOG(INFO) << "Redirecting tuning binary paths to " << kRedirectedTuningDirectory;
   const std::string directory = DevicePath(redirect ? kRedirectedTuningDirectory : kTuningDirectory);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -18,8 +19,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kLog{"vendor.camera.debug.enable_autocal_log", false,
-                              "the log says why the calibration between cameras uses a frame or not"};
 constexpr Property<bool> kDataDump{"vendor.camera.debug.enable_autocal_data_dump", false,
                                    "what the calibration between cameras looks at is written to files"};
 constexpr Property<bool> kHigherFrequency{"vendor.camera.debug.enable_autocal_higher_frequency", false,
@@ -128,7 +127,7 @@ class PrebuiltAutocalController::Context final : public AutocalContext {
 PrebuiltAutocalController::PrebuiltAutocalController(uint32_t calibration_source)
     : calibration_source_(calibration_source),
       bypassed_(GetNodeBypassSettings().bypass_autocal),
-      logs_(kLog.Get()),
+      logs_(kEnableAutocalLog.Get()),
       dumps_data_(kDataDump.Get()),
       engine_interval_(kHigherFrequency.Get() ? kShortInterval : kLongInterval),
       calibration_(ReadPrevious(GetCalibrationPath(calibration_source), "file")) {

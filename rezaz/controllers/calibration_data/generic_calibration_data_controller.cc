@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/calibration_data/module_calibration_dump.h"
@@ -44,9 +45,9 @@ GenericCalibrationDataController::GenericCalibrationDataController(const std::sh
   is_service_replacement_module_ = IsReplacementModule(config_, data_.geo, GetFatpEntries());
   WriteReplacementFlags(config_, is_service_replacement_module_);
 
-  const bool factory_mode = GetBoolProperty("persist.vendor.camera.fatp.enable", false);
+  const bool factory_mode = kFactoryTest.Get();
   if (factory_mode) PublishFatpProperties();
-  if (factory_mode || GetBoolProperty("vendor.camera.debug.dump_sensor_eeprom_data", false)) {
+  if (factory_mode || kDumpSensorEepromData.Get()) {
     DumpModuleCalibration(config_, data_, eeprom->GetDataBlocks(), dump_directory);
   }
 }

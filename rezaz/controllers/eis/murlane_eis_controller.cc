@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -18,12 +19,6 @@ namespace {
 
 constexpr MurNodeType kNodeType = MurNodeType::kEisNode;
 
-constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
-                                "to a video without a stream for that"};
-constexpr Property<bool> kLogModes{"vendor.camera.debug.enable_auto_feature_parity_validation", false,
-                                   "logs what two versions are compared by: the features of each graph, and the work "
-                                   "of stabilisation, scene detection, saliency, tone mapping and the lens model"};
 constexpr Property<bool> kImageHomography{"persist.vendor.camera.eis.fluxscope.use_image_homography", true,
                                           "false: the switch between cameras follows their calibration alone"};
 constexpr Property<int32_t> kHomographyDamping{
@@ -78,8 +73,8 @@ EisCamera DescribeCamera(const EisContextOptions& options) {
 MurlaneEisController::MurlaneEisController(const Settings& settings)
     : settings_(settings),
       is_bypassed_(NodeBypassSettings::FromProperties().bypass_eis),
-      is_debugged_(kDebug.Get()),
-      logs_modes_(kLogModes.Get()) {
+      is_debugged_(kEisDebug.Get()),
+      logs_modes_(kEnableAutoFeatureParityValidation.Get()) {
   CHECK_EQ(MurNodeWrapper::UpdateStaticSystemProperties(kNodeType), OkStatus());
   CHECK_EQ(MurNodeWrapper::InitStatic(kNodeType), OkStatus());
 }

@@ -7,6 +7,7 @@
 
 #include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -25,8 +26,6 @@ namespace {
 using zova::face::driver::DetectorStaticMetadata;
 using zova::face::driver::EnsembleDetector;
 
-constexpr Property<uint32_t> kCacheSize{"vendor.camera.debug.face_detection_engine_cache_size", 0,
-                                        "elements that the face detector caches"};
 constexpr Property<int32_t> kClusterId{"vendor.camera.debug.set_face_ssd_cluster_id", 1,
                                        "the accelerator's cluster that the face detector runs on"};
 constexpr Property<int32_t> kPowerState{"vendor.camera.debug.set_face_ssd_power_state", 1,
@@ -53,7 +52,7 @@ constexpr float kFastRate = 60;
 DetectorStaticMetadata MakeDetectorOptions() {
   const DetectorStaticMetadata options = {.cluster_id = kClusterId.Get(),
                                           .power_state = kPowerState.Get(),
-                                          .engine_cache_size = kCacheSize.Get(),
+                                          .engine_cache_size = kFaceDetectionEngineCacheSize.Get(),
                                           .velloid_detector = kVelloidDetector.Get()};
   LOG(INFO) << "Detector options: cluster ids: " << options.cluster_id << " power state: " << options.power_state
             << " use velloid: " << options.velloid_detector << " engine cache size: " << options.engine_cache_size;

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -24,8 +25,6 @@ constexpr Property<bool> kFullRate{"vendor.camera.debug.enable_30fps_facessd", t
                                    "false: faces are detected 15 times a second instead of 30"};
 constexpr Property<int32_t> kFramesToDump{"vendor.camera.debug.dump_last_n_face_detection_input_frame", 0,
                                           "images that the face detector keeps for a dump"};
-constexpr Property<bool> kDetectorLog{"vendor.camera.debug.enable_face_detection_debugging_log", false,
-                                      "the log has all that is known of the faces"};
 constexpr Property<bool> kProfileRate{"vendor.camera.debug.enable_facessd_frame_rate_profiling", false,
                                       "the log says how often faces are detected"};
 constexpr Property<int32_t> kProfileInterval{"vendor.camera.debug.set_facessd_frame_rate_profiling_interval_seconds", 1,
@@ -156,7 +155,7 @@ Status FaceDetectionEngineFaceSsd::Start() {
   if (!detector_->UpdateStaticMetadata(metadata_) || !detector_->Reset()) {
     return InternalError("Face Detection: the detector could not be prepared for the session");
   }
-  detector_->SetDebugLogging(kDetectorLog.Get());
+  detector_->SetDebugLogging(kEnableFaceDetectionDebuggingLog.Get());
   return OkStatus();
 }
 

@@ -9,13 +9,13 @@
 #include "rezaz/api/controllers/controller.h"
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/memory/allocator.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/drivers/proxy_camera/proxy_camera_driver.h"
 
 namespace rezaz {
 
-inline bool AreProxyCamerasEnabled() { return GetBoolProperty("persist.vendor.camera.debug.glimwick_enabled", true); }
+inline bool AreProxyCamerasEnabled() { return kEnableProxyCameras.Get(); }
 
 // Nearly every call is one to the other device. Thread-safe.
 class ProxyCameraController : public Controller {

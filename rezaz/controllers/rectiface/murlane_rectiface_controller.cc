@@ -5,6 +5,8 @@
 
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -27,15 +29,8 @@ constexpr Property<float> kTeleMinCrop{"vendor.camera.debug.eis.tele_rm_itsc_min
                                        "the least share of its input to which the tele's image pipe crops; 0: any"};
 constexpr Property<bool> kMulticamSync{"vendor.camera.debug.force_rectiface_multicam_sync_on", true,
                                        "rectification of a camera knows what its companion sees"};
-constexpr Property<bool> kTrackingLog{"vendor.camera.debug.enable_roi_tracking_log", false,
-                                      "stabilisation logs the subject that it follows"};
 constexpr Property<bool> kNoLookahead{"persist.vendor.camera.debug.force_nonlookahead_eis", false,
                                       "previews are stabilised whatever the requests say"};
-constexpr Property<float> kSpecificAspectRatio{"vendor.camera.support_specific_stream_aspect_ratio", 0,
-                                               "a video of this aspect ratio has a sensor mode of its own"};
-constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
-                                "to a video without a stream for that"};
 constexpr Property<bool> kImageHomography{"persist.vendor.camera.liverf.fluxscope.use_image_homography", true,
                                           "false: the switch between cameras follows their calibration alone"};
 constexpr Property<int32_t> kHomographyDamping{
@@ -96,7 +91,7 @@ StatusOr<std::unique_ptr<MurNodeWrapper>> MakeEisNode(const RectifaceContextOpti
   RETURN_IF_ERROR(node->UpdateSystemProperties());
   const int32_t mesh_size[] = {options.mesh_size.width, options.mesh_size.height};
   RETURN_IF_ERROR(node->SetProperty("mesh_size", MetadataType::Int32, std::size(mesh_size), mesh_size));
-  if (kDebug.Get()) {
+  if (kEisDebug.Get()) {
     constexpr std::string_view kPath = kDebugDirectory;
     RETURN_IF_ERROR(node->SetProperty("debug_path", MetadataType::Byte, kPath.size(), kPath.data()));
     if (const Status status = RecursivelyCreateDir(DevicePath(kPath)); !status.ok()) {
@@ -196,8 +191,8 @@ StatusOr<std::unique_ptr<RectifaceContext>> MurlaneRectifaceController::CreateCo
 std::shared_ptr<RectifaceSession> MurlaneRectifaceController::GetOrMakeSession(const RectifaceContextOptions& options) {
   std::weak_ptr<RectifaceSession>& known = sessions_[options.camera_id.GetModuleSpec().position];
   if (std::shared_ptr<RectifaceSession> session = known.lock()) return session;
-  const auto session = std::make_shared<RectifaceSession>(options, kTrackingLog.Get(), kMulticamSync.Get(),
-                                                          kNoLookahead.Get(), kSpecificAspectRatio.Get());
+  const auto session = std::make_shared<RectifaceSession>(options, kEnableRoiTrackingLog.Get(), kMulticamSync.Get(),
+                                                          kNoLookahead.Get(), kSupportSpecificStreamAspectRatio.Get());
   if (!is_bypassed_) {
     session->initialization.Start([options, session = session.get()] { return Initialize(options, *session); });
   }

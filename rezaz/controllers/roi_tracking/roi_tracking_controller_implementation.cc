@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/trace/trace.h"
 
@@ -23,8 +24,6 @@ constexpr Property<bool> kDspResize{"vendor.camera.debug.roi_tracking_resize_on_
                                     "region trackers scale their images on the DSP"};
 constexpr Property<int32_t> kInstances{"vendor.camera.debug.roi_tracking_number_of_instances", 1,
                                        "region trackers: 1, or 2 to give front cameras their own"};
-constexpr Property<int32_t> kOperationMode{"vendor.camera.debug.roi_tracking_operation_mode", 0,
-                                           "self tests of region tracking"};
 
 constexpr int32_t kLastMode = static_cast<int32_t>(rezaz_api::RoiTrackingMode::kHybrid);
 constexpr std::string_view kInstanceNames[] = {"Main Roi Tracking Instance", "Secondary Roi Tracking Instance"};
@@ -38,7 +37,7 @@ int32_t GetTrackerType() {
 
 int32_t GetInstanceCount() {
   constexpr auto kDual = static_cast<int32_t>(RoiTrackingOperationMode::kSelfTestDualInstances);
-  return kOperationMode.Get() == kDual ? 2 : std::clamp(kInstances.Get(), 1, 2);
+  return kRoiTrackingOperationMode.Get() == kDual ? 2 : std::clamp(kInstances.Get(), 1, 2);
 }
 
 class Context final : public RoiTrackingContext {

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -16,13 +18,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kLog{"vendor.camera.debug.enable_roi_tracking_log", false, "the log follows region tracking"};
 constexpr Property<bool> kKeyLog{"vendor.camera.debug.enable_roi_tracking_key_log", false,
                                  "the log has the main events of region tracking"};
 constexpr Property<bool> kCropRatio{"vendor.camera.debug.enable_roi_tracking_crop_ratio", true,
                                     "region trackers know how far the picture is cropped"};
-constexpr Property<bool> kDigitalZoom{"vendor.camera.debug.raw_to_yuv_post_scaler_digital_zoom", true,
-                                      "the picture is cropped for zoom after the image pipe"};
 constexpr Property<bool> kDumpImages{"vendor.camera.debug.roi_tracking_dump_image", false,
                                      "saves the images of a region tracker's starts and lens changes"};
 constexpr Property<bool> kDumpAllImages{"vendor.camera.debug.roi_tracking_dump_image_per_frame", false,
@@ -67,9 +66,9 @@ int64_t TimeOf(const Image& image) {
 
 RoiTrackingSettings RoiTrackingSettings::FromProperties() {
   return {
-      .log = kLog.Get(),
+      .log = kEnableRoiTrackingLog.Get(),
       .log_keys = kKeyLog.Get(),
-      .use_crop_ratio = kCropRatio.Get() && kDigitalZoom.Get(),
+      .use_crop_ratio = kCropRatio.Get() && kRawToYuvPostScalerDigitalZoom.Get(),
       .dump_images = kDumpImages.Get(),
       .dump_all_images = kDumpAllImages.Get(),
       .transfer_to_new_lens = kTransfer.Get(),

@@ -4,6 +4,7 @@
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/saturating_cast.h"
@@ -26,11 +27,6 @@ namespace {
 
 using Record = AfSynchronizedInput;
 
-constexpr Property<bool> kUseRanging{"vendor.camera.debug.af_enable_ldaf_controller", true,
-                                     "focus reads the ranging sensor"};
-constexpr Property<bool> kForceDefaultPdaf{"vendor.camera.debug.force_default_pdaf_config", false,
-                                           "phase detection always measures in its default windows, which can lie "
-                                           "beside the picture of a sensor mode below 12 megapixels"};
 constexpr Property<bool> kTimingLogs{"vendor.camera.debug.enable_af_timing_debug_logs", false,
                                      "logs each ranging result that focus gets"};
 
@@ -75,7 +71,7 @@ StatusOr<AutoFocusNode::Controllers> FindControllers(std::string_view name, cons
   ASSIGN_OR_RETURN(controllers.power_throttle, device.GetController<PowerThrottleController>(),
                    name << " failed to get PowerThrottleController" << for_camera);
   ASSIGN_OR_RETURN(controllers.eco, device.GetController<EcoController>(), name << " failed to get EcoController");
-  if (camera.GetModuleSpec().position == CameraPosition::kRear && kUseRanging.Get()) {
+  if (camera.GetModuleSpec().position == CameraPosition::kRear && kEnableRangingSensor.Get()) {
     controllers.tof = device.GetController<TofController>().value_or(nullptr);
     if (controllers.tof == nullptr) {
       LOG(INFO) << "instance_name = " << name << " failed to get TofController from device_context.";
@@ -261,7 +257,7 @@ std::vector<OutputPort*> AutoFocusNode::GetEnabledOutputs() {
 Status AutoFocusNode::StartImpl() {
   CHECK(sensor_mode_.HasValue()) << *this << " missing sensor mode.";
   RETURN_IF_ERROR(ConfigureController());
-  force_default_pdaf_config_ = kForceDefaultPdaf.Get();
+  force_default_pdaf_config_ = kForceDefaultPdafConfig.Get();
   latest_hw_pdaf_settings_ = controllers_.focus->GetDefaultPdafConfig(sensor_mode_.Get().output.image.size);
   gyro_window_.Reset();
   AcquireSideInputs();

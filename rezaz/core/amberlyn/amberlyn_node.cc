@@ -5,7 +5,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
@@ -13,9 +13,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<float> kForcedValue{"vendor.camera.debug.amberlyn_value", 0,
-                                       "the f-number of every frame, whatever requests ask for"};
 
 constexpr std::string_view kRequestGroup = "request_group";
 constexpr std::string_view kVsyncGroup = "vsync_update_group";
@@ -39,7 +36,7 @@ AmberlynNode::AmberlynNode(std::string_view name, std::shared_ptr<AmberlynContro
     : Node(name, /*instance_parallelizable=*/true),
       spec_(spec),
       controller_(std::move(controller)),
-      forced_value_(kForcedValue.Find()),
+      forced_value_(kAmberlynValue.Find()),
       request_("request", ReadTags(), first_of_batch_),
       sensor_properties_("sensor_properties", {.skip = spec.batch_size, .offset = -1}),
       request_metadata_("request_metadata", ReadTags(), first_of_batch_),

@@ -7,6 +7,7 @@
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -26,10 +27,6 @@ namespace tags = rezaz_vendor_tags;
 
 constexpr Property<bool> kLogging{"vendor.camera.debug.enable_scene_detection_logging", false,
                                   "the log has the detected scenes"};
-constexpr Property<bool> kParityValidation{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr size_t kExpectedResultEntries = 4;
 
@@ -119,7 +116,7 @@ AutoSceneDetectionNode::AutoSceneDetectionNode(std::string_view name, Controller
       camera_id_(camera_id),
       controllers_(std::move(controllers)),
       side_sensors_(std::move(side_sensors)),
-      logs_results_(kLogging.Get() || kParityValidation.Get()),
+      logs_results_(kLogging.Get() || kEnableAutoFeatureParityValidation.Get()),
       power_mode_(camera_id, /*throttle=*/nullptr),
       request_("request", {.skip = spec.frame_skip}),
       dpm_mode_("dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()), {.skip = spec.frame_skip}),
@@ -194,7 +191,7 @@ Status AutoSceneDetectionNode::StartImpl() {
   context_.reset();  // the algorithm serves one session of a camera
   ASSIGN_OR_RETURN(context_, controllers_.scene_detection->ConfigureForSession({camera_id_, GetInstanceName()}, config),
                    " failed to get create context from ASD controller [" << GetInstanceName() << "]");
-  if (kParityValidation.Get()) LOG(INFO) << "ASD acquiring context ready.";
+  if (kEnableAutoFeatureParityValidation.Get()) LOG(INFO) << "ASD acquiring context ready.";
   return OkStatus();
 }
 

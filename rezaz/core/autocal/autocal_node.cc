@@ -8,6 +8,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -21,8 +22,6 @@ namespace {
 
 namespace tags = rezaz_vendor_tags;
 
-constexpr Property<bool> kLog{"vendor.camera.debug.enable_autocal_log", false,
-                              "the log says why the calibration between cameras uses a frame or not"};
 constexpr Property<bool> kRanging{"vendor.camera.debug.enable_autocal_multizone_ranging_data", false,
                                   "the calibration between cameras uses measured distances"};
 
@@ -54,7 +53,7 @@ AutocalNode::AutocalNode(std::string_view name, const DeviceContext& device_cont
       device_context_(device_context),
       controller_(std::move(controller)),
       spec_(spec),
-      logs_(kLog.Get()),
+      logs_(kEnableAutocalLog.Get()),
       request_("request", MetadataAccessList({tags::kMulticamState})),
       yuv_image_(MakeCameraPort<Image>(spec.multicam, "yuv_image")),
       ois_(spec.multicam ? MakeMulticamInputPort<OisSamplePacket>("multicam_ois_input")

@@ -9,6 +9,7 @@
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/file.h"
@@ -22,9 +23,6 @@ namespace tags = rezaz_vendor_tags;
 constexpr Property<bool> kAlwaysWhenRecording{"vendor.camera.debug.cam_data_dump.always_when_recording_video", false,
                                               "recordings are dumped as a whole; also with \"persist.\""};
 constexpr Property<bool> kPhotos{"vendor.camera.debug.cam_data_dump.photo_on", true, "photos may be dumped"};
-constexpr Property<int32_t> kStaticFrames{
-    "vendor.camera.debug.force_cam_data_dump_on.static", 0,
-    "frames of each recording that are dumped; from 100 on, raw images get more buffers"};
 constexpr Property<int32_t> kDynamicFrames{"vendor.camera.debug.force_cam_data_dump_on.dynamic", 0,
                                            "frames that are dumped from now on; read again after the last"};
 constexpr Property<int32_t> kFrameInterval{"vendor.camera.debug.cam_data_dump.frame_interval", 1,
@@ -59,7 +57,7 @@ DumpSchedule::DumpSchedule(DumpScheduleConfig config)
     : config_(std::move(config)),
       records_always_(kAlwaysWhenRecording.GetWithPersistFallback()),
       dumps_photos_(kPhotos.Get()),
-      static_frames_(kStaticFrames.Get()),
+      static_frames_(kForceCamDataDumpStatic.Get()),
       frame_interval_(std::max(kFrameInterval.GetWithPersistFallback(), 1)),
       decimation_factor_(kDecimationFactor.GetWithPersistFallback()),
       mode_(config_.mode) {

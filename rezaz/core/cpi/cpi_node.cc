@@ -8,7 +8,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -18,11 +18,6 @@ namespace rezaz {
 namespace {
 
 namespace tags = rezaz_vendor_tags;
-
-constexpr Property<bool> kValidateParity{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr float kSensitivityStepMm = 0.1F;  // the way of the lens that takes as many codes as its sensitivity says
 
@@ -91,7 +86,7 @@ CpiNode::CpiNode(std::string_view name, const CpiNodeSpec& spec, const Controlle
       controller_(controllers.cpi),
       actuator_(controllers.actuator),
       camera_id_(camera_id),
-      validates_parity_(kValidateParity.Get()),
+      validates_parity_(kEnableAutoFeatureParityValidation.Get()),
       request_("request", MetadataAccessList({tags::kHighFrequencyCameraModel})) {
   if (controllers.calibration_data != nullptr) {
     const auto calibration = controllers.calibration_data->GetAutoFocusCalibration();

@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/tof/tof_controller.h"
 
@@ -76,8 +76,8 @@ LensCoveredState ClassifyLensCoveredState(const RangingResults* results) {
 StatusOr<uint32_t> CalculateFlashlightLevel(const rezaz_api::FlashDeviceSpec& spec, uint32_t requested_level,
                                             std::optional<LensCoveredState> lens_covered_state) {
   const bool is_covered = lens_covered_state.has_value() && lens_covered_state != LensCoveredState::kLensNotCovered;
-  const StatusOr<float> max_current = SystemProperties::GetInstance().GetAs<float>("vendor.camera.max_torch_current");
-  if (!is_covered && !max_current.ok()) return requested_level;
+  const std::optional<float> max_current = kMaxTorchCurrent.Find();
+  if (!is_covered && !max_current) return requested_level;
 
   float limit = max_current.value_or(INFINITY);
   if (is_covered) limit = std::min(limit, spec.covered_lens_torch_current_limit);

@@ -7,6 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/motion/motion_sensor_context.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -28,8 +29,6 @@ using enum MulticamRole;
 
 constexpr Property<bool> kAccelerometer{"vendor.camera.debug.eis_accelerometer_data_enabled", false,
                                         "stabilisation gets the accelerometer's samples"};
-constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_delay_ms", 0,
-                                       "how long after a frame its gyroscope samples may arrive; 0: as long as usual"};
 
 constexpr std::string_view kSampleQueryGroup = "sample_query_group";
 constexpr std::string_view kPreviewGroup = "preview_group";
@@ -188,7 +187,8 @@ Status EisNode::StartImpl() {
     ASSIGN_OR_RETURN(accelerometer_context_, controllers_.motion_sensor->GetAccelerometerContext());
   }
   ASSIGN_OR_RETURN(gyro_context_, controllers_.motion_sensor->GetGyroContext());
-  if (const int32_t delay = kGyroDelay.Get(); delay > 0) gyro_context_->SetAsyncQueryTimeout(Milliseconds(delay));
+  if (const int32_t delay = kGyroSampleArrivalDelayMs.Get(); delay > 0)
+    gyro_context_->SetAsyncQueryTimeout(Milliseconds(delay));
   ASSIGN_OR_RETURN(context_,
                    controllers_.eis->CreateContext({.camera_id = spec_.camera_id,
                                                     .logical_camera_id = spec_.logical_camera_id,

@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -17,8 +18,6 @@ namespace {
 
 namespace tags = rezaz_vendor_tags;
 
-constexpr Property<bool> kDebugLog{"vendor.camera.debug.enable_face_detection_debugging_log", false,
-                                   "the log has all that is known of the faces"};
 constexpr Property<bool> kStateTracker{"vendor.camera.debug.enable_face_detection_state_tracker", false,
                                        "the face detector's states are recorded, where focus is known to it"};
 
@@ -50,7 +49,7 @@ FaceDetectionNode::FaceDetectionNode(std::string_view name, std::shared_ptr<Face
     : Node(name, /*instance_parallelizable=*/true, {.async_start = true}),
       spec_(std::move(spec)),
       video_stream_ids_(FindVideoStreams(spec_.streams)),
-      debug_logging_(kDebugLog.Get()),
+      debug_logging_(kEnableFaceDetectionDebuggingLog.Get()),
       tracks_states_(spec_.use_af_frame_data && kStateTracker.Get()),
       controller_(std::move(controller)),
       power_mode_(spec_.camera_id, std::move(throttle)),

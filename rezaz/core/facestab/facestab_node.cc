@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -14,11 +14,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kParityValidation{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr std::string_view kSampleQueryGroup = "sample_query_group";
 constexpr std::string_view kPreviewGroup = "preview_group";
@@ -50,7 +45,7 @@ FacestabNode::FacestabNode(std::string_view name, const FacestabNodeSpec& spec,
       controller_(std::move(controller)),
       motion_sensor_controller_(std::move(motion_sensor_controller)),
       camera_number_(NumberOf(spec.camera_id)),
-      logs_progress_(kParityValidation.Get()),
+      logs_progress_(kEnableAutoFeatureParityValidation.Get()),
       crops_(spec.active_array_size, spec.sensor_mode_crop),
       sample_query_request_("sample_query_request", ReadTags()),
       preview_request_("preview_request", ReadTags()),

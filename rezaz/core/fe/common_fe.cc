@@ -3,20 +3,13 @@
 #include "absl/algorithm/container.h"
 #include "fmt/format.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/core/multicam/multicam_routing_utils.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 
 namespace rezaz {
-namespace {
-
-constexpr Property<bool> kEnableFrontEndEventLog{
-    "vendor.camera.debug.enable_front_end_event_log", false,
-    "logs every interrupt of the front end, and the formats, crops and lost inputs of its nodes"};
-
-}  // namespace
 
 bool IsFrontEndEventLogEnabled() { return kEnableFrontEndEventLog.Get(); }
 

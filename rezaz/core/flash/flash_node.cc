@@ -9,6 +9,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -25,8 +26,6 @@ constexpr Property<bool> kForceStrobe{"vendor.camera.debug.force_flash_control_b
                                       "whether the sensor fires the flash; unset: where it can"};
 constexpr Property<float> kMaxFlashCurrent{"vendor.camera.max_flash_current", 0,
                                            "mA that exposure may ask of the flash; unset: what it can take"};
-constexpr Property<float> kMaxTorchCurrent{"vendor.camera.max_torch_current", 0,
-                                           "mA that exposure may ask of the torch; unset: what it can take"};
 
 constexpr std::string_view kStateGroup = "flash_state_group";
 constexpr std::string_view kControlGroup = "flash_control_group";

@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -14,7 +15,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kRanging{"vendor.camera.debug.af_enable_ldaf_controller", true, "the ranging sensor is used"};
 constexpr Property<bool> kRangingForFlicker{"vendor.camera.debug.flicker_node_ldaf_controller_enabled", true,
                                             "flicker detection reads the ranging sensor"};
 
@@ -23,7 +23,7 @@ constexpr Duration kLongestMotionQuery = Seconds(1);
 bool UsesRanging(const FlickerProcessingNode::Spec& spec, CameraPosition position) {
   const bool faces_front = position == CameraPosition::kFront || position == CameraPosition::kFrontInner ||
                            position == CameraPosition::kFrontOuter;
-  return spec.ldaf_controller_enabled && !faces_front && kRanging.Get() && kRangingForFlicker.Get();
+  return spec.ldaf_controller_enabled && !faces_front && kEnableRangingSensor.Get() && kRangingForFlicker.Get();
 }
 
 WindowParams DelayedFrames(const FlickerProcessingNode::Spec& spec) {

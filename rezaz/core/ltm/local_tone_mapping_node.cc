@@ -7,7 +7,7 @@
 #include "platform/algorithms/z3a/algo_records.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -20,11 +20,6 @@ namespace rezaz {
 namespace {
 
 namespace tags = rezaz_vendor_tags;
-
-constexpr Property<bool> kParityValidation{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr uint32_t kInputsDumpType = 0x100;
 
@@ -69,7 +64,7 @@ LocalToneMappingNode::LocalToneMappingNode(std::string_view name, Controllers co
       controllers_(std::move(controllers)),
       camera_id_(camera_id),
       graph_configuration_(graph_configuration),
-      logs_progress_(kParityValidation.Get()),
+      logs_progress_(kEnableAutoFeatureParityValidation.Get()),
       request_("request", ReadTags(), batch_),
       // Faces are found at leisure; masks go by those of the batch before, too.
       face_detection_("face_detection",

@@ -2,15 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/core/data_types/request_payload.h"
 #include "rezaz/fabric/frame/payload_frame.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kEnableRouting{"vendor.camera.debug.enable_multicam_routing", true,
-                                        "route frames between the cameras of a logical camera"};
 
 constexpr std::string_view kNodeNames[] = {
     "TestFeatureNodeGroup0",
@@ -54,7 +51,7 @@ std::string_view MulticamInputPortGroupIdToNodeName(MulticamInputPortGroupId id)
   return kNodeNames[index];
 }
 
-bool IsMulticamRoutingEnabled() { return kEnableRouting.Get(); }
+bool IsMulticamRoutingEnabled() { return kEnableMulticamRouting.Get(); }
 
 std::string MulticamRoutingPortName(uint64_t index) {
   switch (index) {

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -12,9 +13,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<int32_t> kOperationMode{"vendor.camera.debug.nibbe_processing_operation_mode", 0,
-                                           "what nibbe processing does with pictures; 0: nothing"};
 
 MetadataAccessList ReadTags() {
   using namespace rezaz_vendor_tags;
@@ -41,7 +39,7 @@ NibbeProcessingNode::NibbeProcessingNode(std::string_view name, Size stream_size
       stream_size_(stream_size),
       controllers_(std::move(controllers)),
       camera_id_(camera_id),
-      operation_mode_(kOperationMode.Get()),
+      operation_mode_(kNibbeProcessingOperationMode.Get()),
       power_mode_(camera_id, controllers_.power_throttle),
       request_("request", ReadTags()) {
   AddInputGroup({&input_image_, &request_, &dpm_mode_, &conditional_dpm_mode_}, {&output_image_});

@@ -9,7 +9,9 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/saturating_cast.h"
@@ -29,10 +31,6 @@ using enum PhaseDetectionInputType;
 
 constexpr Property<bool> kBypassSparse{"vendor.camera.debug.pdaf_bypass_sparse_pd", false,
                                        "sparse phase detection always reports that the picture is in focus"};
-constexpr Property<bool> kLog{"vendor.camera.debug.pdaf_log_enabled", false, "logs that phase detection gets frames"};
-constexpr Property<bool> kForceDefaultConfig{"vendor.camera.debug.force_default_pdaf_config", false,
-                                             "phase detection always measures in its default windows, which can lie "
-                                             "beside the picture of a sensor mode below 12 megapixels"};
 
 constexpr Duration kFaceDetectionLimit = Milliseconds(60);
 // The middle of a picture of 12 megapixels.
@@ -144,8 +142,8 @@ PhaseDetectionNode::PhaseDetectionNode(std::string_view name, Controllers contro
       is_sparse_(spec.input_type == kSparse),
       is_synchronised_(spec.sensor.pd_pipeline_kind == kPdDataSynchronised),
       bypass_sparse_pd_(kBypassSparse.Get()),
-      log_enabled_(kLog.Get()),
-      force_default_config_(kForceDefaultConfig.Get()),
+      log_enabled_(kPdafLogEnabled.Get()),
+      force_default_config_(kForceDefaultPdafConfig.Get()),
       batch_{.size = spec.batch_size, .skip = spec.batch_size},
       delayed_batch_(batch_.WithOffset(-spec.sensor_pipeline_delay)),
       software_("software_pd", batch_, delayed_batch_),

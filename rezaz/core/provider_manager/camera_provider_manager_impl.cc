@@ -6,6 +6,7 @@
 #include "absl/cleanup/cleanup.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/fatp_properties.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
@@ -156,7 +157,7 @@ Status CameraProviderManagerImpl::ProbeCameras() {
   ProbePeripherals(*model_data_, GetProductSensorDescriptions(), camera_status_map_);
   if (GetBoolProperty("persist.vendor.camera.ois_with_system_imu", false)) InitializeOis(*device_context_, cameras);
 
-  is_fatp_enable_ = GetBoolProperty("persist.vendor.camera.fatp.enable", false);
+  is_fatp_enable_ = kFactoryTest.Get();
   if (!is_fatp_enable_) return OkStatus();
   ASSIGN_OR_RETURN(const std::string key, GetFatpSystemPropertyKey(FatpTag::kSensorProbeStatus));
   if (property_proxy_->Set(key, std::to_string(GetSensorProbeStatus(camera_status_map_))) != 0) {

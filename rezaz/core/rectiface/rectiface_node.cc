@@ -9,6 +9,8 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/motion/motion_sensor_context.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -32,13 +34,8 @@ using enum MulticamRole;
 constexpr std::string_view kQueryGroup = "rectiface_query_group";
 constexpr std::string_view kProcessGroup = "rectiface_process_group";
 
-constexpr Property<int32_t> kGyroDelay{"vendor.camera.debug.gyro_sample_arrival_delay_ms", 0,
-                                       "how long the gyroscope's samples may take to arrive; 0: as usual"};
 constexpr Property<bool> kLogProcessing{"vendor.camera.debug.enable_rectiface_process_logging", false,
                                         "the log has the crops and lens positions that rectification cannot use"};
-constexpr Property<bool> kDebug{"persist.vendor.camera.eis.debug", false,
-                                "the stabilisation algorithms write debug files, and a request can say that it belongs "
-                                "to a video without a stream for that"};
 
 // A frame of a long exposure does not wait longer than this for samples of the lens.
 constexpr int64_t kLongestLensQuery = 1'000'000'000;
@@ -103,7 +100,7 @@ RectifaceNode::RectifaceNode(std::string_view name, Controllers controllers, con
       camera_number_(NumberOf(spec.camera_id)),
       uses_query_interval_(controllers_.rectiface->GetQueryIntervalOption()),
       logs_processing_(kLogProcessing.Get()),
-      is_debugged_(kDebug.Get()),
+      is_debugged_(kEisDebug.Get()),
       query_power_mode_(spec.camera_id, controllers_.throttle),
       power_mode_(spec.camera_id, controllers_.throttle),
       query_request_("query_request", ReadTags()),
@@ -166,7 +163,8 @@ Status RectifaceNode::StartImpl() {
                    *this << ": failed to get lens distortion calibration data");
   if (!frame_size_.HasValue()) return FailedPreconditionError("Frame size deferrable unset");
   ASSIGN_OR_RETURN(gyro_context_, controllers_.motion_sensor->GetGyroContext());
-  if (const int32_t delay = kGyroDelay.Get(); delay > 0) gyro_context_->SetAsyncQueryTimeout(Milliseconds(delay));
+  if (const int32_t delay = kGyroSampleArrivalDelayMs.Get(); delay > 0)
+    gyro_context_->SetAsyncQueryTimeout(Milliseconds(delay));
   const RectifaceContextOptions options = {.camera_id = spec_.camera_id,
                                            .logical_camera_id = spec_.logical_camera_id,
                                            .input_frame_size = frame_size_.Get(),

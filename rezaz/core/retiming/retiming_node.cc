@@ -9,7 +9,7 @@
 #include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
@@ -43,7 +43,7 @@ std::string MakeLogName(std::string_view node_name, const CameraId& camera) {
 }
 
 std::unique_ptr<CommonProfilerAdapter> MakeProfiler() {
-  const int32_t mode = GetIntProperty("vendor.camera.debug.profiler.processing", 0);
+  const int32_t mode = kProfilerProcessing.Get();
   if (mode <= 0) return nullptr;
   std::unique_ptr<CommonProfilerAdapter> profiler = CommonProfilerAdapter::Create(mode);
   profiler->SetDumpPrefix("/data/vendor/camera/profiler/");

@@ -11,6 +11,8 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -28,9 +30,6 @@ using Initiator = rezaz_api::RoiTrackingInitiator;
 using Mode = RoiTrackingOperationMode;
 using Request = rezaz_api::RoiTrackingRequest;
 
-constexpr Property<bool> kLog{"vendor.camera.debug.enable_roi_tracking_log", false, "the log follows region tracking"};
-constexpr Property<bool> kDigitalZoom{"vendor.camera.debug.raw_to_yuv_post_scaler_digital_zoom", true,
-                                      "the picture is cropped for zoom after the image pipe"};
 constexpr Property<int32_t> kSelfTestFps{"vendor.camera.debug.roi_tracking_running_fps", 30,
                                          "updates a second in the self test of region tracking at a limited rate"};
 
@@ -76,8 +75,8 @@ StatusOr<std::shared_ptr<RoiTrackingNode>> RoiTrackingNode::Make(std::string_vie
 RoiTrackingNode::RoiTrackingNode(std::string_view name, Controllers controllers, const RoiTrackingNodeSpec& spec)
     : Node(name, /*instance_parallelizable=*/true),
       spec_(spec),
-      log_(kLog.Get()),
-      digital_zoom_(kDigitalZoom.Get()),
+      log_(kEnableRoiTrackingLog.Get()),
+      digital_zoom_(kRawToYuvPostScalerDigitalZoom.Get()),
       self_test_fps_(std::clamp(kSelfTestFps.Get(), 1, 30)),
       controllers_(std::move(controllers)),
       power_mode_(spec.camera_id, controllers_.throttle),

@@ -6,7 +6,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
@@ -19,11 +19,6 @@ namespace rezaz {
 namespace {
 
 namespace tags = rezaz_vendor_tags;
-
-constexpr Property<bool> kParityValidation{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr size_t kMetadataEntries = 3;
 
@@ -75,7 +70,7 @@ SaliencyNode::SaliencyNode(std::string_view name, Controllers controllers, std::
       camera_id_(camera_id),
       controllers_(std::move(controllers)),
       params_(controllers_.saliency->GetSaliencyParams(camera_id.GetModuleSpec(), spec.batch_size)),
-      parity_validation_(kParityValidation.Get()),
+      parity_validation_(kEnableAutoFeatureParityValidation.Get()),
       power_mode_(camera_id, controllers_.throttle),
       sensor_properties_("sensor_properties", MakePictureWindow(spec)),
       motion_stats_("motion_stats", MakePictureWindow(spec)),

@@ -2,17 +2,11 @@
 
 #include "rezaz/api/image/data_space_to_string.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/memory/request_stream_allocation.h"
 
 namespace rezaz {
-namespace {
-
-constexpr Property<bool> kColorSpaceLogs{"vendor.camera.debug.enable_color_space_logs", false,
-                                         "the log has the data space of every scaler output"};
-
-}  // namespace
 
 void SignalScalerImages(const ScalerImages& images, const Status& status) {
   for (const std::shared_ptr<Image>& image : images) {
@@ -22,7 +16,7 @@ void SignalScalerImages(const ScalerImages& images, const Status& status) {
 
 ScalerOutputImageAllocator::ScalerOutputImageAllocator(const Config& config)
     : allocator_config_(config),
-      enable_color_space_logs_(kColorSpaceLogs.Get()),
+      enable_color_space_logs_(kEnableColorSpaceLogs.Get()),
       placeholder_images_(config.max_num_outputs) {}
 
 StatusOr<ScalerImages> ScalerOutputImageAllocator::Allocate(Allocator& allocator,

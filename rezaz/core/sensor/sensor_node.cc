@@ -7,6 +7,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
@@ -34,8 +35,6 @@ constexpr Property<bool> kVavuzadPdSelect{"vendor.camera.debug.enable_vavuzad_pd
 constexpr Property<int32_t> kPipelineDelay{
     "vendor.camera.debug.sensor_pipeline_delay", -1,
     "frames from a decision of the 3A to its frame; negative: as the graph says"};
-constexpr Property<bool> kSettingLog{"vendor.camera.debug.enable_sensor_setting_log", false,
-                                     "log the sensor's settings of every frame"};
 
 constexpr std::string_view kUpdateGroup = "shutter_notification_update_group";
 constexpr Duration kLongExposure = Milliseconds(200);
@@ -152,7 +151,7 @@ SensorNode::SensorNode(std::string_view name, OpenedSensor sensor, const SensorO
       calibration_data_controller_(sensor.calibration),
       sensor_mode_(std::move(sensor.mode)),
       static_properties_(std::move(sensor.properties)),
-      enable_sensor_setting_log_(kSettingLog.Get()),
+      enable_sensor_setting_log_(kEnableSensorSettingLog.Get()),
       request_("request", RequestTags(), AllFrames(config)),
       exposure_config_("config", FirstFrame(config)),
       white_balance_gains_("white_balance_gains", FrameBefore(config)),

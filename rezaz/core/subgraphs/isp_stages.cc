@@ -2,6 +2,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
@@ -14,13 +15,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kMeshWarp{"vendor.camera.debug.force_mesh_warp_on", true, "the warp engine"};
 constexpr Property<bool> kMeshWarpOnReprocessing{"vendor.camera.debug.force_mesh_warp_on_reprocessing", true,
                                                  "the warp engine for reprocessed frames"};
 constexpr Property<bool> kLookaheadEis{"vendor.camera.debug.force_lookahead_eis", false,
                                        "stabilisation with look-ahead, whatever the session says"};
-constexpr Property<bool> kBokehUltraWideEis{"vendor.camera.debug.video_bokeh.force_uw_eis_on", false,
-                                            "the ultra-wide camera is stabilised in video bokeh"};
 constexpr Property<bool> kBokehUltraWideTnr{"vendor.camera.debug.video_bokeh.force_uw_tnr_on", false,
                                             "the ultra-wide camera is denoised in video bokeh"};
 constexpr Property<bool> kPlainVirtualCamera{"vendor.camera.debug.disable_isp_processing_virtual_camera", true,
@@ -47,7 +45,7 @@ constexpr Property<bool> kUncompressedYuvForVideo{"vendor.camera.debug.enable_un
                                                   false, "and in the others"};
 
 bool IsMeshWarpForcedOn(const SubgraphConfig& config, const ParsedStreamInfo& streams) {
-  if (!kMeshWarp.Get()) return false;
+  if (!kForceMeshWarpOn.Get()) return false;
   const bool is_reduced_graph =
       config.simple_computer_vision_graph || config.secure || config.hfr_raw_streaming ||
       config.stream_configuration_mode == rezaz_api::StreamConfigurationMode::kConstrainedHighSpeed;
@@ -96,7 +94,7 @@ class StageRules {
   bool CanStabilise() const { return stages_.mesh_warp && has_yuv_specs_ && lookahead_ && config_.tuning_enabled; }
 
   bool ShouldEnableEis() const {
-    if (IsVideoBokehRearWideSession(config_, session_params_, camera_)) return kBokehUltraWideEis.Get();
+    if (IsVideoBokehRearWideSession(config_, session_params_, camera_)) return kForceUltraWideBokehEisOn.Get();
     return config_.eis_node_enabled && !IsFront(camera_) && Has(ControllerId::kEis) && CanStabilise();
   }
 

@@ -8,6 +8,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -27,9 +28,6 @@ using rezaz_api::CustomDataSpace;
 using rezaz_api::StreamMode;
 using rezaz_api::StreamUseCase;
 using enum HalPixelFormat;
-
-constexpr Property<bool> kFrontEndYuvOutput{"vendor.camera.debug.enable_fe_yuv_framework_output", false,
-                                            "a small YUV stream comes from the front end, unless the session says"};
 
 constexpr Property<bool> kPacked10BitRefinement{"vendor.camera.blur_refine.output_10b_packed", false,
                                                 "refined 10-bit videos are packed; not supported"};
@@ -356,7 +354,7 @@ StatusOr<ParsedStreamInfo> ParseStreamInfo(const SubgraphConfig& config, const G
 
 bool IsFrontEndYuvOutputRequested(const CameraMetadata* session_params) {
   const auto requested = GetSessionParameter<uint8_t>(session_params, rezaz_vendor_tags::kFrontEndYuvOutput);
-  return requested.has_value() ? *requested != 0 : kFrontEndYuvOutput.Get();
+  return requested.has_value() ? *requested != 0 : kEnableFrontEndYuvFrameworkOutput.Get();
 }
 
 bool IsEncoderOnlyUsage(uint64_t usage) {

@@ -2,7 +2,9 @@
 
 #include "platform/android/metadata/camera_metadata.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 
 namespace rezaz {
 namespace {
@@ -14,21 +16,19 @@ struct Switch {
 
 // Of every full graph.
 constexpr Switch kSwitches[] = {
-    {&SubgraphConfig::tuning_enabled,
-     {"vendor.camera.debug.force_tuning_on", true, "the tuning node; local tone mapping needs it"}},
+    {&SubgraphConfig::tuning_enabled, kForceTuningOn},
     {&SubgraphConfig::ois_node_enabled, {"vendor.camera.debug.force_ois_on", true, "the optical stabiliser's node"}},
-    {&SubgraphConfig::face_detection_enabled, {"vendor.camera.debug.enable_face_detection", true, "face detection"}},
+    {&SubgraphConfig::face_detection_enabled, kEnableFaceDetection},
     {&SubgraphConfig::software_focus_value_node_enabled,
      {"vendor.camera.debug.enable_software_focus_value_node", true, "focus values computed from the picture"}},
 };
 
 // Of full graphs that take their frames one at a time; off in batches.
 constexpr Switch kFeatureSwitches[] = {
-    {&SubgraphConfig::eis_node_enabled, {"vendor.camera.debug.force_eis_on", true, "electronic stabilisation"}},
-    {&SubgraphConfig::facestab_node_enabled, {"vendor.camera.debug.force_facestab_on", true, "face stabilisation"}},
-    {&SubgraphConfig::eaf_node_enabled, {"vendor.camera.debug.force_eaf_on", true, "encoder-aware filtering"}},
-    {&SubgraphConfig::blur_refinement_node_enabled,
-     {"vendor.camera.debug.force_blur_refinement_on", true, "blur refinement"}},
+    {&SubgraphConfig::eis_node_enabled, kForceEisOn},
+    {&SubgraphConfig::facestab_node_enabled, kForceFacestabOn},
+    {&SubgraphConfig::eaf_node_enabled, kForceEafOn},
+    {&SubgraphConfig::blur_refinement_node_enabled, kForceBlurRefinementOn},
     {&SubgraphConfig::scene_detection_enabled, {"vendor.camera.debug.enable_scene_detection", true, "scene detection"}},
     {&SubgraphConfig::cpi_node_enabled, {"vendor.camera.debug.force_cpi_node_on", true, "the camera-parameter node"}},
     {&SubgraphConfig::rectiface_node_enabled,
@@ -69,7 +69,6 @@ constexpr Property<bool> kDmaHwSync{"vendor.camera.debug.force_dma_hw_sync_on", 
                                     "blocks read while their producer writes; a logical camera has its own default"};
 constexpr Property<bool> kAutofocus{"vendor.camera.debug.force_af_on", true, "the autofocus nodes"};
 constexpr Property<bool> kFlash{"vendor.camera.debug.force_flash_on", true, "the flash node"};
-constexpr Property<bool> kFlickerProcessing{"vendor.camera.debug.enable_flicker_processing", true, "flicker detection"};
 constexpr Property<bool> kAutocal{"vendor.camera.debug.enable_autocal_node", false,
                                   "calibration between cameras; true by default for a logical camera"};
 constexpr Property<bool> kSegmentation{"vendor.camera.debug.force_segmentation_node_on", true,
@@ -123,7 +122,7 @@ SubgraphConfig MakeSessionConfig(const SubgraphConfigInputs& inputs, bool dma_hw
   config.multiple_cameras_configured = inputs.multiple_cameras_configured;
   config.fe_yuv_to_framework_requested = inputs.fe_yuv_to_framework_requested;
   config.max_resolution_photo_use_case = inputs.max_resolution_photo_use_case;
-  config.flicker_processing_enabled = kFlickerProcessing.Get();
+  config.flicker_processing_enabled = kEnableFlickerProcessing.Get();
   config.autocal_node_enabled = kAutocal.Get();
   return config;
 }

@@ -6,6 +6,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -35,9 +36,6 @@ constexpr Property<bool> kPdNodeAtHighSpeed{"vendor.camera.debug.enable_af_hfr",
 constexpr Property<bool> kLegacyZavav{"vendor.camera.debug.enable_zavav_non_dodud", false,
                                       "the sensor's zavav mode without dodud"};
 constexpr Property<bool> kZavav{"vendor.camera.debug.enable_zavav", false, "the sensor's zavav mode with dodud"};
-constexpr Property<int32_t> kForceDump{"vendor.camera.debug.force_cam_data_dump_on", 0,
-                                       "bit map of what is dumped into files, also with \"persist.\"; bit 4: checksums "
-                                       "and registers of the pre-processor and the image pipe"};
 
 constexpr uint32_t kDumpIntoResults = 1;
 constexpr uint32_t kDumpIntoFiles = 2;
@@ -148,7 +146,7 @@ CamDataDumpSettings GetCamDataDumpSettings(const CameraMetadata* session_params,
     settings.bit_map = session_params->GetFirst<int32_t>(tags::kCamDataDumpBitMap).value_or(0);
     settings.mode = session_params->GetFirst<int32_t>(tags::kCamDataDumpMode).value_or(vendor_tag_default);
   }
-  if (const int32_t forced = kForceDump.GetWithPersistFallback(); forced != 0) {
+  if (const int32_t forced = kForceCamDataDump.GetWithPersistFallback(); forced != 0) {
     settings.bit_map = forced;
     settings.mode = settings.mode == kDumpIntoResults ? kDumpIntoResults | kDumpIntoFiles : kDumpIntoFiles;
   } else if (SystemProperties::GetInstance().Get("ro.build.type", "user") == "user") {

@@ -2,6 +2,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/core/ae/auto_exposure_decider_node.h"
 #include "rezaz/core/ae/auto_exposure_node.h"
@@ -14,8 +15,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kDecider{"vendor.camera.debug.enable_ae_decider_node", false,
-                                  "a late exposure node does not hold up the sensor"};
 constexpr Property<bool> kLdafInputAtAe{"vendor.camera.debug.enable_ldaf_input_at_ae", true,
                                         "exposure reads the ranging sensor"};
 constexpr Property<bool> kAeLockOnSecondFrame{
@@ -177,7 +176,7 @@ AutoExposureNode::InputSpec MakeAeSpec(const SubgraphBuildContext& context, cons
       .enable_isp_be_yuv_image = options.isp_be_yuv_to_ae,
       .enable_af_roi_tracking_data = options.af_roi_tracking,
       .enable_zir_roi_tracking_data = options.zir_roi_tracking,
-      .enable_ae_decider_node = kDecider.Get(),
+      .enable_ae_decider_node = kEnableAeDeciderNode.Get(),
       .enable_zova_ae_result = options.zova_ae_result,
       .enable_af_shared_info = options.af_enabled,
       .enable_awb_shared_info = true,

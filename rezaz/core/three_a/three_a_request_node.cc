@@ -7,6 +7,7 @@
 #include "rezaz/api/image/data_space_to_string.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -25,8 +26,6 @@ using rezaz_api::StreamMode;
 
 constexpr Property<int32_t> kStreamModeOverride{"vendor.camera.debug.3a_stream_mode_override", -1,
                                                 "0 to 6: the stream mode that 3A is told for every request"};
-constexpr Property<bool> kColorSpaceLogs{"vendor.camera.debug.enable_color_space_logs", false,
-                                         "logs the stream mode and colour space of every request"};
 
 constexpr std::string_view kRequestGroup = "request";
 constexpr std::string_view kAlignmentGroup = "fd_segmentation_frame_alignment";
@@ -86,7 +85,7 @@ ThreeARequestNode::ThreeARequestNode(std::string_view name, const InputSpec& spe
       camera_id_(camera_id),
       active_array_(active_array),
       stream_mode_override_(ReadStreamModeOverride()),
-      enable_color_space_logs_(kColorSpaceLogs.Get()),
+      enable_color_space_logs_(kEnableColorSpaceLogs.Get()),
       // All tags: the settings go on to the algorithms, which do not say what they read. And as they were sent: this is
       // the first node to get a request, which until it is exposed may still take the zoom of the next one.
       request_("request", MetadataAccessList(), {.skip = spec.batch_size}, /*skips_request_reprocessing=*/true),

@@ -1,6 +1,7 @@
 // The way of requests into a camera's graph, and of pictures and results out of it.
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
@@ -20,10 +21,6 @@ namespace {
 
 constexpr Property<bool> kMlTelemetry{"vendor.camera.debug.ml_bedrock_telemetry_enabled", true,
                                       "telemetry of the faces that were found"};
-constexpr Property<bool> kFeatureParity{
-    "vendor.camera.debug.enable_auto_feature_parity_validation", false,
-    "logs what two versions are compared by: the features of each graph, and the work of stabilisation, scene "
-    "detection, saliency, tone mapping and the lens model"};
 
 constexpr uint8_t kPipelineDepth = 2;
 
@@ -101,7 +98,7 @@ Status AddRetiming(CameraBuild& build) {
       {node.early_metadata_response(), s.early_metadata},
       {node.metadata_response(), s.final_metadata},
   });
-  if (kFeatureParity.Get()) {
+  if (kEnableAutoFeatureParityValidation.Get()) {
     LOG(INFO) << "Camera ID " << build.camera_id.GetVorivuCameraHalIdDeprecated() << " has Proto Stream Node: 0";
   }
   return OkStatus();

@@ -1,6 +1,6 @@
 // The nodes that improve the finished pictures of one stream.
 #include "rezaz/api/camera/camera_characteristics.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
 #include "rezaz/core/blending/blending_node.h"
@@ -13,9 +13,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kVideoEnhancement{"vendor.camera.debug.enable_video_sw_denoise", true,
-                                           "the preview beside a snapshot is denoised in software"};
 
 constexpr int32_t kBlendingBuffers = 10;
 
@@ -153,7 +150,7 @@ Status AddEaf(CameraBuild& build) {
 
 Status AddVideoEsp(CameraBuild& build) {
   const std::optional<FeatureStream>& stream = build.streams.feature.video_denoise_stream;
-  if (!stream || !kVideoEnhancement.Get()) return OkStatus();
+  if (!stream || !kEnableVideoSwDenoise.Get()) return OkStatus();
   LOG(INFO) << "Video ESP stream ID: " << stream->stream_id;
   ASSIGN_OR_RETURN(auto* const node,
                    build.Add(VideoEspNode::Make(build.Name("video_esp"), build.device_context,

@@ -1,7 +1,7 @@
 #include "rezaz/core/top_level_graphs/generic_graph.h"
-#include "rezaz/core/node_utils/graph_timeouts.h"
 
 #include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -10,6 +10,7 @@
 #include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/external_task/external_task_node.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/graph_allocators.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
@@ -19,17 +20,12 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kSimpleFrontEnd{"vendor.camera.debug.enable_simple_fe_graph", false,
-                                         "the graph of the front end alone; the sensor has its own default"};
-constexpr Property<bool> kRequestOverride{"vendor.camera.debug.enable_request_override", true,
-                                          "a request's zoom may take effect a request earlier"};
-
 StatusOr<SubgraphConfig> ChooseSubgraphConfig(const GraphConfiguration& configuration, const DeviceContext& device) {
   const CameraId& camera = *configuration.camera_ids().begin();
   ASSIGN_OR_RETURN(const SubgraphConfigInputs inputs, GatherSubgraphConfigInputs(camera, configuration, device));
   ASSIGN_OR_RETURN(const auto sensor, GetSensorStaticPropertiesForCamera(camera, device));
   const bool secure = HasSecureOutputStream(configuration);
-  if (kSimpleFrontEnd.Find().value_or(sensor.simple_fe_graph_default)) {
+  if (kEnableSimpleFrontEndGraph.Find().value_or(sensor.simple_fe_graph_default)) {
     LOG(INFO) << "Attempting to configure GenericGraph for simple fe graph";
     return MakeSimpleFeSubgraphConfig(inputs, secure);
   }
@@ -97,7 +93,7 @@ StatusOr<std::shared_ptr<ProcessingGraph>> GenericGraph::Build(const std::string
                    "GenericGraph failed to get ExternalTaskController");
   ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>());
   std::shared_ptr<RequestOverrideTracker> tracker;
-  if (kRequestOverride.Get()) {
+  if (kEnableRequestOverride.Get()) {
     tracker = std::make_shared<RequestOverrideTracker>(name + "request_override_tracker",
                                                        absl::flat_hash_set<CameraId>{options.camera_id});
   }

@@ -7,7 +7,9 @@
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/controllers/calibration_data_controller.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
@@ -34,8 +36,6 @@ constexpr Property<bool> kNoBinningBySize{"persist.vendor.camera.bypass_sensor_b
                                           "small streams do not make the sensor bin"};
 constexpr Property<bool> kExternalBinning{"persist.vendor.camera.allow_external_binning_setting", false,
                                           "the system's configuration of an application decides on binning"};
-constexpr Property<float> kSpecificAspectRatio{"vendor.camera.support_specific_stream_aspect_ratio", 0,
-                                               "a video of this aspect ratio has a sensor mode of its own"};
 constexpr Property<bool> kVideoCallPowerSaving{"vendor.camera.debug.video_call_pwr_saving_mode", true,
                                                "video calls save power"};
 constexpr Property<bool> kPortraitBlur{"vendor.camera.debug.portrait_blur.enable_portrait_blur_node", true,
@@ -52,15 +52,12 @@ constexpr Property<bool> kNibbeProcessing{"vendor.camera.debug.enable_nibbe_proc
                                           "nibbe processing of the pictures that are blended"};
 constexpr Property<bool> kReportSettlementTime{"vendor.camera.debug.enable_amberlyn_report_settlement_time", true,
                                                "the sensor waits for the aperture"};
-constexpr Property<float> kAperture{"vendor.camera.debug.amberlyn_value", 0, "the f-number that a session starts with"};
 constexpr Property<bool> kLargeMlAe{"vendor.camera.debug.enable_large_ml_ae_model", false,
                                     "learned exposure, except for the first-party application's videos"};
 constexpr Property<bool> kLargeMlAeForVideo{"vendor.camera.debug.enable_large_ml_ae_model_for_video", false,
                                             "learned exposure in every session"};
 constexpr Property<bool> kRawishConditional{"vendor.camera.enable_rawish_conditional_node", true,
                                             "the video without warp and scalers is made only for requests that ask"};
-constexpr Property<bool> kSeparateBackendPath{"vendor.camera.debug.enable_vuzivaz64_separate_backend_path", true,
-                                              "from revision 13 on the vuzivaz64 video has a back end of its own"};
 
 constexpr float kBatchesPerSecond = 30;
 constexpr uint8_t kFaceUnlock = 2;
@@ -142,7 +139,7 @@ void DecideSensorMode(const ModelSpecificDataController& model_data, const AppCo
   }
   o.sensor_binning_requested = binning || o.video_bokeh_on_rear_wide;
 
-  const float aspect_ratio = kSpecificAspectRatio.Get();
+  const float aspect_ratio = kSupportSpecificStreamAspectRatio.Get();
   o.specific_aspect_ratio_video = aspect_ratio > 0 && o.app_info == AppType::kFirstPartyCamera && video &&
                                   streams.raw.raw_streams.empty() &&
                                   std::abs(AspectRatioOf(video->size) - aspect_ratio) < 0.02f;
@@ -195,7 +192,7 @@ void DecideFeatures(const ModelSpecificDataController& model_data, Options& o) {
   if (revision >= kFirstRevisionWithRawishPath) {
     const bool has_devoza = o.parsed_stream_info.yuv.devoza_video_stream_output_spec.has_value();
     o.rawish_conditional_enabled = (has_vuzivaz64 || has_devoza) && kRawishConditional.Get();
-    o.separate_back_end_path = has_devoza || (has_vuzivaz64 && kSeparateBackendPath.Get());
+    o.separate_back_end_path = has_devoza || (has_vuzivaz64 && kEnableVuzivaz64SeparateBackendPath.Get());
   }
   o.blending_enabled = ShouldBlend(model_data, o);
   o.nibbe_processing_enabled = o.blending_enabled && !config.max_resolution_photo_use_case && kNibbeProcessing.Get() &&
@@ -292,7 +289,7 @@ std::optional<float> MatchAmberlynValue(float value, std::span<const float> supp
 }
 
 std::optional<float> ResolveAmberlynValue(const CameraMetadata* session_params, std::span<const float> supported) {
-  if (const std::optional<float> wanted = kAperture.Find()) {
+  if (const std::optional<float> wanted = kAmberlynValue.Find()) {
     if (const auto match = MatchAmberlynValue(*wanted, supported, "system property")) return match;
   }
   const std::optional<float> wanted = GetSessionParameter<float>(session_params, ANDROID_LENS_APERTURE);

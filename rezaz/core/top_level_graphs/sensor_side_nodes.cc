@@ -2,6 +2,8 @@
 #include <limits>
 
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
@@ -19,15 +21,12 @@ namespace rezaz {
 namespace {
 
 constexpr Property<bool> kRequestBinning{"vendor.camera.debug.request_sensor_binning", false, "the sensor always bins"};
-constexpr Property<bool> kPhotoDodud{"vendor.camera.debug.enable_photo_dodud", false,
-                                     "the dodud mode may be used up to revision 10"};
 constexpr Property<bool> kDeviceSuspend{"vendor.camera.enable_device_suspend", true,
                                         "a camera that stands by is suspended"};
 constexpr Property<bool> kRemosaicGains{"vendor.camera.debug.sensor_remosaic_apply_wb_gains", true,
                                         "a remosaicking sensor gets the white-balance gains"};
 constexpr Property<bool> kApplyLensPosition{"vendor.camera.debug.sensor_apply_xtc_lens_position", true,
                                             "the sensor's crosstalk correction gets the lens position"};
-constexpr Property<bool> kCropRoi{"vendor.camera.debug.enable_3a_crop_roi", true, "3A meters the stabilised crop"};
 constexpr Property<bool> kAeScenes{"vendor.camera.debug.enable_ae_scene_detection", true,
                                    "exposure knows the kind of scene, except beside RAW streams"};
 constexpr Property<bool> kAeYuvInput{"vendor.camera.debug.enable_ae_yuv_image_input_for_autotune", false,
@@ -49,7 +48,7 @@ bool DecideDodud(const CameraBuild& build, const rezaz_api::SensorStaticProperti
     return false;
   }
   if (GetFeatureRevision(build.device_context) <= 10 && build.options.camera_in_session_set) {
-    const bool attempt = kPhotoDodud.Get();
+    const bool attempt = kEnablePhotoDodud.Get();
     LOG(INFO) << "Camera " << camera << (attempt ? " attempt to enable Dodud but" : " disabled Dodud because")
               << " Dodud is not officially supported in sibling camera use cases";
     if (!attempt) return false;
@@ -237,7 +236,7 @@ Status AddThreeA(CameraBuild& build) {
                  .didoroviz_to_ae = GivesDidorovizToExposure(build),
                  .isp_be_yuv_to_ae = build.streams.HasYuvOrJpegOutput() && kAeYuvInput.Get(),
                  .reduced_3a = options.rear_wide_portrait_mode,
-                 .eis_crop = stabilised && kCropRoi.Get(),
+                 .eis_crop = stabilised && kEnable3aCropRoi.Get(),
                  .ois_angle_limit = ExposureLimitsOisAngle(build),
                  .moon_best_effort = features.positive_offsets && kBestEffortMetadata.Get(),
                  .ae_telemetry = features.ae_telemetry,

@@ -3,6 +3,7 @@
 
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/blur_refinement/blur_refinement_controller.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
@@ -29,8 +30,6 @@ constexpr Property<bool> kEisMulticamSync{"vendor.camera.debug.force_eis_multica
                                           "stabilisation brings the cameras of a logical camera together"};
 constexpr Property<bool> kIlkInLargeVideos{"vendor.camera.debug.use_ilk_for_eis", false,
                                            "stabilisation gets the ILK aligner's motion in videos above 1080p, too"};
-constexpr Property<bool> kBokehUltraWideEis{"vendor.camera.debug.video_bokeh.force_uw_eis_on", false,
-                                            "the ultra-wide camera is stabilised in video bokeh"};
 
 constexpr int32_t kMotionMaps = 10;
 constexpr int32_t kBlendingMasks = 10;
@@ -134,7 +133,8 @@ EisNodeSpec MakeEisSpec(const CameraBuild& build, const EisStaticInfo& info) {
   spec.enable_foreground_mask = RefinesForeground(build);
   spec.has_align_map_input = StabilisesWithAlignMap(build);
   spec.has_align_stats_input = build.stages.tnr;
-  spec.multicam_sync_enabled = build.options.video_bokeh_mode ? kBokehUltraWideEis.Get() : kEisMulticamSync.Get();
+  spec.multicam_sync_enabled =
+      build.options.video_bokeh_mode ? kForceUltraWideBokehEisOn.Get() : kEisMulticamSync.Get();
   return spec;
 }
 

@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/front_end/front_end_stats_controller.h"
 #include "rezaz/core/aizoom_roi_config/aizoom_roi_config_node.h"
@@ -18,17 +20,10 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<uint32_t> kEngineCacheSize{"vendor.camera.debug.face_detection_engine_cache_size", 0,
-                                              "elements that the face detector caches"};
-
-constexpr Property<int32_t> kTrackingMode{"vendor.camera.debug.roi_tracking_operation_mode", 0,
-                                          "self tests of region tracking"};
 constexpr Property<int32_t> kTrackingPictures{"vendor.camera.debug.roi_tracking_number_of_frame_inputs", 10,
                                               "pictures among which a touched subject is looked for"};
 constexpr Property<bool> kZoomTracking{"vendor.camera.debug.enable_aizoom_roi_tracking", true,
                                        "the tele camera's zoom follows a subject"};
-constexpr Property<bool> kStabilisedRegions{"vendor.camera.debug.enable_3a_crop_roi", true,
-                                            "3A meters the stabilised crop"};
 
 constexpr Property<bool> kAeSaliency{"vendor.camera.debug.enable_ae_saliency_data", true,
                                      "exposure knows what draws the eye"};
@@ -86,7 +81,7 @@ SaliencyDelays GetSaliencyDelays(const CameraBuild& build) {
 RoiTrackingOperationMode GetTrackingMode(const CameraBuild& build) {
   using enum RoiTrackingOperationMode;
   const auto mode = static_cast<RoiTrackingOperationMode>(
-      std::clamp(kTrackingMode.Get(), 0, static_cast<int32_t>(kSelfTestDualInstances)));
+      std::clamp(kRoiTrackingOperationMode.Get(), 0, static_cast<int32_t>(kSelfTestDualInstances)));
   return mode == kSelfTestSaliency && !build.features.saliency ? kNormalOperation : mode;
 }
 
@@ -114,7 +109,7 @@ RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitia
       .sensor_width = build.sensor->static_properties->physical_size_mm[0],
       .takes_requests = build.options.app_info == AppType::kFirstPartyCamera &&
                         build.characteristics().vendor.hal_touch_roi_tracking.value_or(false),
-      .use_eis_crop_roi = stabilised && kStabilisedRegions.Get(),
+      .use_eis_crop_roi = stabilised && kEnable3aCropRoi.Get(),
       .apply_eis_crop_conversion = build.stages.eis,
       .use_preview_warp_mesh = stabilised && build.stages.mesh_warp,
       .use_raw_to_yuv_crop = stabilised && has_back_end,
@@ -200,7 +195,7 @@ Status AddFaceDetection(CameraBuild& build) {
       .batch_size = build.batch_size,
       .aspect_ratio = previews.empty() ? std::nullopt : std::optional(previews.back().size),
       .streams = GetStreams(build),
-      .engine_cache_size = kEngineCacheSize.Get(),
+      .engine_cache_size = kFaceDetectionEngineCacheSize.Get(),
       .produce_fake_results = options.rear_wide_portrait_mode || GetNodeBypassSettings().bypass_face_ssd_processor,
       .enable_dump_output = build.config.cam_data_dump.any(),
       .use_ae_frame_data = true,

@@ -9,7 +9,8 @@
 #include "rezaz/api/controllers/tuning_controller.h"
 #include "rezaz/api/image/data_space_to_string.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/device_context.h"
@@ -29,11 +30,6 @@ namespace {
 using rezaz_api::ExposureMode;
 using rezaz_api::StreamMode;
 
-constexpr Property<bool> kSeparateBackendPath{"vendor.camera.debug.enable_vuzivaz64_separate_backend_path", true,
-                                              "from revision 13 on the vuzivaz64 video has a back end of its own"};
-constexpr Property<bool> kColorSpaceLogs{"vendor.camera.debug.enable_color_space_logs", false,
-                                         "logs the stream mode and colour space of every request"};
-
 constexpr float kUnknownLensPosition = 0.5f;
 constexpr uint8_t kVendorNightSceneMode = 106;
 constexpr uint32_t kTuningPointDumpType = 1;
@@ -50,7 +46,7 @@ const StreamInfo& DefaultStream() {
 
 // Where two back ends share the requests, each has one mode.
 std::optional<StreamMode> GetFixedStreamMode(const TuningNodeSpec& spec) {
-  if (spec.vuzivaz64_enabled && kChipRevision >= ChipRevision{13} && kSeparateBackendPath.Get()) {
+  if (spec.vuzivaz64_enabled && kChipRevision >= ChipRevision{13} && kEnableVuzivaz64SeparateBackendPath.Get()) {
     return spec.is_for_rawish_pipeline ? StreamMode::kVideoRecording : StreamMode::kVideoPreview;
   }
   if (spec.devoza_enabled) return spec.is_for_rawish_pipeline ? StreamMode::kRawish : StreamMode::kStillPreview;
@@ -125,7 +121,7 @@ TuningNode::TuningNode(std::string_view name, std::shared_ptr<TuningController> 
       fixed_stream_mode_(GetFixedStreamMode(spec)),
       serves_snapshots_(name.find("snapshot_exceeding_video_") != name.npos),
       enable_tuning_usecase_log_(kEnableTuningUsecaseLog.Get()),
-      enable_color_space_logs_(kColorSpaceLogs.Get()),
+      enable_color_space_logs_(kEnableColorSpaceLogs.Get()),
       request_("request",
                MetadataAccessList(absl::flat_hash_set<uint32_t>{ANDROID_CONTROL_AF_MODE, ANDROID_CONTROL_CAPTURE_INTENT,
                                                                 ANDROID_CONTROL_POST_RAW_SENSITIVITY_BOOST,

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/multicam/selection/multicam_context.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
@@ -11,8 +12,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<uint32_t> kMaximumActiveSensor{"vendor.camera.debug.maximum_active_sensor", 2,
-                                                  "how many sensors may stream at once; unset: the chip's number"};
 constexpr Property<bool> kActiveModeSwitch{"vendor.camera.debug.support_active_mode_camera_switch", false,
                                            "the strongest stabilisation does not tie the lead to the ultra-wide"};
 constexpr Property<bool> kTwoStageProcessing{"vendor.camera.debug.multicam.enable_two_stage_processing", true,
@@ -113,7 +112,8 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
 }
 
 uint32_t MulticamControllerBase::GetMaxActiveSensorCount() const {
-  return kMaximumActiveSensor.Find().value_or(params_.maximum_active_sensor);
+  const std::optional<int32_t> forced = kMaximumActiveSensor.Find();
+  return forced && *forced >= 0 ? *forced : params_.maximum_active_sensor;
 }
 
 std::optional<CameraId> MulticamControllerBase::GetCommonCamera(const std::vector<HwlStreamInfo>& streams) const {

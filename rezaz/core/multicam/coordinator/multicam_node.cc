@@ -9,6 +9,7 @@
 #include "rezaz/api/controllers/telemetry_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/adaptive_stream/adaptive_stream_controller.h"
@@ -29,8 +30,6 @@ namespace {
 
 constexpr Property<bool> kDebugLogging{"vendor.camera.debug.enable_multicam_debug_logging", false,
                                        "logs every request and result of the physical cameras"};
-constexpr Property<bool> kMulticam3a{"vendor.camera.debug.enable_multicam_3a_controller", false,
-                                     "3A's wishes for a camera come from the multi-camera 3A controller"};
 constexpr Property<int32_t> kProfileMode{"vendor.camera.debug.multicam.multicam_profiler_profile_mode", 1,
                                          "bit 0: changes of lead are timed; bit 1: followers falling into step"};
 constexpr Property<int32_t> kMaxInflight{"vendor.camera.debug.max_num_inflight_request_mulitcam", 0,
@@ -157,7 +156,7 @@ StatusOr<std::shared_ptr<MulticamNode>> MulticamNode::Make(std::string_view name
   ASSIGN_OR_RETURN(controllers.power_throttle, device.GetController<PowerThrottleController>());
   ASSIGN_OR_RETURN(controllers.power_hal, device.GetController<PowerHalController>());
   ASSIGN_OR_RETURN(controllers.telemetry, device.GetController<TelemetryController>());
-  if (kMulticam3a.Get()) {
+  if (kEnableMulticam3aController.Get()) {
     ASSIGN_OR_RETURN(const auto three_a, device.GetController<Multicam3aController>());
     controllers.three_a_source = std::bind_front(&Multicam3aController::GetMulticamVotes, three_a);
   } else {

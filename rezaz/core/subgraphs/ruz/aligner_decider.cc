@@ -1,6 +1,7 @@
 #include "rezaz/core/subgraphs/ruz/aligner_decider.h"
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 
@@ -9,8 +10,6 @@ namespace {
 
 constexpr Property<bool> kForceMlAligner{"vendor.camera.debug.force_enable_ml_aligner", false,
                                          "the learned aligner, or none; unset: by camera and session"};
-constexpr Property<bool> kFakeMlResults{"vendor.camera.debug.produce_fake_ml_results", false,
-                                        "no learned aligner, since its results would be invented"};
 constexpr Property<bool> kNoIlk{"vendor.camera.debug.force_ilk_off", false, "never the ILK aligner"};
 constexpr Property<bool> kIlk{"vendor.camera.debug.enable_ilk", false, "the ILK aligner wherever there are pictures"};
 constexpr Property<bool> kIlkInTelePhotos{"vendor.camera.debug.enable_ilk_tele_photo_mode", true,
@@ -38,7 +37,7 @@ bool SavesEffort(const AlignerQuestion& question) {
 bool WantsMlAligner(const AlignerQuestion& question, const ParsedStreamInfo& streams) {
   if (question.video_bokeh_session || !question.tnr_enabled || !question.ml_aligner_supported) return false;
   const bool suits = !SavesEffort(question) && IsVideo(streams) && question.max_fps == 30;
-  return kForceMlAligner.Find().value_or(suits) && !kFakeMlResults.Get();
+  return kForceMlAligner.Find().value_or(suits) && !kProduceFakeMlResults.Get();
 }
 
 bool WantsIlk(const AlignerQuestion& question, const ParsedStreamInfo& streams) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/face_authentication/face_authentication_controller.h"
@@ -19,9 +20,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<int32_t> kStaticDumpFrames{
-    "vendor.camera.debug.force_cam_data_dump_on.static", 0,
-    "frames of each recording that are dumped; from 100 on, raw images get more buffers"};
 constexpr Property<bool> kCdafLink{"vendor.camera.debug.force_cdaf_link_on", true, "contrast statistics for autofocus"};
 constexpr Property<bool> kPdafLink{"vendor.camera.debug.force_pdaf_link_on", true, "phase statistics for autofocus"};
 constexpr Property<bool> kScaledYuv{"vendor.camera.debug.enabled_fe_scaled_yuv", true,
@@ -146,7 +144,7 @@ CameraInterfaceConfig MakeCameraInterfaceConfig(const IspSubgraphArgs& args) {
 // A long dump holds its raw images back.
 StatusOr<std::shared_ptr<Allocator>> MakeCameraInterfaceAllocator(const SubgraphBuildContext& context) {
   int32_t buffers = kChipRevision > ChipRevision::kRuzProA0 ? 100 : 25;
-  if (const int32_t dumped = kStaticDumpFrames.Get(); dumped >= 100) {
+  if (const int32_t dumped = kForceCamDataDumpStatic.Get(); dumped >= 100) {
     buffers = std::min<double>(dumped * 1.34, std::numeric_limits<int32_t>::max());
   }
   ASSIGN_OR_RETURN(

@@ -1,14 +1,11 @@
 #include "rezaz/core/subgraphs/ruz/scaler_request_stage.h"
 
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/core/aligner/ilk/ilk_node.h"
 #include "rezaz/core/scaler_request/scaler_request_node.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kPostScalerZoom{"vendor.camera.debug.raw_to_yuv_post_scaler_digital_zoom", true,
-                                         "the image pipe and the realtime scalers crop for the zoom"};
 
 struct ScalerGroup {
   bool wanted;
@@ -33,7 +30,7 @@ std::vector<ScalerGroup> GetScalerGroups(const IspSubgraphArgs& args, const IspP
   const IspStages& stages = args.context.stages;
   const ParsedStreamInfo& streams = args.context.streams;
   CameraSignals& s = args.context.signals;
-  const bool zoom = kPostScalerZoom.Get();
+  const bool zoom = kRawToYuvPostScalerDigitalZoom.Get();
   const ScalerOutputSpec image_pipe_output = {.format = HalPixelFormat::YCBCR_420_888};
   const ScalerOutputSpec video = streams.yuv.video_stream_output_spec.value_or(ScalerOutputSpec());
   return {

@@ -1,6 +1,7 @@
 #include "rezaz/core/top_level_graphs/multicam/multicam_graph.h"
 
 #include "rezaz/api/controllers/external_task_controller.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -24,8 +25,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kRequestOverride{"vendor.camera.debug.enable_request_override", true,
-                                          "a request's zoom may take effect a request earlier"};
 constexpr Property<bool> kSequencers{"vendor.camera.debug.node_instance_sequencer_enabled", true,
                                      "the same node of several cameras may take turns by a sequencer"};
 constexpr Property<bool> kRawReprocessing{"vendor.camera.debug.enable_raw_reprocessing", true,
@@ -95,8 +94,8 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
   ASSIGN_OR_RETURN(const auto configs, ComputeMulticamSubgraphConfigs(*session_context));
 
   BuildArgs args = {std::move(name), session_context};
-  if (kRequestOverride.Find().value_or(OffersSettingsOverride(logical) ||
-                                       (cameras.size() == 1 && OffersSettingsOverride(*cameras.begin())))) {
+  if (kEnableRequestOverride.Find().value_or(OffersSettingsOverride(logical) ||
+                                             (cameras.size() == 1 && OffersSettingsOverride(*cameras.begin())))) {
     args.request_override_tracker = std::make_shared<RequestOverrideTracker>(
         args.name + "request_override_tracker", absl::flat_hash_set<CameraId>(cameras.begin(), cameras.end()));
   }

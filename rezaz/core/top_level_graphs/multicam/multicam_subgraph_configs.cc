@@ -7,6 +7,7 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -22,8 +23,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kSimpleFrontEnd{"vendor.camera.debug.enable_simple_fe_graph", false,
-                                         "the graph of the front end alone; the sensor has its own default"};
 constexpr Property<bool> kAfSequencer{"vendor.camera.debug.af_node_instance_sequencer_enabled", true,
                                       "the focus nodes of a logical camera take turns by a sequencer, not by routing"};
 constexpr Property<bool> kBinned1080p{"persist.vendor.camera.1080P_60fps_binning", false,
@@ -31,9 +30,9 @@ constexpr Property<bool> kBinned1080p{"persist.vendor.camera.1080P_60fps_binning
 
 // Without one of these no video is stabilised.
 constexpr Property<bool> kStabilisers[] = {
-    {"vendor.camera.debug.force_eis_on", true, "electronic stabilisation"},
-    {"vendor.camera.debug.force_mesh_warp_on", true, "the warp engine"},
-    {"vendor.camera.debug.force_tuning_on", true, "the tuning node; local tone mapping needs it"},
+    kForceEisOn,
+    kForceMeshWarpOn,
+    kForceTuningOn,
 };
 
 bool IsSnapshotCandidate(const StreamInfo& stream) {
@@ -155,7 +154,7 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
   inputs.graph_type = GraphType::kMulticam;
   inputs.subgraph_kind = kind;
   inputs.has_reprocessing_input = HasInputStream(camera, configuration);
-  if (kSimpleFrontEnd.Find().value_or(sensor.simple_fe_graph_default)) {
+  if (kEnableSimpleFrontEndGraph.Find().value_or(sensor.simple_fe_graph_default)) {
     LOG(INFO) << "Attemping to configure MulticamGraph for simple fe graph for camera id " << NumberOf(camera);
     return MakeSimpleFeSubgraphConfig(inputs, secure);
   }

@@ -1,7 +1,7 @@
 #include "rezaz/core/top_level_graphs/proxy/remapping_graph.h"
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/fabric/graph/request_override_tracker.h"
@@ -11,7 +11,7 @@ namespace {
 
 // Only on request here, unlike in the graphs of local cameras.
 std::shared_ptr<RequestOverrideTracker> MakeTracker(const RemappingGraph::Params& params) {
-  if (!GetBoolProperty("vendor.camera.debug.enable_request_override", false)) return nullptr;
+  if (!kEnableRequestOverride.Find().value_or(false)) return nullptr;
   const std::set<CameraId>& cameras = params.request_processor->GetGraphConfiguration()->camera_ids();
   return std::make_shared<RequestOverrideTracker>(params.name + "request_override_tracker",
                                                   absl::flat_hash_set<CameraId>(cameras.begin(), cameras.end()));

@@ -1,5 +1,7 @@
 #include "rezaz/drivers/sensors/common/sensor_debug_options.h"
 
+#include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 
 namespace rezaz {
@@ -18,7 +20,7 @@ SensorDebugOptions::SensorDebugOptions(bool async_resume_default)
       forced_test_pattern(GetIntProperty("vendor.camera.force.sensor.test_pattern_mode", -1)),
       dodud_merger_override(GetBoolProperty("vendor.camera.debug.enable_dodud_v2s", false)),
       event_log(GetBoolProperty("vendor.camera.debug.enable_sensor_event_log", false)),
-      factory_test_mode(GetBoolProperty("persist.vendor.camera.fatp.enable", false)),
+      factory_test_mode(kFactoryTest.Get()),
       pd_output_enabled(GetBoolProperty("vendor.camera.debug.sensor_pd_output_enable", true)),
       test_settings_enabled(GetBoolProperty("vendor.camera.debug.sensor_test_settings", false)),
       qsc_enabled(GetBoolProperty("vendor.camera.debug.enable_qsc_cal", true)),
@@ -35,7 +37,7 @@ SensorDebugOptions::SensorDebugOptions(bool async_resume_default)
 }
 
 void SensorDebugOptions::ReadAtPowerUp() {
-  verbose_settings_log = GetBoolProperty("vendor.camera.debug.enable_sensor_setting_log", false);
+  verbose_settings_log = kEnableSensorSettingLog.Get();
   amberlyn_settling_offset_ms = GetIntProperty("vendor.camera.debug.amberlyn_settling_duration_offset_ms", 0);
   const bool both = GetBoolProperty("vendor.camera.debug.alternative_sensor_clock", false);
   force_alternative_mipi_rate = both || GetBoolProperty("vendor.camera.debug.alternative_sensor_mipi_clock", false);

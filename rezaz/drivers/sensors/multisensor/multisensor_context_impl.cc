@@ -4,7 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/drivers/sensors/multisensor/first_failure.h"
 #include "rezaz/drivers/sensors/multisensor/sensor_calibration_loading.h"
@@ -14,9 +14,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kForcePowerDown{"vendor.camera.debug.enable_force_powerdown", false,
-                                         "no sensor stays powered between two configurations of a session"};
 
 bool Suspends(const CameraSensorDrivers& drivers, const SensorOpenRequirements& requirements) {
   return requirements.open_suspended && drivers.physical_driver->GetModuleInfo().supports_suspend;
@@ -31,7 +28,7 @@ MultiSensorContextImpl::MultiSensorContextImpl(MultiSensorSharedState& shared, c
     : shared_(shared),
       drivers_(drivers),
       requirements_(requirements),
-      enable_force_powerdown_(kForcePowerDown.Get()),
+      enable_force_powerdown_(kEnableForcePowerdown.Get()),
       state_{drivers.camera, *drivers.physical_driver},
       power_(drivers, Suspends(drivers, requirements)),
       stream_(shared, drivers, state_) {}

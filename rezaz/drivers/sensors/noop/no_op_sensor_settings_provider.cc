@@ -1,7 +1,7 @@
 #include "rezaz/drivers/sensors/noop/no_op_sensor_settings_provider.h"
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/sensor_properties.h"
 
 namespace rezaz::no_op {
 namespace {
@@ -46,8 +46,6 @@ void SensorSettingsV1Provider::Initialize(const SensorModuleInfo& module) {
 
 std::vector<SensorMode> SensorSettingsV1Provider::GetModes() const { return {MakeMode(false), MakeMode(true)}; }
 
-bool SensorSettingsV1Provider::IsPhotoDodudEnabled() const {
-  return GetBoolProperty("vendor.camera.debug.enable_photo_dodud", true);
-}
+bool SensorSettingsV1Provider::IsPhotoDodudEnabled() const { return kEnablePhotoDodud.Find().value_or(true); }
 
 }  // namespace rezaz::no_op

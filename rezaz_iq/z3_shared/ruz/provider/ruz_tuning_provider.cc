@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz_iq/z3_shared/lens_shading/lsc_calibration.h"
@@ -19,12 +19,9 @@ namespace {
 using zeruzeve::LscTables;
 using zeruzeve::brackenfold::TuningTreeSet;
 
-constexpr Property<bool> kDumpEepromData{"vendor.camera.debug.dump_sensor_eeprom_data", false,
-                                         "writes each module's shading and the golden module's to a text file"};
-
 // The first dump of a sensor stays.
 void DumpSensorLscCalibration(uint32_t camera_sensor, const LscTables& device, const LscTables& golden) {
-  if (!kDumpEepromData.Get()) return;
+  if (!kDumpSensorEepromData.Get()) return;
   const std::string path =
       JoinPath(DevicePath("/data/vendor/camera/"), fmt::format("sensor_{}_lsc_calibration.txt", camera_sensor));
   if (std::error_code ignored; std::filesystem::exists(path, ignored)) return;

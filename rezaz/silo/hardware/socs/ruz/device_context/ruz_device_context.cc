@@ -8,8 +8,9 @@
 #include "rezaz/api/controllers/auto_exposure_controller.h"
 #include "rezaz/api/controllers/debug_intercept_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/controllers/esp/snapshot_esp_controller.h"
@@ -70,7 +71,6 @@ constexpr Property<bool> kExternalAppThrottle{"vendor.camera.debug.external_app_
                                               "false: the configuration provider is not asked what applications want"};
 constexpr Property<bool> kScscController{"vendor.camera.debug.enable_scsc_controller", true,
                                          "false: no scaler node is given the single-channel scaler"};
-constexpr Property<bool> kFacestab{"vendor.camera.debug.force_facestab_on", true, "face stabilisation"};
 constexpr Property<int32_t> kToneMappingMode{"vendor.camera.debug.local_tone_mapping_controller_v1.mode", 1,
                                              "0: local tone mapping changes nothing"};
 constexpr Property<int32_t> kToneMappingPostProcessingMode{
@@ -191,7 +191,7 @@ Status RuzDeviceContext::CreateSchedulingControllers(SchedulingCustomizer custom
 
 Status RuzDeviceContext::CreateZ3aControllers(GenericDeviceContextOptions options) {
   CHECK(kChipRevision.has_value());
-  const bool enable_dsp = GetBoolProperty("persist.vendor.camera.vqp.enable", options.vqp_enabled_default);
+  const bool enable_dsp = kEnableVqp.Find().value_or(options.vqp_enabled_default);
   std::shared_ptr<Z3aParserController> parser;
   if (IsPro(kChipRevision)) {
     CHECK_EQ(MurNodeWrapper::SetStaticProperty(MurNodeType::kNone, "enable_dsp", MetadataType::Bool, 1, &enable_dsp),
@@ -393,7 +393,7 @@ Status RuzDeviceContext::CreatePostProcessingControllers(const RuzControllerOpti
   RETURN_IF_ERROR(CreateToneMappingControllers());
   ASSIGN_OR_RETURN(std::unique_ptr<SegmentationController> segmentation, RuzSegmentationController::Create());
   AddController<SegmentationController>(std::move(segmentation));
-  if (kFacestab.Get()) Make<FacestabController, RuzFacestabController>();
+  if (kForceFacestabOn.Get()) Make<FacestabController, RuzFacestabController>();
   Make<PhaseDetectionController, RuzPhaseDetectionController>(options.phase_detection_capability_mode);
   AddController<CamDataDumpController>(MakeRuzCamDataDumpController());
   if (kHardwareJpeg.Get()) {

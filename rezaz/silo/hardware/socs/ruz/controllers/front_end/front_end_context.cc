@@ -1,16 +1,11 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_context.h"
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kProcessFrameNumber{
-    "vendor.camera.debug.front_end_controller.process_frame_number", true,
-    "false: statistics are programmed for the next frame instead of their own, and a late batch of the receiver moves "
-    "to a later frame instead of failing (before B0 also when unset)"};
 
 constexpr PdpFrameConfig kPdpFrameConfig{.yextr_clip_left = 1023,
                                          .yextr_clip_right = 1023,

@@ -4,6 +4,7 @@
 
 #include "platform/algorithms/pdaf/pdaf2_core.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -13,8 +14,6 @@
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kLogFrames{"vendor.camera.debug.pdaf_log_enabled", false,
-                                    "logs that phase detection gets frames"};
 constexpr Property<bool> kLogTimes{"vendor.camera.debug.pdaf_enable_debug_log", false,
                                    "logs how long phase detection takes"};
 constexpr Property<bool> kMultichannel{"vendor.camera.debug.pdaf_enable_multichannels", false,
@@ -76,7 +75,7 @@ class RuzPhaseDetectionContext final : public PhaseDetectionContext {
   RuzPhaseDetectionContext(Engine engine, const PhaseDetectionRequirements& requirements)
       : engine_(std::move(engine)),
         sensor_name_(requirements.spec->sensor_name),
-        log_frames_(kLogFrames.Get()),
+        log_frames_(kPdafLogEnabled.Get()),
         log_times_(kLogTimes.Get()),
         multichannel_(kMultichannel.Get()) {}
 

@@ -9,7 +9,7 @@
 #include "rezaz/api/controllers/tuning_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
-#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/tuning/local_tone_mapping_data_v1.h"
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
@@ -20,10 +20,6 @@
 
 namespace rezaz {
 namespace {
-
-constexpr Property<bool> kBypassTuning{
-    "vendor.camera.debug.bypass_tnr_merge_tuning", false,
-    "the merge block keeps its default settings, and nobody warns of missing tuning"};
 
 constexpr std::string_view kTunedBlocks[] = {"ZtnrTuning", "ZtnrSharpenerTuning"};
 
@@ -92,7 +88,7 @@ struct RuzZtnrMergeController::CachePartitions {
 class RuzZtnrMergeContext : public ZtnrMergeContext {
  public:
   explicit RuzZtnrMergeContext(RuzZtnrMergeController& controller)
-      : controller_(controller), driver_(*controller.driver_), bypass_tuning_(kBypassTuning.Get()) {}
+      : controller_(controller), driver_(*controller.driver_), bypass_tuning_(kBypassTnrMergeTuning.Get()) {}
 
   ~RuzZtnrMergeContext() override {
     {

@@ -2,15 +2,12 @@
 
 #include <algorithm>
 
+#include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kProcessFrameNumber{
-    "vendor.camera.debug.front_end_controller.process_frame_number", true,
-    "false: statistics are programmed for the next frame instead of their own, and a late batch of the receiver moves "
-    "to a later frame instead of failing (before B0 also when unset)"};
 constexpr Property<bool> kDebugLogging{"vendor.camera.debug.enable_csi_debug_logging", false,
                                        "logs every step of the receiver"};
 constexpr Property<bool> kLogReceivedFrames{"vendor.camera.debug.csi_log_received_frames", false,
@@ -28,8 +25,6 @@ constexpr Property<bool> kDmaQurgentEnable{"vendor.camera.debug.csi_dma_qurgent_
                                            "the write DMAs may ask for the bus urgently"};
 constexpr Property<int32_t> kEbufMaxNumCameras{"vendor.camera.debug.ebuf_max_num_cameras", 3,
                                                "cameras that share the elastic buffer"};
-constexpr Property<int32_t> kMaximumActiveSensor{"vendor.camera.debug.maximum_active_sensor", 3,
-                                                 "sensors that may stream at once"};
 constexpr Property<int32_t> kEbufLevelThreshold0{"vendor.camera.debug.ebuf_level_threshold_0", 2,
                                                  "lower fill level of the elastic buffer, 0 to 15"};
 constexpr Property<int32_t> kEbufLevelThreshold1{"vendor.camera.debug.ebuf_level_threshold_1", 4,

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -24,9 +25,6 @@ constexpr Property<int32_t> kProfilerMode{"vendor.camera.debug.enable_itp_profil
                                           "mode of the profiler of the image pipe's batches; 0: none"};
 constexpr Property<int32_t> kProfilerInterval{"vendor.camera.debug.set_itp_frame_rate_profiling_interval_seconds", 1,
                                               "between that profiler's reports of the frame rate"};
-constexpr Property<int32_t> kForceDump{"vendor.camera.debug.force_cam_data_dump_on", 0,
-                                       "bit map of what is dumped into files, also with \"persist.\"; bit 4: checksums "
-                                       "and registers of the pre-processor and the image pipe"};
 constexpr int32_t kDumpRegistersBit = 1 << 4;
 
 constexpr size_t kBacklogOfAHang = 31;
@@ -79,7 +77,7 @@ ItpDriver::ItpDriver(std::unique_ptr<QmisClientWithEventThread> client, std::sha
       io_(std::move(client)),
       secure_operation_(secure_operation),
       debug_logging_(kDebugLogging.Get()),
-      dumps_registers_((kForceDump.GetWithPersistFallback() & kDumpRegistersBit) != 0),
+      dumps_registers_((kForceCamDataDump.GetWithPersistFallback() & kDumpRegistersBit) != 0),
       skips_flush_in_standby_(kSkipFlushInStandby.Get()),
       profiler_mode_(kProfilerMode.Get()),
       core_(chip_revision, io_.get()),

@@ -6,6 +6,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/math/size_utils.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
@@ -23,9 +24,6 @@ using Dma = ZtnrMergeImageDma;
 using Channel = ZtnrMergeImageDma::Channel;
 using Images = std::vector<std::shared_ptr<Image>>;
 
-constexpr Property<bool> kBypassTuning{
-    "vendor.camera.debug.bypass_tnr_merge_tuning", false,
-    "the merge block keeps its default settings, and nobody warns of missing tuning"};
 constexpr Property<bool> kEnableRai{"vendor.camera.debug.enable_ztnr_merge_rai", true,
                                     "false: images from the image pipe always reach memory too"};
 
@@ -135,7 +133,7 @@ ZtnrMergeFrameBuilder::ZtnrMergeFrameBuilder(ChipRevision chip_revision, QmisCli
     : chip_revision_(chip_revision),
       client_(client),
       frame_control_(frame_control),
-      bypass_tuning_(kBypassTuning.Get()),
+      bypass_tuning_(kBypassTnrMergeTuning.Get()),
       enable_rai_(kEnableRai.Get()),
       sharpener_(bypass_tuning_) {
   CHECK_EQ(GetDefaultZtnrMerge(&merge_tuning_params_, &merge_fixed_tuning_params_), OkStatus())

@@ -7,6 +7,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
 namespace rezaz {
 namespace {
@@ -15,9 +16,6 @@ constexpr Property<bool> kLogAllEvents{"vendor.camera.debug.enable_itp_debug_eve
                                        "logs every event of the image pipe"};
 constexpr Property<bool> kTraceFrames{"vendor.camera.debug.enable_itp_tracing", false,
                                       "traces the image pipe's frames from interrupt to interrupt"};
-constexpr Property<bool> kWatchOlderChip{"vendor.camera.debug.isp_fe_event_watchdog", false,
-                                         "watches the front end's frames, those of the receiver and the pre-processor "
-                                         "only with enable_hang_detection; on the older chip also the image pipe's"};
 constexpr Property<float> kFrameEndExtraDelayMs{"vendor.camera.debug.itsc_ruz_frame_end_extra_delay_ms", 0.2f,
                                                 "by which the older chip's frame end precedes its last write"};
 
@@ -45,7 +43,7 @@ ItpEventHandler::ItpEventHandler(ChipRevision chip_revision, QmisClientWithEvent
       log_all_events_(kLogAllEvents.Get()),
       log_frame_times_(log_frame_times),
       trace_frames_(kTraceFrames.Get()),
-      watches_frames_(is_pro_ || kWatchOlderChip.Get()),
+      watches_frames_(is_pro_ || kIspFeEventWatchdog.Get()),
       frame_end_extra_delay_(is_pro_ ? ZeroDuration() : Milliseconds(kFrameEndExtraDelayMs.Get())) {
   const PerfTrace trace(5, "ItpDriver-Thread Enable");
   registration_ = client_->AcquireEventThread([this](const QmisEvent& event) { return HandleEvent(event); });
