@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <fstream>
 #include <functional>
 #include <iterator>
 #include <thread>
@@ -293,15 +294,56 @@ TEST(FrontEndPicturesTest, ASteadyStreamReusesItsImages) {
   session.WaitUntilAllEnded();
 }
 
-TEST(RawInjectionTest, AMissingFileFailsItsRequestsAndNothingElse) {
-  LoadedDevice tablet(kTablet, {"vendor.camera.debug.z3a_network=1",
-                                "vendor.camera.debug.z3a_network.isp_input.csi_rdma_injection=true",
-                                "vendor.camera.debug.csi_rdma_bayer_raw_injection_image_path0=/nowhere.raw"});
-  WatchedSession session(tablet.camera(0), tablet.MakeStreams(0, {"yuv:640x480,preview"}));
-  EXPECT_EQ(Take(session, 3), 0);
-  EXPECT_EQ(session.counts().ended, 3);
-  session.Close();  // which reports what was lost
-  tablet.warnings().Take();
+// Four pixels are in five bytes: the high bits of each, then the low ones.
+std::string PackRaw10(const Image& picture) {
+  std::string packed;
+  for (size_t i = 0; i + 3 < picture.samples.size(); i += 4) {
+    int low_bits = 0;
+    for (size_t k = 0; k < 4; ++k) {
+      packed += static_cast<char>(picture.samples[i + k] >> 2);
+      low_bits |= (picture.samples[i + k] & 3) << 2 * k;
+    }
+    packed += static_cast<char>(low_bits);
+  }
+  return packed;
+}
+
+TEST(RawInjectionTest, AFileStandsForTheSensorsFrameInTheRequestsThatNameItAndABadOneInNone) {
+  constexpr char kPath[] = "vendor.camera.debug.csi_rdma_bayer_raw_injection_image_path0";
+  constexpr int kBlackLevel = 64;
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.debug.force_tnr_on=false",
+                                "vendor.camera.debug.local_tone_mapping_controller_v1.mode=0",
+                                "vendor.camera.debug.z3a_network.isp_input.csi_rdma_injection=true"});
+  const auto open = [&] {
+    auto session = tablet.Open(0, {"raw16", "yuv:640x480"});
+    session->SetExposure();
+    session->Set({"android.tonemap.mode=0", "android.tonemap.curveRed=0,0,1,1", "android.tonemap.curveGreen=0,0,1,1",
+                  "android.tonemap.curveBlue=0,0,1,1"});
+    return session;
+  };
+  auto session = open();
+  const Photo plain = session->Take();
+  Image dimmed = plain.image(0);
+  const double raw_level = MeasurePatch(dimmed).green, level = MeasurePatch(plain.image(1)).green;
+  for (uint16_t& sample : dimmed.samples) sample = (sample + kBlackLevel) / 2;
+  const std::string good = testing::TempDir() + "dimmed.raw", cut = testing::TempDir() + "cut.raw";
+  std::ofstream(good) << PackRaw10(dimmed);
+  std::ofstream(cut) << PackRaw10(dimmed).substr(1);
+
+  const auto expect_brightness = [&](const std::string& path, double brightness) {
+    const platform::ScopedProperty property(kPath, path);
+    const Photo photo = session->Take();
+    EXPECT_NEAR(MeasurePatch(photo.image(1)).green / level, brightness, 0.03) << path;
+    EXPECT_NEAR(MeasurePatch(photo.image(0)).green, raw_level, 1) << path;
+  };
+  for (const std::string& bad : {std::string("/nowhere.raw"), cut, std::string("/dev/zero")}) {
+    expect_brightness(good, 0.5);
+    expect_brightness(bad, 1);
+    EXPECT_THAT(tablet.warnings().Take(), testing::ElementsAre(testing::HasSubstr(bad)));
+  }
+  session.reset();
+  session = open();
+  expect_brightness(good, 0.5);  // the sensor's first frame
 }
 
 }  // namespace

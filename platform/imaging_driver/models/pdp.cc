@@ -91,7 +91,7 @@ LazyFrame Scale(const RegisterBank& registers, const LazyFrame& input) {
 
 bool PdpModel::TakesCameraFrames(int core) const {
   const RegisterBank& registers = host().bank(core);
-  return registers.Get(kGlobalEnable) == 1 && registers.Get(kInputSelect) == kCamera;
+  return registers.Get(kGlobalEnable) == 1 && registers.Get(kInputSelect) != kGenerator;
 }
 
 bool PdpModel::FeedsPreprocessor(int core) const {
@@ -99,12 +99,14 @@ bool PdpModel::FeedsPreprocessor(int core) const {
   return host().bank(core).Field(kPreprocessorOutput, 0, 1) != 0 && ipp != nullptr && ipp->IsEnabled(core);
 }
 
-PdpModel::Outputs PdpModel::StartFrame(int core, const LazyFrame& input, FramePassage& passage) {
+PdpModel::Outputs PdpModel::StartFrame(int core, const LazyFrame& frame, FramePassage& passage) {
   platform::MutexLock lock(mutex_);
   const RegisterBank registers = host().bank(core);
   const uint64_t resets = resets_;
   lock.unlock();
 
+  const bool is_replaced = registers.Get(kGlobalEnable) == 1 && registers.Get(kInputSelect) == kMemory;
+  const LazyFrame input = is_replaced ? ReadInPlaceOf(frame, registers, passage) : frame;
   Outputs outputs{.bayer = Scale(registers, input)};
   std::function<void()> write_statistics;
   if (registers.Get(kStatsDmaEnable) != 0) {
@@ -163,7 +165,7 @@ void PdpModel::RunOneShot(int core) {
     cores_[core].busy = false;
     StartNextOneShot(core);
   });
-  if (const RawFramePtr frame = ReadInput(registers, number)) {
+  if (const RawFramePtr frame = MakeInput(registers, number)) {
     const LazyFrame input([frame] { return frame; });
     if (auto* csi = dynamic_cast<CsiModel*>(&host().machine().node("csi").model())) {
       csi->StartPdpFrame(core, number, input, *passage);
@@ -176,31 +178,51 @@ void PdpModel::RunOneShot(int core) {
 }
 
 // Null when there is nothing to read: no frame starts then.
-RawFramePtr PdpModel::ReadInput(const RegisterBank& registers, uint32_t number) {
-  const bool generated = registers.Get(kInputSelect) == kGenerator;
-  const int width = registers.Field(generated ? kGeneratorWidth : kReadWidth, 0, 14);
-  const int height = registers.Field(generated ? kGeneratorHeight : kReadHeight, 0, 14);
-  if (width == 0 || height == 0) return nullptr;
+RawFramePtr PdpModel::MakeInput(const RegisterBank& registers, uint32_t number) {
   const Nanoseconds now = host().machine().Now();
-  auto frame = std::make_shared<RawFrame>(
-      RawFrame{.width = width, .height = height, .number = number, .start = now, .end = now});
-  frame->pixels = Pixels(static_cast<size_t>(width) * height);
-  if (generated) {
-    std::ranges::fill(frame->pixels, registers.Field(kGeneratorValue, 0, 10));
-    return frame;
-  }
+  RawFrame frame{.number = number, .start = now, .end = now};
+  if (registers.Get(kInputSelect) == kMemory) return ReadMemory(registers, std::move(frame));
+  frame.width = registers.Field(kGeneratorWidth, 0, 14);
+  frame.height = registers.Field(kGeneratorHeight, 0, 14);
+  if (frame.width == 0 || frame.height == 0) return nullptr;
+  frame.pixels = Pixels(static_cast<size_t>(frame.width) * frame.height, registers.Field(kGeneratorValue, 0, 10));
+  return std::make_shared<RawFrame>(std::move(frame));
+}
 
+// Gives `frame` the picture that the read DMA finds. Null when it finds none.
+RawFramePtr PdpModel::ReadMemory(const RegisterBank& registers, RawFrame frame) {
   const auto unpacking = std::ranges::find(kUnpackings, registers.Get(kReadFormat), &Unpacking::format);
-  if (unpacking == std::end(kUnpackings)) return nullptr;
+  const int width = registers.Field(kReadWidth, 0, 14);
+  const int height = registers.Field(kReadHeight, 0, 14);
+  if (unpacking == std::end(kUnpackings) || width == 0 || height == 0) return nullptr;
   const size_t stride = registers.Get(kReadStride);
   const std::span<const std::byte> memory =
       host().Dma(registers.Get(kReadAddress), stride * (height - 1) + (width + 3) / 4 * unpacking->group_bytes);
   if (memory.empty()) return nullptr;
+  frame.width = width;
+  frame.height = height;
+  frame.pixels = Pixels(static_cast<size_t>(width) * height);
   for (int y = 0; y < height; ++y) {
     unpacking->unpack_row(reinterpret_cast<const uint8_t*>(&memory[y * stride]),
-                          {&frame->pixels[static_cast<size_t>(y) * width], static_cast<size_t>(width)});
+                          {&frame.pixels[static_cast<size_t>(y) * width], static_cast<size_t>(width)});
   }
-  return frame;
+  return std::make_shared<RawFrame>(std::move(frame));
+}
+
+// The camera still says when the frame was, how its colours lie and what phase detection sees.
+LazyFrame PdpModel::ReadInPlaceOf(const LazyFrame& camera_frame, const RegisterBank& registers, FramePassage& passage) {
+  const auto found = std::make_shared<RawFramePtr>();
+  const auto read = [=, this] {
+    const RawFrame& camera = *camera_frame.Get();
+    *found = ReadMemory(registers, {.order = camera.order,
+                                    .number = camera.number,
+                                    .start = camera.start,
+                                    .end = camera.end,
+                                    .pd_disparity = camera.pd_disparity,
+                                    .has_pd_records = camera.has_pd_records});
+  };
+  passage.Add(host(), read, nullptr);
+  return LazyFrame([=] { return *found != nullptr ? *found : camera_frame.Get(); });
 }
 
 void PdpModel::Reset() {

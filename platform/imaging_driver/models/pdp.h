@@ -1,6 +1,8 @@
 // The phase-detection processor. Each core takes frames from the CSI receiver while it is enabled, or makes one for
 // each one-shot, from memory or from its stream generator. It crops or halves them and feeds the pre-processor's and
 // the statistics engine's context of its number. Its own statistics are the frame's number in every byte.
+//
+// An enabled core whose input is memory keeps to the receiver's frames, and reads a picture in place of each.
 #pragma once
 
 #include <array>
@@ -28,7 +30,7 @@ class PdpModel : public DeviceModel {
   bool FeedsPreprocessor(int core) const;
 
   // For the receiver, from a job: raises the starts of the core and of the blocks behind it.
-  Outputs StartFrame(int core, const LazyFrame& input, FramePassage& passage);
+  Outputs StartFrame(int core, const LazyFrame& frame, FramePassage& passage);
 
   void PowerOff() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) { Reset(); }
   void Reset() override ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -44,7 +46,9 @@ class PdpModel : public DeviceModel {
 
   void StartNextOneShot(int core) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void RunOneShot(int core);
-  RawFramePtr ReadInput(const RegisterBank& registers, uint32_t number);
+  RawFramePtr MakeInput(const RegisterBank& registers, uint32_t number);
+  RawFramePtr ReadMemory(const RegisterBank& registers, RawFrame frame);
+  LazyFrame ReadInPlaceOf(const LazyFrame& camera_frame, const RegisterBank& registers, FramePassage& passage);
   void FeedStatistics(int core, const RegisterBank& registers, const LazyFrame& frame, FramePassage& passage);
   bool WasReset(uint64_t resets);
 

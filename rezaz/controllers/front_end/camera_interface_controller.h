@@ -41,7 +41,9 @@ struct CameraInterfaceRequirements : FrontEndRequirements {
 
 struct CameraInterfaceInput {
   SensorTarget target;
-  std::vector<std::shared_ptr<Image>> rdma_images;  // to be injected instead of the sensor's frames; not read yet
+  // None, or one for each frame of the window: what the blocks behind the receiver get in place of the sensor's frame.
+  // A null one leaves them that.
+  std::vector<std::shared_ptr<Image>> rdma_images;
 };
 
 // What one exposure is written to. A list is empty, or has an entry for each frame of the window, which may be null.

@@ -17,7 +17,7 @@ namespace {
 
 constexpr Property<bool> kAllowCsisRdmaInjection{
     "vendor.camera.debug.allow_csis_rdma_injection", false,
-    "no effect on this chip, whose receiver cannot read images from memory"};
+    "no effect on this chip: the sensor always runs beside injected images, which keep its time"};
 
 constexpr Duration kLongExposure = Milliseconds(200);
 constexpr uint32_t kNoRequest = UINT32_MAX;
@@ -335,7 +335,6 @@ Status CameraInterfaceNode::Capture(NodeRun& run, Window& window) {
   const RequestPayload* const request = run.Get(request_);
   const SensorProperties* const properties = run.Get(sensor_properties_);
   if (request == nullptr || properties == nullptr || run.Get(raw_otf_set_input_) == nullptr ||
-      (config_.raw_bayer_dma_input_enabled && run.Get(raw_bayer_dma_input_) == nullptr) ||
       run.frame_number() <= flush_mark_frame_number_) {
     return OkStatus();
   }
@@ -358,6 +357,10 @@ Status CameraInterfaceNode::Capture(NodeRun& run, Window& window) {
   }
   if (config_.enable_raw_vertical_pd_dma_output) window.outputs[0].pd[PdType::kVertical].resize(count);
   for (int32_t index = 0; index < count; ++index) RETURN_IF_ERROR(PrepareFrame(run, index, window));
+  if (config_.raw_bayer_dma_input_enabled) {
+    for (int32_t index = 0; index < count; ++index)
+      window.input.rdma_images.push_back(run.GetShared(raw_bayer_dma_input_, index));
+  }
   if (run.frame_number() <= flush_mark_frame_number_) return OkStatus();  // while it waited for buffers
 
   SendOnTheFlyImages(run, window);  // first: the context waits for their consumer
@@ -417,7 +420,6 @@ Status CameraInterfaceNode::PrepareFrame(const NodeRun& run, int32_t index, Wind
     ASSIGN_OR_RETURN(output.on_the_fly[index],
                      MakeOnTheFlyImage(*sensor_images->GetPrimaryExposure(), config_.use_two_stage_fences));
   }
-  if (config_.raw_bayer_dma_input_enabled) window.input.rdma_images.push_back(run.GetShared(raw_bayer_dma_input_));
   return OkStatus();
 }
 

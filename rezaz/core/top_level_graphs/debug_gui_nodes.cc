@@ -8,8 +8,8 @@ namespace rezaz {
 namespace {
 
 constexpr Property<bool> kInjectRaw{"vendor.camera.debug.z3a_network.isp_input.csi_rdma_injection", false,
-                                    "each frame waits for a raw image from the debug GUI or a file, which this chip's "
-                                    "receiver cannot read: the picture stays the sensor's"};
+                                    "pictures and statistics are made of a raw image from the debug GUI or a file, "
+                                    "where there is one, in place of the sensor's; RAW streams stay the sensor's"};
 constexpr Property<bool> kInjectPd{"vendor.camera.debug.z3a_network.isp_input.csi_rdma_pd_injection", false,
                                    "the phase image comes from the debug GUI or a file"};
 

@@ -1,5 +1,7 @@
 #include "rezaz/core/z3agui/z3agui_node.h"
 
+#include <filesystem>
+#include <numeric>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -22,6 +24,19 @@ constexpr Property<std::string> kPdRawPath{"vendor.camera.debug.csi_rdma_pd_raw_
 StatusOr<ImageFormat> MakeFormat(const std::optional<Z3aguiNodeOptions::OutputFormat>& wanted) {
   const auto [format, width, height] = wanted.value_or(Z3aguiNodeOptions::OutputFormat());
   return ImageFormat::Make({width, height}, format);
+}
+
+// The size is asked for first, since whatever has another may be endless.
+StatusOr<std::string> ReadImageFile(const std::string& path, const Image& image, std::string_view kind) {
+  std::error_code error;
+  const uintmax_t size = std::filesystem::file_size(path, error);
+  if (error) return NotFoundErrorBuilder() << "There's no " << path << " for " << kind << " rdma injection";
+  const std::vector<int32_t>& planes = image.format().GetPlaneSizes();
+  if (const auto expected = std::reduce(planes.begin(), planes.end(), uintmax_t{0}); size != expected) {
+    return InvalidArgumentErrorBuilder() << path << " has " << size << " bytes, but the " << kind << " image "
+                                         << MakeImageLabel(image) << " has " << expected;
+  }
+  return ReadFile(path);
 }
 
 FrameTypePattern InjectedImages() { return FrameTypePattern::ForAnyImage().AddTransport(BufferTransport::kDmaBuf); }
@@ -74,7 +89,6 @@ Status Z3aguiNode::StopImpl() {
   for (Injection* const injection : {&raw_injection_, &pd_raw_injection_}) {
     injection->path.clear();
     injection->bytes = std::vector<uint8_t>();
-    injection->is_unreadable = false;
   }
   for (const auto& [port, input] : shown_inputs_) input->label.clear();
   return OkStatus();
@@ -107,11 +121,9 @@ Status Z3aguiNode::Inject(NodeRun& run, Injection& injection) {
   ASSIGN_OR_RETURN(const auto image, outputs.Allocate({injection.format, kAllocDefault}),
                    GetInstanceName() << " allocates image with failure.");
   if (manager_ != nullptr) TakeBytesOfGui(*image, run.frame_number(), injection);
-  TakeBytesOfFile(injection);
-  if (injection.is_unreadable) {
-    return NotFoundErrorBuilder() << "There's no " << injection.path << " for " << injection.kind << " rdma injection";
-  }
-  RETURN_IF_ERROR(outputs.Complete(injection.bytes.empty() ? OkStatus() : CopyBytesIntoImage(injection.bytes, *image)));
+  TakeBytesOfFile(*image, injection);
+  if (injection.bytes.empty()) return OkStatus();  // the port gets a drop
+  RETURN_IF_ERROR(outputs.Complete(CopyBytesIntoImage(injection.bytes, *image)));
   run.Send(injection.port, image);
   return OkStatus();
 }
@@ -122,19 +134,21 @@ void Z3aguiNode::TakeBytesOfGui(const Image& image, int64_t frame_number, Inject
   if (!std::exchange(injection.announced, true)) {
     ExchangeImage(*manager_, Manager::Property::kInjectedOutputImage, label, image, frame_number, options_.camera_id);
   }
-  if (bytes.empty()) return;
-  injection.bytes = std::move(bytes);
-  injection.is_unreadable = false;
+  if (!bytes.empty()) injection.bytes = std::move(bytes);
 }
 
 // A file is read once for each change of its property.
-void Z3aguiNode::TakeBytesOfFile(Injection& injection) {
+void Z3aguiNode::TakeBytesOfFile(const Image& image, Injection& injection) const {
   std::string path = Property<std::string>{injection.path_property}.Get();
   if (path == injection.path) return;
   injection.path = std::move(path);
-  const StatusOr<std::string> file = injection.path.empty() ? std::string() : ReadFile(injection.path);
-  injection.is_unreadable = !file.ok();
-  injection.bytes = file.ok() ? std::vector<uint8_t>(file->begin(), file->end()) : std::vector<uint8_t>();
+  injection.bytes.clear();
+  if (injection.path.empty()) return;
+  if (const StatusOr<std::string> file = ReadImageFile(injection.path, image, injection.kind); file.ok()) {
+    injection.bytes.assign(file->begin(), file->end());
+  } else {
+    LOG(ERROR) << GetInstanceName() << " injects nothing: " << file.status();
+  }
 }
 
 }  // namespace rezaz

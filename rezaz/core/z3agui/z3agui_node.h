@@ -61,8 +61,7 @@ class Z3aguiNode : public Node {
     const std::string_view kind;  // for messages
     const std::string path_property;
     std::string path = {};            // that was read last
-    std::vector<uint8_t> bytes = {};  // none: the image stays as it was allocated
-    bool is_unreadable = false;       // the file at `path`
+    std::vector<uint8_t> bytes = {};  // none: nothing is injected
     bool announced = false;           // to the GUI
   };
 
@@ -75,7 +74,7 @@ class Z3aguiNode : public Node {
   void Show(const NodeRun& run, ShownInput& input);
   Status Inject(NodeRun& run, Injection& injection);
   void TakeBytesOfGui(const Image& image, int64_t frame_number, Injection& injection);
-  void TakeBytesOfFile(Injection& injection);
+  void TakeBytesOfFile(const Image& image, Injection& injection) const;
 
   const Z3aguiNodeOptions options_;
   Manager* const manager_;  // may be null

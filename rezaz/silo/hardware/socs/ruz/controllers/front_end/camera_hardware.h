@@ -30,6 +30,10 @@ class CameraHardware final : public FrontEndUnit {
     RuzIppProcessingContext* ipp = nullptr;
     Z3aaContext* z3aa = nullptr;
     std::unique_ptr<StreamInterfaceContext> stream_interface;  // stays through a standby
+
+    RuzPdpProcessingContext* pdp() const {
+      return raw_preprocessing_pdp != nullptr ? raw_preprocessing_pdp : stats_pdp;
+    }
   };
 
   // None is released while it lives.

@@ -32,6 +32,7 @@ Status CameraInterfaceRole::Process(std::span<const int64_t> frame_numbers, cons
   const Status status =
       context_->ProgramWindow("CamIf", input.target, frame_numbers[0], [&](const CameraHardware::Use& use) {
         if (use->camera_interface_csi == nullptr) return InStandbyError();
+        Inject(use, input);  // first: with the receiver's first window the sensor may start
         return drivers()
             .csi
             ->Process(use->camera_interface_csi, frame_numbers, input.target.frame_count, input.target.frame_duration,
@@ -43,6 +44,16 @@ Status CameraInterfaceRole::Process(std::span<const int64_t> frame_numbers, cons
                  << ", csi_process_duration: " << Now() - csi_start << ", status: " << status;
   }
   return status;
+}
+
+// The receiver cannot read images from memory, but the processor behind it can. A frame without one stays the sensor's.
+void CameraInterfaceRole::Inject(const CameraHardware::Use& use, const CameraInterfaceInput& input) const {
+  for (size_t index = 0; index < input.rdma_images.size(); ++index) {
+    if (input.rdma_images[index] == nullptr) continue;
+    const int64_t frame = input.target.frame_count + static_cast<int64_t>(index);
+    if (const Status status = drivers().pdp->Inject(use->pdp(), input.rdma_images[index], frame); !status.ok())
+      LOG_EVERY_N_SEC(WARNING, 1) << "No image is injected into the sensor's frame " << frame << ": " << status;
+  }
 }
 
 }  // namespace rezaz

@@ -13,6 +13,9 @@ class CameraInterfaceRole final : public RuzFrontEndRole<CameraInterfaceContext,
   Status Process(std::span<const int64_t> frame_numbers, const CameraInterfaceInput& input,
                  std::span<const CameraInterfaceOutput> outputs) override;
   Status Flush(bool frame_continuity) override { return context_->hardware().Flush(frame_continuity); }
+
+ private:
+  void Inject(const CameraHardware::Use& use, const CameraInterfaceInput& input) const;
 };
 
 }  // namespace rezaz

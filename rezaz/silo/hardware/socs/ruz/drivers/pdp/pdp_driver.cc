@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
@@ -25,6 +26,7 @@ struct RuzPdpProcessingContext {
     int64_t frame_counter = 0;         // frames submitted
     int64_t base_frame_number = 0;
     int64_t bytes_per_frame = 0;
+    std::map<int64_t, std::shared_ptr<Image>> injected = {};  // by their frames, which may not have ended
   };
 
   int32_t index = -1;  // of the core; none for a context that only keeps the block powered
@@ -150,13 +152,12 @@ Status RuzPdpDriver::ReleaseProcessingContext(RuzPdpProcessingContext* context) 
 
 // Every step is taken, whatever fails.
 Status RuzPdpDriver::FreeCore(Context& context) {
-  PowerHold power = std::move(context.use->power);
-  context.use.reset();
+  std::optional<Context::Use> use = std::exchange(context.use, std::nullopt);  // with what the core may still read
   IoEntryBuilder io(io_.get());
   ConfigureLicDynamicAlloc(io, GetAcquiredRequirements());
   AppendCoreStop(io, context.index);
   const Status steps[] = {SetHwEventsEnable(false, context.index), powered_ ? io.Submit().status() : OkStatus(),
-                          UpdateDpmVote(), power.Release()};
+                          UpdateDpmVote(), use->power.Release()};
   context.inputs.CancelAll();
   for (const Status& status : steps) RETURN_IF_ERROR(status);
   return OkStatus();
@@ -254,6 +255,34 @@ Status RuzPdpDriver::SubmitFrame(Context& context, const PdpFrameConfig& config,
   return OkStatus();
 }
 
+Status RuzPdpDriver::Inject(RuzPdpProcessingContext* context, const std::shared_ptr<Image>& image, int64_t frame) {
+  const MutexLock lock(mutex_);
+  RETURN_IF_ERROR(CheckContextOwned(context));
+  if (!powered_) return FailedPreconditionError("PDP driver is not powered yet.");
+  Context::Use& use = *context->use;
+  const FrontEndRoutingConfig& routing = use.requirements.routing;
+  if (routing.input_type != PdpInputType::kCamera || image->GetSize() != routing.bayer_size)
+    return InvalidArgumentErrorBuilder() << "PDP: an image of " << image->GetSize() << " cannot replace one of "
+                                         << routing;
+
+  // A start shows the registers to its frame, and what it triggers is for the next.
+  const auto submit_for_start = [&](TransactionBuilder& transaction, int64_t start) {
+    transaction.SetTriggerEventId(pdp::FrameStartEvent(context->index)).SetTriggerEventCounter(start);
+    return transactions_.Submit(transaction.SetLevelTriggered(false));
+  };
+  // The way back comes first: without it, the image would replace all further frames.
+  TransactionBuilder back = MakeTransaction(io_.get(), TransactionKind::kFrame);
+  AppendCameraInput(back, context->index);
+  const TransactionSubmitResult scheduled = submit_for_start(back, frame);
+  RETURN_IF_ERROR(scheduled.status) << "PDP: frame " << frame << " has begun";
+  std::erase_if(use.injected, [&](const auto& entry) { return entry.first < scheduled.event_count; });
+
+  TransactionBuilder read = MakeTransaction(io_.get(), TransactionKind::kFrame);
+  RETURN_IF_ERROR(AppendMemoryInput(read, context->index, image, *io_));
+  use.injected[frame] = image;
+  return frame > 1 ? submit_for_start(read, frame - 1).status : io_->RegisterIoSubmit(read.Take()).status();
+}
+
 // ---- Power
 
 Status RuzPdpDriver::PowerUp() {
@@ -344,6 +373,7 @@ Status RuzPdpDriver::Reset() {
     RETURN_IF_ERROR(SetHwEventsEnable(false, core->index))
         << "PDP disable Hw events for core " << core->index << " failed";
     core->use->base_frame_number = 0;
+    core->use->injected.clear();
   }
   LOG(INFO) << "[Hang Recovery] Done resetting PDP HW";
   return PowerDown();

@@ -47,6 +47,11 @@ class RuzPdpDriver {
   Status Process(RuzPdpProcessingContext* context, const PdpFrameConfig& config, const PdpFrameImages& images = {},
                  bool async = false, std::optional<int64_t> frame_number = std::nullopt);
 
+  // For a core that the camera feeds: its frame `frame`, of which the first is 1, is read from `image` instead, as
+  // large as the camera's. The camera runs on, so nothing loses count, and what the receiver stores stays the camera's.
+  // What comes too late for its frame fails and changes nothing.
+  Status Inject(RuzPdpProcessingContext* context, const std::shared_ptr<Image>& image, int64_t frame);
+
   // Standby waits for the frames from memory.
   Status UpdatePowerMode(RuzPdpProcessingContext* context, PowerMode mode, int64_t base_frame_number);
 

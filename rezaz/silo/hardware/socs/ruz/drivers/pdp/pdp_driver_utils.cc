@@ -60,8 +60,21 @@ void PollAllCores(IoEntryBuilder& io, const RegisterDescriptor& reg, uint32_t va
   for (int32_t core = 0; core < kNumCores; ++core) io.Poll(core, reg, value, mask, kPollLimit);
 }
 
+void ProgramReadDma(IoEntryBuilder& io, int32_t core, const ReadDmaRegisters& dma, Size size) {
+  constexpr uint32_t kLineGap = 100;
+  io.Write(core, dma.width, size.width).Write(core, dma.height, size.height);
+  io.Write(core, dma.line_gap, kLineGap).Write(core, dma.enable, 1);
+}
+
+void ProgramBayerReadDma(IoEntryBuilder& io, int32_t core, Size size) {
+  constexpr uint32_t kOutstandingReads = 5;
+  io.Write(core, kRdmaBayerMaxMo, kOutstandingReads);
+  ProgramReadDma(io, core, kRdmaBayer, size);
+}
+
 // Writes the registers of one core for one requirement. The front end only ever asks for the camera's picture at its
-// own size: the two scalers, the stream generator, the read DMA and the statistics in memory wait for a user.
+// own size: the two scalers, the stream generator, frames that memory alone paces, and the statistics in memory wait
+// for a user.
 class CoreProgrammer {
  public:
   CoreProgrammer(IoEntryBuilder& io, int32_t core, const PdpRequirements& requirements, ChipRevision chip_revision)
@@ -176,13 +189,12 @@ class CoreProgrammer {
   }
 
   void ProgramInput() {
-    constexpr uint32_t kOutstandingReads = 5, kPreFrameGap = 800, kGeneratedValue = 0xAA;
+    constexpr uint32_t kPreFrameGap = 800, kGeneratedValue = 0xAA;
     switch (routing_.input_type) {
       case PdpInputType::kCamera: Write(kGlobalEnable, 1); break;
       case PdpInputType::kReadDma:
-        Write(kRdmaBayerMaxMo, kOutstandingReads);
-        ProgramReadDma(kRdmaBayer, routing_.bayer_size);
-        if (routing_.HasPdOutput()) ProgramReadDma(kRdmaAf, routing_.pd_size);
+        ProgramBayerReadDma(io_, core_, routing_.bayer_size);
+        if (routing_.HasPdOutput()) ProgramReadDma(io_, core_, kRdmaAf, routing_.pd_size);
         break;
       case PdpInputType::kStreamGenerator:
         Write(kStrgenEnable, 1);
@@ -196,14 +208,6 @@ class CoreProgrammer {
         Write(kStrgenConfig, 0);
         break;
     }
-  }
-
-  void ProgramReadDma(const ReadDmaRegisters& dma, Size size) {
-    constexpr uint32_t kLineGap = 100;
-    Write(dma.width, size.width);
-    Write(dma.height, size.height);
-    Write(dma.line_gap, kLineGap);
-    Write(dma.enable, 1);
   }
 
   IoEntryBuilder& io_;
@@ -302,6 +306,17 @@ Status ApplyDmaFrameConfiguration(IoEntryBuilder& io, int32_t core, const PdpFra
                                                                /*dma_read=*/false, /*dma_write=*/true));
   io.Write(core, kWdmaStatImgBaseAddr1pFro0, address);
   return OkStatus();
+}
+
+Status AppendMemoryInput(IoEntryBuilder& io, int32_t core, const std::shared_ptr<Image>& image, QmisClient& client) {
+  RETURN_IF_ERROR(ApplyDmaFrameConfiguration(io, core, {.bayer = image}, client));
+  ProgramBayerReadDma(io, core, image->GetSize());
+  io.Write(core, kIpChainInputSelect, static_cast<uint32_t>(PdpInputType::kReadDma));
+  return OkStatus();
+}
+
+void AppendCameraInput(IoEntryBuilder& io, int32_t core) {
+  io.Write(core, kIpChainInputSelect, static_cast<uint32_t>(PdpInputType::kCamera)).Write(core, kRdmaBayer.enable, 0);
 }
 
 }  // namespace rezaz

@@ -25,4 +25,8 @@ Status ApplyPdFrameConfiguration(IoEntryBuilder& io, int32_t core, const PdpFram
                                  const PdpFrameConfig& saved);
 Status ApplyDmaFrameConfiguration(IoEntryBuilder& io, int32_t core, const PdpFrameImages& images, QmisClient& client);
 
+// For a core that the camera feeds: from the next frame on it reads this image, and then takes the camera's again.
+Status AppendMemoryInput(IoEntryBuilder& io, int32_t core, const std::shared_ptr<Image>& image, QmisClient& client);
+void AppendCameraInput(IoEntryBuilder& io, int32_t core);
+
 }  // namespace rezaz
