@@ -121,10 +121,8 @@ Status AutoExposureDeciderNode::ProcessScheduler(NodeRun& run) {
     return OkStatus();
   }
   const std::shared_ptr<DeciderNodeExecutionSignal> signal = MakeSignal(run, *request);
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(signal_output_, signal, index);
-    run.Send(signal_trigger_, DeciderSignalTrigger{signal}, index);
-  }
+  run.SendToBatch(signal_output_, signal);
+  run.SendToBatch(signal_trigger_, {signal});
   return OkStatus();
 }
 
