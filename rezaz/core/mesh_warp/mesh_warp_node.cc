@@ -131,51 +131,38 @@ Status MeshWarpNode::AcquireContexts() {
               << spec_.camera.GetVorivuCameraHalIdDeprecated();
   }
   ASSIGN_OR_RETURN(mesh_warp_size_, controller_->GetMeshWarpSize(), DebugStr() << ": failed to get mesh warp size");
-  const MutexLock lock(contexts_mutex_);
-  contexts_.swap(contexts);
+  contexts_.Set(std::move(contexts));
   return OkStatus();
 }
 
 Status MeshWarpNode::StopImpl() {
-  power_mode_ = context_power_mode_ = PowerMode::kUndefined;
+  power_mode_ = PowerMode::kUndefined;
   max_consumer_streams_per_context_ = 0;
   mesh_warp_size_ = {};
-  std::vector<std::shared_ptr<MeshWarpContext>> contexts;  // released after the mutex
-  const MutexLock lock(contexts_mutex_);
-  contexts_.swap(contexts);
+  contexts_.Release();
   return OkStatus();
 }
 
 void MeshWarpNode::Flush(const FlushMarks&) {
   const PerfTrace trace(0, [&] { return GetInstanceName() + "::Flush"; });
-  const MutexLock lock(contexts_mutex_);
-  for (const std::shared_ptr<MeshWarpContext>& context : contexts_) {
-    context->SetFlushing(true);
-    if (const Status status = context->Flush(); !status.ok()) {
+  contexts_.VisitForFlush([this](MeshWarpContext& context) {
+    context.SetFlushing(true);
+    if (const Status status = context.Flush(); !status.ok()) {
       LOG(ERROR) << GetInstanceName() << " flush failed: " << status;
     }
-  }
+  });
 }
 
 Status MeshWarpNode::ProcessInput(const InputFrameMap& inputs) {
-  for (const auto& context : contexts_) context->SetFlushing(false);
+  for (const auto& context : contexts_.all()) context->SetFlushing(false);
   NodeRun run(*this, inputs, image_input_);
   const PerfTrace trace(0,
                         [&] { return StrCat(GetInstanceName(), "::ProcessInput (frame ", run.frame_number(), ")"); });
   if (const PowerMode mode = GetPowerModeFromFrame(*run.GetFrame(dpm_mode_)); mode != PowerMode::kUndefined) {
     power_mode_ = mode;
   }
-  if (const Status status = UpdateContextPowerMode(); !status.ok()) return run.Finish(status);
+  if (const Status status = contexts_.UpdatePowerMode(power_mode_); !status.ok()) return run.Finish(status);
   return run.Finish(power_mode_ != PowerMode::kStandby && HasWork(run) ? ProcessFrame(run) : OkStatus());
-}
-
-// A mode that a context has refused is tried again with the next frame.
-Status MeshWarpNode::UpdateContextPowerMode() {
-  if (context_power_mode_ == power_mode_) return OkStatus();
-  context_power_mode_ = PowerMode::kUndefined;
-  for (const auto& context : contexts_) RETURN_IF_ERROR(context->UpdatePowerMode(power_mode_));
-  context_power_mode_ = power_mode_;
-  return OkStatus();
 }
 
 // Inputs are dropped by every flush, and whoever has lost one has said why.
@@ -261,7 +248,7 @@ StatusOr<std::shared_ptr<const WarpMesh>> MeshWarpNode::PrepareMesh(const NodeRu
       return UnavailableError("ResizeMesh failed");
     mesh = std::make_shared<WarpMesh>(mesh_warp_size_, std::move(resized), mesh->crop());
   }
-  const Size frame = contexts_.front()->GetMeshCoordinateSize();
+  const Size frame = contexts_.all().front()->GetMeshCoordinateSize();
   LOG(VERBOSE) << GetInstanceName() << ": rotation degrees: " << rotation;
   if (rotation != 0) {
     const Image& image = *run.Get(image_input_);
@@ -278,7 +265,7 @@ StatusOr<std::shared_ptr<const WarpMesh>> MeshWarpNode::PrepareMesh(const NodeRu
 
 StatusOr<std::shared_ptr<Image>> MeshWarpNode::AllocateOutput(const NodeRun& run, Size size,
                                                               const Image::Sideband& sideband) {
-  const MeshWarpContext& context = *contexts_.front();
+  const MeshWarpContext& context = *contexts_.all().front();
   ASSIGN_OR_RETURN(const ImageFormat format, context.GetOutputImageFormat(*run.Get(image_input_), spec_.output_format,
                                                                           context.GetOutputCompression(), size));
   const bool two_stage = context.IsHwDmaSyncEnabled() && spec_.enable_two_stage_fence_output;
@@ -309,15 +296,15 @@ void MeshWarpNode::RunContexts(NodeRun& run, const GdcProcessInput& input, const
   const MeshWarpProcessOutputs outputs = {{output},
                                           spec_.dump_options.any() ? std::make_shared<CamDataDump>() : nullptr};
   int64_t unserved = CountActiveOutputs(*run.Get(scaler_request_));
-  for (size_t i = 0; i < contexts_.size() && unserved > 0; ++i, unserved -= max_consumer_streams_per_context_) {
-    const Status status = contexts_[i]->Process(/*async=*/true, run.frame_number(), input, outputs);
+  for (size_t i = 0; i < contexts_.all().size() && unserved > 0; ++i, unserved -= max_consumer_streams_per_context_) {
+    const Status status = contexts_.all()[i]->Process(/*async=*/true, run.frame_number(), input, outputs);
     if (outputs.dump != nullptr) AddToDump(run, i, output, *outputs.dump);
     if (status.ok()) {
       if (is_snapshot_warp_) LOG(INFO) << GetInstanceName() << " successfully processed MeshWarpController";
       continue;
     }
     const Status failure = InternalErrorBuilder() << GetInstanceName() << ": MeshWarpController returned: " << status;
-    const char* const link = contexts_[i]->IsHwDmaSyncEnabled() ? "With hw_dma_sync: " : "";
+    const char* const link = contexts_.all()[i]->IsHwDmaSyncEnabled() ? "With hw_dma_sync: " : "";
     if (status.code() == StatusCode::kCancelled) {
       LOG(INFO) << link << failure;
     } else {

@@ -10,13 +10,13 @@
 #include <vector>
 
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
-#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/mesh_warp/mesh_warp_controller.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/core/data_types/dump_options.h"
 #include "rezaz/core/data_types/tnr_align_stats.h"
 #include "rezaz/core/mesh_warp/warp_crop.h"
+#include "rezaz/core/node_utils/block_contexts.h"
 #include "rezaz/core/node_utils/optional_ports.h"
 #include "rezaz/fabric/node/node_run.h"
 #include "rezaz/fabric/ports/request_input_port.h"
@@ -96,7 +96,6 @@ class MeshWarpNode : public Node {
  private:
   FrameTypePattern MakeOutputPattern() const;
   Status AcquireContexts();
-  Status UpdateContextPowerMode();
 
   bool HasWork(const NodeRun& run) const;
   Status ProcessFrame(NodeRun& run);
@@ -131,15 +130,11 @@ class MeshWarpNode : public Node {
   TypedOutputPort<NormalizedCrop> second_stage_crop_output_{"second_stage_crop_output", image_input_};
 
   PowerMode power_mode_ = PowerMode::kUndefined;
-  PowerMode context_power_mode_ = PowerMode::kUndefined;  // the latest that all contexts have taken
   MirrorType mirror_type_ = MirrorType::kNoMirror;
   bool format_logged_ = false;
   int32_t max_consumer_streams_per_context_ = 0;  // 0: any number
   Size mesh_warp_size_;
-
-  // Written by start and stop, under the mutex, which only Flush needs for reading.
-  Mutex contexts_mutex_;
-  std::vector<std::shared_ptr<MeshWarpContext>> contexts_;
+  BlockContexts<MeshWarpContext> contexts_;
 };
 
 }  // namespace rezaz
