@@ -133,6 +133,16 @@ TEST(RemoteCamera, ARequestMayTakeItsZoomFromTheNext) {
   }
 }
 
+TEST(RemoteCamera, NeedsNothingOfTheLocalCameras) {
+  for (const std::string property : {"enable_face_detection=false", "enable_fe_yuv_framework_output=true"}) {
+    SCOPED_TRACE(property);
+    Rig rig({"vendor.camera.debug." + property});
+    for (const Photo& photo : rig.Open({"yuv:640x480,preview", "yuv:640x480"})->TakeSeries(3)) {
+      for (const size_t stream : {0, 1}) EXPECT_EQ(ReadCounter(photo.image(stream)), photo.number);
+    }
+  }
+}
+
 TEST(RemoteCamera, ShowsTheCropInThePixelsOfTheSessionsCamera) {
   Rig rig;
   const auto array = rig.tablet.camera(0).characteristics().Get<int32_t>(ANDROID_SENSOR_INFO_ACTIVE_ARRAY_SIZE);
@@ -265,27 +275,20 @@ TEST(RemoteCamera, WhatItCannotServeIsBlackAndItLearnsWhy) {
 
 TEST(RemoteCamera, AStreamThatItCannotFillCostsNoOther) {
   Rig rig;
-  for (const auto& [streams, setting] : std::initializer_list<std::pair<std::vector<std::string>, std::string>>{
-           {{"yuv:640x480,preview", "yuv:640x480"}, "com.vorivu.rezaz.FrontEndYuvOutput=1"},
-           {{"yuv:640x480,video", "yuv:1280x720,video"}, ""},
-       }) {
-    SCOPED_TRACE(streams[1]);
-    std::map<int32_t, std::vector<bool>> delivered;
-    SessionOptions options = {.settings = {kInPlaceOfTheLocalCamera}};
-    if (!setting.empty()) options.settings.push_back(setting);
-    options.on_result = [&](const hal::CaptureResult& result, auto) {
-      for (const hal::StreamBuffer& buffer : result.output_buffers) {
-        delivered[buffer.stream_id].push_back(buffer.status == hal::BufferStatus::kOk);
-      }
-    };
-    WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, streams), options);
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(session.Submit(), android::OK);
-    session.WaitUntilAllEnded();
-    EXPECT_THAT(delivered, testing::UnorderedElementsAre(testing::Pair(testing::_, ElementsAre(true, true, true)),
-                                                         testing::Pair(testing::_, ElementsAre(false, false, false))));
-    session.Close();
-    rig.tablet.warnings().Take();  // of the lost frames
-  }
+  std::map<int32_t, std::vector<bool>> delivered;
+  const auto note = [&](const hal::CaptureResult& result, auto) {
+    for (const hal::StreamBuffer& buffer : result.output_buffers) {
+      delivered[buffer.stream_id].push_back(buffer.status == hal::BufferStatus::kOk);
+    }
+  };
+  WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, {"yuv:640x480,video", "yuv:1280x720,video"}),
+                         {.settings = {kInPlaceOfTheLocalCamera}, .on_result = note});
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(session.Submit(), android::OK);
+  session.WaitUntilAllEnded();
+  EXPECT_THAT(delivered, testing::UnorderedElementsAre(testing::Pair(testing::_, ElementsAre(true, true, true)),
+                                                       testing::Pair(testing::_, ElementsAre(false, false, false))));
+  session.Close();
+  rig.tablet.warnings().Take();  // of the lost frames
 }
 
 constexpr android::ui::Dataspace kBt2020Hlg{0x12060000};  // of limited range

@@ -7,6 +7,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/controllers/face_detection/face_detection_controller.h"
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
 #include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
@@ -51,13 +52,14 @@ ProxyCameraMirrorMode ReadMirrorMode(const CameraMetadata* session_params) {
   return mode;
 }
 
-// The front end's YUV stream has none here.
+// A remote camera has no front end: a YUV stream meant for it is scaled like the others.
 std::vector<ScalerOutputSpec> ListOutputs(const ParsedStreamInfo& streams) {
   const auto& yuv = streams.yuv;
   std::vector<ScalerOutputSpec> outputs = yuv.preview_stream_output_specs;
-  for (const auto* spec : {&yuv.video_stream_output_spec, &yuv.video_call_stream_output_spec,
-                           &yuv.aizoom_pip_stream_output_spec, &yuv.vuzivaz64_video_stream_output_spec}) {
-    if (spec->has_value()) outputs.push_back(**spec);
+  for (const auto* spec :
+       {&yuv.video_stream_output_spec, &yuv.video_call_stream_output_spec, &yuv.aizoom_pip_stream_output_spec,
+        &yuv.vuzivaz64_video_stream_output_spec, &yuv.fe_yuv_stream_output_spec}) {
+    if (spec->has_value() && (*spec)->format.GetHalPixelFormat() != HalPixelFormat::RGB_888) outputs.push_back(**spec);
   }
   std::ranges::copy(yuv.other_stream_output_specs, std::back_inserter(outputs));
   for (ScalerOutputSpec spec : streams.blob.jpeg.jpeg_input_specs) {
@@ -67,14 +69,15 @@ std::vector<ScalerOutputSpec> ListOutputs(const ParsedStreamInfo& streams) {
   return outputs;
 }
 
-void ChooseOutputs(const ParsedStreamInfo& streams, ProxySubgraphOptions& options) {
+void ChooseOutputs(const ParsedStreamInfo& streams, const DeviceContext& device_context,
+                   ProxySubgraphOptions& options) {
   const bool hdr_enabled = kHdr.Get();
   for (const ScalerOutputSpec& output : ListOutputs(streams)) {
     const bool is_jpeg = output.jpeg_input || output.jpeg_thumbnail;
     const bool is_hdr = hdr_enabled && !is_jpeg && streams.dynamic_range_profiles.contains(output.stream_id);
     (is_hdr ? options.hdr_outputs : options.sdr_outputs).push_back(output);
   }
-  if (!kFaceDetection.Get()) return;
+  if (!kFaceDetection.Get() || !device_context.GetController<FaceDetectionController>().ok()) return;
   const float aspect = AspectRatioOf(options.remote_stream.image_format.GetSize());
   const auto distance = [&](Size size) { return std::abs(aspect - AspectRatioOf(size)); };
   const bool is_4_by_3 = distance(kFaceDetectionSize4By3) <= distance(kFaceDetectionSize16By9);
@@ -155,7 +158,7 @@ StatusOr<ProxySubgraphOptions> MakeProxySubgraphOptions(RemappingRequestProcesso
       .rotate = kRotation.Get() && !turns_itself,
       .jpeg_stream_id = streams->blob.jpeg.jpeg_stream_id,
   };
-  ChooseOutputs(*streams, options);
+  ChooseOutputs(*streams, device_context, options);
   for (const auto& [id, stream] : configuration.streams()) {
     const bool is_served = IsAmong(options.sdr_outputs, id) || IsAmong(options.hdr_outputs, id);
     if (!is_served && stream.stream_type == rezaz_api::StreamType::kOutput) options.unserved_stream_ids.push_back(id);
