@@ -11,7 +11,6 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/controllers/adaptive_stream/murlane_adaptive_stream_controller.h"
 #include "rezaz/controllers/adaptive_stream/murlane_multicam_adaptive_stream_controller.h"
 #include "rezaz/controllers/aizoom/aizoom_controller_impl.h"
@@ -70,6 +69,9 @@ constexpr Property<bool> kFaceDetectionThreadPool{"vendor.camera.debug.enable_fa
 constexpr Property<int32_t> kRectifaceMode{"vendor.camera.debug.rectiface_controller.mode", 1,
                                            "0: faces are left as they are, and nothing is steadied"};
 constexpr Property<bool> kEnableSpectral{"vendor.camera.debug.enable_spectral", true, "false: no spectral sensor"};
+constexpr Property<bool> kRequestTranslator{
+    "vendor.camera.debug.enable_request_translator", false,
+    "the graph's work queue knows to which request a frame belongs; a ranked one sorts by it"};
 
 }  // namespace
 
@@ -262,7 +264,7 @@ Status GenericDeviceContext::CreateCommonSoftwareControllers(
   }
   Make<SmartReadAheadController>(options.model_data_controller->GetReadAheadFiles());
   Make<PageReleaseController>(Find<ExternalTaskController>());
-  if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
+  if (kRequestTranslator.Get()) Make<RequestTranslator>();
   const auto power_hal = Make<PowerHalController, GenericPowerHalController>(
       std::make_shared<CameraPowerHalImpl>(),
       [model_data = options.model_data_controller] { return model_data->GetPaKillDuringLaunchLevel(); },

@@ -6,6 +6,7 @@
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/controllers/device_context.h"
@@ -28,6 +29,22 @@
 namespace rezaz {
 namespace {
 
+constexpr Property<bool> kForceSimpleAe{
+    "vendor.camera.debug.force_simple_ae", false,
+    "a simple exposure controller takes the place of the 3A library's; unset: as the product has it"};
+constexpr Property<bool> kForceSimpleAf{
+    "vendor.camera.debug.force_simple_af", false,
+    "a simple focus controller takes the place of the 3A library's; unset: as the product has it"};
+constexpr Property<bool> kForceSimpleAwb{
+    "vendor.camera.debug.force_simple_awb", false,
+    "a simple white-balance controller takes the place of the 3A library's; unset: as the product has it"};
+constexpr Property<bool> kForceSimpleAsd{"vendor.camera.debug.force_simple_asd", false,
+                                         "no scenes are detected; unset: as the product has it"};
+constexpr Property<bool> kMulticam3aInAf{"vendor.camera.debug.enable_multicam_3a_controller_in_af", false,
+                                         "focus takes part in enable_multicam_3a_controller"};
+constexpr Property<bool> kSaliency{"vendor.camera.debug.enable_saliency", false,
+                                   "saliency, where the 3A library has it; unset: as the product has it"};
+
 constexpr uint32_t kLibraryProductCode = 1;  // the same on every device
 
 struct Algorithms : z3a_coordinator::External3aAlgorithms {
@@ -42,7 +59,7 @@ std::shared_ptr<T> Announced(std::string_view words, std::shared_ptr<T> controll
 }
 
 std::shared_ptr<AutoExposureController> MakeExposureController(const Algorithms& algorithms) {
-  if (GetBoolProperty("vendor.camera.debug.force_simple_ae", algorithms.options.force_simple_ae_default)) {
+  if (kForceSimpleAe.Find().value_or(algorithms.options.force_simple_ae_default)) {
     return Announced("Using internal AE controller: ", std::make_shared<SimpleAutoExposureController>());
   }
   return Announced("Using external AE controller: ",
@@ -53,19 +70,19 @@ std::shared_ptr<AutoExposureController> MakeExposureController(const Algorithms&
 // `multicam` may be null.
 std::shared_ptr<AutoFocusController> MakeFocusController(const Algorithms& algorithms,
                                                          std::shared_ptr<Multicam3aController> multicam) {
-  if (GetBoolProperty("vendor.camera.debug.force_simple_af", algorithms.options.force_simple_af_default)) {
+  if (kForceSimpleAf.Find().value_or(algorithms.options.force_simple_af_default)) {
     return Announced("Using internal AF controller: ",
                      std::make_shared<SimpleAutoFocusController>(std::make_unique<AfStateMachine>(),
                                                                  std::make_unique<SimpleCdafAlgorithm>()));
   }
-  if (!GetBoolProperty("vendor.camera.debug.enable_multicam_3a_controller_in_af", false)) multicam = nullptr;
+  if (!kMulticam3aInAf.Get()) multicam = nullptr;
   return Announced("Using external AF controller: ",
                    std::make_shared<ExternalAutoFocusControllerProxy>(
                        algorithms.coordinator, algorithms.parser, std::move(multicam), algorithms.options.camera_ids));
 }
 
 std::shared_ptr<AutoWhiteBalanceController> MakeWhiteBalanceController(const Algorithms& algorithms) {
-  if (GetBoolProperty("vendor.camera.debug.force_simple_awb", algorithms.options.force_simple_awb_default) ||
+  if (kForceSimpleAwb.Find().value_or(algorithms.options.force_simple_awb_default) ||
       algorithms.coordinator == nullptr) {
     return Announced("Using internal AWB controller: ", std::make_shared<SimpleAutoWhiteBalanceController>());
   }
@@ -76,8 +93,7 @@ std::shared_ptr<AutoWhiteBalanceController> MakeWhiteBalanceController(const Alg
 
 std::shared_ptr<AutoSceneDetectionController> MakeSceneDetectionController(const Algorithms& algorithms) {
   const GenericDeviceContextOptions& options = algorithms.options;
-  if (GetBoolProperty("vendor.camera.debug.force_simple_asd", options.force_simple_asd_default) ||
-      algorithms.coordinator == nullptr) {
+  if (kForceSimpleAsd.Find().value_or(options.force_simple_asd_default) || algorithms.coordinator == nullptr) {
     return Announced("Using internal ASD controller: ", std::make_shared<SimpleAutoSceneDetectionController>());
   }
   return Announced("Using external ASD controller: ",
@@ -87,8 +103,7 @@ std::shared_ptr<AutoSceneDetectionController> MakeSceneDetectionController(const
 
 void AddOptionalControllers(const Algorithms& algorithms, DeviceContext& context) {
   const GenericDeviceContextOptions& options = algorithms.options;
-  if (GetBoolProperty("vendor.camera.debug.enable_saliency", options.saliency_enabled.value_or(false)) &&
-      algorithms.saliency != nullptr) {
+  if (kSaliency.Find().value_or(options.saliency_enabled.value_or(false)) && algorithms.saliency != nullptr) {
     const bool enable_dsp = kEnableVqp.Find().value_or(options.vqp_enabled_default);
     context.AddController<SaliencyController>(
         Announced("Using external Saliency controller: ",

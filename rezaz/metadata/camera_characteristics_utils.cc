@@ -9,7 +9,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/feature_properties.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz {
@@ -17,13 +17,14 @@ namespace {
 
 using rezaz_api::SensorStaticProperties;
 
+constexpr Property<int32_t> kPartialResultCount{"persist.vendor.camera.partial_result_count", 2,
+                                                "in how many parts a result comes, 1 or 2"};
+
 // The platform numbers these alike for every tag that has them.
 constexpr uint8_t kOff = 0;
 constexpr uint8_t kOn = 1;
 constexpr uint8_t kFast = 1;
 constexpr uint8_t kHighQuality = 2;
-
-constexpr int32_t kDefaultPartialResultCount = 2;
 
 bool IsUsable(const RangeDescription& range) { return range.valid && range.count >= 1; }
 
@@ -98,10 +99,10 @@ std::vector<uint8_t> GetNoiseReductionModes(bool zsl) {
 }
 
 int32_t GetPartialResultCount() {
-  const int32_t count = GetIntProperty("persist.vendor.camera.partial_result_count", kDefaultPartialResultCount);
+  const int32_t count = kPartialResultCount.Get();
   if (count == 1 || count == 2) return count;
   LOG(WARNING) << "Ignoring a partial result count of " << count << ": results come in one part or two";
-  return kDefaultPartialResultCount;
+  return kPartialResultCount.default_value;
 }
 
 uint64_t GetYuv420BufferSize(Size size) {

@@ -9,13 +9,22 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/feature_properties.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/saturating_cast.h"
 
 namespace rezaz {
 namespace {
 
 using rezaz_api::StreamType;
+
+constexpr Property<bool> kHalTouchRoiTracking{"vendor.camera.debug.enable_hal_touch_roi_tracking", true,
+                                              "a touched subject is tracked, where the product can"};
+constexpr Property<bool> kSwDenoise{
+    "vendor.camera.debug.enable_sw_denoise", false,
+    "cameras announce denoising in software, where the product can; unset: as the product has it"};
+constexpr Property<bool> kRaw16VerticalPdStreams{
+    "vendor.camera.debug.advertise_raw16_vertical_pd_streams", false,
+    "cameras offer the vertical phase-detection image as a RAW16 stream, where the product can"};
 
 constexpr int kCustomSceneModeCount = 6;
 constexpr Range<int32_t> kAeCompensationRange = {-24, 24};
@@ -170,7 +179,7 @@ void BuildSensorGeometry(const SensorOptions& options, CameraCharacteristics::Se
 }
 
 bool IsHalTouchRoiTrackingAllowed() {
-  const bool allowed = GetBoolProperty("vendor.camera.debug.enable_hal_touch_roi_tracking", true);
+  const bool allowed = kHalTouchRoiTracking.Get();
   LOG(INFO) << "hal_touch_roi_tracking_enabled: " << (allowed ? "ENABLED" : "DISABLED");
   return allowed;
 }
@@ -184,8 +193,7 @@ void BuildVendorFeatures(const VendorOptions& options, CameraCharacteristics::Ve
   if (options.subject_parts) vendor.available_subject_parts = {1};
   if (options.linked_classes) vendor.available_linked_classes = {0, 1, 2};
   if (options.zoom_curve_types) vendor.available_zoom_curve_types = {0, 1};
-  vendor.sw_denoise_enabled =
-      options.sw_denoise && GetBoolProperty("vendor.camera.debug.enable_sw_denoise", options.sw_denoise_default);
+  vendor.sw_denoise_enabled = options.sw_denoise && kSwDenoise.Find().value_or(options.sw_denoise_default);
   vendor.video_sw_denoise_enabled =
       options.video_sw_denoise && kEnableVideoSwDenoise.Find().value_or(options.video_sw_denoise_default);
   vendor.hal_touch_roi_tracking = IsHalTouchRoiTrackingAllowed() && options.hal_touch_roi_tracking;
@@ -373,7 +381,7 @@ void BuildVendorCharacteristics(const VendorOptions& options, CameraCharacterist
     vendor.front_end_yuv_sizes =
         FrontEndYuvSizes(*options.properties, characteristics->scaler.available_stream_configurations);
   }
-  if (GetBoolProperty("vendor.camera.debug.advertise_raw16_vertical_pd_streams", false)) {
+  if (kRaw16VerticalPdStreams.Get()) {
     vendor.raw16_vertical_pd_configurations = options.raw16_vertical_pd_configurations;
   }
 }

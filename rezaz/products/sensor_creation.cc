@@ -6,7 +6,7 @@
 
 #include "rezaz/api/controllers/auto_exposure_controller.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/drivers/sensors/noop/no_op_sensor_driver.h"
@@ -16,6 +16,10 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kUseIspTimestamp{
+    "vendor.camera.debug.use_isp_timestamp", false,
+    "frames have the front end's timestamps, where the product can; unset: as the product has it"};
 
 StatusOr<std::unique_ptr<SensorDriver>> CreateSensorDriver(const RealDeviceFactory& device_opener,
                                                            const SensorModuleDescription& module,
@@ -49,8 +53,7 @@ StatusOr<std::vector<std::unique_ptr<SensorDriver>>> CreateSensorDrivers(const R
   SensorDriverOptions driver_options = options.driver_options;
   if (!driver_options.vsync_reader_factory) driver_options.vsync_reader_factory = CreateBinderSensorVsyncReader;
   driver_options.use_isp_timestamp =
-      options.isp_timestamp_default &&
-      GetBoolProperty("vendor.camera.debug.use_isp_timestamp", *options.isp_timestamp_default);
+      options.isp_timestamp_default && kUseIspTimestamp.Find().value_or(*options.isp_timestamp_default);
 
   std::vector<std::unique_ptr<SensorDriver>> drivers;
   for (const SensorModuleDescription& module : target_identifiers) {

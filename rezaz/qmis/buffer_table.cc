@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "fmt/format.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
@@ -16,6 +16,12 @@
 namespace rezaz {
 namespace {
 
+constexpr Property<bool> kWarnOfManyBuffers{
+    "vendor.camera.debug.enable_qmis_client_warning_logs", true,
+    "the log warns of a device with many buffers (qmis_client_buffer_warning_count)"};
+constexpr Property<int32_t> kManyBuffers{"vendor.camera.debug.qmis_client_buffer_warning_count", 320,
+                                         "from how many buffers of one device on the log warns of them"};
+
 constexpr int kTraceLevel = 5;
 
 std::string_view AccessName(bool read, bool write) {
@@ -24,8 +30,8 @@ std::string_view AccessName(bool read, bool write) {
 }
 
 bool IsWorthAWarning(size_t enrolled_buffers) {
-  static const bool enable_warning_logs = GetBoolProperty("vendor.camera.debug.enable_qmis_client_warning_logs", true);
-  static const int32_t count = GetIntProperty("vendor.camera.debug.qmis_client_buffer_warning_count", 320);
+  static const bool enable_warning_logs = kWarnOfManyBuffers.Get();
+  static const int32_t count = kManyBuffers.Get();
   return enable_warning_logs && std::cmp_greater_equal(enrolled_buffers, count);
 }
 

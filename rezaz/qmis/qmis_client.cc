@@ -9,6 +9,7 @@
 
 #include "platform/android/task_profiles.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
@@ -21,6 +22,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kOpLevelDebugging{"vendor.camera.debug.qmis_op_level_debugging_enable", false,
+                                           "no effect: nothing asks for the driver's operating levels"};
 
 constexpr int kTraceLevel = 5;
 constexpr uint32_t kNumDeviceTypes = 8;
@@ -349,8 +353,7 @@ Status QmisClient::GetClockRate(QosSetting& record) {
 // Diagnosis.
 
 Status QmisClient::GetOpLevel(OpLevelRecord& record) {
-  if (!GetBoolProperty("vendor.camera.debug.qmis_op_level_debugging_enable", false))
-    return InternalError("Op Level Debugging is disabled");
+  if (!kOpLevelDebugging.Get()) return InternalError("Op Level Debugging is disabled");
   qmis_cmd_op_level packet{{QMIS_CMD_ID_GET_OP_LEVEL}};
   std::ranges::copy(record, packet.record);
   RETURN_IF_ERROR(channel_->Send("GetOpLevel", packet.header));

@@ -9,7 +9,7 @@
 #include "platform/camera_framework/vendor_tag_manager.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 
@@ -18,6 +18,9 @@ namespace {
 
 using zch::ErrorCode;
 using ResultPointer = std::unique_ptr<zch::HwlPipelineResult>;
+
+constexpr Property<bool> kLogMetadataSizes{"vendor.camera.debug.enable_final_metadata_size_logs", false,
+                                           "logs the size of each result's last metadata"};
 
 constexpr int32_t kNoStream = -1;
 constexpr int32_t kNoGroup = -1;
@@ -70,7 +73,7 @@ std::vector<StreamGroupState> MergeGroups(const std::vector<StreamGroupState>& g
 }
 
 void LogFinalMetadataSizes(const zch::HwlPipelineResult& result) {
-  static const bool enabled = GetBoolProperty("vendor.camera.debug.enable_final_metadata_size_logs", false);
+  static const bool enabled = kLogMetadataSizes.Get();
   if (!enabled) return;
   const auto log = [&](const char* prefix, uint32_t camera_id, const zch::HalCameraMetadata& metadata) {
     LOG(INFO) << prefix << camera_id << ", frame_number: " << result.frame_number

@@ -8,13 +8,20 @@
 #include <string>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/file.h"
 
 namespace rezaz {
 namespace {
 
 using Entries = std::vector<FatpEntry>;
+
+constexpr Property<std::string> kSerialNumberDirectory{
+    "vendor.camera.debug.persist_serial_number_directory", "/mnt/vendor/persist/camera/sensor/",
+    "holds the serial numbers of the modules that the device was built with"};
+constexpr Property<std::string> kFlagDirectory{
+    "vendor.camera.debug.replacement_module_flag_directory", "/mnt/vendor/persist/camera/",
+    "gets a file for each camera that says whether its module is a replacement"};
 
 struct CameraSlot {
   CameraPosition position;
@@ -68,8 +75,7 @@ std::optional<bool> IsReplacementType(const Entries& entries) {
 }
 
 std::string ReadPersistedSerialNumber(const CameraSlot& slot) {
-  const std::string directory = SystemProperties::GetInstance().Get(
-      "vendor.camera.debug.persist_serial_number_directory", "/mnt/vendor/persist/camera/sensor/");
+  const std::string directory = kSerialNumberDirectory.Get();
   std::string path;
   for (const std::string_view file : {slot.serial_number_file, slot.other_serial_number_file}) {
     if (file.empty()) break;
@@ -125,10 +131,7 @@ bool DecideByFatp(const CalibrationDataConfig& config, const StatusOr<Entries>& 
 }
 
 void WriteFlag(const CameraSlot& slot, bool is_replacement, std::string_view failure_words) {
-  const std::string path =
-      JoinPath(SystemProperties::GetInstance().Get("vendor.camera.debug.replacement_module_flag_directory",
-                                                   "/mnt/vendor/persist/camera/"),
-               slot.flag_file);
+  const std::string path = JoinPath(kFlagDirectory.Get(), slot.flag_file);
   if (WriteFileAtomically(DevicePath(path), is_replacement ? "true\n" : "false\n").ok()) return;
   LOG(ERROR) << "Could not open " << path;
   LOG(ERROR) << failure_words << InternalError("Failed to open: " + path);

@@ -3,11 +3,18 @@
 #include <utility>
 
 #include "platform/algorithms/z3a/focus_stats_configs.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/external_3a/external_auto_focus_context.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kParseArguments{"vendor.camera.debug.project_skerl_parse_af_arguments", true,
+                                         "false: the focus algorithm gets neither statistics nor regions"};
+constexpr Property<bool> kParseOutputArguments{
+    "vendor.camera.debug.project_skerl_parse_af_output_arguments", false,
+    "subjects that the focus algorithm wants tracked are mapped for tracking, and phase detection is left alone in "
+    "frames that throttling skips"};
 
 constexpr std::string_view kProxyName = "ExternalAutoFocusControllerProxy";
 constexpr Duration kLongSetFocusThreshold = Microseconds(500);
@@ -24,9 +31,8 @@ ExternalAutoFocusControllerProxy::ExternalAutoFocusControllerProxy(
                  [this](uint32_t camera_id) {
                    return coordinator_interface_->CreateAfInstance(camera_id, multicam_controller_ == nullptr);
                  }),
-      parse_af_arguments_(GetBoolProperty("vendor.camera.debug.project_skerl_parse_af_arguments", true)),
-      parse_af_output_arguments_(
-          GetBoolProperty("vendor.camera.debug.project_skerl_parse_af_output_arguments", false)) {
+      parse_af_arguments_(kParseArguments.Get()),
+      parse_af_output_arguments_(kParseOutputArguments.Get()) {
   CHECK(coordinator_interface_ != nullptr);
   for (const Status& status : instances_.CreateAll(cameras))
     LOG(WARNING) << "Failed to create new AF interface: " << status;

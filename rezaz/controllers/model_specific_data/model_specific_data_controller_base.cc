@@ -6,7 +6,7 @@
 #include "absl/algorithm/container.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/utils/experiment_flag.h"
@@ -15,6 +15,10 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::ColorSpace;
+
+constexpr Property<bool> kForceGraphRecycling{"vendor.camera.debug.force_graph_recycling", false,
+                                              "whether a launch of the camera app and face unlock take over the last "
+                                              "session's graph; unset: as the product has it"};
 
 constexpr ColorSpace kSrgb = {ColorSpace::Standard::kBt709, ColorSpace::Transfer::kSrgb, ColorSpace::Range::kFull};
 constexpr ColorSpace kDisplayP3 = {ColorSpace::Standard::kDciP3, ColorSpace::Transfer::kSrgb, ColorSpace::Range::kFull};
@@ -174,9 +178,8 @@ void ModelSpecificDataControllerBase::UpdateStreamColorSpace(const CameraId&, Hw
 }
 
 absl::flat_hash_set<uint32_t> ModelSpecificDataControllerBase::GetCameraIdsForGraphRecycling() const {
-  const StatusOr<bool> forced =
-      SystemProperties::GetInstance().GetAs<bool>("vendor.camera.debug.force_graph_recycling");
-  if (!forced.ok()) return graph_recycling_ids_;
+  const std::optional<bool> forced = kForceGraphRecycling.Find();
+  if (!forced) return graph_recycling_ids_;
   if (*forced) return {0, 1};
   return {};
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/api/util/enum.h"
@@ -11,6 +12,10 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<int32_t> kFaceAuthMaxInflightBuffers{
+    "vendor.camera.debug.face_auth_max_inflight_buffers", 5,
+    "buffers that each stream of face authentication has in flight"};
 
 constexpr int32_t kMinBuffersWithoutJank = 3;
 
@@ -51,9 +56,7 @@ int32_t GetSecureOperationMaxBuffers(const GenericSize<int>& size, HalPixelForma
   return count;
 }
 
-int32_t GetFaceAuthMaxInflightBuffers() {
-  return GetIntProperty("vendor.camera.debug.face_auth_max_inflight_buffers", 5);
-}
+int32_t GetFaceAuthMaxInflightBuffers() { return kFaceAuthMaxInflightBuffers.Get(); }
 
 std::array<int32_t, 4> CropRegionFromMargins(const GenericSize<int>& size, const GenericSize<int>& margins) {
   return {margins.width, margins.height, size.width - 2 * margins.width, size.height - 2 * margins.height};

@@ -10,7 +10,7 @@
 
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/controllers/simple_3a/ae_stats_analyzers.h"
 
@@ -18,6 +18,19 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::SensorPerFrameProperties;
+
+constexpr Property<int32_t> kGridRegion{"vendor.camera.debug.simple_ae_awb_region", -1,
+                                        "the cell of the grid that the simple exposure controller meters; -1: all"};
+constexpr Property<bool> kUseGridStats{
+    "vendor.camera.debug.simple_ae_awb_use_grid_stats", true,
+    "false: the simple exposure controller meters by the histogram instead of the grid"};
+constexpr Property<bool> kUsePreLscGridStats{
+    "vendor.camera.debug.simple_ae_use_pre_lsc_grid_stats", false,
+    "the simple exposure controller meters by the grid, whatever simple_ae_awb_use_grid_stats says"};
+constexpr Property<bool> kSimpleAeLog{"vendor.camera.debug.enable_simple_ae_logs", false,
+                                      "logs what the simple exposure controller meters and decides"};
+constexpr Property<bool> kAeStatsLog{"vendor.camera.debug.enable_ae_stats_logs", false,
+                                     "logs the histograms that the simple exposure controller meters"};
 
 constexpr float kBaseIso = 80;
 constexpr float kTotalGain = 8;
@@ -44,7 +57,7 @@ std::shared_ptr<ZovaAeOutput> SummarizeExposure(Duration exposure_time, double g
 }
 
 std::optional<uint32_t> ReadGridRegion() {
-  const int32_t region = GetIntProperty("vendor.camera.debug.simple_ae_awb_region", -1);
+  const int32_t region = kGridRegion.Get();
   return region >= 0 ? std::optional<uint32_t>(region) : std::nullopt;
 }
 
@@ -187,10 +200,10 @@ class SimpleAutoExposureContext : public AutoExposureContext {
   const uint32_t camera_id_;
   const bool skip_processing_when_strobe_off_;
   const AeStatsConfig stats_config_;
-  const bool use_grid_stats_ = GetBoolProperty("vendor.camera.debug.simple_ae_awb_use_grid_stats", true);
-  const bool use_pre_lsc_grid_stats_ = GetBoolProperty("vendor.camera.debug.simple_ae_use_pre_lsc_grid_stats", false);
-  const bool enable_logs_ = GetBoolProperty("vendor.camera.debug.enable_simple_ae_logs", false);
-  const bool enable_stats_logs_ = GetBoolProperty("vendor.camera.debug.enable_ae_stats_logs", false);
+  const bool use_grid_stats_ = kUseGridStats.Get();
+  const bool use_pre_lsc_grid_stats_ = kUsePreLscGridStats.Get();
+  const bool enable_logs_ = kSimpleAeLog.Get();
+  const bool enable_stats_logs_ = kAeStatsLog.Get();
   const std::optional<uint32_t> grid_region_ = ReadGridRegion();
 
   SimpleAeInputStatistics input_statistics_;

@@ -6,12 +6,16 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/memory/exposure_set.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<float> kLensPositionOverride{
+    "vendor.camera.debug.af_lens_position_override", 0,
+    "where the simple focus controller holds the lens, from 0, closest, to 1, infinity; unset: it focuses"};
 
 constexpr uint32_t kFramesPerOverrideRead = 30;
 constexpr int32_t kRecentFocusFrames = 10;
@@ -21,10 +25,7 @@ std::optional<float> AsLensPosition(std::optional<float> value) {
   return std::clamp(*value, kClosestLensPosition, kInfinityLensPosition);
 }
 
-std::optional<float> ReadLensPositionOverride() {
-  const auto value = SystemProperties::GetInstance().GetAs<float>("vendor.camera.debug.af_lens_position_override");
-  return value.ok() ? AsLensPosition(*value) : std::nullopt;
-}
+std::optional<float> ReadLensPositionOverride() { return AsLensPosition(kLensPositionOverride.Find()); }
 
 // Null unless the frame has both kinds of contrast statistics.
 const rezaz_api::CdafCommonStatistics* RoiStatsOf(const AfInput& input) {

@@ -1,10 +1,16 @@
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 
 namespace rezaz {
+namespace {
+
+constexpr Property<int32_t> kThreadPoolSize{"vendor.camera.debug.thread_pool_size", 0,
+                                            "threads that a graph runs on; 0: as many as the product has"};
+
+}  // namespace
 
 void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optional<uint64_t> session_id) {
   std::unique_ptr<ThreadPool> replaced;
@@ -13,7 +19,7 @@ void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optiona
   if (persist_threads_ && pool != nullptr) return;
 
   // A pool without a thread would never open the session.
-  const int32_t requested = GetIntProperty("vendor.camera.debug.thread_pool_size", 0);
+  const int32_t requested = kThreadPoolSize.Get();
   const int32_t size = requested > 0 ? requested : default_num_threads_;
   replaced = std::exchange(pool, std::make_unique<ThreadPool>(size, persist_threads_ ? "DevicePool" : "SessionPool"));
 }

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/ois/ois_controller.h"
 #include "rezaz/drivers/sensors/multisensor_context.h"
 #include "rezaz/drivers/sensors/multisensor_controller.h"
@@ -15,6 +15,13 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::CameraDeviceStatus;
+
+constexpr Property<bool> kProbePeripherals{"vendor.camera.peripheral_status_probe_enabled", true,
+                                           "at the start, the parts of cameras that do not answer are tried one by "
+                                           "one, with the result in /data/vendor/camera/peripheral_probe_results"};
+constexpr Property<bool> kProbeAllPeripherals{
+    "vendor.camera.peripheral_status_probe_force_all", false,
+    "so are the parts of the cameras that answer (peripheral_status_probe_enabled)"};
 
 // By bit.
 constexpr std::pair<CameraPosition, LensType> kProbeStatusBits[] = {
@@ -68,8 +75,8 @@ uint32_t GetSensorProbeStatus(const CameraStatusMap& statuses) {
 
 void ProbePeripherals(const ModelSpecificDataController& model_data, Span<const SensorModuleInfo> modules,
                       const CameraStatusMap& statuses) {
-  if (!GetBoolProperty("vendor.camera.peripheral_status_probe_enabled", true)) return;
-  const bool probe_all = GetBoolProperty("vendor.camera.peripheral_status_probe_force_all", false);
+  if (!kProbePeripherals.Get()) return;
+  const bool probe_all = kProbeAllPeripherals.Get();
 
   std::vector<ProbeSpec> probes;
   for (const auto& [camera, status] : statuses) {

@@ -6,6 +6,7 @@
 #include "absl/cleanup/cleanup.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/fatp_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/sensor_properties.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
@@ -23,12 +24,19 @@ namespace {
 
 using rezaz_api::CameraDeviceStatus;
 
+constexpr Property<bool> kImageProcessingHal{"vendor.camera.debug.enable_image_processing_hal", true,
+                                             "other processes can have pictures processed"};
+constexpr Property<bool> kFdTrack{"vendor.camera.debug.enable_fdtrack", false,
+                                  "on signal 50 a file lists the open file descriptors and where each was opened"};
+constexpr Property<bool> kOisWithSystemImu{"persist.vendor.camera.ois_with_system_imu", false,
+                                           "at the start every optical stabiliser is powered once"};
+
 constexpr uint32_t kMaxConcurrentResourceCost = 102;
 constexpr uint64_t kDeviceStateFolded = 4;
 
 uint32_t FrameworkId(const CameraId& camera) { return camera.GetVorivuCameraHalIdDeprecated(); }
 
-bool IsImageProcessingHalEnabled() { return GetBoolProperty("vendor.camera.debug.enable_image_processing_hal", true); }
+bool IsImageProcessingHalEnabled() { return kImageProcessingHal.Get(); }
 
 // Cameras are announced again with every connection to their service, and gone once more when that ends.
 void OnProxyCameraStatusChanged(ModelSpecificDataController& model_data, ProxyCameraController& proxy_cameras,
@@ -75,7 +83,7 @@ std::unique_ptr<CameraProviderManager> CameraProviderManagerImpl::Create(
   manager->device_context_ = std::move(device_context);
 
   SystemProperties::GetInstance().SetProxy(manager->property_proxy_.get());
-  if (GetBoolProperty("vendor.camera.debug.enable_fdtrack", false)) InstallFdTrackHandler();
+  if (kFdTrack.Get()) InstallFdTrackHandler();
   if (const Status status = manager->Initialize(device_name); !status.ok()) {
     LOG(ERROR) << status;
     return nullptr;
@@ -155,7 +163,7 @@ Status CameraProviderManagerImpl::ProbeCameras() {
   ASSIGN_OR_RETURN(const std::set<CameraId> cameras, CollectPhysicalCameras(*model_data_));
   camera_status_map_ = ProbeSensors(*device_context_, cameras);
   ProbePeripherals(*model_data_, GetProductSensorDescriptions(), camera_status_map_);
-  if (GetBoolProperty("persist.vendor.camera.ois_with_system_imu", false)) InitializeOis(*device_context_, cameras);
+  if (kOisWithSystemImu.Get()) InitializeOis(*device_context_, cameras);
 
   is_fatp_enable_ = kFactoryTest.Get();
   if (!is_fatp_enable_) return OkStatus();

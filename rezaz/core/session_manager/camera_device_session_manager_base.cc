@@ -13,6 +13,7 @@
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
@@ -32,6 +33,16 @@
 namespace rezaz {
 namespace {
 
+constexpr Property<bool> kTraceContestedLocks{"vendor.camera.debug.perf_trace_contested_locks", false,
+                                              "traces show who waits for a lock"};
+constexpr Property<int32_t> kTraceLevel{"vendor.camera.debug.perf_trace_level", 5,
+                                        "how much traces show, more with each level; unset: 5, on user builds 0"};
+constexpr Property<bool> kRequestLog{"vendor.camera.debug.enable_request_logging", false,
+                                     "logs each request, and when its shutter, metadata and pictures are sent"};
+constexpr Property<int32_t> kStreamBufferPrefetchSize{
+    "vendor.camera.debug.stream_buffer_prefetch_size", 0,
+    "buffers of each stream that the framework hands out ahead; 0: as the experiment of that name says, or 1"};
+
 constexpr auto kDeviceAnswerTimeout = std::chrono::seconds(3);
 constexpr uint32_t kCameraModeTracePeriod = 100;  // requests; a trace that begins late shows the mode, too
 
@@ -40,9 +51,9 @@ void RefreshTraceSettings() {
   constexpr int32_t kDebugBuildLevel = 5;
   InternalNativeScopedTrace::Init(/*force_on=*/false);
   InternalWrapperScopedTrace::Init(/*force_on=*/false);
-  PerfTrace::SetTraceContestedLocks(GetBoolProperty("vendor.camera.debug.perf_trace_contested_locks", false));
+  PerfTrace::SetTraceContestedLocks(kTraceContestedLocks.Get());
   const bool is_user_build = SystemProperties::GetInstance().Get("ro.build.type", "") == "user";
-  PerfTrace::SetLevel(GetIntProperty("vendor.camera.debug.perf_trace_level", is_user_build ? 0 : kDebugBuildLevel));
+  PerfTrace::SetLevel(kTraceLevel.Find().value_or(is_user_build ? 0 : kDebugBuildLevel));
 }
 
 HalStreamInfo& FindHalStream(std::vector<HalStreamInfo>& hal_stream_infos, int32_t id, std::string_view id_name) {
@@ -100,7 +111,7 @@ CameraDeviceSessionManagerBase::CameraDeviceSessionManagerBase(SessionSetup setu
       queries_(*controllers_.model_data, camera_id_, camera_characteristics_, android::base::ERROR),
       device_state_getter_(std::move(setup.device_state_getter)),
       is_sole_session_(setup.is_sole_session),
-      log_requests_(GetBoolProperty("vendor.camera.debug.enable_request_logging", false)),
+      log_requests_(kRequestLog.Get()),
       session_id_(controllers_.thread_pool->persist_threads()
                       ? std::nullopt
                       : std::optional<uint64_t>(reinterpret_cast<uintptr_t>(this))) {}
@@ -250,7 +261,7 @@ StatusOr<ThreadPool*> CameraDeviceSessionManagerBase::GetThreadPool() const {
 }
 
 int32_t CameraDeviceSessionManagerBase::GetStreamBufferPrefetchSize() const {
-  const int32_t size = GetIntProperty("vendor.camera.debug.stream_buffer_prefetch_size", 0);
+  const int32_t size = kStreamBufferPrefetchSize.Get();
   return size >= 1 ? size : ExperimentFlag("stream_buffer_prefetch_size", 1).GetIntValue();
 }
 

@@ -11,6 +11,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
@@ -43,6 +44,13 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kAllocationTracker{"vendor.camera.debug.enable_allocation_tracker", false,
+                                            "the performance report has the graph's allocations"};
+constexpr Property<bool> kDumpSchedulingConfig{"vendor.camera.debug.dump_scheduling_config", false,
+                                               "logs how the graph's work is spread over threads"};
+constexpr Property<bool> kDeferringWorkQueue{"vendor.camera.debug.enable_graph_runner_deferring_work_queue", true,
+                                             "false: one queue for all threads, sorted by priority"};
 
 constexpr uint64_t kGraphQuotaBytes = uint64_t{4} << 30;
 
@@ -204,7 +212,7 @@ Status SessionGraph::CreateAllocators() {
 }
 
 Status SessionGraph::CreateAllocationTracker() {
-  if (!GetBoolProperty("vendor.camera.debug.enable_allocation_tracker", false)) return OkStatus();
+  if (!kAllocationTracker.Get()) return OkStatus();
   ASSIGN_OR_RETURN(auto tracker, AllocationTracker::Make("allocation_tracker"), "Failed to create AllocationTracker");
   SetAllocationTracker(std::move(tracker));
   return OkStatus();
@@ -232,13 +240,13 @@ Status SessionGraph::CreateGraphRunner() {
   const SchedulingConfiguration& configuration = scheduling->configuration();
   const auto translator = std::make_shared<const GraphRunnerScheduleTranslator>(
       scheduling->GetSchedulingFlags(), configuration.thread_configs, configuration.scheduling_tuner_enabled);
-  if (GetBoolProperty("vendor.camera.debug.dump_scheduling_config", false)) {
+  if (kDumpSchedulingConfig.Get()) {
     LOG(INFO) << configuration.scheduling_flags << configuration.thread_configs;
   }
   ASSIGN_OR_RETURN(ThreadPool* const thread_pool, session_.GetThreadPool());
 
   std::unique_ptr<GraphRunnerWorkQueue> queue;
-  if (GetBoolProperty("vendor.camera.debug.enable_graph_runner_deferring_work_queue", true)) {
+  if (kDeferringWorkQueue.Get()) {
     queue = std::make_unique<GraphRunnerDeferringWorkQueue>(
         translator, configuration.thread_configs, *built_.graph, thread_pool,
         MakeRequestFinder(FindController<RequestTranslator>()), built_.performance_analyzer.get());

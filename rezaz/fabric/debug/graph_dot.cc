@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/fabric/connector/connector.h"
 #include "rezaz/fabric/graph/processing_graph.h"
@@ -13,6 +13,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<std::string> kStylesheet{"vendor.camera.debug.graph_dot_stylesheet", "",
+                                            "the stylesheet that pictures of a graph name"};
 
 std::string Escape(std::string_view text, std::string_view special_characters) {
   std::string escaped;
@@ -97,7 +100,7 @@ std::string MakeEdgeEnd(const Printable* port, const PortDotIds& ids) {
 }
 
 std::string MakeGraphAttributes() {
-  const std::string stylesheet = SystemProperties::GetInstance().Get("vendor.camera.debug.graph_dot_stylesheet", "");
+  const std::string stylesheet = kStylesheet.Get();
   return StrCat("  graph [splines=false, nodesep=0.5]\n", "  stylesheet = ", Quoted(stylesheet), "\n\n");
 }
 

@@ -4,13 +4,19 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/graph/schedule_group.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kRanked{
+    "vendor.camera.debug.enable_ranked_graph_runner_deferring_work_queue", false,
+    "waiting work runs in the order of its requests (with enable_request_translator), not of its arrival"};
+constexpr Property<bool> kAnalyzeQueue{"vendor.camera.debug.enable_graph_runner_queue_performance_analyzer", true,
+                                       "the performance report has the work queues"};
 
 int32_t CountOf(const CountByPriority& counts, Priority priority) {
   const auto it = counts.find(priority);
@@ -41,9 +47,9 @@ GraphRunnerDeferringWorkQueue::GraphRunnerDeferringWorkQueue(
     const ProcessingGraph& graph, ThreadPool* thread_pool, FindRequestId find_request_id, CpaHandle analyzer)
     : translator_(std::move(translator)),
       config_(std::move(config)),
-      ranked_(GetBoolProperty("vendor.camera.debug.enable_ranked_graph_runner_deferring_work_queue", false)),
+      ranked_(kRanked.Get()),
       find_request_id_(std::move(find_request_id)) {
-  if (!GetBoolProperty("vendor.camera.debug.enable_graph_runner_queue_performance_analyzer", true)) analyzer = nullptr;
+  if (!kAnalyzeQueue.Get()) analyzer = nullptr;
   thread_configurations_ = MakeThreadsConfiguration(graph, config_, *translator_);
   for (const auto& [pool, size] : thread_configurations_) {
     schedule_groups_[pool] = std::make_unique<ScheduleGroup>(

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
@@ -14,7 +14,9 @@
 namespace rezaz {
 namespace {
 
-constexpr int32_t kDefaultPatience = 5;
+constexpr Property<int32_t> kPatience{
+    "vendor.camera.debug.graph_runner_watchdog_count", 5,
+    "ticks without progress after which a graph with requests in flight counts as stuck"};
 
 // How long a request with a manual exposure of this length may take.
 Duration TimeAllowedFor(Duration exposure) {
@@ -24,9 +26,7 @@ Duration TimeAllowedFor(Duration exposure) {
 }  // namespace
 
 GraphWatchdog::GraphWatchdog(ProcessingGraph& graph, Alarms alarms)
-    : graph_(graph),
-      alarms_(std::move(alarms)),
-      patience_(GetIntProperty("vendor.camera.debug.graph_runner_watchdog_count", kDefaultPatience)) {}
+    : graph_(graph), alarms_(std::move(alarms)), patience_(kPatience.Get()) {}
 
 void GraphWatchdog::Start(ThreadPool& thread_pool) {
   {

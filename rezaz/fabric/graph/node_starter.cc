@@ -8,7 +8,7 @@
 
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/thread/thread_pool.h"
@@ -51,11 +51,17 @@ const NodeStarter::NodeTaskKind NodeStarter::NodeTaskKind::kStop = {
 
 namespace {
 
-constexpr int32_t kNodeStartNumberOfThreads = 3;
+constexpr Property<int32_t> kNodeStartThreads{
+    "vendor.camera.debug.set_node_start_number_of_threads", 3,
+    "threads that start a graph's nodes, where the device has no pool for that"};
+constexpr Property<bool> kForceCriticalOrder{
+    "vendor.camera.debug.force_enable_node_start_critical_order", false,
+    "nodes start in the order in which the first frame needs them, where no start is waited for"};
+constexpr Property<bool> kPreallocate{"persist.vendor.camera.memory_preallocate", true,
+                                      "nodes allocate their buffers when they start, not with their first frames"};
 
 std::unique_ptr<ThreadPool> MakeNodeStartPool() {
-  const int32_t threads =
-      GetIntProperty("vendor.camera.debug.set_node_start_number_of_threads", kNodeStartNumberOfThreads);
+  const int32_t threads = kNodeStartThreads.Get();
   return std::make_unique<ThreadPool>(std::max(threads, 1), "NodeStartThreadPool");
 }
 
@@ -68,8 +74,8 @@ std::chrono::steady_clock::time_point DeadlineIn(Duration timeout) {
 }
 
 bool IsCriticalStartOrderEnabled() {
-  const bool enabled = ExperimentFlag("enable_node_start_critical_order", false).GetBoolValue() ||
-                       GetBoolProperty("vendor.camera.debug.force_enable_node_start_critical_order", false);
+  const bool enabled =
+      ExperimentFlag("enable_node_start_critical_order", false).GetBoolValue() || kForceCriticalOrder.Get();
   LOG(INFO) << "Node start critical order experiment is " << (enabled ? "enabled" : "disabled");
   return enabled;
 }
@@ -98,7 +104,7 @@ NodeStarter::~NodeStarter() {
 }
 
 Status NodeStarter::Start(const std::vector<std::vector<Node*>>& lists, Duration report_after) {
-  const bool preallocate = GetBoolProperty("persist.vendor.camera.memory_preallocate", true);
+  const bool preallocate = kPreallocate.Get();
   const bool critical_order = IsCriticalStartOrderEnabled() && options_.force_async_start;
 
   MutexLock lock(mutex_);

@@ -5,11 +5,16 @@
 #include <utility>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kVerboseQueueLogs{"vendor.camera.debug.enable_graph_runner_queue_verbose_logs", false,
+                                           "logs where each piece of work is queued"};
+constexpr Property<bool> kDelayTrace{"vendor.camera.debug.enable_queue_scheduling_delay_trace", false,
+                                     "traces show how long work waits for a thread"};
 
 std::unique_ptr<UnderlyingQueue> MakeUnderlyingQueue(bool ranked) {
   if (ranked) return std::make_unique<RankedQueue>();
@@ -31,11 +36,11 @@ ScheduleGroup::ScheduleGroup(std::string name, WakeRules rules, bool ranked, Thr
                              CpaHandle analyzer)
     : name_(std::move(name)),
       rules_(rules),
-      verbose_logs_(GetBoolProperty("vendor.camera.debug.enable_graph_runner_queue_verbose_logs", false)),
+      verbose_logs_(kVerboseQueueLogs.Get()),
       deferred_(MakeUnderlyingQueue(ranked)),
       thread_pool_(thread_pool),
       performance_analyzer_(analyzer) {
-  if (GetBoolProperty("vendor.camera.debug.enable_queue_scheduling_delay_trace", false)) {
+  if (kDelayTrace.Get()) {
     scheduling_delay_trace_.emplace("Scheduling delay for " + name_);
   }
   LOG(INFO) << "Initializing deferring work queue " << name_ << " with: wake threshold: " << rules.wake_threshold

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/fabric/graph/processing_graph.h"
@@ -11,6 +11,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kLogNodeGroups{"vendor.camera.debug.graph_dump_node_group_configs", false,
+                                        "logs which threads run each node"};
 
 // A priority that the configuration forgot gets one worker, so that its groups still run.
 int32_t GetPriorityLimit(const SchedulingThreadsConfig& config, Priority priority) {
@@ -57,7 +60,7 @@ absl::flat_hash_map<ThreadConfig, ThreadPoolSize> MakeThreadsConfiguration(
     return pools;
   }
 
-  const bool log_groups = GetBoolProperty("vendor.camera.debug.graph_dump_node_group_configs", false);
+  const bool log_groups = kLogNodeGroups.Get();
   for (const std::shared_ptr<Node>& node : graph.GetNodes()) {
     for (const auto& [name, group] : node->GetPortGroups()) {
       if (node->IsSourceNode() && name == "empty_group") continue;

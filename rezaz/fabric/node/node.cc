@@ -4,7 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/node_performance_analyzer.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/core/data_types/dpm.h"
@@ -12,6 +12,9 @@
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kForceAsyncStart{"vendor.camera.force_nodes_async_start", false,
+                                          "a graph waits for no node's start"};
 
 template <typename Port>
 void AddOnce(Port* port, std::vector<Port*>& ports) {
@@ -214,9 +217,7 @@ Status Node::Stop() {
   return status;
 }
 
-bool Node::IsAsyncStart() const {
-  return GetStartOptions().async_start || GetBoolProperty("vendor.camera.force_nodes_async_start", false);
-}
+bool Node::IsAsyncStart() const { return GetStartOptions().async_start || kForceAsyncStart.Get(); }
 
 void Node::SetGraph(ProcessingGraph* graph) {
   graph_ = graph;

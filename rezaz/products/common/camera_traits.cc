@@ -2,10 +2,13 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kSettingsOverride{"vendor.camera.debug.settings_override_support", false,
+                                           "cameras offer that a request's zoom takes effect early"};
 
 namespace tags = rezaz_vendor_tags;
 using rezaz_api::SensorStaticProperties;
@@ -41,7 +44,7 @@ constexpr uint32_t kSessionKeys[] = {
 };
 
 bool SupportsSettingsOverride() {
-  static const bool supported = GetBoolProperty("vendor.camera.debug.settings_override_support", false);
+  static const bool supported = kSettingsOverride.Get();
   return supported;
 }
 

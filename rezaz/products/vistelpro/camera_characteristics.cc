@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/products/common/camera_traits.h"
 #include "rezaz/products/common/fyrax_module.h"
@@ -13,16 +14,15 @@ namespace {
 
 using rezaz_api::SensorStaticProperties;
 
-constexpr float kDefaultRearMaxDigitalZoom = 5.0f;
+constexpr Property<float> kRearMaxDigitalZoom{"vendor.camera.debug.rear_camera_max_digital_zoom", 5,
+                                              "the rear camera's range of zoom ratios reaches from 1 to here"};
 
 // In a car both cameras are mounted upright and look outside, ahead.
 constexpr int32_t kCarOrientation = 0;
 constexpr uint8_t kAutomotiveLensFacingExteriorFront = 1;
 
 Range<float> RearZoomRatioRange() {
-  static const float zoom = SystemProperties::GetInstance()
-                                .GetAs<float>("vendor.camera.debug.rear_camera_max_digital_zoom")
-                                .value_or(kDefaultRearMaxDigitalZoom);
+  static const float zoom = kRearMaxDigitalZoom.Get();
   if (std::isnan(zoom)) return {1.0f, 1.0f};
   return {std::min(zoom, 1.0f), std::max(zoom, 1.0f)};
 }

@@ -5,12 +5,29 @@
 #include <fstream>
 #include <utility>
 
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/file.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kForceDpmOn{
+    "vendor.camera.debug.force_dpm_on", true,
+    "false: all clocks and the memory bandwidth are fixed at high values, whatever the blocks need"};
+constexpr Property<bool> kUpdateQos{"vendor.camera.debug.enable_dpm_update_qos", true,
+                                    "false: nothing is voted for the blocks; the sensors' votes remain"};
+constexpr Property<bool> kMifClockWar{"vendor.camera.debug.force_dpm_mif_clock_war", false,
+                                      "a low, fixed memory bandwidth in place of what the blocks need"};
+constexpr Property<bool> kForceBandwidthOn{"vendor.camera.debug.force_dpm_bw_on", true,
+                                           "false: a high, fixed memory bandwidth in place of what the blocks need"};
+constexpr Property<bool> kRealTimeVote{"vendor.camera.debug.force_dpm_rt_vote", true,
+                                       "votes say how much of the bandwidth is real-time"};
+constexpr Property<bool> kMifFloorWar{"vendor.camera.debug.mif_floor_war", true,
+                                      "the memory clock has a floor that rises with the number of streaming sensors"};
+constexpr Property<bool> kDpmLog{"vendor.camera.debug.enable_rezaz_dpm_logging", false,
+                                 "logs what each block asks for and what is voted then"};
 
 constexpr int64_t kNotGiven = -1;
 constexpr int64_t kBytesPerKib = 1024;
@@ -86,13 +103,13 @@ int64_t RoundDownToOperatingLevel(int64_t frequency) {
 
 DpmBandwidthControllerV1::DpmBandwidthControllerV1(std::unique_ptr<QmisClient> client)
     : client_(std::move(client)),
-      force_dpm_on_(GetBoolProperty("vendor.camera.debug.force_dpm_on", true)),
-      update_qos_(GetBoolProperty("vendor.camera.debug.enable_dpm_update_qos", true)),
-      mif_clock_war_(GetBoolProperty("vendor.camera.debug.force_dpm_mif_clock_war", false)),
-      vote_bandwidth_(force_dpm_on_ && !mif_clock_war_ && GetBoolProperty("vendor.camera.debug.force_dpm_bw_on", true)),
-      vote_real_time_(GetBoolProperty("vendor.camera.debug.force_dpm_rt_vote", true)),
-      mif_floor_war_(GetBoolProperty("vendor.camera.debug.mif_floor_war", true)),
-      log_requirements_(GetBoolProperty("vendor.camera.debug.enable_rezaz_dpm_logging", false)) {
+      force_dpm_on_(kForceDpmOn.Get()),
+      update_qos_(kUpdateQos.Get()),
+      mif_clock_war_(kMifClockWar.Get()),
+      vote_bandwidth_(force_dpm_on_ && !mif_clock_war_ && kForceBandwidthOn.Get()),
+      vote_real_time_(kRealTimeVote.Get()),
+      mif_floor_war_(kMifFloorWar.Get()),
+      log_requirements_(kDpmLog.Get()) {
   CHECK(client_ != nullptr);
 }
 

@@ -6,12 +6,15 @@
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/core/data_types/hwl_types.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kForceDevoza{"vendor.camera.debug.force_devoza_on", false,
+                                      "every session of the camera app is in devoza mode"};
 
 constexpr int kCustomSceneMode = 101;
 constexpr int kVendorExtendedSceneMode = 64;
@@ -133,8 +136,8 @@ bool IsVuzivaz64Enabled(const CameraMetadata* session_params) {
 }
 
 bool IsDevozaEnabled(const CameraMetadata* session_params) {
-  return IsFirstPartyCamera(session_params) && (GetBoolProperty("vendor.camera.debug.force_devoza_on", false) ||
-                                                ReadByte(session_params, rezaz_vendor_tags::kDevozaRequest) == 1);
+  return IsFirstPartyCamera(session_params) &&
+         (kForceDevoza.Get() || ReadByte(session_params, rezaz_vendor_tags::kDevozaRequest) == 1);
 }
 
 bool IsPortraitSceneMode(const CameraMetadata* session_params) {

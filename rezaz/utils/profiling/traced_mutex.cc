@@ -1,17 +1,19 @@
 #include "rezaz/utils/profiling/traced_mutex.h"
 
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 
 namespace rezaz {
 namespace {
 
-constexpr int32_t kDefaultTraceLevel = 10;
+constexpr Property<int32_t> kMutexTraceLevel{
+    "vendor.camera.debug.rezaz_mutex_trace_level", 10,
+    "the perf_trace_level from which on traces show all waits for some locks, and how long these are held"};
 
 }  // namespace
 
 TracedMutex::TracedMutex(std::string_view name)
-    : trace_level_(GetIntProperty("vendor.camera.debug.rezaz_mutex_trace_level", kDefaultTraceLevel)),
+    : trace_level_(kMutexTraceLevel.Get()),
       waiting_label_(StrCat("Waiting for mutex ", name)),
       holding_label_(StrCat("Holding mutex ", name)) {}
 

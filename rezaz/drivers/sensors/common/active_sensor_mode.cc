@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "rezaz/api/algo/data_types/stream_types.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/drivers/sensors/common/sensor_limits.h"
 #include "rezaz/drivers/sensors/common/sensor_mode_choice.h"
@@ -14,6 +14,8 @@ namespace {
 
 using rezaz_api::SensorMode;
 using rezaz_api::SensorModeInfo;
+
+constexpr Property<bool> kXtc{"vendor.camera.debug.enable_xtc_setting", true, "sensors that can correct crosstalk"};
 
 constexpr double kCphySymbolsPerBit = 0.4375;
 constexpr double kRateTolerance = 0.003;
@@ -183,8 +185,7 @@ ActiveSensorMode::ActiveSensorMode(const SensorSetup& setup, size_t index, const
     : mode(setup.modes[index]),
       uses_alternative_mipi_rate(WantsAlternativeMipiRate(setup, mode, requested_link_rates.mipi_rates)),
       uses_alternative_dbr_rate(WantsAlternativeDbrRate(setup, mode, requested_link_rates.dbr_rates)),
-      xtc_enabled(setup.registers.xtc && setup.module.supports_xtc &&
-                  GetBoolProperty("vendor.camera.debug.enable_xtc_setting", true)) {
+      xtc_enabled(setup.registers.xtc && setup.module.supports_xtc && kXtc.Get()) {
   if (uses_alternative_mipi_rate) TakeAlternativeMipiTiming(mode);
   info = DescribeMode(setup, mode, requirement);
   info.mode_index = index;

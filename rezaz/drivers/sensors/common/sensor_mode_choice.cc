@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/api/util/enum.h"
 
@@ -13,6 +13,9 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::SensorMode;
+
+constexpr Property<int32_t> kForcedModeCamera{"vendor.camera.force.sensor.mode.camera_id", -1,
+                                              "the HAL id of the camera that force.sensor.mode means; -1: all"};
 
 constexpr float kHighSpeedFps = 120;
 constexpr float kHighestFallbackFps = 30.5;
@@ -117,7 +120,7 @@ class ModeChoice {
     }
     const int32_t index = setup_.debug.forced_mode_index;
     if (!exists(index)) return std::nullopt;
-    const int32_t camera = GetIntProperty("vendor.camera.force.sensor.mode.camera_id", -1);
+    const int32_t camera = kForcedModeCamera.Get();
     const bool is_this_camera = wanted_.camera_id && wanted_.camera_id->GetVorivuCameraHalIdDeprecated() == camera;
     if (camera != -1 && !is_this_camera) return std::nullopt;
     LOG(WARNING) << "vendor.camera.force.sensor.mode " << name_ << " force to set mode " << index;

@@ -5,6 +5,7 @@
 
 #include "absl/container/inlined_vector.h"
 #include "fmt/format.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/api/util/file.h"
@@ -14,6 +15,10 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::PdafDodudType;
+
+constexpr Property<int32_t> kForcedMergerSelect{
+    "vendor.camera.debug.force_v2_dodud", 0,
+    "what the dodud merger selects with enable_dodud_v2s, 0 or 1; 2: in turns, frame by frame"};
 
 constexpr size_t kMaxPdWindows = 8;
 constexpr uint32_t kShortExposure = 0;
@@ -36,7 +41,7 @@ bool Changes(Written& written, const T& value) {
 
 int32_t GetForcedMergerSelect(int64_t frame_number) {
   constexpr int32_t kAlternate = 2;
-  const int32_t forced = GetIntProperty("vendor.camera.debug.force_v2_dodud", 0);
+  const int32_t forced = kForcedMergerSelect.Get();
   return forced == kAlternate ? frame_number & 1 : forced == 1;
 }
 

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/three_a/algo_parsers/face_roi.h"
@@ -15,6 +15,25 @@ namespace rezaz {
 namespace {
 
 using rezaz_api::ExposureStatistics;
+
+constexpr Property<bool> kUsePreLscStats{
+    "persist.vendor.camera.zabc.enable_pre_lsc_ae_stats", false,
+    "exposure meters by the statistics from before the correction of lens shading"};
+constexpr Property<bool> kPrimaryStatsOnly{
+    "vendor.camera.debug.enable_moreth_settings_v2plus", false,
+    "of a sensor that takes several exposures, the primary one's statistics stand for all"};
+constexpr Property<bool> kSkipAe{"vendor.camera.skip_ae", false, "exposure skips all frames that it may"};
+constexpr Property<bool> kForceNoSkipAe{"vendor.camera.force_no_skip_ae", false,
+                                        "exposure skips no frames, whatever throttling asks"};
+constexpr Property<bool> kParseRois{"vendor.camera.debug.project_skerl_parse_ae_rois", true,
+                                    "exposure gets its regions: crop, touch and faces"};
+constexpr Property<bool> kParseFaceLandmarks{"vendor.camera.debug.project_skerl_parse_ae_face_landmarks", true,
+                                             "exposure gets the landmarks of faces"};
+constexpr Property<bool> kParseXyDiffSums{
+    "vendor.camera.debug.ae_parse_xy_diff_sums", false,
+    "exposure gets how much neighbouring pixels differ, from the white-balance statistics"};
+constexpr Property<bool> kRoiLog{"vendor.camera.debug.enable_three_a_roi_logs", false,
+                                 "logs the regions that exposure meters"};
 
 constexpr int32_t kDefaultSaturation = 15296;
 
@@ -78,14 +97,14 @@ class AeInputParser::WorkRecords : public std::enable_shared_from_this<WorkRecor
 
 AeInputParser::AeInputParser(AeStatsWorkRecord* work_record)
     : work_records_(std::make_shared<WorkRecords>(work_record)),
-      use_pre_lsc_stats_(GetBoolProperty("persist.vendor.camera.zabc.enable_pre_lsc_ae_stats", false)),
-      per_exposure_source_off_(GetBoolProperty("vendor.camera.debug.enable_moreth_settings_v2plus", false)),
-      skip_ae_(GetBoolProperty("vendor.camera.skip_ae", false)),
-      force_no_skip_ae_(GetBoolProperty("vendor.camera.force_no_skip_ae", false)),
-      parse_ae_rois_(GetBoolProperty("vendor.camera.debug.project_skerl_parse_ae_rois", true)),
-      parse_ae_face_landmarks_(GetBoolProperty("vendor.camera.debug.project_skerl_parse_ae_face_landmarks", true)),
-      parse_xy_diff_sums_(GetBoolProperty("vendor.camera.debug.ae_parse_xy_diff_sums", false)),
-      enable_roi_logs_(GetBoolProperty("vendor.camera.debug.enable_three_a_roi_logs", false)) {}
+      use_pre_lsc_stats_(kUsePreLscStats.Get()),
+      per_exposure_source_off_(kPrimaryStatsOnly.Get()),
+      skip_ae_(kSkipAe.Get()),
+      force_no_skip_ae_(kForceNoSkipAe.Get()),
+      parse_ae_rois_(kParseRois.Get()),
+      parse_ae_face_landmarks_(kParseFaceLandmarks.Get()),
+      parse_xy_diff_sums_(kParseXyDiffSums.Get()),
+      enable_roi_logs_(kRoiLog.Get()) {}
 
 StatusOr<std::shared_ptr<AeAlgoInput>> AeInputParser::Parse(const AeParserInput& input, const AeParseContext& context) {
   if (input.synchronized_inputs.empty() || input.synchronized_inputs.back().input == nullptr) {

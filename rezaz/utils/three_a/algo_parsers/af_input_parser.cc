@@ -8,7 +8,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/algo/data_types/aligned_detection_and_segmentation.h"
 #include "rezaz/api/memory/exposure_set.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/utils/three_a/algo_parsers/face_roi.h"
@@ -20,6 +20,9 @@ namespace {
 
 using rezaz_api::DetectedFace;
 using rezaz_api::FaceDetectData;
+
+constexpr Property<bool> kParseRois{"vendor.camera.debug.project_skerl_parse_af_rois", true,
+                                    "focus gets its regions: crop, touch, faces and subjects"};
 
 constexpr int kTraceLevel = 5;
 constexpr int32_t kMaxRegionWeight = 1000;
@@ -197,8 +200,7 @@ Point AfGeometry::origin() const {
   return {static_cast<int32_t>(sensor_crop.left()), static_cast<int32_t>(sensor_crop.top())};
 }
 
-AfInputParser::AfInputParser()
-    : parse_af_rois_(GetBoolProperty("vendor.camera.debug.project_skerl_parse_af_rois", true)) {}
+AfInputParser::AfInputParser() : parse_af_rois_(kParseRois.Get()) {}
 
 Status AfInputParser::Parse(AfInput& input_data, const AfConfigData& config) const {
   CHECK_GT(input_data.synchronized_input.size(), 0u);

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/utils/three_a/algo_parsers/face_roi.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_mapping.h"
@@ -20,6 +20,9 @@ namespace {
 using rezaz_api::AwbLscWindowMetadata;
 using rezaz_api::ExposureStatistics;
 using FpsRange = std::pair<float, float>;
+
+constexpr Property<bool> kForceNoSkip{"vendor.camera.force_no_skip_awb", false,
+                                      "white balance skips no frames, whatever throttling asks"};
 
 constexpr FpsRange kFixed60Fps = {60, 60};
 constexpr FpsRange kVariable60Fps = {15, 60};
@@ -129,8 +132,7 @@ struct AwbInputParser::BgStatsContext {
 };
 
 AwbInputParser::AwbInputParser(bool allow_skip_at_60fps)
-    : allow_skip_at_60fps_(allow_skip_at_60fps),
-      force_no_skip_(GetBoolProperty("vendor.camera.force_no_skip_awb", false)) {}
+    : allow_skip_at_60fps_(allow_skip_at_60fps), force_no_skip_(kForceNoSkip.Get()) {}
 
 StatusOr<std::shared_ptr<ParsedAwbInput>> AwbInputParser::Parse(const AwbParserInput& input,
                                                                 const AwbParseOptions& options, Allocator* allocator) {

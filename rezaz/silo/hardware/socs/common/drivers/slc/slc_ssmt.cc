@@ -1,12 +1,16 @@
 #include "rezaz/silo/hardware/socs/common/drivers/slc/slc_ssmt.h"
 
 #include "fmt/format.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kSsmtLog{"vendor.camera.debug.enable_slc_ssmt_debug_logging", false,
+                                  "logs which blocks' streams go through the system-level cache"};
 
 // From the stream's base offset.
 constexpr RegisterDescriptor kNsRdPid{"ssmt", "NsRdPid", 0x000};
@@ -61,8 +65,7 @@ void LogStream(QmisClient& client, const SsmtStreamConfig& stream) {
 }  // namespace
 
 SlcSsmt::SlcSsmt(std::span<const SsmtStreamConfig> streams)
-    : streams_(streams.begin(), streams.end()),
-      debug_logging_(GetBoolProperty("vendor.camera.debug.enable_slc_ssmt_debug_logging", false)) {}
+    : streams_(streams.begin(), streams.end()), debug_logging_(kSsmtLog.Get()) {}
 
 Status SlcSsmt::Config(QmisClient* client, bool enable, int32_t partition_id) {
   const PerfTrace trace(0, "SlcSsmt::Config");

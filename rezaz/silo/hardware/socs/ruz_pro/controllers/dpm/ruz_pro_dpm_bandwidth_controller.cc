@@ -2,10 +2,14 @@
 
 #include <utility>
 
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/thread/mutex.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kVideoCallWar{"vendor.camera.debug.dpm_frontend_clock_video_call_war", true,
+                                       "a front-end clock just below an operating level becomes a little higher"};
 
 // Just below these levels a clock has no room for the jitter of a frame.
 constexpr int64_t kTightLevels[] = {134'000'000, 332'000'000};
@@ -28,7 +32,7 @@ int64_t RoundUpPastTightLevel(int64_t frequency) {
 RuzProDpmBandwidthController::RuzProDpmBandwidthController(std::unique_ptr<QmisClient> client)
     : DpmBandwidthControllerV1(std::move(client)),
       round_to_operating_level_(GetBoolProperty("vendor.camera.debug.force_dpm_frontend_clock_war", true)),
-      add_margin_(GetBoolProperty("vendor.camera.debug.dpm_frontend_clock_video_call_war", true)) {
+      add_margin_(kVideoCallWar.Get()) {
   LOG(INFO) << "dpm: pro RuzProDpmBandwidthController";
 }
 
