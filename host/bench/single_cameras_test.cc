@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <Eigen/Core>
+#include <chrono>
+#include <future>
+#include <thread>
 
 #include "host/test_support/camera_host_fixture.h"
 #include "host/test_support/loaded_device.h"
@@ -143,6 +146,30 @@ TEST(TwoCameras, MayBothBeOpenedBeforeTheirFirstRequests) {
   const auto rear = bench.Open(0, {"yuv:640x480,preview"});
   const auto front = bench.Open(1, {"yuv:640x480,preview"});
   front->Skip(2);
+  rear->Skip(2);
+}
+
+// The front camera joins when the rear one's frames have ended, which a flush does at once.
+TEST(TwoCameras, AFlushDropsTheLongExposuresThatTheOtherWaitsFor) {
+  using namespace std::chrono_literals;
+  LoadedDevice bench(kBench);
+  const auto rear = bench.Open(0, {"yuv:640x480,preview"});
+  rear->Skip(2);
+  bench.warnings().TolerateLostFrames();
+  const int good = rear->watched().counts().good;
+  for (int i = 0; i < 2; ++i) {
+    rear->watched().Submit([](hal::CaptureRequest& request) {
+      constexpr int64_t kExposure = 3'000'000'000;
+      request.settings->Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+      request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, kExposure);
+      request.settings->Set<int64_t>(ANDROID_SENSOR_FRAME_DURATION, kExposure);
+    });
+  }
+  auto front = std::async(std::launch::async, [&] { return bench.Open(1, {"yuv:640x480,preview"}); });
+  std::this_thread::sleep_for(1s);  // it waits by now, or this shows nothing
+  rear->watched().Flush();
+  EXPECT_EQ(rear->watched().counts().good, good);
+  front.get()->Skip(2);
   rear->Skip(2);
 }
 

@@ -337,8 +337,12 @@ void SessionGraph::AwaitNodeStarts() {
 Status SessionGraph::Stop(bool flush) {
   PerfTrace trace(0, "Camera Device Session: StopProcessingGraph");
   // Without a flush the graph starts again at once, for another camera to join, and needs its hints all the more.
-  if (flush) UnsetPowerModes();
+  if (flush) {
+    UnsetPowerModes();
+    AnnounceFlush();
+  }
   MutexLock lock(graph_mutex_);
+  if (flush && built_.performance_analyzer != nullptr) built_.performance_analyzer->SetFlushing(false);
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;
@@ -500,6 +504,7 @@ void SessionGraph::RemoveFrameworkBuffer(int32_t fd) {
 
 void SessionGraph::Flush() {
   PerfTrace trace(kFlushTraceLevel, "CameraDeviceSessionManagerBase::Flush");
+  AnnounceFlush();
   MutexLock lock(graph_mutex_);
   if (built_.graph == nullptr) {
     LOG(WARNING) << "Flush skipped as graph is uninitialized";
@@ -520,6 +525,14 @@ void SessionGraph::Flush() {
   }
   LOG(INFO) << "Finished flushing graph:" << built_.graph->GetInstanceName();
   built_.performance_analyzer->SetFlushing(false);
+}
+
+// The graph may be stopping for another camera to join, under the same mutex and for as long as its frames expose. What
+// is dropped then is no fault to report.
+void SessionGraph::AnnounceFlush() {
+  MutexLock lock(inspection_mutex_);
+  if (built_.performance_analyzer != nullptr) built_.performance_analyzer->SetFlushing(true);
+  if (built_.graph_runner != nullptr) built_.graph_runner->AnnounceFlush();
 }
 
 void SessionGraph::FlushRunnerUnderWatchdog() {

@@ -93,6 +93,7 @@ class SessionGraph {
   void Cache() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void ReleaseLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
 
+  void AnnounceFlush();
   void FlushRunnerUnderWatchdog();
   void WaitForFlushedRequests(const CameraId& camera_id);
   void LogFlushFailure(const CameraId& camera_id, const Status& status, std::string_view subgraph);

@@ -180,6 +180,7 @@ Status GraphRunner::StartGraph() {
   run_queue_->Reset();
   scheduled_group_count_ = 0;
   injected_request_count_ = 0;  // the groups count their runs anew, too
+  flush_is_due_ = false;
 
   Status status = graph_->Start();
 
@@ -305,6 +306,7 @@ void GraphRunner::Flush(FlushIntent intent) {
     LOG(ERROR) << "Unexpected value for FlushIntent: " << EnumToValue(intent);
     intent = FlushIntent::kFlushCurrent;
   }
+  flush_is_due_ = false;
   const FlushMarks marks = MakeFlushMarks(*graph_, intent == FlushIntent::kFlushAll);
   graph_->Flush(marks);
 
@@ -351,10 +353,18 @@ Status GraphRunner::WaitUntilGraphDone(bool is_flushed) {
   const auto patience = ToChronoNanoseconds(graph_->timeouts().drain);
   // Without a flush each request is served first, and one frame may expose for longer than the patience. The watchdog
   // allows for that, and notices a request that hangs.
-  FrameworkEntryPoint* const unflushed = is_flushed ? nullptr : graph_->GetRequestInjector();
+  FrameworkEntryPoint* unflushed = is_flushed ? nullptr : graph_->GetRequestInjector();
   Clock::time_point deadline = Clock::now() + patience;
   MutexLock lock(mutex_);
   for (auto pause = kFirstDrainPollInterval; !CloseIfDone(); pause = std::min(2 * pause, kLongestDrainPollInterval)) {
+    if (!is_flushed && flush_is_due_) {
+      is_flushed = true;
+      unflushed = nullptr;
+      lock.unlock();
+      Flush(FlushIntent::kFlushAll);
+      lock.lock();
+      deadline = Clock::now() + patience;
+    }
     if (unflushed != nullptr && unflushed->GetInflightRequestCount() > 0) deadline = Clock::now() + patience;
     if (Clock::now() >= deadline) return DeadlineExceededError("Timed out waiting for graph to run to completion");
     done_cv_.WaitUntil(mutex_, Clock::now() + pause);

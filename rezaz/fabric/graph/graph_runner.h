@@ -54,6 +54,9 @@ class GraphRunner {
   Status StartGraph();
   void RecordRequestInjection();  // once for each request, after it entered the graph
   void Flush(FlushIntent intent);
+  // Before a flush whose caller may have to wait for a stop: one without a flush then drops what is still in the graph.
+  // Holds until the next flush.
+  void AnnounceFlush() { flush_is_due_ = true; }
   // Lets the frames in the graph run to their end, as drops with `flush`, then stops the workers and the nodes.
   Status StopGraph(bool flush);
   bool IsRunning() const { return running_; }
@@ -130,6 +133,7 @@ class GraphRunner {
   Mutex mutex_;  // held to change the two flags and to wait on the condition variable
   std::atomic<bool> running_ = false;
   std::atomic<bool> stopping_ = false;
+  std::atomic<bool> flush_is_due_ = false;
   CondVar done_cv_;  // while stopping: no group is scheduled
 
   std::optional<std::latch> unregistered_threads_;  // of this run

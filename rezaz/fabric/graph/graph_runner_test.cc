@@ -259,6 +259,30 @@ TEST(GraphRunnerTest, AStopWithoutAFlushGivesALongExposureItsTime) {
   EXPECT_OK(stopped.get());
 }
 
+TEST(GraphRunnerTest, AStopWithoutAFlushDropsALongExposureForAFlushThatWaitsForIt) {
+  StuckEntryPoint entry;
+  entry.requests = 1;
+  TestGraph graph;
+  graph.entry_point = &entry;
+  TestSource& source = graph.AddSource("source");
+  graph.Add("node", {}, source.output());
+  RunnerRig rig(graph);
+  for (const bool stops_first : {true, false}) {
+    ASSERT_OK(rig.runner().StartGraph());
+    const auto exposure = std::make_shared<SoftwareFence>();
+    source.SendNext(exposure);
+    if (!stops_first) rig.runner().AnnounceFlush();
+    std::future<Status> stopped =
+        std::async(std::launch::async, [&] { return rig.runner().StopGraph(/*flush=*/false); });
+    if (stops_first) {
+      EXPECT_EQ(stopped.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+      rig.runner().AnnounceFlush();
+    }
+    EXPECT_OK(stopped.get());
+    EXPECT_FALSE(Fence::GetStatus(*exposure).ok());
+  }
+}
+
 // Sends a frame to a node "culprit" and waits for the end of the process. Request and stop come once the node has it.
 void RunUntilCrash(TestNodeSpec culprit, bool has_request, bool stop = false) {
   std::latch entered(1);
