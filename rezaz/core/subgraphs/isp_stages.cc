@@ -66,7 +66,7 @@ class StageRules {
     stages_.eis = ShouldEnableEis();
     stages_.rectiface = ShouldEnableRectiface();
     stages_.facestab = config_.facestab_node_enabled && CanStabilise() && stages_.bifurcate_streams && IsFront(camera_);
-    stages_.standalone_mesh_warp = stages_.mesh_warp && !config_.is_reprocessing() && !HasMeshNode();
+    stages_.standalone_mesh_warp = stages_.mesh_warp && !config_.is_reprocessing() && !stages_.stabilises();
     stages_.tnr = ShouldEnableTnr();
     stages_.refine_gmv = kRefineGmv.Get();
     stages_.blur_refinement = ShouldEnableBlurRefinement();
@@ -89,7 +89,6 @@ class StageRules {
 
  private:
   bool Has(ControllerId id) const { return device_context_.GetController(id).ok(); }
-  bool HasMeshNode() const { return stages_.eis || stages_.rectiface || stages_.facestab; }
   bool IsVirtualAtMaxResolution() const { return IsVirtual(camera_) && config_.max_resolution_photo_use_case; }
   bool CanStabilise() const { return stages_.mesh_warp && has_yuv_specs_ && lookahead_ && config_.tuning_enabled; }
 
@@ -164,7 +163,7 @@ class StageRules {
 
   bool NeedsIspBackEnd() const {
     return streams_.HasYuvOrJpegOutput() || (app_ == AppType::kFirstPartyCamera && config_.video_bokeh_node_enabled) ||
-           HasMeshNode() || stages_.adaptive_stream || stages_.eaf;
+           stages_.stabilises() || stages_.adaptive_stream || stages_.eaf;
   }
 
   bool ShouldUseUncompressedYuvForDidoroviz() const {

@@ -28,6 +28,7 @@ struct IspStages {
   bool eis = false;
   bool rectiface = false;
   bool facestab = false;
+  bool stabilises() const { return eis || rectiface || facestab; }
   bool standalone_mesh_warp = false;  // none of the three: a test mesh
 
   bool bifurcate_streams = false;  // the video is warped and scaled apart from the other streams

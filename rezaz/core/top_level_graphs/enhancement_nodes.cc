@@ -33,7 +33,7 @@ EafNodeSpec MakeEafSpec(const CameraBuild& build) {
       .has_af_input = build.features.lens_af_capable,
       .has_align_map_input = build.stages.tnr,
       .has_segmentation_input = build.options.segmentation_consumer_connection,
-      .has_warp_mesh_input = build.stages.eis || build.stages.rectiface || build.stages.facestab,
+      .has_warp_mesh_input = build.stages.stabilises(),
       .has_face_detection_input = build.features.face_detection_consumer_connection,
   };
 }

@@ -15,7 +15,7 @@ ReprocessingDataNodeOptions GetDataOptions(const CameraBuild& streaming) {
   return {
       .enable_davad = streaming.features.dynamic_lsc,
       .enable_local_tone_mapping = streaming.config.ltm_enabled,
-      .enable_warp_mesh = stages.eis || stages.rectiface || stages.facestab,
+      .enable_warp_mesh = stages.stabilises(),
       .cam_data_dump_switches = streaming.config.reprocessing_cam_data_dump,
   };
 }

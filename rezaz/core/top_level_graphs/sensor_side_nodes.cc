@@ -214,7 +214,7 @@ Status AddThreeA(CameraBuild& build) {
   const GenericSubgraphOptions& options = build.options;
   const CameraFeatures& features = build.features;
   const auto& yuv = build.streams.yuv;
-  const bool stabilised = build.stages.eis || build.stages.facestab || build.stages.rectiface;
+  const bool stabilised = build.stages.stabilises();
   return AddThreeASubgraph(
       build, {
                  .af_enabled = features.lens_af_capable,

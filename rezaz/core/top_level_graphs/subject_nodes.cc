@@ -87,7 +87,7 @@ RoiTrackingOperationMode GetTrackingMode(const CameraBuild& build) {
 
 RoiTrackingNodeSpec MakeTrackingSpec(const CameraBuild& build, RoiTrackingInitiator initiator) {
   const bool for_zoom = initiator == RoiTrackingInitiator::kAiZoom;
-  const bool stabilised = build.stages.eis || build.stages.facestab || build.stages.rectiface;
+  const bool stabilised = build.stages.stabilises();
   const bool has_back_end = build.streams.HasYuvOrJpegOutput();
   // Exposure waits for the trackers, and decides on frames that the sensor has yet to take.
   const int32_t pipeline_delay = build.sensor->pipeline_delay;
