@@ -24,6 +24,7 @@ constexpr auto kCameraOutput =
 // The caller may hold a lock that other cameras need, and a remote camera may have to be started first.
 constexpr Duration kPatience = Milliseconds(500);
 constexpr Duration kSlowestStep = Seconds(5);
+constexpr Duration kRetryPeriod = Seconds(1);
 
 Status NotOpenError(ProxyCameraId camera) {
   return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " is not opened";
@@ -89,25 +90,49 @@ void ProxyCameraDriverImpl::OnCameraGone(ProxyCameraId camera) {
 
 Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) {
   ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
-  const std::shared_ptr<RemoteSession> remote(new RemoteSession{.camera = camera});
+  const std::shared_ptr<RemoteSession> remote(
+      new RemoteSession{.camera = camera, .device = device, .context = context});
   {
     const MutexLock lock(mutex_);
-    if (!open_cameras_.try_emplace(camera, OpenCamera{remote, context}).second) {
+    if (!open_cameras_.try_emplace(camera, OpenCamera{remote, std::move(context)}).second) {
       return FailedPreconditionErrorBuilder() << "proxy camera " << camera << " is already opened";
     }
   }
-  const auto open = [remote, device, context = std::move(context)]() -> Status {
-    const auto callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(context);
-    RETURN_IF_ERROR(CheckRemote(remote->camera, "unable to open camera", device->open(callback, &remote->session)));
-    if (remote->session == nullptr) {
-      return InternalErrorBuilder() << "camera " << remote->camera << ": opened without a session";
-    }
-    --remote->steps_left;
-    return OkStatus();
-  };
-  const Status status = provider_->process().Tell(open, kPatience, kSlowestStep);
+  const Status status = Prepare(remote, std::nullopt, kPatience);
   if (!status.ok()) Close(camera).IgnoreError();  // also what it may still open
   return status;
+}
+
+Status ProxyCameraDriverImpl::Prepare(const std::shared_ptr<RemoteSession>& remote, std::optional<Streams> streams,
+                                      Duration patience) const {
+  ++remote->steps_left;
+  remote->asked_at_ns = GetCurrentBootTimeNanos();
+  const auto prepare = [remote, streams = std::move(streams)] {
+    if (streams) remote->missing_streams = streams;
+    Status status = OpenRemote(*remote);
+    if (status.ok()) status = ConfigureRemote(*remote);
+    remote->has_refused = !status.ok();
+    --remote->steps_left;
+    return status;
+  };
+  return provider_->process().Tell(prepare, patience, kSlowestStep);
+}
+
+Status ProxyCameraDriverImpl::OpenRemote(RemoteSession& remote) {
+  if (remote.session != nullptr) return OkStatus();
+  const auto callback = ndk::SharedRefBase::make<ProxyCameraDeviceCallback>(remote.context);
+  RETURN_IF_ERROR(CheckRemote(remote.camera, "unable to open camera", remote.device->open(callback, &remote.session)));
+  if (remote.session != nullptr) return OkStatus();
+  return InternalErrorBuilder() << "camera " << remote.camera << ": opened without a session";
+}
+
+Status ProxyCameraDriverImpl::ConfigureRemote(RemoteSession& remote) {
+  if (!remote.missing_streams) return OkStatus();
+  std::vector<hal::HalStream> configured;
+  const auto& [configuration, failure] = *remote.missing_streams;
+  RETURN_IF_ERROR(CheckRemote(remote.camera, failure, remote.session->configureStreams(configuration, &configured)));
+  remote.missing_streams.reset();
+  return OkStatus();
 }
 
 StatusOr<ProxyCameraDriverImpl::OpenCamera> ProxyCameraDriverImpl::Find(ProxyCameraId camera) {
@@ -119,7 +144,7 @@ StatusOr<ProxyCameraDriverImpl::OpenCamera> ProxyCameraDriverImpl::Find(ProxyCam
 
 // Nobody waits for one that is slow.
 Status ProxyCameraDriverImpl::CheckReady(const RemoteSession& remote) const {
-  if (remote.steps_left == 0) return OkStatus();
+  if (remote.steps_left == 0 && !remote.has_refused) return OkStatus();
   RETURN_IF_ERROR(provider_->process().Check());
   return UnavailableErrorBuilder() << "proxy camera " << remote.camera << " is not ready yet";
 }
@@ -136,7 +161,7 @@ Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const Proxy
   ASSIGN_OR_RETURN(remote.sessionParams,
                    MakeSessionParameter(ANDROID_CONTROL_AE_TARGET_FPS_RANGE,
                                         {config.target_fps_range.min, config.target_fps_range.max}));
-  RETURN_IF_ERROR(TellStreams(opened, std::move(remote), "unable to configure streams"));
+  RETURN_IF_ERROR(Prepare(opened.remote, Streams{std::move(remote), "unable to configure streams"}, kPatience));
   const MutexLock lock(mutex_);
   const auto found = open_cameras_.find(camera);
   if (found != open_cameras_.end()) found->second.stream_id = config.stream_id;
@@ -149,7 +174,13 @@ Status ProxyCameraDriverImpl::ProcessCaptureRequest(ProxyCameraId camera, uint32
   if (!opened.stream_id) {
     return InvalidArgumentErrorBuilder() << "proxy camera " << camera << " does not have streams configured";
   }
-  RETURN_IF_ERROR(CheckReady(*opened.remote));
+  if (const Status ready = CheckReady(*opened.remote); !ready.ok()) {
+    const Duration waited = Nanoseconds(GetCurrentBootTimeNanos() - opened.remote->asked_at_ns);
+    if (opened.remote->steps_left == 0 && waited >= kRetryPeriod) {
+      Prepare(opened.remote, std::nullopt, /*patience=*/ZeroDuration()).IgnoreError();
+    }
+    return ready;
+  }
   hal::StreamBuffer output = {.streamId = static_cast<int32_t>(*opened.stream_id), .bufferId = ++last_buffer_id_};
   ASSIGN_OR_RETURN(output.buffer, WrapImageInHardwareBuffer(image));
 
@@ -203,20 +234,7 @@ Status ProxyCameraDriverImpl::SendFailureReason(ProxyCameraId camera, ProxyFailu
   hal::StreamConfiguration remote;
   ASSIGN_OR_RETURN(remote.sessionParams,
                    MakeSessionParameter(rezaz_vendor_tags::kProxyFailureReason, {EnumToValue(reason)}));
-  return TellStreams(opened, std::move(remote), "unable to notify status via configure streams");
-}
-
-Status ProxyCameraDriverImpl::TellStreams(const OpenCamera& opened, hal::StreamConfiguration streams,
-                                          std::string_view failure) {
-  ++opened.remote->steps_left;
-  const auto configure = [remote = opened.remote, streams = std::move(streams), failure] {
-    if (remote->session == nullptr) return NotOpenError(remote->camera);
-    std::vector<hal::HalStream> configured;
-    const ndk::ScopedAStatus status = remote->session->configureStreams(streams, &configured);
-    --remote->steps_left;
-    return CheckRemote(remote->camera, failure, status);
-  };
-  return provider_->process().Tell(configure, kPatience, kSlowestStep);
+  return Prepare(opened.remote, Streams{std::move(remote), "unable to notify status via configure streams"}, kPatience);
 }
 
 }  // namespace rezaz

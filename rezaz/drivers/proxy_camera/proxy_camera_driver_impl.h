@@ -17,7 +17,8 @@
 namespace rezaz {
 
 // Owned by a shared pointer, since calls of the remote service may outlast it. Thread-safe. A remote camera that takes
-// long to open, to configure or to close does so behind the caller's back, and takes no request until it is ready.
+// long to open, to configure or to close does so behind the caller's back, and takes no request until it is ready. One
+// that refuses then is asked again while requests come, so that a session comes to life when the camera is free.
 class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_shared_from_this<ProxyCameraDriverImpl> {
  public:
   // Begins to look for the service.
@@ -38,14 +39,26 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
   Status NotifyFailureReason(ProxyCameraId camera, ProxyFailureReason reason) override;
 
  private:
+  using ICameraDevice = aidl::com::vorivu::orlex::camera::connectivity::hal::device::ICameraDevice;
   using ICameraDeviceSession = aidl::com::vorivu::orlex::camera::connectivity::hal::device::ICameraDeviceSession;
 
-  // Its session is read and written on the thread that calls the remote side, so that a call finds what the calls
-  // before it have brought, even if nobody waited for them.
+  struct Streams {
+    aidl::com::vorivu::orlex::camera::connectivity::hal::device::StreamConfiguration configuration;
+    std::string_view failure;  // what an error begins with
+  };
   struct RemoteSession {
     const ProxyCameraId camera;
+    const std::shared_ptr<ICameraDevice> device;
+    const std::weak_ptr<ProxyCameraContext> context;
+
+    // These two are read and written on the thread that calls the remote side, so that a call finds what the calls
+    // before it have brought, even if nobody waited for them.
     std::shared_ptr<ICameraDeviceSession> session = nullptr;  // until the camera has opened
-    std::atomic<int> steps_left = 1;                          // to open, and to configure its streams
+    std::optional<Streams> missing_streams = std::nullopt;    // that it is still to be configured with
+
+    std::atomic<int> steps_left = 0;        // preparations that are under way
+    std::atomic<bool> has_refused = false;  // the latest of them
+    std::atomic<int64_t> asked_at_ns = 0;   // boot clock: the latest began
   };
   struct OpenCamera {
     std::shared_ptr<RemoteSession> remote;
@@ -55,9 +68,10 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
 
   StatusOr<OpenCamera> Find(ProxyCameraId camera);
   Status CheckReady(const RemoteSession& remote) const;
-  Status TellStreams(const OpenCamera& opened,
-                     aidl::com::vorivu::orlex::camera::connectivity::hal::device::StreamConfiguration streams,
-                     std::string_view failure);
+  // Opens the camera and configures its streams, as far as that has not been done. Null: no new streams.
+  Status Prepare(const std::shared_ptr<RemoteSession>& remote, std::optional<Streams> streams, Duration patience) const;
+  static Status OpenRemote(RemoteSession& remote);
+  static Status ConfigureRemote(RemoteSession& remote);
   Status SendFailureReason(ProxyCameraId camera, ProxyFailureReason reason);
   void OnCameraGone(ProxyCameraId camera);
 

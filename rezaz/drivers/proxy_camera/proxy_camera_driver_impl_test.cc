@@ -178,6 +178,29 @@ TEST(ProxyCameraDriver, ACameraThatHangsIsGoneUntilItAnswers) {
   EXPECT_OK(driver->Flush(7));
 }
 
+TEST(ProxyCameraDriver, ACameraThatRefusesLateIsAskedAgainWhileRequestsCome) {
+  const LogCapture log;
+  RemoteCamera remote;
+  const auto driver = std::make_shared<ProxyCameraDriverImpl>(kShort);
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  remote.SetOpenFails(true);
+  remote.HangIn("open");
+  ASSERT_OK(driver->Open(7, {}));
+  ASSERT_OK(driver->ConfigureStreams(7, kStream));
+  remote.HangIn("");
+  while (log.text().find("the camera is in use") == std::string::npos) std::this_thread::yield();
+
+  const Image image(Buffer::Sigil(), kStream.image_format, {}, {});  // goes no further than to a camera that is ready
+  const auto request = [&] {
+    return driver->ProcessCaptureRequest(7, 0, image, CameraMetadataImplementation()).code();
+  };
+  EXPECT_EQ(request(), StatusCode::kUnavailable);
+  remote.SetOpenFails(false);
+  while (request() == StatusCode::kUnavailable) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(remote.num_sessions(), 1);
+  EXPECT_EQ(remote.configured_stream().max_fps, 30);
+}
+
 // Lower bounds hold on a busy machine too; the one upper bound is far from what it tells apart.
 TEST(RebindBackoff, WaitsLongerAfterEachFailureUntilASuccess) {
   const auto wait = [](RebindBackoff& backoff) {
