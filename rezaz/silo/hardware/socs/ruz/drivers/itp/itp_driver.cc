@@ -221,7 +221,7 @@ Status ItpDriver::Flush(ItpProcessingContext* context) {
     why_not = "inflight config queues are empty and inflight config is not for VOTF; context ";
   }
   const int32_t camera = context->camera_index();
-  if (!why_not.empty() && !queue_.IsHung()) {
+  if (!why_not.empty() && queue_.CheckProgress()) {
     LOG(INFO) << "Camera " << camera << " ITP skip flushing because " << why_not << *context;
     return OkStatus();
   }
@@ -270,7 +270,7 @@ Status ItpDriver::SwitchOutputMedium(ItpProcessingContext& context, const FrameC
 }
 
 Status ItpDriver::CheckNotHung(const FrameConfiguration& config) {
-  if (queue_.IsHung()) return InvalidArgumentError("ITP driver is in a hung state");
+  if (!queue_.CheckProgress()) return InvalidArgumentError("ITP driver is in a hung state");
   const size_t pending = queue_.CountPending();
   if (pending < kBacklogOfAHang) return OkStatus();
   LOG(ERROR) << config << " ITP seems to hang. " << pending << " frames are in flight";

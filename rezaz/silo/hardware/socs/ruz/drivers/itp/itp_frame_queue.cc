@@ -116,11 +116,11 @@ bool ItpFrameQueue::IsStarted() const {
 }
 
 // The watchdog is a debug option, so whoever asks finds out.
-bool ItpFrameQueue::IsHung() {
+bool ItpFrameQueue::CheckProgress() {
   const MutexLock lock(mutex_);
   ReleaseHeldFrame();
   if (HasLostFrameEnd()) DeclareHang();
-  return hung_;
+  return !hung_;
 }
 
 // A pipe that has gone idle need not be given the time that a busy one may take.

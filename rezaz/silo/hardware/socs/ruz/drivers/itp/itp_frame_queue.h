@@ -35,8 +35,9 @@ class ItpFrameQueue {
   // After an error nothing is queued, and the shadow banks may hold anything.
   //
   // The event thread starts the batch once the pipe is ready for it. If its output goes over a link, it is held back
-  // from then on until the merge block has started, and that event starts it. When the event does not come, IsHung and
-  // WaitForPendingRequests start the batch or drop it. ItpEventHandler::TakeHeldFrame sees to it that only one does.
+  // from then on until the merge block has started, and that event starts it. When the event does not come,
+  // CheckProgress and WaitForPendingRequests start the batch or drop it. ItpEventHandler::TakeHeldFrame sees to it that
+  // only one does.
   Status Submit(std::shared_ptr<FrameConfiguration> frame);
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.
@@ -45,8 +46,9 @@ class ItpFrameQueue {
 
   // The rest is thread-safe.
   bool IsStarted() const;
-  // Once a batch has lost its end, nothing runs until Abort.
-  bool IsHung();
+  // Starts a batch that is held for too long, and resets the pipe when one has lost its end. False from then on:
+  // nothing runs until Abort.
+  bool CheckProgress();
   size_t CountPending(const ItpProcessingContext* context = nullptr) const;  // null: of all
   // DeadlineExceeded when the time runs out or the pipe hangs.
   Status WaitForPendingRequests(const ItpProcessingContext* context, Duration timeout);
