@@ -45,12 +45,10 @@ struct CameraSignals {
   DeferredPort cdaf_roi;
   DeferredPort cdaf_window;
   DeferredPort pdaf_full_frame;
-  DeferredPort pdaf_window;
   DeferredPort lsc_stats;
   DeferredPort drc_stats_set;
   DeferredPort scaled_rgb;
   DeferredPort alias_map;
-  DeferredPort front_end_align_stats;
   DeferredPort gaussian_pyramid_set;
 
   // The back end.
@@ -126,7 +124,6 @@ struct CameraSignals {
   DeferredPort af_roi_tracking_config;
   DeferredPort af_saliency_config;
   DeferredPort af_telemetry;
-  DeferredPort hardware_pd_data;
   DeferredPort swfv_config;
   DeferredPort swfv_data;
   DeferredPort actuator_target_position;
@@ -151,7 +148,6 @@ struct CameraSignals {
   DeferredPort scene_detect_data;
   DeferredPort stage_detection_result;
   DeferredPort didoroviz_result;
-  DeferredPort nerith_result;
   DeferredPort saliency_data;
   DeferredPort aizoom_saliency_config;
   DeferredPort ae_roi_tracking_data;

@@ -107,7 +107,6 @@ AutoWhiteBalanceNode::InputSpec MakeAwbSpec(const SubgraphBuildContext& context,
       .awb_region_size = context.binned_sensor_size(),
   };
   spec.enable_lead_follower_ports = context.multicam_routing != nullptr;
-  if (options.white_balance_gain_limits) spec.white_balance_gain_range = *options.white_balance_gain_limits;
   return spec;
 }
 

@@ -2,9 +2,6 @@
 // white-balance nodes, and optionally the decider between exposure and sensor.
 #pragma once
 
-#include <optional>
-
-#include "rezaz/api/algo/data_types/three_a_types.h"
 #include "rezaz/core/subgraphs/subgraph_build_context.h"
 
 namespace rezaz {
@@ -40,7 +37,6 @@ struct ThreeASubgraphOptions {
   bool has_rawish_video = false;
   bool ae_scheduling_option = false;  // the device may run exposure at realtime priority
   Size encoded_size;                  // of the video; empty without one
-  std::optional<rezaz_api::Range<WhiteBalanceConfig>> white_balance_gain_limits;
 };
 
 Status AddThreeASubgraph(SubgraphBuildContext& context, const ThreeASubgraphOptions& options);

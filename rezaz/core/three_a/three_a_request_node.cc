@@ -82,7 +82,6 @@ ThreeARequestNode::ThreeARequestNode(std::string_view name, const InputSpec& spe
     : Node(name, /*instance_parallelizable=*/false, {.should_start_first = true}),
       input_spec_(spec),
       graph_configuration_(std::move(graph_configuration)),
-      camera_id_(camera_id),
       active_array_(active_array),
       stream_mode_override_(ReadStreamModeOverride()),
       enable_color_space_logs_(kEnableColorSpaceLogs.Get()),

@@ -157,7 +157,6 @@ class ThreeARequestNode : public Node {
 
   const InputSpec input_spec_;
   const GraphConfiguration graph_configuration_;
-  const CameraId camera_id_;
   const Rect active_array_;
   const std::optional<rezaz_api::StreamMode> stream_mode_override_;
   const bool enable_color_space_logs_;

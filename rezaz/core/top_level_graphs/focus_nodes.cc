@@ -297,7 +297,6 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
   Connect(node->dpm_hardware_fullframe_pd_readiness(), node->hardware_pd_data());
   Connect(node->dpm_software_fullframe_pd_readiness(), node->software_pd_data());
   Connect(node->dpm_sparse_pd_readiness(), node->sparse_pd_data());
-  if (HasTwoViews(plan.input_type)) Produce({{s.hardware_pd_data, node->hardware_pd_data()}});
   build.dumps.Add(DumpInput::kPd, node->phase_detection_node_pd_raw_dump_data());
   return node;
 }

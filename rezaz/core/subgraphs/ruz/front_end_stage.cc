@@ -98,12 +98,10 @@ void WireStatistics(StatisticsNode& node, CameraSignals& s) {
       {s.cdaf_roi, node.cdaf_roi()},
       {s.cdaf_window, node.cdaf_window()},
       {s.pdaf_full_frame, node.pdaf_full_frame()},
-      {s.pdaf_window, node.pdaf_window()},
       {s.lsc_stats, node.lsc()},
       {s.drc_stats_set, node.drc_stats_set()},
       {s.scaled_rgb, node.scaled_rgb()},
       {s.alias_map, node.alias_map()},
-      {s.front_end_align_stats, node.align_stats()},
       {s.gaussian_pyramid_set, node.gaussian_pyramid_set()},
   });
 }
