@@ -53,7 +53,7 @@ struct OisEntry {
   std::function<std::unique_ptr<OisDriver>(std::unique_ptr<QmisClient> client, const ModuleSpec& module)> constructor;
   int32_t binning_factor = 1;
   bool power_flag = false;  // the power-down may be deferred
-  Duration sampling_interval;
+  Duration alignment_interval;
   std::optional<Duration> stream_on_delay;
   bool async_stream_on = false;
 };
@@ -66,7 +66,7 @@ struct ActuatorEntry {
   LtcMode ltc_mode{};
   std::shared_ptr<const LtcParams> ltc_configuration;  // null: none
   bool power_flag = false;
-  Duration sampling_interval;
+  Duration alignment_interval;
 };
 
 // A variable aperture.

@@ -91,7 +91,7 @@ Status LensDevices::CreateOisControllers(const GenericDeviceContextOptions& opti
         OisProxyOptions{.task_submitter = std::dynamic_pointer_cast<TaskSubmitter>(
                             context.GetController<ExternalTaskController>().value_or(nullptr)),
                         .aux_channel = context.GetController<AuxChannelController>().value_or(nullptr),
-                        .alignment_interval = entry.sampling_interval,
+                        .alignment_interval = entry.alignment_interval,
                         .allow_deferred_power_down = entry.power_flag && !kEnableForcePowerdown.Get(),
                         .stream_on_delay = entry.stream_on_delay,
                         .allow_async_stream_on = entry.async_stream_on});
@@ -120,7 +120,7 @@ Status LensDevices::CreateActuatorControllers(const GenericDeviceContextOptions&
             .motion_sensor_controller = context.GetController<MotionSensorController>().value_or(nullptr),
             .ltc_controller = has_model ? MakeLtcController(*entry.ltc_configuration) : nullptr,
             .ltc_mode = entry.ltc_mode,
-            .alignment_interval = entry.sampling_interval,
+            .alignment_interval = entry.alignment_interval,
             .allow_deferred_power_down = entry.power_flag && !kEnableForcePowerdown.Get(),
             .allow_stream_on_delay = options.actuator_option});
   };

@@ -35,7 +35,7 @@ ActuatorEntry ActuatorOf(const Module& module) {
           .ltc_configuration =
               std::make_shared<LtcParams>(real == kTele ? LtcParams{kTeleCompensation} : LtcParams{kWideCompensation}),
           .power_flag = true,
-          .sampling_interval = kAlignmentInterval};
+          .alignment_interval = kAlignmentInterval};
 }
 
 OisEntry OisOf(const Module& module) {
@@ -50,7 +50,7 @@ OisEntry OisOf(const Module& module) {
           .module_spec = module.spec,
           .constructor = [traits](auto client, const ModuleSpec&) { return MakeOisDriver(std::move(client), traits); },
           .power_flag = true,
-          .sampling_interval = kAlignmentInterval,
+          .alignment_interval = kAlignmentInterval,
           .stream_on_delay = is_tele ? std::optional(Milliseconds(20)) : std::nullopt,
           .async_stream_on = is_tele};
 }
