@@ -355,7 +355,6 @@ std::optional<SoftwarePdRequest> PhaseDetectionNode::GatherSoftwareRequest(const
 // The largest face, in as many cells as the configured window has.
 std::optional<PdafRoi> PhaseDetectionNode::FindFaceRoi(const NodeRun& run, const SwPdafSettings& config,
                                                        int32_t index) const {
-  constexpr rezaz_api::PdafRoiType kFace{1};
   const rezaz_api::FaceDetectData* const detection = run.Get(faces_, index);
   const PdafRoi* const window = FindWindow(&config);
   if (detection == nullptr || window == nullptr) return std::nullopt;
@@ -377,7 +376,7 @@ std::optional<PdafRoi> PhaseDetectionNode::FindFaceRoi(const NodeRun& run, const
   roi.cell_height = SaturatingCast<int32_t>((box.bottom() - box.top()) / roi.grid_height);
   roi.start_x = SaturatingCast<int32_t>(box.left());
   roi.start_y = SaturatingCast<int32_t>(box.top());
-  roi.type = kFace;
+  roi.type = rezaz_api::PdafRoiType::kFace;
   return roi;
 }
 

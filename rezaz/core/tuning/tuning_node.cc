@@ -16,6 +16,7 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/data_types/dpm.h"
+#include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/utils/scaler/crop_calculator.h"
 #include "rezaz/utils/three_a/algo_parsers/frame_skip_director.h"
 #include "rezaz/utils/tuning/tuning_utils.h"
@@ -119,7 +120,7 @@ TuningNode::TuningNode(std::string_view name, std::shared_ptr<TuningController> 
       lens_(lens),
       default_stream_id_(default_stream_id),
       fixed_stream_mode_(GetFixedStreamMode(spec)),
-      serves_snapshots_(name.find("snapshot_exceeding_video_") != name.npos),
+      serves_snapshots_(ServesSnapshotsOnly(name)),
       enable_tuning_usecase_log_(kEnableTuningUsecaseLog.Get()),
       enable_color_space_logs_(kEnableColorSpaceLogs.Get()),
       request_("request",

@@ -74,8 +74,7 @@ Status AddScalerRequestStage(const IspSubgraphArgs& args, const IspPlan& plan, c
   ASSIGN_OR_RETURN(auto* const node, context.Add(ScalerRequestNode::Make(context.Name("scaler_request"), config)));
   if (context.stages.raw_to_yuv_scaler) node->output_size(0, 0).Follow(back_end.intermediate->size);
   if (back_end.ilk != nullptr) {
-    node->output_size(signals.size() - 1, plan.post_itsc_scaler_specs.size() - 1)
-        .Follow(back_end.ilk->input_image_size());
+    node->output_size(signals.size() - 1, plan.ilk_output).Follow(back_end.ilk->input_image_size());
   }
 
   CameraSignals& s = context.signals;
