@@ -6,6 +6,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/core/node_utils/noise_reduction.h"
 #include "rezaz/core/node_utils/output_images.h"
 
 namespace rezaz {
@@ -63,7 +64,7 @@ Status DsnrNode::ProcessInput(const InputFrameMap& inputs) {
 
 Status DsnrNode::Filter(NodeRun& run) {
   const bool stands_by = power_mode_.Update(*run.GetFrame(dpm_mode_)) == PowerMode::kStandby;
-  if (stands_by || power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number())) return OkStatus();
+  if (stands_by || PassesDenoisingBy(power_mode_, run.frame_number(), run.Get(conditions_.request))) return OkStatus();
   DsnrInput input = {.frame_number = run.frame_number(),
                      .luma_image = run.GetShared<Image>(y_image_),
                      .input_size = input_image_size_.Get(),

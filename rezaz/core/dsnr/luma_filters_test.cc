@@ -53,9 +53,10 @@ struct Sharpener : SoftwarePostSharpenController {
   Filter filter;
 };
 
-RequestPayload MakeEdgeRequest(uint32_t id, uint8_t mode) {
+RequestPayload MakeEdgeRequest(uint32_t id, uint8_t mode, uint8_t noise_reduction = ANDROID_NOISE_REDUCTION_MODE_FAST) {
   auto settings = std::make_shared<CameraMetadataImplementation>();
   settings->InsertOrUpdateRaw(ANDROID_EDGE_MODE, RawValues::Of(std::array{mode}));
+  settings->InsertOrUpdateRaw(ANDROID_NOISE_REDUCTION_MODE, RawValues::Of(std::array{noise_reduction}));
   return MakeRequest(id, std::move(settings));
 }
 
@@ -121,9 +122,10 @@ TEST_F(LumaFiltersTest, LoseOneFrameForWantOfMemory) {
 TEST_F(LumaFiltersTest, KnowTheConditionsAndSurviveAFailure) {
   const auto node = MakeSharpenNode();
   FedNode fed(node);
+  uint8_t noise_reduction = ANDROID_NOISE_REDUCTION_MODE_FAST;
   const auto run = [&](uint8_t edge_mode, PowerMode mode = PowerMode::kUndefined) {
     const auto image = MakeYuv();
-    fed.Put(node->request(), MakeEdgeRequest(1, edge_mode)).Put(node->y_image(), MakeLuma());
+    fed.Put(node->request(), MakeEdgeRequest(1, edge_mode, noise_reduction)).Put(node->y_image(), MakeLuma());
     fed.Put(node->yuv_image(), image).Advance(1, mode);
     return image;
   };
@@ -142,15 +144,20 @@ TEST_F(LumaFiltersTest, KnowTheConditionsAndSurviveAFailure) {
   run(ANDROID_EDGE_MODE_FAST);
   EXPECT_EQ(fed.Pattern(node->sharp_yuv_image()), "xx-x");
 
-  device_.throttle[ThrottleFeature::kTnrDenoise] = ThrottleDecision::Bypass();
-  const auto untouched = run(ANDROID_EDGE_MODE_FAST);
-  EXPECT_EQ(fed.Last<Image>(node->sharp_yuv_image()), untouched.get());
-  EXPECT_NE(first_byte(*untouched), 77);
-  device_.throttle.clear();
+  // What was not denoised, since the device is hot or the request wants it so, would be sharpened with its noise.
+  for (const bool is_hot : {true, false}) {
+    if (is_hot) device_.throttle[ThrottleFeature::kTnrDenoise] = ThrottleDecision::Bypass();
+    noise_reduction = is_hot ? ANDROID_NOISE_REDUCTION_MODE_FAST : ANDROID_NOISE_REDUCTION_MODE_OFF;
+    const auto untouched = run(ANDROID_EDGE_MODE_FAST);
+    EXPECT_EQ(fed.Last<Image>(node->sharp_yuv_image()), untouched.get()) << is_hot;
+    EXPECT_NE(first_byte(*untouched), 77) << is_hot;
+    device_.throttle.clear();
+  }
+  noise_reduction = ANDROID_NOISE_REDUCTION_MODE_FAST;
   for (const PowerMode mode : {PowerMode::kStandby, PowerMode::kUndefined, PowerMode::kNormal}) {
     run(ANDROID_EDGE_MODE_FAST, mode);
   }
-  EXPECT_EQ(fed.Pattern(node->sharp_yuv_image()), "xx-xx--x");
+  EXPECT_EQ(fed.Pattern(node->sharp_yuv_image()), "xx-xxx--x");
 }
 
 }  // namespace

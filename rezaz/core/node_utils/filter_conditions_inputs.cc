@@ -5,7 +5,7 @@
 namespace rezaz {
 
 FilterConditionsInputs::FilterConditionsInputs(int32_t batch_size)
-    : request("request", MetadataAccessList({ANDROID_EDGE_MODE}), {.skip = batch_size}),
+    : request("request", MetadataAccessList({ANDROID_EDGE_MODE, ANDROID_NOISE_REDUCTION_MODE}), {.skip = batch_size}),
       ae_data("ae_data", {.skip = batch_size}),
       sensor_properties("sensor_properties", {.skip = batch_size}),
       tuning_point_set("tuning_point_set", {.skip = batch_size}) {}

@@ -15,6 +15,7 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
+#include "rezaz/core/node_utils/noise_reduction.h"
 #include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/node_utils/tonemap_settings.h"
 #include "rezaz/core/post_processing/pipeline_checks.h"
@@ -108,9 +109,9 @@ ScalerNode::ScalerNode(std::string_view name, std::shared_ptr<ScalerController> 
       debug_log_name_(kDebugLogging.Get() ? name : ""),
       rotate_and_crop_use_scaler_crop_(kRotateAndCropByScaler.Find().value_or(config.rotate_and_crop_use_scaler_crop)),
       request_("request",
-               MetadataAccessList({ANDROID_CONTROL_VIDEO_STABILIZATION_MODE, ANDROID_TONEMAP_CURVE_BLUE,
-                                   ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_RED, ANDROID_TONEMAP_MODE,
-                                   rezaz_vendor_tags::kMulticamState}),
+               MetadataAccessList({ANDROID_CONTROL_VIDEO_STABILIZATION_MODE, ANDROID_NOISE_REDUCTION_MODE,
+                                   ANDROID_TONEMAP_CURVE_BLUE, ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_RED,
+                                   ANDROID_TONEMAP_MODE, rezaz_vendor_tags::kMulticamState}),
                all_frames_),
       image_allocator_({.max_num_outputs = config.num_outputs, .use_placeholder_images = config.batch_size > 1}),
       power_mode_(config.camera, std::move(throttle)) {
@@ -280,7 +281,7 @@ bool ScalerNode::IsThrottledIdentity(const NodeRun& run) const {
   const auto& requested = plan->requested_outputs;
   return input_size_.Get() == size && requested.size() == 1 && requested[0] && requested[0]->size == size &&
          plan->crop == NormalizedCrop() && plan->rotation == 0 &&
-         power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number(), nullptr, run.Get(exposure_config_));
+         PassesDenoisingBy(power_mode_, run.frame_number(), run.Get(request_), run.Get(exposure_config_));
 }
 
 void ScalerNode::PassThrough(NodeRun& run) {

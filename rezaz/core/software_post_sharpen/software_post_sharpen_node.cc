@@ -7,6 +7,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
+#include "rezaz/core/node_utils/noise_reduction.h"
 
 namespace rezaz {
 namespace {
@@ -69,7 +70,7 @@ Status SoftwarePostSharpenNode::ProcessInput(const InputFrameMap& inputs) {
 
 Status SoftwarePostSharpenNode::Sharpen(NodeRun& run) {
   if (power_mode_.Update(*run.GetFrame(dpm_mode_)) == PowerMode::kStandby) return OkStatus();
-  if (power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number())) {
+  if (PassesDenoisingBy(power_mode_, run.frame_number(), run.Get(conditions_.request))) {
     run.Forward(sharp_yuv_image_, *run.GetFrame(yuv_image_));
     return OkStatus();
   }

@@ -256,9 +256,8 @@ bool TnrMergeNode::IsThrottled(const NodeRun& run) const {
   for (int32_t index = 0; is_linked() && index < run.batch_size(); ++index) {
     if (const Image* const image = run.Get(initial_image_, first_own_image() + index)) return !IsLinked(*image);
   }
-  return (!bypass_all_denoise_ && IsNoiseReductionOff(run.Get(request_))) ||
-         power_mode_.IsBypassed(ThrottleFeature::kTnrDenoise, run.frame_number(), /*request_metadata=*/nullptr,
-                                run.Get(exposure_config_));
+  return PassesDenoisingBy(power_mode_, run.frame_number(), bypass_all_denoise_ ? nullptr : run.Get(request_),
+                           run.Get(exposure_config_));
 }
 
 void TnrMergeNode::LogPowerMode(const NodeRun& run, PowerMode mode) {
