@@ -351,6 +351,11 @@ TEST(MeteringRegionTest, ComesBackAsItIsUsed) {
     const Photo photo = std::move(session->Skip(1).front());
     EXPECT_THAT(photo.result->Get<int32_t>(ANDROID_CONTROL_AE_REGIONS), testing::ElementsAreArray(used)) << sent;
   }
+  // A lens that cannot move follows no region, and neither does white balance.
+  session->Set({"android.control.afRegions=1100,1100,1400,1300,5", "android.control.awbRegions=1100,1100,1400,1300,5"});
+  const Photo photo = std::move(session->Skip(1).front());
+  EXPECT_FALSE(photo.result->Contains(ANDROID_CONTROL_AF_REGIONS));
+  EXPECT_FALSE(photo.result->Contains(ANDROID_CONTROL_AWB_REGIONS));
 }
 
 TEST(HostileSettingsTest, EveryRequestEndsAndTheNextGoodOnesConverge) {

@@ -68,7 +68,9 @@ TEST(Warp, TurnsThePictureForRotateAndCrop) {
   const auto session = tablet.Open(0, {"yuv:640x480"});
   session->SetExposure();
   session->Set({"android.scaler.rotateAndCrop=2"});
-  const Image turned = session->TakeSeries(8).back().image();
+  const Photo photo = std::move(session->TakeSeries(8).back());
+  EXPECT_EQ(photo.Get<uint8_t>(ANDROID_SCALER_ROTATE_AND_CROP), ANDROID_SCALER_ROTATE_AND_CROP_180);
+  const Image turned = photo.image();
   const Area upright = ChartPatchArea(kRedPatch);
   const Patch red = MeasurePatch(
       turned, {1 - upright.left - upright.width, 1 - upright.top - upright.height, upright.width, upright.height});
@@ -80,7 +82,9 @@ TEST(Warp, WithoutItNothingIsTurnedOrCroppedForATurn) {
   const auto session = tablet.Open(0, {"yuv:640x480"});
   session->SetExposure();
   session->Set({"android.scaler.rotateAndCrop=1"});
-  ExpectChart(session->TakeSeries(2).back().image());
+  const Photo photo = std::move(session->TakeSeries(2).back());
+  ExpectChart(photo.image());
+  EXPECT_EQ(photo.Get<uint8_t>(ANDROID_SCALER_ROTATE_AND_CROP), ANDROID_SCALER_ROTATE_AND_CROP_NONE);
 }
 
 TEST(Warp, AFaultOfTheEngineCostsOneRequest) {

@@ -18,17 +18,21 @@ TEST(MetadataConversionsTest, AFinalResultCarriesTheSettingsThatTheEarlyOneDidNo
   Put<uint8_t>(request, ANDROID_CONTROL_AF_MODE, {1});
   Put<uint8_t>(request, ANDROID_JPEG_QUALITY, {95});
   Put<int64_t>(request, ANDROID_SENSOR_EXPOSURE_TIME, {10});
+  Put<int32_t>(request, ANDROID_CONTROL_AE_REGIONS, {0, 0, 9, 9, 1});
+  Put<int32_t>(request, ANDROID_CONTROL_AWB_REGIONS, {0, 0, 9, 9, 1});  // which nothing follows
   Put<uint8_t>(early, ANDROID_CONTROL_AF_MODE, {2});
   Put<int64_t>(result, ANDROID_SENSOR_EXPOSURE_TIME, {11});
+  Put<int32_t>(result, ANDROID_CONTROL_AE_REGIONS, {0, 0, 5, 5, 1});
   const NativeCameraMetadata settings(request);
 
   const auto merged = ConvertResultMetadataToZch(&settings, result, &early, /*is_final=*/true, false);
-  EXPECT_EQ(merged->GetEntryCount(), 2u);
+  EXPECT_EQ(merged->GetEntryCount(), 3u);
   EXPECT_THAT(ValuesOf<uint8_t>(*merged, ANDROID_JPEG_QUALITY), ElementsAre(95));
   EXPECT_THAT(ValuesOf<int64_t>(*merged, ANDROID_SENSOR_EXPOSURE_TIME), ElementsAre(11));
+  EXPECT_THAT(ValuesOf<int32_t>(*merged, ANDROID_CONTROL_AE_REGIONS), ElementsAre(0, 0, 5, 5, 1));
 
   EXPECT_EQ(ConvertResultMetadataToZch(&settings, early, nullptr, /*is_final=*/false, false)->GetEntryCount(), 1u);
-  EXPECT_EQ(ConvertResultMetadataToZch(&settings, result, &early, true, /*pass_through=*/true)->GetEntryCount(), 1u);
+  EXPECT_EQ(ConvertResultMetadataToZch(&settings, result, &early, true, /*pass_through=*/true)->GetEntryCount(), 2u);
   EXPECT_DEATH(ConvertResultMetadataToZch(&settings, early, &early, true, false), "must not have the same tag");
 }
 

@@ -61,6 +61,10 @@ StatusOr<std::shared_ptr<const CameraMetadata>> MakeFixedMetadata(const CameraBu
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_STATE, uint8_t{ANDROID_LENS_STATE_STATIONARY}, out));
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_FOCUS_RANGE, diopters, out));
   }
+  // Without a warp no picture is turned, whatever the requests say.
+  if (!build.stages.mesh_warp) {
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_SCALER_ROTATE_AND_CROP, uint8_t{ANDROID_SCALER_ROTATE_AND_CROP_NONE}, out));
+  }
   if (!build.features.flash) {
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_FLASH_STATE, uint8_t{ANDROID_FLASH_STATE_UNAVAILABLE}, out));
   }
