@@ -24,11 +24,15 @@ constexpr float kSensitivityStepMm = 0.1F;  // the way of the lens that takes as
 // Tells whether the published intrinsics change when the lens moves. One for all cameras.
 class ParityValidator {
  public:
+  // `dac`: 0 when they don't follow the lens, or nobody knows where it is.
   void Validate(const std::array<float, 5>& intrinsics, int32_t dac) {
     const MutexLock lock(mutex_);
     if (std::ranges::all_of(intrinsics, [](float value) { return value == 0; })) {
       LOG(ERROR) << "CPI node intrinsic update failed: Intrinsics are all zeros.";
-    } else if (intrinsics == last_intrinsics_ && dac != last_dac_) {
+      return;
+    }
+    if (dac == 0) return;
+    if (intrinsics == last_intrinsics_ && dac != last_dac_) {
       LOG(ERROR) << "CPI node intrinsic update failed: DAC changed from " << last_dac_ << " to " << dac
                  << " but intrinsics did not change.";
     } else {
@@ -121,7 +125,8 @@ Status CpiNode::Publish(NodeRun& run) {
   StatusOr<CameraModelData> model = controller_->Process(input);
   if (model.ok()) {
     if (follows_lens_) FollowLens(input, *model);
-    if (validates_parity_) GetParityValidator().Validate(model->intrinsic_calibration, input.lens_dac);
+    if (validates_parity_)
+      GetParityValidator().Validate(model->intrinsic_calibration, follows_lens_ ? input.lens_dac : 0);
     run.Send(camera_model_data_, *std::move(model));
   } else {
     LOG_EVERY_N_SEC(WARNING, 1) << GetInstanceName() << " CPI controller process error on frame " << run.frame_number()

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/android/properties.h"
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
@@ -91,6 +92,20 @@ TEST_F(CpiNodeTest, IntrinsicsFollowLensAndStabiliser) {
   EXPECT_THAT(intrinsics(-1, nullptr), ElementsAre(2500, 2500, 2000, 1500, 0));  // a position that is none
   const auto* const model = fed.Last<CameraModelData>(node->camera_model_data());
   EXPECT_THAT(model->GetMetadata()->GetEntryData<float>(ANDROID_LENS_DISTORTION), ElementsAre(0.1F, 0, 0, 0, 0));
+}
+
+TEST_F(CpiNodeTest, ValidationPassesOverFramesWhoseLensPositionIsUnknown) {
+  const platform::ScopedProperty validates("vendor.camera.debug.enable_auto_feature_parity_validation", "true");
+  const LogCapture log(android::base::WARNING);
+  const auto node = MakeNode();
+  FedNode fed(node);
+  for (const std::optional<float> lens : {std::optional(0.F), std::optional<float>(), std::optional(0.5F)}) {
+    fed.Put(node->request(), MakeRequest(1));
+    if (lens) fed.Put(node->actuator_position(), ActuatorPosition(*lens));
+    fed.Advance();
+  }
+  EXPECT_EQ(fed.Pattern(node->camera_model_data()), "xxx");
+  EXPECT_EQ(log.text(), "");
 }
 
 TEST_F(CpiNodeTest, OtherCamerasKeepTheControllersIntrinsics) {
