@@ -407,7 +407,7 @@ Status AutoFocusNode::ProcessAlgorithmGroup(NodeRun& run) {
 }
 
 void AutoFocusNode::RepeatPdafSettings(NodeRun& run) {
-  for (int32_t i = 0; i < run.batch_size(); ++i) run.Send(hw_pdaf_settings_always_valid_, latest_hw_pdaf_settings_, i);
+  run.SendToBatch(hw_pdaf_settings_always_valid_, latest_hw_pdaf_settings_);
 }
 
 void AutoFocusNode::StandBy(NodeRun& run, const AfRequest& request) {

@@ -130,8 +130,7 @@ Status AmberlynNode::ReportValue(NodeRun& run) {
   }
   const auto metadata = std::make_shared<CameraMetadataImplementation>(/*entry_capacity=*/1);
   UpdateMetadataOrDie(ANDROID_LENS_APERTURE, *settling->value, metadata.get());
-  const auto payload = std::make_shared<AmberlynMetadataPayload>(metadata, settling->fence);
-  for (int32_t i = 0; i < run.batch_size(); ++i) run.Send(aperture_metadata_, payload, i);
+  run.SendToBatch(aperture_metadata_, std::make_shared<AmberlynMetadataPayload>(metadata, settling->fence));
   return OkStatus();
 }
 

@@ -49,9 +49,7 @@ class PendingResult {
   explicit PendingResult(std::string_view missing) : missing_(missing) {}
   ~PendingResult() { Complete(nullptr); }
 
-  void Send(NodeRun& run, TypedOutputPort<FencedPayload<T>>& port) {
-    for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(port, payload_, index);
-  }
+  void Send(NodeRun& run, TypedOutputPort<FencedPayload<T>>& port) { run.SendToBatch(port, payload_); }
 
   void Fail(const Status& status) { payload_->fence.Signal(status); }
 

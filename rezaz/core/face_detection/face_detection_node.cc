@@ -201,16 +201,13 @@ void FaceDetectionNode::TrackStates(const NodeRun& run, const RequestPayload& re
 }
 
 void FaceDetectionNode::Send(NodeRun& run, const std::shared_ptr<FaceDetectDataImpl>& result) {
+  run.SendToBatch(face_detect_data_, std::shared_ptr<rezaz_api::FaceDetectData>(result));
+  if (!spec_.enable_dump_output) return;
   CamDataDump dump;
-  if (spec_.enable_dump_output) {
-    auto record = std::make_shared<FaceDetectionOutputMetadata>();
-    record->faces = result;
-    dump.tuning_records.push_back({std::string(record->kName), std::move(record)});
-  }
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(face_detect_data_, std::shared_ptr<rezaz_api::FaceDetectData>(result), index);
-    if (spec_.enable_dump_output) run.Send(dump_data_, dump, index);
-  }
+  auto record = std::make_shared<FaceDetectionOutputMetadata>();
+  record->faces = result;
+  dump.tuning_records.push_back({std::string(record->kName), std::move(record)});
+  run.SendToBatch(dump_data_, std::move(dump));
 }
 
 // They are stamped, since readers may want to know when the faces were seen.

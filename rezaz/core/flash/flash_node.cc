@@ -200,10 +200,8 @@ void FlashNode::ControlFlash(NodeRun& run) {
     AddLevels(*result);
   }
   UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(synced_flash_state_, FlashState{state}, index);
-    run.Send(response_metadata_, SharedMetadataSource(spec_.camera_id, result), index);
-  }
+  run.SendToBatch(synced_flash_state_, FlashState{state});
+  run.SendToBatch(response_metadata_, SharedMetadataSource(spec_.camera_id, result));
 }
 
 void FlashNode::Decide(const NodeRun& run, const CameraMetadata& settings) {

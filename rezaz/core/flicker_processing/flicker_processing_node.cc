@@ -113,7 +113,7 @@ Status FlickerProcessingNode::Detect(NodeRun& run) {
   AddFrames(run, input);
   AddMotion(run, input);
   ASSIGN_OR_RETURN(const auto result, controller_->Process(input));
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(flicker_detection_result_, result, index);
+  run.SendToBatch(flicker_detection_result_, result);
   return OkStatus();
 }
 

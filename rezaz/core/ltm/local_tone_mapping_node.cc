@@ -141,10 +141,8 @@ Status LocalToneMappingNode::MapTones(NodeRun& run) {
     record->data = result;
     dump->tuning_records.push_back({std::string(record->kName), std::move(record)});
   }
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(local_tone_mapping_, result, index);
-    run.Send(dump_data_, dump, index);
-  }
+  run.SendToBatch(local_tone_mapping_, result);
+  run.SendToBatch(dump_data_, dump);
   if (logs_progress_) LOG_EVERY_N_SEC(INFO, 1) << "LTM data produced.";
   return OkStatus();
 }
@@ -153,11 +151,8 @@ Status LocalToneMappingNode::SendIdentity(NodeRun& run) {
   ASSIGN_OR_RETURN(const std::shared_ptr<LocalToneMappingDataV1> identity,
                    AllocateLocalToneMappingDataV1({}, *GetAllocator()), "Failed to allocate LocalToneMappingDataV1");
   identity->SetIdentity();
-  const auto nothing = std::make_shared<CamDataDump>();
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(local_tone_mapping_, identity, index);
-    run.Send(dump_data_, nothing, index);
-  }
+  run.SendToBatch(local_tone_mapping_, identity);
+  run.SendToBatch(dump_data_, std::make_shared<CamDataDump>());
   if (logs_progress_) LOG_EVERY_N_SEC(INFO, 1) << "LTM producing identity data.";
   return OkStatus();
 }

@@ -439,9 +439,7 @@ void RoiTrackingNode::TellApplication(NodeRun& run) {
   auto metadata = std::make_shared<CameraMetadataImplementation>();
   metadata->InsertOrUpdateRaw(tags::kRoiTrackingScore, RawValues::Of(score));
   metadata->InsertOrUpdateRaw(tags::kTrackedRegion, RawValues::Of(corners));
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(response_metadata_, SharedMetadataSource(spec_.camera_id, metadata), index);
-  }
+  run.SendToBatch(response_metadata_, SharedMetadataSource(spec_.camera_id, metadata));
 }
 
 }  // namespace rezaz

@@ -554,7 +554,7 @@ void SensorNode::UpdateShutterNotifications(NodeRun& run) {
     sensor_context_->CleanupPendingShutter(result->shutter_notifications);
   }
   ForgetResultsBefore(run.frame_number());
-  for (int32_t i = 0; i < run.batch_size(); ++i) run.Send(shutter_notification_updated_, ReadySignal{true}, i);
+  run.SendToBatch(shutter_notification_updated_, ReadySignal{true});
 }
 
 }  // namespace rezaz
