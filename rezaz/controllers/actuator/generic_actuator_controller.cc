@@ -321,6 +321,7 @@ StatusOr<std::vector<TargetPositionRecord>> GenericActuatorController::GetSetFoc
 }
 
 std::optional<ActuatorSample> GenericActuatorController::ReadPosition() {
+  if (!powered_) return std::nullopt;  // nobody moves the lens
   const StatusOr<ActuatorSample> sample = driver_->ReadPosition();
   if (sample.ok()) return *sample;
   LOG_EVERY_N_SEC(WARNING, 5) << name_ << " read position failed: " << sample.status();

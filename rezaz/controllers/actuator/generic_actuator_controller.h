@@ -2,6 +2,7 @@
 // temperature, histories of the moves and of the measured positions, and a standby that follows the sensor.
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 
@@ -93,7 +94,7 @@ class GenericActuatorController : public ActuatorController,
 
   Mutex power_mutex_;  // held while the driver changes its power or mode; taken before mutex_
   int32_t power_ref_count_ ABSL_GUARDED_BY(power_mutex_) = 0;
-  bool powered_ ABSL_GUARDED_BY(power_mutex_) = false;
+  std::atomic<bool> powered_ = false;  // changes under power_mutex_
   bool streaming_ ABSL_GUARDED_BY(power_mutex_) = false;
   PowerMode power_mode_ ABSL_GUARDED_BY(power_mutex_) = PowerMode::kUndefined;
   std::shared_ptr<GravityContext> gravity_ ABSL_GUARDED_BY(power_mutex_);

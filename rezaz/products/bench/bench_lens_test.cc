@@ -10,6 +10,7 @@
 #include "platform/android/properties.h"
 #include "platform/android/services/simulated_services.h"
 #include "platform/imaging_driver/lens_registers.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz/controllers/actuator/generic_actuator_controller.h"
@@ -67,7 +68,14 @@ TEST_F(BenchLensTest, TheTwinSharesTheWidesLensWhosePowerIsCountedAndMayOutlastI
   EXPECT_THAT(lens.PowerUp(false).status().ToString(), HasSubstr(kDevice));
   EXPECT_FALSE(IsPowered(kDevice));
 
+  {
+    const LogCapture log(android::base::WARNING);
+    EXPECT_FALSE(lens.ReadPosition().has_value());
+    EXPECT_EQ(log.text(), "") << "a lens that nobody moves has no position, which is no fault";
+  }
+
   auto first = *lens.PowerUp(/*defer_power_down=*/false);
+  EXPECT_TRUE(lens.ReadPosition().has_value());
   auto last = *lens.PowerUp(/*defer_power_down=*/true);
   first.reset();
   EXPECT_OK(lens.PowerDownIfIdle());
