@@ -40,19 +40,13 @@ class MulticamRendezvous {
       return arrivals_.size();
     }
 
-    // The first that is not the lead; null without one.
-    std::shared_ptr<const Arrival> GetFollower() const {
+    // What the first has brought that is not the lead; null without one.
+    std::shared_ptr<const Input> GetFollower() const {
       const MutexLock lock(mutex_);
       for (const std::shared_ptr<const Arrival>& arrival : arrivals_) {
-        if (arrival->state.current_camera_id != arrival->state.lead_camera_id) return arrival;
+        if (arrival->state.current_camera_id != arrival->state.lead_camera_id) return {arrival, &arrival->input};
       }
       return nullptr;
-    }
-
-    // What that one has brought.
-    std::shared_ptr<const Input> GetFollowerInput() const {
-      const std::shared_ptr<const Arrival> follower = GetFollower();
-      return follower != nullptr ? std::shared_ptr<const Input>(follower, &follower->input) : nullptr;
     }
 
    private:

@@ -16,7 +16,8 @@ class MulticamRendezvousTest : public testing::Test {
   using Rendezvous = MulticamRendezvous<uint32_t, std::shared_ptr<int>>;
 
   auto Meet(uint32_t camera, uint32_t request_id, std::optional<Duration> wait_limit = Seconds(10),
-            uint32_t num_active_cameras = 2, std::shared_ptr<int> input = std::make_shared<int>()) {
+            uint32_t num_active_cameras = 2, std::shared_ptr<int> input = nullptr) {
+    if (input == nullptr) input = std::make_shared<int>(camera);
     const MulticamState state = {
         .current_camera_id = camera, .lead_camera_id = kLead, .num_active_cameras = num_active_cameras};
     return rendezvous_.Meet({.request_id = request_id, .state = state, .wait_limit = wait_limit}, camera,
@@ -37,7 +38,7 @@ TEST_F(MulticamRendezvousTest, TheLeadGetsTheFollowersInputWhoeverComesFirst) {
     ASSERT_OK(same_meeting);
     EXPECT_EQ(*same_meeting, *meeting);
     EXPECT_EQ((*meeting)->size(), 2u);
-    EXPECT_EQ((*meeting)->GetFollower()->key, kFollower);
+    EXPECT_EQ(**(*meeting)->GetFollower(), kFollower);
   }
 }
 

@@ -139,7 +139,7 @@ Status MurlaneAdaptiveStreamController::Context::Process(Allocator& allocator, c
                  << ", camera id = " << camera_.number;
       return meeting.status();
     }
-    follower = (*meeting)->GetFollowerInput();
+    follower = (*meeting)->GetFollower();
   }
   if (input.is_throttled) {
     ClearDecision(*output);

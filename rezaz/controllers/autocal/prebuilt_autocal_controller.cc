@@ -248,9 +248,8 @@ StatusOr<PrebuiltAutocalController::CaptureBundle> PrebuiltAutocalController::Ga
     if (meeting->size() == 1) last_.single_camera = input.framework_request_id;
     if (meeting->size() != kNumCameras) return Refuse(input, "sync result does not have 2 cameras.");
     RETURN_IF_ERROR(CheckPairIntervals(input));
-    const auto other = meeting->GetFollower();
-    if (other == nullptr) return Refuse(input, "both cameras lead.");
-    follower = {other, &other->input};
+    follower = meeting->GetFollower();
+    if (follower == nullptr) return Refuse(input, "both cameras lead.");
   }
   CaptureBundle bundle;
   RETURN_IF_ERROR(AddCapture(input, bundle));

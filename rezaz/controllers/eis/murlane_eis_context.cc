@@ -252,7 +252,7 @@ StatusOr<std::shared_ptr<const EisControllerInput>> MurlaneEisContext::FindFollo
     if (frame.state->lead_camera_id != frame.state->current_camera_id) return meeting.status();
     return std::shared_ptr<const EisControllerInput>();
   }
-  return (*meeting)->GetFollowerInput();
+  return (*meeting)->GetFollower();
 }
 
 Status MurlaneEisContext::ProcessVideo(const Frame& frame, const EisControllerOutput& output) {

@@ -321,7 +321,7 @@ std::shared_ptr<const RectifaceControllerInput> MurlaneRectifaceContext::FindFol
                                 << ", status: " << meeting.status();
     return nullptr;
   }
-  return (*meeting)->size() >= 2 ? (*meeting)->GetFollowerInput() : nullptr;
+  return (*meeting)->size() >= 2 ? (*meeting)->GetFollower() : nullptr;
 }
 
 // A camera whose companion has no context would wait for it in vain, now and later.
