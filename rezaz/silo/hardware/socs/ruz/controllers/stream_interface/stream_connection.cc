@@ -53,8 +53,9 @@ Status StreamConnection::SetUp(const StreamSetupInfo& setup_info) {
   const bool is_producer = setup_info.role == LinkRole::kProducer;
   const char* const side = is_producer ? "producer" : "consumer";
   const HalPixelFormat format = setup_info.format.GetHalPixelFormat();
-  // An application's streams and requests decide on size and format, so these cost a frame and not the process.
-  if (terms_.stream_size != setup_info.size) {
+  // An application's streams and requests decide on size and format, so these cost a frame and not the process. The
+  // link counts lines: cameras whose pictures differ in width may share it.
+  if (terms_.stream_size.height != setup_info.size.height) {
     return InvalidArgumentErrorBuilder() << kStreamInterfacePrefix
                                          << "Image size for the producer and the consumer must be the same, old: "
                                          << terms_.stream_size << ", new: " << setup_info.size;

@@ -119,6 +119,22 @@ TEST_F(StreamInterfaceControllerTest, APortServesOneLinkUnlessCamerasShareIt) {
   EXPECT_FALSE(third.hw_dma_sync_enabled || producer->IsHwDmaSyncEnabled());
 }
 
+TEST_F(StreamInterfaceControllerTest, CamerasThatShareALinkMayDifferInWidth) {
+  std::vector<Context> sides;
+  for (const uint32_t camera : {0, 1}) {
+    for (const auto& [driver, role] : {std::pair{"itp", LinkRole::kProducer}, {"merge", LinkRole::kConsumer}}) {
+      IpConnection side = Side(kItpToMerge, role, camera);
+      side.key.shared_camera_id = CameraId(nullptr, 9, 9);
+      side.stream_size.width -= camera * 320;
+      ASSERT_OK_AND_ASSIGN(sides.emplace_back(), Acquire(driver, side));
+    }
+  }
+  for (size_t i = 0; i < sides.size(); ++i) {
+    EXPECT_OK(
+        SetUpSide(sides[i], i % 2 == 0 ? LinkRole::kProducer : LinkRole::kConsumer, HalPixelFormat::YCBCR_420_888));
+  }
+}
+
 TEST_F(StreamInterfaceControllerTest, ScalersAndPartitionsComeBack) {
   EXPECT_EQ(controller_.GetNumAvailableHwDmaSyncConsumers(kGdcToScaler, 2), 2u);
   EXPECT_EQ(controller_.GetNumAvailableHwDmaSyncConsumers(kGdcToScaler, 3), 1u);
