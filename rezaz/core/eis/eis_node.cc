@@ -222,7 +222,7 @@ Status EisNode::StopImpl() {
   gyro_context_.reset();
   accelerometer_context_.reset();
   context_.reset();
-  ois_window_.Reset();
+  lens_queries_.Reset();
   query_power_mode_.Reset();
   preview_power_mode_.Reset();
   is_gyro_awake_ = is_accelerometer_awake_ = false;
@@ -277,7 +277,8 @@ Status EisNode::Query(NodeRun& run) {
 
   const std::optional<MulticamState> state = FindMulticamState(*request);
   if (!state || !IsFollower(*state, camera_number_)) QueryPhone(run, starts->GetFirstExposure(), *sensor);
-  return QueryLens(run, starts->size() > 1 ? starts->GetLastExposure() : starts->GetFirstExposure(), *sensor);
+  QueryLens(run, starts->size() > 1 ? starts->GetLastExposure() : starts->GetFirstExposure(), *sensor);
+  return OkStatus();
 }
 
 void EisNode::QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
@@ -297,7 +298,7 @@ void EisNode::QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorPr
   run.Send(gyro_lookahead_output_, gyro_context_->QuerySamplePacket(later, later));
 }
 
-Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
+void EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
   const int64_t exposure = ToInt64Nanoseconds(sensor.exposure_time);
   const int64_t skew = ToInt64Nanoseconds(sensor.rolling_shutter_skew);
   const CropExposure crop = GetCropExposure(start_of_exposure, sensor.exposure_time, sensor.rolling_shutter_skew,
@@ -305,22 +306,11 @@ Status EisNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorP
   const int64_t end = controllers_.eis->UsesCropWindowSampleInterval()
                           ? crop.start + exposure + crop.skew
                           : start_of_exposure + exposure + ToInt64Nanoseconds(sensor.frame_duration);
-  Status focus_status;  // a lens whose focus cannot be read may still be stabilised
-  if (controllers_.actuator != nullptr) {
-    const bool whole_frame = kChipRevision >= kWholeFrameReadoutRevision;
-    auto readout = controllers_.actuator->QueryPositionSamples(whole_frame ? start_of_exposure : crop.middle,
-                                                               whole_frame ? start_of_exposure + exposure + skew : end);
-    focus_status = readout.status();
-    if (readout.ok()) run.Send(actuator_output_, *std::move(readout));
-  }
-  if (!spec_.has_ois_input) return focus_status;
-  // What the lens did while the camera rested, or during frames that were lost, belongs to no frame.
-  if (std::exchange(next_lens_query_, run.frame_number(run.batch_size())) != run.frame_number()) ois_window_.Reset();
-  const auto interval = ois_window_.Advance(crop.middle, end);
-  if (!interval.ok()) return focus_status;  // the frame before has had these samples
-  ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));
-  run.Send(ois_output_, std::move(samples));
-  return focus_status;
+  const bool whole_frame = kChipRevision >= kWholeFrameReadoutRevision;
+  lens_queries_.Ask(run, {controllers_.actuator.get(), ois_context_.get(), actuator_output_, ois_output_},
+                    whole_frame ? SamplingInterval{start_of_exposure, start_of_exposure + exposure + skew}
+                                : SamplingInterval{crop.middle, end},
+                    {crop.middle, end});
 }
 
 Status EisNode::ProcessPreview(NodeRun& run) {

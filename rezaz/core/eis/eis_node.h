@@ -23,8 +23,8 @@
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
+#include "rezaz/core/motion_inputs/lens_queries.h"
 #include "rezaz/core/motion_inputs/routed_camera.h"
-#include "rezaz/core/motion_inputs/sampling_window.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
 #include "rezaz/core/node_utils/optional_ports.h"
 #include "rezaz/fabric/node/node_run.h"
@@ -160,7 +160,7 @@ class EisNode : public Node {
   RoutedCamera DescribeThisCamera(const RequestPayload& request) const;
 
   Status Query(NodeRun& run);
-  Status QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
+  void QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
   void QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
 
   Status ProcessPreview(NodeRun& run);
@@ -194,8 +194,7 @@ class EisNode : public Node {
   std::unique_ptr<OisPowerHandle> ois_context_;
 
   EffectivePowerMode query_power_mode_;  // these three: of the query
-  SamplingWindow ois_window_;
-  int64_t next_lens_query_ = 0;            // frame number, unless frames are lost
+  LensQueries lens_queries_{*this};
   EffectivePowerMode preview_power_mode_;  // these four: of the preview
   bool is_gyro_awake_ = false;             // it has given samples, like the next
   bool is_accelerometer_awake_ = false;

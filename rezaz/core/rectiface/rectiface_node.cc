@@ -199,8 +199,7 @@ Status RectifaceNode::StopImpl() {
   orientation_context_.reset();
   gyro_context_.reset();
   query_power_mode_.Reset();
-  ois_window_.Reset();
-  last_lens_query_ = -1;
+  lens_queries_.Reset();
   power_mode_.Reset();
   is_gyro_awake_ = false;
   return OkStatus();
@@ -257,10 +256,11 @@ Status RectifaceNode::Query(NodeRun& run) {
     const auto window = context_->GetGyroQueryInterval(timing, period.ok() ? std::optional(*period) : std::nullopt);
     if (window) run.Send(gyro_query_output_, gyro_context_->QuerySamplePacket(window->start, window->end));
   }
-  return QueryLens(run, *start, *sensor);
+  QueryLens(run, *start, *sensor);
+  return OkStatus();
 }
 
-Status RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
+void RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor) {
   const int64_t exposure = ToInt64Nanoseconds(sensor.exposure_time);
   const int64_t skew = ToInt64Nanoseconds(sensor.rolling_shutter_skew);
   const CropExposure crop = GetCropExposure(start_of_exposure, sensor.exposure_time, sensor.rolling_shutter_skew,
@@ -272,21 +272,9 @@ Status RectifaceNode::QueryLens(NodeRun& run, int64_t start_of_exposure, const S
   } else if (run.frame_number() == 0) {  // the first picture does not wait for the next
     end = crop.middle + crop.skew;
   }
-
-  Status focus_status;  // a lens whose focus cannot be read may still be stabilised
-  if (spec_.has_af_input) {
-    auto readout = controllers_.actuator->QueryPositionSamples(crop.middle, end);
-    focus_status = readout.status();
-    if (readout.ok()) run.Send(actuator_output_, *std::move(readout));
-  }
-  if (!spec_.has_ois_input) return focus_status;
-  // What the lens did while this camera was not used belongs to no frame.
-  if (std::exchange(last_lens_query_, run.frame_number()) != run.frame_number() - 1) ois_window_.Reset();
-  const auto interval = ois_window_.Advance(crop.middle, end);
-  if (!interval.ok()) return focus_status;  // the frame before has had these samples
-  ASSIGN_OR_RETURN(auto samples, ois_context_->QuerySamples(interval->from, interval->to));
-  run.Send(ois_output_, std::move(samples));
-  return focus_status;
+  ActuatorController* const actuator = spec_.has_af_input ? controllers_.actuator.get() : nullptr;
+  lens_queries_.Ask(run, {actuator, ois_context_.get(), actuator_output_, ois_output_}, {crop.middle, end},
+                    {crop.middle, end});
 }
 
 Status RectifaceNode::Process(NodeRun& run) {

@@ -20,8 +20,8 @@
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/motion_inputs/camera_crops.h"
+#include "rezaz/core/motion_inputs/lens_queries.h"
 #include "rezaz/core/motion_inputs/routed_camera.h"
-#include "rezaz/core/motion_inputs/sampling_window.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
 #include "rezaz/core/node_utils/optional_ports.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -156,7 +156,7 @@ class RectifaceNode : public Node {
  private:
   RectifaceMulticamData DescribeThisCamera() const;
   Status Query(NodeRun& run);
-  Status QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
+  void QueryLens(NodeRun& run, int64_t start_of_exposure, const SensorProperties& sensor);
   Status Process(NodeRun& run);
 
   RectifaceControllerInput MakeInput(const NodeRun& run, const RequestPayload& request, bool is_lead) const;
@@ -184,8 +184,7 @@ class RectifaceNode : public Node {
   std::unique_ptr<OisPowerHandle> ois_context_;
 
   EffectivePowerMode query_power_mode_;  // these three: of the query
-  SamplingWindow ois_window_;
-  int64_t last_lens_query_ = -1;           // the frame
+  LensQueries lens_queries_{*this};
   EffectivePowerMode power_mode_;          // these three: of the work
   bool is_gyro_awake_ = false;             // it has given samples
   std::map<uint32_t, CameraCrops> crops_;  // by camera

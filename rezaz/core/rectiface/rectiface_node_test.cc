@@ -272,7 +272,8 @@ TEST_F(RectifaceNodeTest, TheLensIsReadOnlyWhileItsCameraIsUsed) {
   // The stabiliser's go on where those of the frame before ended.
   EXPECT_THAT(ois_->queries, ElementsAre(std::pair(5 * kMs, 9 * kMs), std::pair(9 * kMs + 1, 76 * kMs),
                                          std::pair(104 * kMs, 142 * kMs), std::pair(142 * kMs + 1, 1146 * kMs)));
-  EXPECT_THAT(log.text(), testing::HasSubstr("unread"));
+  EXPECT_THAT(log.text(),
+              testing::AllOf(testing::HasSubstr("unread"), testing::Not(testing::HasSubstr("drops frame"))));
 }
 
 TEST_F(RectifaceNodeTest, APowerModeThatWasAnnouncedHoldsForTheFramesAfterIt) {
