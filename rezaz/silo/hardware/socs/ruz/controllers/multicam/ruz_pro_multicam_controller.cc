@@ -165,11 +165,13 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
                                                                  const CameraMetadata* session_params,
                                                                  const Streams& streams,
                                                                  const std::shared_ptr<InternalCameraIdMap>&) {
-  CameraSet cameras;
+  const StatusOr<Span<const CameraId>> physical = model_data().GetPhysicalCameraIds(logical_camera);
   if (const uint32_t forced = kForceCameras.Get(); forced != 0) {
+    CameraSet cameras;
     for (int32_t fov = 0; fov < static_cast<int32_t>(CameraFov::kUnknown); ++fov) {
       const std::optional<CameraId> camera = GetCameraIdByFov(static_cast<CameraFov>(fov));
-      if (camera && (forced >> fov & 1) != 0) cameras.insert(*camera);
+      if (!camera || !physical.ok() || (forced >> fov & 1) == 0) continue;
+      if (std::ranges::find(*physical, *camera) != physical->end()) cameras.insert(*camera);
     }
     return cameras;
   }
@@ -177,9 +179,8 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
     return {*only};
   }
 
-  const StatusOr<Span<const CameraId>> physical = model_data().GetPhysicalCameraIds(logical_camera);
   CHECK(physical.ok()) << "Could not find logical camera id " << NumberOf(logical_camera);
-  cameras.insert(physical->begin(), physical->end());
+  CameraSet cameras(physical->begin(), physical->end());
   const CameraSet unfit_twins = FindTwinsUnfitForStreams(cameras, streams);
   absl::erase_if(cameras, [&](const CameraId& camera) {
     const char* const objection = FindObjection(camera, unfit_twins, session_params, streams);

@@ -224,6 +224,13 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
   EXPECT_THAT(session_.Open(), StatusIs(StatusCode::kInvalidArgument, testing::HasSubstr("Cannot find ST camera")));
 }
 
+TEST_F(RuzProMulticam, ForcedCamerasAreThoseOfTheLogicalCamera) {
+  const ScopedProperty all("vendor.camera.debug.st_force_cameras", "-1");
+  const auto forced = MakeController()->GetFovTransitionParticipants(phone_->Camera(0), nullptr, {}, nullptr);
+  EXPECT_THAT(forced, testing::UnorderedElementsAre(phone_->Camera(2), phone_->Camera(3), phone_->Camera(4),
+                                                    phone_->Camera(5)));
+}
+
 TEST_F(RuzProMulticam, TheAdaptiveStreamKeepsTheUltraWideAsItsNodeMay) {
   const auto controller = MakeController();
   SelectionSession session(controller, *phone_);
