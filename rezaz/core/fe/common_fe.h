@@ -14,7 +14,9 @@
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/api/sensor/csi_data_type.h"
+#include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/front_end/front_end_role.h"
+#include "rezaz/core/data_types/front_end_payloads.h"
 #include "rezaz/core/data_types/request_payload.h"
 #include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/node_utils/optional_ports.h"
@@ -64,6 +66,19 @@ struct SensorExposure {
   double isp_gain;
 };
 SensorExposure GetSensorExposure(const SensorProperties& properties, rezaz_api::ExposureMode mode, size_t exposure);
+
+// Gives each exposure its own; null leaves them without. InvalidArgument when there are fewer than exposures.
+template <typename ExposureInputs>
+Status AddTuningPoints(const TuningPointSet* points, ExposureInputs& inputs) {
+  if (points == nullptr) return OkStatus();
+  if (points->size() < inputs.size()) {
+    return InvalidArgumentErrorBuilder() << points->size() << " tuning points for " << inputs.size() << " exposures";
+  }
+  for (size_t exposure = 0; exposure < inputs.size(); ++exposure) {
+    inputs[exposure].tuning_point = points->set().begin()[exposure];
+  }
+  return OkStatus();
+}
 
 // One mode of a request. InvalidArgument, with `missing` appended, when the settings lack it.
 StatusOr<uint8_t> ReadModeByte(const CameraMetadata& settings, Tag<uint8_t> tag, std::string_view missing);

@@ -240,11 +240,7 @@ auto RawPreprocessorNode::GetControllerInputsRaw(const NodeRun& run, const RawIm
   }
 
   Inputs inputs(GetExposureCount(config_.exposure_mode), common);
-  const TuningPointSet* const tuning_points = run.Get(tuning_point_set_);
-  if (tuning_points != nullptr && tuning_points->size() < inputs.size()) {
-    return InvalidArgumentErrorBuilder() << tuning_points->size() << " tuning points for " << inputs.size()
-                                         << " exposures";
-  }
+  RETURN_IF_ERROR(AddTuningPoints(run.Get(tuning_point_set_), inputs));
   for (size_t exposure = 0; exposure < inputs.size(); ++exposure) {
     const SensorExposure sensor = GetSensorExposure(properties, config_.exposure_mode, exposure);
     RawPreprocessorInputs& input = inputs[exposure];
@@ -252,7 +248,6 @@ auto RawPreprocessorNode::GetControllerInputsRaw(const NodeRun& run, const RawIm
     input.isp_gain = static_cast<float>(sensor.isp_gain);
     input.sensor_analog_gain = sensor.analog_gain;
     input.sensor_digital_gain = sensor.digital_gain;
-    if (tuning_points != nullptr) input.tuning_point = tuning_points->set().begin()[exposure];
   }
   return inputs;
 }

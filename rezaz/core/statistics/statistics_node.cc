@@ -308,15 +308,10 @@ auto StatisticsNode::GetControllerInputsStats(const NodeRun& run) -> StatusOr<In
   RETURN_IF_ERROR(ChooseGpInput(run, common));
 
   Inputs inputs(GetExposureCount(config_.exposure_mode), common);
-  const TuningPointSet* const tuning_points = run.Get(tuning_point_set_);
-  if (tuning_points != nullptr && tuning_points->size() < inputs.size()) {
-    return InvalidArgumentErrorBuilder() << tuning_points->size() << " tuning points for " << inputs.size()
-                                         << " exposures";
-  }
+  RETURN_IF_ERROR(AddTuningPoints(run.Get(tuning_point_set_), inputs));
+  if (properties == nullptr) return inputs;
   for (size_t exposure = 0; exposure < inputs.size(); ++exposure) {
     FrontEndControllerInputs& input = inputs[exposure];
-    if (tuning_points != nullptr) input.tuning_point = tuning_points->set().begin()[exposure];
-    if (properties == nullptr) continue;
     const SensorExposure sensor = GetSensorExposure(*properties, config_.exposure_mode, exposure);
     input.target = GetSensorTarget(*properties);
     input.exposure_time = sensor.exposure_time;
