@@ -1,11 +1,9 @@
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 
-#include <cmath>
 #include <optional>
 #include <utility>
 #include <vector>
 
-#include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
@@ -17,6 +15,8 @@
 #include "rezaz/controllers/face_detection/face_detection_state_tracker.h"
 #include "rezaz/controllers/face_detection/face_detection_thread_pool.h"
 #include "rezaz/controllers/face_detection/face_ssd_engine.h"
+#include "rezaz/controllers/multicam/geometry/roi_transformer.h"
+#include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/utils/experiment_flag.h"
 #include "rezaz/utils/node_bypass_settings.h"
 
@@ -137,7 +137,7 @@ class EnsembleFaceDetectionController::Context final : public FaceDetectionConte
 
  private:
   StatusOr<std::shared_ptr<const FaceDetections>> Detect(const FaceDetectionContextInput& input) {
-    const Duration timeout = parts_.timeout * imaging_driver::TimeoutScale();
+    const Duration timeout = Stretched(parts_.timeout);
     if (parts_.pool_session != nullptr) return parts_.pool_session->Process(input, timeout);
     return parts_.own_engine->Process(input, timeout);
   }
@@ -203,8 +203,7 @@ std::shared_ptr<FaceDetectionStateTracker> EnsembleFaceDetectionController::GetS
 }
 
 Size EnsembleFaceDetectionController::GetExpectedScaledImageSize(Size picture) const {
-  const float ratio = static_cast<float>(picture.width) / static_cast<float>(picture.height);
-  return std::abs(4.f / 3 - ratio) <= std::abs(16.f / 9 - ratio) ? Size{640, 480} : Size{640, 360};
+  return IsAspectCloserTo4x3(picture) ? Size{640, 480} : Size{640, 360};
 }
 
 }  // namespace rezaz

@@ -53,12 +53,4 @@ int64_t GetFramesPerRequest(const CameraMetadata& settings) {
   return low > 0 ? std::min<int64_t>(high / low, kMaxFramesPerRequest) : 1;
 }
 
-Frame::MulticamState ToFrameState(const MulticamState& state) {
-  Frame::MulticamState frame_state = {state.lead_camera_id, state.first_follower(), state.multicam_frame_number};
-  for (const int32_t camera : state.requested_camera_ids) {
-    if (camera != -1) frame_state.active_camera_ids.insert(camera);
-  }
-  return frame_state;
-}
-
 }  // namespace rezaz

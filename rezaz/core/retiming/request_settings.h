@@ -7,9 +7,7 @@
 #include "rezaz/api/metadata/camera_metadata.h"
 #include "rezaz/core/data_types/graph_request.h"
 #include "rezaz/core/data_types/hwl_types.h"
-#include "rezaz/core/data_types/multicam_state.h"
 #include "rezaz/core/data_types/power_mode.h"
-#include "rezaz/fabric/frame/frame.h"
 
 namespace rezaz {
 
@@ -23,7 +21,5 @@ PowerModeUpdateInfo ReadPowerModeUpdateInfo(uint32_t request_id, const CameraMet
 
 // A high-speed session that only previews asks for [30, 240]: the sensor makes eight frames for each request.
 int64_t GetFramesPerRequest(const CameraMetadata& settings);
-
-Frame::MulticamState ToFrameState(const MulticamState& state);
 
 }  // namespace rezaz

@@ -16,6 +16,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/core/data_types/dpm.h"
+#include "rezaz/core/multicam/multicam_routing_utils.h"
 #include "rezaz/core/retiming/request_settings.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/memory/framework_allocator.h"
@@ -55,7 +56,7 @@ std::unique_ptr<CommonProfilerAdapter> MakeProfiler() {
 template <typename F, typename... Args>
 void Send(OutputPort& port, const std::optional<MulticamState>& state, Args&&... args) {
   if (!state.has_value()) return port.Send(std::make_shared<F>(port.GetTimeDomain(), std::forward<Args>(args)...));
-  port.Send(std::make_shared<MulticamRoutableFrame<F>>(/*marker=*/0u, ToFrameState(*state), std::nullopt,
+  port.Send(std::make_shared<MulticamRoutableFrame<F>>(/*marker=*/0u, ToFrameMulticamState(*state), std::nullopt,
                                                        port.GetTimeDomain(), std::forward<Args>(args)...));
 }
 

@@ -18,6 +18,7 @@
 #include "rezaz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
+#include "rezaz/utils/always_on/always_on_utils.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
 namespace rezaz {
@@ -183,7 +184,8 @@ void DecideFeatures(const ModelSpecificDataController& model_data, Options& o) {
   o.adaptive_stream_enabled = o.stages.adaptive_stream && o.session_camera_ids.size() >= 2;
   o.autocal_enabled = config.autocal_node_enabled && HasSeveralRearLenses(o.session_camera_ids) && !has_vuzivaz64 &&
                       o.device_context->GetController(ControllerId::kAutocal).ok();
-  o.always_on_streaming_enabled = HasLens(o.camera_id, LensType::kTele) && config.multicam_controller_mode == 1;
+  o.always_on_streaming_enabled = IsTeleInUltraWideAlwaysOn(o.camera_id.GetModuleSpec().lens_type,
+                                                            AlwaysOnStreamingMode{config.multicam_controller_mode});
   o.portrait_blur_node_enabled = o.scene_mode_is_portrait && IsFirstPartyVendorExtendedSceneMode(o.session_params()) &&
                                  !IsVirtual(o.camera_id) && !config.max_resolution_photo_use_case &&
                                  kPortraitBlur.Get();

@@ -4,7 +4,6 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/memory/two_stage_software_fence_helper.h"
-#include "rezaz/qmis/stretched_timeout.h"
 
 namespace rezaz {
 namespace {
@@ -24,7 +23,7 @@ Status CameraInterfaceRole::Process(std::span<const int64_t> frame_numbers, cons
   const Time wait_start = Now();
   const auto announced = absl::c_find_if(output.on_the_fly, [](const auto& image) { return image != nullptr; });
   if (announced != output.on_the_fly.end()) {
-    RETURN_IF_ERROR(TwoStageSoftwareFenceHelper::WaitForReadyToStart(**announced, Stretched(kReadyToStartLimit)))
+    RETURN_IF_ERROR(TwoStageSoftwareFenceHelper::WaitForReadyToStart(**announced, kReadyToStartLimit))
         << kFrontEndControllerName << ": Wait the ready-to-process fence failed!";
   }
 
