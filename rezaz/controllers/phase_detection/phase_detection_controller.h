@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/controllers/controller.h"
@@ -50,6 +51,11 @@ class PhaseDetectionContext : public PdRoiPipeline {
 
   virtual PdResultsOr ProcessDualSoftware(const SoftwarePdRequest& request) = 0;
 };
+
+// Completes a payload that is on its way: with the results, or with their failure, which is logged behind `log` and
+// reaches the readers with the annotation.
+void CompletePdResults(PdResultsOr results, std::string_view log, PdafStatsPayload& payload,
+                       std::string_view annotation = "");
 
 struct PhaseDetectionRequirements {
   CameraId camera_id;

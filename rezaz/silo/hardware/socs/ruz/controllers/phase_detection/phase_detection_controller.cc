@@ -96,8 +96,8 @@ class RuzPhaseDetectionContext final : public PhaseDetectionContext {
         const FrameTimer timer(log_times_, sensor_name_, "PhaseDetectionController:HardwareFinalProcess");
         return engine_->ProcessDualHardware(*stats, *config, info);
       };
-      Complete(process(), "Processor failure for dual pd stats",
-               "RuzPhaseDetectionContext: final processing failed with status:", *outputs[i]);
+      CompletePdResults(process(), "RuzPhaseDetectionContext: final processing failed with status:", *outputs[i],
+                        "Processor failure for dual pd stats");
     }
   }
 
@@ -112,8 +112,8 @@ class RuzPhaseDetectionContext final : public PhaseDetectionContext {
         if (log_frames_) LOG_EVERY_N_SEC(INFO, 2) << "[PD] controller is processing sparse frame.";
         return engine_->ProcessSparse(request.raw_image, *request.config, request.info ? &*request.info : nullptr);
       };
-      Complete(process(), "Processor failure for sparse pd stats",
-               "RuzPhaseDetectionContext: sparse processing failed with status:", *outputs[i]);
+      CompletePdResults(process(), "RuzPhaseDetectionContext: sparse processing failed with status:", *outputs[i],
+                        "Processor failure for sparse pd stats");
     }
   }
 
@@ -151,21 +151,6 @@ class RuzPhaseDetectionContext final : public PhaseDetectionContext {
   }
 
  private:
-  static void Complete(PdResultsOr results, std::string_view annotation, std::string_view log,
-                       PdafStatsPayload& output) {
-    if (results.ok()) {
-      output.payload = *std::move(results);
-      return output.fence.Signal(OkStatus());
-    }
-    // What a flush or a lost frame takes away is no failure of phase detection.
-    if (results.status().code() == StatusCode::kAborted || results.status().code() == StatusCode::kCancelled) {
-      LOG_EVERY_N_SEC(INFO, 1) << log << results.status();
-    } else {
-      LOG_EVERY_N_SEC(WARNING, 1) << log << results.status();
-    }
-    output.fence.Signal(Annotate(results.status(), annotation));
-  }
-
   const Engine engine_;
   const std::string sensor_name_;
   const bool log_frames_;
