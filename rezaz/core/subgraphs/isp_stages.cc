@@ -115,7 +115,8 @@ class StageRules {
   }
 
   bool ShouldEnableTnr() const {
-    if (config_.is_reprocessing() || !config_.tuning_enabled) return false;  // it aligns frames by their tuning
+    // It aligns frames by their tuning, and with the lens shading of each.
+    if (config_.is_reprocessing() || !config_.tuning_enabled || !config_.tuning_node_enabled) return false;
     bool tnr = kTnr.Get() && !config_.simple_computer_vision_graph && !config_.secure && streams_.HasYuvOrJpegOutput();
     if (const char* const reason = GetReasonAgainstTnr()) {
       LOG(INFO) << "TNR subgraph is disabled, because " << reason;

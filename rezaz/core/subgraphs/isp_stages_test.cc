@@ -67,6 +67,7 @@ TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
       {"back_end tnr warp rectiface", {Jpeg(kFull)}, full},
       {"back_end tnr warp rectiface eaf", {Preview(k1080p), Jpeg(kFull)}, full},
       {"back_end warp rectiface", {Preview(k1080p), Jpeg(kFull)}, untuned},
+      {"back_end warp test_mesh", {Preview(k1080p), Jpeg(kFull)}, MakeSimpleFeSubgraphConfig({}, /*secure=*/false)},
       {"back_end tnr warp rectiface", {Preview(k1080p)}, full, {tags::kFirstPartyCamera}},
       {"back_end tnr warp rectiface", {Preview(k4k)}, full},
       {"back_end tnr warp rectiface bifurcate snapshot eaf", {Preview(k1080p), Video(k1080p), Jpeg(kFull)}, full},
