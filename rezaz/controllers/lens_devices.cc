@@ -25,7 +25,8 @@ namespace rezaz {
 namespace {
 
 constexpr Property<bool> kDisableActuatorTuning{"vendor.camera.debug.disable_actuator_tuning", false,
-                                                "the lens drivers convert positions, not the focus library"};
+                                                "the lens drivers convert positions, not the focus library; "
+                                                "nodes that need it log that it is missing"};
 
 template <typename Entry>
 std::vector<std::unique_ptr<Device>> OpenAll(const RealDeviceFactory& opener, const std::vector<Entry>& entries,

@@ -16,7 +16,8 @@ inline constexpr Property<bool> kDumpSensorEepromData{
     "writes each module's calibration, and its shading beside the golden module's, into text files"};
 inline constexpr Property<bool> kEnableSimulatedCalibrationData{
     "vendor.camera.debug.enable_simulated_calibration_data", false,
-    "modules have a built-in calibration in place of their EEPROM's; unset: as the product has it"};
+    "modules have a built-in calibration in place of their EEPROM's, and log what it lacks; unset: as the product has "
+    "it"};
 inline constexpr Property<bool> kEnableForcePowerdown{
     "vendor.camera.debug.enable_force_powerdown", false,
     "sensors, stabilisers and lenses go off between two configurations of a session"};

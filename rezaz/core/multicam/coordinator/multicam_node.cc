@@ -33,7 +33,8 @@ constexpr Property<bool> kDebugLogging{"vendor.camera.debug.enable_multicam_debu
 constexpr Property<int32_t> kProfileMode{"vendor.camera.debug.multicam.multicam_profiler_profile_mode", 1,
                                          "bit 0: changes of lead are timed; bit 1: followers falling into step"};
 constexpr Property<int32_t> kMaxInflight{"vendor.camera.debug.max_num_inflight_request_mulitcam", 0,
-                                         "requests of a camera before their shutter; unset: its front end's limit"};
+                                         "requests of a camera before their shutter, of which 1 is too few to keep up; "
+                                         "unset: its front end's limit"};
 constexpr Property<float> kDeferRatio{"vendor.camera.debug.multicam.defer_fence_signal_time_ratio", 0.3f,
                                       "share of a frame by which the next request is deferred"};
 
