@@ -9,6 +9,7 @@
 #include "platform/android/properties.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -23,8 +24,13 @@ namespace {
 
 constexpr char kBuildTypeKey[] = "ro.build.type";
 constexpr size_t kMaxConcurrentPhysicalCameras = 2;
-constexpr int32_t kNoForcedDeviceState = -1;
 constexpr int32_t kMaxDeviceState = 7;
+
+constexpr Property<bool> kEnableForceDeviceState{"vendor.camera.debug.enable_force_device_state", false,
+                                                 "force_device_state holds; read when the process starts"};
+constexpr Property<int32_t> kForceDeviceState{
+    "vendor.camera.debug.force_device_state", -1,
+    "how the device is folded, as the framework's device state from 0 to 7, in place of what it says; -1: as it says"};
 
 void InstallLogger() {
   using namespace android::base;
@@ -87,7 +93,7 @@ CameraProviderHwlImpl::CameraProviderHwlImpl(std::vector<zch::VendorTagSection> 
                                              std::unique_ptr<CameraProviderManager> provider_manager)
     : vendor_tag_sections_(std::move(vendor_tag_sections)),
       concurrent_camera_id_sets_(provider_manager->GetConcurrentCameraIdSets()),
-      force_device_state_enabled_(property_get_bool("vendor.camera.debug.enable_force_device_state", false)),
+      force_device_state_enabled_(property_get_bool(kEnableForceDeviceState.name.data(), false)),
       provider_manager_(std::move(provider_manager)) {}
 
 status_t CameraProviderHwlImpl::SetCallback(const zch::CameraProviderCallbacks& callbacks) {
@@ -114,11 +120,11 @@ status_t CameraProviderHwlImpl::ChangeDeviceState(uint64_t device_state) {
 
 uint64_t CameraProviderHwlImpl::GetDeviceState() const {
   const int32_t forced = force_device_state_enabled_
-                             ? property_get_int32("vendor.camera.debug.force_device_state", kNoForcedDeviceState)
-                             : kNoForcedDeviceState;
+                             ? property_get_int32(kForceDeviceState.name.data(), kForceDeviceState.default_value)
+                             : kForceDeviceState.default_value;
   if (forced > kMaxDeviceState) {
     LOG(WARNING) << "Invalid force device state " << forced;
-  } else if (forced != kNoForcedDeviceState) {
+  } else if (forced != kForceDeviceState.default_value) {
     LOG(INFO) << "Force device state to " << forced;
     return static_cast<int64_t>(forced);
   }

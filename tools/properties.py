@@ -18,7 +18,7 @@ DECLARATION = re.compile(
 
 
 def joined(literals):
-    return "".join(re.findall(r'"((?:[^"\\]|\\.)*)"', literals))
+    return "".join(re.findall(r'"((?:[^"\\]|\\.)*)"', literals)).replace('\\"', '"')
 
 
 def properties():

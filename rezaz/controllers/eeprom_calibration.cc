@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"
 #include "rezaz/controllers/calibration_data/simulated_calibration_data_controller.h"
 #include "rezaz/controllers/generic_device_context_options.h"

@@ -2,7 +2,7 @@
 //
 // A controller joins with one line in the step that has what it needs:
 //   Make<GraphCachedDataController>();
-//   if (GetBoolProperty("vendor.camera.debug.enable_request_translator", false)) Make<RequestTranslator>();
+//   if (kRequestTranslator.Get()) Make<RequestTranslator>();
 // One that keeps state for a session also gets a row in capture_session_notification.cc.
 #pragma once
 

@@ -7,7 +7,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/controllers/actuator/generic_actuator_controller.h"
 #include "rezaz/controllers/amberlyn/generic_amberlyn_controller.h"
 #include "rezaz/controllers/calibration_data/generic_calibration_data_controller.h"

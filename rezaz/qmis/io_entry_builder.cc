@@ -17,8 +17,7 @@ constexpr size_t kShortList = 64;
 
 const IoEntryDebugRecord* FindDebugRecord(const IoEntryVec& list, size_t entry) {
   if (IoEntryDebugMode() && entry < list.debug_records.size()) return &list.debug_records[entry];
-  LOG(ERROR) << "Entries info is not being tracked, enable it with sysprop "
-             << "vendor.camera.debug.qmis_io_entry_debug_mode_enable";
+  LOG(ERROR) << "Entries info is not being tracked, enable it with sysprop " << kIoEntryDebugMode.name;
   return nullptr;
 }
 

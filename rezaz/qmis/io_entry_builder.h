@@ -11,7 +11,7 @@
 
 #include "absl/container/inlined_vector.h"
 #include "platform/imaging_driver/qmis_uapi.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/register_descriptor.h"
@@ -30,9 +30,13 @@ struct RegisterReadResult {
   uint32_t Value() const;  // the first four bytes, little-endian; missing ones are 0
 };
 
+inline constexpr Property<bool> kIoEntryDebugMode{
+    "vendor.camera.debug.qmis_io_entry_debug_mode_enable", false,
+    "checks the addresses of register accesses, and names the registers in logs and errors"};
+
 // Checks addresses and remembers the register behind each entry; costs nothing while off.
 inline bool IoEntryDebugMode() {
-  static const bool on = GetBoolProperty("vendor.camera.debug.qmis_io_entry_debug_mode_enable", false);
+  static const bool on = kIoEntryDebugMode.Get();
   return on;
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "absl/container/inlined_vector.h"
+#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"

@@ -2,11 +2,18 @@
 
 #include <utility>
 
+#include "rezaz/api/properties/property.h"
+#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/qmis/qmis_event_thread.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kEventWatchdog{
+    "vendor.camera.debug.qmis_event_watchdog_enable", false,
+    "+ \".\" and the name of a device: reports interrupts of the device that do not come in time"};
 
 constexpr uint32_t kDefaultIoEntryCacheCount = 256;
 
@@ -30,7 +37,8 @@ StatusOr<std::unique_ptr<QmisClientWithEventThread>> QmisClientWithEventThread::
   RETURN_IF_ERROR(status) << "QmisClientWithEventThread creation failed";
 
   if (device_name.empty()) device_name = client->GetDeviceName();
-  client->watchdog_enabled_ = GetBoolProperty("vendor.camera.debug.qmis_event_watchdog_enable." + device_name, false);
+  client->watchdog_enabled_ =
+      GetBoolProperty(StrCat(kEventWatchdog.name, ".", device_name), kEventWatchdog.default_value);
   if (thread_name.empty()) {
     LOG(INFO) << client->GetInstanceName()
               << ": No thread name provided to QmisClientWithEventThread. Using device name " << device_name

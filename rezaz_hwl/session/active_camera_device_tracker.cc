@@ -3,13 +3,17 @@
 #include <cerrno>
 #include <string>
 
-#include "platform/android/properties.h"
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/utils/active_camera_count.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<std::string> kRequestSpecificGraph{
+    "persist.vendor.camera.request_specific_graph", "",
+    "the class of every session's graph, such as TestPatternGraph; unset: as the session needs"};
 
 constexpr size_t kMaxActiveCameras = 2;
 constexpr Duration kHandshakeTimeout = Milliseconds(500);
@@ -19,7 +23,7 @@ bool HasUngroupedStreams(const ActiveCameraDevice& camera) {
 }
 
 bool BuildAndStartGraph(CameraDeviceSessionManager& session_manager) {
-  const std::string graph = android::base::GetProperty("persist.vendor.camera.request_specific_graph", "");
+  const std::string graph = kRequestSpecificGraph.Get();
   if (graph.empty()) {
     LOG(INFO) << "No specific graph requested, allowing rezaz to select based on stream configuration.";
   } else {

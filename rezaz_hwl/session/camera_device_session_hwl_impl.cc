@@ -10,7 +10,7 @@
 #include "platform/camera_framework/hal_utils.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
@@ -34,6 +34,13 @@ namespace {
 using MetadataHolder = CameraDeviceSessionHwlImpl::MetadataHolder;
 using camera_quor::CameraStage;
 using zch::StreamConfigurationMode;
+
+constexpr Property<bool> kBufferManagement{
+    "vendor.camera.debug.rezaz_buffer_management", true,
+    "the library fetches the framework's buffers when it needs them; false: they come with the requests"};
+constexpr Property<bool> kCrashOnDebugTags{
+    "debug.camera.rezaz.force_crash_debug_metadata_tag_detected", false,
+    "the process ends when metadata for the framework has tags that are for debugging only"};
 
 constexpr int32_t kHighSpeedBatchesPerSecond = 30;
 
@@ -67,7 +74,9 @@ std::unique_ptr<vorivu::camera_common::Profiler> MakeLatencyProfiler(int32_t opt
   return std::make_unique<CameraLatencyProfiler>(option);
 }
 
-bool IsBufferManagementEnabled() { return property_get_bool("vendor.camera.debug.rezaz_buffer_management", true); }
+bool IsBufferManagementEnabled() {
+  return property_get_bool(kBufferManagement.name.data(), kBufferManagement.default_value);
+}
 
 std::unique_ptr<CameraDeviceSessionHwlImpl> CameraDeviceSessionHwlImpl::Create(
     uint32_t camera_id, std::unique_ptr<CameraDeviceSessionManager> session_manager, ClosedCallback on_session_closed,
@@ -95,7 +104,7 @@ CameraDeviceSessionHwlImpl::CameraDeviceSessionHwlImpl(uint32_t camera_id,
     : camera_id_(camera_id),
       device_state_getter_(std::move(device_state_getter)),
       buffer_management_enabled_(IsBufferManagementEnabled()),
-      force_crash_on_debug_tags_(GetBoolProperty("debug.camera.rezaz.force_crash_debug_metadata_tag_detected", false)),
+      force_crash_on_debug_tags_(kCrashOnDebugTags.Get()),
       on_session_closed_(std::move(on_session_closed)),
       reporter_(*session_manager),
       session_manager_(std::move(session_manager)) {}

@@ -4,13 +4,25 @@
 
 #include "platform/camera_framework/hal_utils.h"
 #include "rezaz/api/metadata/vendor_tags.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/powerhal/power_hal_session_config.h"
 
 namespace rezaz {
 namespace {
 
 using enum StreamingMode;
+
+constexpr Property<bool> kOptimizedTnr{
+    "persist.vendor.camera.optimized_tnr_freq", false,
+    "power hint: temporal denoising runs slower in 4K videos from 60 frames a second on, and at 240"};
+constexpr Property<bool> kBackendFor120Fps{"persist.vendor.camera.adjust_backend_min_freq_for_video_120fps", false,
+                                           "power hint: the back end runs faster in videos at 120 frames a second"};
+constexpr Property<bool> kBackendForFront1080p{
+    "persist.vendor.camera.adjust_backend_min_freq_for_1p_front_video_1080p_30fps", false,
+    "power hint: the back end runs faster in the camera app's front videos in 1080p at 30 frames a second"};
+constexpr Property<bool> kCpuForRear60Fps{
+    "persist.vendor.camera.adjust_cam_uclamp_min_for_1p_rear_video_60fps", false,
+    "power hint: the processor runs faster in the camera app's rear videos at 60 frames a second"};
 
 constexpr uint64_t BitIf(bool condition, StreamingMode mode) { return condition ? StreamingModeBit(mode) : 0; }
 
@@ -65,16 +77,13 @@ uint64_t ModesOfStreams(const std::vector<zch::Stream>& streams, const Session& 
 }  // namespace
 
 StreamingModeSwitches StreamingModeSwitches::Read() {
-  static const bool optimized_tnr = GetBoolProperty("persist.vendor.camera.optimized_tnr_freq", false);
-  static const bool backend_for_120fps =
-      GetBoolProperty("persist.vendor.camera.adjust_backend_min_freq_for_video_120fps", false);
+  static const bool optimized_tnr = kOptimizedTnr.Get();
+  static const bool backend_for_120fps = kBackendFor120Fps.Get();
   return {
       .optimized_tnr_frequency = optimized_tnr,
       .raise_backend_for_120fps = backend_for_120fps,
-      .raise_backend_for_front_1080p30 =
-          GetBoolProperty("persist.vendor.camera.adjust_backend_min_freq_for_1p_front_video_1080p_30fps", false),
-      .raise_cpu_for_rear_60fps =
-          GetBoolProperty("persist.vendor.camera.adjust_cam_uclamp_min_for_1p_rear_video_60fps", false),
+      .raise_backend_for_front_1080p30 = kBackendForFront1080p.Get(),
+      .raise_cpu_for_rear_60fps = kCpuForRear60Fps.Get(),
   };
 }
 

@@ -7,7 +7,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz_iq/controller/common_tuning_controller.h"

@@ -1,6 +1,8 @@
 // Typed reads and writes of system properties. Thread-safe.
 //
-//   const float gain = SystemProperties::GetInstance().GetAs<float>("vendor.camera.debug.gain").value_or(1.0f);
+//   const std::string build = SystemProperties::GetInstance().Get("ro.build.type", "user");
+//
+// Properties of the camera are declared, with their default and purpose: see property.h.
 #pragma once
 
 #include <cstdint>

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/calibration_data/module_calibration_dump.h"

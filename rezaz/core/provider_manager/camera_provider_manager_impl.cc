@@ -7,7 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/fatp_properties.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/controllers/smart_read_ahead/smart_read_ahead_controller.h"
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"

@@ -7,7 +7,7 @@
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/system_properties.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/controllers/secure_operation/secure_operation_utils.h"
 
 namespace rezaz {
@@ -30,14 +30,16 @@ enum VideoFormatOption : int32_t { kUncompressed = 0, kLossless = 1, kFirstVaria
 
 struct FormatChoice {
   HalPixelFormat preview;
-  std::string_view property;
+  Property<int32_t> property;           // a VideoFormatOption
   std::array<HalPixelFormat, 4> video;  // by VideoFormatOption
   int32_t last_option;                  // those beyond the table mean kUncompressed
   std::string_view preview_text, video_text, unrecognized_text;
 };
 constexpr FormatChoice k8BitFormats = {
     .preview = YCBCR_420_888,
-    .property = "vendor.camera.debug.video_8bit_format",
+    .property = {"vendor.camera.debug.video_8bit_format", kFirstVariant,
+                 "how 8-bit video is stored, where the encoder can: 0: uncompressed, 1: lossless, 2 and 3: two lossy "
+                 "ways; unset: 2, and 1 in 4K at 30 frames a second"},
     .video = {YCBCR_420_VIDEO, YCBCR_420_HBWC, YCBCR_420_HBWC_L64, YCBCR_420_HBWC_L96},
     .last_option = 3,
     .preview_text = "8-bit preview stream format: ",
@@ -46,7 +48,9 @@ constexpr FormatChoice k8BitFormats = {
 };
 constexpr FormatChoice k10BitFormats = {
     .preview = YCBCR_P010,
-    .property = "vendor.camera.debug.video_10bit_format",
+    .property =
+        {"vendor.camera.debug.video_10bit_format", kFirstVariant,
+         "how 10-bit video is stored, where the encoder can: 0: uncompressed, 1: lossless, 2 and 3: two lossy ways"},
     .video = {YCBCR_P010, YCBCR_10_HBWC, YCBCR_10_HBWC_L96, YCBCR_10_HBWC_L128},
     .last_option = 4,
     .preview_text = "10-bit preview stream format: ",
@@ -57,7 +61,7 @@ constexpr FormatChoice k10BitFormats = {
 bool IsInput(const HwlStreamInfo& stream) { return stream.stream_type == rezaz_api::StreamType::kInput; }
 
 HalPixelFormat ChooseVideoFormat(const FormatChoice& choice, int32_t default_option, bool use_variants) {
-  const int32_t option = GetIntProperty(choice.property, default_option);
+  const int32_t option = choice.property.Find().value_or(default_option);
   if (option < 0 || option > choice.last_option) LOG(ERROR) << choice.unrecognized_text;
   if (option < 0 || option > kSecondVariant) return choice.video[kUncompressed];
   return choice.video[use_variants ? option : std::min<int32_t>(option, kLossless)];

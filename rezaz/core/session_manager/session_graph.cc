@@ -11,8 +11,8 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
 #include "rezaz/api/profiling/common_profiler_adapter.h"
+#include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/enum.h"
@@ -60,26 +60,32 @@ constexpr Duration kFlushReportTimeout = Seconds(2);
 constexpr Duration kFlushAbortTimeout = Seconds(3);  // from the report
 
 struct ProfilerSpec {
-  std::string_view mode_property;  // negative: no profiler
-  int32_t default_mode;            // also for the value 0; 0: no profiler
-  std::string_view interval_property;
+  Property<int32_t> mode;  // negative: no profiler
+  int32_t default_mode;    // also for the value 0; 0: no profiler
+  Property<int32_t> interval_seconds;
   const char* name;
 };
-constexpr ProfilerSpec kProcessingProfiler = {"vendor.camera.debug.profiler.processing", 33,
-                                              "vendor.camera.debug.profiler.processing.interval_seconds",
+constexpr ProfilerSpec kProcessingProfiler = {kProfilerProcessing,
+                                              33,
+                                              {"vendor.camera.debug.profiler.processing.interval_seconds", 1,
+                                               "seconds between frame rates that profiler.processing logs"},
                                               "Graph_Node_Processing"};
-constexpr ProfilerSpec kLatencyProfiler = {"vendor.camera.debug.profiler.latency", 0,
-                                           "vendor.camera.debug.profiler.latency.interval_seconds",
+constexpr ProfilerSpec kLatencyProfiler = {{"vendor.camera.debug.profiler.latency", 0,
+                                            "how the time from a request to the end of each node's work for it is "
+                                            "measured, as a sum like that of profiler.processing; 0: not at all"},
+                                           0,
+                                           {"vendor.camera.debug.profiler.latency.interval_seconds", 1,
+                                            "seconds between frame rates that profiler.latency logs"},
                                            "Graph_Node_Processing_Latency"};
 
 std::shared_ptr<CommonProfilerAdapter> MakeProfiler(const ProfilerSpec& spec) {
-  const int32_t requested = GetIntProperty(spec.mode_property, 0);
+  const int32_t requested = spec.mode.Get();
   const int32_t mode = requested == 0 ? spec.default_mode : requested;
   if (mode <= 0) return nullptr;
   std::shared_ptr<CommonProfilerAdapter> profiler = CommonProfilerAdapter::Create(mode);
   profiler->SetDumpPrefix("/data/vendor/camera/profiler/rezaz");
   profiler->SetProfileName(spec.name);
-  profiler->SetFrameRateInterval(GetIntProperty(spec.interval_property, 1));
+  profiler->SetFrameRateInterval(spec.interval_seconds.Get());
   return profiler;
 }
 

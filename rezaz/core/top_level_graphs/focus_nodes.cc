@@ -18,6 +18,7 @@
 #include "rezaz/core/top_level_graphs/camera_build.h"
 #include "rezaz/fabric/node/node_instance_sequencer.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
+#include "rezaz/utils/profiling/analyzer_properties.h"
 
 namespace rezaz {
 namespace {
@@ -25,8 +26,6 @@ namespace {
 namespace tags = rezaz_vendor_tags;
 using LimitMode = OisNodeSpec::MovieAngleLimitMode;
 
-constexpr Property<bool> kLensAnalyzer{"vendor.camera.debug.enable_lens_performance_analyzer", false,
-                                       "the performance report has the lens's moves and samples"};
 constexpr Property<bool> kCoilTemperature{"vendor.camera.debug.enable_vcm_temperature", false,
                                           "results carry the temperature of the lens's coil"};
 constexpr Property<bool> kLtcOffset{"vendor.camera.debug.enable_ltc_vcm_offset_metadata", false,
@@ -111,7 +110,7 @@ AutoFocusInputSpec MakeAfSpec(const CameraBuild& build) {
       .telemetry_enabled = true,
       .dodud_pdaf_select_enabled = true,  // the sensor node takes these two in the modes that need them
       .vavuzad_pdaf_select_enabled = true,
-      .enable_gyro_sample_recording = kLensAnalyzer.Get(),
+      .enable_gyro_sample_recording = kEnableLensPerformanceAnalyzer.Get(),
       .camera_app_1p_enabled = build.options.app_info == AppType::kFirstPartyCamera,
       .isp_input_raw_image_size = build.binned_sensor_size(),
       .eco_input_size = video ? video->size : Size(),
@@ -184,7 +183,7 @@ StatusOr<AutoFocusNode*> AddAfNode(CameraBuild& build) {
 StatusOr<ActuatorNode*> AddActuatorNode(CameraBuild& build, AutoFocusNode& af) {
   const ActuatorNodeSpec spec = {.batch_size = build.batch_size,
                                  .sensor_pipeline_delay = build.sensor->pipeline_delay,
-                                 .enable_lens_movement_records = kLensAnalyzer.Get(),
+                                 .enable_lens_movement_records = kEnableLensPerformanceAnalyzer.Get(),
                                  .use_realtime_priority = build.low_rate(),
                                  .report_lens_temperature = kCoilTemperature.Get(),
                                  .report_ltc_offset = kLtcOffset.Get()};
@@ -305,7 +304,7 @@ StatusOr<PhaseDetectionNode*> AddPhaseDetection(CameraBuild& build, AutoFocusNod
 Status AddAfMetadataNode(CameraBuild& build, AutoFocusNode& af, ActuatorNode& actuator, PhaseDetectionNode* pd) {
   const AutoFocusMetadataNode::Spec spec = {.batch_size = build.batch_size,
                                             .sensor_pipeline_delay = build.sensor->pipeline_delay,
-                                            .enable_lens_performance_analyzer = kLensAnalyzer.Get(),
+                                            .enable_lens_performance_analyzer = kEnableLensPerformanceAnalyzer.Get(),
                                             .enable_pd_debug_blob = kPdDebugBlob.Get(),
                                             .enable_hw_pdaf = pd != nullptr && pd->hardware_pd_data().enabled(),
                                             .enable_sw_pdaf = pd != nullptr && pd->software_pd_data().enabled()};
@@ -414,7 +413,7 @@ Status AddOis(CameraBuild& build) {
   const OisNodeSpec spec = {.batch_size = build.batch_size,
                             .rolling_shutter_skew = build.sensor_mode().rolling_shutter_skew,
                             .enable_periodic_sampling = !build.config.simplified_graph,
-                            .enable_lens_performance_analyzer = kLensAnalyzer.Get(),
+                            .enable_lens_performance_analyzer = kEnableLensPerformanceAnalyzer.Get(),
                             .critical_node_priority_enabled = build.low_rate(),
                             .enable_fast_centering_with_eis = build.stages.eis,
                             .movie_angle_limit_mode = ChooseAngleLimit(build),

@@ -2,7 +2,7 @@
 #include <limits>
 
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"

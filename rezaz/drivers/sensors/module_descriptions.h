@@ -12,6 +12,7 @@
 
 #include "rezaz/api/camera/module_spec.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/drivers/sensors/sensor_module_info.h"
@@ -39,8 +40,10 @@ inline ModuleDevice MakeDeviceKey(const ModuleSpec& module, ModuleDeviceRole kin
 
 // Whether the camera runs without image sensors and EEPROMs, on the kernel's test device.
 inline bool IsSensorlessMode() {
-  constexpr char kProperty[] = "vendor.camera.debug.sensorless_mode";
-  return GetBoolProperty(kProperty, false) || GetIntProperty(kProperty, 0) != 0;
+  constexpr Property<bool> kSensorlessMode{
+      "vendor.camera.debug.sensorless_mode", false,
+      "true or a number but 0: the cameras run without sensors and EEPROMs, on the kernel's test device"};
+  return kSensorlessMode.Get() || GetIntProperty(kSensorlessMode.name, 0) != 0;
 }
 
 // A module whose calibration an EEPROM holds.

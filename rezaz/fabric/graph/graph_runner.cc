@@ -11,6 +11,7 @@
 #include "platform/imaging_driver/posix.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
@@ -23,6 +24,11 @@ namespace rezaz {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+constexpr Property<std::string> kHalVersion{"vendor.camera.hal.version", "Unknown",
+                                            "what reports call the version of the camera library"};
+constexpr Property<bool> kDumpGraphOnStop{"vendor.camera.debug.dump_graph_on_stop", false,
+                                          "writes a report of the graph's state whenever it stops"};
 
 constexpr int kSchedulingTraceLevel = 10;
 constexpr int kSelfDestructSeconds = 2;
@@ -142,7 +148,7 @@ StatusOr<std::shared_ptr<GraphRunner>> GraphRunner::Create(
   const SystemProperties& properties = SystemProperties::GetInstance();
   runner->report_header_ = {.product = properties.Get("ro.product.product.model", "Unknown"),
                             .build = properties.Get("ro.build.fingerprint", "Unknown"),
-                            .hal_id = properties.Get("vendor.camera.hal.version", "Unknown")};
+                            .hal_id = kHalVersion.Get()};
   graph->SetGraphRunner(runner);
   return runner;
 }
@@ -334,7 +340,7 @@ Status GraphRunner::StopGraph(bool flush) {
   graph_->AwaitNodeStarts();
   if (flush) Flush(FlushIntent::kFlushAll);
   if (const Status status = WaitUntilGraphDone(/*is_flushed=*/flush); !status.ok()) CrashBecauseNotDone(status);
-  if (GetBoolProperty("vendor.camera.debug.dump_graph_on_stop", false)) {
+  if (kDumpGraphOnStop.Get()) {
     WriteReportFile(
         "Graph state report generation triggered by the property vendor.camera.debug.dump_graph_on_stop.\n");
   }

@@ -54,9 +54,8 @@ namespace {
 constexpr Property<int32_t> kNodeStartThreads{
     "vendor.camera.debug.set_node_start_number_of_threads", 3,
     "threads that start a graph's nodes, where the device has no pool for that"};
-constexpr Property<bool> kForceCriticalOrder{
-    "vendor.camera.debug.force_enable_node_start_critical_order", false,
-    "nodes start in the order in which the first frame needs them, where no start is waited for"};
+constexpr Property<bool> kForceCriticalOrder{"vendor.camera.debug.force_enable_node_start_critical_order", false,
+                                             "where no start is waited for, those nodes start first that ask for it"};
 constexpr Property<bool> kPreallocate{"persist.vendor.camera.memory_preallocate", true,
                                       "nodes allocate their buffers when they start, not with their first frames"};
 

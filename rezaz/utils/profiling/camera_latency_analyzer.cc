@@ -9,15 +9,21 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_perfetto_data_source.h"
 #include "rezaz/api/profiling/camera_performance_data.pb.h"
+#include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/api/util/containers.h"
 #include "rezaz/api/util/file.h"
+#include "rezaz/utils/profiling/analyzer_properties.h"
 
 namespace rezaz {
 namespace {
+
+constexpr Property<bool> kAutoDumpLatency{
+    "vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true,
+    "writes how long each step took when opening, configuring or closing a camera was slow"};
 
 struct Thresholds {  // milliseconds
   float slow;        // earns the session a report
@@ -94,7 +100,7 @@ CameraLatencyAnalyzer& CameraLatencyAnalyzer::GetInstance() {
 }
 
 CameraLatencyAnalyzer::CameraLatencyAnalyzer()
-    : lite_mode_(GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false) ||
+    : lite_mode_(kEnablePerformanceAnalyzerLite.Get() ||
                  SystemProperties::GetInstance().Get("ro.build.type", "") == "user"),
       random_engine_(ToUnixSeconds(Now())) {
   CameraPerfettoDataSource::Initialize();
@@ -132,10 +138,7 @@ void CameraLatencyAnalyzer::AnalyzeOpen(std::string_view profile_name, const Lat
 }
 
 void CameraLatencyAnalyzer::EndSession(std::string_view profile_name) {
-  const bool is_report_due =
-      (slow_latency_detected_ &&
-       GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.auto_dump_latency", true)) ||
-      GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.write_to_disk", false);
+  const bool is_report_due = (slow_latency_detected_ && kAutoDumpLatency.Get()) || kWritePerformanceReports.Get();
   if (is_report_due && !lite_mode_) {
     const Status status = WriteReport();
     if (!status.ok()) LOG(ERROR) << "[CPA] Not able to write camera-ended Proto to disk" << ": " << status;

@@ -7,6 +7,7 @@
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/utils/experiment_flag.h"
+#include "rezaz/utils/profiling/analyzer_properties.h"
 #include "rezaz/utils/profiling/full/camera_performance_analyzer_impl.h"
 #include "rezaz/utils/profiling/lite/camera_performance_analyzer_lite.h"
 
@@ -14,12 +15,11 @@ namespace rezaz {
 
 PerformanceAnalyzerKind SelectPerformanceAnalyzer() {
   if (SystemProperties::GetInstance().Get("ro.build.type", "") == "user" ||
-      ExperimentFlag("force_cpa_lite", false).GetBoolValue() ||
-      GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable_lite", false)) {
+      ExperimentFlag("force_cpa_lite", false).GetBoolValue() || kEnablePerformanceAnalyzerLite.Get()) {
     LOG(INFO) << "[CPA] CPA-Lite is enabled.";
     return PerformanceAnalyzerKind::kLite;
   }
-  if (GetBoolProperty("vendor.camera.debug.camera_performance_analyzer.enable", true)) {
+  if (kEnablePerformanceAnalyzer.Get()) {
     LOG(INFO) << "[CPA] CameraPerformanceAnalyzer profiling is enabled.";
     return PerformanceAnalyzerKind::kFull;
   }

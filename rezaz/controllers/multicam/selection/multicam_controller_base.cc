@@ -4,8 +4,9 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/controllers/multicam/selection/multicam_context.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
@@ -23,7 +24,12 @@ constexpr Property<bool> kDeferFenceSignal{"vendor.camera.debug.multicam.defer_f
 constexpr Property<bool> kDebugLogs{"vendor.camera.debug.st_overwrite_enable_debug_logs", false,
                                     "logs why cameras are chosen"};
 
-// The names follow "persist.vendor.camera.stparams.".
+constexpr Property<float> kSmoothTransitionParams{
+    "persist.vendor.camera.stparams", 0,
+    "+ \".wide2tele\" and the like: the zoom at which one camera takes over from the other; + "
+    "\".shutoffthreshold_w2t\" and the like: how far beyond it the former still streams; unset: as the product has it"};
+
+// The names follow that of kSmoothTransitionParams and a dot.
 constexpr struct {
   ModuleSpec from, to;
   std::string_view switch_point, shutoff_threshold = "";
@@ -47,8 +53,8 @@ void Override(const Property<T>& property, T& value) {
 
 void OverrideTransitionParam(std::string_view name, float& value) {
   if (name.empty()) return;
-  const std::string key = "persist.vendor.camera.stparams." + std::string(name);
-  Override(Property<float>{key, 0, ""}, value);
+  const std::string key = StrCat(kSmoothTransitionParams.name, ".", name);
+  Override(Property<float>{key, 0, kSmoothTransitionParams.purpose}, value);
 }
 
 bool Matches(const std::variant<CameraFov, ModuleSpec>& key, const CameraId& camera) {

@@ -2,7 +2,7 @@
 
 #include "rezaz/api/properties/diagnosis_properties.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 
 namespace rezaz {
 namespace {

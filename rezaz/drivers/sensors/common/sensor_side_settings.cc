@@ -29,7 +29,9 @@ constexpr uint32_t kSeveralImages = rezaz_api::kPostProcessZavav | rezaz_api::kP
                                     rezaz_api::kPostProcessVavuzad | rezaz_api::kPostProcessMultiframeHdr;
 constexpr uint32_t kWaitInFile = 0xFFFFFFFF;
 constexpr std::string_view kTestSettingsDirectory = "/data/vendor/camera/sensor_test_settings/";
-constexpr std::string_view kEnableDpcProperty = "vendor.camera.debug.enable_sensor_dpc";
+constexpr Property<uint32_t> kEnableDpc{"vendor.camera.debug.enable_sensor_dpc", 0,
+                                        "in factory tests (persist.vendor.camera.fatp.enable), 1 or 0 switches the "
+                                        "sensor's correction of defects at the next frame, which clears the property"};
 
 // Notes `value` as written; false when it was already.
 template <typename Written, typename T>
@@ -258,10 +260,9 @@ void SensorSideSettings::AppendStreamControl(int32_t pattern, const rezaz_api::S
 }
 
 void SensorSideSettings::AppendDpcEnable(SensorProgram& program) const {
-  SystemProperties& properties = SystemProperties::GetInstance();
-  const StatusOr<uint32_t> value = properties.GetAs<uint32_t>(kEnableDpcProperty);
-  if (!value.ok()) return;
-  if (!properties.Set(kEnableDpcProperty, "").ok()) {
+  const std::optional<uint32_t> value = kEnableDpc.Find();
+  if (!value) return;
+  if (!SystemProperties::GetInstance().Set(kEnableDpc.name, "").ok()) {
     LOG(WARNING) << setup_.name << ": Failed to clear enable sensor DPC property";
   }
   LOG(INFO) << setup_.name << ": dpc_enable:" << *value;

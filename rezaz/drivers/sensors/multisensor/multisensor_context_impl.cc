@@ -4,7 +4,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/profiling/camera_performance_analyzer.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/drivers/sensors/multisensor/first_failure.h"
 #include "rezaz/drivers/sensors/multisensor/sensor_calibration_loading.h"

@@ -1,7 +1,7 @@
 #include "rezaz/drivers/sensors/noop/no_op_sensor_settings_provider.h"
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 
 namespace rezaz::no_op {
 namespace {

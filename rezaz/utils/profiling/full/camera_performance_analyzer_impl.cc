@@ -14,6 +14,7 @@
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
+#include "rezaz/utils/profiling/analyzer_properties.h"
 #include "rezaz/utils/profiling/full/drop_summary.h"
 #include "rezaz/utils/profiling/full/graph_runner_stats.h"
 #include "rezaz/utils/profiling/full/thread_usage.h"
@@ -537,8 +538,7 @@ void CameraPerformanceAnalyzerImpl::DumpAndReset() {
   }
   const bool high_drop_rate = LogDropSummaries(drops);
 
-  const bool write_to_disk =
-      properties_.GetAs<bool>("vendor.camera.debug.camera_performance_analyzer.write_to_disk").value_or(false);
+  const bool write_to_disk = kWritePerformanceReports.Get();
   if (write_to_disk) {
     LOG(INFO) << "[CPA] Saving output due to session end";
     reporter_.WriteProtoToDisk("session-ended");

@@ -6,7 +6,7 @@ namespace rezaz {
 namespace {
 
 TEST(FrameHistoryTest, RefusesFramesOutsideItsWindowAndReusesRecordsClean) {
-  FrameHistory history(0, {});
+  FrameHistory history(0, {.working_buffer_capacity = 300});
   EXPECT_EQ(history.LookupOrInsertFrame(-1), nullptr);
   EXPECT_EQ(history.LookupOrInsertFrame(300), nullptr);
   FrameRecord* first = history.LookupOrInsertFrame(0);
@@ -42,7 +42,7 @@ TEST(FrameHistoryTest, RetainedFramesOutliveTheWorkingRingUntilOthersPushThemOut
 }
 
 TEST(FrameHistoryTest, GoesOnAfterMoreDropsInARowThanTheWorkingRingHolds) {
-  FrameHistory history(0, {});
+  FrameHistory history(0, {.working_buffer_capacity = 300, .final_buffer_capacity = 700});
   for (int64_t n = 0; n < 1000; ++n) {
     ASSERT_NE(history.LookupOrInsertFrame(n), nullptr) << n;
     history.RetainFramesAround(n);

@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/util/file.h"
 #include "rezaz_iq/z3_shared/lens_shading/lsc_calibration.h"

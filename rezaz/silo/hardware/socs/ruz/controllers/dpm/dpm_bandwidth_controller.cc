@@ -11,13 +11,12 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/qmis/dpm/dpm_properties.h"
 #include "rezaz/qmis/qmis_client.h"
 
 namespace rezaz {
 namespace {
 
-constexpr Property<bool> kFrontendClockWar{"vendor.camera.debug.force_dpm_frontend_clock_war", true,
-                                           "rounds the clock of several sensors down to a near operating level"};
 constexpr Property<bool> kPipClockWar{"vendor.camera.debug.force_dpm_pip_clock_war", true,
                                       "a secure session with a front camera gets the clock for two cameras"};
 constexpr Property<bool> kInflightUpdate{"vendor.camera.debug.force_dpm_frontend_clock_inflight_update", true,
@@ -30,7 +29,7 @@ constexpr int64_t kPictureInPictureClock = 533'000'000;  // Hz
 RuzDpmClockBandwidthManager::RuzDpmClockBandwidthManager(std::unique_ptr<QmisClient> client,
                                                          bool inflight_increase_only)
     : DpmBandwidthControllerV1(std::move(client)),
-      triple_camera_war_enabled_(kFrontendClockWar.Get()),
+      triple_camera_war_enabled_(kForceDpmFrontendClockWar.Get()),
       pip_usecase_war_enabled_(kPipClockWar.Get()),
       inflight_update_enabled_(kInflightUpdate.Get()),
       inflight_increase_only_(inflight_increase_only) {

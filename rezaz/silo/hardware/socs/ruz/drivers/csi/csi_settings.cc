@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "rezaz/api/properties/sensor_properties.h"
+#include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
 namespace rezaz {

@@ -4,6 +4,7 @@
 
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/thread/mutex.h"
+#include "rezaz/qmis/dpm/dpm_properties.h"
 
 namespace rezaz {
 namespace {
@@ -31,7 +32,7 @@ int64_t RoundUpPastTightLevel(int64_t frequency) {
 
 RuzProDpmBandwidthController::RuzProDpmBandwidthController(std::unique_ptr<QmisClient> client)
     : DpmBandwidthControllerV1(std::move(client)),
-      round_to_operating_level_(GetBoolProperty("vendor.camera.debug.force_dpm_frontend_clock_war", true)),
+      round_to_operating_level_(kForceDpmFrontendClockWar.Get()),
       add_margin_(kVideoCallWar.Get()) {
   LOG(INFO) << "dpm: pro RuzProDpmBandwidthController";
 }
