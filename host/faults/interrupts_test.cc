@@ -177,6 +177,7 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
                                {"csi", 0x408, Fault::kLate},
                                {"itp", 0x00},
                                {"ztnr-align", 0x02},
+                               {"ztnr-merge", 0x00},
                                {"gdc0", 0x01},
                                {"scsc", 10, Fault::kError}};
   for (Fault& fault : TakeSample(FindFaults(), 4)) faults.push_back(std::move(fault));

@@ -381,6 +381,25 @@ TEST_F(ItpDriverTest, ALinkedFrameWaitsForTheMergeBlockAndIsLeftToIt) {
   EXPECT_FALSE(YuvReader(*output).IsUntouched());  // the next frame may be merged with it
 }
 
+// As when it has missed its own start, and was flushed: it would merge this frame in place of its next one.
+TEST_F(ItpDriverTest, AFrameThatTheMergeBlockHasGivenUpIsNotSentToIt) {
+  const auto merge = OpenEnabledClient("ztnr-merge");
+  ASSERT_OK(merge->EventControlSet(merge->GetDeviceId(), HwEvent(0), kEventIrqEnable));
+  Open(nullptr, merge->GetDeviceId());
+  const auto given_up = QueueGate();
+  ItpFrame next = FrameOf(Flat(), {}, /*linked=*/true);
+  next.tuning.color_matrix = kSwapRedAndBlue;
+  const auto output = Queue(Acquire(), next);
+  Answer(*given_up, OkStatus());
+  given_up->SignalFences(CancelledError("flushed"));
+
+  Answer(*output, OkStatus());
+  RaiseInterrupt("ztnr-merge", 0);
+  const auto sent = machine().TakeLink(0, 0, std::chrono::seconds(5));
+  ASSERT_NE(sent, nullptr);
+  EXPECT_NEAR(sent->y[0], 4 * kWithRedAndBlueSwapped.y, 4);
+}
+
 TEST_F(ItpDriverTest, ALostFrameEndFailsItsFrameAndHangsThePipeUntilAFlush) {
   enum Finder { kNextFrame, kStandby, kWatchdog };
   for (const Finder finder : {kNextFrame, kStandby, kWatchdog}) {

@@ -251,8 +251,10 @@ Status ItpFrameQueue::SubmitOneShotTransaction() {
   return StartLinkedFrame(ready);
 }
 
-// `consumer`: what it has answered.
-Status ItpFrameQueue::StartLinkedFrame(const Status& consumer) {
+// `answer`: the consumer's. It may have given the frame up since, and would take it for its next one.
+Status ItpFrameQueue::StartLinkedFrame(const Status& answer) {
+  const FenceState ended = waiting_.front()->out_images.front()->WaitForDone(ZeroDuration());
+  const Status& consumer = answer.ok() && ended ? *ended : answer;
   if (!consumer.ok()) {
     // A consumer that is flushed says so, and nothing is wrong then.
     LOG(INFO) << *waiting_.front() << " DMA HW sync failed in RuzItpDriver due to " << consumer;

@@ -70,7 +70,7 @@ class ItpFrameQueue {
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Rearm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartOldestFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status StartLinkedFrame(const Status& consumer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status StartLinkedFrame(const Status& answer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReleaseHeldFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void GiveUpOldestFrame(const Status& reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void DeclareHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
