@@ -48,6 +48,8 @@ struct Setting {
 };
 
 struct Variant {
+  const std::string& Describe() const { return name; }
+
   std::string name;
   Spoil spoil;
 };

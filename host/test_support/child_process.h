@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
-#include <random>
 #include <span>
 #include <string>
 #include <vector>
@@ -14,12 +13,13 @@ namespace host {
 // Whether the work ended by itself in the child, and its expectations held. Call it before the test starts any thread.
 bool RunInChild(const std::function<void()>& work);
 
-// A continuous build runs `sample` of the cases, always the same; CAMERA_FAULTS=10000 in the environment runs so many.
+// A continuous build runs `sample` of the cases; CAMERA_FAULTS=10000 in the environment runs so many.
 size_t CountCases(size_t sample);
 
+// Chosen by what Describe() says of each, so the same ones everywhere: a slow computer may list a few cases more.
 template <typename Case>
 std::vector<Case> TakeSample(std::vector<Case> cases, size_t sample) {
-  std::ranges::shuffle(cases, std::mt19937(1));
+  std::ranges::stable_sort(cases, {}, [](const Case& any) { return std::hash<std::string>()(any.Describe()); });
   cases.resize(std::min(cases.size(), CountCases(sample)));
   return cases;
 }
