@@ -47,7 +47,8 @@ class Mix {
     return text;
   }
 
-  void Run() {
+  // False when the camera has refused all of it.
+  bool Run() {
     SessionOptions options = {.mode = mode_, .may_be_refused = true};
     options.spoil_settings = [&](hal::HalCameraMetadata& settings) { Apply(settings_, settings); };
     WatchedSession session(*camera_, streams_, std::move(options));
@@ -66,6 +67,7 @@ class Mix {
     }
     session.StopRepeating();
     session.WaitUntilAllEnded();
+    return session.counts().accepted > 0;
   }
 
  private:
@@ -181,16 +183,20 @@ TEST(MixesTest, EachIsRefusedOrEndsEveryRequest) {
   RunCases(seeds, [&](const NextCase& next) {
     LoadedDevice bench(kBench, {"vendor.camera.sim.timeout_scale=10"});
     bench.warnings().Tolerate("");
+    int tried = 0, served = 0;
     while (const std::optional<size_t> index = next()) {
       Mix mix(bench, std::stoul(seeds[*index]));
       const std::string text = fmt::format("CAMERA_SEED={}: {}", seeds[*index], mix.Describe());
       SCOPED_TRACE(text);
       fmt::print("{}\n", text);  // also when it ends the process
       std::fflush(stdout);
-      mix.Run();
+      ++tried;
+      served += mix.Run();
       bench.warnings().Take();
       bench.Open(0, {"yuv:640x480"})->Take();
     }
+    // What it publishes, it mostly serves.
+    if (tried > 4) EXPECT_GE(2 * served, tried) << "All others were refused";
   });
 }
 
