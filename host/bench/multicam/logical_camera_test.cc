@@ -9,6 +9,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "host/test_support/watched_session.h"
 #include "platform/android/log_reader.h"
 #include "platform/imaging_driver/machine.h"
 #include "platform/imaging_driver/models/sensor.h"
@@ -218,6 +219,25 @@ TEST(LogicalCameraGraph, LeavesTheCamerasThatItDoesNotUseWithoutPowerInALaterSes
     EXPECT_TRUE(imaging_driver::Machine::Get().node("sensor-bench-tele").IsPowered());
     EXPECT_FALSE(imaging_driver::Machine::Get().node("sensor-bench-wide").IsPowered()) << "session " << i;
   }
+}
+
+// The sensors' images have several shapes then, and each image pipe one that suits the small pictures of all of them.
+TEST(LogicalCameraGraph, EveryLensLeadsAVideoBesideAGroupOfItsTwinsPictures) {
+  LoadedDevice bench(kBench);
+  bench.warnings().TolerateLostFrames();
+  auto streams = bench.MakeStreams(kLogical, {"yuv:1024x576,video", fmt::format("jpeg:1280x960@{}", kTwin)});
+  streams[1].group_id = 0;
+  WatchedSession session(bench.camera(kLogical), streams, {.settings = {"com.vorivu.rezaz.LookaheadEis=1"}});
+  const std::vector<float> zooms = {0.6F, 0.6F, 1, 1, 6, 6};
+  for (const float zoom : zooms) {
+    EXPECT_EQ(session.Submit([&](hal::CaptureRequest& request) {
+      SetZoom(request, zoom);
+      std::erase_if(request.output_buffers, [&](const auto& buffer) { return buffer.stream_id != streams[0].id; });
+    }),
+              android::OK);
+  }
+  session.WaitUntilAllEnded();
+  EXPECT_EQ(session.counts().good, std::ssize(zooms));
 }
 
 TEST_F(LogicalCamera, TheTeleStopsWhileTheZoomRestsAndStartsWhenItMoves) {

@@ -104,7 +104,9 @@ struct OutputSizeRule {
   Size operator()(const std::vector<Size>& input_sizes) const {
     const bool any_aspect = requested_aspect.width == 0;  // reprocessing fills all streams
     Size output_size = Select(input_sizes, keep_input_aspect || any_aspect ? input_sizes.front() : requested_aspect);
-    if (!CanBeAnalysed(input_sizes, output_size)) output_size = Select(input_sizes, input_sizes.front());
+    for (size_t i = 0; i < input_sizes.size() && !CanBeAnalysed(input_sizes, output_size); ++i) {
+      output_size = Select(input_sizes, input_sizes[i]);
+    }
     LOG(INFO) << "RawToYuvNode(" << CameraIdToString(camera) << ") output size: " << output_size;
     return output_size;
   }
