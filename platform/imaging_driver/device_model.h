@@ -17,6 +17,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -90,8 +91,9 @@ class DeviceHost {
   // it neither while it raises an event nor while it takes that of another device.
   virtual platform::Mutex& mutex() = 0;
 
-  // From jobs only. Transactions that wait for the event in event context have run when it returns.
-  virtual void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) = 0;
+  // From jobs only. Transactions that wait for the event in event context have run when it returns. It happens now, or
+  // at a `time` just past that something else is told too.
+  virtual void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW, std::optional<Nanoseconds> time = {}) = 0;
 
   // The same for a job that a reset may have ended: `may_raise` tells under the node's mutex, which is held until the
   // event is counted and queued. Returns its answer.

@@ -105,9 +105,9 @@ void DeviceNode::StopThreads() {
   engine_.Stop();
 }
 
-void DeviceNode::RaiseEvent(uint32_t code, uint32_t flags) {
+void DeviceNode::RaiseEvent(uint32_t code, uint32_t flags, std::optional<Nanoseconds> time) {
   if (faults_.TakeHeldEvent(code)) return;
-  machine_.transactions().Raise(qmis_event_id(flags, description_.id, code));
+  machine_.transactions().Raise(qmis_event_id(flags, description_.id, code), {}, time);
 }
 
 bool DeviceNode::RaiseEventIf(absl::FunctionRef<bool()> may_raise, uint32_t code) {

@@ -60,7 +60,7 @@ class DeviceNode final : public DeviceHost {
   RegisterBank& bank(int block) override;
   bool IsPowered() const override { return state_ == QMIS_DEVICE_ON; }
   platform::Mutex& mutex() override ABSL_LOCK_RETURNED(mutex_) { return mutex_; }
-  void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW) override;
+  void RaiseEvent(uint32_t code, uint32_t flags = QMIS_EVENT_HW, std::optional<Nanoseconds> time = {}) override;
   bool RaiseEventIf(absl::FunctionRef<bool()> may_raise, uint32_t code) override;
   bool QueuesEvent(uint32_t device_id, uint32_t code) override;
   std::span<std::byte> Dma(uint64_t address, size_t size) override;

@@ -108,11 +108,11 @@ bool EventTable::IsQueuedBy(uint32_t device_id, uint64_t event_id) const {
   });
 }
 
-std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<const std::byte> payload,
-                                                Wakeups& wakeups) {
+std::optional<EventOccurrence> EventTable::Post(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups,
+                                                std::optional<std::chrono::nanoseconds> time) {
   const platform::MutexLock lock(mutex_);
   if (IsHardwareEvent(event_id) && !IsInterruptEnabled(event_id)) return std::nullopt;
-  const EventOccurrence occurrence = Count(event_id);
+  const EventOccurrence occurrence = Count(event_id, time);
   for (auto& [fd, client] : clients_) {
     bool wanted = IsDeviceError(event_id) && client.device_id == qmis_event_device(event_id);
     if (const auto control = client.controls.find(event_id); control != client.controls.end()) {
@@ -130,9 +130,9 @@ void EventTable::PostTo(int client, uint64_t event_id) {
   Enqueue(client, clients_.at(client), {event_id, Count(event_id), {}}, wakeups);
 }
 
-EventOccurrence EventTable::Count(uint64_t event_id) {
+EventOccurrence EventTable::Count(uint64_t event_id, std::optional<std::chrono::nanoseconds> time) {
   EventOccurrence& latest = latest_[event_id];
-  latest = {latest.count + 1, BootTime().count()};
+  latest = {latest.count + 1, time.value_or(BootTime()).count()};
   return latest;
 }
 

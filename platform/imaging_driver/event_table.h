@@ -2,6 +2,7 @@
 // of every client.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -54,8 +55,10 @@ class EventTable {
   std::vector<uint64_t> SetControls(int client, std::span<const qmis_event_control> controls);  // as RemoveClient
   bool IsQueuedBy(uint32_t device_id, uint64_t event_id) const;  // by a client of that device
 
-  // Counts the event and queues it for those who asked. Nothing for a hardware event whose interrupt is off.
-  std::optional<EventOccurrence> Post(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups);
+  // Counts the event, of now unless there is a `time`, and queues it for those who asked. Nothing for a hardware event
+  // whose interrupt is off.
+  std::optional<EventOccurrence> Post(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups,
+                                      std::optional<std::chrono::nanoseconds> time = {});
   void PostTo(int client, uint64_t event_id);  // whatever its controls
 
   EventOccurrence Latest(uint64_t event_id) const;
@@ -80,7 +83,8 @@ class EventTable {
   bool IsInterruptEnabled(uint64_t event_id) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SetControl(Client& client, uint64_t event_id, uint64_t control, std::vector<uint64_t>& withdrawn)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  EventOccurrence Count(uint64_t event_id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  EventOccurrence Count(uint64_t event_id, std::optional<std::chrono::nanoseconds> time = {})
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Enqueue(int fd, Client& client, Event event, Wakeups& wakeups) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   mutable platform::Mutex mutex_;

@@ -72,20 +72,22 @@ int TransactionScheduler::Cancel(int client, int64_t id) {
   return 0;
 }
 
-void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload) {
+void TransactionScheduler::Raise(uint64_t event_id, std::span<const std::byte> payload,
+                                 std::optional<std::chrono::nanoseconds> time) {
   DueList due;
   {
     Wakeups wakeups;
-    due = Queue(event_id, payload, wakeups);
+    due = Queue(event_id, payload, wakeups, time);
   }
   Start(due);
 }
 
 TransactionScheduler::DueList TransactionScheduler::Queue(uint64_t event_id, std::span<const std::byte> payload,
-                                                          Wakeups& wakeups) {
+                                                          Wakeups& wakeups,
+                                                          std::optional<std::chrono::nanoseconds> time) {
   DueList due;
   const platform::MutexLock lock(mutex_);
-  const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups);
+  const std::optional<EventOccurrence> occurrence = events_.Post(event_id, payload, wakeups, time);
   if (!occurrence) return due;
   for (const TransactionPtr& transaction : Waiting([&](const auto& t) { return t.WaitsFor(event_id); })) {
     if (transaction->OnEvent(event_id, occurrence->count)) Evaluate(transaction, due);

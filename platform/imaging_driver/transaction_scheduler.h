@@ -3,12 +3,14 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <thread>
 #include <vector>
@@ -32,7 +34,8 @@ class TransactionScheduler {
 
   // Counts and queues the event, runs the transactions with event context on the spot in the order of their submission,
   // and hands the others to their devices' workers.
-  void Raise(uint64_t event_id, std::span<const std::byte> payload = {});
+  void Raise(uint64_t event_id, std::span<const std::byte> payload = {},
+             std::optional<std::chrono::nanoseconds> time = {});
 
   // The two halves of that, for a node that holds its own mutex until the event is queued.
   struct Due {  // a transaction whose waiting is over
@@ -40,7 +43,8 @@ class TransactionScheduler {
     int error = 0;  // it ends with this, unrun
   };
   using DueList = std::vector<Due>;
-  DueList Queue(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups);
+  DueList Queue(uint64_t event_id, std::span<const std::byte> payload, Wakeups& wakeups,
+                std::optional<std::chrono::nanoseconds> time = {});
   void Start(const DueList& due);
 
   // Withdrawing an interrupt cancels the transactions that wait for it.

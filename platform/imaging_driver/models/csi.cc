@@ -97,7 +97,7 @@ void CsiModel::SetFrameSink(int link, FrameSink sink) {
 bool CsiModel::IsEnabled(int link) const { return host().bank(kSystemBlock).Field(kLinkEnable, link, 1) != 0; }
 
 // The DMAs take over their registers before the start is raised: what that triggers is for the next frame.
-std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, std::function<RawFramePtr()> capture) {
+std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, Nanoseconds start, std::function<RawFramePtr()> capture) {
   platform::MutexLock lock(mutex_);
   Link& state = links_[link];
   if (!IsEnabled(link) || state.busy || state.stalled) return nullptr;
@@ -114,7 +114,7 @@ std::shared_ptr<FramePassage> CsiModel::StartFrame(int link, std::function<RawFr
     const platform::MutexLock relock(mutex_);
     links_[link].busy = false;
   });
-  host().RaiseEvent(FrameStartCode(link));
+  host().RaiseEvent(FrameStartCode(link), QMIS_EVENT_HW, start);
   passage->Add(host(), nullptr, [=, this] { EndFrame(link, resets, frame); });
   PassOn(transfers, cores, frame, *passage);
   passage->Begin();

@@ -40,7 +40,7 @@ class CsiModel : public DeviceModel {
 
   // For sensors, from jobs on the timeline; they end the passage's readout. Null when the link lets nothing pass, or
   // its last frame has not passed yet. `capture` runs on an engine thread, and only if someone looks at the pixels.
-  std::shared_ptr<FramePassage> StartFrame(int link, std::function<RawFramePtr()> capture);
+  std::shared_ptr<FramePassage> StartFrame(int link, Nanoseconds start, std::function<RawFramePtr()> capture);
 
   // For a core of the phase-detection processor that makes its frame `number` itself, from a job.
   void StartPdpFrame(int core, uint32_t number, const LazyFrame& frame, FramePassage& passage);

@@ -227,7 +227,7 @@ void SensorModel::StartFrame(uint64_t stream, Nanoseconds due) {
   const Nanoseconds start = BootTime();
   auto& csi = host().machine().model<CsiModel>("csi");
   if (module_.spec().vsync_id != 0) ReportVsync(module_.spec().vsync_id, number, start);
-  const auto passage = csi.StartFrame(link_, [=, this] { return Capture(frame, number, start); });
+  const auto passage = csi.StartFrame(link_, start, [=, this] { return Capture(frame, number, start); });
   pacer.RunAt(paced_end, [=, this, &pacer] {
     pacer.Hold();
     if (frame.frames_per_request == 1) {

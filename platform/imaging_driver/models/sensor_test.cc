@@ -7,7 +7,9 @@
 #include <set>
 
 #include "platform/android/properties.h"
+#include "platform/imaging_driver/event_table.h"
 #include "platform/imaging_driver/models/csi.h"
+#include "platform/imaging_driver/node_client.h"
 #include "platform/test_support/rounds.h"
 
 namespace imaging_driver {
@@ -99,6 +101,20 @@ TEST_F(SimulatedSensor, AFrameThatIsLateIsTakenWhenItsStartIsReported) {
   });
   Write({{0x0340, 8000 >> 8}, {0x0341, 8000 & 0xFF}, {0x0100, 1}});  // 104 ms a frame
   EXPECT_GE(Frame(2)->start - Frame(1)->start, 150ms);
+}
+
+// However long the computer was busy between the two.
+TEST_F(SimulatedSensor, AFrameStartsWhenItsInterruptSays) {
+  const std::unique_ptr<NodeClient> client = machine_.node("csi").Open();
+  const uint64_t start = qmis_event_id(QMIS_EVENT_HW, CsiModel::kDeviceId, CsiModel::FrameStartCode(4));
+  const qmis_event_control control{start, QMIS_EVENT_CONTROL_IRQ};
+  machine_.events().SetControls(client->fd(), {&control, 1});
+  sensor_.HoldFramesAfter(0);
+  Write({{0x0100, 1}});
+  for (const uint32_t number : {1, 2, 3}) {
+    ASSERT_TRUE(sensor_.StepTo(number));
+    EXPECT_EQ(machine_.events().Latest(start).time_ns, Frame(number)->start.count());
+  }
 }
 
 TEST_F(SimulatedSensor, StepsShowWhatWasSetBetweenThem) {

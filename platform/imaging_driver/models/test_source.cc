@@ -36,7 +36,7 @@ void TestSourceModel::StartFrames(uint64_t power_cycle, Nanoseconds due) {
       continue;
     }
     const uint32_t number = frame_counts_[link] + 1;
-    const auto passage = csi.StartFrame(link, [=, this] {
+    const auto passage = csi.StartFrame(link, BootTime(), [=, this] {
       const MachineOptions& options = host().machine().options();
       const platform::MutexLock lock(scene_mutex_);
       if (!scene_ || (number == 1 && scene_->options() != SceneOptions::FromProperties(options)))
