@@ -82,6 +82,22 @@ TEST(FlashTest, InTheDarkAStillIsLit) {
   EXPECT_GT(Level(still), 4 * Level(session->Take()));
 }
 
+// As applications take it that stop the preview first: the sensor has run on, and the next frame that it can still set
+// up begins later than a pulse lasts.
+TEST(FlashTest, AStillLongAfterTheLastRequestIsLit) {
+  LoadedDevice bench(kBench, GreyWall("20"));
+  const auto session = bench.Open(kWide, {kRaw});
+  session->SetExposure(66'666'666);
+  session->Skip(4);
+  const double unlit = Level(session->Take());
+  for (int i = 0; i < 3; ++i) {
+    const Photo still = session->Take(With(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_SINGLE));
+    EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
+    EXPECT_GT(Level(still), 4 * unlit);
+    session->Skip(4);
+  }
+}
+
 TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});

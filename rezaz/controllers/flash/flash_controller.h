@@ -11,6 +11,7 @@
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/sensor/flash_device_spec.h"
 #include "rezaz/api/status/status.h"
+#include "rezaz/core/data_types/sensor_properties.h"
 
 namespace rezaz {
 
@@ -27,6 +28,8 @@ struct FlashSetting {
   FlashControlMode mode = FlashControlMode::kOff;
   std::vector<float> currents;    // mA, one for each LED
   bool is_torch_control = false;  // switched by the user, not by a frame
+  // Of a single flash: which frame's start it waits for. None, or one that has passed: it fires at once.
+  std::optional<SensorProperties::FrameEvent> fires_at = {};
 };
 
 // What the driver did with a setting.

@@ -87,6 +87,7 @@ FlashNode::FlashNode(std::string_view name, std::shared_ptr<FlashController> con
       exposure_config_("exposure_config", Batch(spec.batch_size)),
       ae_frame_data_("ae_frame_data", Batch(spec.batch_size)),
       previous_shutter_("shutter_notification", Batch(spec.batch_size, -spec.batch_size)),
+      sensor_properties_("sensor_properties", Batch(spec.batch_size)),
       torch_shutter_("torch_query_shutter_notification", Batch(spec.batch_size)),
       torch_exposure_stats_("torch_query_exposure_stats", Batch(spec.batch_size)),
       decider_(controller_->GetDeviceSpec()),
@@ -101,6 +102,7 @@ FlashNode::FlashNode(std::string_view name, std::shared_ptr<FlashController> con
                      EnabledInputs({{&exposure_config_, spec.enable_exposure_config_input},
                                     {&ae_frame_data_, spec.enable_ae_frame_data_input},
                                     {&previous_shutter_},
+                                    {&sensor_properties_},
                                     {&control_request_}}),
                      {&response_metadata_, &synced_flash_state_}, {threads});
   if (spec.enable_torch_query) {
@@ -212,11 +214,18 @@ void FlashNode::Decide(const NodeRun& run, const CameraMetadata& settings) {
   request.is_long_exposure = exposure != nullptr && Nanoseconds(exposure->exposure_time_ns) >= kLongExposure;
   const bool applies = decider_.Decide(request);
   if (run.frame_number() <= last_flushed_frame_number_) decider_.EndPreflash();
-  if (applies && !IsLedByAnotherCamera(settings, spec_.camera_id)) Apply();
+  if (applies && !IsLedByAnotherCamera(settings, spec_.camera_id)) Apply(run.Get(sensor_properties_));
 }
 
-void FlashNode::Apply() {
-  if (const Status status = controller_->Apply(decider_.setting()); !status.ok()) {
+void FlashNode::Apply(const SensorProperties* frame) {
+  FlashSetting setting = decider_.setting();
+  // The sensor runs on without requests, so the frame before this one need not be that of the request before. In a
+  // batch one event stands for several frames.
+  if (frame != nullptr && frame->frame_start_event && spec_.batch_size == 1) {
+    setting.fires_at = frame->frame_start_event;
+    --setting.fires_at->sensor_frame_count;
+  }
+  if (const Status status = controller_->Apply(setting); !status.ok()) {
     LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;
   }
 }

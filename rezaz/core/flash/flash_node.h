@@ -13,6 +13,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/flash_state.h"
 #include "rezaz/core/data_types/request_payload.h"
+#include "rezaz/core/data_types/sensor_properties.h"
 #include "rezaz/core/data_types/shutter_notification.h"
 #include "rezaz/core/data_types/statistics_payloads.h"
 #include "rezaz/core/flash/flash_decider.h"
@@ -54,6 +55,7 @@ class FlashNode : public Node {
   InputProxy exposure_config() { return ProxyOf(this, exposure_config_); }
   InputProxy ae_frame_data() { return ProxyOf(this, ae_frame_data_); }
   InputProxy shutter_notification() { return ProxyOf(this, previous_shutter_); }
+  InputProxy sensor_properties() { return ProxyOf(this, sensor_properties_); }
   OutputProxy response_metadata() { return ProxyOf(this, response_metadata_); }
   OutputProxy synced_flash_state() { return ProxyOf(this, synced_flash_state_); }
 
@@ -73,7 +75,8 @@ class FlashNode : public Node {
   void RefreshCaps();
   void ControlFlash(NodeRun& run);
   void Decide(const NodeRun& run, const CameraMetadata& settings) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void Apply() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Null: without waiting for a frame.
+  void Apply(const SensorProperties* frame = nullptr) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReportTorch(NodeRun& run);
 
   // UNAVAILABLE when the device does not answer.
@@ -89,6 +92,7 @@ class FlashNode : public Node {
   TypedInputPort<ExposureConfig> exposure_config_;
   TypedInputPort<AeFrameData> ae_frame_data_;
   TypedInputPort<ShutterNotification> previous_shutter_;  // not read: no earlier frame must get this one's light
+  TypedInputPort<SensorProperties> sensor_properties_;    // tells when the request's own frame is due
   TypedInputPort<ShutterNotification> torch_shutter_;
   TypedInputPort<ExposureStats> torch_exposure_stats_;  // not read: the frame must be over
   TypedOutputPort<SharedMetadataSource> response_metadata_{"response_metadata", state_request_};

@@ -64,6 +64,7 @@ Status AddFlash(CameraBuild& build) {
       {node->exposure_config(), s.exposure_config},
       {node->ae_frame_data(), s.ae_data},
       {node->shutter_notification(), s.shutter_notification},
+      {node->sensor_properties(), s.sensor_properties},
       {node->torch_query_shutter_notification(), s.shutter_notification},
       {node->torch_query_exposure_stats(), s.exposure_stats},
   });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "platform/imaging_driver/flash_registers.h"
@@ -10,6 +11,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/time/time.h"
 #include "rezaz/qmis/qmis_client.h"
+#include "rezaz/qmis/transaction_builder.h"
 
 namespace rezaz {
 namespace {
@@ -40,6 +42,8 @@ Output ToOutput(const FlashLed& led, const FlashSetting& setting) {
   return {};
 }
 
+int64_t Microamps(const Output& output) { return std::lround(output.milliamps * 1000); }
+
 class LedFlashDriver : public FlashDriver {
  public:
   LedFlashDriver(std::unique_ptr<QmisClient> client, const FlashLed& led) : client_(std::move(client)), led_(led) {}
@@ -54,6 +58,7 @@ class LedFlashDriver : public FlashDriver {
 
   Status PowerDown() override {
     MutexLock lock(mutex_);
+    CancelWaitingPulse();
     client_->DeviceDisable();
     output_ = {};
     return OkStatus();
@@ -64,9 +69,10 @@ class LedFlashDriver : public FlashDriver {
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
     if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
+    CancelWaitingPulse();
     const int64_t begin = GetCurrentBootTimeNanos();
-    RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMicroamps, std::lround(wanted.milliamps * 1000)));
-    RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMode, wanted.mode));
+    const bool waits = wanted.mode == registers::kPulse && setting.fires_at.has_value();
+    if (!waits || !FireAt(*setting.fires_at, wanted)) RETURN_IF_ERROR(Write(wanted));
     const Output previous = std::exchange(output_, wanted);
 
     const std::pair interval(begin, GetCurrentBootTimeNanos());
@@ -83,8 +89,42 @@ class LedFlashDriver : public FlashDriver {
   }
 
  private:
+  struct WaitingPulse {
+    int64_t transaction_id = 0;
+    std::shared_ptr<QmisFence> done;
+  };
+
+  Status Write(const Output& output) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    RETURN_IF_ERROR(client_->RegisterWrite(0, registers::kMicroamps, Microamps(output)));
+    return client_->RegisterWrite(0, registers::kMode, output.mode);
+  }
+
+  // False when that frame has begun already, or the kernel refuses.
+  bool FireAt(const SensorProperties::FrameEvent& frame, const Output& pulse) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    TransactionBuilder transaction(client_.get());
+    transaction.SetTriggerEventId(EventId{frame.flags, frame.code})
+        .SetTriggerEventDeviceId(frame.device_id)
+        .SetTriggerEventCounter(frame.sensor_frame_count)
+        .SetCreateCompletionFence(true)
+        .Write(0, {.offset = registers::kMicroamps}, Microamps(pulse))
+        .Write(0, {.offset = registers::kMode}, pulse.mode);
+    TransactionSubmitResult result = transaction.Submit(client_.get());
+    if (!result.status.ok()) return false;
+    waiting_pulse_ = {result.transaction_id, std::move(result.completion_fence)};
+    return true;
+  }
+
+  void CancelWaitingPulse() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    // It may have fired meanwhile.
+    if (waiting_pulse_) client_->TransactionCancel(waiting_pulse_->transaction_id).IgnoreError();
+    waiting_pulse_.reset();
+  }
+
+  // One that still waits has not ended.
   Status NoticeEndOfPulse() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     if (output_.mode != registers::kPulse) return OkStatus();
+    if (waiting_pulse_ && !waiting_pulse_->done->WaitForDone(ZeroDuration())) return OkStatus();
+    waiting_pulse_.reset();
     ASSIGN_OR_RETURN(const uint64_t mode, client_->RegisterRead(0, registers::kMode));
     if (mode != registers::kPulse) output_ = {};
     return OkStatus();
@@ -94,6 +134,7 @@ class LedFlashDriver : public FlashDriver {
   const FlashLed led_;
   Mutex mutex_;
   Output output_ ABSL_GUARDED_BY(mutex_);
+  std::optional<WaitingPulse> waiting_pulse_ ABSL_GUARDED_BY(mutex_);  // which output_ is already
 };
 
 }  // namespace
