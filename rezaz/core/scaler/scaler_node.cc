@@ -218,28 +218,23 @@ Status ScalerNode::StartImpl() {
     return OutOfRangeErrorBuilder() << GetInstanceName() << " can not process " << config_.num_outputs
                                     << " outputs (max_outputs_per_context = " << max_outputs_per_context_ << ")";
   }
-  const MutexLock lock(contexts_mutex_);
-  contexts_.swap(contexts);
+  contexts_.Set(std::move(contexts));
   return OkStatus();
 }
 
 Status ScalerNode::StopImpl() {
   power_mode_.Reset();
-  context_power_mode_ = PowerMode::kUndefined;
-  std::vector<std::shared_ptr<ScalerContext>> contexts;  // released after the mutex
-  const MutexLock lock(contexts_mutex_);
-  contexts_.swap(contexts);
+  contexts_.Release();
   return OkStatus();
 }
 
 void ScalerNode::Flush(const FlushMarks&) {
   const PerfTrace trace(0, [&] { return GetInstanceName() + "::Flush"; });
-  const MutexLock lock(contexts_mutex_);
-  for (const std::shared_ptr<ScalerContext>& context : contexts_) {
-    if (const Status status = context->Flush(); !status.ok()) {
+  contexts_.VisitForFlush([this](ScalerContext& context) {
+    if (const Status status = context.Flush(); !status.ok()) {
       LOG(ERROR) << GetInstanceName() << ": error during Flush normal context: " << status;
     }
-  }
+  });
 }
 
 Status ScalerNode::ProcessInput(const InputFrameMap& inputs) {
@@ -252,7 +247,7 @@ Status ScalerNode::ProcessInput(const InputFrameMap& inputs) {
   if (power_mode_.Update(*run.GetFrame(dpm_mode_)) == PowerMode::kStandby) {
     refuse_inputs(FailedPreconditionError(GetInstanceName() + " node_dpm_mode is in kStandby"));
     RETURN_IF_ERROR(run.Finish());  // the update waits for the batches in work
-    return run.Finish(UpdateContextPowerMode());
+    return run.Finish(contexts_.UpdatePowerMode(power_mode_.mode()));
   }
 
   Batch batch;
@@ -262,15 +257,6 @@ Status ScalerNode::ProcessInput(const InputFrameMap& inputs) {
     for (const ScalerImages& images : batch.images) SignalScalerImages(images, status);
   }
   return run.Finish(status);
-}
-
-// A mode that a context has refused is tried again with the next batch.
-Status ScalerNode::UpdateContextPowerMode() {
-  if (context_power_mode_ == power_mode_.mode()) return OkStatus();
-  context_power_mode_ = PowerMode::kUndefined;
-  for (const auto& context : contexts_) RETURN_IF_ERROR(context->UpdatePowerMode(power_mode_.mode()));
-  context_power_mode_ = power_mode_.mode();
-  return OkStatus();
 }
 
 // Without temporal denoising, a scaler that would only add the high frequencies back has nothing to do.
@@ -304,7 +290,7 @@ void ScalerNode::RefuseInput(const NodeRun& run, int32_t index, const Status& re
 }
 
 Status ScalerNode::ProcessBatch(NodeRun& run, Batch& batch) {
-  RETURN_IF_ERROR(UpdateContextPowerMode());
+  RETURN_IF_ERROR(contexts_.UpdatePowerMode(power_mode_.mode()));
   if (IsThrottledIdentity(run)) {
     PassThrough(run);
     return OkStatus();
@@ -420,13 +406,13 @@ Status ScalerNode::RunContexts(const NodeRun& run, Batch& batch) {
     }
   }
   std::vector<ScalerBatchImages> shares =
-      DistributeControllerOutputs(padded, valid, std::ssize(contexts_), max_outputs_per_context_);
+      DistributeControllerOutputs(padded, valid, std::ssize(contexts_.all()), max_outputs_per_context_);
   if (config_.dump_options.any()) batch.dump = std::make_shared<CamDataDump>();
 
   for (size_t i = 0; i < shares.size() && !shares[i].empty(); ++i) {
     const size_t earlier_records = batch.dump != nullptr ? batch.dump->metadata.size() : 0;
     ScalerProcessOutputs outputs = {.images = std::move(shares[i]), .dump = batch.dump};
-    const Status status = contexts_[i]->Process(/*async=*/true, run.frame_number(), batch.request, outputs);
+    const Status status = contexts_.all()[i]->Process(/*async=*/true, run.frame_number(), batch.request, outputs);
     shares[i] = std::move(outputs.images);
     if (!status.ok()) {
       std::for_each_n(shares.begin(), i, WaitForImages);  // they go back to their owners with the whole batch

@@ -11,11 +11,11 @@
 
 #include "rezaz/api/algo/data_types/three_a_types.h"
 #include "rezaz/api/controllers/cam_data_dump/cam_data_dump.h"
-#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/scaler/scaler_controller.h"
 #include "rezaz/core/data_types/dump_options.h"
 #include "rezaz/core/data_types/front_end_payloads.h"
+#include "rezaz/core/node_utils/block_contexts.h"
 #include "rezaz/core/node_utils/effective_power_mode.h"
 #include "rezaz/core/node_utils/optional_ports.h"
 #include "rezaz/core/post_processing/stage_roi.h"
@@ -110,7 +110,6 @@ class ScalerNode : public Node {
   Status CheckInputMedium(InputMedium medium) const;
   StatusOr<ScalerRequirement> MakeRequirement() const;
 
-  Status UpdateContextPowerMode();
   bool IsThrottledIdentity(const NodeRun& run) const;
   void PassThrough(NodeRun& run);
   void RefuseInput(const NodeRun& run, int32_t index, const Status& reason) const;
@@ -154,12 +153,8 @@ class ScalerNode : public Node {
 
   ScalerOutputImageAllocator image_allocator_;
   EffectivePowerMode power_mode_;
-  PowerMode context_power_mode_ = PowerMode::kUndefined;  // the latest that all contexts have taken
   int32_t max_outputs_per_context_ = 0;
-
-  // Written by start and stop, under the mutex, which only Flush needs for reading.
-  Mutex contexts_mutex_;
-  std::vector<std::shared_ptr<ScalerContext>> contexts_;
+  BlockContexts<ScalerContext> contexts_;
 };
 
 }  // namespace rezaz
