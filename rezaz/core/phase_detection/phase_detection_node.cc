@@ -72,13 +72,7 @@ StatusOr<PdStreamCalibration> DescribeStream(const std::optional<rezaz_api::Sens
 int32_t BitsOf(HalPixelFormat format) { return format == HalPixelFormat::RAW10 ? 10 : 16; }
 
 void Complete(PdResultsOr results, PdafStatsPayload& payload) {
-  const Status status = results.status();
-  if (status.ok()) {
-    payload.payload = *std::move(results);
-  } else {
-    LOG_EVERY_N_SEC(WARNING, 1) << "Phase detection failed: " << status;
-  }
-  payload.fence.Signal(status);
+  CompletePdResults(std::move(results), "Phase detection failed: ", payload);
 }
 
 std::shared_ptr<PdafStatsPayload> SendPending(NodeRun& run, TypedOutputPort<PdafStatsPayload>& port, int32_t index) {

@@ -42,12 +42,6 @@ bool IsForEncoderAlone(const StreamInfo* stream) {
   return stream != nullptr && (stream->usage & kUsers) == kUsageVideoEncoder;
 }
 
-template <typename T>
-void SendToBatch(NodeRun& run, TypedOutputPort<T>& port, T payload) {
-  const auto shared = std::make_shared<T>(std::move(payload));
-  for (int32_t index = 0; index < run.batch_size(); ++index) run.Send(port, shared, index);
-}
-
 }  // namespace
 
 StatusOr<std::shared_ptr<ThreeARequestNode>> ThreeARequestNode::Make(std::string_view name,
@@ -227,20 +221,21 @@ Status ThreeARequestNode::ProcessRequest(NodeRun& run) {
     return GetMeteringRegions(tag, settings, MakeMapping(crop_region, window));
   };
 
-  SendToBatch(run, ae_request_,
-              {head, read_regions(ANDROID_CONTROL_AE_REGIONS, &EisCropRoi::tracked_point), data_space,
-               UpdateTargetFpsRange(settings)});
-  SendToBatch(run, af_request_,
-              {head, read_regions(ANDROID_CONTROL_AF_REGIONS, &EisCropRoi::crop_window), power_mode,
-               power_mode != previous_power_mode});
-  SendToBatch(run, awb_request_, {head, data_space});
-  SendToBatch(run, asd_request_, {head});
-  SendToBatch(run, flicker_processing_request_, {head});
+  // The two that hold lists are shared by the frames of a batch.
+  run.SendToBatch(ae_request_, std::make_shared<AeRequest>(
+                                   AeRequest{head, read_regions(ANDROID_CONTROL_AE_REGIONS, &EisCropRoi::tracked_point),
+                                             data_space, UpdateTargetFpsRange(settings)}));
+  run.SendToBatch(af_request_, std::make_shared<AfRequest>(
+                                   AfRequest{head, read_regions(ANDROID_CONTROL_AF_REGIONS, &EisCropRoi::crop_window),
+                                             power_mode, power_mode != previous_power_mode}));
+  run.SendToBatch(awb_request_, {head, data_space});
+  run.SendToBatch(asd_request_, {head});
+  run.SendToBatch(flicker_processing_request_, {head});
   SendCrops(run, crop_region, eis_crop);
 
   const SensorProperties* const sensor = run.Get(sensor_properties_);
-  SendToBatch(run, throttle_control_,
-              throttler_.Decide(head, sensor != nullptr ? sensor->frame_duration : ZeroDuration()));
+  run.SendToBatch(throttle_control_,
+                  throttler_.Decide(head, sensor != nullptr ? sensor->frame_duration : ZeroDuration()));
   return OkStatus();
 }
 
@@ -302,13 +297,13 @@ void ThreeARequestNode::SendCrops(NodeRun& run, const std::optional<RectF>& crop
     const RectF crop = ConvertRegionToSensorMode(crop_region.value_or(ToOrderedRectF(active_array_)),
                                                  MakeMapping(std::nullopt, std::nullopt));
     for (auto* port : {&crop_roi_, &crop_roi_af_, &crop_roi_tracked_, &eis_crop_roi_with_margin_}) {
-      SendToBatch(run, *port, {crop});
+      run.SendToBatch(*port, {crop});
     }
   } else if (eis_crop.has_value()) {
-    SendToBatch(run, crop_roi_, {eis_crop->tracked_point});
-    SendToBatch(run, crop_roi_af_, {eis_crop->track_region.value_or(eis_crop->crop_window)});
-    SendToBatch(run, crop_roi_tracked_, {eis_crop->track_region.value_or(RectF())});
-    SendToBatch(run, eis_crop_roi_with_margin_, {eis_crop->margin});
+    run.SendToBatch(crop_roi_, {eis_crop->tracked_point});
+    run.SendToBatch(crop_roi_af_, {eis_crop->track_region.value_or(eis_crop->crop_window)});
+    run.SendToBatch(crop_roi_tracked_, {eis_crop->track_region.value_or(RectF())});
+    run.SendToBatch(eis_crop_roi_with_margin_, {eis_crop->margin});
   }
 }
 

@@ -204,12 +204,9 @@ Status TuningNode::ProcessRequest(NodeRun& run) {
   auto metadata = std::make_shared<CameraMetadataImplementation>();
   RETURN_IF_ERROR(tuning_controller_->FillResponseMetadata(first, metadata.get()));
 
-  const std::shared_ptr<CamDataDump> dump = MakeDump(points);
   run.Send(response_metadata_, SharedMetadataSource(camera_id_, std::move(metadata)));
-  for (int32_t index = 0; index < run.batch_size(); ++index) {
-    run.Send(tuning_point_set_, TuningPointSet(points), index);
-    run.Send(cam_data_dump_, dump, index);
-  }
+  run.SendToBatch(tuning_point_set_, points);
+  run.SendToBatch(cam_data_dump_, MakeDump(points));
   if (serves_snapshots_) LOG(INFO) << GetInstanceName() << " successfully produced the tuning outputs";
   for (const auto& point : points.set()) RETURN_IF_ERROR(tuning_controller_->EnqueueTuningPoint(point));
   return OkStatus();
