@@ -8,9 +8,8 @@ namespace rezaz {
 
 inline constexpr Property<bool> kFactoryTest{
     "persist.vendor.camera.fatp.enable", false,
-    "for the factory: publishes in \"vendor.camera.fatp.\" which cameras answer, their calibration and their link "
-    "rates, "
-    "writes each module's calibration into text files, and has enable_sensor_dpc set the correction of defects"};
+    "for the factory: publishes in \"vendor.camera.fatp.\" which cameras answer, their calibration and link rates, "
+    "writes each module's calibration into text files, and lets enable_sensor_dpc switch the correction of defects"};
 inline constexpr Property<bool> kDumpSensorEepromData{
     "vendor.camera.debug.dump_sensor_eeprom_data", false,
     "writes each module's calibration, and its shading beside the golden module's, into text files"};
