@@ -36,7 +36,9 @@ AdaptiveStreamNode::AdaptiveStreamNode(std::string_view name, const AdaptiveStre
 
 Status AdaptiveStreamNode::StartImpl() {
   ASSIGN_OR_RETURN(context_, controller_->CreateContext({NumberOf(spec_.camera_id), spec_.active_array_size}));
-  return voter_.Start(controller_->GetAlwaysOnStreamingConfig(), ActivationCameraRole::kFollower);
+  const bool speaks = SecondCameraVoter::Speaks(spec_.camera_id);
+  return voter_.Start(controller_->GetAlwaysOnStreamingConfig(),
+                      speaks ? std::optional(ActivationCameraRole::kFollower) : std::nullopt);
 }
 
 Status AdaptiveStreamNode::StopImpl() {

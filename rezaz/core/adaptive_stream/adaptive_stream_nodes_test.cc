@@ -211,6 +211,24 @@ TEST_F(AdaptiveStreamNodesTest, ACamerasOwnNodeAnswersEveryFrame) {
                                                               testing::Field(&ActivationVote::invalidate, true))));
 }
 
+TEST_F(AdaptiveStreamNodesTest, ACameraThatAPropertyKeepsStreamingHasOneVoteThatIsValidAndStays) {
+  const platform::ScopedProperty forced("vendor.camera.debug.adaptive_stream_node_activate_cam_id", "4");
+  using enum ActivationCameraRole;
+  for (const auto& [role, rate] : {std::pair(kLead, 1u), std::pair(kFollower, 2u)}) {
+    votes_->votes.clear();
+    SecondCameraVoter voter = MakeVoter(), silent = MakeVoter();
+    EXPECT_TRUE(voter.Start(kKeepsTele, role).ok());
+    EXPECT_TRUE(silent.Start(kKeepsTele, std::nullopt).ok());
+    for (const float zoom : {1.f, 3.f}) {
+      const MulticamState state = {.lead_camera_id = kWide, .zoom_ratio = zoom};
+      voter.Vote(phone_->wide, state, *MakeSettings(state, 1).request_metadata(), 1);
+    }
+    ASSERT_EQ(votes_->votes.size(), 1u);
+    EXPECT_EQ(votes_->votes[0].role, role);
+    EXPECT_EQ(votes_->votes[0].fps_decimation_factor, rate);
+  }
+}
+
 TEST_F(AdaptiveStreamNodesTest, TheUltraWideFollowsASteadyTeleAtALowerRate) {
   const platform::ScopedProperty decimation("vendor.camera.debug.multicam.follower_decimation", "3");
   const auto node = std::make_shared<AlwaysOnStreamingNode>("always_on", phone_->tele,
@@ -229,13 +247,13 @@ TEST_F(AdaptiveStreamNodesTest, TheUltraWideFollowsASteadyTeleAtALowerRate) {
   };
   EXPECT_EQ(run(100), 0u);  // too early in the session
   EXPECT_EQ(run(33, kWide), 0u);
-  EXPECT_EQ(run(33), 3u);
+  EXPECT_EQ(run(33), 2u);
   EXPECT_EQ(votes_->votes.back().camera_id, kUltraWide);
   EXPECT_EQ(votes_->votes.back().zoom_range, std::pair(0.51f, 4.84f));
   EXPECT_EQ(run(34), 0u);
   EXPECT_EQ(run(50), 1u);
   EXPECT_EQ(run(50), 0u);
-  EXPECT_EQ(run(50), 3u);
+  EXPECT_EQ(run(50), 2u);
   EXPECT_EQ(run(50, kTele, PowerMode::kStandby), 99u);
   EXPECT_EQ(run(50), 1u);
 }

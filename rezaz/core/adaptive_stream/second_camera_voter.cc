@@ -15,7 +15,7 @@ using ZoomRatios = rezaz_api::Range<float>;
 constexpr Property<int32_t> kForcedCamera{"vendor.camera.debug.adaptive_stream_node_activate_cam_id", -1,
                                           "a camera that streams beside the lead in every adaptive-stream session"};
 constexpr Property<int32_t> kForcedFps{"vendor.camera.debug.adaptive_stream_node_activate_cam_fps", 30,
-                                       "how many requests go by for each of that camera's"};
+                                       "that camera gets one request of so many, 1 or 2; as the lead, every one"};
 
 constexpr ZoomRatios kUltraWideHelps = {1, 2};
 
@@ -36,7 +36,13 @@ SecondCameraVoter::SecondCameraVoter(std::string_view node_name, std::shared_ptr
                                      std::shared_ptr<ModelSpecificDataController> model_data)
     : node_name_(node_name), multicam_(std::move(multicam)), model_data_(std::move(model_data)) {}
 
-Status SecondCameraVoter::Start(const StatusOr<AlwaysOnStreamingConfig>& config, ActivationCameraRole forced_role) {
+bool SecondCameraVoter::Speaks(const CameraId& camera) {
+  const ModuleSpec& module = camera.GetModuleSpec();
+  return module.position == CameraPosition::kRear && module.lens_type == LensType::kNormal;
+}
+
+Status SecondCameraVoter::Start(const StatusOr<AlwaysOnStreamingConfig>& config,
+                                std::optional<ActivationCameraRole> forced_role) {
   if (config.ok()) {
     config_ = *config;
     ASSIGN_OR_RETURN(const CameraId ultrawide,
@@ -46,18 +52,23 @@ Status SecondCameraVoter::Start(const StatusOr<AlwaysOnStreamingConfig>& config,
     if (tele.ok()) tele_ = NumberOf(*tele);
   }
   const int32_t forced = kForcedCamera.Get();
+  forced_.reset();
   if (forced == -1) return OkStatus();
+  forced_ = forced;
+  if (!forced_role) return OkStatus();
   const int32_t fps = kForcedFps.Get();
   LOG(INFO) << node_name_ << ": activate camera " << forced << ", fps = " << fps;
-  return multicam_->SetActivationVote({.camera_id = static_cast<uint32_t>(forced),
-                                       .client_id = ActivationVoteClientId::kAdaptiveStream,
-                                       .role = forced_role,
-                                       .fps_decimation_factor = static_cast<uint32_t>(fps)});
+  return multicam_->SetActivationVote(
+      {.camera_id = static_cast<uint32_t>(forced),
+       .client_id = ActivationVoteClientId::kAdaptiveStream,
+       .role = *forced_role,
+       .fps_decimation_factor = *forced_role == ActivationCameraRole::kLead ? 1 : LimitFollowerDecimation(fps)});
 }
 
 void SecondCameraVoter::Stop() { multicam_->RemoveClientVotes(ActivationVoteClientId::kAdaptiveStream); }
 
 void SecondCameraVoter::Send(const ActivationVote& vote) {
+  if (vote.camera_id == forced_) return;
   if (const Status status = multicam_->SetActivationVote(vote); !status.ok()) {
     LOG_EVERY_N_SEC(WARNING, 1) << node_name_ << " OverwriteCameraFPS failed. FN: " << vote.framework_request_id
                                 << " status: " << status;
@@ -66,8 +77,7 @@ void SecondCameraVoter::Send(const ActivationVote& vote) {
 
 void SecondCameraVoter::Vote(const CameraId& camera, const MulticamState& state, const CameraMetadata& request,
                              uint32_t request_id) {
-  const ModuleSpec& module = camera.GetModuleSpec();
-  if (module.position != CameraPosition::kRear || module.lens_type != LensType::kNormal) return;
+  if (!Speaks(camera)) return;
   const bool keeps_ultrawide = config_.uw_always_on_streaming;
   const std::optional<uint32_t>& target = keeps_ultrawide ? ultrawide_ : tele_;
   if (!target || (!keeps_ultrawide && !config_.tele_always_on_streaming)) return;

@@ -25,9 +25,12 @@ class SecondCameraVoter {
   SecondCameraVoter(std::string_view node_name, std::shared_ptr<MulticamController> multicam,
                     std::shared_ptr<ModelSpecificDataController> model_data);
 
+  // Where each camera has a node, whether this camera's speaks for all.
+  static bool Speaks(const CameraId& camera);
+
   // For the node's start and stop. Without a configuration no camera is kept ready. A property can have one stream for
-  // the whole session, in that role.
-  Status Start(const StatusOr<AlwaysOnStreamingConfig>& config, ActivationCameraRole forced_role);
+  // the whole session, in that role; a node without one leaves that to another.
+  Status Start(const StatusOr<AlwaysOnStreamingConfig>& config, std::optional<ActivationCameraRole> forced_role);
   void Stop();
 
   // For every request of a camera that leads or could lead.
@@ -46,8 +49,9 @@ class SecondCameraVoter {
   std::shared_ptr<MulticamController> multicam_;
   std::shared_ptr<ModelSpecificDataController> model_data_;
   AlwaysOnStreamingConfig config_;
-  std::optional<uint32_t> ultrawide_;  // these two: camera numbers
+  std::optional<uint32_t> ultrawide_;  // these three: camera numbers
   std::optional<uint32_t> tele_;
+  std::optional<uint32_t> forced_;  // no request changes its vote
 };
 
 }  // namespace rezaz

@@ -10,7 +10,7 @@ namespace rezaz {
 namespace {
 
 constexpr Property<int32_t> kFollowerDecimation{"vendor.camera.debug.multicam.follower_decimation", 1,
-                                                "a forced follower gets one request of so many"};
+                                                "a forced follower gets one request of so many, 1 or 2"};
 
 }  // namespace
 
@@ -30,6 +30,8 @@ uint8_t GetAdaptiveStreamRequest(const CameraMetadata& settings) {
   return request.size() == 1 ? request[0] : 0;
 }
 
-uint32_t GetFollowerDecimation() { return std::max(kFollowerDecimation.Get(), 1); }
+uint32_t LimitFollowerDecimation(int32_t wanted) { return std::clamp(wanted, 1, 2); }
+
+uint32_t GetFollowerDecimation() { return LimitFollowerDecimation(kFollowerDecimation.Get()); }
 
 }  // namespace rezaz

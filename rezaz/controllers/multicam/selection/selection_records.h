@@ -65,7 +65,9 @@ bool IsRequestingCapture(const CameraMetadata& settings);
 // 0 off, 1 run, 2 default result.
 uint8_t GetAdaptiveStreamRequest(const CameraMetadata& settings);
 
-// A follower that is not needed at once gets one request of so many.
+// A follower that is not needed at once gets one request of so many, at most of 2. At a lower rate its exposure would
+// follow from the frame just before, too late for the next one, and its lead, which waits for it, would lose pictures.
+uint32_t LimitFollowerDecimation(int32_t wanted);
 uint32_t GetFollowerDecimation();
 
 }  // namespace rezaz
