@@ -46,7 +46,7 @@ std::vector<GraphCandidate> GetGraphCandidates(std::string_view) {
   return {{"GraphWithRareNodes", [](std::string name, SessionContext* session) -> StatusOr<GraphMaker> {
              ASSIGN_OR_RETURN(external_tasks, session->GetDeviceContext()->GetController<ExternalTaskController>());
              ASSIGN_OR_RETURN(GenericSubgraphOptions options, GenericGraph::Decide(session));
-             options.tone_curve_selection = ToneCurveSelection::kDehaze;
+             options.tone_adjustment_mode = ToneAdjustmentMode::kDehaze;
              options.subgraph_config.video_software_denoise_allowed = true;
              return GraphMaker([name, options] { return GenericGraph::Build(name, options); });
            }}};

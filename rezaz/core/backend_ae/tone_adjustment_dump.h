@@ -9,6 +9,7 @@
 
 namespace rezaz {
 
+// How the exposure of the back end changes the tone curve.
 enum class ToneAdjustmentMode : int32_t { kOff = 0, kAdjusted = 1, kDehaze = 2, kFromTuning = 3 };
 
 inline constexpr uint32_t kToneAdjustmentDumpType = 320;

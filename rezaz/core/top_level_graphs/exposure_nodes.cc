@@ -29,7 +29,7 @@ BackendAutoExposureNodeOptions MakeBackendOptions(const CameraBuild& build) {
   const bool full = !options.rear_wide_portrait_mode;
   return {
       .decimation = build.batch_size,
-      .tone_adjustment_mode = static_cast<ToneAdjustmentMode>(options.tone_curve_selection),
+      .tone_adjustment_mode = options.tone_adjustment_mode,
       .f_number = options.aperture_value,
       .min_iso = build.characteristics().sensor.info.sensitivity_range.min,
       .enable_tone_adjustment_dump = DumpsToneAdjustment(build),
@@ -100,7 +100,7 @@ Status AddFlickerProcessing(CameraBuild& build) {
 }
 
 bool AdjustsTone(const CameraBuild& build) {
-  return build.options.tone_curve_selection != ToneCurveSelection::kNone || DumpsToneAdjustment(build);
+  return build.options.tone_adjustment_mode != ToneAdjustmentMode::kOff || DumpsToneAdjustment(build);
 }
 
 Status AddBackendAe(CameraBuild& build) {

@@ -208,7 +208,7 @@ void DecideFeatures(const ModelSpecificDataController& model_data, Options& o) {
       !is_face_auth && ((kLargeMlAe.Get() && (!is_own_app || is_photo || has_vuzivaz64)) || kLargeMlAeForVideo.Get());
   if (config.ltm_controller_enabled && (config.ltm_enabled || config.ltm_post_processing_enabled) &&
       (!is_own_app || !is_photo)) {
-    o.tone_curve_selection = ToneCurveSelection::kAdjusted;
+    o.tone_adjustment_mode = ToneAdjustmentMode::kAdjusted;
   }
 }
 

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "rezaz/api/memory/allocator.h"
+#include "rezaz/core/backend_ae/tone_adjustment_dump.h"
 #include "rezaz/core/subgraphs/isp_stages.h"
 #include "rezaz/core/subgraphs/parsed_stream_info.h"
 #include "rezaz/core/subgraphs/subgraph_config.h"
@@ -30,9 +31,6 @@ struct GenericSubgraphArgs {
   std::shared_ptr<Allocator> statistics_allocator;
   std::set<CameraId> session_camera_ids;
 };
-
-// How the exposure of the back end changes the tone curve.
-enum class ToneCurveSelection : uint32_t { kNone = 0, kAdjusted = 1, kDehaze = 2, kFromTuning = 3 };
 
 struct GenericSubgraphOptions : GenericSubgraphArgs {
   const CameraMetadata* session_params() const {
@@ -82,7 +80,7 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
   bool rawish_conditional_enabled = false;  // only requests that ask for a video without warp and scalers pay for it
   bool separate_back_end_path = false;      // and it has tuning of its own
   bool large_ml_ae_model = false;
-  ToneCurveSelection tone_curve_selection = ToneCurveSelection::kNone;
+  ToneAdjustmentMode tone_adjustment_mode = ToneAdjustmentMode::kOff;
   int32_t mesh_margin = 0;  // pixels on every side
 };
 

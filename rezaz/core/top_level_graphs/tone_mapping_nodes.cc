@@ -85,7 +85,7 @@ bool CorrectsOisLumaShading(const CameraBuild& build) {
 }
 
 bool MeasuresHaze(const CameraBuild& build) {
-  return build.options.tone_curve_selection == ToneCurveSelection::kDehaze &&
+  return build.options.tone_adjustment_mode == ToneAdjustmentMode::kDehaze &&
          build.device_context.GetController(ControllerId::kSlsDehazeCoefficients, build.camera_id).ok() &&
          kDehaze.Get();
 }
