@@ -61,9 +61,8 @@ class RequestReceivedTrace {
 
 CameraPerformanceAnalyzerImpl::CameraPerformanceAnalyzerImpl(const ProcessingGraph& graph,
                                                              const GraphConfiguration& configuration,
-                                                             SystemProperties& properties, uint64_t session_id)
-    : properties_(properties),
-      options_(AnalyzerOptions::Read(properties)),
+                                                             const SystemProperties& properties, uint64_t session_id)
+    : options_(AnalyzerOptions::Read(properties)),
       lite_(graph, configuration, session_id),
       node_groups_(graph, options_),
       node_lifetimes_(graph),

@@ -38,9 +38,9 @@ class CameraPerformanceDataFile;
 // written; a camera that the graph does not have is ignored.
 class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
  public:
-  // The graph must be finalised. Only the properties must outlive the analyzer.
+  // The graph must be finalised. The analyzer keeps none of these.
   CameraPerformanceAnalyzerImpl(const ProcessingGraph& graph, const GraphConfiguration& configuration,
-                                SystemProperties& properties, uint64_t session_id);
+                                const SystemProperties& properties, uint64_t session_id);
   ~CameraPerformanceAnalyzerImpl() override;
 
   // The graph and its runner.
@@ -178,7 +178,6 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   void TraceCounter(uint32_t camera, std::string_view name, uint32_t FrameCounters::* counter) const;
   void SampleRandomSession();
 
-  SystemProperties& properties_;
   const AnalyzerOptions options_;
   CameraPerformanceAnalyzerLite lite_;
 
