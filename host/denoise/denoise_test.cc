@@ -39,10 +39,24 @@ std::unique_ptr<PhotoSession> OpenFixed(LoadedDevice& device, const std::vector<
 
 TEST(Denoise, AStillSceneLosesItsNoise) {
   for (const std::string stream : {"yuv:640x480", "yuv:1920x1080", "jpeg:1280x960"}) {
-    LoadedDevice tablet;
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
     const std::vector<Photo> photos = OpenFixed(tablet, {stream})->TakeSeries(11);
     EXPECT_LT(Noise(photos[10]), 0.7 * Noise(photos[0])) << stream;
     EXPECT_NEAR(Luma(photos[10]), Luma(photos[0]), 3) << stream;
+  }
+}
+
+// Where noise reaches the tone curve, it takes more light from the colours that have more of it.
+TEST(Denoise, GreysStayGreyInTheDark) {
+  LoadedDevice tablet(kTablet, {"vendor.camera.sim.lux=2"});
+  const auto session = tablet.Open(0, {"yuv:1280x960"});
+  ASSERT_TRUE(session->Settle());
+  const Image image = session->Take().image();
+  for (const int grey : {kMidGreyPatch - 1, kMidGreyPatch}) {
+    const Patch patch = MeasurePatch(image, ChartPatchArea(grey));
+    EXPECT_NEAR(patch.red, patch.green, 4) << grey;
+    EXPECT_NEAR(patch.blue, patch.green, 4) << grey;
+    EXPECT_LT(patch.noise, 4) << grey;
   }
 }
 
@@ -139,8 +153,9 @@ TEST(Denoise, AHotPhoneOrAnApplicationStopsItAndLosesNoFrame) {
     EXPECT_TRUE(settles_at(noisy));
     SetThermalLevel(kNone);
     EXPECT_TRUE(settles_at(denoised));
-    session->Set({"android.noiseReduction.mode=0"});
-    EXPECT_TRUE(settles_at(noisy));
+    session->Set({"android.noiseReduction.mode=0"});  // a hot phone still denoises each frame by itself
+    session->Skip(12);
+    EXPECT_GT(Noise(session->Take()), 1.5 * noisy);
     session->Set({"android.noiseReduction.mode=1"});
     EXPECT_TRUE(settles_at(denoised));
   }

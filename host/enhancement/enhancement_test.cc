@@ -16,11 +16,12 @@ namespace {
 
 // Of a flat patch, before and after the encoder reports a coarse quantiser.
 std::pair<double, double> MeasureNoise(const std::vector<std::string>& properties) {
-  constexpr int kSettled = 12;  // frames until the temporal denoise has done its work
+  constexpr int kSettled = 12;  // frames until the report has had its effect
   LoadedDevice tablet(kTablet, properties);
   const auto encoder = platform::GetSimulatedEco()->AddSession(640, 480);
   const auto session = tablet.Open(0, {"yuv:640x480,preview"});
   session->SetExposure(2'500'000, 1600);
+  session->Set({"android.noiseReduction.mode=0"});  // or there would be too little to lower
   const auto take = [&] {
     return MeasurePatch(session->TakeSeries(kSettled).back().image(), ChartPatchArea(kMidGreyPatch)).noise;
   };

@@ -162,6 +162,20 @@ TEST(TuningStagesTest, ARequestReplacesCurveAndMatrix) {
   EXPECT_GT(red.blue, red.red + 50);
 }
 
+TEST(TuningStagesTest, EdgesAreSharpenedUnlessTheRequestSaysOtherwise) {
+  LoadedDevice device(kTablet, Plain());
+  const auto session = device.Open(0, {"yuv:2048x1536"});
+  session->SetExposure();
+  const auto take = [&](int mode) {
+    session->Set({fmt::format("android.edge.mode={}", mode)});
+    return session->TakeSeries(4).back().image();
+  };
+  const Image plain = take(0), sharpened = take(1);
+  EXPECT_GT(MeasureWhiteEdgeRise(sharpened), 1.02 * MeasureWhiteEdgeRise(plain));
+  const auto noise = [](const Image& image) { return MeasurePatch(image, ChartPatchArea(kMidGreyPatch)).noise; };
+  EXPECT_LT(noise(sharpened), 1.2 * noise(plain));
+}
+
 TEST(DynamicShadingTest, EachVersionTakesATintOut) {
   for (const std::string_view parameters :
        {"davad_version: DAVAD_RUZ", "davad_version: DAVAD_RUZ_PRO", "davad_version: DAVAD_V3", "enable_davad: false"}) {

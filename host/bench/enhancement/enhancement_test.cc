@@ -98,6 +98,7 @@ TEST(VideoEnhancementTest, SmoothsThePreviewOfPhotoSessions) {
     bench.warnings().TolerateLostFrames();
     const auto session = bench.Open(kLogical, {"yuv:1280x720,preview", "jpeg:1280x960"});
     session->SetExposure(2'500'000, 1600);
+    session->Set({"android.noiseReduction.mode=0"});  // or there would be too little to smooth
     session->Skip(4);
     const auto without_photo = [](int, hal::CaptureRequest& request) { request.output_buffers.resize(1); };
     return MeasurePatch(session->Take(without_photo).image(), {0.45, 0.45, 0.05, 0.05}).noise;

@@ -17,9 +17,17 @@ enum ItpRegister : uint32_t {
   kLtmGridHeight = 0x2430,
   kLtmSlopeFractionBits = 0x24A4,
   kGammaBypass = 0x3000,
+  kSharpBypass = 0x3600,
+  kSharpControl = 0x3608,
+  kSharpCurve = 0x3610,
+  kNsmixBypass = 0x3900,
+  kNsmixEdgePower = 0x394C,
+  kNsmixEdgeLimit = 0x397C,
 };
 
 enum DnsRegister : uint32_t {
+  kHqdnsBypass = 0x2400,
+  kHqdnsFactors = 0x2480,
   kCscBypass = 0x2B00,
   kCscMatrix = 0x2B04,
   kCscOffsets = 0x2B44,
@@ -35,6 +43,15 @@ struct CurveRegisters {
 };
 constexpr CurveRegisters kCurves[] = {
     {0x300C, 16, 0x3050, 0x3094}, {0x30A0, 20, 0x3100, 0x3134}, {0x3138, 33, 0, 0x31BC}, {0x31C0, 12, 0x3200, {}}};
+
+// Standard deviations of the noise at eight levels, both with 12 bits.
+struct NoiseCurveRegisters {
+  uint32_t levels;
+  uint32_t deviations;
+  int factor_bit;  // of the colour's factor, in sixteenths
+};
+constexpr NoiseCurveRegisters kNoiseCurves[] = {
+    {0x244C, 0x245C, 8}, {0x2418, 0x2428, 0}, {0x244C, 0x245C, 16}};  // red, green, blue
 
 constexpr uint32_t kMaxGridColumns = 16;
 constexpr uint32_t kMaxGridRows = 12;
@@ -102,6 +119,43 @@ std::array<int32_t, 65> ReadCurve(const RegisterBank& itp, const CurveRegisters&
   return points;
 }
 
+// Nearly all noise stays below two and a half deviations.
+void ReadNoiseThresholds(const RegisterBank& dns, const NoiseCurveRegisters& registers,
+                         std::array<uint16_t, NoiseFilter::kSteps>& thresholds) {
+  constexpr int kPoints = 8;
+  std::array<int, kPoints> levels, deviations;
+  for (int k = 0; k < kPoints; ++k) {
+    levels[k] = static_cast<int>(dns.Field(registers.levels + k / 2 * 4, 16 * (k % 2), 13));
+    deviations[k] = static_cast<int>(dns.Field(registers.deviations + k / 2 * 4, 16 * (k % 2), 12));
+  }
+  const int factor = static_cast<int>(dns.Field(kHqdnsFactors, registers.factor_bit, 6));
+  for (int step = 0, k = 0; step < NoiseFilter::kSteps; ++step) {
+    const int level = ((step << NoiseFilter::kStepBits) - kMostBelowBlack) / 4;
+    while (k + 2 < kPoints && level >= levels[k + 1]) ++k;
+    const int span = std::max(levels[k + 1] - levels[k], 1);
+    const int rise = (deviations[k + 1] - deviations[k]) * std::clamp(level - levels[k], 0, span) / span;
+    thresholds[step] = std::clamp((deviations[k] + rise) * factor * 5 / 8, 0, NoiseFilter::kMostThreshold);
+  }
+}
+
+// SHARP finds the detail above its threshold, and NSMIX adds it by brightness, up to its limit.
+std::optional<Sharpening> ReadSharpening(const RegisterBank& itp) {
+  if (IsSet(itp, kSharpBypass) || IsSet(itp, kNsmixBypass)) return std::nullopt;
+  constexpr int kOne = 1 << Sharpening::kGainBits;
+  const int suppression = static_cast<int32_t>(itp.Field(kSharpCurve, 10, 9) << 23) >> 23;  // 255: none, -255: all
+  const int power = static_cast<int>(itp.Field(kSharpControl, 1, 6)) * kOne / 32;
+  const auto gain = [&](int first_bit) {
+    const int edge_power = static_cast<int>(itp.Field(kNsmixEdgePower, first_bit, 10)) * kOne / 64;
+    return std::clamp((power + edge_power) * (255 + suppression) / 510, 0, 2 * kOne - 1);
+  };
+  const Sharpening sharpening{.dark_gain = gain(0),
+                              .bright_gain = gain(16),
+                              .threshold = static_cast<int>(itp.Field(kSharpControl, 21, 10)) * 16,
+                              .limit = static_cast<int>(itp.Field(kNsmixEdgeLimit, 0, 8)) * 16};
+  if (sharpening.limit == 0 || sharpening.dark_gain + sharpening.bright_gain == 0) return std::nullopt;
+  return sharpening;
+}
+
 void Expand(const std::array<int32_t, 65>& x, const std::array<int32_t, 65>& y, GammaTables::value_type& table) {
   size_t k = 0;
   for (int32_t level = 0; level < kDevelopedLevels; ++level) {
@@ -115,7 +169,21 @@ void Expand(const std::array<int32_t, 65>& x, const std::array<int32_t, 65>& y, 
 }  // namespace
 
 void ItpColors::Read(const RegisterBank& itp, const RegisterBank& dns, const std::vector<uint32_t>& tone_grid) {
-  steps_ = {ReadToneGrid(itp, tone_grid), ReadColorMatrix(itp), ReadGamma(itp), ReadConversion(dns)};
+  steps_ = {ReadNoiseFilter(dns), ReadToneGrid(itp, tone_grid), ReadColorMatrix(itp),
+            ReadGamma(itp),       ReadConversion(dns),          ReadSharpening(itp)};
+}
+
+// Faint noise is left alone, as no picture shows it.
+const NoiseFilter* ItpColors::ReadNoiseFilter(const RegisterBank& dns) {
+  if (IsSet(dns, kHqdnsBypass)) return nullptr;
+  for (size_t color = 0; color < 3; ++color) {
+    ReadNoiseThresholds(dns, kNoiseCurves[color], noise_filter_.thresholds[color]);
+  }
+  constexpr int kQuarter = (kMostBelowBlack + kDevelopedLevels / 4) >> NoiseFilter::kStepBits;
+  constexpr int kVisible = 240, kStrong = 800;  // of green at a quarter of the range
+  const int threshold = noise_filter_.thresholds[1][kQuarter];
+  noise_filter_.passes = threshold >= kStrong ? 2 : threshold >= kVisible ? 1 : 0;
+  return noise_filter_.passes > 0 ? &noise_filter_ : nullptr;
 }
 
 const GammaTables* ItpColors::ReadGamma(const RegisterBank& itp) {

@@ -1,5 +1,5 @@
-// The steps of the simulated image pipe that show in its picture, read from its registers: tone mapping, colour matrix,
-// gamma and the conversion to YUV. The other blocks are only stored.
+// The steps of the simulated image pipe that show in its picture, read from its registers: removal of noise, tone
+// mapping, colour matrix, gamma, the conversion to YUV, and sharpening. The other blocks are only stored.
 #pragma once
 
 #include <array>
@@ -23,9 +23,11 @@ class ItpColors {
  private:
   using Curve = std::array<int32_t, 65>;
 
+  const NoiseFilter* ReadNoiseFilter(const RegisterBank& dns);
   const GammaTables* ReadGamma(const RegisterBank& itp);
 
   DevelopSteps steps_;
+  NoiseFilter noise_filter_;
   std::array<Curve, 4> curves_{};  // red, green, blue and their common inputs, from which gamma_ was made
   std::unique_ptr<GammaTables> gamma_;
 };

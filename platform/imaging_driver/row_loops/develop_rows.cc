@@ -1,7 +1,9 @@
 #include "platform/imaging_driver/row_loops/develop_rows.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
+#include <utility>
 
 #include "platform/imaging_driver/row_loops/raw_rows.h"
 #include "platform/processor/widest_vectors.h"
@@ -36,26 +38,111 @@ WIDEST_VECTORS void Unpack(Mosaic::Packing packing, const std::byte* __restrict 
   }
 }
 
-// Keeps the three latest rows of a mosaic, continued beyond its edges by the nearest pixels of the same colour.
+// By the pixels' own values.
+void FindThresholds(const uint16_t* __restrict row, const uint16_t* __restrict even, const uint16_t* __restrict odd,
+                    int shift, int count, uint16_t* __restrict thresholds) {
+  for (int x = 0; x < count; x += 2) {
+    thresholds[x] = even[row[x] >> NoiseFilter::kStepBits] >> shift;
+    thresholds[x + 1] = odd[row[x + 1] >> NoiseFilter::kStepBits] >> shift;
+  }
+}
+
+// The mean of the pixel, which no longer stands out, and its eight neighbours at that distance. Differences count in
+// full up to the threshold, and less and less until twice that, where an edge begins.
+WIDEST_VECTORS void RemoveNoise(const uint16_t* __restrict above, const uint16_t* __restrict row,
+                                const uint16_t* __restrict below, int distance, const uint16_t* __restrict thresholds,
+                                int count, uint16_t* __restrict to) {
+  constexpr int kNinth = (1 << 16) / 9 + 1;
+  static_assert(8 * NoiseFilter::kMostThreshold <= INT16_MAX);
+  for (int x = 0; x < count; ++x) {
+    const int16_t neighbours[] = {static_cast<int16_t>(above[x - distance]),
+                                  static_cast<int16_t>(above[x]),
+                                  static_cast<int16_t>(above[x + distance]),
+                                  static_cast<int16_t>(row[x - distance]),
+                                  static_cast<int16_t>(row[x + distance]),
+                                  static_cast<int16_t>(below[x - distance]),
+                                  static_cast<int16_t>(below[x]),
+                                  static_cast<int16_t>(below[x + distance])};
+    int16_t lowest = neighbours[0], highest = neighbours[0];
+    for (const int16_t neighbour : neighbours) {
+      lowest = std::min(lowest, neighbour);
+      highest = std::max(highest, neighbour);
+    }
+    const int16_t here = std::max(std::min<int16_t>(row[x], highest), lowest);
+    const int16_t most = thresholds[x], least = -most;
+    int16_t sum = 0;
+    for (const int16_t neighbour : neighbours) {
+      const int16_t difference = neighbour - here;
+      const int16_t limited = std::max(std::min(difference, most), least);
+      const int16_t excess = difference - limited;
+      sum += limited - std::max(std::min(excess, most), least);
+    }
+    to[x] = here + (sum * kNinth >> 16);
+  }
+}
+
+// The rows of a mosaic without their noise, continued beyond its edges by the nearest pixels of the same colour. Each
+// is made when it is first asked for; the latest are kept.
 class MosaicRows {
  public:
-  explicit MosaicRows(const Mosaic& mosaic) : mosaic_(mosaic) { rows_.fill(Row(mosaic.width + 2)); }
+  MosaicRows(const Mosaic& mosaic, const NoiseFilter* noise)
+      : mosaic_(mosaic), noise_(noise), passes_(noise != nullptr ? noise->passes : 0) {
+    for (int pass = 0; pass <= passes_; ++pass) {
+      // As many as the next pass, or the demosaicing, looks at from the first to the last.
+      const int count = 1 + 2 * (pass < passes_ ? kDistances[pass] : 1);
+      stages_[pass] = {std::vector(count, Row(mosaic.width + 2 * kMargin)), std::vector(count, -1)};
+    }
+    if (passes_ > 0) thresholds_.resize(mosaic.width);
+  }
 
-  const uint16_t* Get(int y) {
-    y = y < 0 ? 1 : y >= mosaic_.height ? mosaic_.height - 2 : y;
-    uint16_t* const row = rows_[y % 3].data() + 1;
-    if (held_[y % 3] == y) return row;
-    held_[y % 3] = y;
-    Unpack(mosaic_.packing, mosaic_.data + y * mosaic_.stride, mosaic_.width, row);
-    row[-1] = row[1];
-    row[mosaic_.width] = row[mosaic_.width - 2];
+  const uint16_t* Get(int y) { return Get(passes_, y); }
+
+ private:
+  static constexpr std::array kDistances = {2, 4};  // of each pass: even, so that the colour is the same
+  static constexpr int kMargin = kDistances.back();
+
+  struct Stage {
+    std::vector<Row> rows;
+    std::vector<int> held;
+  };
+
+  const uint16_t* Get(int pass, int y) {
+    y = y < 0 ? y & 1 : y >= mosaic_.height ? mosaic_.height - 2 + ((y - mosaic_.height) & 1) : y;
+    Stage& stage = stages_[pass];
+    const size_t slot = y % stage.rows.size();
+    uint16_t* const row = stage.rows[slot].data() + kMargin;
+    if (std::exchange(stage.held[slot], y) == y) return row;
+    if (pass == 0) {
+      Unpack(mosaic_.packing, mosaic_.data + y * mosaic_.stride, mosaic_.width, row);
+    } else {
+      Filter(pass, y, row);
+    }
+    for (int x = 0; x < kMargin; ++x) {
+      row[-1 - x] = row[(x + 1) & 1];
+      row[mosaic_.width + x] = row[mosaic_.width - 2 + (x & 1)];
+    }
     return row;
   }
 
- private:
+  void Filter(int pass, int y, uint16_t* to) {
+    const int distance = kDistances[pass - 1];
+    const uint16_t* const above = Get(pass - 1, y - distance);
+    const uint16_t* const row = Get(pass - 1, y);
+    const uint16_t* const below = Get(pass - 1, y + distance);
+    const bool has_red = y % 2 == mosaic_.red_y;
+    const auto& own = noise_->thresholds[has_red ? 0 : 2];
+    const auto& green = noise_->thresholds[1];
+    const bool own_is_odd = (mosaic_.red_x == 1) == has_red;
+    FindThresholds(row, (own_is_odd ? green : own).data(), (own_is_odd ? own : green).data(), pass - 1, mosaic_.width,
+                   thresholds_.data());
+    RemoveNoise(above, row, below, distance, thresholds_.data(), mosaic_.width, to);
+  }
+
   const Mosaic& mosaic_;
-  std::array<Row, 3> rows_;
-  std::array<int, 3> held_ = {-1, -1, -1};
+  const NoiseFilter* const noise_;
+  const int passes_;
+  std::array<Stage, 1 + kDistances.size()> stages_;  // by the passes that its rows have behind them
+  Row thresholds_;
 };
 
 // Without an overflow.
@@ -175,33 +262,107 @@ WIDEST_VECTORS void StoreChroma(const uint16_t* __restrict upper_u, const uint16
   }
 }
 
+WIDEST_VECTORS void MeanOfThreeRows(const uint16_t* __restrict above, const uint16_t* __restrict row,
+                                    const uint16_t* __restrict below, int count, uint16_t* __restrict means) {
+  for (int x = 0; x < count; ++x) means[x] = static_cast<uint16_t>(above[x] + 2 * row[x] + below[x] + 2) >> 2;
+}
+
+// The upper 16 bits, for which processors have an instruction of their own.
+int16_t MultiplyHigh(int16_t a, int16_t b) { return a * b >> 16; }
+
+// Compares pixels two apart, or the pattern that the mosaic leaves would be sharpened most.
+constexpr int kSharpenedDistance = 2;
+
+// `means` are those of three rows. The outermost pixels stay as they are.
+WIDEST_VECTORS void Sharpen(const Sharpening& sharpening, const uint16_t* __restrict row,
+                            const uint16_t* __restrict means, int count, uint16_t* __restrict to) {
+  static_assert(kDevelopedLevels == 1 << 14 && Sharpening::kGainBits == 13);
+  const int16_t dark = sharpening.dark_gain, twice_rise = 2 * (sharpening.bright_gain - sharpening.dark_gain);
+  const int16_t threshold = sharpening.threshold, half_limit = sharpening.limit / 2;
+  constexpr int kDistance = kSharpenedDistance;
+  std::copy_n(row, count, to);
+  for (int x = kDistance; x < count - kDistance; ++x) {
+    const int16_t here = row[x];
+    const int16_t around = static_cast<uint16_t>(means[x - kDistance] + 2 * means[x] + means[x + kDistance] + 2) >> 2;
+    const int16_t difference = here - around;
+    const int16_t detail = difference - std::clamp<int16_t>(difference, -threshold, threshold);
+    const int16_t gain = dark + MultiplyHigh(twice_rise, 2 * here);
+    const int16_t half = std::clamp<int16_t>(MultiplyHigh(2 * detail, 2 * gain), -half_limit, half_limit);
+    to[x] = std::clamp<int16_t>(here + 2 * half, 0, kWhite);
+  }
+}
+
+// The developed rows of a window, and up to `beside` before and after it. Each is made when it is first asked for; the
+// latest are kept.
+class DevelopedRows {
+ public:
+  DevelopedRows(const Mosaic& mosaic, const DevelopWindow& window, const DevelopSteps& steps, int width, int beside)
+      : mosaic_(mosaic),
+        window_(window),
+        steps_(steps),
+        beside_(beside),
+        mosaic_rows_(mosaic, steps.noise),
+        rows_(2 + 2 * beside, {Row(width), Row(width), Row(width)}),
+        held_(rows_.size(), kNone) {
+    for (int x = 0; steps.tone && x < width; ++x) {
+      column_positions_.push_back(CellPosition(window.x + x * Step(), mosaic.width, steps.tone->columns));
+    }
+    gains_.resize(column_positions_.size());
+  }
+
+  const ColorRow& Get(int row) {
+    const size_t slot = (row + beside_) % rows_.size();
+    if (std::exchange(held_[slot], row) == row) return rows_[slot];
+    if (const int pair = row & ~1; steps_.tone && std::exchange(pair_of_gains_, pair) != pair) {
+      const int32_t position = CellPosition(window_.y + pair * Step(), mosaic_.height, steps_.tone->rows);
+      FindGains(*steps_.tone, position, column_positions_, gains_);
+    }
+    ReadColors(mosaic_rows_, mosaic_, window_, row, rows_[slot]);
+    ApplySteps(steps_, gains_, rows_[slot]);
+    return rows_[slot];
+  }
+
+ private:
+  static constexpr int kNone = INT_MIN;
+
+  int Step() const { return window_.one_pixel_per_tile ? 2 : 1; }
+
+  const Mosaic& mosaic_;
+  const DevelopWindow& window_;
+  const DevelopSteps& steps_;
+  const int beside_;
+  MosaicRows mosaic_rows_;
+  std::vector<int32_t> column_positions_;
+  int pair_of_gains_ = kNone;
+  Row gains_;
+  std::vector<ColorRow> rows_;
+  std::vector<int> held_;
+};
+
 }  // namespace
 
 void DevelopRows(const Mosaic& mosaic, const DevelopWindow& window, const DevelopSteps& steps, int first_row,
                  int end_row, const YuvRows<uint16_t>& to) {
-  const int step = window.one_pixel_per_tile ? 2 : 1;
   const size_t width = to.width;
-  std::vector<int32_t> column_positions;
-  for (int x = 0; steps.tone && x < to.width; ++x) {
-    column_positions.push_back(CellPosition(window.x + x * step, mosaic.width, steps.tone->columns));
-  }
-
-  MosaicRows rows(mosaic);
-  Row gains(column_positions.size());
-  std::array<ColorRow, 2> pair;
-  pair.fill({Row(width), Row(width), Row(width)});
-  for (int row = first_row; row < end_row; row += 2) {
-    if (steps.tone) {
-      const int32_t row_position = CellPosition(window.y + row * step, mosaic.height, steps.tone->rows);
-      FindGains(*steps.tone, row_position, column_positions, gains);
+  const int beside = steps.sharpening && steps.to_yuv ? kSharpenedDistance : 0;
+  DevelopedRows rows(mosaic, window, steps, to.width, beside);
+  for (int row = first_row - beside; row < first_row + beside; ++row) rows.Get(row);  // in order costs least
+  Row means(beside > 0 ? width : 0), sharpened(means.size());
+  for (int row = first_row; row < end_row; ++row) {
+    const uint16_t* luma = nullptr;
+    if (beside > 0) {
+      const uint16_t* const below = rows.Get(row + beside)[0].data();
+      luma = rows.Get(row)[0].data();
+      MeanOfThreeRows(rows.Get(row - beside)[0].data(), luma, below, to.width, means.data());
+      Sharpen(*steps.sharpening, luma, means.data(), to.width, sharpened.data());
+      luma = sharpened.data();
+    } else {
+      luma = rows.Get(row)[0].data();
     }
-    for (const int k : {0, 1}) {
-      ReadColors(rows, mosaic, window, row + k, pair[k]);
-      ApplySteps(steps, gains, pair[k]);
-      StoreLuma(pair[k][0].data(), to.width, to.y + (row + k) * width);
-    }
-    StoreChroma(pair[0][1].data(), pair[1][1].data(), pair[0][2].data(), pair[1][2].data(), to.width,
-                to.uv + row / 2 * width);
+    StoreLuma(luma, to.width, to.y + row * width);
+    if (row % 2 == 0) continue;
+    const ColorRow &upper = rows.Get(row - 1), &lower = rows.Get(row);
+    StoreChroma(upper[1].data(), lower[1].data(), upper[2].data(), lower[2].data(), to.width, to.uv + row / 2 * width);
   }
 }
 

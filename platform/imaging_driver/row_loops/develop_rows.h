@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/imaging_driver/row_loops/raw_rows.h"
 #include "platform/imaging_driver/row_loops/yuv_rows.h"
 
 namespace imaging_driver {
@@ -43,12 +44,37 @@ struct ColorMatrix {
 
 using GammaTables = std::array<std::array<uint16_t, kDevelopedLevels>, 3>;
 
+// Draws each pixel of the mosaic to the mean of its neighbours of the same colour, of which none counts as further away
+// than its threshold. The second pass goes further afield, for what the first has left.
+struct NoiseFilter {
+  static constexpr int kStepBits = 5;
+  static constexpr int kSteps = (1 << 16) >> kStepBits;
+  static constexpr int kMostThreshold = 4095;
+
+  int passes = 0;  // at most 2
+  // By colour and by the pixel's own value above -kMostBelowBlack.
+  std::array<std::array<uint16_t, kSteps>, 3> thresholds{};
+};
+
+// Adds to the luma what tells it from its surroundings.
+struct Sharpening {
+  static constexpr int kGainBits = 13;
+
+  // So much of it in black and in white, less than 2; in between in proportion.
+  int dark_gain = 0;
+  int bright_gain = 0;
+  int threshold = 0;  // smaller differences are taken for noise
+  int limit = 0;      // of what is added, or edges would get a rim
+};
+
 // In the order of the steps. An absent one passes its input on.
 struct DevelopSteps {
+  const NoiseFilter* noise = nullptr;
   std::optional<ToneGrid> tone;
   std::optional<ColorMatrix> color;
   const GammaTables* gamma = nullptr;
   std::optional<ColorMatrix> to_yuv;
+  std::optional<Sharpening> sharpening;  // of YUV only
 };
 
 // Which part of the mosaic is developed: it starts at an even position and is as large as the target, or twice as large

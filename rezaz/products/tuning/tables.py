@@ -66,6 +66,12 @@ def hlg_curve():
     return [encode(x) for x in gamma_inputs()]
 
 
+def noise_deviations(gain):
+    """Of the simulated sensors at that gain, for the eight levels of the noise curves."""
+    levels = [x / 4 for x in (0, 64, 128, 256, 640, 1024, 2048, 4095)]
+    return [math.sqrt(0.05 * gain * x + 0.1 * gain * gain + 1) / 1023 for x in levels]
+
+
 def chroma_table(red, green, blue):
     """This mix of each node's colour."""
     axis = ramp(CHROMA_SIDE, CHROMA_SIDE - 1)
