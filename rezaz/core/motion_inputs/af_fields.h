@@ -12,7 +12,7 @@ namespace rezaz {
 struct AfFields {
   float focus_distance = 0;          // dioptres
   std::optional<uint32_t> af_state;  // an ANDROID_CONTROL_AF_STATE
-  // Of the lens's movement; the last two are published with the result of stabilisation.
+  // Three values; the last two are published with the result of stabilisation.
   std::optional<std::array<float, 3>> object_distance_range;
 };
 
