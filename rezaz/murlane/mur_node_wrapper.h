@@ -16,6 +16,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "platform/algorithms/murlane/murlane.h"
+#include "rezaz/api/math/geometry.h"
 #include "rezaz/api/status/status.h"
 #include "rezaz/murlane/mur_metadata_info.h"
 
@@ -28,6 +29,10 @@ struct MurPropertyInfo {
   MetadataType type = MetadataType::String;
   uint32_t count = 0;
 };
+
+inline MurPortDimension ToPortDimension(const char* port, Size size) {
+  return {port, static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height)};
+}
 
 // Not thread-safe.
 class MurNodeWrapper {

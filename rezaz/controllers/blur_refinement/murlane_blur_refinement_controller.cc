@@ -1,6 +1,7 @@
 #include "rezaz/controllers/blur_refinement/murlane_blur_refinement_controller.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "rezaz/api/properties/property.h"
@@ -36,10 +37,8 @@ Status Initialize(const BlurRefinementRequirements& requirements, SharedNode& sh
   if (requirements.use_10bit_pipeline) RETURN_IF_ERROR(node.SetProperty("use_10bit_pipeline", true));
   if (requirements.use_30in32_packed) RETURN_IF_ERROR(node.SetProperty("use_30in32_packed", true));
   RETURN_IF_ERROR(node.UpdateSystemProperties());
-  const auto width = static_cast<uint32_t>(requirements.input_size.width);
-  const auto height = static_cast<uint32_t>(requirements.input_size.height);
-  const MurPortDimension ports[] = {{"frame_in", width, height}, {"frame_out", width, height}};
-  node.SetupFrameDimension(ports);
+  node.SetupFrameDimension(std::array{ToPortDimension("frame_in", requirements.input_size),
+                                      ToPortDimension("frame_out", requirements.input_size)});
   return OkStatus();
 }
 

@@ -1,5 +1,6 @@
 #include "rezaz/controllers/eaf/murlane_eaf_controller.h"
 
+#include <array>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
@@ -35,10 +36,8 @@ Status Initialize(const EafRequirements& requirements, SharedNode& shared) {
   RETURN_IF_ERROR(node.SetProperty("enableopencl", requirements.enableopencl));
   RETURN_IF_ERROR(node.SetProperty("enable_preview_dynamic_llv", requirements.enable_preview_dynamic_llv));
   RETURN_IF_ERROR(node.UpdateSystemProperties());
-  const auto width = static_cast<uint32_t>(requirements.input_size.width);
-  const auto height = static_cast<uint32_t>(requirements.input_size.height);
-  const MurPortDimension ports[] = {{"frame_in", width, height}, {"frame_out", width, height}};
-  node.SetupFrameDimension(ports);
+  node.SetupFrameDimension(std::array{ToPortDimension("frame_in", requirements.input_size),
+                                      ToPortDimension("frame_out", requirements.input_size)});
   return OkStatus();
 }
 

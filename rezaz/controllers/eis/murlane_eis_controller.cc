@@ -1,5 +1,6 @@
 #include "rezaz/controllers/eis/murlane_eis_controller.h"
 
+#include <array>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -160,9 +161,7 @@ StatusOr<std::unique_ptr<MurNodeWrapper>> MurlaneEisController::MakeNode(const E
   };
   for (const auto& [name, value] : defaults) RETURN_IF_ERROR(node->UpdateSystemProperty(name, value));
 
-  const MurPortDimension dimensions[] = {{"frame_in", static_cast<uint32_t>(options.input_frame_size.width),
-                                          static_cast<uint32_t>(options.input_frame_size.height)}};
-  node->SetupFrameDimension(dimensions);
+  node->SetupFrameDimension(std::array{ToPortDimension("frame_in", options.input_frame_size)});
   return node;
 }
 

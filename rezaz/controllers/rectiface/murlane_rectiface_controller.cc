@@ -1,5 +1,6 @@
 #include "rezaz/controllers/rectiface/murlane_rectiface_controller.h"
 
+#include <array>
 #include <limits>
 #include <string_view>
 
@@ -69,11 +70,6 @@ float GetEisCropRatioOrDefault(bool is_first_party) {
   return kDefaultCropRatio;
 }
 
-MurPortDimension GetInputDimension(const RectifaceContextOptions& options) {
-  return {"frame_in", static_cast<uint32_t>(options.input_frame_size.width),
-          static_cast<uint32_t>(options.input_frame_size.height)};
-}
-
 StatusOr<std::unique_ptr<MurNodeWrapper>> MakeRectifaceNode(const RectifaceContextOptions& options) {
   auto node = std::make_unique<MurNodeWrapper>(kRectifaceNodeType);
   RETURN_IF_ERROR(node->UpdateSystemProperties());
@@ -81,7 +77,7 @@ StatusOr<std::unique_ptr<MurNodeWrapper>> MakeRectifaceNode(const RectifaceConte
       node->SetProperty(std::string(kFluxscope.name), kFluxscope.Find().value_or(options.fluxscope_enabled)));
   RETURN_IF_ERROR(node->SetProperty(std::string(kImageHomography.name), kImageHomography.Get()));
   RETURN_IF_ERROR(node->SetProperty(std::string(kHomographyDamping.name), kHomographyDamping.Get()));
-  node->SetupFrameDimension(std::array{GetInputDimension(options)});
+  node->SetupFrameDimension(std::array{ToPortDimension("frame_in", options.input_frame_size)});
   return node;
 }
 
@@ -108,7 +104,7 @@ StatusOr<std::unique_ptr<MurNodeWrapper>> MakeEisNode(const RectifaceContextOpti
   const bool holds_still = !options.is_rectiface_only && !photo_tele;
   RETURN_IF_ERROR(node->SetProperty("persist.vendor.camera.eis.stabmode", uint32_t{holds_still}));
   RETURN_IF_ERROR(node->SetProperty(std::string(kFollowSubject.name), kFollowSubject.Get()));
-  node->SetupFrameDimension(std::array{GetInputDimension(options)});
+  node->SetupFrameDimension(std::array{ToPortDimension("frame_in", options.input_frame_size)});
   return node;
 }
 

@@ -1,6 +1,7 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/facestab/ruz_facestab_controller.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <string_view>
@@ -265,9 +266,7 @@ Status RuzFacestabController::SetUpNode(const FacestabRequirements& requirements
     if (const Status status = RecursivelyCreateDir(DevicePath(kPath)); !status.ok())
       LOG(ERROR) << GetName() << " creating " << kPath << " failed. (" << status << ")";
   }
-  const MurPortDimension dimensions[] = {{"frame_in", static_cast<uint32_t>(requirements.input_frame_size.width),
-                                          static_cast<uint32_t>(requirements.input_frame_size.height)}};
-  node.SetupFrameDimension(dimensions);
+  node.SetupFrameDimension(std::array{ToPortDimension("frame_in", requirements.input_frame_size)});
   return OkStatus();
 }
 
