@@ -35,11 +35,10 @@ class IlkContextImpl : public IlkContext {
     CHECK_EQ(ilk_murnode_wrapper_.UpdateSystemProperties(), OkStatus());
     constexpr int64_t kMapReduction = 16;
     const Size size = requirements.input_image_size;
-    const std::array dimensions = {
-        MurPortDimension{"frame_in", static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height)},
-        MurPortDimension{"alignment_map_out", static_cast<uint32_t>(DivideRoundUp(size.width, kMapReduction)),
-                         static_cast<uint32_t>(DivideRoundUp(size.height, kMapReduction))}};
-    ilk_murnode_wrapper_.SetupFrameDimension(dimensions);
+    const Size map_size = {static_cast<int32_t>(DivideRoundUp(size.width, kMapReduction)),
+                           static_cast<int32_t>(DivideRoundUp(size.height, kMapReduction))};
+    ilk_murnode_wrapper_.SetupFrameDimension(
+        std::array{ToPortDimension("frame_in", size), ToPortDimension("alignment_map_out", map_size)});
     CHECK_EQ(GetDefaultZtnrPro(&align_tuning_values_, &align_fixed_tuning_values_), OkStatus());
   }
 
@@ -182,8 +181,7 @@ IlkController::IlkController(std::shared_ptr<TuningController> tuning_controller
 
 StatusOr<std::shared_ptr<IlkContext>> IlkController::CreateContext(const IlkRequirements& requirements,
                                                                    std::shared_ptr<Allocator> allocator) {
-  if (kChipRevision != ChipRevision::kRuzProA0)
-    return FailedPreconditionError("The ILK aligner does not support this chip revision");
+  if (!IsPro(kChipRevision)) return FailedPreconditionError("The ILK aligner does not support this chip revision");
   CHECK(allocator != nullptr);
   return std::make_shared<IlkContextImpl>(requirements, tuning_controller_, std::move(allocator));
 }
