@@ -1,5 +1,6 @@
 #include "rezaz/controllers/face_detection/ensemble_face_detection_controller.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -36,7 +37,7 @@ constexpr Property<bool> kSessionBound{"vendor.camera.debug.session_bound_face_d
                                        "every session loads a face detector of its own"};
 constexpr ExperimentFlag kSessionBoundFlag("session_bound_face_detection_detector", false);
 constexpr Property<int32_t> kThreadCount{"vendor.camera.debug.set_face_detection_number_of_threads", 2,
-                                         "threads for face detection where no other pool serves it"};
+                                         "threads for face detection, 1 to 7, where no other pool serves it"};
 constexpr Property<bool> kCountTimeouts{"vendor.camera.debug.enable_face_detection_timeout_count", false,
                                         "the log says how often face detection was late"};
 constexpr Property<bool> kWorkerThread{"vendor.camera.debug.enable_face_detection_worker_thread", true,
@@ -186,7 +187,8 @@ std::shared_ptr<FaceDetectionThreadPool> EnsembleFaceDetectionController::GetThr
     pool = std::make_shared<FaceDetectionThreadPool>(options_.external_tasks, kCountTimeouts.Get());
     LOG(INFO) << "Face Detection: Using graph runner thread pool.";
   } else {
-    pool = std::make_shared<FaceDetectionThreadPool>(kThreadCount.Get(), "FDThreadPool");
+    const int32_t threads = std::clamp(kThreadCount.Get(), 1, FaceDetectionThreadPool::kMaxNumberOfThreads);
+    pool = std::make_shared<FaceDetectionThreadPool>(threads, "FDThreadPool");
     LOG(INFO) << "Face Detection: Using native thread pool.";
   }
   thread_pool_ = pool;

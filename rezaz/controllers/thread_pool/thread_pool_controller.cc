@@ -1,5 +1,7 @@
 #include "rezaz/controllers/thread_pool/thread_pool_controller.h"
 
+#include <algorithm>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
@@ -8,7 +10,8 @@ namespace rezaz {
 namespace {
 
 constexpr Property<int32_t> kThreadPoolSize{"vendor.camera.debug.thread_pool_size", 0,
-                                            "threads that a graph runs on; 0: as many as the product has"};
+                                            "threads that a graph runs on, up to 50; 0: as many as the product has"};
+constexpr int32_t kMostThreads = 50;  // a mistyped number must not use up the threads of the whole device
 
 }  // namespace
 
@@ -20,7 +23,7 @@ void ThreadPoolController::CreateThreadPool(const CameraId& camera, std::optiona
 
   // A pool without a thread would never open the session.
   const int32_t requested = kThreadPoolSize.Get();
-  const int32_t size = requested > 0 ? requested : default_num_threads_;
+  const int32_t size = requested > 0 ? std::min(requested, kMostThreads) : default_num_threads_;
   replaced = std::exchange(pool, std::make_unique<ThreadPool>(size, persist_threads_ ? "DevicePool" : "SessionPool"));
 }
 

@@ -23,12 +23,15 @@ TEST(ThreadPoolControllerTest, APersistentPoolOutlivesItsSessions) {
 TEST(ThreadPoolControllerTest, EachSessionHasItsOwnPoolUntilItEnds) {
   ThreadPoolController controller(2, /*persist_threads=*/false);
   controller.CreateThreadPool(kCamera, 7);
-  const platform::ScopedProperty size("vendor.camera.debug.thread_pool_size", "4");
-  controller.CreateThreadPool(kCamera, 8);
+  for (const auto& [wanted, session] : {std::pair{"100000", 9}, {"4", 8}}) {
+    const platform::ScopedProperty size("vendor.camera.debug.thread_pool_size", wanted);
+    controller.CreateThreadPool(kCamera, session);
+  }
   controller.ReleaseThreadPool(kCamera, 7);
   EXPECT_THAT(controller.GetThreadPool(kCamera, 7),
               StatusIs(StatusCode::kNotFound, "ThreadPool not found for logical_camera_id: 1, session_id: 7"));
   EXPECT_EQ((*controller.GetThreadPool(kCamera, 8))->GetActiveThreadCount(), 4);
+  EXPECT_EQ((*controller.GetThreadPool(kCamera, 9))->GetActiveThreadCount(), 50);
 }
 
 }  // namespace

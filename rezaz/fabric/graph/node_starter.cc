@@ -53,7 +53,8 @@ namespace {
 
 constexpr Property<int32_t> kNodeStartThreads{
     "vendor.camera.debug.set_node_start_number_of_threads", 3,
-    "threads that start a graph's nodes, where the device has no pool for that"};
+    "threads that start a graph's nodes, up to 50, where the device has no pool for that"};
+constexpr int32_t kMostNodeStartThreads = 50;
 constexpr Property<bool> kForceCriticalOrder{"vendor.camera.debug.force_enable_node_start_critical_order", false,
                                              "where no start is waited for, those nodes start first that ask for it"};
 constexpr Property<bool> kPreallocate{"persist.vendor.camera.memory_preallocate", true,
@@ -61,7 +62,7 @@ constexpr Property<bool> kPreallocate{"persist.vendor.camera.memory_preallocate"
 
 std::unique_ptr<ThreadPool> MakeNodeStartPool() {
   const int32_t threads = kNodeStartThreads.Get();
-  return std::make_unique<ThreadPool>(std::max(threads, 1), "NodeStartThreadPool");
+  return std::make_unique<ThreadPool>(std::clamp(threads, 1, kMostNodeStartThreads), "NodeStartThreadPool");
 }
 
 PerfTrace TraceNode(const Node& node, std::string_view step) {
