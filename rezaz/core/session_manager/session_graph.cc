@@ -50,7 +50,7 @@ constexpr Property<bool> kAllocationTracker{"vendor.camera.debug.enable_allocati
 constexpr Property<bool> kDumpSchedulingConfig{"vendor.camera.debug.dump_scheduling_config", false,
                                                "logs how the graph's work is spread over threads"};
 constexpr Property<bool> kDeferringWorkQueue{"vendor.camera.debug.enable_graph_runner_deferring_work_queue", true,
-                                             "false: one queue for all threads, sorted by priority"};
+                                             "false: one queue, sorted by priority, and a thread for each node"};
 
 constexpr uint64_t kGraphQuotaBytes = uint64_t{4} << 30;
 
