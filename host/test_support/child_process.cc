@@ -11,6 +11,7 @@
 #include <new>
 
 #include "platform/android/log.h"
+#include "platform/test_support/rounds.h"
 
 namespace host {
 namespace {
@@ -35,11 +36,12 @@ bool RunInChild(const std::function<void()>& work) {
 
 size_t CountCases(size_t sample) {
   const char* const wanted = std::getenv("CAMERA_FAULTS");
-  return wanted != nullptr ? std::strtoul(wanted, nullptr, 10) : sample;
+  if (wanted != nullptr) return std::strtoul(wanted, nullptr, 10);
+  return platform::kSanitized ? (sample + 2) / 3 : sample;
 }
 
 void RunCases(std::span<const std::string> names, const std::function<void(const NextCase&)>& work) {
-  constexpr unsigned kSecondsPerCase = 120;
+  constexpr unsigned kSecondsPerCase = platform::kSanitized ? 600 : 120;
   using Index = std::atomic<size_t>;
   void* const shared = mmap(nullptr, sizeof(Index), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   CHECK_NE(shared, MAP_FAILED);

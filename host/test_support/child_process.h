@@ -13,7 +13,8 @@ namespace host {
 // Whether the work ended by itself in the child, and its expectations held. Call it before the test starts any thread.
 bool RunInChild(const std::function<void()>& work);
 
-// A continuous build runs `sample` of the cases; CAMERA_FAULTS=10000 in the environment runs so many.
+// A continuous build runs `sample` of the cases, or a third of them under a sanitizer; CAMERA_FAULTS=10000 in the
+// environment runs so many.
 size_t CountCases(size_t sample);
 
 // Chosen by what Describe() says of each, so the same ones everywhere: a slow computer may list a few cases more.
@@ -25,7 +26,7 @@ std::vector<Case> TakeSample(std::vector<Case> cases, size_t sample) {
 }
 
 // `work` runs in a child, which asks for the index of one case after the other. A case that fails, ends the process or
-// takes two minutes is the child's last; another child goes on with the next.
+// takes two minutes, or ten under a sanitizer, is the child's last; another child goes on with the next.
 using NextCase = std::function<std::optional<size_t>()>;
 void RunCases(std::span<const std::string> names, const std::function<void(const NextCase&)>& work);
 

@@ -15,7 +15,6 @@
 
 #include "host/test_support/child_process.h"
 #include "host/test_support/loaded_device.h"
-#include "platform/test_support/rounds.h"
 
 namespace host {
 namespace {
@@ -178,7 +177,7 @@ TEST(MixesTest, EachIsRefusedOrEndsEveryRequest) {
   if (const char* const seed = std::getenv("CAMERA_SEED")) {
     seeds.push_back(seed);
   } else {
-    for (size_t i = 0; i < CountCases(platform::kSanitized ? 6 : 16); ++i) seeds.push_back(std::to_string(i));
+    for (size_t i = 0; i < CountCases(16); ++i) seeds.push_back(std::to_string(i));
   }
   RunCases(seeds, [&](const NextCase& next) {
     LoadedDevice bench(kBench, {"vendor.camera.sim.timeout_scale=10"});
