@@ -181,7 +181,10 @@ IlkController::IlkController(std::shared_ptr<TuningController> tuning_controller
 
 StatusOr<std::shared_ptr<IlkContext>> IlkController::CreateContext(const IlkRequirements& requirements,
                                                                    std::shared_ptr<Allocator> allocator) {
-  if (!IsPro(kChipRevision)) return FailedPreconditionError("The ILK aligner does not support this chip revision");
+  // Not IsPro(): it does not run on later chips.
+  if (kChipRevision != ChipRevision::kRuzProA0) {
+    return FailedPreconditionError("The ILK aligner does not support this chip revision");
+  }
   CHECK(allocator != nullptr);
   return std::make_shared<IlkContextImpl>(requirements, tuning_controller_, std::move(allocator));
 }

@@ -89,12 +89,15 @@ TEST_F(AlignerNodesTest, MapsFollowTheContent) {
 }
 
 TEST_F(AlignerNodesTest, OnAChipWithoutTheAcceleratorEachMapIsADrop) {
-  const auto node = MakeIlkNode();
-  const std::optional<ChipRevision> chip = std::exchange(kChipRevision, ChipRevision::kRuzB0);
-  FedNode fed(node);
-  kChipRevision = chip;
-  fed.Put(node->yuv_image(), NewSmallImage({})).Advance(2, PowerMode::kNormal);
-  EXPECT_EQ(fed.Pattern(node->align_map()), "--");
+  constexpr ChipRevision kLaterChip{5};
+  for (const ChipRevision without : {ChipRevision::kRuzB0, kLaterChip}) {
+    const auto node = MakeIlkNode();
+    const std::optional<ChipRevision> chip = std::exchange(kChipRevision, without);
+    FedNode fed(node);
+    kChipRevision = chip;
+    fed.Put(node->yuv_image(), NewSmallImage({})).Advance(2, PowerMode::kNormal);
+    EXPECT_EQ(fed.Pattern(node->align_map()), "--") << without;
+  }
 }
 
 TEST_F(AlignerNodesTest, EveryOutputGetsEachFrameOnce) {
