@@ -27,6 +27,8 @@ enum ItpRegister : uint32_t {
 
 enum DnsRegister : uint32_t {
   kHqdnsBypass = 0x2400,
+  kHqdnsGreenCurve = 0x2418,
+  kHqdnsOtherCurve = 0x244C,  // of red and blue
   kHqdnsFactors = 0x2480,
   kCscBypass = 0x2B00,
   kCscMatrix = 0x2B04,
@@ -43,15 +45,6 @@ struct CurveRegisters {
 };
 constexpr CurveRegisters kCurves[] = {
     {0x300C, 16, 0x3050, 0x3094}, {0x30A0, 20, 0x3100, 0x3134}, {0x3138, 33, 0, 0x31BC}, {0x31C0, 12, 0x3200, {}}};
-
-// Standard deviations of the noise at eight levels, both with 12 bits.
-struct NoiseCurveRegisters {
-  uint32_t levels;
-  uint32_t deviations;
-  int factor_bit;  // of the colour's factor, in sixteenths
-};
-constexpr NoiseCurveRegisters kNoiseCurves[] = {
-    {0x244C, 0x245C, 8}, {0x2418, 0x2428, 0}, {0x244C, 0x245C, 16}};  // red, green, blue
 
 constexpr uint32_t kMaxGridColumns = 16;
 constexpr uint32_t kMaxGridRows = 12;
@@ -119,24 +112,26 @@ std::array<int32_t, 65> ReadCurve(const RegisterBank& itp, const CurveRegisters&
   return points;
 }
 
-// Nearly all noise stays below two and a half deviations.
-void ReadNoiseThresholds(const RegisterBank& dns, const NoiseCurveRegisters& registers,
-                         std::array<uint16_t, NoiseFilter::kSteps>& thresholds) {
-  constexpr int kPoints = 8;
-  std::array<int, kPoints> levels, deviations;
-  for (int k = 0; k < kPoints; ++k) {
-    levels[k] = static_cast<int>(dns.Field(registers.levels + k / 2 * 4, 16 * (k % 2), 13));
-    deviations[k] = static_cast<int>(dns.Field(registers.deviations + k / 2 * 4, 16 * (k % 2), 12));
+// A standard deviation of the noise at each of eight levels, both with 12 bits.
+struct NoiseCurve {
+  static constexpr int kPoints = 8;
+
+  NoiseCurve(const RegisterBank& dns, uint32_t first_register) {
+    for (int k = 0; k < kPoints; ++k) {
+      levels[k] = static_cast<int>(dns.Field(first_register + k / 2 * 4, 16 * (k % 2), 13));
+      deviations[k] = static_cast<int>(dns.Field(first_register + 16 + k / 2 * 4, 16 * (k % 2), 12));
+    }
   }
-  const int factor = static_cast<int>(dns.Field(kHqdnsFactors, registers.factor_bit, 6));
-  for (int step = 0, k = 0; step < NoiseFilter::kSteps; ++step) {
-    const int level = ((step << NoiseFilter::kStepBits) - kMostBelowBlack) / 4;
+
+  int At(int level) const {
+    int k = 0;
     while (k + 2 < kPoints && level >= levels[k + 1]) ++k;
     const int span = std::max(levels[k + 1] - levels[k], 1);
-    const int rise = (deviations[k + 1] - deviations[k]) * std::clamp(level - levels[k], 0, span) / span;
-    thresholds[step] = std::clamp((deviations[k] + rise) * factor * 5 / 8, 0, NoiseFilter::kMostThreshold);
+    return deviations[k] + (deviations[k + 1] - deviations[k]) * std::clamp(level - levels[k], 0, span) / span;
   }
-}
+
+  std::array<int, kPoints> levels, deviations;
+};
 
 // SHARP finds the detail above its threshold, and NSMIX adds it by brightness, up to its limit.
 std::optional<Sharpening> ReadSharpening(const RegisterBank& itp) {
@@ -176,14 +171,21 @@ void ItpColors::Read(const RegisterBank& itp, const RegisterBank& dns, const std
 // Faint noise is left alone, as no picture shows it.
 const NoiseFilter* ItpColors::ReadNoiseFilter(const RegisterBank& dns) {
   if (IsSet(dns, kHqdnsBypass)) return nullptr;
-  for (size_t color = 0; color < 3; ++color) {
-    ReadNoiseThresholds(dns, kNoiseCurves[color], noise_filter_.thresholds[color]);
+  constexpr int kQuarter = 1024, kVisible = 24, kStrong = 80;
+  const NoiseCurve green(dns, kHqdnsGreenCurve), other(dns, kHqdnsOtherCurve);
+  const int deviation = green.At(kQuarter);
+  noise_filter_.passes = deviation >= kStrong ? 2 : deviation >= kVisible ? 1 : 0;
+  if (noise_filter_.passes == 0) return nullptr;
+
+  // In sixteenths. The thresholds are two and a half times the mean deviation of a tile's four pixels, with 14 bits.
+  const int green_factor = static_cast<int>(2 * dns.Field(kHqdnsFactors, 0, 6));
+  const int other_factor = static_cast<int>(dns.Field(kHqdnsFactors, 8, 6) + dns.Field(kHqdnsFactors, 16, 6));
+  for (int step = 0; step < NoiseFilter::kSteps; ++step) {
+    const int level = ((step << NoiseFilter::kStepBits) - kMostBelowBlack) / 4;
+    const int sum = green.At(level) * green_factor + other.At(level) * other_factor;
+    noise_filter_.thresholds[step] = std::clamp(sum * 5 / 32, 0, NoiseFilter::kMostThreshold);
   }
-  constexpr int kQuarter = (kMostBelowBlack + kDevelopedLevels / 4) >> NoiseFilter::kStepBits;
-  constexpr int kVisible = 240, kStrong = 800;  // of green at a quarter of the range
-  const int threshold = noise_filter_.thresholds[1][kQuarter];
-  noise_filter_.passes = threshold >= kStrong ? 2 : threshold >= kVisible ? 1 : 0;
-  return noise_filter_.passes > 0 ? &noise_filter_ : nullptr;
+  return &noise_filter_;
 }
 
 const GammaTables* ItpColors::ReadGamma(const RegisterBank& itp) {

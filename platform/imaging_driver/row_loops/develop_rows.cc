@@ -38,13 +38,12 @@ WIDEST_VECTORS void Unpack(Mosaic::Packing packing, const std::byte* __restrict 
   }
 }
 
-// By the pixels' own values.
-void FindThresholds(const uint16_t* __restrict row, const uint16_t* __restrict even, const uint16_t* __restrict odd,
-                    int shift, int count, uint16_t* __restrict thresholds) {
-  for (int x = 0; x < count; x += 2) {
-    thresholds[x] = even[row[x] >> NoiseFilter::kStepBits] >> shift;
-    thresholds[x + 1] = odd[row[x + 1] >> NoiseFilter::kStepBits] >> shift;
-  }
+// Without the pixel itself: if its own noise chose its threshold, the dark ones would keep more of theirs.
+WIDEST_VECTORS void AverageNeighbours(const uint16_t* __restrict above, const uint16_t* __restrict row,
+                                      const uint16_t* __restrict below, int distance, int count,
+                                      uint16_t* __restrict means) {
+  for (int x = 0; x < count; ++x)
+    means[x] = (above[x] >> 2) + (row[x - distance] >> 2) + (row[x + distance] >> 2) + (below[x] >> 2);
 }
 
 // The mean of the pixel, which no longer stands out, and its eight neighbours at that distance. Differences count in
@@ -129,12 +128,8 @@ class MosaicRows {
     const uint16_t* const above = Get(pass - 1, y - distance);
     const uint16_t* const row = Get(pass - 1, y);
     const uint16_t* const below = Get(pass - 1, y + distance);
-    const bool has_red = y % 2 == mosaic_.red_y;
-    const auto& own = noise_->thresholds[has_red ? 0 : 2];
-    const auto& green = noise_->thresholds[1];
-    const bool own_is_odd = (mosaic_.red_x == 1) == has_red;
-    FindThresholds(row, (own_is_odd ? green : own).data(), (own_is_odd ? own : green).data(), pass - 1, mosaic_.width,
-                   thresholds_.data());
+    AverageNeighbours(above, row, below, distance, mosaic_.width, thresholds_.data());
+    for (uint16_t& value : thresholds_) value = noise_->thresholds[value >> NoiseFilter::kStepBits] >> (pass - 1);
     RemoveNoise(above, row, below, distance, thresholds_.data(), mosaic_.width, to);
   }
 

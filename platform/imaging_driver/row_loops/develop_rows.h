@@ -52,8 +52,8 @@ struct NoiseFilter {
   static constexpr int kMostThreshold = 4095;
 
   int passes = 0;  // at most 2
-  // By colour and by the pixel's own value above -kMostBelowBlack.
-  std::array<std::array<uint16_t, kSteps>, 3> thresholds{};
+  // By the value around the pixel, above -kMostBelowBlack. The same for all colours, or grey texture would get some.
+  std::array<uint16_t, kSteps> thresholds{};
 };
 
 // Adds to the luma what tells it from its surroundings.
