@@ -126,7 +126,10 @@ class LedFlashDriver : public FlashDriver {
     if (waiting_pulse_ && !waiting_pulse_->done->WaitForDone(ZeroDuration())) return OkStatus();
     waiting_pulse_.reset();
     ASSIGN_OR_RETURN(const uint64_t mode, client_->RegisterRead(0, registers::kMode));
-    if (mode != registers::kPulse) output_ = {};
+    if (mode == registers::kPulse) return OkStatus();
+    // The sensor has stopped before the frame that the pulse was for, and the torch of the preflash still burns.
+    if (mode != registers::kOff) RETURN_IF_ERROR(Write({}));
+    output_ = {};
     return OkStatus();
   }
 

@@ -1,0 +1,57 @@
+#include "rezaz/drivers/flash/led_flash_driver.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/qmis/qmis_client.h"
+#include "rezaz/qmis/test_support/simulated_machine.h"
+
+namespace rezaz {
+namespace {
+
+constexpr char kDevice[] = "flash-bench-rear";
+constexpr char kReceiver[] = "csi";
+constexpr EventId kFrameStart = HwEvent(0);
+constexpr FlashLed kLed = {.spec = {.max_torch_current = 200, .max_strobe_current = 1000},
+                           .default_torch_current = 100,
+                           .default_strobe_current = 500};
+
+struct LedFlashDriverTest : testing::Test, SimulatedMachine {
+  LedFlashDriverTest() : SimulatedMachine({.device = "bench"}) {
+    UseRegisterFile(kReceiver);
+    receiver = OpenEnabledClient(kReceiver);
+    EXPECT_OK(receiver->EventControlSet(receiver->GetDeviceId(), kFrameStart, kEventIrqEnable));
+  }
+
+  FlashSetting PulseAt(int64_t frame) const {
+    return {.mode = FlashControlMode::kFlash,
+            .fires_at = {{kFrameStart.flags, kFrameStart.code, receiver->GetDeviceId(), frame}}};
+  }
+
+  std::unique_ptr<QmisClient> receiver;
+};
+
+// The sensor may stop before the frame that a pulse waits for, which withdraws the pulse.
+TEST_F(LedFlashDriverTest, APulseThatWaitsForItsFrameLeavesTheTorchOnUntilItFiresOrIsWithdrawn) {
+  ASSERT_OK_AND_ASSIGN(const auto driver, MakeLedFlashDriver(OpenClient(kDevice), kLed));
+  ASSERT_OK(driver->PowerUp());
+  for (const bool is_withdrawn : {false, true}) {
+    SCOPED_TRACE(is_withdrawn);
+    ASSERT_OK(driver->Apply({.mode = FlashControlMode::kTorch}));
+    ASSERT_OK(driver->Apply(PulseAt(is_withdrawn ? 2 : 1)));
+    EXPECT_EQ(machine().flash_milliamps(), 100);
+    EXPECT_THAT(driver->GetState(), IsOkAndHolds(ANDROID_FLASH_STATE_FIRED));
+    if (is_withdrawn) {
+      ASSERT_OK(receiver->EventControlSet(receiver->GetDeviceId(), kFrameStart, 0));
+    } else {
+      RaiseInterrupt(kReceiver, kFrameStart.code);
+    }
+    while (*driver->GetState() == ANDROID_FLASH_STATE_FIRED) std::this_thread::yield();  // a pulse ends by itself
+    EXPECT_EQ(machine().flash_milliamps(), 0);
+  }
+}
+
+}  // namespace
+}  // namespace rezaz
