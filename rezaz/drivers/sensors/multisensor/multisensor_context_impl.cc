@@ -150,7 +150,10 @@ Status MultiSensorContextImpl::EndLostHandOver(const PowerModeUpdateInfo& transi
 
 void MultiSensorContextImpl::NotifyRequestDropped(uint32_t request_id, const MulticamState* multicam_state) {
   // It may have been the one that was to take the sensor over.
-  if (drivers_.virtual_pair != nullptr && !state_.is_started) drivers_.virtual_pair->TakeFrontEnd();
+  if (drivers_.virtual_pair != nullptr && !state_.is_started) {
+    if (!stream_.has_skipped_start()) drivers_.virtual_pair->NoteLostWake(request_id);
+    drivers_.virtual_pair->TakeFrontEnd();
+  }
   stream_.SkipStart();
   shared_.coordinator.CancelRequest(drivers_.camera, request_id);
   shared_.request_order.NoteDropped(drivers_.camera, request_id);
@@ -242,7 +245,7 @@ Status MultiSensorContextImpl::StandBy(int64_t frame_number, const PowerModeUpda
               << drivers_.camera.GetVorivuCameraHalIdDeprecated();
   }
   RETURN_IF_ERROR(SkipsStopFence(transition_info)
-                      ? stream_.HandOver()
+                      ? stream_.HandOver(transition_info.framework_request_id, standby_request)
                       : stream_.StopStreaming(transition_info.framework_request_id, standby_request));
   if (!transition_info.is_virtual_transition) RETURN_IF_ERROR(power_.DeviceSuspend());
   if (!drivers_.physical_driver->IsStreaming()) requests_->AbandonFrames();

@@ -697,6 +697,24 @@ TEST_F(VirtualPairTest, ASensorThatWasLeftToALostTurnStopsWithThatTurn) {
   Run(*physical, 5, 10, nullptr, {.is_virtual_transition = true, .update_ref = 5, .previous_update_ref = 4});
 }
 
+// The two run on threads of their own, and a flush lets the one that comes be far ahead.
+TEST_F(VirtualPairTest, ACameraStopsItsSensorWhenItsSiblingHasLostTheSwitchBeforeThat) {
+  const auto streaming = std::make_shared<PerCameraBarrierImpl>();
+  controller->SetSensorStreamingBarrier(streaming);
+  const Context physical = Open(WithSibling(main_camera));
+  const Context twin = Open(WithSibling(virtual_camera));
+  Run(*physical, 0, 10, nullptr, {.update_ref = 0});
+  twin->NotifyRequestDropped(1, nullptr);
+  EXPECT_OK(SetMode(*physical, PowerMode::kStandby, 1, {.is_virtual_transition = true, .update_ref = 0}));
+  EXPECT_TRUE(IsIdle());
+  EXPECT_OK(streaming->Wait(main_camera, ZeroDuration()).status()) << "its front end may power down";
+
+  RestartFrontEnd();
+  Timestamp(Run(*twin, 2, 10, nullptr, {.update_ref = 1, .previous_update_ref = 0}));
+  EXPECT_OK(SetMode(*twin, PowerMode::kStandby, 3, {.is_virtual_transition = true, .update_ref = 1}));
+  EXPECT_FALSE(IsIdle()) << "the next switch goes on without a gap";
+}
+
 TEST_F(VirtualPairTest, ACameraWhoseStartWasCalledOffDoesNotStopTheSensorOfTheNext) {
   const Context physical = Open(WithSibling(main_camera));
   const Context twin = Open(WithSibling(virtual_camera));

@@ -192,9 +192,12 @@ Status SensorStreamControl::TakeOver(std::shared_ptr<void> leaving_front_end, co
   return OkStatus();
 }
 
-Status SensorStreamControl::HandOver() {
-  if (drivers_.virtual_pair != nullptr)
-    drivers_.virtual_pair->LeaveFrontEnd(drivers_.camera, std::move(streaming_blocker_));
+Status SensorStreamControl::HandOver(uint32_t request_id, const std::optional<StandbyRequest>& stop_request) {
+  VirtualPairState* const pair = drivers_.virtual_pair.get();
+  if (pair != nullptr && !pair->LeaveFrontEnd(drivers_.camera, request_id, streaming_blocker_)) {
+    LOG(INFO) << name_ << " stops its sensor, since nobody takes it over for request " << request_id;
+    return StopStreaming(request_id, stop_request);
+  }
   MarkStopped();
   return drivers_.physical_driver->TransitDuringStreaming(drivers_.is_virtual(), /*transit=*/false,
                                                           /*immediately=*/false);

@@ -33,12 +33,15 @@ class SensorStreamControl {
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it. Its frames count from 1
   // again then, beginning with the one that `shutters` are for. `leaving_front_end` is kept until the one before.
   //
+  // When the sibling has already lost the request with which it would take over, the sensor stops instead. Nobody would
+  // switch it, and the front ends of both cameras would wait for that.
+  //
   // Before a camera takes over, its own front end must have powered down for the last time that it has left; it would
   // take the sensor to stream for that on and on. That wait comes before the request's settings are written, since the
   // sensor is to switch with the same frame.
   void AwaitRestOfFrontEnd();
   Status TakeOver(std::shared_ptr<void> leaving_front_end, const ShutterNotifications& shutters);
-  Status HandOver();
+  Status HandOver(uint32_t request_id, const std::optional<StandbyRequest>& stop_request);
 
   // Once the camera that has left the running sensor has its last frame. For when nobody takes it over.
   Status StopLeftSensor();

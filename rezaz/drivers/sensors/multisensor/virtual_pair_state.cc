@@ -53,15 +53,22 @@ Status VirtualPairState::WaitForTransitionFence(const CameraId& camera, const Po
   return OkStatus();
 }
 
-void VirtualPairState::LeaveFrontEnd(const CameraId& camera, std::shared_ptr<void> kept) {
+bool VirtualPairState::LeaveFrontEnd(const CameraId& camera, uint32_t request_id, std::shared_ptr<void> kept) {
   MutexLock lock(mutex_);
+  if (lost_wakes_.erase(request_id) > 0) return false;
   leaving_camera_ = camera;
   left_front_end_ = std::move(kept);
+  return true;
 }
 
 std::shared_ptr<void> VirtualPairState::TakeFrontEnd() {
   MutexLock lock(mutex_);
   return std::exchange(left_front_end_, nullptr);
+}
+
+void VirtualPairState::NoteLostWake(uint32_t request_id) {
+  MutexLock lock(mutex_);
+  if (!leaving_camera_.has_value()) lost_wakes_.insert(request_id);
 }
 
 std::optional<CameraId> VirtualPairState::GetLeavingCamera() {
@@ -78,6 +85,7 @@ void VirtualPairState::Reset(bool skip_next_transition_wait) {
   MutexLock lock(mutex_);
   left_front_end_ = nullptr;
   leaving_camera_.reset();
+  lost_wakes_.clear();
   for (const auto& [stream_on_id, fence] : transition_fences_) fence->Signal(OkStatus());
   transition_fences_.clear();
   last_stream_on_id_ = kNoStreamOn;

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/container/flat_hash_set.h"
 #include "rezaz/api/camera/camera_id.h"
 #include "rezaz/api/thread/fence.h"
 #include "rezaz/api/thread/mutex.h"
@@ -29,9 +30,14 @@ class VirtualPairState {
   Status WaitForTransitionFence(const CameraId& camera, const PowerModeUpdateInfo& transition_info, Duration timeout);
 
   // The sensor switches at a frame start that it reports through the front end of the camera that leaves. What keeps
-  // that up is passed on to the camera that comes, which gives it back if it does not take over.
-  void LeaveFrontEnd(const CameraId& camera, std::shared_ptr<void> kept);
+  // that up is passed on to the camera that comes, which gives it back if it does not take over. False: that camera
+  // has lost this request already.
+  bool LeaveFrontEnd(const CameraId& camera, uint32_t request_id, std::shared_ptr<void> kept);
   std::shared_ptr<void> TakeFrontEnd();
+
+  // The camera that comes has lost the request with which it woke. If its sibling is to leave for that one and has not
+  // yet, it stops the sensor instead.
+  void NoteLostWake(uint32_t request_id);
 
   // Who has left the running sensor, until it is taken over or stopped.
   std::optional<CameraId> GetLeavingCamera();
@@ -56,6 +62,7 @@ class VirtualPairState {
   bool skip_next_transition_wait_ ABSL_GUARDED_BY(mutex_) = false;
   std::shared_ptr<void> left_front_end_ ABSL_GUARDED_BY(mutex_);
   std::optional<CameraId> leaving_camera_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_set<uint32_t> lost_wakes_ ABSL_GUARDED_BY(mutex_);  // they wait for a sibling that leaves
 };
 
 }  // namespace rezaz
