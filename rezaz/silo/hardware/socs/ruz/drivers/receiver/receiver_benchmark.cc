@@ -27,7 +27,8 @@ void Measure(benchmark::State& state, bool programming) {
     for (const auto& image : {next.raw.images[0], next.processed[0]}) image->ResetFence();
     next.pyramids.align_stats = std::make_shared<TnrAlignStats>();
     const double program = SecondsPerCall(1, [&] { CHECK(camera.Program(next).ok()); });
-    const double pass = SecondsPerCall(1, [&] { TestCamera::EndFrame(receiver.StartFrame(0, [&] { return frame; })); });
+    const double pass = SecondsPerCall(
+        1, [&] { TestCamera::EndFrame(receiver.StartFrame(0, imaging_driver::BootTime(), [&] { return frame; })); });
     CHECK(imaging_driver::WaitUntilIdle());
     return programming ? program : pass;
   };
@@ -40,7 +41,7 @@ void Measure(benchmark::State& state, bool programming) {
     seconds += taken;
   }
   state.counters["image_copies"] = seconds / state.iterations() / SecondsToCopyImage();
-  TestCamera::EndFrame(receiver.StartFrame(0, [&] { return frame; }));
+  TestCamera::EndFrame(receiver.StartFrame(0, imaging_driver::BootTime(), [&] { return frame; }));
 }
 
 // In the three drivers, with all tables. At most 2 copies.

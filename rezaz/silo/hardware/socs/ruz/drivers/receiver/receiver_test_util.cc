@@ -231,9 +231,9 @@ std::shared_ptr<imaging_driver::FramePassage> TestCamera::StartFrame() {
   const imaging_driver::CameraModuleSpec module;
   const imaging_driver::SensorWindow window{
       0, 0, module.array_width, module.array_height, options.size.width, options.size.height};
-  return rig_.machine().model<CsiModel>("csi").StartFrame(options.link, [this, window, number = ++frames_sent_] {
-    return scene_->Capture(window, exposure, number, {}, {}, optics);
-  });
+  return rig_.machine().model<CsiModel>("csi").StartFrame(
+      options.link, imaging_driver::BootTime(),
+      [this, window, number = ++frames_sent_] { return scene_->Capture(window, exposure, number, {}, {}, optics); });
 }
 
 void TestCamera::EndFrame(const std::shared_ptr<imaging_driver::FramePassage>& passage) {
