@@ -96,10 +96,8 @@ std::unique_ptr<HalCameraMetadata> MergeFinalResult(const NativeCameraMetadata* 
     LOG(ERROR) << "Failed to append capture request to ZCH result" << ErrorText(status);
     return nullptr;
   }
-  // A region that no algorithm reports was followed by none.
-  for (const uint32_t tag : {ANDROID_CONTROL_AE_REGIONS, ANDROID_CONTROL_AF_REGIONS, ANDROID_CONTROL_AWB_REGIONS}) {
-    merged->Erase(tag);
-  }
+  // A region that no algorithm reports was followed by none, except that a remote camera exposes for those it is sent.
+  for (const uint32_t tag : {ANDROID_CONTROL_AF_REGIONS, ANDROID_CONTROL_AWB_REGIONS}) merged->Erase(tag);
   if (early_metadata != nullptr) {
     for (const auto& [tag, entry] : *early_metadata) {
       CHECK(!result.Exists(tag)) << "The final metadata must not have the same tag(" << MetadataTagToStringSafe(tag)

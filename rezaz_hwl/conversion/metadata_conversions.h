@@ -17,9 +17,9 @@ std::unique_ptr<zch::HalCameraMetadata> ConvertMetadataFromRezazToZch(const Came
 // Stops at the first entry that cannot be written; the entries before it stay.
 status_t CopyMetadataTagsToZch(const CameraMetadata& source, zch::HalCameraMetadata* destination);
 
-// One part of a capture result. A final part also carries `request_settings`, less the metering regions and the tags
-// that went out with `early_metadata`, unless `pass_through` says that the graph has merged them already. Both may be
-// null. A final part that repeats a tag of the early one is fatal. Null on failure.
+// One part of a capture result. A final part also carries `request_settings`, less the regions of focus and white
+// balance and the tags that went out with `early_metadata`, unless `pass_through` says that the graph has merged them
+// already. Both may be null. A final part that repeats a tag of the early one is fatal. Null on failure.
 std::unique_ptr<zch::HalCameraMetadata> ConvertResultMetadataToZch(const NativeCameraMetadata* request_settings,
                                                                    const CameraMetadata& result,
                                                                    const CameraMetadata* early_metadata, bool is_final,

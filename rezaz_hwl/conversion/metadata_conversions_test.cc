@@ -31,6 +31,11 @@ TEST(MetadataConversionsTest, AFinalResultCarriesTheSettingsThatTheEarlyOneDidNo
   EXPECT_THAT(ValuesOf<int64_t>(*merged, ANDROID_SENSOR_EXPOSURE_TIME), ElementsAre(11));
   EXPECT_THAT(ValuesOf<int32_t>(*merged, ANDROID_CONTROL_AE_REGIONS), ElementsAre(0, 0, 5, 5, 1));
 
+  // As of a remote camera, which exposes for the region without saying so.
+  const auto unmeasured = ConvertResultMetadataToZch(&settings, early, nullptr, /*is_final=*/true, false);
+  EXPECT_THAT(ValuesOf<int32_t>(*unmeasured, ANDROID_CONTROL_AE_REGIONS), ElementsAre(0, 0, 9, 9, 1));
+  EXPECT_FALSE(unmeasured->Contains(ANDROID_CONTROL_AWB_REGIONS));
+
   EXPECT_EQ(ConvertResultMetadataToZch(&settings, early, nullptr, /*is_final=*/false, false)->GetEntryCount(), 1u);
   EXPECT_EQ(ConvertResultMetadataToZch(&settings, result, &early, true, /*pass_through=*/true)->GetEntryCount(), 2u);
   EXPECT_DEATH(ConvertResultMetadataToZch(&settings, early, &early, true, false), "must not have the same tag");
