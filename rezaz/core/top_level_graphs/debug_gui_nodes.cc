@@ -39,14 +39,21 @@ Z3aguiNodeOptions MakeOptions(const CameraBuild& build) {
 
 void TapStreams(CameraBuild& build, Z3aguiNode& node) {
   const auto& yuv = build.streams.yuv;
-  const auto tap = [&](int32_t stream_id, InputProxy (Z3aguiNode::*add_input)(int32_t)) {
-    const auto output = build.stream_outputs.find(stream_id);
-    if (output != build.stream_outputs.end()) Connect((node.*add_input)(stream_id), output->second);
+  const auto tap = [&](int32_t stream_id, InputProxy (Z3aguiNode::*add_input)(int32_t),
+                       OutputProxy (Z3aguiNode::*add_output)(int32_t)) {
+    const auto stream = build.stream_outputs.find(stream_id);
+    if (stream == build.stream_outputs.end()) return;
+    Connect((node.*add_input)(stream_id), stream->second);
+    stream->second = (node.*add_output)(stream_id);
   };
   if (!yuv.preview_stream_output_specs.empty()) {
-    tap(yuv.preview_stream_output_specs.front().stream_id, &Z3aguiNode::AddPreviewScalerYuvInput);
+    tap(yuv.preview_stream_output_specs.front().stream_id, &Z3aguiNode::AddPreviewScalerYuvInput,
+        &Z3aguiNode::AddPreviewScalerYuvOutput);
   }
-  if (yuv.video_stream_output_spec) tap(yuv.video_stream_output_spec->stream_id, &Z3aguiNode::AddVideoScalerYuvInput);
+  if (yuv.video_stream_output_spec) {
+    tap(yuv.video_stream_output_spec->stream_id, &Z3aguiNode::AddVideoScalerYuvInput,
+        &Z3aguiNode::AddVideoScalerYuvOutput);
+  }
 }
 
 }  // namespace

@@ -70,15 +70,19 @@ Z3aguiNode::Z3aguiNode(std::string_view name, std::shared_ptr<Allocator> allocat
 }
 
 void Z3aguiNode::AddShownInput(ShownInput& input) {
-  AddInputGroup({&input.port}, {});
+  AddInputGroup({&input.port}, input.output ? std::vector<OutputPort*>{&*input.output} : std::vector<OutputPort*>());
   shown_inputs_[&input.port] = &input;
 }
 
-InputProxy Z3aguiNode::AddScalerInput(std::string_view kind, int32_t stream_id) {
+Z3aguiNode::ShownInput& Z3aguiNode::AddScalerInput(std::string_view kind, int32_t stream_id) {
   const std::string name = StrCat(kind, "_", static_cast<uint32_t>(stream_id));
   const auto [entry, is_new] = scaler_inputs_.try_emplace(name, name, StrCat("_", kind));
-  if (is_new) AddShownInput(entry->second);
-  return ProxyOf(this, entry->second.port);
+  ShownInput& input = entry->second;
+  if (is_new) {
+    input.output.emplace(name + "_output", input.port);
+    AddShownInput(input);
+  }
+  return input;
 }
 
 Status Z3aguiNode::StartImpl() {
@@ -99,7 +103,9 @@ Status Z3aguiNode::ProcessInput(const InputFrameMap& inputs) {
   const InputPort* const port = inputs.frames.begin()->first;
   NodeRun run(*this, inputs, *port);
   if (port != &process_request_) {
-    Show(run, *shown_inputs_.at(port));
+    ShownInput& input = *shown_inputs_.at(port);
+    Show(run, input);
+    if (input.output) run.Forward(*input.output, *run.GetFrame(input.port));
     return run.Finish();
   }
   if (run.Get(process_request_) == nullptr) return run.Finish();

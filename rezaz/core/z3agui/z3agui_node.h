@@ -34,9 +34,12 @@ class Z3aguiNode : public Node {
   InputProxy yuv() { return ProxyOf(this, yuv_.port); }
   InputProxy pd_raw() { return ProxyOf(this, pd_raw_.port); }
 
-  // Each makes the input of that stream when it is first asked for, which must be before the graph is finalised.
-  InputProxy AddPreviewScalerYuvInput(int32_t stream_id) { return AddScalerInput("preview_scaler_yuv", stream_id); }
-  InputProxy AddVideoScalerYuvInput(int32_t stream_id) { return AddScalerInput("video_scaler_yuv", stream_id); }
+  // A stream's pictures go through the node, as the application gets their buffers back right after it. Each makes the
+  // ports of that stream when it is first asked for, which must be before the graph is finalised.
+  InputProxy AddPreviewScalerYuvInput(int32_t stream_id) { return ProxyOf(this, AddPreview(stream_id).port); }
+  OutputProxy AddPreviewScalerYuvOutput(int32_t stream_id) { return ProxyOf(this, *AddPreview(stream_id).output); }
+  InputProxy AddVideoScalerYuvInput(int32_t stream_id) { return ProxyOf(this, AddVideo(stream_id).port); }
+  OutputProxy AddVideoScalerYuvOutput(int32_t stream_id) { return ProxyOf(this, *AddVideo(stream_id).output); }
 
   InputProxy process_request() { return ProxyOf(this, process_request_); }
   OutputProxy raw_output() { return ProxyOf(this, raw_injection_.port); }
@@ -51,6 +54,7 @@ class Z3aguiNode : public Node {
         : port(std::move(name), FrameTypePattern::ForAnyImage()), label_suffix(std::move(suffix)) {}
 
     TypedInputPort<Image> port;
+    std::optional<TypedOutputPort<Image>> output;  // for a stream's pictures
     const std::string label_suffix;
     std::string label;  // empty until the first image
   };
@@ -65,7 +69,9 @@ class Z3aguiNode : public Node {
     bool announced = false;           // to the GUI
   };
 
-  InputProxy AddScalerInput(std::string_view kind, int32_t stream_id);
+  ShownInput& AddPreview(int32_t stream_id) { return AddScalerInput("preview_scaler_yuv", stream_id); }
+  ShownInput& AddVideo(int32_t stream_id) { return AddScalerInput("video_scaler_yuv", stream_id); }
+  ShownInput& AddScalerInput(std::string_view kind, int32_t stream_id);
   void AddShownInput(ShownInput& input);
 
   Status StartImpl() override;

@@ -42,6 +42,22 @@ TEST(Z3aguiNodeTest, AShownImageIsOverwrittenAsFarAsBothReach) {
   fs::remove_all(folder);
 }
 
+// The application may write the next picture into its buffer as soon as it has it.
+TEST(Z3aguiNodeTest, AStreamsPictureIsShownBeforeItGoesOn) {
+  const fs::path folder = MakeFolder();
+  const platform::ScopedProperty gui("vendor.camera.sim.debug_gui_dir", folder);
+  const auto allocator = std::make_shared<OutputAllocator>();
+  const auto node = *Z3aguiNode::Make("z3agui", allocator, {.scaler_input_enabled = true});
+  const InputProxy input = node->AddPreviewScalerYuvInput(7);
+  const OutputProxy output = node->AddPreviewScalerYuvOutput(7);
+  FedNode fed(node);
+  const std::shared_ptr<Image> image = allocator->MakeFinishedImage(*ImageFormat::Make({64, 4}, HalPixelFormat::RAW10));
+  fed.Put(input, image).Advance();
+  EXPECT_TRUE(fs::exists(folder / "37_64x4_preview_scaler_yuv-0"));
+  EXPECT_EQ(fed.Last<Image>(output), image.get());
+  fs::remove_all(folder);
+}
+
 TEST(Z3aguiNodeTest, InjectsTheLatestBytesOfAFileOrTheGuiAndDropsWhatDoesNotFit) {
   const fs::path folder = MakeFolder();
   const platform::ScopedProperty gui("vendor.camera.sim.debug_gui_dir", folder);
