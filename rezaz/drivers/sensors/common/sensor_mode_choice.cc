@@ -41,7 +41,25 @@ class ModeChoice {
     LOG(INFO) << name_ << " GetModeIndex requirement " << wanted_ << " required aspect ratio " << aspect_ratio_
               << " pick_transition_mode " << pick_transition_mode_ << " require exact size "
               << wanted_.require_exact_size;
-    if (const std::optional<size_t> forced = GetForcedIndex()) return forced;
+    if (const std::optional<size_t> forced = GetForcedIndex()) {
+      if (FitsRawStream(modes_[*forced])) return forced;
+      LOG(WARNING) << name_ << " does not take the forced mode, whose picture exceeds the RAW stream's "
+                   << wanted_.size;
+    }
+    const std::optional<size_t> index = ChooseUnforced();
+    if (!index || FitsRawStream(modes_[*index])) return index;
+    LOG(ERROR) << name_ << " has no sensor mode for a RAW stream of " << wanted_.size;
+    return std::nullopt;
+  }
+
+ private:
+  struct Candidate {
+    std::optional<size_t> index;
+    float aspect_difference = FLT_MAX;
+    float headroom = 0;  // frames per second
+  };
+
+  std::optional<size_t> ChooseUnforced() const {
     if (!pick_transition_mode_ && wanted_.is_specific_aspect_ratio_video) return GetIndexForSpecificAspectRatio();
     if (wanted_.is_high_resolution_mode && (!wanted_.is_multi_cam_usecase || wanted_.is_sibling_camera_participating)) {
       return GetModeIndexForHighResMode();
@@ -53,12 +71,11 @@ class ModeChoice {
     return WalkCandidates();
   }
 
- private:
-  struct Candidate {
-    std::optional<size_t> index;
-    float aspect_difference = FLT_MAX;
-    float headroom = 0;  // frames per second
-  };
+  // The sensor's picture is written into the stream's buffers as it is.
+  bool FitsRawStream(const SensorMode& mode) const {
+    const Size size = mode.output.image.size;
+    return !wanted_.require_exact_size || (size.width <= wanted_.size.width && size.height <= wanted_.size.height);
+  }
 
   template <typename Predicate>
   std::optional<size_t> FindMode(Predicate predicate) const {

@@ -12,7 +12,8 @@
 namespace rezaz {
 
 // A forced mode; else the one that covers the size with the nearest aspect ratio and the least frame rate to spare;
-// else a full-width one, or the first. Nothing only where no other mode can stand in: full resolution, or HDR.
+// else a full-width one, or the first. Nothing only where no other mode can stand in: full resolution, HDR, or a RAW
+// stream whose buffers are too small for that mode's picture. A forced mode yields to such a stream, too.
 // With `pick_transition_mode` the mode must also serve a virtual camera.
 std::optional<size_t> GetModeIndex(const SensorSetup& setup, const SensorModeRequirement& requirement,
                                    bool pick_transition_mode);

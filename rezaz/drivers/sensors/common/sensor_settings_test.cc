@@ -77,6 +77,9 @@ TEST(SensorModeChoiceTest, PicksTheModeThatFitsBest) {
       {{.size = {640, 480}, .frame_rate_range = {30, 30}, .force_sensor_mode_index = 3}, 3},
       {{.size = {640, 480}, .frame_rate_range = {30, 30}, .force_sensor_mode_index = 6}, 0},
       {{.size = {8000, 6000}, .frame_rate_range = {30, 30}, .is_high_resolution_mode = true}, std::nullopt},
+      {{.size = {2000, 1500}, .frame_rate_range = {30, 30}, .require_exact_size = true, .force_sensor_mode_index = 0},
+       2},  // into whose buffers the forced one would not fit
+      {{.size = {1000, 750}, .frame_rate_range = {30, 30}, .require_exact_size = true}, std::nullopt},
   };
   for (const auto& [requirement, index] : cases)
     EXPECT_EQ(GetModeIndex(setup, requirement, false), index) << requirement;
