@@ -56,7 +56,6 @@ struct SensorStaticProperties {
   bool immediate_stream_off = false;
   bool white_balance_hold = false;  // wrap white-balance writes in a group hold
   rezaz::Size wide_size;            // 16:9 at full width
-  rezaz::Size binned_wide_size;
   rezaz::Size binned_size;
   int32_t frame_delay = 1;  // frames until new settings apply
   SensorSettingsRange settings_range;

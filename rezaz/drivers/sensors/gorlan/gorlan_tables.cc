@@ -184,7 +184,6 @@ SensorTables MakeGorlanTables(const GorlanVariant& variant, const SensorModuleIn
       .properties = {.pixel_array_size = variant.pixel_array,
                      .active_array_size = variant.pixel_array,
                      .wide_size = variant.wide_size,
-                     .binned_wide_size = {variant.wide_size.width / 2, variant.wide_size.height / 2},
                      .frame_delay = kSettingsDelay,
                      .physical_size_mm = PixelArrayToPhysicalSize(variant.pixel_array, variant.pixel_pitch_um),
                      .white_level = 1023,

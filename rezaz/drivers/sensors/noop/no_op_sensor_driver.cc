@@ -24,7 +24,6 @@ SensorTables MakeTables(const no_op::SensorSettingsV1Provider& provider) {
       .active_array_size = size,
       .uses_first_sof_fence = true,
       .wide_size = {width, 3 * height / 4},
-      .binned_wide_size = {width / 2, 3 * height / 8},
       .binned_size = {width / 2, height / 2},
       .settings_range = ComputeSensorSettingsRange(kName, provider.module().module_spec.position, tables.modes,
                                                    {.analog_gain = {1, 32},
