@@ -41,9 +41,9 @@ TEST(LensSwitchesTest, NoneOfManyLosesARequestOrWaitsInVain) {
   session.Close();
   EXPECT_EQ(session.counts().good, 2 * rounds);
   EXPECT_EQ(switches, rounds);
+  bench.warnings().TolerateLostFrames();  // Another thread sums them up, maybe now, and once more when the device goes.
   for (const std::string& warning : bench.warnings().Take())
     EXPECT_THAT(warning, Not(ContainsRegex("[Tt]ime(d )?[ -]?out|DEADLINE")));
-  bench.warnings().TolerateLostFrames();  // They are summed up once more when the device goes.
 }
 
 // The lens that rests has frames then which its sensor no longer sends. Nobody is to wait for them, and while the front
