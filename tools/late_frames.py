@@ -1,16 +1,16 @@
 #!/usr/bin/python3
-"""Names the frames of a performance report that took longest, and what each of them waited for.
+"""Names the frames of a performance report that came latest after the one before, and what each of them waited for.
 
 Usage: late_frames.py REPORT [FRAME]...
 Without frames it takes three, and none that came while the camera was still starting.
 
 A node runs when the last of its inputs is there. The nodes that gave these last inputs are the frame's way, from its
 request to its answer; all others were in time. Often that is the way of an earlier frame, for which this one had to
-wait. The columns are milliseconds:
+wait; so does one whose first row is not ready at 0. The columns are milliseconds:
 
   ready   when the node had its inputs, since the frame's request was accepted
   waited  from then until a thread ran it
-  ran     in its code
+  ran     in its code, which may wait for the image processor; the report has the processor time too
   output  from then until the next node had what it sent: the sensor or the image processor was at work
 """
 
@@ -78,13 +78,17 @@ class Graph:
         return way[::-1]
 
 
-def print_way(camera, frame, graph):
+def print_way(camera, frame, before, graph):
     since = lambda time: (time - frame.request_accepted_time) / 1e6
     print(f"\nFrame {frame.frame_number} of camera {camera}: answered after {duration(frame):.1f} ms", end="")
+    if before:
+        print(f", {interval(frame, before):.1f} ms after the one before", end="")
     if frame.start_of_exposure_time:
         start, end = since(frame.start_of_exposure_time), since(frame.end_of_exposure_time)
         print(f", exposed from {start:.1f} to {end:.1f} ms", end="")
     print()
+    if before and (late := -since(before.framework_response_time)) > 0:
+        print(f"Its request was accepted {late:.1f} ms after that, which no node can make up for.")
     print(f"{'ready':>8}{'waited':>8}{'ran':>8}{'output':>8}  node")
     way = graph.find_way(frame)
     for (call, number), (following, _) in zip(way, way[1:] + way[-1:]):
@@ -94,13 +98,17 @@ def print_way(camera, frame, graph):
               f"{output / 1e6:8.1f}  {call.node_name}{earlier}")
 
 
-def choose_slowest(answered):
+def interval(frame, before):
+    return (frame.framework_response_time - before.framework_response_time) / 1e6
+
+
+def choose_latest(answered):
     """Of those that came after the camera's first answer, if there are any."""
     first_answers = {}
-    for camera, frame in answered:
+    for camera, frame, _ in answered:
         first_answers[camera] = min(first_answers.get(camera, math.inf), frame.framework_response_time)
-    running = [entry for entry in answered if entry[1].request_accepted_time > first_answers[entry[0]]]
-    return sorted(running or answered, key=lambda entry: -duration(entry[1]))[:3]
+    running = [entry for entry in answered if entry[2] and entry[1].request_accepted_time > first_answers[entry[0]]]
+    return sorted(running, key=lambda entry: -interval(*entry[1:]))[:3] or answered[:3]
 
 
 def main():
@@ -111,19 +119,22 @@ def main():
     arguments = parser.parse_args()
 
     report = read_report(arguments.report)
-    answered = [(camera.camera_id, frame) for camera in report.cameras for frame in camera.frames
-                if frame.framework_response_time and frame.request_accepted_time]
+    answered = []
+    for camera in report.cameras:
+        frames = [frame for frame in camera.frames if frame.framework_response_time and frame.request_accepted_time]
+        frames.sort(key=lambda frame: frame.framework_response_time)
+        answered += [(camera.camera_id, frame, before) for frame, before in zip(frames, [None, *frames])]
     if not answered:
         sys.exit(f"{arguments.report}: no frame was answered")
     named = [entry for entry in answered if entry[1].frame_number in arguments.frames]
     if arguments.frames and not named:
         sys.exit(f"{arguments.report}: none of these frames was answered")
 
-    median = statistics.median(duration(frame) for _, frame in answered)
+    median = statistics.median(duration(frame) for _, frame, _ in answered)
     print(f"{len(answered)} frames, answered after {median:.1f} ms as a rule")
     graph = Graph(report)
-    for camera, frame in named or choose_slowest(answered):
-        print_way(camera, frame, graph)
+    for camera, frame, before in named or choose_latest(answered):
+        print_way(camera, frame, before, graph)
 
 
 if __name__ == "__main__":
