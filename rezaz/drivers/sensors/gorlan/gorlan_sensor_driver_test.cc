@@ -125,11 +125,14 @@ TEST_F(GorlanTest, EveryModeOfEveryVariantStreamsAtItsSizeAndRate) {
   }
 }
 
-TEST(GorlanTablesTest, AModeWhoseFrameIsShorterThanItsPictureIsRefused) {
-  const GorlanVariant::Mode modes[] = {{{1640, 1232}, 2, 120, {113, 1260}}, {{1640, 1232}, 2, 240, {113, 630}}};
-  const GorlanVariant sensor = {"ORVA", {3280, 2464}, 1.12, {3280, 1848}, 3672, modes};
-  EXPECT_DEATH(MakeGorlanTables(sensor, {}),
-               "ORVA has a mode whose frames have fewer lines than their pictures of .width: 1640, height: 1232");
+TEST(GorlanTablesTest, AModeThatItsTimingDoesNotGiveIsRefused) {
+  const auto make = [](const GorlanVariant::Mode& mode) {
+    MakeGorlanTables(GorlanVariant{"ORVA", {3280, 2464}, 1.12, {3280, 1848}, 3672, {&mode, 1}}, {});
+  };
+  make({{1640, 1232}, 2, 60, {113, 2520}});
+  EXPECT_DEATH(make({{1640, 1232}, 2, 240, {113, 630}}),
+               "ORVA has a mode whose frames have fewer lines than their pic");
+  EXPECT_DEATH(make({{1640, 1232}, 2, 60, {113, 5040}}), "whose timing gives 30.* frames a second, not 60");
 }
 
 TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {

@@ -1,6 +1,7 @@
 #include "rezaz/drivers/sensors/gorlan/gorlan_tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -125,6 +126,10 @@ SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t la
   const auto vertical_blanking = [&](const Timing& timing) {
     CHECK_GT(timing.frame_length, row.size.height)
         << variant.name << " has a mode whose frames have fewer lines than their pictures of " << row.size;
+    const double fps = static_cast<double>(PixelRate(at, timing)) / line_length / timing.frame_length;
+    CHECK_LT(std::abs(fps / row.max_fps - 1), 0.01)
+        << variant.name << " has a mode of " << row.size << " whose timing gives " << fps << " frames a second, not "
+        << row.max_fps;
     return timing.frame_length - row.size.height - 1;
   };
   SensorMode mode = {
