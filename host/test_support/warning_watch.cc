@@ -35,9 +35,9 @@ void WarningWatch::Tolerate(std::string text) {
 
 void WarningWatch::TolerateLostFrames() {
   for (const char* report :
-       {"late configured: ", "due to late configuration", "frame drop due to", "dropped sensor frame(s)",
-        "detected frequent frame drops", "skipped by sensor)", "Skipping configuration of frames",
-        "Saving output due to high drop rate", "Frame Drop Dump"}) {
+       {"late configured: ", "due to late configuration", "CAMIF ProcessInput stats", "frame drop due to",
+        "dropped sensor frame(s)", "detected frequent frame drops", "skipped by sensor)",
+        "Skipping configuration of frames", "Saving output due to high drop rate", "Frame Drop Dump"}) {
     Tolerate(report);
   }
 }
