@@ -64,6 +64,7 @@ is_plain() {
 }
 
 configure() {
+  echo "Configuring the build" >&2
   cmake -S "$source_dir" --preset "$@" --log-level=WARNING >/dev/null
 }
 
