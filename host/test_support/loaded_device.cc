@@ -50,7 +50,9 @@ std::vector<hal::Stream> LoadedDevice::MakeStreams(uint32_t id, const std::vecto
 }
 
 const Camera& LoadedDevice::camera(uint32_t id) {
+  platform::MutexLock lock(cameras_mutex_);
   std::unique_ptr<Camera>& camera = cameras_[id];
+  lock.unlock();
   std::string error;
   if (camera == nullptr) camera = service_->GetCamera(id, &error);
   CHECK(camera != nullptr) << error;

@@ -22,6 +22,7 @@
 #include "host/test_support/photo_session.h"
 #include "host/test_support/warning_watch.h"
 #include "platform/android/properties.h"
+#include "platform/thread/mutex.h"
 
 namespace host {
 
@@ -38,7 +39,7 @@ class LoadedDevice {
                                      SessionOptions options = {});
   std::vector<hal::Stream> MakeStreams(uint32_t camera, const std::vector<std::string>& streams);
 
-  const Camera& camera(uint32_t id);
+  const Camera& camera(uint32_t id);  // one thread for each camera may ask
   const CameraService& service() const { return *service_; }
   WarningWatch& warnings() { return warnings_; }
 
@@ -49,6 +50,7 @@ class LoadedDevice {
   WarningWatch warnings_;
   std::list<platform::ScopedProperty> properties_;  // the latest first
   std::unique_ptr<CameraService> service_;
+  platform::Mutex cameras_mutex_;  // not held while one is opened, which may take long
   std::map<uint32_t, std::unique_ptr<Camera>> cameras_;
 };
 
