@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <latch>
 
 #include "platform/android/malloc.h"
 #include "rezaz/controllers/external_task/external_task_controller_impl.h"
@@ -46,9 +47,18 @@ TEST(PageRelease, IsOffWhileSomebodyHoldsAHandle) {
 // A pool of several threads could otherwise run a resume before its pause, and leave page releasing off.
 TEST(PageRelease, PausesAndResumesTakeEffectInTheirOrderAndWithoutTheController) {
   std::promise<void> gate;
+  const std::shared_future<void> opened = gate.get_future().share();
   {
-    const auto tasks = std::make_shared<ExternalTaskControllerImpl>(1);
-    tasks->GetThreadPool()->Schedule([opened = gate.get_future()] { opened.wait(); });
+    constexpr int kThreads = 2;
+    std::latch busy(kThreads);
+    const auto tasks = std::make_shared<ExternalTaskControllerImpl>(kThreads);
+    for (int thread = 0; thread < kThreads; ++thread) {
+      tasks->GetThreadPool()->Schedule([&busy, opened] {
+        busy.count_down();
+        opened.wait();
+      });
+    }
+    busy.wait();
     auto controller = std::make_shared<PageReleaseController>(tasks);
     for (int round = 0; round < 100; ++round) Handle handle(controller);
     EXPECT_THAT(TakeCalls(), IsEmpty());

@@ -11,7 +11,7 @@ namespace rezaz {
 namespace {
 
 TEST(ExternalTaskNodeTest, RunsEachTaskOnceOnTheGraphAndLeavesLaterOnesToThePool) {
-  const auto controller = std::make_shared<ExternalTaskControllerImpl>(1);
+  const auto controller = std::make_shared<ExternalTaskControllerImpl>(2);
   DeviceContext device;
   device.AddController<ExternalTaskController>(controller);
   ManualGraph graph;

@@ -78,7 +78,7 @@ class TestDevice : public DeviceContext {
     AddController<ThreadPoolController>(std::make_shared<ThreadPoolController>(2, persist_threads));
     AddController<GraphCachedDataController>(std::make_shared<GraphCachedDataController>());
     AddController<SchedulingController>(std::make_shared<SchedulingController>(SchedulingConfiguration()));
-    AddController<ExternalTaskController>(std::make_shared<ExternalTaskControllerImpl>(1));
+    AddController<ExternalTaskController>(std::make_shared<ExternalTaskControllerImpl>(2));
     AddController<BufferManagementController>(std::make_shared<Buffers>());
   }
 
