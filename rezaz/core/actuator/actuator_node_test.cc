@@ -143,8 +143,8 @@ TEST_F(ActuatorNodeTest, TheLensStaysUntilTheFrameBeforeIsTaken) {
   second->SignalWithCurrentTimeIfPending();
 }
 
-// The rear ultra-wide, whose lens is LensType::kWide.
-TEST_F(ActuatorNodeTest, AMainCameraThatStopsWhileItIsInUseParksItsLens) {
+// Its lens is LensType::kWide.
+TEST_F(ActuatorNodeTest, AnUltraWideThatStopsWhileItIsInUseParksItsLens) {
   const struct {
     const char* calls;
     LensType lens;

@@ -65,7 +65,7 @@ class SensorProperties : public rezaz_api::SensorPerFrameProperties, public Meta
   uint8_t pixel_mode = 0;
   bool publish_flash = false;
   bool publish_capabilities = false;
-  // Filled with every frame; nothing in this program reads these two.
+  // Filled with every frame. The flash waits for the start; nothing in this program reads the end.
   std::optional<FrameEvent> frame_start_event;
   std::optional<FrameEvent> frame_end_event;
 };

@@ -193,7 +193,7 @@ class EisNode : public Node {
   std::shared_ptr<AccelerometerContext> accelerometer_context_;
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  EffectivePowerMode query_power_mode_;  // these three: of the query
+  EffectivePowerMode query_power_mode_;  // these two: of the query
   LensQueries lens_queries_{*this};
   EffectivePowerMode preview_power_mode_;  // these four: of the preview
   bool is_gyro_awake_ = false;             // it has given samples, like the next

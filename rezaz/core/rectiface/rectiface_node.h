@@ -183,7 +183,7 @@ class RectifaceNode : public Node {
   std::shared_ptr<DeviceOrientationContext> orientation_context_;  // may be null
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  EffectivePowerMode query_power_mode_;  // these three: of the query
+  EffectivePowerMode query_power_mode_;  // these two: of the query
   LensQueries lens_queries_{*this};
   EffectivePowerMode power_mode_;          // these three: of the work
   bool is_gyro_awake_ = false;             // it has given samples
