@@ -36,6 +36,7 @@ const Change kChanges[] = {
      {"android.tonemap.mode=0", "android.tonemap.curveRed=0,0,1,1", "android.tonemap.curveGreen=0,0,1,1",
       "android.tonemap.curveBlue=0,0,1,1"}},
     {"shading", {"android.shading.mode=1"}, {"android.shading.mode=0"}},
+    {"sharpening", {"android.edge.mode=1"}, {"android.edge.mode=0"}},
     {"test pattern", {"android.sensor.testPatternMode=0"}, {"android.sensor.testPatternMode=2"}},
     {"zoom", {"android.control.zoomRatio=1"}, {"android.control.zoomRatio=2"}},
 };

@@ -35,6 +35,10 @@ bool LacksShading(const CameraMetadata& settings) {
   return settings.GetFirst<uint8_t>(ANDROID_SHADING_MODE) == ANDROID_SHADING_MODE_OFF;
 }
 
+bool LacksSharpening(const CameraMetadata& settings) {
+  return settings.GetFirst<uint8_t>(ANDROID_EDGE_MODE) == ANDROID_EDGE_MODE_OFF;
+}
+
 // Automatic focus goes in steps that may be blended.
 bool AskForOtherFocus(const CameraMetadata& a, const CameraMetadata& b) {
   const auto is_manual = [](const CameraMetadata& settings) {
@@ -48,7 +52,8 @@ bool AskForOtherFocus(const CameraMetadata& a, const CameraMetadata& b) {
 }
 
 bool AskForOtherLooks(const CameraMetadata& a, const CameraMetadata& b) {
-  if (LacksShading(a) != LacksShading(b) || HasOwnCurve(a) != HasOwnCurve(b) || AskForOtherFocus(a, b)) return true;
+  if (LacksShading(a) != LacksShading(b) || LacksSharpening(a) != LacksSharpening(b)) return true;
+  if (HasOwnCurve(a) != HasOwnCurve(b) || AskForOtherFocus(a, b)) return true;
   if (a.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE) != b.GetFirst<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE))
     return true;
   return HasOwnCurve(a) && !std::ranges::all_of(kToneCurves, [&](Tag<float> tag) {
@@ -61,7 +66,7 @@ bool AskForOtherLooks(const CameraMetadata& a, const CameraMetadata& b) {
 MetadataAccessList LookTracker::GetTags() {
   return MetadataAccessList({ANDROID_SHADING_MODE, ANDROID_TONEMAP_MODE, ANDROID_TONEMAP_CURVE_RED,
                              ANDROID_TONEMAP_CURVE_GREEN, ANDROID_TONEMAP_CURVE_BLUE, ANDROID_SENSOR_TEST_PATTERN_MODE,
-                             ANDROID_CONTROL_AF_MODE, ANDROID_LENS_FOCUS_DISTANCE});
+                             ANDROID_CONTROL_AF_MODE, ANDROID_LENS_FOCUS_DISTANCE, ANDROID_EDGE_MODE});
 }
 
 bool LookTracker::HasChanged(const NodeRun& run) {

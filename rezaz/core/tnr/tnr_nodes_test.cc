@@ -256,10 +256,12 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
   const auto high_quality = [] {
     return Settings()
         .With(ANDROID_TONEMAP_MODE, uint8_t{ANDROID_TONEMAP_MODE_HIGH_QUALITY})
-        .With(ANDROID_SHADING_MODE, uint8_t{ANDROID_SHADING_MODE_HIGH_QUALITY});
+        .With(ANDROID_SHADING_MODE, uint8_t{ANDROID_SHADING_MODE_HIGH_QUALITY})
+        .With(ANDROID_EDGE_MODE, uint8_t{ANDROID_EDGE_MODE_HIGH_QUALITY});
   };
   for (const auto& [settings, merges] : {std::pair(high_quality(), true),
                                          {Settings().With(ANDROID_SHADING_MODE, uint8_t{0}), false},
+                                         {Settings().With(ANDROID_EDGE_MODE, uint8_t{0}), false},
                                          {curve(1), false},
                                          {curve(1), true},
                                          {curve(0.5F), false},
