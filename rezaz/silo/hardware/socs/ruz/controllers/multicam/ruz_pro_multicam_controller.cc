@@ -96,6 +96,12 @@ bool IsRearTwin(const CameraId& camera) {
   return IsVirtual(camera) && camera.GetModuleSpec().position == CameraPosition::kRear;
 }
 
+// Whether each request may ask for pictures of just this camera, whichever one leads.
+bool HasOwnStream(const CameraId& camera, const Streams& streams) {
+  return std::ranges::any_of(
+      streams, [&](const HwlStreamInfo& stream) { return IsStreamOf(camera, stream) && stream.group_id < 0; });
+}
+
 // The twins that would bring nothing to these streams, or that cannot deliver them.
 CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& streams) {
   constexpr Size kLargestSmallStream = {1280, 720};
@@ -118,6 +124,8 @@ CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& stre
       reject_all |= IsStreamOf(*twin, stream) && IsStreamAspectRatio(16.0f / 9, stream);
     }
     reject_all |= twin_raw_4x3 && real_raw_16x9;
+    // They share a sensor, which the real one needs whenever the twin could lead.
+    if (HasOwnStream(real, streams) && !HasOwnStream(*twin, streams)) unfit.insert(*twin);
   }
   const bool large_stream = std::ranges::any_of(streams, [&](const HwlStreamInfo& stream) {
     return stream.width > kLargestSmallStream.width || stream.height > kLargestSmallStream.height;
@@ -154,6 +162,19 @@ const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, 
   return IsContinuousBokehMode(session) ? "in video bokeh mode." : nullptr;
 }
 
+// Where a twin must deliver with each request, the next wider camera leads in the place of the real one. But RAW
+// pictures of the logical camera are always the real one's.
+void LeaveSensorsToTwinsWithStreams(const Streams& streams, CameraSet& cameras) {
+  const auto is_logical_raw = [](const HwlStreamInfo& s) { return IsRawOutput(s) && !s.is_framework_physical_stream; };
+  if (std::ranges::any_of(streams, is_logical_raw)) return;
+  const CameraSet all = cameras;
+  absl::erase_if(cameras, [&](const CameraId& real) {
+    return !IsVirtual(real) && !HasOwnStream(real, streams) && std::ranges::any_of(all, [&](const CameraId& twin) {
+      return IsRearTwin(twin) && AreSiblings(twin, real) && HasOwnStream(twin, streams);
+    });
+  });
+}
+
 }  // namespace
 
 RuzProMulticamController::RuzProMulticamController(std::shared_ptr<ModelSpecificDataController> model_data,
@@ -187,6 +208,7 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
     if (objection != nullptr) LOG(INFO) << CameraIdToString(camera) << " is not supported " << objection;
     return objection != nullptr;
   });
+  LeaveSensorsToTwinsWithStreams(streams, cameras);
   return cameras;
 }
 

@@ -42,6 +42,11 @@ HwlStreamInfo PhysicalRaw(uint32_t camera, int32_t width, int32_t height) {
   return stream;
 }
 
+HwlStreamInfo InGroup(HwlStreamInfo stream) {
+  stream.group_id = 0;
+  return stream;
+}
+
 class RuzProMulticam : public testing::Test {
  protected:
   ~RuzProMulticam() override { active_camera_count = 0; }
@@ -189,14 +194,18 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
   } kCases[] = {
       {"2345", {large}},
       {"234", {small}},
-      {"2345", {small}, {PhysicalYuv(5)}},
+      {"345", {small}, {PhysicalYuv(5)}},  // which has the sensor of 2
+      {"234", {large}, {PhysicalYuv(2)}},
+      {"2345", {large}, {PhysicalYuv(2), PhysicalYuv(5)}},
+      {"2345", {large}, {InGroup(PhysicalYuv(2))}},
+      {"234", {Video(1920, 1080)}, {PhysicalYuv(5)}},
       {"234", {large}, {}, fps(30, 60)},
       {"2345", {large}, {}, fps(60, 120)},
       {"234", {Video(1920, 1080)}},
       {"2345", {Video(1920, 1080), Raw(2560, 1920)}},
       {"234", {large, Raw(1280, 960)}},  // which the twin does not offer
       {"234", {large}, {PhysicalRaw(2, 2560, 1920)}},
-      {"2345", {large}, {PhysicalRaw(5, 2560, 1920)}},
+      {"345", {large}, {PhysicalRaw(5, 2560, 1920)}},
       {"234", {large}, {PhysicalRaw(5, 1920, 1080)}},
       {"234", {large}, {PhysicalRaw(5, 2560, 1920), PhysicalRaw(2, 1920, 1080)}},
       {"234", {call}},
