@@ -94,6 +94,7 @@ std::unique_ptr<CameraDeviceHwlImpl> CameraDeviceHwlImpl::Create(uint32_t camera
   const CameraMetadata* characteristics = device->device_manager_->GetCameraCharacteristics();
   CHECK(characteristics != nullptr);
   device->is_front_camera_ = IsFrontFacing(*characteristics);
+  device->is_logical_camera_ = device->GetPhysicalCameraIds().size() > 1;
   LOG(INFO) << "Created CameraDeviceHwlImpl for camera " << camera_id;
   return device;
 }
@@ -205,15 +206,14 @@ bool CameraDeviceHwlImpl::IsStreamCombinationSupported(const zch::StreamConfigur
       DescribeCamera(camera_id_, device_manager_->GetCameraCharacteristics(), *device_manager_);
   if (!ValidateStreamConfigurationMode(stream_config.operation_mode, *camera.characteristics)) return false;
 
-  const bool is_logical = is_logical_camera_;
-  if (is_logical && !IsFirstParty(stream_config) && !CanPhysicalStreamsRunTogether(stream_config)) return false;
+  if (is_logical_camera_ && !IsFirstParty(stream_config) && !CanPhysicalStreamsRunTogether(stream_config)) return false;
   const auto get_position = [this](uint32_t id) { return device_manager_->GetModulePosition(id); };
-  if (is_logical && is_front_camera_ &&
+  if (is_logical_camera_ && is_front_camera_ &&
       !ValidateLogicalFrontCamera(stream_config.streams, GetPhysicalCameraIds(), get_position,
                                   device_state_getter_())) {
     return false;
   }
-  if (!ValidateStreamCombination(stream_config, camera, is_logical)) return false;
+  if (!ValidateStreamCombination(stream_config, camera, is_logical_camera_)) return false;
   if (!check_session_settings) return true;
 
   const auto unsupported = device_manager_->FindUnsupportedSettings();
@@ -326,7 +326,6 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
     return Refuse(-ENOSYS, "CameraDeviceSessionHwlImpl::Create() failed!");
   }
   opened->Hold(std::move(camera));
-  is_logical_camera_ = opened->GetPhysicalCameraIds().size() > 1;
   {
     MutexLock lock(sessions_mutex_);
     sessions_.push_back(opened.get());

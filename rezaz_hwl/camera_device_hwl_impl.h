@@ -2,7 +2,6 @@
 // torch, and opens sessions within a budget that all cameras of the process share. Thread-safe.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -73,7 +72,7 @@ class CameraDeviceHwlImpl final : public zch::CameraDeviceHwl, public TorchStatu
   const zch::CameraProviderCallbacks provider_callbacks_;
   const std::function<uint64_t()> device_state_getter_;
   bool is_front_camera_ = false;
-  std::atomic<bool> is_logical_camera_ = false;  // as the latest session said
+  bool is_logical_camera_ = false;
 
   Mutex sessions_mutex_;  // taken before a session's own mutex
   std::vector<CameraDeviceSessionHwlImpl*> sessions_ ABSL_GUARDED_BY(sessions_mutex_);

@@ -18,6 +18,8 @@ namespace host {
 namespace {
 
 using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::ResultOf;
 
 constexpr uint32_t kLogical = 0, kFront = 1, kWide = 2, kUltraWide = 3, kTele = 4, kTwin = 5;
@@ -302,9 +304,11 @@ TEST_F(LogicalCamera, OnlyOneOfTwoCamerasThatDeliverTogetherLinksItsBlocksDirect
   EXPECT_EQ(unlinked, 1);
 }
 
-// The wide and its twin have one sensor, and so one mode for what both must deliver.
-TEST_F(LogicalCamera, ALargeStreamOfOneTwinSuitsTheOther) {
-  for (const auto& [camera, lead, zoom] : {std::tuple{kWide, kWide, 1.f}, {kTwin, kTwin, 3.f}}) {
+// The wide and its twin have one sensor, and so one mode for what both must deliver; and the one without a stream never
+// leads, as it would keep the other from delivering.
+TEST_F(LogicalCamera, ALargeStreamOfOneTwinComesWhicheverCameraLeads) {
+  for (const auto& [camera, lead, zoom] :
+       {std::tuple{kWide, kWide, 1.f}, {kWide, kWide, 3.f}, {kTwin, kUltraWide, 1.f}, {kTwin, kTwin, 3.f}}) {
     const auto session = OpenManual({"yuv:640x480", fmt::format("yuv:2560x1920@{}", camera)});
     const Photo photo = std::move(TakeAt(*session, {zoom, zoom}).back());
     EXPECT_EQ(LeadOf(photo), lead);
@@ -357,6 +361,12 @@ TEST_F(LogicalCamera, GivesTheTelesChannelUpWhenTheFrontCameraOpensAndTakesItBac
 }
 
 TEST_F(LogicalCamera, SaysWhichOfItsCamerasMayStreamTogether) {
+  // Also before it has been opened.
+  for (const auto& [other, together] : {std::pair(kTele, true), {kTwin, false}}) {
+    const auto streams = bench_.MakeStreams(kLogical, {"yuv:640x480@2", fmt::format("yuv:640x480@{}", other)});
+    EXPECT_EQ(bench_.camera(kLogical).device().IsStreamCombinationSupported({.streams = streams}, false), together);
+  }
+  EXPECT_THAT(bench_.warnings().Take(), ElementsAre(HasSubstr("cam 2 and cam 5 cannot stream simultaneously")));
   const auto session = bench_.camera(kLogical).Open([](auto) {}, [](const auto&) {});
   hal::CameraDeviceSessionHwl& hwl = *session->hwl();
   EXPECT_TRUE(hwl.CanStreamSimultaneously(kWide, kTele));
