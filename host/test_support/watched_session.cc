@@ -34,8 +34,8 @@ status_t WatchedSession::Submit(const std::function<void(hal::CaptureRequest&)>&
 
 status_t WatchedSession::SubmitBatch(int size) {
   const auto keep_video = [this, index = 0](hal::CaptureRequest& request) mutable {
-    if (index++ == 0) return;
     session_mutex_.AssertReaderHeld();
+    if (index++ == 0 || !video_stream_) return;
     std::erase_if(request.output_buffers,
                   [video = video_stream_](const auto& buffer) { return buffer.stream_id != video; });
   };
