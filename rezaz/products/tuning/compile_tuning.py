@@ -128,8 +128,10 @@ def main(protoc, output, kind, *arguments):
     result = subprocess.run([protoc, f"--encode=zeruzeve.{message}", f"-I{TOP}", *schemas],
                             input="\n".join(text for _, text in lines).encode(), capture_output=True)
     if result.returncode:
+        # Its warnings would hide the fault: some fields are deprecated in the schemas and in use all the same.
+        faults = re.sub(r"input:\d+:\d+: warning: .*\n", "", result.stderr.decode())
         place_of = lambda found: lines[min(int(found[1]), len(lines)) - 1][0] + ":"
-        sys.exit(re.sub(r"input:(\d+):\d+:", place_of, result.stderr.decode()))
+        sys.exit(re.sub(r"input:(\d+):\d+:", place_of, faults))
     check_trees(parse((place, token) for place, line in lines for token in TOKEN.findall(line)))
     Path(output).parent.mkdir(parents=True, exist_ok=True)
     Path(output).write_bytes(result.stdout)

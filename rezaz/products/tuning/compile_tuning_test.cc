@@ -13,15 +13,17 @@ namespace {
 
 TEST(CompileTuningTest, AFaultStopsItAndIsNamedWithItsPlace) {
   const std::string folder = testing::TempDir();
-  ASSERT_OK(WriteFileAtomically(folder + "dpc.textproto", "# Fine.\nenable: true\n"));
   constexpr std::string_view kLeaf =
       "nodes {{ lower: {} upper: {} dynamic_param {{ [type.googleapis.com/zeruzeve.brackenfold.BlcDynamicParam] {{\n"
       "{} }} }} }}\n";
+  constexpr std::string_view kDeprecatedButFine =
+      "static_param { [type.googleapis.com/zeruzeve.brackenfold.HqdnsDynamicParam] { thres_low_g: 1 } }\n";
+  ASSERT_OK(WriteFileAtomically(folder + "hqdns.textproto", kDeprecatedButFine));
   const auto compile = [&](float lower, std::string_view fields) {
     const std::string text = "dynamic_top_level { type: GAIN\n" + fmt::format(kLeaf, 1, 2, "offsets_r: [64, 64]") +
                              fmt::format(kLeaf, lower, 16, fields) + "}\n";
     EXPECT_OK(WriteFileAtomically(folder + "blc.textproto", text));
-    return std::system(fmt::format("cd '{}' && {} out.binarypb USECASE 40 0 0 dpc.textproto blc.textproto 2>errors",
+    return std::system(fmt::format("cd '{}' && {} out.binarypb USECASE 40 0 0 hqdns.textproto blc.textproto 2>errors",
                                    folder, COMPILE_TUNING)
                            .c_str());
   };
@@ -38,7 +40,8 @@ TEST(CompileTuningTest, AFaultStopsItAndIsNamedWithItsPlace) {
                                              {17, "offsets_r: [64, 64]", "4: .*from 17 to 16 is out of order"}}) {
     EXPECT_NE(compile(lower, fields), 0) << error;
     EXPECT_THAT(ReadFile(folder + "errors"),
-                IsOkAndHolds(testing::ContainsRegex(fmt::format("blc.textproto:{}", error))));
+                IsOkAndHolds(testing::AllOf(testing::ContainsRegex(fmt::format("blc.textproto:{}", error)),
+                                            testing::Not(testing::HasSubstr("warning")))));
     EXPECT_FALSE(std::filesystem::exists(folder + "out.binarypb"));
   }
   EXPECT_EQ(compile(2, "offsets_r: 64 offsets_r: 64"), 0);
