@@ -153,13 +153,10 @@ std::vector<Fault> FindFaults() {
       const uint32_t id = Machine::Get().node(device).description().id;
       const bool is_receiver = device == std::string("csi");
       for (uint32_t code = 0; code < kCodes; ++code) {
-        // The first stands for a link that stalls, and only a recovery of the front end mends that. The receiver's
-        // errors end the process.
-        if (is_receiver && code == CsiModel::FrameEndCode(0)) continue;
         const uint64_t event = qmis_event_id(QMIS_EVENT_HW, id, code);
         if (events.Latest(event).count > 0) {
           for (const int kind : {Fault::kLost, Fault::kLate}) faults << device << " " << code << " " << kind << "\n";
-        } else if (!is_receiver && events.IsQueuedBy(id, event)) {
+        } else if (!is_receiver && events.IsQueuedBy(id, event)) {  // its errors end the process
           faults << device << " " << code << " " << Fault::kError << "\n";
         }
       }
@@ -174,6 +171,7 @@ std::vector<Fault> FindFaults() {
 
 TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
   std::vector<Fault> faults = {{"csi", CsiModel::FrameStartCode(0)},
+                               {"csi", CsiModel::FrameEndCode(0)},
                                {"csi", 0x408, Fault::kLate},
                                {"itp", 0x00},
                                {"ztnr-align", 0x02},

@@ -222,7 +222,7 @@ TEST(FrontEndPacingTest, AFlushRightAfterARequestEndsItWhereverItFalls) {
   tablet.warnings().Take();
 }
 
-TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
+TEST(FrontEndRecoveryTest, PicturesReturnAfterAStallOfTheReceiver) {
   LoadedDevice tablet(
       kTablet,
       {"vendor.camera.debug.enable_front_end_recovery=true", "vendor.camera.debug.enable_hang_detection=true",
@@ -231,7 +231,7 @@ TEST(FrontEndRecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
   for (const int frame : {5, platform::Rounds(200)}) {
     EXPECT_EQ(Take(session, frame), frame);
     const int good_before = session.counts().good;
-    Machine::Get().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0));
+    Machine::Get().model<imaging_driver::CsiModel>("csi").StallLink(0);
     for (int i = 0; i < 60; ++i) EXPECT_EQ(session.Submit(), OK);
     session.WaitUntilAllEnded();
     EXPECT_GE(session.counts().good - good_before, 60 - 16);

@@ -1,6 +1,7 @@
 #include "platform/imaging_driver/models/csi.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/imaging_driver/models/pdp.h"
 #include "platform/imaging_driver/row_loops/raw_rows.h"
@@ -13,7 +14,6 @@ constexpr uint32_t kVersion = 0x0;
 constexpr uint32_t kCommonControl = 0x4;
 constexpr uint32_t kFrameCount = 0x500;
 constexpr uint32_t kVersionValue = 0x05040000;
-constexpr uint32_t kLinkStartedBit = 1 << 0;
 constexpr uint32_t kLinkResetBit = 1 << 1;
 constexpr uint32_t Resolution(int channel) { return 0x44 + 0x10 * channel; }
 
@@ -92,6 +92,11 @@ CsiModel::CsiModel(DeviceHost& host) : DeviceModel(host) {
 void CsiModel::SetFrameSink(int link, FrameSink sink) {
   const platform::MutexLock lock(mutex_);
   links_.at(link).sink.swap(sink);
+}
+
+void CsiModel::StallLink(int link) {
+  const platform::MutexLock lock(mutex_);
+  links_.at(link).stalls = true;
 }
 
 bool CsiModel::IsEnabled(int link) const { return host().bank(kSystemBlock).Field(kLinkEnable, link, 1) != 0; }
@@ -208,8 +213,7 @@ void CsiModel::EndFrame(int link, uint64_t resets, const LazyFrame& frame) {
   platform::MutexLock lock(mutex_);
   Link& state = links_[link];
   if (!IsEnabled(link) || state.resets != resets) return;
-  const bool is_started = (host().bank(link).Get(kCommonControl) & kLinkStartedBit) != 0;
-  state.stalled = is_started && host().machine().node("csi").faults().TakeHeldEvent(FrameEndCode(link));
+  state.stalled = std::exchange(state.stalls, false);
   if (state.stalled) return;
   const FrameSink sink = state.sink;
   lock.unlock();

@@ -2,8 +2,7 @@
 // phase-detection processor; its write DMAs store them, and what comes back from the blocks behind that.
 //
 // A link passes frames while its bit in the system register block is set. Its events exist while a client of this
-// device has their interrupts enabled. A receiver that has been started and loses a frame's end (HoldEvent) waits for
-// it, and takes no further frame until it is reset.
+// device has their interrupts enabled.
 #pragma once
 
 #include <array>
@@ -38,6 +37,9 @@ class CsiModel : public DeviceModel {
   // thread.
   void SetFrameSink(int link, FrameSink sink);
 
+  // For tests: the link's next frame never ends, and the link takes no further one until it is reset.
+  void StallLink(int link);
+
   // For sensors, from jobs on the timeline; they end the passage's readout. Null when the link lets nothing pass, or
   // its last frame has not passed yet. `capture` runs on an engine thread, and only if someone looks at the pixels.
   std::shared_ptr<FramePassage> StartFrame(int link, Nanoseconds start, std::function<RawFramePtr()> capture);
@@ -53,7 +55,8 @@ class CsiModel : public DeviceModel {
   struct Link {
     FrameSink sink;
     uint64_t resets = 0;
-    bool busy = false;  // with a frame
+    bool busy = false;    // with a frame
+    bool stalls = false;  // with its next frame
     bool stalled = false;
   };
 

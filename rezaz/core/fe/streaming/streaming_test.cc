@@ -149,7 +149,7 @@ TEST(StreamingTest, TwoCamerasKeepTheirSizesAndOutliveEachOther) {
 class RecoveryTest : public testing::Test {
  protected:
   int CountResets() const { return tablet_.machine().CommandCount("z3aa", QMIS_CMD_ID_DEVICE_RESET); }
-  void HoldFrameEnd() const { tablet_.machine().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0)); }
+  void StallReceiver() const { tablet_.machine().model<imaging_driver::CsiModel>("csi").StallLink(0); }
 
   const platform::ScopedProperty properties_[4] = {{"vendor.camera.debug.enable_front_end_recovery", "true"},
                                                    {"vendor.camera.debug.enable_hang_detection", "true"},
@@ -158,12 +158,12 @@ class RecoveryTest : public testing::Test {
   const Tablet tablet_;
 };
 
-TEST_F(RecoveryTest, PicturesReturnAfterAHeldFrameEnd) {
+TEST_F(RecoveryTest, PicturesReturnAfterAStallOfTheReceiver) {
   for (const int in_flight : {1, 8}) {
     const int resets = CountResets();
     StreamingCamera camera(tablet_, {.pyramids = in_flight > 1});
     const std::vector<Result> results = Stream(camera, 2 * in_flight + 8, in_flight, [&](int request) {
-      if (request == in_flight + 4) HoldFrameEnd();
+      if (request == in_flight + 4) StallReceiver();
     });
     EXPECT_GE(CountCompleteResults(results), in_flight + 8);
     EXPECT_TRUE(results.back().complete());

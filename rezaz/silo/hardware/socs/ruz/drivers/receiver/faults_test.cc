@@ -543,10 +543,10 @@ class HangTest : public testing::Test {
   TestCamera::Batch first_;
 };
 
-TEST_F(HangTest, AWithheldFrameEndIsReportedAndRecoveredFrom) {
+TEST_F(HangTest, AStallIsReportedAndRecoveredFrom) {
   {
     const ScopedProperty watchdog("vendor.camera.debug.isp_fe_event_watchdog", "true");
-    rig_.machine().HoldEvent("csi", imaging_driver::CsiModel::FrameEndCode(0));
+    rig_.machine().model<imaging_driver::CsiModel>("csi").StallLink(0);
     camera_.Step(3);
     ASSERT_OK(Outcome(rig_.hang));
   }
