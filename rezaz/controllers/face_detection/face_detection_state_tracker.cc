@@ -16,7 +16,7 @@ namespace {
 
 constexpr Property<std::string> kBuildNumbers[] = {
     {"ro.vendor_dlkm.build.version.incremental", "", "the build's number, in recordings of the face detector"},
-    {"ro.vendor.build.incremental", "", "the same, where the first is missing"},
+    {"ro.vendor.build.incremental", "", "the build's number where ro.vendor_dlkm.build.version.incremental is missing"},
 };
 
 }  // namespace

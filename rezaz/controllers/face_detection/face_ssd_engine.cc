@@ -28,7 +28,7 @@ constexpr Property<int32_t> kFramesToDump{"vendor.camera.debug.dump_last_n_face_
 constexpr Property<bool> kProfileRate{"vendor.camera.debug.enable_facessd_frame_rate_profiling", false,
                                       "the log says how often faces are detected"};
 constexpr Property<int32_t> kProfileInterval{"vendor.camera.debug.set_facessd_frame_rate_profiling_interval_seconds", 1,
-                                             "seconds between those lines"};
+                                             "seconds between the lines of enable_facessd_frame_rate_profiling"};
 
 constexpr int32_t kNominalPowerState = 2;  // of a detector at work
 

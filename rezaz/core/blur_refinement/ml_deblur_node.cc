@@ -24,9 +24,9 @@ constexpr Property<int32_t> kSharpFramePeriod{"vendor.camera.blur_refine.is_shar
 constexpr Property<bool> kThrottling{"vendor.camera.blur_refine.enable_rolling_window_throttling", true,
                                      "only some of the frames may be deblurred"};
 constexpr Property<int32_t> kWindowSize{"vendor.camera.blur_refine.rolling_window_size", 900,
-                                        "the frames among which those are counted"};
+                                        "the frames of which only rolling_window_max_deblur_num may be deblurred"};
 constexpr Property<int32_t> kMaxDeblurNum{"vendor.camera.blur_refine.rolling_window_max_deblur_num", 112,
-                                          "how many may be"};
+                                          "how many of rolling_window_size frames may be deblurred"};
 constexpr Property<bool> kBypassAlignment{"vendor.camera.blur_refine.bypass_frame_alignment", false,
                                           "frames are deblurred without being aligned"};
 constexpr Property<bool> kDropMesh{"vendor.camera.blur_refine.drop_frame_alignment_mesh", false,

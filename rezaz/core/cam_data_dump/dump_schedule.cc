@@ -27,8 +27,9 @@ constexpr Property<int32_t> kDynamicFrames{"vendor.camera.debug.force_cam_data_d
                                            "frames that are dumped from now on; read again after the last"};
 constexpr Property<int32_t> kFrameInterval{"vendor.camera.debug.cam_data_dump.frame_interval", 1,
                                            "a recording's every n-th frame is dumped; also with \"persist.\""};
-constexpr Property<int32_t> kDecimationFactor{"vendor.camera.debug.cam_data_dump.decimation_factor", 1,
-                                              "of those, only frames with a multiple of it; also with \"persist.\""};
+constexpr Property<int32_t> kDecimationFactor{
+    "vendor.camera.debug.cam_data_dump.decimation_factor", 1,
+    "of a recording, only frames whose numbers are multiples of it are dumped; also with \"persist.\""};
 constexpr Property<std::string> kPath{"vendor.camera.debug.cam_data_dump_path", "", "the base folder of dumps"};
 
 constexpr uint8_t kPhotoState = 1;  // of tags::kCaptureState

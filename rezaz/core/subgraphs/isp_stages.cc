@@ -23,8 +23,9 @@ constexpr Property<bool> kBokehUltraWideTnr{"vendor.camera.debug.video_bokeh.for
                                             "the ultra-wide camera is denoised in video bokeh"};
 constexpr Property<bool> kPlainVirtualCamera{"vendor.camera.debug.disable_isp_processing_virtual_camera", true,
                                              "no face rectification on a virtual camera at maximum resolution"};
-constexpr Property<bool> kRectifyVirtualTele{"vendor.camera.debug.enable_rectiface_virtual_tele_max_resolution", true,
-                                             "but on the virtual tele camera, from revision 8 on"};
+constexpr Property<bool> kRectifyVirtualTele{
+    "vendor.camera.debug.enable_rectiface_virtual_tele_max_resolution", true,
+    "from revision 8 on, disable_isp_processing_virtual_camera leaves out the virtual tele"};
 constexpr Property<bool> kRectifyRearPortrait{"vendor.camera.debug.enable_rectiface_node_in_rear_portrait_mode", false,
                                               "face rectification in the rear camera's portrait mode"};
 constexpr Property<bool> kBifurcateStreams{"vendor.camera.debug.enable_bifurcate_streams", true,
@@ -41,8 +42,9 @@ constexpr Property<bool> kRawToYuvScaler{"vendor.camera.debug.enable_raw_to_yuv_
                                          "the image pipe crops and scales"};
 constexpr Property<bool> kUncompressedYuv{"vendor.camera.debug.enable_uncompressed_yuv_for_clear_mont", true,
                                           "scene detection gets the back end's picture in photo sessions"};
-constexpr Property<bool> kUncompressedYuvForVideo{"vendor.camera.debug.enable_uncompressed_yuv_video_for_clear_mont",
-                                                  false, "and in the others"};
+constexpr Property<bool> kUncompressedYuvForVideo{
+    "vendor.camera.debug.enable_uncompressed_yuv_video_for_clear_mont", false,
+    "scene detection gets the back end's picture in all sessions, with enable_uncompressed_yuv_for_clear_mont"};
 
 bool IsMeshWarpForcedOn(const SubgraphConfig& config, const ParsedStreamInfo& streams) {
   if (!kForceMeshWarpOn.Get()) return false;

@@ -34,8 +34,9 @@ constexpr Property<bool> kPdDebugBlob{"persist.vendor.camera.debug.enable_pd_deb
                                       "requests may ask for the debug data of phase detection"};
 constexpr Property<bool> kSoftwarePd{"vendor.camera.debug.force_software_pd_on", true,
                                      "phase detection also looks at the images of the two views"};
-constexpr Property<bool> kSoftwarePdAtHighSpeed{"vendor.camera.debug.force_hfr_software_pd_on", false,
-                                                "the same while frames come in batches"};
+constexpr Property<bool> kSoftwarePdAtHighSpeed{
+    "vendor.camera.debug.force_hfr_software_pd_on", false,
+    "phase detection also looks at the images of the two views while frames come in batches"};
 constexpr Property<bool> kSparsePd{"vendor.camera.debug.pdaf_sparse_consumer_enabled", true,
                                    "focus uses sensors that measure the phase themselves"};
 constexpr Property<bool> kHardwarePdRaw{"persist.vendor.camera.debug.enable_hwpd_raw", false,

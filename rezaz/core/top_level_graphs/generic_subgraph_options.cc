@@ -32,7 +32,7 @@ constexpr Property<int32_t> kHfrBatchSize{"vendor.camera.debug.hfr_batch_size", 
 constexpr Property<bool> kFrontAlwaysBins{"persist.vendor.camera.front_720P_always_binning", false,
                                           "a front camera bins for every stream up to 720p"};
 constexpr Property<bool> kFront24FpsFull{"persist.vendor.camera.front_720P_24fps_full", true,
-                                         "but not for 720p at up to 24 frames a second"};
+                                         "front_720P_always_binning leaves out 720p at up to 24 frames a second"};
 constexpr Property<bool> kNoBinningBySize{"persist.vendor.camera.bypass_sensor_binning_resolution_condition", false,
                                           "small streams do not make the sensor bin"};
 constexpr Property<bool> kExternalBinning{"persist.vendor.camera.allow_external_binning_setting", false,

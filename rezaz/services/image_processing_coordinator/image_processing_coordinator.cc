@@ -21,9 +21,9 @@ namespace {
 constexpr Property<bool> kAutoCrop{"vendor.camera.debug.enable_image_processing_coordinator_auto_crop", false,
                                    "every image is cropped to the middle of its upper half"};
 constexpr Property<float> kBoostFactor{"vendor.camera.debug.image_processing_hal_dynamic_boost_factor", 2,
-                                       "of the clocks, while a boosted session processes"};
+                                       "how much faster the clocks run while a boosted session processes"};
 constexpr Property<int32_t> kBoostMilliseconds{"vendor.camera.debug.image_processing_hal_dynamic_boost_time_in_ms", 33,
-                                               "how long that boost lasts"};
+                                               "how long image_processing_hal_dynamic_boost_factor holds"};
 
 constexpr Duration kProcessingLimit = Milliseconds(100);
 constexpr int32_t kFrameRate = 480;       // for which the scaler's clock is chosen

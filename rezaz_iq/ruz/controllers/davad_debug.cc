@@ -19,7 +19,7 @@ namespace {
 constexpr Property<bool> kDebugEnable{"vendor.camera.debug.davad.debug_enable", false,
                                       "dynamic lens shading logs, and follows /data/vendor/camera/debug_config.txt"};
 constexpr Property<int32_t> kDebugLatch{"vendor.camera.debug.davad.debug_latch", 0,
-                                        "any new value has that file read again"};
+                                        "any new value has /data/vendor/camera/debug_config.txt read again"};
 
 constexpr std::string_view kConfigPath = "/data/vendor/camera/debug_config.txt";
 constexpr std::string_view kDumpDirectory = "/data/vendor/camera/debug_dump/";

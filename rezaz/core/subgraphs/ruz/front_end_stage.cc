@@ -28,8 +28,9 @@ constexpr Property<bool> kAllowBypass{"vendor.camera.debug.allow_bypassing_rawpp
                                       "a request for raw streams alone is not pre-processed"};
 constexpr Property<bool> kPreallocateSecure{"vendor.camera.debug.preallocate_secure_buffers", true,
                                             "protected raw buffers are allocated before streaming"};
-constexpr Property<bool> kPreallocateOnSuspend{"vendor.camera.debug.preallocate_secure_buffers_on_suspend", true,
-                                               "and anew whenever the display goes off"};
+constexpr Property<bool> kPreallocateOnSuspend{
+    "vendor.camera.debug.preallocate_secure_buffers_on_suspend", true,
+    "protected raw buffers are allocated anew whenever the display goes off"};
 
 constexpr int32_t kRawBuffersPerFrame = 10;
 

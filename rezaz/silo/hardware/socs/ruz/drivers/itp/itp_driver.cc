@@ -24,7 +24,7 @@ constexpr Property<bool> kSkipFlushInStandby{"vendor.camera.debug.itp_skip_flush
 constexpr Property<int32_t> kProfilerMode{"vendor.camera.debug.enable_itp_profiling", 0,
                                           "mode of the profiler of the image pipe's batches; 0: none"};
 constexpr Property<int32_t> kProfilerInterval{"vendor.camera.debug.set_itp_frame_rate_profiling_interval_seconds", 1,
-                                              "between that profiler's reports of the frame rate"};
+                                              "seconds between the frame rates that enable_itp_profiling reports"};
 constexpr int32_t kDumpRegistersBit = 1 << 4;
 
 constexpr size_t kBacklogOfAHang = 31;

@@ -17,7 +17,7 @@ constexpr Property<bool> kLogAllEvents{"vendor.camera.debug.enable_itp_debug_eve
 constexpr Property<bool> kTraceFrames{"vendor.camera.debug.enable_itp_tracing", false,
                                       "traces the image pipe's frames from interrupt to interrupt"};
 constexpr Property<float> kFrameEndExtraDelayMs{"vendor.camera.debug.itsc_ruz_frame_end_extra_delay_ms", 0.2f,
-                                                "by which the older chip's frame end precedes its last write"};
+                                                "ms by which the older chip's frame end precedes its last write"};
 
 constexpr EventId kMergeFrameStart = HwEvent(0);
 constexpr EventId kMergeFrameEnd = HwEvent(1);

@@ -20,11 +20,12 @@ constexpr Property<int32_t> kPeakBandwidthKib{"vendor.camera.debug.dpm_z3aa_peak
 constexpr Property<bool> kLimiterEnabled{"vendor.camera.debug.z3aa.bw_limiter_enabled", true,
                                          "false: the statistics engine's bandwidth is not limited"};
 constexpr Property<int32_t> kLimiterCyclesPerSlot{"vendor.camera.debug.z3aa.bw_cycles_per_slot", 100,
-                                                  "length of a slot of that limiter"};
+                                                  "clock cycles in a slot of the limiter of z3aa.bw_limiter_enabled"};
 constexpr Property<int32_t> kLimiterBytesPerSlot{"vendor.camera.debug.z3aa.bw_bytes_per_slot", 512,
-                                                 "what that limiter lets through in a slot"};
-constexpr Property<int32_t> kLimiterBytesPerWindow{"vendor.camera.debug.z3aa.bw_bytes_per_window", 20480,
-                                                   "what that limiter lets through in a window of slots"};
+                                                 "what the limiter of z3aa.bw_limiter_enabled lets through in a slot"};
+constexpr Property<int32_t> kLimiterBytesPerWindow{
+    "vendor.camera.debug.z3aa.bw_bytes_per_window", 20480,
+    "what the limiter of z3aa.bw_limiter_enabled lets through in a window of slots"};
 
 // The registers outside the groups. Writes to one that the chip lacks are left out.
 struct Z3aaRegisterMap {
