@@ -75,7 +75,14 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
               << event.counter << ", timestamp " << event.timestamp_ns;
   }
   frame_ended_.SignalAll();
-  return continuous_miscounts_ == kLastingMiscount;
+  return continuous_miscounts_ == kLastingMiscount || (continuous_miscounts_ == 1 && HasTooManyStarts());
+}
+
+// A start that comes after all, when the frames have been counted anew without it, is one of no frame. Other miscounts
+// may pass, since an interrupt can be a little late.
+bool CsiFrameTracker::HasTooManyStarts() const {
+  const StatusOr<int64_t> frames = ReadFrameCount();
+  return frames.ok() && last_start_.counter > *frames;
 }
 
 int64_t CsiFrameTracker::GetSofCount() const {

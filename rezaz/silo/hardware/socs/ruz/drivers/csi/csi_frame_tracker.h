@@ -17,8 +17,8 @@ class CsiFrameTracker {
   CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang);
 
   Status HandleFrameStart(const QmisEvent& event);
-  // True when the interrupts' counts have stayed apart, since one was lost: what waits for a count is out of step with
-  // the frames from now on.
+  // True when the interrupts' counts have stayed apart, since one was lost, or when more starts have come than frames:
+  // what waits for a count is out of step with the frames from now on.
   bool HandleFrameEnd(const QmisEvent& event);
 
   int64_t GetSofCount() const;  // by the events handled so far, like the next
@@ -34,6 +34,7 @@ class CsiFrameTracker {
 
  private:
   void LogTiming(const QmisEvent& start) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool HasTooManyStarts() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WaitOutIdleInterval();
 
   CsiDevice& device_;

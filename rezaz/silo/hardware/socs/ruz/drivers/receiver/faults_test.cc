@@ -478,19 +478,30 @@ TEST(PhyTest, TheSettleValueFollowsTheRate) {
 }
 
 // What waits for a count would be out of step with the frames for good.
-TEST(MiscountTest, ALostFrameStartIsReported) {
-  SoftwareFence miscount;
-  ReceiverRig rig;
-  rig.csi.SetMiscountCallback([&] { miscount.Signal(OkStatus()); });
-  TestCamera camera(rig, {});
-  ASSERT_OK(camera.Acquire());
-  camera.Program(1);
-  camera.Step(4);
-  EXPECT_FALSE(miscount.WaitForDone(ZeroDuration()).has_value());
-  rig.machine().HoldEvent("csi", imaging_driver::CsiModel::FrameStartCode(0));
-  camera.Step(4);
-  EXPECT_OK(Outcome(miscount));
-  EXPECT_EQ(rig.hangs, 0);
+TEST(MiscountTest, AFrameStartTooFewOrTooManyIsReported) {
+  constexpr uint32_t kFrameStart = imaging_driver::CsiModel::FrameStartCode(0);
+  for (const bool is_lost : {true, false}) {
+    SCOPED_TRACE(is_lost ? "lost" : "one that belongs to no frame");
+    SoftwareFence miscount;
+    ReceiverRig rig;
+    rig.csi.SetMiscountCallback([&] { miscount.Signal(OkStatus()); });
+    TestCamera camera(rig, {});
+    ASSERT_OK(camera.Acquire());
+    camera.Program(1);
+    camera.Step(4);
+    EXPECT_FALSE(miscount.WaitForDone(ZeroDuration()).has_value());
+    if (is_lost) {
+      rig.machine().HoldEvent("csi", kFrameStart);
+      camera.Step(4);
+    } else {
+      const auto frame = camera.StartFrame();
+      rig.RaiseInterrupt("csi", kFrameStart);
+      SleepFor(Milliseconds(2));  // an end right behind a start may belong to the frame before
+      TestCamera::EndFrame(frame);
+    }
+    EXPECT_OK(Outcome(miscount));
+    EXPECT_EQ(rig.hangs, 0);
+  }
 }
 
 class HangTest : public testing::Test {
