@@ -45,8 +45,6 @@ Status SetProperties(const Properties& properties, MurNodeWrapper& node) {
   return OkStatus();
 }
 
-bool HasRevision(ChipRevision revision) { return kChipRevision.has_value() && *kChipRevision >= revision; }
-
 EisCamera DescribeCamera(const EisContextOptions& options) {
   const ModuleSpec& module = options.camera_id.GetModuleSpec();
   EisCamera camera = {.position_scale = options.lens_position_scale};
@@ -177,9 +175,9 @@ StatusOr<EisStaticInfo> MurlaneEisController::GetStaticInfo(Size size, uint32_t 
   return EisStaticInfo{.pre_crop_margin = Is4k(size) ? 0 : margin, .post_crop_margin = margin};
 }
 
-bool MurlaneEisController::SupportsLensPositionInput() const { return HasRevision(ChipRevision{8}); }
+bool MurlaneEisController::SupportsLensPositionInput() const { return kChipRevision >= ChipRevision{8}; }
 
-bool MurlaneEisController::IsForegroundMaskSupported() const { return HasRevision(ChipRevision::kRuzProA0); }
+bool MurlaneEisController::IsForegroundMaskSupported() const { return IsPro(kChipRevision); }
 
 StatusOr<AllocationSpec> MurlaneEisController::GetForegroundMaskAllocationSpec() const {
   constexpr Size kMaskSize = {32, 32};
