@@ -44,7 +44,14 @@ void SensorSettingsV1Provider::Initialize(const SensorModuleInfo& module) {
   module_ = module;
 }
 
-std::vector<SensorMode> SensorSettingsV1Provider::GetModes() const { return {MakeMode(false), MakeMode(true)}; }
+std::vector<SensorMode> SensorSettingsV1Provider::GetModes() const {
+  std::vector<SensorMode> modes = {MakeMode(false), MakeMode(true)};
+  // An ultra-wide camera's channel of the phase-detection processor passes no phase detection on.
+  if (module().module_spec.lens_type == LensType::kWide) {
+    for (SensorMode& mode : modes) mode.output.pd = mode.alternative_output->pd = std::nullopt;
+  }
+  return modes;
+}
 
 bool SensorSettingsV1Provider::IsPhotoDodudEnabled() const { return kEnablePhotoDodud.Find().value_or(true); }
 
