@@ -37,6 +37,23 @@ INSTANTIATE_TEST_SUITE_P(
                     {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),
     [](const auto& info) { return info.param.name; });
 
+class OtherSensorsTest : public testing::TestWithParam<const char*> {};
+
+TEST_P(OtherSensorsTest, TakeOverFromEachOtherWithoutALoss) {
+  LoadedDevice bench(kBench, {std::string("vendor.camera.debug.") + GetParam()});
+  auto session = bench.Open(0, {"yuv:640x480,preview"});
+  for (const char* zoom : {"1.5", "0.6", "6", "1.5"}) {
+    session->Set({std::string("android.control.zoomRatio=") + zoom});
+    session->Skip(8);
+  }
+  session.reset();
+  for (const std::string& warning : bench.warnings().Take())
+    EXPECT_THAT(warning, testing::Not(testing::ContainsRegex("drops frame|DEADLINE|time ?out")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, OtherSensorsTest,
+                         testing::Values("maximum_active_sensor=1", "ebuf_max_num_cameras=1", "sensorless_mode=true"));
+
 TEST(BuiltInFocusTest, FindsTheSubject) {
   LoadedDevice bench(kBench, {"vendor.camera.debug.force_simple_af=true", "vendor.camera.sim.subject_diopters=4"});
   const auto session = bench.Open(2, {"yuv:1280x960"});

@@ -27,5 +27,8 @@ inline constexpr Property<bool> kEnablePhotoDodud{
 inline constexpr Property<int32_t> kMaximumActiveSensor{
     "vendor.camera.debug.maximum_active_sensor", 3,
     "how many sensors may stream at once; unset: as many as the product says, of which 3 share the elastic buffer"};
+inline constexpr Property<int32_t> kEbufMaxNumCameras{
+    "vendor.camera.debug.ebuf_max_num_cameras", 3,
+    "cameras that share the elastic buffer; no more sensors stream at once"};
 
 }  // namespace rezaz

@@ -87,9 +87,11 @@ TEST_F(MulticamContextTest, ACameraThatANodeActivatesStays) {
 TEST_F(MulticamContextTest, EachSessionReadsHowManySensorsMayRun) {
   session_.streams = OfEach({2, 3, 4}, Yuv(640, 480));
   EXPECT_EQ(session_.Choose(3.8), "2+4");
-  const platform::ScopedProperty one("vendor.camera.debug.maximum_active_sensor", "1");
-  ASSERT_OK(session_.Open());
-  EXPECT_EQ(session_.Choose(3.8), "2");
+  for (const char* limit : {"vendor.camera.debug.maximum_active_sensor", "vendor.camera.debug.ebuf_max_num_cameras"}) {
+    const platform::ScopedProperty one(limit, "1");
+    ASSERT_OK(session_.Open());
+    EXPECT_EQ(session_.Choose(3.8), "2") << limit;
+  }
 }
 
 TEST_F(MulticamContextTest, AStillPictureAtFullResolutionIsTheTwins) {

@@ -119,7 +119,9 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
 
 uint32_t MulticamControllerBase::GetMaxActiveSensorCount() const {
   const std::optional<int32_t> forced = kMaximumActiveSensor.Find();
-  return forced && *forced >= 0 ? *forced : params_.maximum_active_sensor;
+  const uint32_t wanted = forced && *forced >= 0 ? *forced : params_.maximum_active_sensor;
+  const int32_t received = kEbufMaxNumCameras.Get();
+  return received >= 1 ? std::min<uint32_t>(wanted, received) : wanted;
 }
 
 std::optional<CameraId> MulticamControllerBase::GetCommonCamera(const std::vector<HwlStreamInfo>& streams) const {

@@ -50,7 +50,7 @@ FrontEndArbiter::Camera* FrontEndArbiter::FindSibling(const Camera& camera) {
 }
 
 int FrontEndArbiter::CountAvailableSlots() const {
-  return kSlots - static_cast<int>(std::ranges::count(cameras_, true, &Camera::active));
+  return slots_ - static_cast<int>(std::ranges::count(cameras_, true, &Camera::active));
 }
 
 int FrontEndArbiter::GetAvailableSlots() const {

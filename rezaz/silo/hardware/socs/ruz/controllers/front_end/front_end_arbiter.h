@@ -49,8 +49,8 @@ class FrontEndArbiter {
  public:
   static constexpr int kSlots = 3;
 
-  // `patience`: for each wait for another camera or for a recovery.
-  explicit FrontEndArbiter(Duration patience = Seconds(3)) : patience_(patience) {}
+  // `slots`: how many cameras may stream at once. `patience`: for each wait for another camera or for a recovery.
+  explicit FrontEndArbiter(int slots = kSlots, Duration patience = Seconds(3)) : slots_(slots), patience_(patience) {}
 
   // `describe` tells the unit what the role needs. A role that begins in standby takes no hardware yet.
   Status AddRole(FrontEndUnit& unit, FrontEndRole role, PowerMode initial_mode, absl::FunctionRef<void()> describe);
@@ -142,6 +142,7 @@ class FrontEndArbiter {
   Status WaitForSibling(const Camera& camera) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WaitForSlot(const Camera& camera) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
+  const int slots_;
   const Duration patience_;
 
   mutable Mutex mutex_;

@@ -84,7 +84,7 @@ class ArbiterTest : public testing::Test {
 
   int64_t frame_number_ = 0;
   std::deque<FakeUnit> units_;
-  FrontEndArbiter arbiter_{Milliseconds(kPatienceMs)};
+  FrontEndArbiter arbiter_{FrontEndArbiter::kSlots, Milliseconds(kPatienceMs)};
 };
 
 using FrontEndArbiterTest = ArbiterTest<600'000>;  // a wait that runs out fails the test by its duration

@@ -1,5 +1,6 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/front_end_controller.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -28,16 +29,22 @@ Requirements MakePowerUpRequirements() {
   return requirements;
 }
 
+// A camera that came when the receiver has no link left would lose its frames instead of waiting for one.
+int CountSlots(const FrontEndDrivers& drivers) {
+  CHECK(drivers.csi != nullptr);
+  return std::min(FrontEndArbiter::kSlots, drivers.csi->GetMaxLinks());
+}
+
 }  // namespace
 
 RuzFrontEndController::RuzFrontEndController(FrontEndDrivers drivers, SensorNotificationFunc notify_sensors,
                                              bool recovery_enabled)
     : drivers_(std::move(drivers)),
+      arbiter_(CountSlots(drivers_)),
       recovery_(drivers_, arbiter_, std::move(notify_sensors),
                 kEnableFrontEndRecovery.Find().value_or(recovery_enabled)) {
   CHECK(drivers_.ipp != nullptr);
   CHECK(drivers_.z3aa != nullptr);
-  CHECK(drivers_.csi != nullptr);
   CHECK(drivers_.pdp != nullptr);
   drivers_.csi->SetMiscountCallback([this] { recovery_.OnMiscount(); });
 }

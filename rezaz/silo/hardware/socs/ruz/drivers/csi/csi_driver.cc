@@ -309,6 +309,8 @@ Status CsiDriver::Reconfig(const std::shared_ptr<PerCameraBarrier>& recovery_bar
   return UpdateDpmVote();
 }
 
+int CsiDriver::GetMaxLinks() const { return device_->settings().max_ebuf_cameras; }
+
 bool CsiDriver::HasRecoveryBlocker() const {
   const MutexLock lock(mutex_);
   return std::ranges::any_of(bindings_, [](const Binding& binding) { return binding.context->HasRecoveryBlocker(); });

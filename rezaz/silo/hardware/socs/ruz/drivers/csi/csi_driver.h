@@ -71,6 +71,7 @@ class CsiDriver {
   Status Reconfig(const std::shared_ptr<PerCameraBarrier>& recovery_barrier);
   bool HasRecoveryBlocker() const;
   int64_t GetSofCount(const CsiContext* context) const;  // frame starts seen; fatal for an unknown context
+  int GetMaxLinks() const;                               // so many contexts may have one at once
 
   void DumpEventHistory(std::ostream& out) const;
 

@@ -23,8 +23,6 @@ constexpr Property<bool> kEbufQurgentEnable{"vendor.camera.debug.csi_ebuf_qurgen
                                             "the elastic buffer may ask for the bus urgently"};
 constexpr Property<bool> kDmaQurgentEnable{"vendor.camera.debug.csi_dma_qurgent_enable", true,
                                            "the write DMAs may ask for the bus urgently"};
-constexpr Property<int32_t> kEbufMaxNumCameras{"vendor.camera.debug.ebuf_max_num_cameras", 3,
-                                               "cameras that share the elastic buffer"};
 constexpr Property<int32_t> kEbufLevelThreshold0{"vendor.camera.debug.ebuf_level_threshold_0", 2,
                                                  "lower fill level of the elastic buffer, 0 to 15"};
 constexpr Property<int32_t> kEbufLevelThreshold1{"vendor.camera.debug.ebuf_level_threshold_1", 4,
