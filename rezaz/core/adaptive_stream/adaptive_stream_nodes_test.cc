@@ -227,6 +227,8 @@ TEST_F(AdaptiveStreamNodesTest, ACameraThatAPropertyKeepsStreamingHasOneVoteThat
     EXPECT_EQ(votes_->votes[0].role, role);
     EXPECT_EQ(votes_->votes[0].fps_decimation_factor, rate);
   }
+  votes_->outcome = NotFoundError("no such camera");
+  EXPECT_TRUE(MakeVoter().Start(kKeepsTele, kLead).ok()) << "the session would be refused";
 }
 
 TEST_F(AdaptiveStreamNodesTest, TheUltraWideFollowsASteadyTeleAtALowerRate) {

@@ -58,11 +58,13 @@ Status SecondCameraVoter::Start(const StatusOr<AlwaysOnStreamingConfig>& config,
   if (!forced_role) return OkStatus();
   const int32_t fps = kForcedFps.Get();
   LOG(INFO) << node_name_ << ": activate camera " << forced << ", fps = " << fps;
-  return multicam_->SetActivationVote(
+  const Status status = multicam_->SetActivationVote(
       {.camera_id = static_cast<uint32_t>(forced),
        .client_id = ActivationVoteClientId::kAdaptiveStream,
        .role = *forced_role,
        .fps_decimation_factor = *forced_role == ActivationCameraRole::kLead ? 1 : LimitFollowerDecimation(fps)});
+  if (!status.ok()) LOG(ERROR) << node_name_ << " ignores " << kForcedCamera.name << ": " << status;
+  return OkStatus();
 }
 
 void SecondCameraVoter::Stop() { multicam_->RemoveClientVotes(ActivationVoteClientId::kAdaptiveStream); }
