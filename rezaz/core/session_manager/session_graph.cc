@@ -486,7 +486,7 @@ void SessionGraph::Dump(int fd) const {
   {
     MutexLock lock(inspection_mutex_);
     if (built_.graph == nullptr) {
-      LOG(ERROR) << "Unable to DumpState as graph does not exist";
+      LOG(INFO) << "Unable to DumpState as graph does not exist";
       return;
     }
     if (built_.graph_runner != nullptr && built_.graph_runner->IsRunning()) {
