@@ -7,15 +7,15 @@
 #include <string_view>
 #include <vector>
 
-#include "absl/functional/function_ref.h"
 #include "platform/android/services/stats.h"
 #include "rezaz/api/controllers/telemetry_controller.h"
-#include "rezaz/api/thread/mutex.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
-// Sends each record as one vendor atom to the platform's statistics service. It connects at the first report, which
-// waits for a service that is declared but not yet running; after a failed connection every report is refused at once.
+// Sends each record as one vendor atom to the platform's statistics service. The first report connects, and waits in
+// the background for a service that is declared but not yet running; after a failed connection every report is refused.
+// A report waits for the service's answer for a moment only, and is dropped when that answers nobody.
 class TelemetryControllerImpl : public TelemetryController {
  public:
   std::string GetName() const override { return "Telemetry Controller Impl"; }
@@ -41,18 +41,25 @@ class TelemetryControllerImpl : public TelemetryController {
   void SetNodeFlag(uint32_t node_flag) override { node_flag_ = node_flag; }
 
  private:
-  enum class State { kNotConnected, kConnected, kError };
+  // Used by the calls of the service, one at a time.
+  struct Connection {
+    enum class State { kNotConnected, kConnected, kError };
 
-  // Makes the atom only when there is a service to take it. The code and the text are the answer when it is refused.
-  Status Report(absl::FunctionRef<aidl::android::frameworks::stats::VendorAtom()> make_atom,
-                std::string_view refusal_text = "", StatusCode refusal_code = StatusCode::kCancelled);
+    Status Open();
+
+    State state = State::kNotConnected;
+    std::shared_ptr<aidl::android::frameworks::stats::IStats> stats = nullptr;
+  };
+
+  // The code and the text are the answer when the atom is refused.
+  Status Report(aidl::android::frameworks::stats::VendorAtom atom, std::string_view refusal_text = "",
+                StatusCode refusal_code = StatusCode::kCancelled);
 
   std::atomic<uint64_t> session_id_ = 0;
   std::atomic<uint32_t> node_flag_ = 0;
 
-  Mutex mutex_;
-  State state_ ABSL_GUARDED_BY(mutex_) = State::kNotConnected;
-  std::shared_ptr<aidl::android::frameworks::stats::IStats> stats_ ABSL_GUARDED_BY(mutex_);
+  const std::shared_ptr<Connection> connection_ = std::make_shared<Connection>();
+  Peer process_{"statistics service"};
 };
 
 }  // namespace rezaz
