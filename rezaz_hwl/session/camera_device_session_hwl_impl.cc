@@ -407,7 +407,7 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
   PerfTrace trace(0, "BuildPipelinesLocked");
   LOG(INFO) << "BuildPipelines entered, camera_id: " << camera_id_;
   if (pipelines_.empty()) return Refuse(-ENODEV, "There's no successfully configured pipeline!");
-  CameraThermalManager::GetInstance();  // connects now, so that the first request does not wait for it
+  CameraThermalManager::GetInstance().AwaitService();  // so that the first request knows the state
 
   const Configuration configuration = GetConfiguration();
   const bool is_high_speed = configuration.overall_operation_mode == StreamConfigurationMode::kConstrainedHighSpeed;

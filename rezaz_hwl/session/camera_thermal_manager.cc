@@ -1,7 +1,5 @@
 #include "rezaz_hwl/session/camera_thermal_manager.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <limits>
 #include <string>
@@ -16,8 +14,6 @@ namespace {
 namespace thermal = aidl::android::hardware::thermal;
 
 constexpr Duration kRefreshAge = Seconds(10);
-constexpr std::string_view kThreadName = "ThermalManagerThread";
-constexpr size_t kMaxThreadNameLength = 15;
 
 }  // namespace
 
@@ -50,36 +46,37 @@ class CameraThermalManager::ThermalChangedCallback : public thermal::BnThermalCh
 };
 
 CameraThermalManager& CameraThermalManager::GetInstance() {
-  static CameraThermalManager manager;
+  static const std::shared_ptr<CameraThermalManager> manager = Create();
+  return *manager;
+}
+
+std::shared_ptr<CameraThermalManager> CameraThermalManager::Create() {
+  const std::shared_ptr<CameraThermalManager> manager(new CameraThermalManager);
+  manager->Run(&CameraThermalManager::Connect);
   return manager;
 }
 
 CameraThermalManager::CameraThermalManager()
     : thermal_callback_(ndk::SharedRefBase::make<ThermalChangedCallback>()),
-      death_recipient_(AIBinder_DeathRecipient_new(&OnThermalServiceDied)) {
-  Connect();
-}
+      death_recipient_(AIBinder_DeathRecipient_new(&OnThermalServiceDied)) {}
 
 CameraThermalManager::~CameraThermalManager() {
-  death_recipient_.reset();  // waits for a reconnection that is under way
-  {
-    MutexLock lock(mutex_);
-    stop_requested_ = true;
-  }
-  thread_condition_.Signal();
-  if (monitor_thread_.joinable()) monitor_thread_.join();
   if (thermal_ == nullptr) return;
-  if (const auto status = thermal_->unregisterThermalChangedCallback(thermal_callback_); !status.isOk()) {
-    LOG(ERROR) << "Failed to release thermal callback: " << status.getMessage();
-  }
+  const auto leave = [service = thermal_, callback = thermal_callback_] {
+    const auto status = service->unregisterThermalChangedCallback(callback);
+    return status.isOk() ? OkStatus() : InternalError("Failed to release thermal callback: " + status.getDescription());
+  };
+  process_.Tell(leave, /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
+}
+
+void CameraThermalManager::AwaitService() {
+  process_.Ask([] { return OkStatus(); }).IgnoreError();
 }
 
 ThermalThrottlingState CameraThermalManager::GetCurrentThrottlingState() {
   ThermalThrottlingState state = thermal_callback_->Get();
-  if (AbsDuration(Now() - state.update_time) >= kRefreshAge) {
-    MutexLock lock(mutex_);
-    refresh_requested_ = true;
-    thread_condition_.Signal();
+  if (AbsDuration(Now() - state.update_time) >= kRefreshAge && !is_updating_.exchange(true)) {
+    Run(&CameraThermalManager::UpdateCurrentSeverity);
   }
   if (state.severity > ThrottlingSeverity::kShutdown) {
     LOG(WARNING) << "Unknown throttling severity, return ThrottlingSeverity::kNone";
@@ -90,7 +87,17 @@ ThermalThrottlingState CameraThermalManager::GetCurrentThrottlingState() {
 
 void CameraThermalManager::OnThermalServiceDied(void* manager) {
   LOG(ERROR) << "Thermal AIDL service died, trying to reconnect";
-  static_cast<CameraThermalManager*>(manager)->Connect();
+  static_cast<CameraThermalManager*>(manager)->Run(&CameraThermalManager::Connect);
+}
+
+void CameraThermalManager::Run(void (CameraThermalManager::*step)()) {
+  const std::shared_ptr<CameraThermalManager> self = weak_from_this().lock();
+  if (self == nullptr) return;  // it is ending
+  const auto run = [self, step] {
+    (self.get()->*step)();
+    return OkStatus();
+  };
+  process_.Tell(run, /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
 }
 
 void CameraThermalManager::Connect() {
@@ -100,35 +107,26 @@ void CameraThermalManager::Connect() {
     return;
   }
   const ndk::SpAIBinder binder(AServiceManager_waitForService(instance.c_str()));
-  const std::shared_ptr<IThermal> service = IThermal::fromBinder(binder);
-  if (service == nullptr) {
+  thermal_ = IThermal::fromBinder(binder);
+  if (thermal_ == nullptr) {
     LOG(ERROR) << "Cannot get IThermal service!";
     return;
   }
   LOG(INFO) << "IThermal service connected.";
-  {
-    MutexLock lock(mutex_);
-    thermal_ = service;
-    if (!monitor_thread_.joinable()) monitor_thread_ = std::thread([this] { RunMonitor(); });
-  }
-
   const auto status =
-      service->registerThermalChangedCallbackWithType(thermal_callback_, thermal::TemperatureType::SKIN);
+      thermal_->registerThermalChangedCallbackWithType(thermal_callback_, thermal::TemperatureType::SKIN);
   if (!status.isOk()) LOG(ERROR) << "Failed to register thermal callback: " << status.getMessage();
-  if (AIBinder_linkToDeath(binder.get(), death_link_, this) != STATUS_OK) {
+  if (AIBinder_linkToDeath(binder.get(), death_recipient_.get(), this) != STATUS_OK) {
     LOG(ERROR) << "Failed to register AIDL thermal death notification!";
   }
   UpdateCurrentSeverity();
 }
 
-std::shared_ptr<CameraThermalManager::IThermal> CameraThermalManager::GetService() {
-  MutexLock lock(mutex_);
-  return thermal_;
-}
-
 void CameraThermalManager::UpdateCurrentSeverity() {
+  if (thermal_ == nullptr) return;  // nothing to ask again for
+  is_updating_ = false;
   std::vector<thermal::Temperature> temperatures;
-  const auto status = GetService()->getTemperaturesWithType(thermal::TemperatureType::SKIN, &temperatures);
+  const auto status = thermal_->getTemperaturesWithType(thermal::TemperatureType::SKIN, &temperatures);
   if (!status.isOk()) {
     LOG_EVERY_N_SEC(ERROR, 60) << "Failed to update current thermal severity: " << status.getMessage();
     return;
@@ -140,19 +138,6 @@ void CameraThermalManager::UpdateCurrentSeverity() {
     hottest = std::max(hottest, temperature.value);
   }
   thermal_callback_->Set(severity, hottest);
-}
-
-void CameraThermalManager::RunMonitor() {
-  pthread_setname_np(pthread_self(), std::string(kThreadName.substr(0, kMaxThreadNameLength)).c_str());
-  while (true) {
-    {
-      MutexLock lock(mutex_);
-      while (!stop_requested_ && !refresh_requested_) thread_condition_.Wait(mutex_);
-      if (stop_requested_) return;
-      refresh_requested_ = false;
-    }
-    UpdateCurrentSeverity();
-  }
 }
 
 }  // namespace rezaz

@@ -1,48 +1,50 @@
 // Knows how hot the phone's skin is, so that every capture request can carry it. It listens to the thermal service,
-// asks it on a thread of its own when the last word is old, and reconnects when the service dies. Thread-safe.
+// asks it in the background when the last word is old, and reconnects when the service dies. Thread-safe.
 #pragma once
 
+#include <atomic>
 #include <memory>
-#include <thread>
 
 #include "platform/android/services/thermal.h"
-#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/data_types/hwl_types.h"
+#include "rezaz/thread/peer.h"
 
 namespace rezaz {
 
-class CameraThermalManager {
+// Its calls of the service keep it alive.
+class CameraThermalManager : public std::enable_shared_from_this<CameraThermalManager> {
  public:
-  // The process's manager. The first call may block until the service is up.
+  // The process's manager.
   static CameraThermalManager& GetInstance();
 
-  CameraThermalManager();
+  // Begins to connect.
+  static std::shared_ptr<CameraThermalManager> Create();
   ~CameraThermalManager();
 
-  // Never calls the service. Without one: no throttling, at the epoch.
+  // Returns when the state is known, or the service does not answer.
+  void AwaitService();
+
+  // Never waits. Without a service: no throttling, at the epoch.
   ThermalThrottlingState GetCurrentThrottlingState();
 
  private:
   class ThermalChangedCallback;
   using IThermal = aidl::android::hardware::thermal::IThermal;
 
-  static void OnThermalServiceDied(void* manager);
-  void Connect();
-  std::shared_ptr<IThermal> GetService();
-  void UpdateCurrentSeverity();
-  void RunMonitor();
+  CameraThermalManager();
 
+  static void OnThermalServiceDied(void* manager);
+  // Nobody waits for the step.
+  void Run(void (CameraThermalManager::*step)());
+  void Connect();
+  void UpdateCurrentSeverity();
+
+  Peer process_{"thermal service"};
   // Holds the state, so that a notification that outlives the manager harms nothing.
   const std::shared_ptr<ThermalChangedCallback> thermal_callback_;
-  ndk::ScopedAIBinder_DeathRecipient death_recipient_;
-  AIBinder_DeathRecipient* const death_link_ = death_recipient_.get();  // for a reconnection during destruction
-
-  Mutex mutex_;
-  std::shared_ptr<IThermal> thermal_ ABSL_GUARDED_BY(mutex_);
-  CondVar thread_condition_;
-  bool refresh_requested_ ABSL_GUARDED_BY(mutex_) = false;
-  bool stop_requested_ ABSL_GUARDED_BY(mutex_) = false;
-  std::thread monitor_thread_;
+  std::shared_ptr<IThermal> thermal_;  // only for the calls, one of which is made at a time
+  std::atomic<bool> is_updating_ = false;
+  const ndk::ScopedAIBinder_DeathRecipient death_recipient_;
 };
 
 }  // namespace rezaz

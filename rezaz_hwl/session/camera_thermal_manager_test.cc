@@ -16,6 +16,12 @@ class ThermalManagerTest : public ::testing::Test {
   ThermalManagerTest() { platform::ResetServices(); }
   ~ThermalManagerTest() override { platform::ResetServices(); }
 
+  static std::shared_ptr<CameraThermalManager> Connect() {
+    std::shared_ptr<CameraThermalManager> manager = CameraThermalManager::Create();
+    manager->AwaitService();
+    return manager;
+  }
+
   static void SetSkin(float celsius, int32_t severity) {
     platform::GetSimulatedThermal()->SetSkin(celsius, thermal::ThrottlingSeverity{severity});
     platform::DrainBinderThread();
@@ -24,27 +30,28 @@ class ThermalManagerTest : public ::testing::Test {
 
 TEST_F(ThermalManagerTest, FollowsTheService) {
   SetSkin(39, 1);
-  CameraThermalManager manager;
-  EXPECT_EQ(manager.GetCurrentThrottlingState().severity, ThrottlingSeverity::kLight);
+  const auto manager = Connect();
+  EXPECT_EQ(manager->GetCurrentThrottlingState().severity, ThrottlingSeverity::kLight);
   SetSkin(48, 4);
-  EXPECT_EQ(manager.GetCurrentThrottlingState().severity, ThrottlingSeverity::kCritical);
+  EXPECT_EQ(manager->GetCurrentThrottlingState().severity, ThrottlingSeverity::kCritical);
   SetSkin(50, 9);
-  EXPECT_EQ(manager.GetCurrentThrottlingState().severity, ThrottlingSeverity::kNone);
-  EXPECT_EQ(manager.GetCurrentThrottlingState().temperature, 50);
+  EXPECT_EQ(manager->GetCurrentThrottlingState().severity, ThrottlingSeverity::kNone);
+  EXPECT_EQ(manager->GetCurrentThrottlingState().temperature, 50);
 }
 
 TEST_F(ThermalManagerTest, ReconnectsWhenTheServiceDies) {
-  CameraThermalManager manager;
+  const auto manager = Connect();
   const ndk::SpAIBinder old_service(AServiceManager_checkService(kInstance));
   platform::ResetServices();
   platform::KillBinder(old_service.get());
   SetSkin(45, 3);
-  EXPECT_EQ(manager.GetCurrentThrottlingState().severity, ThrottlingSeverity::kSevere);
+  manager->AwaitService();
+  EXPECT_EQ(manager->GetCurrentThrottlingState().severity, ThrottlingSeverity::kSevere);
 }
 
 TEST_F(ThermalManagerTest, DoesWithoutAService) {
   platform::RemoveService(kInstance);
-  EXPECT_EQ(CameraThermalManager().GetCurrentThrottlingState().update_time, UnixEpoch());
+  EXPECT_EQ(Connect()->GetCurrentThrottlingState().update_time, UnixEpoch());
 }
 
 }  // namespace
