@@ -4,6 +4,7 @@
 #include "rezaz/api/strings/printable.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 #include "rezaz/utils/sensor_listener/timed.h"
 
 namespace rezaz {
@@ -60,13 +61,16 @@ Status BinderMotionSensorDataStreamer::StartStreaming() {
 StatusOr<int32_t> BinderMotionSensorDataStreamer::GetSensorHandle() {
   const auto manager = Timed(&get_service_manager_, [this] { return ConnectToSensorManager(name_); });
   if (manager == nullptr) return InternalError("Failed to get sensor manager");
-  SensorInfo sensor;
-  const auto result = Timed(&get_default_sensor_, [&] { return manager->getDefaultSensor(type_, &sensor); });
-  if (!result.isOk()) {
-    return NotFoundErrorBuilder() << "Failed to get default sensor, type: " << name_ << ", " << result.getDescription();
+  const auto sensor = Timed(&get_default_sensor_, [&] {
+    return AskSensorService<SensorInfo>(
+        [manager, type = type_](auto* sensor) { return manager->getDefaultSensor(type, sensor); });
+  });
+  if (!sensor.ok()) {
+    return NotFoundErrorBuilder() << "Failed to get default sensor, type: " << name_ << ", "
+                                  << sensor.status().message();
   }
-  LOG(DEBUG) << "Found handle, type: " << name_ << ", handle: " << sensor.sensorHandle;
-  return sensor.sensorHandle;
+  LOG(DEBUG) << "Found handle, type: " << name_ << ", handle: " << sensor->sensorHandle;
+  return sensor->sensorHandle;
 }
 
 void BinderMotionSensorDataStreamer::DeliverQueuedEvents() {

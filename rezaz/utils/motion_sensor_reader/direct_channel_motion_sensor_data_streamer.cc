@@ -6,12 +6,13 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/utils/sensor_listener/sensor_listener.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 #include "rezaz/utils/sensor_listener/timed.h"
 
 namespace rezaz {
 namespace {
 
+using aidl::android::frameworks::sensorservice::IDirectReportChannel;
 using aidl::android::hardware::sensors::SensorInfo;
 using RateLevel = aidl::android::hardware::sensors::ISensors::RateLevel;
 
@@ -80,12 +81,11 @@ Status DirectChannelMotionSensorDataStreamer::AcquireResources(const MotionSenso
   const size_t bytes = event_queue_size * sizeof(sensors_event_t);
 
   StepTimes times;
-  const auto manager =
-      times.Run("get_service_manager", [this] { return SensorListener::ConnectToSensorManager(name_); });
+  const auto manager = times.Run("get_service_manager", [this] { return ConnectToSensorManager(name_); });
   if (manager == nullptr) return InternalError("Failed to get sensor manager.");
-  RETURN_IF_ERROR(times.Run("get_default_sensor", [&] { return FindSensor(*manager); }));
+  RETURN_IF_ERROR(times.Run("get_default_sensor", [&] { return FindSensor(manager); }));
   RETURN_IF_ERROR(times.Run("create_hardware_buffer", [&] { return AllocateBuffer(bytes); }));
-  RETURN_IF_ERROR(times.Run("create_direct_channel", [&] { return CreateChannel(*manager, bytes); }));
+  RETURN_IF_ERROR(times.Run("create_direct_channel", [&] { return CreateChannel(manager, bytes); }));
   RETURN_IF_ERROR(times.Run("configure_direct_channel", [&] { return ConfigureChannel(options.sampling_period); }));
   RETURN_IF_ERROR(times.Run("lock_hardware_buffer", [&] { return LockBuffer(event_queue_size); }));
   LOG(INFO) << name_ << " resource acquired.";
@@ -93,15 +93,14 @@ Status DirectChannelMotionSensorDataStreamer::AcquireResources(const MotionSenso
   return OkStatus();
 }
 
-Status DirectChannelMotionSensorDataStreamer::FindSensor(ISensorManager& manager) {
-  SensorInfo sensor;
-  if (const auto result = manager.getDefaultSensor(type_, &sensor); !result.isOk()) {
-    return NotFoundError("Failed to get default sensor, ret: " + result.getDescription());
-  }
-  if ((sensor.flags & SensorInfo::SENSOR_FLAG_BITS_DIRECT_CHANNEL_GRALLOC) == 0) {
+Status DirectChannelMotionSensorDataStreamer::FindSensor(const std::shared_ptr<ISensorManager>& manager) {
+  const auto sensor = AskSensorService<SensorInfo>(
+      [manager, type = type_](auto* sensor) { return manager->getDefaultSensor(type, sensor); });
+  if (!sensor.ok()) return NotFoundError(StrCat("Failed to get default sensor, ret: ", sensor.status().message()));
+  if ((sensor->flags & SensorInfo::SENSOR_FLAG_BITS_DIRECT_CHANNEL_GRALLOC) == 0) {
     return UnavailableError("Direct channel not supported.");
   }
-  sensor_handle_ = sensor.sensorHandle;
+  sensor_handle_ = sensor->sensorHandle;
   return OkStatus();
 }
 
@@ -114,11 +113,14 @@ Status DirectChannelMotionSensorDataStreamer::AllocateBuffer(size_t bytes) {
   return UnavailableError(StrCat("Failed to allocate hw buffer. status: ", status));
 }
 
-Status DirectChannelMotionSensorDataStreamer::CreateChannel(ISensorManager& manager, size_t bytes) {
-  const ndk::ScopedFileDescriptor memory(fcntl(buffer_->data[0], F_DUPFD_CLOEXEC, 0));
-  const auto result = manager.createGrallocDirectChannel(memory, bytes, &channel_);
-  if (result.isOk() && channel_ != nullptr) return OkStatus();
-  return InternalError("Failed to create gralloc direct channel, " + result.getDescription());
+Status DirectChannelMotionSensorDataStreamer::CreateChannel(const std::shared_ptr<ISensorManager>& manager,
+                                                            size_t bytes) {
+  const auto memory = std::make_shared<ndk::ScopedFileDescriptor>(fcntl(buffer_->data[0], F_DUPFD_CLOEXEC, 0));
+  ASSIGN_OR_RETURN(channel_, AskSensorService<std::shared_ptr<IDirectReportChannel>>([=](auto* channel) {
+                     return manager->createGrallocDirectChannel(*memory, bytes, channel);
+                   }),
+                   "Failed to create gralloc direct channel");
+  return channel_ != nullptr ? OkStatus() : InternalError("Failed to get gralloc direct channel");
 }
 
 Status DirectChannelMotionSensorDataStreamer::ConfigureChannel(Duration sampling_period) {
@@ -128,9 +130,12 @@ Status DirectChannelMotionSensorDataStreamer::ConfigureChannel(Duration sampling
   const RateLevel level = hz < kSlowestFastHz       ? RateLevel::NORMAL
                           : hz < kSlowestVeryFastHz ? RateLevel::FAST
                                                     : RateLevel::VERY_FAST;
-  int32_t token = 0;
-  const auto result = channel_->configure(sensor_handle_, level, &token);
-  return result.isOk() ? OkStatus() : InternalError("Failed to configure direct channel, " + result.getDescription());
+  const auto configure = [channel = channel_, handle = sensor_handle_, level] {
+    int32_t token = 0;
+    return ToStatus(channel->configure(handle, level, &token));
+  };
+  RETURN_IF_ERROR(SensorServiceProcess().Ask(configure)) << "Failed to configure direct channel";
+  return OkStatus();
 }
 
 Status DirectChannelMotionSensorDataStreamer::LockBuffer(size_t events) {
@@ -146,10 +151,12 @@ Status DirectChannelMotionSensorDataStreamer::LockBuffer(size_t events) {
 
 Status DirectChannelMotionSensorDataStreamer::StopChannel() {
   if (channel_ == nullptr) return OkStatus();
-  int32_t token = 0;
-  const auto result = std::exchange(channel_, nullptr)->configure(sensor_handle_, RateLevel::STOP, &token);
-  if (result.isOk()) return OkStatus();
-  return InternalError("Failed to stop direct channel. description: " + result.getDescription());
+  const auto stop = [channel = std::exchange(channel_, nullptr), handle = sensor_handle_] {
+    int32_t token = 0;
+    return ToStatus(channel->configure(handle, RateLevel::STOP, &token));
+  };
+  RETURN_IF_ERROR(SensorServiceProcess().Tell(stop, Peer::kLimit, Peer::kLimit)) << "Failed to stop direct channel";
+  return OkStatus();
 }
 
 Status DirectChannelMotionSensorDataStreamer::FreeBuffer() {

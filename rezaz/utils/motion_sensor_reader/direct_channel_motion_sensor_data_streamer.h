@@ -29,9 +29,9 @@ class DirectChannelMotionSensorDataStreamer : public MotionSensorDataStreamer {
   using ISensorManager = aidl::android::frameworks::sensorservice::ISensorManager;
 
   Status AcquireResources(const MotionSensorDataStreamerOptions& options);
-  Status FindSensor(ISensorManager& manager);
+  Status FindSensor(const std::shared_ptr<ISensorManager>& manager);
   Status AllocateBuffer(size_t bytes);
-  Status CreateChannel(ISensorManager& manager, size_t bytes);
+  Status CreateChannel(const std::shared_ptr<ISensorManager>& manager, size_t bytes);
   Status ConfigureChannel(Duration sampling_period);
   Status LockBuffer(size_t events);
   Status StopChannel();

@@ -7,6 +7,7 @@
 #include "rezaz/api/util/enum.h"
 #include "rezaz/utils/sensor_listener/environment_sensor_reader.h"
 #include "rezaz/utils/sensor_listener/sensor_listener.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 
 namespace rezaz {
 namespace {
@@ -56,13 +57,14 @@ class BinderEnvironmentSensorReader : public SensorListener, public EnvironmentS
   StatusOr<int32_t> GetSensorHandle() override {
     const auto manager = ConnectToSensorManager(name_);
     if (manager == nullptr) return InternalError("Failed to get sensor manager");
-    SensorInfo sensor;
-    if (const auto result = manager->getDefaultSensor(platform_type_, &sensor); !result.isOk()) {
+    const auto sensor = AskSensorService<SensorInfo>(
+        [manager, type = platform_type_](auto* sensor) { return manager->getDefaultSensor(type, sensor); });
+    if (!sensor.ok()) {
       return NotFoundErrorBuilder() << "Failed to get default sensor, type: " << name_ << ", "
-                                    << result.getDescription();
+                                    << sensor.status().message();
     }
-    LOG(DEBUG) << "Found handle, type: " << name_ << ", handle: " << sensor.sensorHandle;
-    return sensor.sensorHandle;
+    LOG(DEBUG) << "Found handle, type: " << name_ << ", handle: " << sensor->sensorHandle;
+    return sensor->sensorHandle;
   }
 
   const SensorType platform_type_;

@@ -7,6 +7,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/utils/sensor_listener/one_shot_sensor_reader.h"
 #include "rezaz/utils/sensor_listener/sensor_listener.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 
 namespace rezaz {
 namespace {
@@ -55,11 +56,12 @@ class BinderOneShotSensorReader : public SensorListener, public OneShotSensorRea
   StatusOr<int32_t> GetSensorHandle() override {
     const auto manager = ConnectToSensorManager("FreefallSensor");
     if (manager == nullptr) return InternalError("FreefallSensor Failed to get sensor manager.");
-    std::vector<SensorInfo> sensors;
-    if (const auto result = manager->getSensorList(&sensors); !result.isOk()) {
-      return NotFoundError("FreefallSensor Failed to get sensor list, " + result.getDescription());
+    const auto sensors =
+        AskSensorService<std::vector<SensorInfo>>([=](auto* sensors) { return manager->getSensorList(sensors); });
+    if (!sensors.ok()) {
+      return NotFoundError("FreefallSensor Failed to get sensor list, " + std::string(sensors.status().message()));
     }
-    for (const SensorInfo& sensor : sensors) {
+    for (const SensorInfo& sensor : *sensors) {
       if (!EndsWithIgnoreCase(sensor.name, "Free Fall")) continue;
       LOG(INFO) << "Found handle, name: FreefallSensor, handle: " << sensor.sensorHandle;
       return sensor.sensorHandle;

@@ -8,6 +8,7 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/format.h"
 #include "rezaz/utils/sensor_listener/sensor_listener.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 #include "rezaz/utils/sensor_listener/sensor_vsync_reader.h"
 
 namespace rezaz {
@@ -74,12 +75,13 @@ class BinderSensorVsyncReader : public SensorListener, public SensorVsyncReader 
     if (manager == nullptr) {
       return InternalErrorBuilder() << "vsync Failed to get sensor manager, cam_vsync_id: " << cam_vsync_id_;
     }
-    std::vector<SensorInfo> sensors;
-    if (const auto result = manager->getSensorList(&sensors); !result.isOk()) {
-      return NotFoundError("vsync Failed to get sensor list, " + result.getDescription());
+    const auto sensors =
+        AskSensorService<std::vector<SensorInfo>>([=](auto* sensors) { return manager->getSensorList(sensors); });
+    if (!sensors.ok()) {
+      return NotFoundError("vsync Failed to get sensor list, " + std::string(sensors.status().message()));
     }
     const std::string name = fmt::format("camera v-sync {:d}", cam_vsync_id_);
-    for (const SensorInfo& sensor : sensors) {
+    for (const SensorInfo& sensor : *sensors) {
       if (sensor.typeAsString != "com.vorivu.sensor.camera_vsync" || !absl::EqualsIgnoreCase(sensor.name, name))
         continue;
       LOG(DEBUG) << "Found handle, type vsync, handle: " << sensor.sensorHandle << ", cam_vsync_id: " << cam_vsync_id_;

@@ -1,18 +1,19 @@
 #include "rezaz/utils/sensor_listener/sensor_listener.h"
 
 #include <algorithm>
-#include <thread>
 #include <utility>
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/printable.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 #include "rezaz/utils/sensor_listener/timed.h"
 
 namespace rezaz {
 namespace {
 
 using aidl::android::frameworks::sensorservice::BnEventQueueCallback;
+using aidl::android::frameworks::sensorservice::IEventQueue;
 using aidl::android::hardware::sensors::Event;
 using aidl::android::hardware::sensors::SensorType;
 
@@ -40,17 +41,6 @@ SensorListener::SensorListener(int64_t queue_capacity, int32_t sampling_period_u
       sampling_period_us_(sampling_period_us),
       min_scheduler_policy_(min_scheduler_policy) {}
 
-std::shared_ptr<SensorListener::ISensorManager> SensorListener::ConnectToSensorManager(std::string_view user) {
-  if (!ABinderProcess_isThreadPoolStarted()) {
-    // Without a binder thread no event would ever arrive.
-    std::thread(ABinderProcess_joinThreadPool).detach();
-    LOG_EVERY_N_SEC(ERROR, 1) << user << (user.empty() ? "" : " ")
-                              << "The user of sensorservice did not start a threadpool.";
-  }
-  const std::string instance = StrCat(ISensorManager::descriptor, "/default");
-  return ISensorManager::fromBinder(ndk::SpAIBinder(AServiceManager_waitForService(instance.c_str())));
-}
-
 Status SensorListener::Enable() {
   if (enabled_) return OkStatus();  // also from within an event callback, which holds the lock
   MutexLock lock(connection_mutex_);
@@ -62,11 +52,11 @@ Status SensorListener::Enable() {
 
 Status SensorListener::EnableAgain() {
   connection_mutex_.AssertHeld();  // OnEvent has taken it
-  const auto result = Timed(&latencies_.enable_sensor, [this] {
-    connection_mutex_.AssertHeld();
-    return service_queue_->enableSensor(sensor_handle_, sampling_period_us_, /*maxBatchReportLatencyUs=*/0);
-  });
-  if (!result.isOk()) return InternalError("Failed to enable sensor, " + result.getDescription());
+  const auto enable = [queue = service_queue_, handle = sensor_handle_, period = sampling_period_us_] {
+    return ToStatus(queue->enableSensor(handle, period, /*maxBatchReportLatencyUs=*/0));
+  };
+  RETURN_IF_ERROR(Timed(&latencies_.enable_sensor, [&] { return SensorServiceProcess().Ask(enable); }))
+      << "Failed to enable sensor";
   enabled_ = true;
   return OkStatus();
 }
@@ -83,20 +73,25 @@ Status SensorListener::Connect() {
     LOG(INFO) << "Set min scheduler policy, policy: " << policy << ", priority: " << priority;
     AIBinder_setMinSchedulerPolicy(callback->asBinder().get(), policy, priority);
   }
-  const auto result =
-      Timed(&latencies_.create_event_queue, [&] { return manager->createEventQueue(callback, &service_queue_); });
-  if (!result.isOk()) return InternalError("Failed to create event queue, " + result.getDescription());
+  ASSIGN_OR_RETURN(service_queue_,
+                   Timed(&latencies_.create_event_queue,
+                         [&] {
+                           return AskSensorService<std::shared_ptr<IEventQueue>>(
+                               [=](auto* queue) { return manager->createEventQueue(callback, queue); });
+                         }),
+                   "Failed to create event queue");
   return service_queue_ != nullptr ? OkStatus() : InternalError("Failed to get event queue");
 }
 
 Status SensorListener::Disable() {
   MutexLock lock(connection_mutex_);
   if (!enabled_) return OkStatus();
-  const auto result = Timed(&latencies_.disable_sensor, [this] {
-    connection_mutex_.AssertHeld();
-    return service_queue_->disableSensor(sensor_handle_);
-  });
-  if (!result.isOk()) return InternalError("Failed to disable sensor, " + result.getDescription());
+  const auto disable = [queue = service_queue_, handle = sensor_handle_] {
+    return ToStatus(queue->disableSensor(handle));
+  };
+  RETURN_IF_ERROR(Timed(&latencies_.disable_sensor, [&] {
+    return SensorServiceProcess().Tell(disable, Peer::kLimit, Peer::kLimit);
+  })) << "Failed to disable sensor";
   enabled_ = false;
   return OkStatus();
 }

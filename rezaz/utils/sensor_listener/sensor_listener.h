@@ -43,10 +43,6 @@ class SensorListener : public std::enable_shared_from_this<SensorListener> {
   // How long each call to the service took the last time.
   std::string LatenciesToString() const;
 
-  // Null when the service does not exist. `user` names the caller in the log.
-  using ISensorManager = aidl::android::frameworks::sensorservice::ISensorManager;
-  static std::shared_ptr<ISensorManager> ConnectToSensorManager(std::string_view user);
-
  protected:
   // A capacity below 1 is raised to 1.
   SensorListener(int64_t queue_capacity, int32_t sampling_period_us,
