@@ -109,10 +109,12 @@ def circle_faults(paths):
 
 
 def property_faults():
-    """Two declarations soon promise two defaults."""
+    """Two declarations soon promise two defaults. And tools/properties.py lists each purpose by itself."""
     places = {}
-    for name, *_, path in properties():
+    for name, _, _, purpose, path in properties():
         places.setdefault(name, []).append(str(path))
+        if re.match(r"(and|but|of those|that|\.\.\.)(?!\w)", purpose):
+            yield f"{path}: the purpose of {name} needs another one to be understood: {purpose}"
     for name, paths in places.items():
         if len(paths) > 1:
             yield f"{name}: declared in {' and in '.join(sorted(paths))}, but belongs into rezaz/api/properties"

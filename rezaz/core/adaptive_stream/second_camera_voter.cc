@@ -14,8 +14,9 @@ using ZoomRatios = rezaz_api::Range<float>;
 
 constexpr Property<int32_t> kForcedCamera{"vendor.camera.debug.adaptive_stream_node_activate_cam_id", -1,
                                           "a camera that streams beside the lead in every adaptive-stream session"};
-constexpr Property<int32_t> kForcedFps{"vendor.camera.debug.adaptive_stream_node_activate_cam_fps", 30,
-                                       "that camera gets one request of so many, 1 or 2; as the lead, every one"};
+constexpr Property<int32_t> kForcedFps{
+    "vendor.camera.debug.adaptive_stream_node_activate_cam_fps", 30,
+    "the camera of adaptive_stream_node_activate_cam_id gets one request of so many, 1 or 2; as the lead, every one"};
 
 constexpr ZoomRatios kUltraWideHelps = {1, 2};
 

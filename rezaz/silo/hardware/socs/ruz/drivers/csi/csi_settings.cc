@@ -14,8 +14,9 @@ constexpr Property<bool> kLogReceivedFrames{"vendor.camera.debug.csi_log_receive
                                             "logs every raw image that is signalled"};
 constexpr Property<bool> kFrameRateProfiling{"vendor.camera.debug.enable_csi_frame_rate_profiling", false,
                                              "logs the frame rate of each link"};
-constexpr Property<int32_t> kProfilingInterval{"vendor.camera.debug.set_csi_frame_rate_profiling_interval_seconds", 1,
-                                               "how often"};
+constexpr Property<int32_t> kProfilingInterval{
+    "vendor.camera.debug.set_csi_frame_rate_profiling_interval_seconds", 1,
+    "seconds between the frame rates that enable_csi_frame_rate_profiling logs"};
 constexpr Property<bool> kEbufEnable{"vendor.camera.debug.csi_ebuf_enable", true, "false: bypasses the elastic buffer"};
 constexpr Property<bool> kFrontCameraDisablesEbuf{"vendor.camera.debug.csi_fcam_ebuf_force_disable", false,
                                                   "bypasses the elastic buffer once a front camera has run"};
@@ -35,8 +36,9 @@ constexpr Property<bool> kWdmaDetect{"vendor.camera.debug.enable_wdma_detect", t
                                      "checks that a write DMA runs at the frame that it was programmed for"};
 constexpr Property<bool> kBwLimiterEnable{"vendor.camera.debug.csi_bw_limiter_enable", false,
                                           "limits the write DMAs to the bandwidth that they need"};
-constexpr Property<float> kBwLimiterHeadroom{"vendor.camera.debug.bw_limiter_headroom", 0.2f,
-                                             "... and this share more"};
+constexpr Property<float> kBwLimiterHeadroom{
+    "vendor.camera.debug.bw_limiter_headroom", 0.2f,
+    "the share by which the limit of csi_bw_limiter_enable exceeds what the write DMAs need"};
 
 uint32_t GetThreshold(const Property<int32_t>& property) {
   const int32_t value = property.Get();
