@@ -17,7 +17,7 @@ using aidl::android::media::eco::IECOSession;
 using ndk::ScopedAStatus;
 
 constexpr int64_t kMaxPixels = 1920 * 1088;
-constexpr int kMatchRetries = 4;  // the encoder that fits may start a few frames after the camera
+constexpr int kMatchRetries = 3;  // the encoder that fits may start a few frames after the camera
 constexpr int32_t kCameraListener = 3;
 constexpr int32_t kListenerConfigData = 4;
 
@@ -179,7 +179,7 @@ bool EcoServiceProxy::Subscribe(uint32_t camera_id, Size size) {
     return false;
   }
   match_retries_ = kMatchRetries;
-  cameras_[camera_id] = {size, QueryClosestResolutionMatch(size)};
+  cameras_[camera_id] = {.requested_size = size};
   return true;
 }
 

@@ -19,7 +19,8 @@ class EcoServiceProxy {
   // Lives while somebody holds it.
   static std::shared_ptr<EcoServiceProxy> GetInstance();
 
-  // False without the service, and for an empty size or one above 1920 x 1088. The session need not exist yet.
+  // False without the service, and for an empty size or one above 1920 x 1088. The session need not exist yet, and is
+  // looked for when statistics are asked for.
   bool Subscribe(uint32_t camera_id, Size size);
   void Unsubscribe(uint32_t camera_id);
 
