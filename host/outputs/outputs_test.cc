@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "host/request_settings.h"
 #include "host/test_support/camera_host_fixture.h"
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
@@ -214,6 +215,21 @@ TEST(Streams, ShowOneNeutralPictureAndTheResultSaysHowItWasTaken) {
       EXPECT_NEAR(grey.red / grey.green, 1, 0.05) << "patch " << patch;
       EXPECT_NEAR(grey.blue / grey.green, 1, 0.05) << "patch " << patch;
     }
+  }
+}
+
+// It has one lens that does not move, and no flash.
+TEST(Results, RepeatNoSettingThatTheCameraCannotFollow) {
+  LoadedDevice tablet;
+  const auto session = tablet.Open(0, {"yuv:640x480"});
+  session->Set({"android.control.afMode=1", "android.control.effectMode=3", "android.flash.mode=2",
+                "android.lens.aperture=8", "android.lens.focalLength=50", "android.lens.focusDistance=5",
+                "android.lens.opticalStabilizationMode=1"});
+  const std::string result = FormatSettings(*session->Skip(1).front().result);
+  for (const char* const line :
+       {"android.control.afMode=0", "android.control.effectMode=0", "android.flash.mode=0", "android.lens.aperture=2",
+        "android.lens.focalLength=2.51", "android.lens.focusDistance=0", "android.lens.opticalStabilizationMode=0"}) {
+    EXPECT_THAT(result, testing::HasSubstr(fmt::format("{}\n", line)));
   }
 }
 

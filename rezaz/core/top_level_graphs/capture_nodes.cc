@@ -36,6 +36,25 @@ absl::flat_hash_set<int32_t> GetBatchedStreamIds(const CameraBuild& build) {
   return ids;
 }
 
+// A setting without a choice is what it is, whatever the requests say.
+Status DescribeSettingsWithoutChoice(const CameraCharacteristics& camera, CameraMetadata* out) {
+  const std::pair<uint32_t, const std::vector<uint8_t>&> offers[] = {
+      {ANDROID_COLOR_CORRECTION_ABERRATION_MODE, camera.color_correction.available_aberration_modes},
+      {ANDROID_CONTROL_AF_MODE, camera.control.af_available_af_modes},
+      {ANDROID_CONTROL_EFFECT_MODE, camera.control.available_effects},
+      {ANDROID_LENS_OPTICAL_STABILIZATION_MODE, camera.lens.info.available_optical_stabilization},
+      {ANDROID_STATISTICS_HOT_PIXEL_MAP_MODE, camera.statistics.info.available_hot_pixel_map_modes},
+  };
+  for (const auto& [setting, modes] : offers) {
+    if (modes.size() == 1) RETURN_IF_ERROR(UpdateMetadata(setting, modes.front(), out));
+  }
+  const LensDescription& lens = camera.lens_infos.front();
+  if (lens.apertures.empty()) {
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_APERTURE, static_cast<float>(lens.aperture), out));
+  }
+  return UpdateMetadata(ANDROID_LENS_FOCAL_LENGTH, static_cast<float>(lens.focal_length), out);
+}
+
 // What every result says unless a node knows better.
 StatusOr<std::shared_ptr<const CameraMetadata>> MakeFixedMetadata(const CameraBuild& build) {
   const CameraCharacteristics& camera_characteristics = build.characteristics();
@@ -60,12 +79,15 @@ StatusOr<std::shared_ptr<const CameraMetadata>> MakeFixedMetadata(const CameraBu
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_CONTROL_AF_STATE, uint8_t{ANDROID_CONTROL_AF_STATE_INACTIVE}, out));
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_STATE, uint8_t{ANDROID_LENS_STATE_STATIONARY}, out));
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_FOCUS_RANGE, diopters, out));
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_FOCUS_DISTANCE, 0.0F, out));
   }
+  RETURN_IF_ERROR(DescribeSettingsWithoutChoice(camera_characteristics, out));
   // Without a warp no picture is turned, whatever the requests say.
   if (!build.stages.mesh_warp) {
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_SCALER_ROTATE_AND_CROP, uint8_t{ANDROID_SCALER_ROTATE_AND_CROP_NONE}, out));
   }
   if (!build.features.flash) {
+    RETURN_IF_ERROR(UpdateMetadata(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_OFF}, out));
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_FLASH_STATE, uint8_t{ANDROID_FLASH_STATE_UNAVAILABLE}, out));
   }
   return metadata;
