@@ -3,22 +3,6 @@
 #include "rezaz/controllers/multicam/zoom_curves.h"
 
 namespace rezaz::bench {
-namespace {
-
-constexpr uint8_t kPortraitMode = 64;  // the vendor's own: the background of a photo is blurred
-
-// At zoom ratios at which the wide camera leads. The phone's own camera application may also ask for a video before a
-// blurred background; no other application gets one, so that mode is not published.
-void AddPortraitMode(CameraTraits& traits) {
-  traits.control.extended_scene_mode_max_sizes = {{ANDROID_CONTROL_EXTENDED_SCENE_MODE_DISABLED, {}},
-                                                  {kPortraitMode, kBinnedArray}};
-  traits.control.extended_scene_mode_zoom_ratio_ranges = {{1, 4}};
-  traits.request.AddKeys(KeySwitch::kExtendedSceneMode);
-  traits.request.session_keys.push_back(ANDROID_CONTROL_EXTENDED_SCENE_MODE);
-}
-
-}  // namespace
-
 CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticProperties& sensor) {
   CameraTraits traits = PlainCameraTraits(Describe(module), sensor);
   traits.SetZoomRange({1, module.most_zoom});
@@ -39,7 +23,6 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
     traits.lens.hyperfocal_distance = 0.2f;
     traits.request.AddFrameKeys(KeySwitch::kAfRegions);
   }
-  if (module.spec == kWide) AddPortraitMode(traits);
   if (module.spec != kFront) {
     traits.flash = DescribeFlash(kFlash);
     traits.control.flash_modes = true;
