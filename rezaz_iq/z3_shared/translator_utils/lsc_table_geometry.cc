@@ -1,6 +1,7 @@
 #include "rezaz_iq/z3_shared/translator_utils/lsc_table_geometry.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 #include <vector>
@@ -16,11 +17,12 @@ namespace {
 using zeruzeve::LscTables;
 
 Status CheckFilled(const LscTables& tables) {
-  for (const LscChannel* gains : ChannelsOf(tables)) {
-    if (gains->size() < int64_t{tables.width()} * tables.height()) {
-      return InvalidArgumentErrorBuilder() << "A shading table of " << tables.width() << " x " << tables.height()
-                                           << " has only " << gains->size() << " values.";
-    }
+  constexpr std::array<const char*, kLscChannels> kNames = {"r", "gr", "gb", "b"};
+  for (int i = 0; i < kLscChannels; ++i) {
+    const int size = ChannelsOf(tables)[i]->size();
+    if (size >= int64_t{tables.width()} * tables.height()) continue;
+    return InvalidArgumentErrorBuilder() << "A shading table of " << tables.width() << " x " << tables.height()
+                                         << " has only " << size << " values in lsc_grid_gain_" << kNames[i] << ".";
   }
   return OkStatus();
 }

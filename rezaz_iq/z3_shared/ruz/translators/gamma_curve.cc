@@ -1,6 +1,7 @@
 #include "rezaz_iq/z3_shared/ruz/translators/gamma_curve.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz_iq/z3_shared/ruz/translators/gamma_online_translator.h"
@@ -10,8 +11,12 @@ namespace rezaz {
 Status CheckGammaSizes(const zeruzeve::brackenfold::GammaTuning& tuning) {
   const auto& x = tuning.static_param().gamma_x();
   const auto& dynamic = tuning.dynamic_param();
-  for (const auto* list : {&dynamic.gamma_r(), &dynamic.gamma_g(), &dynamic.gamma_b(), &x}) {
-    if (list->size() != kGammaPoints) return InvalidArgumentErrorBuilder() << "Gamma size is wrong: " << x.size();
+  const std::pair<const char*, const GammaValues&> lists[] = {
+      {"gamma_r", dynamic.gamma_r()}, {"gamma_g", dynamic.gamma_g()}, {"gamma_b", dynamic.gamma_b()}, {"gamma_x", x}};
+  for (const auto& [name, values] : lists) {
+    if (values.size() == kGammaPoints) continue;
+    return InvalidArgumentErrorBuilder() << "Gamma size is wrong: " << x.size() << "; " << name << " has "
+                                         << values.size() << " values, but needs " << kGammaPoints << ".";
   }
   return OkStatus();
 }

@@ -127,7 +127,7 @@ TEST(MalformedTuningTest, ErrorsNameTheirCause) {
       {"ClutTuning", "static_param { input_lut { channel_index: -1 } }", "invalid input lut channel index"},
       {"ClutTuning", "dynamic_param { lut_v: 0 }", "invalid UV luts"},
       {"DpcTuning", "dynamic_param { dir_base_thresholds: 1 }", "dpc size is wrong: "},
-      {"GammaTuning", "dynamic_param { gamma_g: 1 }", "Gamma size is wrong: 65"},
+      {"GammaTuning", "dynamic_param { gamma_g: 1 }", "Gamma size is wrong: 65; gamma_g has 1 values"},
       {"HqdnsTuning", "dynamic_param { std_lut_c: 1 }", "Invalid input lut size"},
       {"HqdnsTuning", "dynamic_param { residual_limit_reduce: 0.5 }", "residual_limit_reduce is invalid."},
       {"LscTuning", "dynamic_param { lsc_tables { width: 17 } }", "The size of LSC tables is wrong."},
