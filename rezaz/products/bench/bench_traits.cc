@@ -3,6 +3,7 @@
 #include "rezaz/controllers/multicam/zoom_curves.h"
 
 namespace rezaz::bench {
+
 CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticProperties& sensor) {
   CameraTraits traits = PlainCameraTraits(Describe(module), sensor);
   traits.SetZoomRange({1, module.most_zoom});

@@ -110,6 +110,10 @@ void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteri
   };
   characteristics->request.available_physical_camera_request_keys = options.physical_camera_request_keys;
   characteristics->request.max_num_input_streams = options.max_num_input_streams;
+  // Each camera draws a solid colour, and tells its lens shading to whoever develops a raw picture.
+  characteristics->request.available_request_keys.push_back(ANDROID_SENSOR_TEST_PATTERN_DATA);
+  for (const uint32_t key : {ANDROID_SENSOR_TEST_PATTERN_DATA, ANDROID_STATISTICS_LENS_SHADING_MAP})
+    characteristics->request.available_result_keys.push_back(key);
 }
 
 RequestOptions PlainRequestOptions() {

@@ -214,6 +214,14 @@ void CheckOffers(const CameraMetadata& camera, Faults& faults) {
     }
   }
 
+  if (absl::c_linear_search(Read(camera, ANDROID_SENSOR_AVAILABLE_TEST_PATTERN_MODES),
+                            ANDROID_SENSOR_TEST_PATTERN_MODE_SOLID_COLOR))
+    expect_key(ANDROID_SENSOR_TEST_PATTERN_DATA);
+  if (absl::c_linear_search(Read(camera, ANDROID_STATISTICS_INFO_AVAILABLE_LENS_SHADING_MAP_MODES),
+                            ANDROID_STATISTICS_LENS_SHADING_MAP_MODE_ON) &&
+      !result_keys.contains(ANDROID_STATISTICS_LENS_SHADING_MAP))
+    faults.push_back(Fault(ANDROID_STATISTICS_LENS_SHADING_MAP, "is offered but no result key"));
+
   const bool can_focus = Read(camera, ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE) != Numbers{0};
   const Numbers focus_modes = Read(camera, ANDROID_CONTROL_AF_AVAILABLE_MODES);
   if (!can_focus && focus_modes != Numbers{ANDROID_CONTROL_AF_MODE_OFF})
