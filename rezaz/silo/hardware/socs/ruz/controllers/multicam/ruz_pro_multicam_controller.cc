@@ -17,8 +17,9 @@ using Streams = std::vector<HwlStreamInfo>;
 
 constexpr Property<float> kTeleTransition{"vendor.camera.debug.tele_transition_zoom_ratio", 4.84f,
                                           "the zoom ratio at which the tele takes over"};
-constexpr Property<int32_t> kForceCameras{"vendor.camera.debug.st_force_cameras", 0,
-                                          "bits of the fields of view between which the zoom switches"};
+constexpr Property<int32_t> kForceCameras{
+    "vendor.camera.debug.st_force_cameras", 0,
+    "bits of the fields of view between which the zoom switches, for logical cameras that have any of them"};
 constexpr Property<int32_t> kZoomHistory{"vendor.camera.debug.ftr_params.zoom_history_max", 25,
                                          "requests in which turns of the zoom are counted"};
 
@@ -194,7 +195,8 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
       if (!camera || !physical.ok() || (forced >> fov & 1) == 0) continue;
       if (std::ranges::find(*physical, *camera) != physical->end()) cameras.insert(*camera);
     }
-    return cameras;
+    if (!cameras.empty()) return cameras;
+    LOG(WARNING) << kForceCameras.name << " names no camera of " << CameraIdToString(logical_camera);
   }
   if (const std::optional<CameraId> only = GetCommonCamera(streams); only && !model_data().IsLogicalCamera(*only)) {
     return {*only};

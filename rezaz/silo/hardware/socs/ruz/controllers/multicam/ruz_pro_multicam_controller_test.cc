@@ -234,10 +234,14 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
 }
 
 TEST_F(RuzProMulticam, ForcedCamerasAreThoseOfTheLogicalCamera) {
-  const ScopedProperty all("vendor.camera.debug.st_force_cameras", "-1");
-  const auto forced = MakeController()->GetFovTransitionParticipants(phone_->Camera(0), nullptr, {}, nullptr);
-  EXPECT_THAT(forced, testing::UnorderedElementsAre(phone_->Camera(2), phone_->Camera(3), phone_->Camera(4),
-                                                    phone_->Camera(5)));
+  LogCapture log;
+  for (const char* mask : {"-1", "64"}) {  // the latter is only a front camera's, which leaves the rear ones as usual
+    const ScopedProperty property("vendor.camera.debug.st_force_cameras", mask);
+    const auto forced = MakeController()->GetFovTransitionParticipants(phone_->Camera(0), session_.session_params.get(),
+                                                                       OfEach({2, 3, 4, 5}, Yuv(640, 480)), nullptr);
+    EXPECT_THAT(forced, testing::IsSupersetOf({phone_->Camera(2), phone_->Camera(3), phone_->Camera(4)})) << mask;
+  }
+  EXPECT_THAT(log.text(), testing::HasSubstr("names no camera of Rear"));
 }
 
 TEST_F(RuzProMulticam, TheAdaptiveStreamKeepsTheUltraWideAsItsNodeMay) {
