@@ -420,6 +420,7 @@ Status CsiContext::HandleFrameStart(const QmisEvent& event) {
 bool CsiContext::HandleFrameEnd(const QmisEvent& event) {
   const PerfTrace trace(0, "CsiContext_HandleFrameEnd");
   const bool is_miscounting = frames_.HandleFrameEnd(event);
+  if (is_miscounting) FailFramesOutOfStep();
   if (routing_.IsImmediate()) return is_miscounting;
   const int64_t frame = std::min(event.counter, frames_.GetSofCount());
   for (CsiWdmaDriver* wdma : wdmas()) {
@@ -443,12 +444,18 @@ Status CsiContext::HandleWdmaFrameEvent(CsiWdmaDriver& wdma, const QmisEvent& ev
     ASSIGN_OR_RETURN(link_frame, frames_.ReadFrameCount());
   }
   RETURN_IF_ERROR(wdma.HandleFrameStart(channel, link_frame));
+  if (link_frame && GetSofCount() > *link_frame) FailFramesOutOfStep();  // the link's end reports it
   if (power_mode_ == PowerMode::kStandby && std::ranges::all_of(wdmas(), &CsiWdmaDriver::IsLastInflightBatchStarted)) {
     LOG(INFO) << "CSI context " << *binding_id_
               << " is processing the last inflight request, release sensor blocker now";
     blockers_.AllowStop(routing_);
   }
   return OkStatus();
+}
+
+// A miscount gives frames their neighbours' settings, and some still come before the sensor is stopped for it.
+void CsiContext::FailFramesOutOfStep() {
+  for (CsiWdmaDriver* wdma : wdmas()) wdma->Flush(AbortedError("This frame is out of step with its settings."));
 }
 
 void CsiContext::HandleTransactionError(int64_t transaction_id, const Status& error) {

@@ -72,6 +72,7 @@ class CsiContext {
   Status ReleaseSensorStartBlocker();
   void ReleaseRecoveryBlocker(bool force);
   bool AreFirstBuffersProgrammed() const;
+  void FailFramesOutOfStep();
   bool IsContextIdle() const;
   Status WaitUntilInflightRequestDone();
   Status AbortAfterTimeout(Duration limit);

@@ -12,7 +12,7 @@ namespace rezaz {
 namespace {
 
 constexpr int kMaxIdleAttempts = 5;
-constexpr int kLastingMiscount = 3;  // frames
+constexpr int kLastingMiscount = 2;  // frames; the third would be the first with settings that are not its own
 constexpr Duration kFrameEndLimit = Milliseconds(66);
 
 }  // namespace
