@@ -54,6 +54,10 @@ CoordinatorRig::CoordinatorRig(bool with_group)
     physical.concurrent_multi_resolution = true;
     physical.stream_id = kWideStream;
     CHECK_EQ(configuration_.AddStream(phone_->Camera(2), physical), OkStatus());
+    StreamInfo input = physical;
+    input.stream_id = kWideInput;
+    input.stream_type = rezaz_api::StreamType::kInput;
+    CHECK_EQ(configuration_.AddStream(phone_->Camera(2), input), OkStatus());
   }
   physical.stream_id = kTeleStream;
   CHECK_EQ(configuration_.AddStream(phone_->Camera(4), physical), OkStatus());

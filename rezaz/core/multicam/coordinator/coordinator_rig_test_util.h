@@ -24,7 +24,8 @@ class CoordinatorRig : public ForwardingSessionContext {
   static constexpr int32_t kStream = 0;      // of the logical camera
   static constexpr int32_t kTeleStream = 1;  // of its camera 4 alone
 
-  static constexpr int32_t kWideStream = 2;  // of its camera 2, only `with_group`
+  // Of its camera 2, only `with_group`. Frames of the first one come back.
+  static constexpr int32_t kWideInput = 2, kWideStream = 3;
 
   // The wide 2 and the tele 4 have subgraphs. The ultra-wide 3 may be chosen, but has none. `with_group`: their own
   // streams form a group of which several may deliver.

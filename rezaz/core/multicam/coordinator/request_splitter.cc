@@ -141,7 +141,7 @@ std::set<int32_t> RequestSplitter::RemapStreamGroups(const CheckedRequest& reque
   const bool paired = IsWideAndUltrawidePair(plan, *request.selection.metadata);
   std::set<int32_t> of_lead, of_follower, of_group;
   for (const auto& [id, stream] : configuration_.streams()) {
-    if (stream.group_id != *group) continue;
+    if (stream.group_id != *group || stream.stream_type == rezaz_api::StreamType::kInput) continue;
     of_group.insert(id);
     if (stream.camera_id == plan.lead().camera) of_lead.insert(id);
     if (paired && concurrent_multi_resolution_enabled_ && stream.camera_id == plan.turns.back().camera)
