@@ -51,6 +51,20 @@ uint32_t GetVoteClientCategories(const absl::flat_hash_set<Client>& clients) {
   return reasons;
 }
 
+// For a lead that never changes: another camera with its sensor would never deliver.
+Status CheckStreamsBesideLead(const CameraId& lead, const Electorate& electorate,
+                              const std::vector<HwlStreamInfo>& streams) {
+  for (const HwlStreamInfo& stream : streams) {
+    if (!stream.is_framework_physical_stream || stream.group_id >= 0) continue;
+    const CameraId* const camera = electorate.Find(stream.physical_camera_id);
+    if (camera == nullptr || !AreSiblings(*camera, lead)) continue;
+    return InvalidArgumentErrorBuilder() << "Stream " << stream.stream_id << " is of camera "
+                                         << CameraIdToString(*camera) << ", whose sensor the leading "
+                                         << CameraIdToString(lead) << " has";
+  }
+  return OkStatus();
+}
+
 }  // namespace
 
 StatusOr<std::unique_ptr<MulticamContext>> MulticamContext::Create(const MulticamContextParams& params,
@@ -155,6 +169,7 @@ Status MulticamContext::SetContextStaticVotes(const MulticamContextParams& param
     LOG(INFO) << "Lock lead camera to default camera " << CameraIdToString(*locked) << " due to logical raw configured";
   }
   if (locked) {
+    RETURN_IF_ERROR(CheckStreamsBesideLead(*locked, electorate_, params.streams));
     votes.push_back({NumberOf(*locked), Client::kPlatformRestriction, 0, false, kLead});
     electorate_.is_lead_camera_locked = true;
   }

@@ -134,11 +134,30 @@ CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& stre
   return reject_all || (!twin_has_stream && (real_has_raw || !large_stream)) ? twins : unfit;
 }
 
+// Those that take the place of their real camera, as they need its sensor for pictures of their own with each request;
+// the next wider camera leads where they can't. But RAW pictures of the logical camera are always the real one's.
+CameraSet FindTwinsInPlaceOfRealOnes(const CameraSet& cameras, const CameraSet& unfit_twins, const Streams& streams) {
+  CameraSet twins;
+  const auto is_logical_raw = [](const HwlStreamInfo& s) { return IsRawOutput(s) && !s.is_framework_physical_stream; };
+  if (std::ranges::any_of(streams, is_logical_raw)) return twins;
+  for (const CameraId& twin : cameras) {
+    if (!IsRearTwin(twin) || unfit_twins.contains(twin) || !HasOwnStream(twin, streams)) continue;
+    const auto needs_sensor = [&](const CameraId& real) {
+      return AreSiblings(real, twin) && HasOwnStream(real, streams);
+    };
+    if (std::ranges::none_of(cameras, needs_sensor)) twins.insert(twin);
+  }
+  return twins;
+}
+
 // Why the session does without this camera; null when it takes part.
-const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, const CameraMetadata* session,
-                          const Streams& streams) {
+const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, const CameraSet& replacing_twins,
+                          const CameraMetadata* session, const Streams& streams) {
   const auto any_stream = [&](auto predicate) { return std::ranges::any_of(streams, predicate); };
-  if (IsRearTwin(camera)) {
+  if (std::ranges::any_of(replacing_twins, [&](const CameraId& twin) { return AreSiblings(twin, camera); })) {
+    return "beside pictures of its virtual twin.";
+  }
+  if (IsRearTwin(camera) && !replacing_twins.contains(camera)) {
     if (GetAeTargetFpsRange(session).max == 60) return "in session with FPS max target: 60";
     if (!any_stream(IsRawOutput) && any_stream(IsVideo)) {
       return any_stream([](const HwlStreamInfo& s) { return IsVideo(s) && IsStreamAspectRatio(3.0f / 4, s); })
@@ -161,19 +180,6 @@ const char* FindObjection(const CameraId& camera, const CameraSet& unfit_twins, 
                     "kept as a participant, but this is not an officially supported camera configuration.";
   }
   return IsContinuousBokehMode(session) ? "in video bokeh mode." : nullptr;
-}
-
-// Where a twin must deliver with each request, the next wider camera leads in the place of the real one. But RAW
-// pictures of the logical camera are always the real one's.
-void LeaveSensorsToTwinsWithStreams(const Streams& streams, CameraSet& cameras) {
-  const auto is_logical_raw = [](const HwlStreamInfo& s) { return IsRawOutput(s) && !s.is_framework_physical_stream; };
-  if (std::ranges::any_of(streams, is_logical_raw)) return;
-  const CameraSet all = cameras;
-  absl::erase_if(cameras, [&](const CameraId& real) {
-    return !IsVirtual(real) && !HasOwnStream(real, streams) && std::ranges::any_of(all, [&](const CameraId& twin) {
-      return IsRearTwin(twin) && AreSiblings(twin, real) && HasOwnStream(twin, streams);
-    });
-  });
 }
 
 }  // namespace
@@ -205,12 +211,12 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
   CHECK(physical.ok()) << "Could not find logical camera id " << NumberOf(logical_camera);
   CameraSet cameras(physical->begin(), physical->end());
   const CameraSet unfit_twins = FindTwinsUnfitForStreams(cameras, streams);
+  const CameraSet replacing_twins = FindTwinsInPlaceOfRealOnes(cameras, unfit_twins, streams);
   absl::erase_if(cameras, [&](const CameraId& camera) {
-    const char* const objection = FindObjection(camera, unfit_twins, session_params, streams);
+    const char* const objection = FindObjection(camera, unfit_twins, replacing_twins, session_params, streams);
     if (objection != nullptr) LOG(INFO) << CameraIdToString(camera) << " is not supported " << objection;
     return objection != nullptr;
   });
-  LeaveSensorsToTwinsWithStreams(streams, cameras);
   return cameras;
 }
 

@@ -158,6 +158,8 @@ TEST_F(RuzProMulticam, PropertiesAndSessionsLockTheLead) {
   session_.streams.push_back(OfEach({2}, Raw(2560, 1920)).front());
   ASSERT_OK(session_.Open());
   EXPECT_EQ(session_.Choose(6), "2") << "raw pictures come from one camera";
+  session_.streams.push_back(PhysicalYuv(5));
+  EXPECT_THAT(session_.Open(), StatusIs(StatusCode::kInvalidArgument, testing::HasSubstr("whose sensor the leading")));
 
   session_.streams = {OfEach({4}, Raw(2560, 1920))};
   ASSERT_OK(session_.Open());
@@ -198,7 +200,8 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
       {"234", {large}, {PhysicalYuv(2)}},
       {"2345", {large}, {PhysicalYuv(2), PhysicalYuv(5)}},
       {"2345", {large}, {InGroup(PhysicalYuv(2))}},
-      {"234", {Video(1920, 1080)}, {PhysicalYuv(5)}},
+      {"345", {Video(1920, 1080)}, {PhysicalYuv(5)}},
+      {"345", {large}, {PhysicalYuv(5)}, fps(30, 60)},
       {"234", {large}, {}, fps(30, 60)},
       {"2345", {large}, {}, fps(60, 120)},
       {"234", {Video(1920, 1080)}},
