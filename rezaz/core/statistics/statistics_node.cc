@@ -124,7 +124,7 @@ void StatisticsNode::DeclareGroup() {
   std::bitset<kMaxNumberOfYuvOutputPorts> yuv_ports_enabled;
   for (const YuvOutputUse use : {YuvOutputUse::kAutocal, YuvOutputUse::kFaceDetection, YuvOutputUse::kMesh,
                                  YuvOutputUse::kFeatures, YuvOutputUse::kFramework}) {
-    yuv_ports_enabled[GetYuvOutputIndex(use)] = config_.fe_scaled_yuv_enabled;
+    yuv_ports_enabled[GetYuvOutputIndex(use)] = true;
   }
   const bool aligns = !config_.bypass_tnr_align_stats;
   AddInputGroup(EnabledInputs({{&tuning_point_set_, config_.tuning_input_enabled},
@@ -397,6 +397,7 @@ void StatisticsNode::ProduceStatsOutputs(NodeRun& run, const FrontEndStatsResult
   run.Send(pdaf_window_, result.pdaf_window_stats, index);
   run.Send(lsc_, result.lsc_stats, index);
   run.Send(scaled_rgb_, result.scaled_rgb, index);
+  if (!config_.fe_scaled_yuv_enabled && config_.framework_yuv_output == -1) return;
   for (int output = 0; output < kMaxNumberOfYuvOutputPorts; ++output) {
     run.Send(scaled_yuv_[output], result.scaled_yuv[output], index);
   }

@@ -22,8 +22,9 @@ namespace {
 
 constexpr Property<bool> kCdafLink{"vendor.camera.debug.force_cdaf_link_on", true, "contrast statistics for autofocus"};
 constexpr Property<bool> kPdafLink{"vendor.camera.debug.force_pdaf_link_on", true, "phase statistics for autofocus"};
-constexpr Property<bool> kScaledYuv{"vendor.camera.debug.enabled_fe_scaled_yuv", true,
-                                    "the front end's small YUV pictures; the nodes that look at them need it"};
+constexpr Property<bool> kScaledYuv{
+    "vendor.camera.debug.enabled_fe_scaled_yuv", true,
+    "the front end's small YUV pictures, in which faces, subjects and motion are found"};
 constexpr Property<bool> kAllowBypass{"vendor.camera.debug.allow_bypassing_rawpp", true,
                                       "a request for raw streams alone is not pre-processed"};
 constexpr Property<bool> kPreallocateSecure{"vendor.camera.debug.preallocate_secure_buffers", true,
