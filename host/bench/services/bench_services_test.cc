@@ -204,6 +204,11 @@ struct RestartedPower : aidl::vorivu::hardware::power::extension::orlex::BnPower
   ndk::ScopedAStatus isBoostSupported(const std::string& boost, bool* supported) override {
     return isModeSupported(boost, supported);
   }
+  bool HasOn(const std::string& boost) {
+    const platform::MutexLock lock(mutex);
+    const auto found = boosts.find(boost);
+    return found != boosts.end() && found->second > 0;
+  }
 
   platform::Mutex mutex;
   std::map<std::string, int32_t> boosts ABSL_GUARDED_BY(mutex);  // the latest call of each
@@ -225,6 +230,8 @@ TEST(BenchServices, ARestartOfThePowerServiceCostsNoFrame) {
   platform::DrainBinderThread();
   session->Skip(4);
   SetThermalLevel(0);
+  // Nobody waits for a hint.
+  while (!extension->HasOn("CAMERA_THERMAL_MODERATE_BOOST")) std::this_thread::yield();
   const platform::MutexLock lock(extension->mutex);
   EXPECT_EQ(extension->boosts["CAMERA_SHOT"], -1);  // of the clean-up
   EXPECT_EQ(extension->boosts["CAMERA_THERMAL_MODERATE_BOOST"], INT32_MAX);

@@ -67,18 +67,21 @@ void GenericPowerHalController::OnCameraOpen(bool no_relaunch_boost) {
 }
 
 void GenericPowerHalController::OnConfigureStreams(const PowerHalSessionConfig& config) {
+  // Other cameras need the mutex while this one waits for the answers.
+  std::set<uint32_t> supported_severities;
+  for (uint32_t severity = 1; const BoostMode mode : kThermalBoostTypes) {
+    if (IsBoostSupported(mode)) supported_severities.insert(severity);
+    ++severity;
+  }
+
   const MutexLock lock(mutex_);
+  supported_severities_.merge(supported_severities);
   if (std::exchange(session_.multicam_countdown, std::nullopt)) CancelBoostLocked(kMulticam);
   config_ = config;
   if (config.launch_configuration) StartPaKillBoost();
   // Cameras that are open together have the modes of each.
   if (const uint64_t modes = client_->GetPowerStreamingMode(); modes == 0 || client_->GetActiveSessions() > 1) {
     client_->SetPowerStreamingMode(modes | config.streaming_modes);
-  }
-
-  for (uint32_t severity = 1; const BoostMode mode : kThermalBoostTypes) {
-    if (IsBoostSupported(mode)) supported_severities_.insert(severity);
-    ++severity;
   }
   ForgetThermalStatus();
 
@@ -113,6 +116,11 @@ void GenericPowerHalController::OnRequest(const PowerHalRequestInfo& info) {
 }
 
 void GenericPowerHalController::OnSessionClose() {
+  EndHints();
+  client_->AwaitHints();
+}
+
+void GenericPowerHalController::EndHints() {
   const MutexLock lock(mutex_);
   CancelBoostLocked(kLaunch);
   if (!no_relaunch_boost_) SetBoostLocked(kLaunch, Milliseconds(100));

@@ -62,6 +62,7 @@ class GenericPowerHalController : public PowerHalController {
   // Starts a boost without an end, or cancels one; false when it was so already.
   bool SwitchBoost(BoostMode mode, bool on) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
+  void EndHints();
   void StartPaKillBoost() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ForgetThermalStatus() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ApplyThermalRule(uint32_t thermal_status) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -78,7 +79,7 @@ class GenericPowerHalController : public PowerHalController {
   const bool shot_boost_enabled_;
   const bool fixed_fps_range_boost_enabled_;
 
-  mutable Mutex mutex_;                                              // taken before the client's
+  mutable Mutex mutex_;                                              // not held while somebody waits for the service
   std::map<BoostMode, Duration> deadlines_ ABSL_GUARDED_BY(mutex_);  // on the boot clock; until they are cancelled
   std::set<uint32_t> supported_severities_ ABSL_GUARDED_BY(mutex_);
   AppConfigHintMap external_app_hints_ ABSL_GUARDED_BY(mutex_);

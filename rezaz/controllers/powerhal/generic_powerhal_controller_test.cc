@@ -24,26 +24,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// "LAUNCH 1000"; "LAUNCH on" without an end, "LAUNCH off" when cancelled.
-std::vector<std::string> Boosts() {
-  std::vector<std::string> calls;
-  for (const auto& [name, ms] : GetSimulatedPower()->TakeBoosts()) {
-    calls.push_back(name.substr(std::strlen("CAMERA_")) + " " +
-                    (ms < 0            ? "off"
-                     : ms == INT32_MAX ? "on"
-                                       : std::to_string(ms)));
-  }
-  return calls;
-}
-
-std::vector<std::string> ModesOn() {
-  std::vector<std::string> names;
-  for (const auto& [name, on] : GetSimulatedPower()->Modes()) {
-    if (on) names.push_back(name);
-  }
-  return names;
-}
-
 class PowerHalTest : public testing::Test {
  protected:
   PowerHalTest() {
@@ -52,8 +32,31 @@ class PowerHalTest : public testing::Test {
     Make();
   }
 
+  // "LAUNCH 1000"; "LAUNCH on" without an end, "LAUNCH off" when cancelled.
+  std::vector<std::string> Boosts() {
+    client_->AwaitHints();
+    std::vector<std::string> calls;
+    for (const auto& [name, ms] : GetSimulatedPower()->TakeBoosts()) {
+      calls.push_back(name.substr(std::strlen("CAMERA_")) + " " +
+                      (ms < 0            ? "off"
+                       : ms == INT32_MAX ? "on"
+                                         : std::to_string(ms)));
+    }
+    return calls;
+  }
+
+  std::vector<std::string> ModesOn() {
+    client_->AwaitHints();
+    std::vector<std::string> names;
+    for (const auto& [name, on] : GetSimulatedPower()->Modes()) {
+      if (on) names.push_back(name);
+    }
+    return names;
+  }
+
   void Make() {
-    controller_.emplace(std::make_shared<CameraPowerHalImpl>(), [] { return 2; }, /*uclamp_feature_enabled=*/true);
+    client_ = std::make_shared<CameraPowerHalImpl>();
+    controller_.emplace(client_, [] { return 2; }, /*uclamp_feature_enabled=*/true);
     Boosts();
   }
 
@@ -87,6 +90,7 @@ class PowerHalTest : public testing::Test {
   const CameraCharacteristics lenses_[2] = {{{.lens_type = LensType::kNormal}}, {{.lens_type = LensType::kTele}}};
   const CameraId main_{&lenses_[0], 2, 2};
   const CameraId tele_{&lenses_[1], 4, 4};
+  std::shared_ptr<CameraPowerHalImpl> client_;
   std::optional<GenericPowerHalController> controller_;
 };
 
@@ -282,6 +286,7 @@ TEST_F(PowerHalTest, AServiceThatComesToEndsTheHintsOfAClosedSession) {
   CameraPowerHalImpl client;
   client.SetPowerStreamingMode(StreamingModeBit(StreamingMode::kHigh) | StreamingModeBit(StreamingMode::kGpuHigh));
   client.SetPowerBoost(kBoostNames[0], INT32_MAX);
+  client.AwaitHints();
   EXPECT_EQ(power->CountOn(), 3);
   power->pause = power->promises[1].get_future().share();
   client.UnsetPowerStreamingMode();
