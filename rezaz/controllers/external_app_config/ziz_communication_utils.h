@@ -8,7 +8,8 @@ namespace rezaz {
 class DeviceContext;
 
 // Asks the configuration provider about the camera of a session, and hands the hints to the power controller. Once for
-// each top-level graph. Fails only on a device without that controller; the graph can do without the provider.
+// each top-level graph, before it is built. Fails only on a device without that controller; the graph can do without
+// the provider.
 Status UpdateExternalAppConfig(const DeviceContext& device_context, const CameraId& camera);
 
 }  // namespace rezaz

@@ -6,6 +6,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
 #include "rezaz/core/session_manager/graph_candidates.h"
 #include "rezaz/metadata/camera_characteristics_utils.h"
@@ -58,6 +59,8 @@ Status CameraDeviceSessionManagerImpl::ConfigureStreamsByCamera(uint32_t camera_
 
   if (controllers_.power_hal) controllers_.power_hal->OnConfigureStreams(power_hints);
   graph_.SetLogId(log_id);
+  // Once for each graph. Not when that is built, for which other cameras wait.
+  if (built_.graph_configuration == nullptr) RETURN_IF_ERROR(UpdateExternalAppConfig(*device_context_, camera_id_));
   if (is_recycled && graph_.TakeOverCached()) {
     BuildHalStreamInfos(session_params.get(), streams);  // for the formats; the records came with the graph
     return OkStatus();

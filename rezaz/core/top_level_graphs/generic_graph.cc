@@ -7,7 +7,6 @@
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
-#include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/core/external_task/external_task_node.h"
 #include "rezaz/core/node_utils/graph_timeouts.h"
@@ -70,7 +69,6 @@ StatusOr<GenericSubgraphOptions> GenericGraph::Decide(SessionContext* session_co
   }
   ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>(),
                    "GenericGraph failed to get ModelSpecificDataController from device_context");
-  RETURN_IF_ERROR(UpdateExternalAppConfig(device, session_context->GetCameraId()));
 
   GenericSubgraphArgs args = {.graph_configuration = configuration,
                               .session_context = session_context,

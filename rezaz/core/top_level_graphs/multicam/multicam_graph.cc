@@ -7,7 +7,6 @@
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
-#include "rezaz/controllers/external_app_config/ziz_communication_utils.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/core/autocal/autocal_node.h"
@@ -90,7 +89,6 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
   ASSIGN_OR_RETURN(const auto model_data, device.GetController<ModelSpecificDataController>(),
                    "MulticamGraph failed to get ModelSpecificDataController from device_context");
   RETURN_IF_ERROR(CheckCameras(logical, configuration, *model_data));
-  RETURN_IF_ERROR(UpdateExternalAppConfig(device, logical));
   ASSIGN_OR_RETURN(const auto configs, ComputeMulticamSubgraphConfigs(*session_context));
 
   BuildArgs args = {std::move(name), session_context};
@@ -184,7 +182,7 @@ void MulticamGraph::OnCachedGraphReuse(SessionContext* session) {
   const DeviceContext& device = *session->GetDeviceContext();
   const CameraId& logical = session->GetCameraId();
   // As when it was built: the device may have served others since, and the opening has powered up all cameras.
-  Status status = UpdateExternalAppConfig(device, logical);
+  Status status;
   for (const GenericSubgraphOptions& camera : cameras_) KeepFirstError(status, PrepareControllers(camera));
   KeepFirstError(status, ParkUnusedCameras(logical, cameras_.front().session_camera_ids, device));
   if (!status.ok()) LOG(ERROR) << status;
