@@ -180,4 +180,9 @@ bool HasFirstPartyFlaggedOutputStream(const CameraMetadata* session_params, Span
   return has_encoder_stream;
 }
 
+bool HasPlaceholderStreams(const CameraMetadata* session_params, Span<const HwlStreamInfo> streams) {
+  return IsVuzivaz64Enabled(session_params) &&
+         !std::ranges::all_of(streams, &HwlStreamInfo::is_framework_physical_stream);
+}
+
 }  // namespace rezaz

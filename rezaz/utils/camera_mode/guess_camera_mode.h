@@ -66,4 +66,7 @@ bool IsFirstPartyVideoConfiguration(const CameraMetadata* session_params, const 
 // The first-party camera application has an output for the video encoder, and no raw output beside it.
 bool HasFirstPartyFlaggedOutputStream(const CameraMetadata* session_params, Span<const HwlStreamInfo> streams);
 
+// The streams of physical cameras are placeholders, which deliver nothing.
+bool HasPlaceholderStreams(const CameraMetadata* session_params, Span<const HwlStreamInfo> streams);
+
 }  // namespace rezaz

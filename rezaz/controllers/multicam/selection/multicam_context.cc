@@ -123,8 +123,7 @@ MulticamContext::~MulticamContext() {
 }
 
 Status MulticamContext::ReadStreams(const MulticamContextParams& params) {
-  const bool has_placeholders = IsVuzivaz64Enabled(params.session_params) &&
-                                !std::ranges::all_of(params.streams, &HwlStreamInfo::is_framework_physical_stream);
+  const bool has_placeholders = HasPlaceholderStreams(params.session_params, params.streams);
   for (const HwlStreamInfo& stream : params.streams) {
     if (has_placeholders && stream.is_framework_physical_stream) placeholder_streams_.insert(stream.stream_id);
     max_resolution_snapshot_enabled_ |= stream.intended_for_max_resolution_mode;
@@ -169,7 +168,7 @@ Status MulticamContext::SetContextStaticVotes(const MulticamContextParams& param
     LOG(INFO) << "Lock lead camera to default camera " << CameraIdToString(*locked) << " due to logical raw configured";
   }
   if (locked) {
-    RETURN_IF_ERROR(CheckStreamsBesideLead(*locked, electorate_, params.streams));
+    if (placeholder_streams_.empty()) RETURN_IF_ERROR(CheckStreamsBesideLead(*locked, electorate_, params.streams));
     votes.push_back({NumberOf(*locked), Client::kPlatformRestriction, 0, false, kLead});
     electorate_.is_lead_camera_locked = true;
   }

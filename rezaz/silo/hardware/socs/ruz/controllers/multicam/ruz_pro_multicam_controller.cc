@@ -97,14 +97,20 @@ bool IsRearTwin(const CameraId& camera) {
   return IsVirtual(camera) && camera.GetModuleSpec().position == CameraPosition::kRear;
 }
 
-// Whether each request may ask for pictures of just this camera, whichever one leads.
-bool HasOwnStream(const CameraId& camera, const Streams& streams) {
-  return std::ranges::any_of(
-      streams, [&](const HwlStreamInfo& stream) { return IsStreamOf(camera, stream) && stream.group_id < 0; });
+// Those of which each request may ask for pictures, whichever one leads.
+CameraSet FindCamerasWithOwnStreams(const CameraSet& cameras, const CameraMetadata* session, const Streams& streams) {
+  CameraSet found;
+  if (HasPlaceholderStreams(session, streams)) return found;
+  for (const CameraId& camera : cameras) {
+    const auto is_own = [&](const HwlStreamInfo& s) { return IsOutput(s) && IsStreamOf(camera, s) && s.group_id < 0; };
+    if (std::ranges::any_of(streams, is_own)) found.insert(camera);
+  }
+  return found;
 }
 
 // The twins that would bring nothing to these streams, or that cannot deliver them.
-CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& streams) {
+CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const CameraSet& with_own_streams,
+                                   const Streams& streams) {
   constexpr Size kLargestSmallStream = {1280, 720};
   CameraSet twins, unfit;
   bool twin_has_stream = false, real_has_raw = false, reject_all = false;
@@ -126,7 +132,7 @@ CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& stre
     }
     reject_all |= twin_raw_4x3 && real_raw_16x9;
     // They share a sensor, which the real one needs whenever the twin could lead.
-    if (HasOwnStream(real, streams) && !HasOwnStream(*twin, streams)) unfit.insert(*twin);
+    if (with_own_streams.contains(real) && !with_own_streams.contains(*twin)) unfit.insert(*twin);
   }
   const bool large_stream = std::ranges::any_of(streams, [&](const HwlStreamInfo& stream) {
     return stream.width > kLargestSmallStream.width || stream.height > kLargestSmallStream.height;
@@ -136,16 +142,15 @@ CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const Streams& stre
 
 // Those that take the place of their real camera, as they need its sensor for pictures of their own with each request;
 // the next wider camera leads where they can't. But RAW pictures of the logical camera are always the real one's.
-CameraSet FindTwinsInPlaceOfRealOnes(const CameraSet& cameras, const CameraSet& unfit_twins, const Streams& streams) {
+CameraSet FindTwinsInPlaceOfRealOnes(const CameraSet& with_own_streams, const CameraSet& unfit_twins,
+                                     const Streams& streams) {
   CameraSet twins;
   const auto is_logical_raw = [](const HwlStreamInfo& s) { return IsRawOutput(s) && !s.is_framework_physical_stream; };
   if (std::ranges::any_of(streams, is_logical_raw)) return twins;
-  for (const CameraId& twin : cameras) {
-    if (!IsRearTwin(twin) || unfit_twins.contains(twin) || !HasOwnStream(twin, streams)) continue;
-    const auto needs_sensor = [&](const CameraId& real) {
-      return AreSiblings(real, twin) && HasOwnStream(real, streams);
-    };
-    if (std::ranges::none_of(cameras, needs_sensor)) twins.insert(twin);
+  for (const CameraId& twin : with_own_streams) {
+    if (!IsRearTwin(twin) || unfit_twins.contains(twin)) continue;
+    const auto needs_sensor = [&](const CameraId& real) { return AreSiblings(real, twin); };
+    if (std::ranges::none_of(with_own_streams, needs_sensor)) twins.insert(twin);
   }
   return twins;
 }
@@ -210,8 +215,9 @@ CameraSet RuzProMulticamController::GetFovTransitionParticipants(const CameraId&
 
   CHECK(physical.ok()) << "Could not find logical camera id " << NumberOf(logical_camera);
   CameraSet cameras(physical->begin(), physical->end());
-  const CameraSet unfit_twins = FindTwinsUnfitForStreams(cameras, streams);
-  const CameraSet replacing_twins = FindTwinsInPlaceOfRealOnes(cameras, unfit_twins, streams);
+  const CameraSet with_own_streams = FindCamerasWithOwnStreams(cameras, session_params, streams);
+  const CameraSet unfit_twins = FindTwinsUnfitForStreams(cameras, with_own_streams, streams);
+  const CameraSet replacing_twins = FindTwinsInPlaceOfRealOnes(with_own_streams, unfit_twins, streams);
   absl::erase_if(cameras, [&](const CameraId& camera) {
     const char* const objection = FindObjection(camera, unfit_twins, replacing_twins, session_params, streams);
     if (objection != nullptr) LOG(INFO) << CameraIdToString(camera) << " is not supported " << objection;

@@ -188,6 +188,10 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
   const auto bokeh = [](CameraMetadata& m) {
     UpdateMetadataOrDie(ANDROID_CONTROL_EXTENDED_SCENE_MODE, uint8_t{2}, &m);
   };
+  const auto placeholders = [](CameraMetadata& m) {
+    UpdateMetadataOrDie(rezaz_vendor_tags::kFirstPartyCamera, uint8_t{1}, &m);
+    UpdateMetadataOrDie(rezaz_vendor_tags::kVuzivaz64Request, uint8_t{1}, &m);
+  };
   const struct {
     std::string cameras;
     std::vector<HwlStreamInfo> logical_streams;
@@ -202,6 +206,7 @@ TEST_F(RuzProMulticam, SessionsLeaveOutCamerasThatDoNotSuitThem) {
       {"2345", {large}, {InGroup(PhysicalYuv(2))}},
       {"345", {Video(1920, 1080)}, {PhysicalYuv(5)}},
       {"345", {large}, {PhysicalYuv(5)}, fps(30, 60)},
+      {"2345", {large}, {PhysicalYuv(5)}, placeholders},  // which deliver nothing
       {"234", {large}, {}, fps(30, 60)},
       {"2345", {large}, {}, fps(60, 120)},
       {"234", {Video(1920, 1080)}},
