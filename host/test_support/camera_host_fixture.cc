@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "host/device_root.h"
 #include "platform/android/utils.h"
@@ -18,8 +19,9 @@ CameraHostTest::CameraHostTest() {
 
 int CameraHostTest::Run(const std::string& options, const std::string& shell_setup, int interrupt) {
   const std::string command =
-      fmt::format("cd '{}/out'; {} echo $$; exec '{}/camera_host' --root=../device {} 2>../errors", directory_.string(),
-                  shell_setup, ProgramDirectory().string(), options);
+      fmt::format("cd '{}/out'; {} echo $$; exec \"$CAMERA_HOST\" --root=../device {} 2>../errors", directory_.string(),
+                  shell_setup, options);
+  setenv("CAMERA_HOST", (ProgramDirectory() / "camera_host").c_str(), /*overwrite=*/1);  // the shell takes it as it is
   if (interrupt != 0) signal(interrupt, SIG_DFL);  // the program would go on ignoring what this one does
   FILE* const pipe = popen(command.c_str(), "r");
   char line[1024];
