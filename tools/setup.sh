@@ -70,14 +70,27 @@ configure() {
 
 # count_jobs: how many compilers or tests the processors and the memory, of the computer or the container, bear at once.
 count_jobs() {
-  local group jobs limit
-  group=$(sed -n 's/^0:://p' /proc/self/cgroup)
+  local jobs limit
   jobs=$(nproc)
-  for limit in $(sed -n 's/^MemTotal: *\([0-9]*\) kB/\1000/p' /proc/meminfo) \
-    $(cat "/sys/fs/cgroup$group/memory.max" /sys/fs/cgroup/memory/memory.limit_in_bytes 2>/dev/null); do
+  for limit in $(list_memory_limits); do
     [[ $limit == max ]] || ((limit / 500000000 >= jobs)) || jobs=$((limit / 500000000))
   done
   echo $((jobs > 0 ? jobs : 1))
+}
+
+# In bytes: the computer's memory, and what this process's group and those around it may use, in either version of groups.
+list_memory_limits() {
+  local controllers group file
+  sed -n 's/^MemTotal: *\([0-9]*\) kB/\1000/p' /proc/meminfo
+  while IFS=: read -r _ controllers group; do
+    case $controllers in
+      '') file=/sys/fs/cgroup%s/memory.max ;;
+      *memory*) file=/sys/fs/cgroup/memory%s/memory.limit_in_bytes ;;
+      *) continue ;;
+    esac
+    group=${group%/}
+    while cat "${file/\%s/"$group"}" 2>/dev/null || true; [[ -n $group ]]; do group=${group%/*}; done
+  done </proc/self/cgroup
 }
 
 # build_targets TARGET...: progress goes to standard error.
