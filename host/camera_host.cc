@@ -32,9 +32,10 @@ void TakeProperties(int& argc, char** argv) {
 
 // The simulated sensor would only warn of a picture that it cannot read, and show the chart.
 bool ChooseScene(const std::string& scene, std::string* error) {
-  if (!imaging_driver::Scene::IsBuiltIn(scene) && !imaging_driver::ReadPictureFile(scene, error)) return false;
-  platform::ForceProperty("vendor.camera.sim.scene", scene);
-  return true;
+  constexpr char kProperty[] = "vendor.camera.sim.scene";
+  if (!scene.empty()) platform::ForceProperty(kProperty, scene);
+  const std::string chosen = android::base::GetProperty(kProperty, "");
+  return chosen.empty() || imaging_driver::Scene::IsBuiltIn(chosen) || imaging_driver::ReadPictureFile(chosen, error);
 }
 
 int ListCameras(const CameraService& service) {
@@ -64,7 +65,7 @@ int Main(int argc, char** argv) {
 
   android::base::SetMinimumLogSeverity(options->verbose ? android::base::INFO : android::base::WARNING);
   if (options->device != nullptr) platform::ForceProperty("ro.hardware", std::string(options->device->name));
-  if (!options->scene.empty() && !ChooseScene(options->scene, &error)) return Fail("cannot show " + error);
+  if (!ChooseScene(options->scene, &error)) return Fail("cannot show " + error);
   if (!SetUpDeviceRoot(options->root, &error)) return Fail(error);
   // On a phone the system's tracing service does this. The trace ends with the process.
   const std::string trace_file = android::base::GetProperty("vendor.camera.sim.trace_file", "");

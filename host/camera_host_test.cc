@@ -188,6 +188,7 @@ TEST_F(CameraHost, EndsEachMistakeWithOneMessageAndNoPicture) {
       {"-c0 --set=android.control.zoom=2", 2, "unknown setting 'android.control.zoom'\n"},
       {">/dev/full", 1, "cannot write to standard output\n"},
       {"--library=absent.so", 1, "cannot load absent.so: cannot open"},
+      {"-c0 --property=vendor.camera.sim.scene=absent.jpg", 1, "cannot show absent.jpg: No such file or directory\n"},
       {"--property=vendor.camera.sim.trace_file=/dev/null/trace", 1, "cannot write /dev/null/trace\n"},
       {"-c7", 1, "there is no camera 7; there are 0, 1\n"},
       {"-c0 -s yuv:1921x1080", 1, "camera 0 has no yuv stream of 1921x1080; sizes: "},
