@@ -11,6 +11,27 @@ namespace host {
 using android::base::INFO;
 using android::base::WARNING;
 
+namespace {
+
+constexpr std::string_view kLostFrameReports[] = {
+    "late configured: ",  "due to late configuration",        "CAMIF ProcessInput stats",
+    "frame drop due to",  "dropped sensor frame(s)",          "detected frequent frame drops",
+    "skipped by sensor)", "Skipping configuration of frames", "Saving output due to high drop rate",
+    "Frame Drop Dump"};
+
+}  // namespace
+
+std::string WithoutLostFrames(std::string_view log) {
+  std::string rest;
+  while (!log.empty()) {
+    const std::string_view line = log.substr(0, std::min(log.find('\n'), log.size() - 1) + 1);
+    const auto is_in_line = [&](std::string_view report) { return line.find(report) != line.npos; };
+    if (std::ranges::none_of(kLostFrameReports, is_in_line)) rest += line;
+    log.remove_prefix(line.size());
+  }
+  return rest;
+}
+
 WarningWatch::WarningWatch()
     : previous_minimum_(android::base::SetMinimumLogSeverity(std::getenv("CAMERA_LOG") != nullptr ? INFO : WARNING)),
       previous_reader_(platform::SetLogReader([this](android::base::LogSeverity severity, std::string_view message) {
@@ -34,12 +55,7 @@ void WarningWatch::Tolerate(std::string text) {
 }
 
 void WarningWatch::TolerateLostFrames() {
-  for (const char* report :
-       {"late configured: ", "due to late configuration", "CAMIF ProcessInput stats", "frame drop due to",
-        "dropped sensor frame(s)", "detected frequent frame drops", "skipped by sensor)",
-        "Skipping configuration of frames", "Saving output due to high drop rate", "Frame Drop Dump"}) {
-    Tolerate(report);
-  }
+  for (const std::string_view report : kLostFrameReports) Tolerate(std::string(report));
 }
 
 std::vector<std::string> WarningWatch::Take() {

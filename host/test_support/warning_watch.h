@@ -7,12 +7,16 @@
 
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/android/log_reader.h"
 #include "platform/thread/mutex.h"
 
 namespace host {
+
+// The log of another process without the lines that TolerateLostFrames() is about.
+std::string WithoutLostFrames(std::string_view log);
 
 class WarningWatch {
  public:
