@@ -5,6 +5,7 @@ The compiler makes that path short, and the linker puts its functions side by si
 has changed a lot; it builds a camera that counts. Functions that are gone or have changed do no harm.
 """
 
+import argparse
 import os
 import re
 import subprocess
@@ -27,6 +28,7 @@ def count_runs(folder):
 
 
 def main():
+    argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter).parse_args()
     subprocess.run(["cmake", "--preset", "profile", "--log-level=WARNING"], cwd=TOP, check=True)
     subprocess.run(["ninja", "-C", BUILD, "camera_host"], check=True)
     with tempfile.TemporaryDirectory() as folder:
