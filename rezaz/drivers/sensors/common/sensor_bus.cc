@@ -117,14 +117,29 @@ TransactionSubmitResult SensorBus::SubmitAtFrame(SensorTransaction kind, SensorP
   return result;
 }
 
-TransactionSubmitResult SensorBus::SubmitStreamOn(SensorProgram& program, uint32_t request_id) {
+TransactionSubmitResult SensorBus::SubmitStreamOn(SensorProgram& program, uint32_t request_id,
+                                                  std::shared_ptr<QmisFence> trigger) {
   MutexLock lock(transaction_mutex_);
   TransactionSubmitResult result = SubmitTransaction(SensorTransaction::kStreamOn, program);
-  if (result.status.ok()) pending_stream_on_transactions_.Push({result.transaction_id, request_id});
+  if (result.status.ok()) pending_stream_on_transactions_.Push({result.transaction_id, request_id, std::move(trigger)});
   return result;
 }
 
-SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const QmisEvent& event) {
+// The front end is ready, and the first frames have their settings, so the start itself is all that is missing.
+bool SensorBus::TryStreamOnAgain(const PendingStreamOn& failed) {
+  if (failed.is_second_try) return false;
+  if (failed.trigger != nullptr && !failed.trigger->WaitForDone(ZeroDuration()).value_or(AbortedError("")).ok())
+    return false;
+  SensorProgram program = NewProgram();
+  program.Set(setup_->registers.stream_on.address, setup_->registers.stream_on.value);
+  const TransactionSubmitResult result = SubmitTransaction(SensorTransaction::kStreamOn, program);
+  if (!result.status.ok()) return false;
+  pending_stream_on_transactions_.Push({result.transaction_id, failed.request_id, nullptr, /*is_second_try=*/true});
+  LOG(WARNING) << setup_->name << " did not take its start; it is written again";
+  return true;
+}
+
+SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const QmisEvent& event, bool may_try_again) {
   const std::string_view label = event.id.Has(QMIS_EVENT_ERROR) ? "stream-on failure" : "stream-on success";
   const StatusOr<TransactionResponse> response = QmisClient::ParseTransactionResponse(event);
   if (!response.ok()) {
@@ -142,7 +157,10 @@ SensorBus::StreamOnResponse SensorBus::TrackStreamOnTransactionResponse(const Qm
   }
   std::optional<uint32_t> request_id;
   if (pending.Front().transaction_id == id) {
-    request_id = pending.PopFront().request_id;
+    const PendingStreamOn answered = pending.PopFront();
+    request_id = answered.request_id;
+    if (may_try_again && event.id.Has(QMIS_EVENT_ERROR) && TryStreamOnAgain(answered))
+      return {.transaction_id = id, .request_id = request_id, .tried_again = true};
   } else {
     LOG(ERROR) << "Unexpected transaction id " << id << " received for " << label << ", expecting "
                << pending.Front().transaction_id;

@@ -60,6 +60,7 @@ class SensorBus {
     int64_t transaction_id = -1;         // of an event that does not say
     std::optional<uint32_t> request_id;  // only for the oldest start that is pending
     bool withdrawn = false;              // the stream was stopped before this was heard
+    bool tried_again = false;            // another response will come
   };
 
   explicit SensorBus(std::unique_ptr<QmisClient> client) : client_(std::move(client)) {}
@@ -94,9 +95,12 @@ class SensorBus {
   Status AwaitSettings();
   void ForgetSettings();
 
-  // Remembers which request a start belongs to, until TrackStreamOnTransactionResponse returns it.
-  TransactionSubmitResult SubmitStreamOn(SensorProgram& program, uint32_t request_id);
-  StreamOnResponse TrackStreamOnTransactionResponse(const QmisEvent& event);
+  // Remembers which request a start belongs to, until TrackStreamOnTransactionResponse returns it. That also writes a
+  // start again, once, that the sensor did not take: the frames that wait for it would wait for ever. Not one whose
+  // `trigger` has failed; that may be null.
+  TransactionSubmitResult SubmitStreamOn(SensorProgram& program, uint32_t request_id,
+                                         std::shared_ptr<QmisFence> trigger);
+  StreamOnResponse TrackStreamOnTransactionResponse(const QmisEvent& event, bool may_try_again);
 
   void CancelFrameTransactions();    // those of SubmitAtFrame
   void CancelStreamOn();             // those of SubmitStreamOn
@@ -115,11 +119,14 @@ class SensorBus {
   struct PendingStreamOn {
     int64_t transaction_id = 0;
     uint32_t request_id = 0;
+    std::shared_ptr<QmisFence> trigger;
+    bool is_second_try = false;
   };
   using IdRing = FixedRingBuffer<int64_t, 16>;
 
   TransactionSubmitResult SubmitTransaction(SensorTransaction kind, SensorProgram& program)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(transaction_mutex_);
+  bool TryStreamOnAgain(const PendingStreamOn& failed) ABSL_EXCLUSIVE_LOCKS_REQUIRED(transaction_mutex_);
   void Cancel(int64_t transaction_id, std::string_view failure);
   void CancelAll(IdRing& ring, std::string_view failure) ABSL_EXCLUSIVE_LOCKS_REQUIRED(transaction_mutex_);
   Status LogRegister(uint64_t address);

@@ -228,12 +228,13 @@ void SensorEventLoop::HandleStreamOnSuccess(const QmisEvent& event) {
               << (times_.submitted ? ": " + FormatDuration(*times_.succeeded - *times_.submitted) : " is not timed.");
   }
   if (context_.setup.setmode_callback) context_.setup.setmode_callback();
-  context_.bus.TrackStreamOnTransactionResponse(event);
+  context_.bus.TrackStreamOnTransactionResponse(event, /*may_try_again=*/false);
 }
 
 void SensorEventLoop::HandleStreamOnFailure(const QmisEvent& event) {
-  const auto [transaction_id, request_id, withdrawn] = context_.bus.TrackStreamOnTransactionResponse(event);
-  if (withdrawn) return;
+  const auto [transaction_id, request_id, withdrawn, tried_again] =
+      context_.bus.TrackStreamOnTransactionResponse(event, /*may_try_again=*/event_thread_enabled_);
+  if (withdrawn || tried_again) return;
   if (context_.setup.options.sensor_ispfe_sync_in_kernel_without_barrier) {
     LOG(WARNING) << name_ << " stream on failed, fence might be aborted by ISP-FE.";
   } else {

@@ -120,8 +120,8 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   SensorProgram program = bus_.NewProgram();
   AppendStartDelay(power_up_time, program);
   program.Set(setup_.registers.stream_on.address, setup_.registers.stream_on.value);
-  if (const auto trigger = ispfe_fence ? ispfe_fence : own_fence)
-    program.SetTriggerExpression(MakeFenceTrigger(trigger));
+  const std::shared_ptr<QmisFence> trigger = ispfe_fence ? ispfe_fence : own_fence;
+  if (trigger != nullptr) program.SetTriggerExpression(MakeFenceTrigger(trigger));
 
   // All of this comes before the submission, whose events may arrive before it returns.
   event_loop_.DrainEvents();
@@ -133,7 +133,7 @@ StatusOr<std::shared_ptr<QmisFence>> SensorStream::StreamOn(uint32_t request_id,
   event_loop_.SetEventThreadEnabled(true);
   TransactionSubmitResult result = {.status =
                                         setup_.options.front_end_sets_frame_events ? OkStatus() : EnableFrameEvents()};
-  if (result.status.ok()) result = bus_.SubmitStreamOn(program, request_id);
+  if (result.status.ok()) result = bus_.SubmitStreamOn(program, request_id, trigger);
   if (!result.status.ok()) {
     context_.stream_on_failed = true;
     const Status failure = Annotate(result.status, setup_.name + " stream on failed");

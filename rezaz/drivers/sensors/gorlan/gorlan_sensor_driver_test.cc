@@ -581,6 +581,23 @@ TEST_F(GorlanTest, SettingsThatWereLostOnTheirWayAreWrittenAgain) {
   }
 }
 
+// Frames that were programmed for it wait for the start, so no further request may come that would try it again.
+TEST_F(GorlanTest, AStartThatWasLostOnItsWayIsWrittenAgainOnce) {
+  for (const int losses : {1, 2}) {
+    SCOPED_TRACE(losses);
+    Configure();
+    const Request request = Apply(*sensor_, Exposure(1));
+    ASSERT_OK(sensor_->PrepareStart(false));
+    ASSERT_TRUE(imaging_driver::WaitUntilIdle());
+    machine().FailCommand(kSensor, imaging_driver::FaultPlan::kTransactionRun, -EIO, losses);
+    ASSERT_OK(sensor_->StreamOn(request.shutter->request_id(), nullptr));
+    Timestamp(request);
+    EXPECT_EQ(sensor_->IsStreaming(), losses == 1);
+    EXPECT_EQ(sensor_->GetCurrentFrameCount() > 0, losses == 1);
+    ASSERT_OK(sensor_->PowerDown(false));
+  }
+}
+
 class GorlanSuspendTest : public GorlanTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(WhileStreaming, GorlanSuspendTest, testing::Bool());
 
