@@ -11,7 +11,7 @@ namespace {
 
 constexpr float kLargestGainStep = 1.05f;
 constexpr float kLargestMatrixStep = 0.1f;
-constexpr float kLargestFocusStep = 0.5f;  // dioptres
+constexpr float kLargestFocusStep = 0.25f;  // dioptres: what was sharp stays so
 constexpr Tag<float> kToneCurves[] = {ANDROID_TONEMAP_CURVE_RED, ANDROID_TONEMAP_CURVE_GREEN,
                                       ANDROID_TONEMAP_CURVE_BLUE};
 

@@ -267,7 +267,7 @@ TEST_F(TnrNodesTest, WhatIsMissingCostsItsOwnFrameAtMost) {
                                          {curve(0.5F), false},
                                          {focus(2), false},
                                          {focus(2.2F), true},
-                                         {focus(9), false},
+                                         {focus(2.6F), false},
                                          {Settings(), false}}) {
     request = settings.Request();
     EXPECT_EQ(send(), merges ? "xx" : "x-");
