@@ -33,6 +33,7 @@ INSTANTIATE_TEST_SUITE_P(
         Alternative{"uncalibrated_modules", {"enable_simulated_calibration_data=true"}, true},
         Alternative{"cameras_chosen_by_3a", {"enable_multicam_3a_controller=true"}},
         Alternative{"no_small_pictures", {"enabled_fe_scaled_yuv=false"}},
+        Alternative{"no_tuning", {"force_tuning_on=false"}},
         Alternative{"plain_work_queue", {"enable_graph_runner_deferring_work_queue=false"}, true},
         Alternative{"ranked_work_queue",
                     {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),

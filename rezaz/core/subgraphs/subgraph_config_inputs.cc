@@ -7,6 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/diagnosis_properties.h"
+#include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/system_properties.h"
 #include "rezaz/api/status/status_builder.h"
@@ -27,7 +28,7 @@ constexpr Property<bool> kForceComputerVision{"persist.vendor.camera.debug.force
 constexpr Property<bool> kStrobeConfig{"vendor.camera.debug.enable_flash_strobe_config", true,
                                        "a sensor that can fires the flash itself"};
 constexpr Property<bool> kLocalToneMapping{"vendor.camera.debug.force_local_tone_mapping_on", true,
-                                           "local tone mapping"};
+                                           "local tone mapping, which needs the tuning node; unset: where that is"};
 constexpr Property<bool> kLtmPostProcessing{"vendor.camera.debug.force_local_tone_mapping_post_processing_on", true,
                                             "lens shading within local tone mapping"};
 constexpr Property<bool> kDodud{"vendor.camera.debug.enable_dodud", true, "the sensor's dodud mode may be used"};
@@ -75,7 +76,7 @@ bool IsFlashFiredBySensor(const CameraId& camera, const rezaz_api::SensorStaticP
 }
 
 void DecideToneMapping(const DeviceContext& device_context, SubgraphConfigInputs& inputs) {
-  inputs.ltm_enabled = kLocalToneMapping.Get();
+  inputs.ltm_enabled = kLocalToneMapping.Find().value_or(kForceTuningOn.Get());
   inputs.ltm_controller_enabled =
       inputs.ltm_enabled && device_context.GetController(ControllerId::kToneAdjustment).ok();
   if (!kLtmPostProcessing.Get()) return;
