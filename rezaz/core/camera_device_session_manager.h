@@ -64,6 +64,8 @@ class CameraDeviceSessionManager {
   virtual Status StartProcessingGraph() = 0;
   // Some nodes still start, and take their share of the hardware, when that has returned.
   virtual void AwaitNodeStarts() = 0;
+  // An error when a remote camera, which opens in the background, has refused. Not while other cameras wait.
+  virtual Status AwaitRemoteCamera() = 0;
   virtual Status StopProcessingGraph(bool flush) = 0;
   virtual Status DestroyGraph() = 0;
   // Drops what a build or start that failed has left.

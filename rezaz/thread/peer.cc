@@ -6,6 +6,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/common_lock_scope.h"
 
 namespace rezaz {
 namespace {
@@ -43,10 +44,14 @@ Peer::~Peer() {
 }
 
 Status Peer::Tell(std::function<Status()> call, Duration patience, Duration limit) {
+  if (CommonLockScope::IsMarked()) patience = ZeroDuration();
   return Make({.run = std::move(call), .limit = limit, .patience = patience});
 }
 
 Status Peer::Make(Call made) {
+  if (!made.patience && CommonLockScope::IsMarked()) {
+    LOG_EVERY_N_SEC(WARNING, 5) << "The " << line_->name << " is asked while other cameras wait";
+  }
   Status status = Await(std::make_shared<Call>(std::move(made)));
   if (!status.ok()) AnnounceDeath();
   return status;

@@ -2,6 +2,9 @@
 // own, so that none keeps its caller, and the locks that this one holds, for longer than a limit. A call that takes
 // longer hangs: the peer counts as dead, and whatever it is asked fails at once, until the call does return.
 //
+// On a thread with a CommonLockScope, where other cameras wait, a peer may be told something, for which nobody waits
+// then, but not asked: whoever needs an answer there asks before. A breach is logged.
+//
 //   Peer provider_{"config provider"};
 //   const StatusOr<std::string> name = provider_.Ask([remote]() -> StatusOr<std::string> { return NameOf(*remote); });
 #pragma once

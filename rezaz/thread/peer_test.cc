@@ -6,6 +6,7 @@
 
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/thread/common_lock_scope.h"
 
 namespace rezaz {
 namespace {
@@ -68,6 +69,23 @@ TEST(Peer, ACallThatHangsOutlivesIt) {
   }
   answer->set_value();
   returned.get_future().wait();
+}
+
+TEST(Peer, NobodyWaitsForItWhileOtherCamerasWait) {
+  const LogCapture log;
+  std::promise<void> answer;
+  Peer peer("test");
+  {
+    const CommonLockScope common_lock;
+    const auto hang = [&] {
+      answer.get_future().wait();
+      return OkStatus();
+    };
+    EXPECT_OK(peer.Tell(hang, /*patience=*/Minutes(60), /*limit=*/Minutes(60)));
+    answer.set_value();
+    EXPECT_OK(peer.Ask([] { return OkStatus(); }));
+  }
+  EXPECT_THAT(log.text(), testing::HasSubstr("The test is asked while other cameras wait"));
 }
 
 }  // namespace

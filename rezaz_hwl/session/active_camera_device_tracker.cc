@@ -5,6 +5,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/thread/common_lock_scope.h"
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/utils/active_camera_count.h"
 
@@ -49,6 +50,7 @@ ActiveCameraDeviceTracker& ActiveCameraDeviceTracker::GetInstance() {
 
 status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCameraDevice& camera) {
   MutexLock lock(mutex_);
+  const CommonLockScope common_lock;
   const bool tele_is_active = IsTeleCameraActive();
   LOG(INFO) << "Adding camera: " << camera_id << ", is_logical_camera: " << camera.is_logical_camera
             << ", is_front_camera: " << camera.is_front_camera << ", is_1p_camera_app: " << camera.is_1p_camera_app
@@ -86,6 +88,7 @@ status_t ActiveCameraDeviceTracker::AddCamera(uint32_t camera_id, const ActiveCa
 
 status_t ActiveCameraDeviceTracker::RemoveCamera(uint32_t camera_id) {
   MutexLock lock(mutex_);
+  const CommonLockScope common_lock;
   const auto camera = active_camera_devices_.find(camera_id);
   if (camera == active_camera_devices_.end()) return -EINVAL;
   if (const Status status = camera->second.session_manager->DestroyGraph(); !status.ok()) LOG(ERROR) << status;

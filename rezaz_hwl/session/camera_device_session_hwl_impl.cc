@@ -433,6 +433,11 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
     LOG(ERROR) << "Add camera " << camera_id_ << " to ActiveCameraDeviceTracker failed!, errno: " << status;
     return status;
   }
+  if (const Status remote = session_manager_->AwaitRemoteCamera(); !remote.ok()) {
+    LOG(ERROR) << "The session's remote camera refuses: " << remote;
+    StopAndRemoveCamera();
+    return -EINVAL;
+  }
   first_request_recorded_ = false;
   pipelines_built_ = true;
   graph_started_ = true;

@@ -61,6 +61,7 @@ class FakeSessionManager : public CameraDeviceSessionManager {
   Status BuildGraph(const std::string&) override { return Step("build"); }
   Status StartProcessingGraph() override { return Step("start"); }
   void AwaitNodeStarts() override { Step("await").IgnoreError(); }
+  Status AwaitRemoteCamera() override { return OkStatus(); }
   Status StopProcessingGraph(bool) override { return Step("stop"); }
   Status DestroyGraph() override { return Step("destroy"); }
   void ReleaseGraphResources() override { steps.push_back("release"); }

@@ -46,6 +46,9 @@ class ProxyCameraController : public Controller {
                                                                       const ProxyStreamConfig& config,
                                                                       std::shared_ptr<Allocator> allocator);
 
+  // Of a camera that a context opens: see the driver.
+  virtual Status AwaitReady(ProxyCameraId camera) { return driver_->AwaitReady(camera); }
+
   virtual Status NotifyFailureReason(ProxyCameraId camera, ProxyFailureReason reason);
 
  private:

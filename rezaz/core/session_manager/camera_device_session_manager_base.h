@@ -68,6 +68,7 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   Status BuildGraph(const std::string& requested_graph) override;
   Status StartProcessingGraph() override { return graph_.Start(); }
   void AwaitNodeStarts() override { graph_.AwaitNodeStarts(); }
+  Status AwaitRemoteCamera() override { return OkStatus(); }
   Status StopProcessingGraph(bool flush) override { return graph_.Stop(flush); }
   Status DestroyGraph() override { return graph_.Destroy(); }
   void ReleaseGraphResources() override { graph_.Release(); }

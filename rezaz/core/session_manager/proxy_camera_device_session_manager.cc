@@ -1,10 +1,14 @@
 #include "rezaz/core/session_manager/proxy_camera_device_session_manager.h"
 
+#include <algorithm>
 #include <map>
 #include <utility>
 
 #include "rezaz/api/trace/trace.h"
+#include "rezaz/controllers/proxy_camera/proxy_camera_controller.h"
 #include "rezaz/core/session_manager/graph_candidates.h"
+#include "rezaz/fabric/graph/processing_graph.h"
+#include "rezaz/fabric/node/node.h"
 
 namespace rezaz {
 
@@ -28,6 +32,13 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
         "ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera should only occur for proxy cameras or remapping");
   }
 
+  // The graph is built while other cameras wait, and relies on this answer.
+  remote_camera_ =
+      is_remapping_active_ ? GetRemappingTarget(session_params.get(), camera_id) : camera.GetProxyCameraId();
+  if (const auto remote_cameras = device_context_->GetController<ProxyCameraController>(); remote_cameras.ok()) {
+    (*remote_cameras)->GetRemoteCameraCharacteristics(remote_camera_.value_or(0)).status().IgnoreError();
+  }
+
   PrepareConfiguration();
   if (controllers_.model_data->IsLogicalCamera(camera_id_) && !built_.hal_stream_info_map.contains(camera_id_)) {
     built_.hal_stream_info_map[camera_id_] = BuildHalStreamInfos(session_params.get(), streams);
@@ -45,6 +56,18 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
     return status;
   }
   return OkStatus();
+}
+
+Status ProxyCameraDeviceSessionManager::AwaitRemoteCamera() {
+  const auto remote_cameras = device_context_->GetController<ProxyCameraController>();
+  const bool has_remote_camera = is_remapping_active_ || camera_id_.GetProxyCameraId().has_value();
+  if (!has_remote_camera || !remote_camera_ || !remote_cameras.ok()) return OkStatus();
+  // Where nobody waits for the nodes, frames are lost until it opens.
+  if (controllers_.model_data->StartsNodesAsynchronously() ||
+      std::ranges::all_of(built_.graph->GetNodes(), [](const auto& node) { return node->IsAsyncStart(); })) {
+    return OkStatus();
+  }
+  return (*remote_cameras)->AwaitReady(*remote_camera_);
 }
 
 Status ProxyCameraDeviceSessionManager::InitProcessingGraph(const std::string& requested_graph) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,9 +21,13 @@ class ProxyCameraDeviceSessionManager : public CameraDeviceSessionManagerBase {
                                   rezaz_api::StreamConfigurationMode operation_mode, uint64_t log_id,
                                   bool physical_streams_grouped, std::vector<HwlStreamInfo>& streams,
                                   const PowerHalSessionConfig& power_hints) override;
+  Status AwaitRemoteCamera() override;
 
  protected:
   Status InitProcessingGraph(const std::string& requested_graph) override;
+
+ private:
+  std::optional<uint32_t> remote_camera_;  // of the latest configuration with one
 };
 
 }  // namespace rezaz

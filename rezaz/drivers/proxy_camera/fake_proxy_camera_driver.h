@@ -26,6 +26,7 @@ class FakeProxyCameraDriver : public ProxyCameraDriver {
   Status SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback) override;
   Status Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) override;
   Status ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) override;
+  Status AwaitReady(ProxyCameraId) override { return OkStatus(); }
   Status ProcessCaptureRequest(ProxyCameraId camera, uint32_t frame_number, const Image& image,
                                const CameraMetadata& settings) override;
   Status Flush(ProxyCameraId) override { return OkStatus(); }

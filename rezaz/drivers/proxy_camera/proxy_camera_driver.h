@@ -35,6 +35,8 @@ class ProxyCameraDriver {
   // The context gets the answers to requests, as long as it lives.
   virtual Status Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) = 0;
   virtual Status ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) = 0;
+  // Waits for what the remote side is asked in the two above, but not for long. Its error, where it has refused.
+  virtual Status AwaitReady(ProxyCameraId camera) = 0;
   // The remote camera fills the image, which must lie in one graphics buffer.
   virtual Status ProcessCaptureRequest(ProxyCameraId camera, uint32_t frame_number, const Image& image,
                                        const CameraMetadata& settings) = 0;

@@ -7,6 +7,7 @@
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/thread/common_lock_scope.h"
 #include "rezaz/api/util/enum.h"
 #include "rezaz/drivers/proxy_camera/proxy_camera_metadata_utils.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
@@ -55,6 +56,11 @@ ProxyCameraDriverImpl::~ProxyCameraDriverImpl() {
 }
 
 StatusOr<std::shared_ptr<const CameraMetadata>> ProxyCameraDriverImpl::GetCameraCharacteristics(ProxyCameraId camera) {
+  ASSIGN_OR_RETURN(KnownCamera known, GetCamera(camera));
+  return std::move(known.characteristics);
+}
+
+StatusOr<ProxyCameraDriverImpl::KnownCamera> ProxyCameraDriverImpl::AskAboutCamera(ProxyCameraId camera) {
   ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
   ASSIGN_OR_RETURN(const std::vector<uint8_t> bytes,
                    provider_->process().Ask([camera, device]() -> StatusOr<std::vector<uint8_t>> {
@@ -63,7 +69,24 @@ StatusOr<std::shared_ptr<const CameraMetadata>> ProxyCameraDriverImpl::GetCamera
                                                  device->getCameraCharacteristics(&characteristics)));
                      return std::move(characteristics.metadata);
                    }));
-  return DeserializeMetadata(bytes);
+  ASSIGN_OR_RETURN(auto characteristics, DeserializeMetadata(bytes));
+  return KnownCamera{device, std::move(characteristics)};
+}
+
+StatusOr<ProxyCameraDriverImpl::KnownCamera> ProxyCameraDriverImpl::GetCamera(ProxyCameraId camera) {
+  if (CommonLockScope::IsMarked()) {
+    const MutexLock lock(mutex_);
+    if (const auto known = known_cameras_.find(camera); known != known_cameras_.end()) return known->second;
+    return UnavailableErrorBuilder() << "proxy camera " << camera << " has not told what it is";
+  }
+  StatusOr<KnownCamera> answer = AskAboutCamera(camera);
+  const MutexLock lock(mutex_);
+  if (answer.ok()) {
+    known_cameras_.insert_or_assign(camera, *answer);
+  } else {
+    known_cameras_.erase(camera);
+  }
+  return answer;
 }
 
 Status ProxyCameraDriverImpl::SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback) {
@@ -89,9 +112,15 @@ void ProxyCameraDriverImpl::OnCameraGone(ProxyCameraId camera) {
 }
 
 Status ProxyCameraDriverImpl::Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) {
-  ASSIGN_OR_RETURN(const auto device, provider_->GetCameraDevice(camera));
+  std::shared_ptr<ICameraDevice> device;
+  if (CommonLockScope::IsMarked()) {
+    ASSIGN_OR_RETURN(const KnownCamera known, GetCamera(camera));
+    device = known.device;
+  } else {
+    ASSIGN_OR_RETURN(device, provider_->GetCameraDevice(camera));
+  }
   const std::shared_ptr<RemoteSession> remote(
-      new RemoteSession{.camera = camera, .device = device, .context = context});
+      new RemoteSession{.camera = camera, .device = std::move(device), .context = context});
   {
     const MutexLock lock(mutex_);
     if (!open_cameras_.try_emplace(camera, OpenCamera{remote, std::move(context)}).second) {
@@ -111,6 +140,7 @@ Status ProxyCameraDriverImpl::Prepare(const std::shared_ptr<RemoteSession>& remo
     if (streams) remote->missing_streams = streams;
     Status status = OpenRemote(*remote);
     if (status.ok()) status = ConfigureRemote(*remote);
+    remote->outcome = status;
     remote->has_refused = !status.ok();
     --remote->steps_left;
     return status;
@@ -166,6 +196,14 @@ Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const Proxy
   const auto found = open_cameras_.find(camera);
   if (found != open_cameras_.end()) found->second.stream_id = config.stream_id;
   return OkStatus();
+}
+
+Status ProxyCameraDriverImpl::AwaitReady(ProxyCameraId camera) {
+  std::shared_ptr<RemoteSession> remote;  // null: it was only told something
+  if (auto opened = Find(camera); opened.ok()) remote = std::move(opened->remote);
+  Peer& process = provider_->process();
+  const Status outcome = process.Ask([remote] { return remote != nullptr ? remote->outcome : OkStatus(); }, kPatience);
+  return outcome.code() == StatusCode::kUnavailable ? process.Check() : outcome;  // a slow one may still open
 }
 
 Status ProxyCameraDriverImpl::ProcessCaptureRequest(ProxyCameraId camera, uint32_t frame_number, const Image& image,

@@ -32,6 +32,7 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
   Status SetOnDeviceStatusChangeCallback(DeviceStatusCallback callback) override;
   Status Open(ProxyCameraId camera, std::weak_ptr<ProxyCameraContext> context) override;
   Status ConfigureStreams(ProxyCameraId camera, const ProxyStreamConfig& config) override;
+  Status AwaitReady(ProxyCameraId camera) override;
   Status ProcessCaptureRequest(ProxyCameraId camera, uint32_t frame_number, const Image& image,
                                const CameraMetadata& settings) override;
   Status Flush(ProxyCameraId camera) override;
@@ -51,10 +52,11 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
     const std::shared_ptr<ICameraDevice> device;
     const std::weak_ptr<ProxyCameraContext> context;
 
-    // These two are read and written on the thread that calls the remote side, so that a call finds what the calls
-    // before it have brought, even if nobody waited for them.
+    // These are read and written on the thread that calls the remote side, so that a call finds what the calls before
+    // it have brought, even if nobody waited for them.
     std::shared_ptr<ICameraDeviceSession> session = nullptr;  // until the camera has opened
     std::optional<Streams> missing_streams = std::nullopt;    // that it is still to be configured with
+    Status outcome;                                           // of the latest preparation
 
     std::atomic<int> steps_left = 0;        // preparations that are under way
     std::atomic<bool> has_refused = false;  // the latest of them
@@ -66,6 +68,15 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
     std::optional<uint32_t> stream_id = std::nullopt;  // of the configured stream
   };
 
+  // What the remote side has said last.
+  struct KnownCamera {
+    std::shared_ptr<ICameraDevice> device;
+    std::shared_ptr<const CameraMetadata> characteristics;
+  };
+
+  StatusOr<KnownCamera> AskAboutCamera(ProxyCameraId camera);
+  // Does not ask while other cameras wait, and then names what was known when the session was configured.
+  StatusOr<KnownCamera> GetCamera(ProxyCameraId camera);
   StatusOr<OpenCamera> Find(ProxyCameraId camera);
   Status CheckReady(const RemoteSession& remote) const;
   // Opens the camera and configures its streams, as far as that has not been done. Null: no new streams.
@@ -80,6 +91,7 @@ class ProxyCameraDriverImpl : public ProxyCameraDriver, public std::enable_share
 
   Mutex mutex_;
   absl::flat_hash_map<ProxyCameraId, OpenCamera> open_cameras_ ABSL_GUARDED_BY(mutex_);
+  absl::flat_hash_map<ProxyCameraId, KnownCamera> known_cameras_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

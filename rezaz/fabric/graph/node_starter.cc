@@ -11,6 +11,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/common_lock_scope.h"
 #include "rezaz/api/thread/thread_pool.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/fabric/node/node.h"
@@ -148,8 +149,11 @@ void NodeStarter::StartInCriticalOrder(const std::vector<Node*>& nodes, bool pre
 }
 
 NodeStarter::NodeTask NodeStarter::ScheduleStart(Node* node, bool preallocate) {
-  return {node, GetPool()->ScheduleWithThreadSchedule([=, this] { return StartNode(node, preallocate); },
-                                                      kSchedHighPriority)};
+  const auto start = [=, this, is_marked = CommonLockScope::IsMarked()] {
+    const CommonLockScope common_lock(is_marked);
+    return StartNode(node, preallocate);
+  };
+  return {node, GetPool()->ScheduleWithThreadSchedule(start, kSchedHighPriority)};
 }
 
 Status NodeStarter::StartNode(Node* node, bool preallocate) const {
@@ -178,8 +182,11 @@ Status NodeStarter::Stop(Span<const std::shared_ptr<Node>> nodes, Duration repor
   if (own_pool_ != nullptr && own_pool_->GetActiveThreadCount() < 2) own_pool_->Resize(2);
   std::vector<NodeTask> stops;
   for (const std::shared_ptr<Node>& node : nodes) {
-    stops.push_back({node.get(), GetPool()->ScheduleWithThreadSchedule([this, &node] { return StopNode(node.get()); },
-                                                                       kSchedHighPriority)});
+    const auto stop = [this, &node, is_marked = CommonLockScope::IsMarked()] {
+      const CommonLockScope common_lock(is_marked);
+      return StopNode(node.get());
+    };
+    stops.push_back({node.get(), GetPool()->ScheduleWithThreadSchedule(stop, kSchedHighPriority)});
   }
   const std::string failures = AwaitTasks(stops, NodeTaskKind::kStop, report_after);
   return failures.empty() ? OkStatus() : FailedPreconditionError("One or more nodes failed in stop(): " + failures);
