@@ -14,6 +14,7 @@ namespace {
 namespace thermal = aidl::android::hardware::thermal;
 
 constexpr Duration kRefreshAge = Seconds(10);
+constexpr Duration kLimit = Seconds(5);  // nobody waits that long
 
 }  // namespace
 
@@ -66,7 +67,7 @@ CameraThermalManager::~CameraThermalManager() {
     const auto status = service->unregisterThermalChangedCallback(callback);
     return status.isOk() ? OkStatus() : InternalError("Failed to release thermal callback: " + status.getDescription());
   };
-  process_.Tell(leave, /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
+  process_.Tell(leave, /*patience=*/ZeroDuration(), kLimit).IgnoreError();
 }
 
 void CameraThermalManager::AwaitService() {
@@ -97,7 +98,7 @@ void CameraThermalManager::Run(void (CameraThermalManager::*step)()) {
     (self.get()->*step)();
     return OkStatus();
   };
-  process_.Tell(run, /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
+  process_.Tell(run, /*patience=*/ZeroDuration(), kLimit).IgnoreError();
 }
 
 void CameraThermalManager::Connect() {

@@ -9,6 +9,7 @@ namespace {
 using aidl::android::frameworks::stats::IStats;
 using aidl::android::frameworks::stats::VendorAtom;
 
+constexpr Duration kLimit = Seconds(5);  // nobody waits that long
 constexpr std::string_view kRefusedAtom = "Failed to report vendor atom to IStats client.";
 
 }  // namespace
@@ -27,7 +28,7 @@ Status TelemetryControllerImpl::Connection::Open() {
 }
 
 Status TelemetryControllerImpl::ConnectStatsService() {
-  return process_.Tell([connection = connection_] { return connection->Open(); }, Peer::kLimit, Peer::kLimit);
+  return process_.Tell([connection = connection_] { return connection->Open(); }, Peer::kLimit, kLimit);
 }
 
 Status TelemetryControllerImpl::Report(VendorAtom atom, std::string_view refusal_text, StatusCode refusal_code) {
@@ -36,7 +37,7 @@ Status TelemetryControllerImpl::Report(VendorAtom atom, std::string_view refusal
     RETURN_IF_ERROR(connection->Open());
     return connection->stats->reportVendorAtom(atom).isOk() ? OkStatus() : Status(refusal_code, refusal_text);
   };
-  return process_.Tell(report, Peer::kLimit, Peer::kLimit);
+  return process_.Tell(report, Peer::kLimit, kLimit);
 }
 
 Status TelemetryControllerImpl::ReportCameraSessionStats(const CameraSessionStats& stats) {

@@ -55,8 +55,9 @@ Status SensorListener::EnableAgain() {
   const auto enable = [queue = service_queue_, handle = sensor_handle_, period = sampling_period_us_] {
     return ToStatus(queue->enableSensor(handle, period, /*maxBatchReportLatencyUs=*/0));
   };
-  RETURN_IF_ERROR(Timed(&latencies_.enable_sensor, [&] { return SensorServiceProcess().Ask(enable); }))
-      << "Failed to enable sensor";
+  RETURN_IF_ERROR(Timed(&latencies_.enable_sensor, [&] {
+    return SensorServiceProcess().Ask(enable, kSensorServiceLimit);
+  })) << "Failed to enable sensor";
   enabled_ = true;
   return OkStatus();
 }
@@ -90,7 +91,7 @@ Status SensorListener::Disable() {
     return ToStatus(queue->disableSensor(handle));
   };
   RETURN_IF_ERROR(Timed(&latencies_.disable_sensor, [&] {
-    return SensorServiceProcess().Tell(disable, Peer::kLimit, Peer::kLimit);
+    return SensorServiceProcess().Tell(disable, Peer::kLimit, kSensorServiceLimit);
   })) << "Failed to disable sensor";
   enabled_ = false;
   return OkStatus();

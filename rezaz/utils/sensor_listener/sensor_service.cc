@@ -26,7 +26,7 @@ std::shared_ptr<ISensorManager> ConnectToSensorManager(std::string_view user) {
     const std::string instance = StrCat(ISensorManager::descriptor, "/default");
     return ISensorManager::fromBinder(ndk::SpAIBinder(AServiceManager_waitForService(instance.c_str())));
   };
-  return SensorServiceProcess().Ask(find).value_or(nullptr);
+  return SensorServiceProcess().Ask(find, kSensorServiceLimit).value_or(nullptr);
 }
 
 }  // namespace rezaz

@@ -12,6 +12,9 @@ namespace rezaz {
 
 Peer& SensorServiceProcess();
 
+// Long, since no camera waits for its sensors, and would do without them for the whole session.
+constexpr Duration kSensorServiceLimit = Seconds(5);
+
 // Null when the service does not exist, or does not answer. `user` names the caller in the log.
 std::shared_ptr<aidl::android::frameworks::sensorservice::ISensorManager> ConnectToSensorManager(std::string_view user);
 
@@ -24,12 +27,14 @@ inline Status ToStatus(const ndk::ScopedAStatus& result) {
 //   AskSensorService<SensorInfo>([=](SensorInfo* sensor) { return manager->getDefaultSensor(type, sensor); })
 template <typename Answer>
 StatusOr<Answer> AskSensorService(std::function<ndk::ScopedAStatus(Answer*)> call) {
-  return SensorServiceProcess().Ask([call = std::move(call)]() -> StatusOr<Answer> {
-    Answer answer{};
-    const Status status = ToStatus(call(&answer));
-    if (!status.ok()) return status;
-    return answer;
-  });
+  return SensorServiceProcess().Ask(
+      [call = std::move(call)]() -> StatusOr<Answer> {
+        Answer answer{};
+        const Status status = ToStatus(call(&answer));
+        if (!status.ok()) return status;
+        return answer;
+      },
+      kSensorServiceLimit);
 }
 
 }  // namespace rezaz
