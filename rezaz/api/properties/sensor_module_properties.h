@@ -2,6 +2,8 @@
 // `Find().value_or(...)`, and the text tells of it.
 #pragma once
 
+#include <algorithm>
+
 #include "rezaz/api/properties/property.h"
 
 namespace rezaz {
@@ -26,9 +28,16 @@ inline constexpr Property<bool> kEnablePhotoDodud{
     "sensors (sensorless_mode) have 10 bits instead of 12"};
 inline constexpr Property<int32_t> kMaximumActiveSensor{
     "vendor.camera.debug.maximum_active_sensor", 3,
-    "how many sensors may stream at once; unset: as many as the product says, of which 3 share the elastic buffer"};
+    "how many sensors may stream at once, up to the value at the start of the process; unset: as many as the product "
+    "says, of which 3 share the elastic buffer"};
 inline constexpr Property<int32_t> kEbufMaxNumCameras{
     "vendor.camera.debug.ebuf_max_num_cameras", 3,
-    "cameras that share the elastic buffer; no more sensors stream at once"};
+    "cameras that share the elastic buffer; no more sensors stream at once; read when the process starts"};
+
+// How many sensors the receiver takes at once. It is set up for them when the process starts.
+inline int32_t GetReceiverLimit() {
+  const int32_t cameras = std::min(kEbufMaxNumCameras.Get(), kMaximumActiveSensor.Get());
+  return cameras >= 1 ? cameras : kEbufMaxNumCameras.default_value;
+}
 
 }  // namespace rezaz

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/status_matchers.h"
@@ -87,10 +89,19 @@ TEST_F(MulticamContextTest, ACameraThatANodeActivatesStays) {
 TEST_F(MulticamContextTest, EachSessionReadsHowManySensorsMayRun) {
   session_.streams = OfEach({2, 3, 4}, Yuv(640, 480));
   EXPECT_EQ(session_.Choose(3.8), "2+4");
+  const platform::ScopedProperty one("vendor.camera.debug.maximum_active_sensor", "1");
+  ASSERT_OK(session_.Open());
+  EXPECT_EQ(session_.Choose(3.8), "2");
+}
+
+TEST_F(MulticamContextTest, NoMoreSensorsRunThanTheReceiverWasSetUpForAtTheStart) {
   for (const char* limit : {"vendor.camera.debug.maximum_active_sensor", "vendor.camera.debug.ebuf_max_num_cameras"}) {
-    const platform::ScopedProperty one(limit, "1");
-    ASSERT_OK(session_.Open());
-    EXPECT_EQ(session_.Choose(3.8), "2") << limit;
+    std::optional<platform::ScopedProperty> one(std::in_place, limit, "1");
+    SelectionSession session(std::make_shared<Controller>(phone_), *phone_);
+    one.reset();
+    session.streams = OfEach({2, 3, 4}, Yuv(640, 480));
+    ASSERT_OK(session.Open());
+    EXPECT_EQ(session.Choose(3.8), "2") << limit;
   }
 }
 

@@ -91,7 +91,8 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
     : model_data_(std::move(model_data)),
       params_(std::move(params)),
       enable_two_stage_processing_(kTwoStageProcessing.Get()),
-      st_overwrite_enable_debug_logs_(kDebugLogs.Get()) {
+      st_overwrite_enable_debug_logs_(kDebugLogs.Get()),
+      receiver_limit_(GetReceiverLimit()) {
   Override(kActiveModeSwitch, params_.support_active_mode_camera_switch);
   Override(k3aVotingInterface, params_.enable_3a_voting_interface);
   Override(kDeferFenceSignal, params_.defer_fence_signal_enable);
@@ -120,8 +121,7 @@ MulticamControllerBase::MulticamControllerBase(std::shared_ptr<ModelSpecificData
 uint32_t MulticamControllerBase::GetMaxActiveSensorCount() const {
   const std::optional<int32_t> forced = kMaximumActiveSensor.Find();
   const uint32_t wanted = forced && *forced >= 0 ? *forced : params_.maximum_active_sensor;
-  const int32_t received = kEbufMaxNumCameras.Get();
-  return received >= 1 ? std::min<uint32_t>(wanted, received) : wanted;
+  return std::min(wanted, receiver_limit_);
 }
 
 std::optional<CameraId> MulticamControllerBase::GetCommonCamera(const std::vector<HwlStreamInfo>& streams) const {

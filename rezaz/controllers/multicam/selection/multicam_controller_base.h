@@ -94,6 +94,7 @@ class MulticamControllerBase : public MulticamController, public CaptureSessionO
   MulticamControllerParams params_;  // with what properties override
   const bool enable_two_stage_processing_;
   const bool st_overwrite_enable_debug_logs_;
+  const uint32_t receiver_limit_;  // in sensors
   std::set<CameraId> physical_cameras_;
   std::shared_ptr<MulticamActivationResolver> activation_resolver_;
 

@@ -1,7 +1,5 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_settings.h"
 
-#include <algorithm>
-
 #include "rezaz/api/properties/sensor_module_properties.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
 
@@ -48,7 +46,6 @@ uint32_t GetThreshold(const Property<int32_t>& property) {
 }  // namespace
 
 CsiSettings CsiSettings::FromProperties(ChipRevision chip_revision, bool force_process_frame_number) {
-  const int32_t cameras = std::min(kEbufMaxNumCameras.Get(), kMaximumActiveSensor.Get());
   return {
       .chip_revision = chip_revision,
       .process_frame_number =
@@ -62,7 +59,7 @@ CsiSettings CsiSettings::FromProperties(ChipRevision chip_revision, bool force_p
       .front_camera_disables_ebuf = kFrontCameraDisablesEbuf.Get(),
       .ebuf_qurgent_enable = kEbufQurgentEnable.Get(),
       .dma_qurgent_enable = kDmaQurgentEnable.Get(),
-      .max_ebuf_cameras = cameras >= 1 ? cameras : kEbufMaxNumCameras.default_value,
+      .max_ebuf_cameras = GetReceiverLimit(),
       .ebuf_level_thresholds = {GetThreshold(kEbufLevelThreshold0), GetThreshold(kEbufLevelThreshold1)},
       .bypass_crc_error = kBypassCrcError.Get(),
       .bypass_link_error = kBypassLinkError.Get(),
