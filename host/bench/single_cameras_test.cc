@@ -113,6 +113,23 @@ TEST_P(SingleCamera, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksForThat) {
   EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
 }
 
+// The checker that shows the focus saturates a part at a time. At each the level leaps, so that the scene wants less
+// light, and then more again.
+TEST(Compensation, ABrightenedWallKeepsItsBrightness) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey"});
+  const auto session = bench.Open(2, {"yuv:640x480"});
+  session->Set({"android.control.aeExposureCompensation=12"});
+  session->Skip(50);
+  std::vector<double> exposures;
+  for (const Photo& photo : session->Skip(15)) {
+    EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_CONVERGED);
+    exposures.push_back(photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) *
+                        photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY));
+  }
+  const auto [shortest, longest] = std::ranges::minmax(exposures);
+  EXPECT_LT(longest / shortest, 1.02);
+}
+
 TEST(ComputerVision, ASingleStreamZooms) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
   const auto session = bench.Open(1, {"yuv:640x480"}, {.settings = {"com.vorivu.rezaz.SimpleComputerVision=1"}});

@@ -264,11 +264,14 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   }
   const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - scene.protection;
   const double wanted = session_->program.Clamp(scene_total * std::exp2(stops), request.fps);
-  scene.converged = std::abs(std::log2(wanted / measured_total)) < kConvergedError;
+  SettlingStep& step = session_->step;
+  if (request.compensation != scene.compensation) step = {};
+  const double measured_error = std::log2(wanted / measured_total);
+  scene.converged = std::abs(measured_error) < kConvergedError || step.has_settled(measured_error);
   if (request.is_manual() || request.locked) return;
 
   const double error = std::log2(wanted / scene.total);
-  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
+  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(step.Take(error), -kMaxStep, kMaxStep));
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -325,6 +328,7 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
     // It may have been triggered once more.
     if (!session.before_flash) session.before_flash = {session.scene.total, session.scene.scene_total};
     session.scene.converged = false;  // no frame has seen the light yet
+    session.step = {};
   }
   if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
   if (frames_left == 0) session.flash.EndMetering();
