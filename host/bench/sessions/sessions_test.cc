@@ -628,6 +628,22 @@ TEST(SessionsTest, ALogicalCameraOutlivesABlockThatDoesNotStart) {
   }));
 }
 
+// Its sensor's frames come in batches of 4, and nobody may ever fill up the last one.
+TEST(SessionsTest, AHighSpeedListEndsByItselfHoweverShort) {
+  EXPECT_TRUE(RunInChild([] {
+    LoadedDevice bench(kBench);
+    bench.warnings().Tolerate("");  // pauses lose frames, which is reported in many words
+    WatchedSession session(bench.camera(2), bench.MakeStreams(2, {"yuv:1280x720,preview", "yuv:1280x720,video"}),
+                           {.settings = {"android.control.aeTargetFpsRange=120,120"},
+                            .mode = hal::StreamConfigurationMode::kConstrainedHighSpeed});
+    for (const int size : {1, 4, 3}) {
+      EXPECT_EQ(session.SubmitBatch(size), OK);
+      session.WaitUntilAllEnded();
+    }
+    EXPECT_EQ(session.counts().good, 8);
+  }));
+}
+
 // What may be in a session, in any combination.
 constexpr const char* kMixedStreams[] = {"yuv:1280x720,preview",
                                          "yuv:640x480,preview",

@@ -105,7 +105,7 @@ Status AddRetiming(CameraBuild& build) {
       .skip_raw_streams = reprocessing,
       .tolerate_raw_buffer_errors = build.options.is_first_party(),
       .elevated_scheduling = build.scheduling_flags.require_critical_nodes_realtime_priority,
-      .pad_batches = single_requests,
+      .pad_batches = true,  // for lists shorter than a batch, whose rest may never come
       .ignore_frontend_inflight_limit = build.config.multicam_controller_flag || reprocessing,
       .elevated_shutter_scheduling = build.scheduling_flags.require_retiming_node_shutter_notification_to_realtime,
   };
