@@ -61,6 +61,14 @@ uint32_t ReadPartialResultCount(const CameraMetadata& characteristics) {
   return 1;
 }
 
+// Of the settings that only some cameras have.
+std::vector<uint32_t> FindMissingSettings(const CameraMetadata& characteristics) {
+  std::vector<uint32_t> settings = {ANDROID_CONTROL_EXTENDED_SCENE_MODE, ANDROID_STATISTICS_OIS_DATA_MODE};
+  const auto keys = characteristics.GetEntryData<int32_t>(ANDROID_REQUEST_AVAILABLE_RESULT_KEYS);
+  std::erase_if(settings, [&](uint32_t setting) { return std::ranges::count(keys, static_cast<int32_t>(setting)); });
+  return settings;
+}
+
 // For requests that have handed nothing over yet, since a graph that restarts forgets their buffers. A restart can take
 // longer than one wait.
 void AwaitCameraAddition() {
@@ -419,6 +427,7 @@ status_t CameraDeviceSessionHwlImpl::BuildPipelinesLocked() {
           .effective_batch_size = is_high_speed ? configuration.batch_size : 1,
           .configure_as_logical = configuration.configure_as_logical,
           .force_crash_on_debug_tags = force_crash_on_debug_tags_,
+          .missing_settings = FindMissingSettings(*session_manager_->GetSessionCameraCharacteristics()),
           .camera_power_hal = session_manager_->GetPowerHintProvider(),
       });
   reporter_.SetRequestManager(std::move(requests));

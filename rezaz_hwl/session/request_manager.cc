@@ -408,7 +408,9 @@ ResultPointer RequestManager::MakeMetadataResult(const IntermediateResult& reque
     if (request.batch_position() == BatchPosition::kMember) return zch::HalCameraMetadata::Create(0, 0);
     auto converted =
         ConvertResultMetadataToZch(request.settings(), part, early, is_final, options_.configure_as_logical);
-    if (converted != nullptr && options_.force_crash_on_debug_tags) CheckDebugOnlyTags(*converted, kind, camera);
+    if (converted == nullptr) return converted;
+    for (const uint32_t setting : options_.missing_settings) converted->Erase(setting);
+    if (options_.force_crash_on_debug_tags) CheckDebugOnlyTags(*converted, kind, camera);
     return converted;
   };
 

@@ -48,6 +48,7 @@ class RequestManager {
     size_t effective_batch_size = 1;    // results that go out together; 1 unless the session is a high-speed one
     bool configure_as_logical = false;  // the graph itself merges the settings into the results
     bool force_crash_on_debug_tags = false;
+    std::vector<uint32_t> missing_settings;  // that the camera does not have, so that no result may repeat them
     std::shared_ptr<CameraPowerHal> camera_power_hal;  // may be null
   };
 
