@@ -13,7 +13,7 @@ namespace {
 
 constexpr Property<std::string> kMode{
     "persist.vendor.camera.debug.glimwick_mode", "enabled",
-    "remote cameras: enabled, fake (one with black pictures), or anything else: none"};
+    "remote cameras: enabled, fake (one with black pictures, whose GlimwickCameraId is 100), or anything else: none"};
 
 }  // namespace
 
