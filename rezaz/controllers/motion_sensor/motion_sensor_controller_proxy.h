@@ -13,6 +13,7 @@
 #include "rezaz/api/thread/time_triggered_task_pool.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller.h"
 #include "rezaz/controllers/motion_sensor/motion_sensor_controller_options.h"
+#include "rezaz/utils/sensor_listener/sensor_service.h"
 
 namespace rezaz {
 
@@ -48,6 +49,7 @@ class MotionSensorControllerProxy : public MotionSensorController, public Captur
   const MotionSensorControllerOptions options_;
   const bool use_direct_channel_;
   const std::shared_ptr<TaskSubmitter> tasks_;
+  const std::shared_ptr<Peer> sensor_service_ = SensorServiceProcess();  // only kept, for all readers
   const std::shared_ptr<TimeTriggeredTaskPool> task_pool_ = std::make_shared<TimeTriggeredTaskPool>();
 
   Mutex mutex_;

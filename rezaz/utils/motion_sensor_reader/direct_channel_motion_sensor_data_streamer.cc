@@ -134,7 +134,7 @@ Status DirectChannelMotionSensorDataStreamer::ConfigureChannel(Duration sampling
     int32_t token = 0;
     return ToStatus(channel->configure(handle, level, &token));
   };
-  RETURN_IF_ERROR(SensorServiceProcess().Ask(configure, kSensorServiceLimit)) << "Failed to configure direct channel";
+  RETURN_IF_ERROR(SensorServiceProcess()->Ask(configure, kSensorServiceLimit)) << "Failed to configure direct channel";
   return OkStatus();
 }
 
@@ -155,7 +155,7 @@ Status DirectChannelMotionSensorDataStreamer::StopChannel() {
     int32_t token = 0;
     return ToStatus(channel->configure(handle, RateLevel::STOP, &token));
   };
-  RETURN_IF_ERROR(SensorServiceProcess().Tell(stop, Peer::kLimit, kSensorServiceLimit))
+  RETURN_IF_ERROR(SensorServiceProcess()->Tell(stop, Peer::kLimit, kSensorServiceLimit))
       << "Failed to stop direct channel";
   return OkStatus();
 }

@@ -56,7 +56,7 @@ Status SensorListener::EnableAgain() {
     return ToStatus(queue->enableSensor(handle, period, /*maxBatchReportLatencyUs=*/0));
   };
   RETURN_IF_ERROR(Timed(&latencies_.enable_sensor, [&] {
-    return SensorServiceProcess().Ask(enable, kSensorServiceLimit);
+    return SensorServiceProcess()->Ask(enable, kSensorServiceLimit);
   })) << "Failed to enable sensor";
   enabled_ = true;
   return OkStatus();
@@ -91,7 +91,7 @@ Status SensorListener::Disable() {
     return ToStatus(queue->disableSensor(handle));
   };
   RETURN_IF_ERROR(Timed(&latencies_.disable_sensor, [&] {
-    return SensorServiceProcess().Tell(disable, Peer::kLimit, kSensorServiceLimit);
+    return SensorServiceProcess()->Tell(disable, Peer::kLimit, kSensorServiceLimit);
   })) << "Failed to disable sensor";
   enabled_ = false;
   return OkStatus();

@@ -10,8 +10,12 @@ namespace rezaz {
 
 using aidl::android::frameworks::sensorservice::ISensorManager;
 
-Peer& SensorServiceProcess() {
-  static Peer process("sensor service");
+std::shared_ptr<Peer> SensorServiceProcess() {
+  static Mutex mutex;
+  static std::weak_ptr<Peer> shared;
+  const MutexLock lock(mutex);
+  std::shared_ptr<Peer> process = shared.lock();
+  if (process == nullptr) shared = process = std::make_shared<Peer>("sensor service");
   return process;
 }
 
@@ -26,7 +30,7 @@ std::shared_ptr<ISensorManager> ConnectToSensorManager(std::string_view user) {
     const std::string instance = StrCat(ISensorManager::descriptor, "/default");
     return ISensorManager::fromBinder(ndk::SpAIBinder(AServiceManager_waitForService(instance.c_str())));
   };
-  return SensorServiceProcess().Ask(find, kSensorServiceLimit).value_or(nullptr);
+  return SensorServiceProcess()->Ask(find, kSensorServiceLimit).value_or(nullptr);
 }
 
 }  // namespace rezaz

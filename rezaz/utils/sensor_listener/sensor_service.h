@@ -10,7 +10,8 @@
 
 namespace rezaz {
 
-Peer& SensorServiceProcess();
+// Lives while somebody holds it, and with it the knowledge that the service hangs.
+std::shared_ptr<Peer> SensorServiceProcess();
 
 // Long, since no camera waits for its sensors, and would do without them for the whole session.
 constexpr Duration kSensorServiceLimit = Seconds(5);
@@ -27,7 +28,7 @@ inline Status ToStatus(const ndk::ScopedAStatus& result) {
 //   AskSensorService<SensorInfo>([=](SensorInfo* sensor) { return manager->getDefaultSensor(type, sensor); })
 template <typename Answer>
 StatusOr<Answer> AskSensorService(std::function<ndk::ScopedAStatus(Answer*)> call) {
-  return SensorServiceProcess().Ask(
+  return SensorServiceProcess()->Ask(
       [call = std::move(call)]() -> StatusOr<Answer> {
         Answer answer{};
         const Status status = ToStatus(call(&answer));
