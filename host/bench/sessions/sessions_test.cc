@@ -579,7 +579,8 @@ const Refusal kRefusals[] = {
 
 TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
   EXPECT_TRUE(RunInChild([] {
-    LoadedDevice bench(kBench, {"vendor.camera.debug.enable_face_detection=false"});
+    LoadedDevice bench(kBench, {"vendor.camera.debug.enable_face_detection=false",
+                                "vendor.camera.debug.force_local_tone_mapping_on=true"});  // or it goes with the tuning
     for (const Refusal& row : kRefusals) {
       SCOPED_TRACE(row.reason);
       const std::vector<hal::Stream> streams = bench.MakeStreams(row.camera, row.streams);
