@@ -75,6 +75,18 @@ TEST(SettingsTest, CountForTheirOwnPictureOnly) {
   }
 }
 
+TEST(SettingsTest, AfterATestPatternThePreviewIsAsBrightAsBefore) {
+  LoadedDevice bench(kBench);
+  const auto session = bench.Open(kWide, {"yuv:640x480,preview"});
+  ASSERT_TRUE(session->Settle());
+  const double before = MeasurePatch(session->Take().image()).luma;
+  const std::vector<Photo> photos = session->TakeSeries(8, [&](int index, hal::CaptureRequest& request) {
+    if (index < 2) request.settings->Set<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE, 1);
+  });
+  EXPECT_LT(MeasurePatch(photos[1].image()).luma, before / 2);
+  for (size_t i = 2; i < photos.size(); ++i) EXPECT_NEAR(MeasurePatch(photos[i].image()).luma, before, 8) << i;
+}
+
 // The statistics engine serves a stream itself when its size is published; any other goes the usual way. Both must give
 // the same picture.
 TEST(SettingsTest, EverySmallStreamIsServedWhenTheFrontEndIsAskedForIt) {

@@ -76,7 +76,7 @@ bool IsLitByTorch(const AeSynchronizedInput& frame) {
 
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
 
-// Where Session::exposed_manually has a frame.
+// Where Session::exposed_manually and shows_pattern have a frame.
 size_t BitOf(int64_t frame_number) { return static_cast<uint64_t>(frame_number) % 64; }
 
 // One exposure serves shadows and highlights alike.
@@ -158,6 +158,8 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
   session.exposed_manually[BitOf(input.frame_number)] = request.is_manual();
+  session.shows_pattern[BitOf(input.frame_number)] =
+      ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0;
   latest_total = TotalOf(exposure);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
@@ -200,7 +202,9 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
   const int32_t steps = ReadValue<int32_t>(settings, ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION).value_or(0);
   const uint8_t antibanding_mode = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_ANTIBANDING_MODE)
                                        .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
-  return {.mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON),
+  const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+  const bool can_serve = session_->has_flash || mode == ANDROID_CONTROL_AE_MODE_OFF;
+  return {.mode = can_serve ? mode : uint8_t{ANDROID_CONTROL_AE_MODE_ON},
           .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
           .compensation = 1.0 * std::clamp(steps, -kMaxCompensation, kMaxCompensation) / kCompensationStepsPerStop,
@@ -244,6 +248,10 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (frame_number <= session_->last_sequence_frame || (frame_number <= session_->last_flash_frame && !lit)) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
+  if (session_->shows_pattern[BitOf(frame_number)]) {
+    scene.converged = true;  // no exposure would suit it better
+    return;
+  }
   // A lamp is to become brighter or darker with all the rest, also where both are beyond what a pixel can say.
   const std::optional<MeterReading> reading =
       ReadMeter(*input.parsed_ae, {.shown = FindShownArea(input),

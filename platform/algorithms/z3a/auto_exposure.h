@@ -70,6 +70,7 @@ class AutoExposure final : public AeInterface {
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
     std::bitset<64> exposed_manually;           // by the last digits of the frame's number
+    std::bitset<64> shows_pattern;              // of the sensor, in place of the scene; the same
     bool flash_was_automatic = false;           // by the mode of the last request
     int precapture_frames_left = 0;
     FlashSequence flash;
