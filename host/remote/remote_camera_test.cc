@@ -273,6 +273,17 @@ TEST(RemoteCamera, WhatItCannotServeIsBlackAndItLearnsWhy) {
   expect_black({"yuv:640x480"}, 2);
 }
 
+// Nor does it keep the session from its black pictures.
+TEST(RemoteCamera, OneThatDoesNotSayWhatItIsIsBlack) {
+  Rig rig;
+  rig.tablet.warnings().Tolerate("");  // of the remote camera
+  rig.remote->HangIn("getCameraCharacteristics");
+  for (const Photo& photo : rig.Open({"yuv:640x480"})->TakeSeries(3)) {
+    EXPECT_LT(MeasurePatch(photo.image()).luma, 0.1 * photo.image().maximum);
+  }
+  rig.remote->HangIn("");
+}
+
 TEST(RemoteCamera, AStreamThatItCannotFillCostsNoOther) {
   Rig rig;
   std::map<int32_t, std::vector<bool>> delivered;

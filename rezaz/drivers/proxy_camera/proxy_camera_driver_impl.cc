@@ -199,10 +199,13 @@ Status ProxyCameraDriverImpl::ConfigureStreams(ProxyCameraId camera, const Proxy
 }
 
 Status ProxyCameraDriverImpl::AwaitReady(ProxyCameraId camera) {
-  std::shared_ptr<RemoteSession> remote;  // null: it was only told something
-  if (auto opened = Find(camera); opened.ok()) remote = std::move(opened->remote);
   Peer& process = provider_->process();
-  const Status outcome = process.Ask([remote] { return remote != nullptr ? remote->outcome : OkStatus(); }, kPatience);
+  const StatusOr<OpenCamera> opened = Find(camera);
+  if (!opened.ok()) {  // the session does without it, and has at most told it why
+    process.Ask([] { return OkStatus(); }, kPatience).IgnoreError();
+    return OkStatus();
+  }
+  const Status outcome = process.Ask([remote = opened->remote] { return remote->outcome; }, kPatience);
   return outcome.code() == StatusCode::kUnavailable ? process.Check() : outcome;  // a slow one may still open
 }
 
