@@ -98,10 +98,9 @@ TEST(ChartTest, ExposureAndWhiteBalanceSettleWithinTwoSeconds) {
   EXPECT_TRUE(device.Open(0, {kYuv})->Settle(60));
 }
 
-// There much of the red and blue noise lies below black. The statistics leave that out, so white balance takes red for
-// a little stronger than it is.
+// There much of the red and blue noise lies below black.
 TEST(CandlelightTest, GreyStaysGrey) {
-  constexpr double kCast = 8;
+  constexpr double kCast = 5;
   LoadedDevice device(kTablet, GreyWall({"vendor.camera.sim.lux=1"}));
   const auto session = device.Open(0, {kYuv});
   session->Skip(20);

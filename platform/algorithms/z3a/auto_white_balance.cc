@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
@@ -85,16 +86,35 @@ WIDEST_VECTORS float AddUpGrey(const float* values, const float* red, const floa
 // and so are those without light in every channel.
 struct CellColors {
   static constexpr uint32_t kStep = 5;  // shares no factor with the grid's width, so all columns have their turn
+  // Of green, on average. In a darker scene the noise of a single cell would hide whether it is grey.
+  static constexpr float kNoisyLevel = 2000;
   using Values = std::array<float, ParsedAwbSimpleStatistics::kMaxRegions / kStep + 1>;
 
   explicit CellColors(const ParsedAwbSimpleStatistics& stats) {
+    Collect(stats, 1);
+    const uint32_t tiles = stats.num_regions > 0 ? stats.grid.block_a.pixel_count[0] : 0;  // about as many as in others
+    if (std::accumulate(green.begin(), green.begin() + count, 0.0F) < kNoisyLevel * tiles * count)
+      Collect(stats, kStep);
+  }
+
+  // Adds up that many neighbours for each.
+  void Collect(const ParsedAwbSimpleStatistics& stats, uint32_t neighbours) {
     const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
-    for (uint32_t cell = 0; cell < std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions); cell += kStep) {
-      red[count] = lit.red[cell];
-      green[count] = (lit.green_red[cell] + lit.green_blue[cell]) / 2;
-      blue[count] = lit.blue[cell];
-      const bool is_usable = red[count] > 0 && green[count] > 0 && blue[count] > 0;
-      count += stats.grid.block_c.pixel_count[cell] == 0 && is_usable;
+    const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
+    count = 0;
+    for (uint32_t first = 0; first + neighbours <= num_cells; first += kStep) {
+      float sums[3] = {};
+      bool is_usable = true;
+      for (uint32_t cell = first; cell < first + neighbours; ++cell) {
+        sums[0] += lit.red[cell];
+        sums[1] += (lit.green_red[cell] + lit.green_blue[cell]) / 2;
+        sums[2] += lit.blue[cell];
+        is_usable = is_usable && stats.grid.block_c.pixel_count[cell] == 0;
+      }
+      red[count] = sums[0];
+      green[count] = sums[1];
+      blue[count] = sums[2];
+      count += is_usable && sums[0] > 0 && sums[1] > 0 && sums[2] > 0;
     }
   }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 #include "platform/algorithms/z3a/parsed_inputs.h"
@@ -13,7 +14,7 @@ inline constexpr double kTargetLevel = 4000;
 
 // The hardware does not sum what lies below its dark threshold. In a dim scene that would be the noisy lower half of
 // every colour, and of the weaker ones more: the mean would be too high, and grey no longer grey. So nothing is dark.
-inline constexpr int16_t kDarkThreshold = 0;
+inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
 
 // With the most, the mean is the 18 % grey of a photographer's card.
 inline constexpr int kMostHeadroomSteps = 31;

@@ -13,16 +13,25 @@ namespace {
 
 using Four = float __attribute__((vector_size(16)));
 using FourInts = int32_t __attribute__((vector_size(16)));
-using FourSamples = uint16_t __attribute__((vector_size(8)));
+using FourSamples = int16_t __attribute__((vector_size(8)));
 
 constexpr int kCurveShift = 3;
+constexpr int kLowestSample = -kTileFullScale;
 
 Four ToFour(const std::array<float, 4>& values) { return Four{values[0], values[1], values[2], values[3]}; }
 FourInts Widen(const Tile& tile) { return __builtin_convertvector(__builtin_bit_cast(FourSamples, tile), FourInts); }
+
+// A tile without what lies below black.
+uint64_t RaiseToBlack(const Tile& tile) {
+  const auto samples = __builtin_bit_cast(uint64_t, tile);
+  const uint64_t signs = samples & 0x8000'8000'8000'8000;
+  return samples & ~(signs | (signs - (signs >> 15)));
+}
+
 // Adds the samples in pairs, as halves of one word, so that loops over tiles become vectors.
 int Luma(const Tile& tile) {
   constexpr uint64_t kEvenSamples = 0x0000FFFF'0000FFFF;
-  const auto samples = __builtin_bit_cast(uint64_t, tile);
+  const uint64_t samples = RaiseToBlack(tile);
   const uint64_t pairs = (samples & kEvenSamples) + (samples >> 16 & kEvenSamples);
   return static_cast<uint32_t>(pairs + (pairs >> 32)) >> 2;
 }
@@ -65,7 +74,10 @@ struct TileGroup {
 struct GroupLuma {
   explicit GroupLuma(const TileGroup& group) {
     constexpr uint64_t kEvenSamples = 0x0000FFFF'0000FFFF;
-    const TileGroup::Words pairs = (group.words & kEvenSamples) + (group.words >> 16 & kEvenSamples);
+    const auto samples = __builtin_bit_cast(
+        TileGroup::Words,
+        __builtin_elementwise_max(__builtin_bit_cast(TileGroup::Samples, group.words), TileGroup::Samples{}));
+    const TileGroup::Words pairs = (samples & kEvenSamples) + (samples >> 16 & kEvenSamples);
     words = ((pairs + (pairs >> 32)) & 0xFFFFFFFF) >> 2;
   }
 
@@ -100,8 +112,8 @@ struct GroupLuma {
 class LevelSums {
  public:
   explicit LevelSums(Thresholds thresholds)
-      : last_dark_(std::clamp(thresholds.dark - 1, -1, kTileFullScale)),
-        last_normal_(std::clamp(thresholds.saturated, -1, kTileFullScale)) {}
+      : last_dark_(std::clamp(thresholds.dark - 1, kLowestSample - 1, kTileFullScale)),
+        last_normal_(std::clamp(thresholds.saturated, kLowestSample - 1, kTileFullScale)) {}
 
   // With `whole_tiles`, all samples of a tile have the same level.
   [[gnu::always_inline]] void Add(const TileGroup& group, int count, bool whole_tiles) {
@@ -127,7 +139,7 @@ class LevelSums {
       for (int k = 0; k < 4; ++k) {
         if (counts[k] == 0) continue;
         cell.counts[level][k] = static_cast<int>(counts[k] * weight + 0.5);
-        cell.sums[level][k] = sums[k] * cell.counts[level][k] / counts[k];
+        cell.sums[level][k] = std::max<int64_t>(sums[k], 0) * cell.counts[level][k] / counts[k];
       }
     };
     Four64 normal_sums = Fold(sums_[kNormalLevel]);
@@ -147,7 +159,7 @@ class LevelSums {
 
   [[gnu::always_inline]] static Four64 Fold(const TileGroup::Sums& lanes) {
     Four64 sums = {};
-    for (int i = 0; i < 16; ++i) sums[i % 4] += lanes[i];
+    for (int i = 0; i < 16; ++i) sums[i % 4] += static_cast<int32_t>(lanes[i]);
     return sums;
   }
 
@@ -214,7 +226,7 @@ struct RgbRow {
         for (int column = left; column < right; column += step, ++count) sum += Widen(tiles[column]);
       }
       const Four mean = __builtin_convertvector(sum, Four) * gains / count;
-      const Four limited = __builtin_elementwise_min(mean, Four{} + kTileFullScale);
+      const Four limited = __builtin_elementwise_min(__builtin_elementwise_max(mean, Four{}), Four{} + kTileFullScale);
       rgb.red[x] = limited[0];
       rgb.green[x] = (limited[1] + limited[2]) / 2;
       rgb.blue[x] = limited[3];
@@ -285,7 +297,7 @@ template <int kTiles>
   const Floats gain = __builtin_bit_cast(Floats, gains) + __builtin_bit_cast(Floats, slopes);
   const Floats value = (raw * row.scale - __builtin_bit_cast(Floats, offsets)) * gain + 0.5f;
   const Floats limited =
-      __builtin_elementwise_min(__builtin_elementwise_max(value, Floats{}), Floats{} + kTileFullScale);
+      __builtin_elementwise_min(__builtin_elementwise_max(value, Floats{} + kLowestSample), Floats{} + kTileFullScale);
   const auto samples = __builtin_convertvector(__builtin_convertvector(limited, Ints), Samples);
   std::memcpy(to, &samples, sizeof(samples));
 }
@@ -372,7 +384,7 @@ void CountLevels(const TileImage& image, const TileArea& area, int bins_log2, Hi
   std::array<Histograms, 4> parts = {};
   const auto add = [&](const Tile* tiles, const Tile*, int stride, int count) {
     for (int i = 0; i < count; ++i) {
-      const Tile& tile = tiles[i * stride];
+      const auto tile = __builtin_bit_cast(Tile, RaiseToBlack(tiles[i * stride]));
       ++parts[i][0][tile[0] >> shift];
       ++parts[i][1][(tile[1] + tile[2]) / 2 >> shift];
       ++parts[i][2][tile[3] >> shift];

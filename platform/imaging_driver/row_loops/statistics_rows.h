@@ -1,4 +1,5 @@
-// The statistics engine's work on pixels. It sees a Bayer image as tiles of 2 x 2 pixels, with samples of 15 bits.
+// The statistics engine's work on pixels. It sees a Bayer image as tiles of 2 x 2 pixels, with samples of 15 bits and a
+// sign, since half of a dark area's noise lies below black. Only sums and means of colours count that.
 #pragma once
 
 #include <array>
@@ -8,7 +9,7 @@
 
 namespace imaging_driver {
 
-using Tile = std::array<uint16_t, 4>;  // r, gr, gb, b
+using Tile = std::array<int16_t, 4>;  // r, gr, gb, b
 inline constexpr int kTileFullScale = 32767;
 
 // Holds every tile, or every second one each way.
