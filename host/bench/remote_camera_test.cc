@@ -21,5 +21,20 @@ TEST(RemoteCamera, StandsForThePhysicalCamerasToo) {
   }
 }
 
+// The front camera's opening restarts the graph of the session with the telephoto camera.
+TEST(RemoteCamera, OneThatHangsKeepsNoCameraFromJoining) {
+  platform::RemoteCamera remote;
+  LoadedDevice bench(kBench);
+  bench.warnings().Tolerate("");  // of the remote camera
+  ASSERT_TRUE(remote.WaitUntilConnected());
+  const auto session = bench.Open(0, {"yuv:640x480"}, {.settings = {"com.vorivu.rezaz.GlimwickCameraId=7"}});
+  session->Take();
+  remote.HangIn("processCaptureRequest");
+  EXPECT_EQ(session->watched().Submit(), android::OK);
+  session->watched().WaitUntilAllEnded();
+  bench.Open(1, {"yuv:640x480,preview"})->TakeSeries(3);
+  remote.HangIn("");
+}
+
 }  // namespace
 }  // namespace host

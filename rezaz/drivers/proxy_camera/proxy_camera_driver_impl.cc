@@ -145,7 +145,10 @@ Status ProxyCameraDriverImpl::Prepare(const std::shared_ptr<RemoteSession>& remo
     --remote->steps_left;
     return status;
   };
-  return provider_->process().Tell(prepare, patience, kSlowestStep);
+  const Status status = provider_->process().Tell(prepare, patience, kSlowestStep);
+  // Where other cameras wait, one that hangs must not fail them: it prepares when it comes to, and AwaitReady reports
+  // it.
+  return CommonLockScope::IsMarked() ? OkStatus() : status;
 }
 
 Status ProxyCameraDriverImpl::OpenRemote(RemoteSession& remote) {
