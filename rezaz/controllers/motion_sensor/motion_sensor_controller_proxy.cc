@@ -38,6 +38,9 @@ struct MotionSensorControllerProxy::ContextSet {
     if (options.freefall_supported) freefall.AcquireReader(options.freefall_reader_factory, std::move(tasks));
   }
 
+  // The first member: the readers may end after the controller, and if each found a service that hangs for itself, each
+  // would wait for it.
+  const std::shared_ptr<Peer> sensor_service = SensorServiceProcess();
   MotionReaderContext<GyroSamplePacket> gyroscope{SensorType::GYROSCOPE};
   MotionReaderContext<GravitySamplePacket> gravity{SensorType::GRAVITY};
   MotionReaderContext<AccelerometerSamplePacket> accelerometer{SensorType::ACCELEROMETER};
