@@ -106,11 +106,13 @@ bool CameraPowerHalImpl::IsBoostSupported(std::string_view name) {
 void CameraPowerHalImpl::SetPowerStreamingMode(uint64_t modes) {
   modes &= kAllModes;
   if (modes == 0) return;
+  const MutexLock lock(modes_mutex_);
   streaming_modes_ = modes;
   Send([modes](Connection& connection) { connection.SetModes(modes); });
 }
 
 void CameraPowerHalImpl::UnsetPowerStreamingMode() {
+  const MutexLock lock(modes_mutex_);
   if (streaming_modes_.exchange(0) == 0) return;
   Send([](Connection& connection) { connection.SetModes(0); }, /*ends_others=*/true);
 }

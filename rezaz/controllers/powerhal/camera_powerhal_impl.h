@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/powerhal/boost_mode.h"
 #include "rezaz/controllers/powerhal/camera_powerhal.h"
 #include "rezaz/thread/peer.h"
@@ -47,6 +48,7 @@ class CameraPowerHalImpl : public CameraPowerHal {
   void Send(std::function<void(Connection&)> hint, bool ends_others = false);
 
   std::atomic<int32_t> active_sessions_ = 0;
+  Mutex modes_mutex_;                          // held to change them, so that the service gets the latest ones last
   std::atomic<uint64_t> streaming_modes_ = 0;  // that are asked for
   const std::shared_ptr<Connection> connection_;
   Peer process_{"power service"};
