@@ -288,6 +288,17 @@ TEST_F(LogicalCamera, APhysicalStreamShowsItsOwnCamerasViewAndHasItsOwnResult) {
             photo.Get<float>(ANDROID_LENS_FOCAL_LENGTH));
 }
 
+// Two sensors run at a time, so that the tele cannot lead beside two such streams of other cameras.
+TEST_F(LogicalCamera, PhysicalStreamsHavePicturesAlsoWhereTheTeleWouldLead) {
+  for (const auto& [streams, lead] : {std::pair(std::vector<std::string>{"yuv:640x480", "yuv:640x480@3"}, kTele),
+                                      {{"yuv:640x480", "yuv:640x480@3", "yuv:640x480@2"}, kWide}}) {
+    const Photo photo = std::move(TakeAt(*OpenManual(streams), {6, 6}).back());
+    EXPECT_EQ(LeadOf(photo), lead);
+    EXPECT_NEAR(MeasureZoom(photo.image(0)) / 6, 1, 0.05);
+    for (size_t i = 1; i < streams.size(); ++i) EXPECT_EQ(photo.image(i).width, 640) << streams[i];
+  }
+}
+
 // The two ends of such a link may take the cameras' frames in different orders, and then each waits for the other.
 TEST_F(LogicalCamera, OnlyOneOfTwoCamerasThatDeliverTogetherLinksItsBlocksDirectly) {
   std::atomic<int> linked = 0, unlinked = 0;

@@ -115,7 +115,8 @@ class MulticamActivationResolver::Consolidation {
   }
 
   bool ShouldSkipForPowerSaving(const ActivationVote& vote) const {
-    return camera_.is_power_saving && vote.role == kFollower && IsPowerSavingClient(vote.client_id);
+    return vote.role == kFollower && IsPowerSavingClient(vote.client_id) &&
+           (camera_.is_power_saving || resting_clients_.contains(vote.client_id));
   }
 
   void SetIncompatibleCamerasOff(uint32_t active) {
@@ -205,15 +206,44 @@ class MulticamActivationResolver::Consolidation {
     EraseSilentCandidates();
   }
 
-  // One kind of vote of the weakest client, the least committed kind first.
+  // Before the cameras that this client wants, those go that only follow until they may lead, which rest at a steady
+  // zoom anyway; then the lead, when only the zoom chose it and one of the wanted cameras can lead instead.
+  bool MakeRoomFor(Client client) {
+    for (const ClientPriority& rank : resolver_.priority_map_) {
+      if (!IsPowerSavingClient(rank.client) || !votes_.contains(rank.client)) continue;
+      if (resting_clients_.insert(rank.client).second) return true;
+    }
+    const auto lead = FindLead();
+    if (lead == candidates_.end() || FindVote(votes_, client, lead->first) != nullptr) return false;
+    const auto& [number, choice] = *lead;
+    const bool is_by_zoom = IsPowerSavingClient(choice.client_id) ||
+                            (choice.client_id == Client::kMulticamContext && choice.zoom_range.has_value());
+    const bool can_be_replaced = std::ranges::any_of(candidates_, [&](const auto& entry) {
+      const ActivationVote* const vote = FindVote(votes_, client, entry.first);
+      return vote != nullptr && vote->role == kLead;
+    });
+    if (!is_by_zoom || !can_be_replaced) return false;
+    for (auto& [other, votes] : votes_) {
+      if (IsPowerSavingClient(other) || other == Client::kMulticamContext) votes.erase(number);
+    }
+    return true;
+  }
+
+  // One vote of the weakest client, of its least committed kind.
   Status ShedWeakestVotes() {
     const auto weakest = std::ranges::find_if(resolver_.priority_map_,
                                               [&](const ClientPriority& rank) { return votes_.contains(rank.client); });
     if (weakest == resolver_.priority_map_.end()) return UnknownError("No client remaining in the activation_vote_map");
+    if (!IsPowerSavingClient(weakest->client) && MakeRoomFor(weakest->client)) return OkStatus();
     auto& votes = votes_[weakest->client];
     absl::erase_if(votes, [](const auto& entry) { return !Streams(entry.second.role); });
     for (const Role role : {kOn, kFollower, kLead}) {
-      if (absl::erase_if(votes, [&](const auto& entry) { return entry.second.role == role; }) == 0) continue;
+      std::optional<uint32_t> last;
+      for (const auto& [number, vote] : votes) {
+        if (vote.role == role) last = std::max(number, last.value_or(0));
+      }
+      if (!last) continue;
+      votes.erase(*last);
       LOG(VERBOSE) << "Remove k" << role << " vote from client_id: " << weakest->client;
       return OkStatus();
     }
@@ -241,7 +271,8 @@ class MulticamActivationResolver::Consolidation {
   const LogicalCamera& camera_;
   const float zoom_ratio_;
   const uint32_t request_id_;
-  ActivationVotes votes_;  // those not yet shed
+  ActivationVotes votes_;             // those not yet shed
+  std::set<Client> resting_clients_;  // whose followers are shed
   std::optional<uint32_t> latest_lead_;
   Candidates candidates_;
 };

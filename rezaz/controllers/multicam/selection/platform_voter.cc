@@ -15,6 +15,18 @@ using enum ActivationCameraRole;
 constexpr Property<bool> kTeleInPip{"vendor.camera.debug.multicam.enable_tele_in_pip", false,
                                     "the tele may lead while a second camera is open"};
 
+// The narrowest of the cameras that covers the zoom; none when all are too narrow.
+std::optional<uint32_t> FindLeadByZoom(const std::set<CameraId>& cameras, float zoom_ratio,
+                                       const LeadMinZoomRatios& zoom_min_map) {
+  std::optional<uint32_t> lead;
+  for (const CameraId& camera : cameras) {
+    const auto from = zoom_min_map.find(NumberOf(camera));
+    if (from == zoom_min_map.end() || from->second > zoom_ratio) continue;
+    if (!lead || from->second > zoom_min_map.at(*lead)) lead = from->first;
+  }
+  return lead;
+}
+
 }  // namespace
 
 PlatformVoter::PlatformVoter(const Electorate& electorate, Options options)
@@ -69,18 +81,23 @@ void PlatformVoter::SetAdaptiveStreamVote(const MulticamContextRequest& request,
 
 Status PlatformVoter::SetFrameworkRequestVotes(const MulticamContextRequest& request) {
   std::set<CameraId> cameras = request.requested_physical_cameras;
-  const ActivationCameraRole role = !electorate_.zoom_chooses_lead && cameras.size() == 1 ? kLead : kOn;
+  std::optional<uint32_t> lead;
+  if (!electorate_.zoom_chooses_lead && cameras.size() == 1) lead = NumberOf(*cameras.begin());
   if (GetAdaptiveStreamRequest(*request.metadata) != 0) {
     std::erase_if(cameras, [&](const CameraId& camera) { return NumberOf(camera) == electorate_.roles.ultrawide; });
   }
-  if (cameras == last_requested_cameras_) return OkStatus();
+  if (electorate_.zoom_chooses_lead) {  // for when there is no room for the one that it chooses
+    lead = FindLeadByZoom(cameras, request.zoom_ratio, electorate_.lead_min_zoom_ratios);
+  }
+  if (cameras == last_requested_cameras_ && lead == last_requested_lead_) return OkStatus();
   std::vector<ActivationVote> votes;
   for (const CameraId& camera : cameras) {
-    votes.push_back(
-        {NumberOf(camera), Client::kFrameworkRequest, request.framework_request_id, false, role, std::nullopt, 1});
+    votes.push_back({NumberOf(camera), Client::kFrameworkRequest, request.framework_request_id, false,
+                     NumberOf(camera) == lead ? kLead : kOn, std::nullopt, 1});
   }
   RETURN_IF_ERROR(electorate_.Replace({Client::kFrameworkRequest}, votes));
   last_requested_cameras_ = std::move(cameras);
+  last_requested_lead_ = lead;
   return OkStatus();
 }
 

@@ -57,6 +57,7 @@ class PlatformVoter {
   bool keeps_ultrawide_ = false;  // voted for it last, for the adaptive stream
   std::optional<uint64_t> last_device_state_;
   std::set<CameraId> last_requested_cameras_;
+  std::optional<uint32_t> last_requested_lead_;
   std::vector<ThrottleFeature> last_throttled_features_;
 };
 

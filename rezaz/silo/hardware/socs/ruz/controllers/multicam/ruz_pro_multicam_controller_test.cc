@@ -148,6 +148,29 @@ TEST_F(RuzProMulticam, BesideAnotherOpenCameraOneStreamsAndNotTheTele) {
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(RuzProMulticam, CamerasWhosePicturesAreAskedForStreamWhateverTheZoom) {
+  const struct {
+    std::vector<uint32_t> asked;
+    std::vector<std::string> cameras;  // at each of the zooms
+  } kCases[] = {
+      {{2}, {"3+2", "2", "2+4", "4+2", "4+2"}},
+      {{3}, {"3+2", "2+3", "2+3", "4+3", "4+3"}},
+      {{4}, {"3+4", "2+4", "2+4", "4+2", "4+2"}},
+      {{2, 3}, {"3+2", "2+3", "2+3", "2+3", "2+3"}},
+      {{3, 4}, {"3+4", "3+4", "3+4", "4+3", "4+3"}},
+      {{2, 4}, {"3+2", "2+4", "2+4", "4+2", "4+2"}},  // neither shows as much as the first zoom
+      {{2, 3, 4}, {"3+2", "2+3", "2+3", "4+2", "4+2"}},
+      {{}, {"3+2", "2", "2+4", "4+2", "4+2"}},
+  };
+  for (const auto& c : kCases) {
+    session_.request.requested_physical_cameras.clear();
+    for (const uint32_t camera : c.asked) session_.request.requested_physical_cameras.insert(phone_->Camera(camera));
+    ASSERT_OK(session_.Open());
+    EXPECT_EQ(ChooseAt(session_, {0.7, 1.5, 4, 8, 10}), c.cameras) << "case " << &c - kCases;
+  }
+  EXPECT_EQ(log_.text(), "");
+}
+
 TEST_F(RuzProMulticam, PropertiesAndSessionsLockTheLead) {
   {
     const ScopedProperty lead("vendor.camera.debug.multicam.lead_cam", "Tele");
@@ -315,7 +338,9 @@ TEST_F(RuzProMulticam, WhateverIsAskedForOneCameraLeadsAndAtMostOneOtherStreams)
         case 6: session.adaptive_stream.active = any_of(2) == 1; break;
         case 7: active_camera_count = 1 + any_of(2); break;
         case 8: session.throttled = {static_cast<ThrottleFeature>(any_of(34))}; break;
-        case 9: session.request.requested_physical_cameras = {phone_->Camera(2 + any_of(4))}; break;
+        case 9:
+          session.request.requested_physical_cameras = {phone_->Camera(2 + any_of(4)), phone_->Camera(2 + any_of(4))};
+          break;
         case 10: session.request.requested_physical_cameras.clear(); break;
         case 11:
           session.three_a.votes = {{.camera_id = 2 + any_of(4),
