@@ -416,6 +416,26 @@ TEST_F(SessionTest, AFlushEndsARequestWithoutBuffersAtOnceAndLetsTheGraphFillThe
   EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 3));
 }
 
+TEST_F(SessionTest, AFlushLeavesARequestToTheGraphThatHasAPictureButNoShutter) {
+  constexpr int32_t kOtherYuv = 2;
+  ASSERT_EQ(Configure({{YuvStream(kYuv), YuvStream(kOtherYuv)}}), OK);
+  ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(kYuv), {kOtherYuv}})), OK);
+  ASSERT_EQ(Submit(MakeRequest(2, {{kYuv}})), OK);
+  EXPECT_OK(Image(1, kYuv));
+  std::promise<void> graph_flushed;
+  manager_->on_flush = [&] {
+    while (CountHeard() < 3) std::this_thread::yield();
+    EXPECT_OK(Shutter(1));
+    for (const uint32_t part : {1, 2}) EXPECT_OK(Part(1, part));
+    EXPECT_OK(Image(1, kOtherYuv, /*dropped=*/true));
+    graph_flushed.set_value();
+  };
+  EXPECT_EQ(session_->Flush(), OK);
+  graph_flushed.get_future().wait();
+  EXPECT_THAT(Heard(), ElementsAre("1 image 1", "2 lost request", "2 unfilled 0", "1 shutter", "1 part 1", "1 part 2",
+                                   "1 lost buffer", "1 unfilled 0"));
+}
+
 TEST_F(SessionTest, ReportsFromSeveralThreadsCompleteEveryRequest) {
   constexpr uint32_t kFrames = 200;
   ASSERT_EQ(Configure({{YuvStream(kYuv), JpegStream(kJpeg)}}), OK);

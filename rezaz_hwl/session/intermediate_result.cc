@@ -63,6 +63,7 @@ bool IntermediateResult::ReportImage(const StreamKey& key, int32_t stream_id, bo
   MutexLock lock(mutex_);
   const auto output = output_buffers_.find(key);
   if (output == output_buffers_.end() || std::exchange(output->second.reported, true)) return false;
+  if (!failed) picture_reported_ = true;
   result.output_buffers = {Finished(stream_id, output->second.buffer, failed)};
   if (std::ranges::all_of(output_buffers_, [](const auto& entry) { return entry.second.reported; })) {
     result.input_buffers = TakeInputs(input_buffers_);
@@ -97,6 +98,7 @@ bool IntermediateResult::Abort(zch::HwlPipelineResult& result) {
 
 std::optional<bool> IntermediateResult::AbortWithoutBuffers(zch::HwlPipelineResult& result) {
   MutexLock lock(mutex_);
+  if (picture_reported_ && !shutter_reported_) return std::nullopt;
   const auto has_buffer = [](const auto& entry) {
     return !entry.second.reported && entry.second.buffer.buffer != nullptr;
   };

@@ -69,7 +69,7 @@ class IntermediateResult {
   std::shared_ptr<const CameraMetadata> last_partial_metadata() const;
   // Puts all that was not reported into `result`, as failed. Tells whether the shutter was.
   bool Abort(zch::HwlPipelineResult& result);
-  // The same, unless the graph has a buffer that it may still read or fill.
+  // The same, unless the graph has a buffer that it may still read or fill, or owes the shutter of a picture.
   std::optional<bool> AbortWithoutBuffers(zch::HwlPipelineResult& result);
 
   void EnterGraph() { is_in_graph_ = true; }
@@ -96,6 +96,7 @@ class IntermediateResult {
   std::vector<zch::StreamBuffer> input_buffers_ ABSL_GUARDED_BY(mutex_);
   absl::flat_hash_map<StreamKey, Output> output_buffers_ ABSL_GUARDED_BY(mutex_);
   size_t received_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool picture_reported_ ABSL_GUARDED_BY(mutex_) = false;
   bool shutter_reported_ ABSL_GUARDED_BY(mutex_) = false;
   bool metadata_ended_ ABSL_GUARDED_BY(mutex_) = false;
   std::shared_ptr<const CameraMetadata> last_partial_metadata_ ABSL_GUARDED_BY(mutex_);

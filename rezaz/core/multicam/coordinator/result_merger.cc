@@ -156,6 +156,7 @@ Status ResultMerger::SendShutters() {
   Status status;
   while (true) {
     std::optional<ShutterInfo> shutter;
+    std::vector<Image> images;
     uint32_t frame_number;
     std::optional<int64_t> index;  // of a request that streams
     {
@@ -168,10 +169,14 @@ Status ResultMerger::SendShutters() {
       frame_number = next->second.frame_number;
       if (!next->second.is_reprocessing) index = next->first;
       shutter = DecideShutter(next->second);
+      images.swap(next->second.early_images);
+      for (Image& image : images) DropIfLost(next->second, image);
     }
-    if (!shutter) continue;
-    if (index && !shutter->IsDrop()) listeners_.on_logical_shutter(*shutter, *index);
-    KeepFirstError(status, target()->OnShutterNotify(frame_number, *shutter, logical_.id));
+    if (shutter) {
+      if (index && !shutter->IsDrop()) listeners_.on_logical_shutter(*shutter, *index);
+      KeepFirstError(status, target()->OnShutterNotify(frame_number, *shutter, logical_.id));
+    }
+    for (Image& image : images) KeepFirstError(status, SendImage(frame_number, std::move(image)));
   }
 }
 
@@ -254,20 +259,33 @@ void ResultMerger::Profile(const ResultTracker& tracker, const CameraId& camera,
 
 Status ResultMerger::OnImageFrameDone(std::vector<int32_t> fds, int32_t stream_id, uint32_t frame_number,
                                       std::optional<int64_t> buffer_metadata) {
+  Image image = {stream_id, std::move(fds), buffer_metadata};
   {
     MutexLock lock(mutex_);
     ResultTracker* const tracker = Find(frame_number);
     CHECK(tracker != nullptr && tracker->streams.erase(stream_id) != 0)
         << "Unexpected buffer for frame number: " << frame_number << " stream_id: " << stream_id;
-    // The framework awaits a withdrawn stream all the same, though it has the buffer back.
-    if (tracker->shutter == Outcome::kLost || tracker->withdrawn_streams.contains(stream_id)) {
-      fds.clear();
-      buffer_metadata.reset();
+    if (tracker->shutter == Outcome::kPending) {
+      // Another camera than the lead may be read out first.
+      tracker->early_images.push_back(std::move(image));
+      return OkStatus();
     }
+    DropIfLost(*tracker, image);
     EraseCompleteTrackers();
   }
-  ASSIGN_OR_RETURN(const int32_t framework_stream, ToFrameworkStream(stream_id));
-  return target()->OnImageFrameDone(std::move(fds), framework_stream, frame_number, buffer_metadata);
+  return SendImage(frame_number, std::move(image));
+}
+
+void ResultMerger::DropIfLost(const ResultTracker& tracker, Image& image) {
+  // The framework awaits a withdrawn stream all the same, though it has the buffer back.
+  if (tracker.shutter != Outcome::kLost && !tracker.withdrawn_streams.contains(image.stream_id)) return;
+  image.fds.clear();
+  image.buffer_metadata.reset();
+}
+
+Status ResultMerger::SendImage(uint32_t frame_number, Image image) {
+  ASSIGN_OR_RETURN(const int32_t framework_stream, ToFrameworkStream(image.stream_id));
+  return target()->OnImageFrameDone(std::move(image.fds), framework_stream, frame_number, image.buffer_metadata);
 }
 
 Status ResultMerger::NotifyBufferDropped(int32_t stream_id, uint32_t frame_number) {

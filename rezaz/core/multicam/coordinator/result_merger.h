@@ -71,6 +71,12 @@ class ResultMerger : public ForwardingSessionContext {
  private:
   enum class Outcome { kPending, kDelivered, kLost };
 
+  struct Image {
+    int32_t stream_id;
+    std::vector<int32_t> fds;  // none: lost
+    std::optional<int64_t> buffer_metadata;
+  };
+
   struct ResultTracker {
     uint32_t frame_number;
     int64_t multicam_frame_number;
@@ -82,6 +88,7 @@ class ResultMerger : public ForwardingSessionContext {
     std::unique_ptr<MulticamMetadataProcessor> processor;  // used under delivery_mutex_
     std::set<int32_t> withdrawn_streams = {};              // the session has taken their buffers back
     std::optional<ShutterInfo> lead_shutter = {};          // until those of earlier requests are decided
+    std::vector<Image> early_images = {};                  // until the shutter is, as a lost request has no pictures
     Outcome shutter = Outcome::kPending;
     Outcome metadata = Outcome::kPending;
   };
@@ -94,6 +101,8 @@ class ResultMerger : public ForwardingSessionContext {
   Status SendShutters() ABSL_EXCLUSIVE_LOCKS_REQUIRED(delivery_mutex_);
   std::optional<ShutterInfo> DecideShutter(ResultTracker& tracker)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_, delivery_mutex_);
+  static void DropIfLost(const ResultTracker& tracker, Image& image);
+  Status SendImage(uint32_t frame_number, Image image);
   void Profile(const ResultTracker& tracker, const CameraId& camera, const CameraMetadata* metadata)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   StatusOr<int32_t> ToFrameworkStream(int32_t stream_id) const;

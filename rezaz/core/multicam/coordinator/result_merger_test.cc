@@ -182,7 +182,22 @@ TEST_F(ResultMergerTest, AFlushTakesTheOtherStreamsOfAGroupFromRequestsWithoutSh
   for (const uint32_t frame : {1, 2}) {
     for (const int32_t stream : {kStreamOfLead, kStreamOfOther}) SendImage(frame, stream);
   }
-  EXPECT_THAT(Heard(), ElementsAre("image 10 of 1", "image 11 of 1", "image 10 of 2", "no image 11 of 2"));
+  EXPECT_THAT(Heard(), ElementsAre("image 10 of 1", "image 11 of 1"));
+  SendShutter(2, kWide, 200);
+  EXPECT_THAT(Heard(), ElementsAre("shutter 2 +10", "image 10 of 2", "no image 11 of 2"));
+}
+
+TEST_F(ResultMergerTest, APictureWaitsUntilItIsKnownWhetherItsRequestIsLost) {
+  for (const uint32_t frame : {1, 2}) Expect(frame, {kWide, kTele});
+  for (const uint32_t frame : {1, 2}) {
+    SendShutter(frame, kTele, 100 * frame);
+    SendImage(frame, kStreamOfOther);
+  }
+  EXPECT_THAT(Heard(), ElementsAre());
+  SendShutter(1, kWide, 100);
+  EXPECT_THAT(Heard(), ElementsAre("shutter 1", "image 11 of 1"));
+  for (const uint32_t part : {1, 2}) SendMetadata(2, kWide, part, nullptr);  // as in a flush
+  EXPECT_THAT(Heard(), ElementsAre("no part 1 of 2", "no image 11 of 2"));
 }
 
 TEST_F(ResultMergerTest, AGraphFromAnEarlierSessionNamesTheStreamsAsThePresentOneDoes) {
