@@ -32,13 +32,8 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
         "ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera should only occur for proxy cameras or remapping");
   }
 
-  // The graph is built while other cameras wait, and relies on this answer.
   remote_camera_ =
       is_remapping_active_ ? GetRemappingTarget(session_params.get(), camera_id) : camera.GetProxyCameraId();
-  if (const auto remote_cameras = device_context_->GetController<ProxyCameraController>(); remote_cameras.ok()) {
-    (*remote_cameras)->GetRemoteCameraCharacteristics(remote_camera_.value_or(0)).status().IgnoreError();
-  }
-
   PrepareConfiguration();
   if (controllers_.model_data->IsLogicalCamera(camera_id_) && !built_.hal_stream_info_map.contains(camera_id_)) {
     built_.hal_stream_info_map[camera_id_] = BuildHalStreamInfos(session_params.get(), streams);
@@ -54,6 +49,12 @@ Status ProxyCameraDeviceSessionManager::ConfigureStreamsByCamera(uint32_t camera
     if (status.ok()) continue;
     ReleaseGraphResources();
     return status;
+  }
+
+  // The graph is built while other cameras wait, and relies on this answer. Asked for last: a camera that hangs here is
+  // soon forgotten, but the configuration knows it by now.
+  if (const auto remote_cameras = device_context_->GetController<ProxyCameraController>(); remote_cameras.ok()) {
+    (*remote_cameras)->GetRemoteCameraCharacteristics(remote_camera_.value_or(0)).status().IgnoreError();
   }
   return OkStatus();
 }

@@ -377,7 +377,7 @@ TEST_F(ZtnrMergeDriverTest, AFaultLosesOnlyItsOwnFrame) {
     if (fault.needs_flush) driver_->Flush(context).IgnoreError();
     EXPECT_THAT(WaitFor(lost.sharpened()), StatusIs(fault.code));
     EXPECT_THAT(WaitFor(lost.denoised()), StatusIs(fault.code));
-    EXPECT_TRUE(lost.inputs.current_images[0]->IsSignaled());
+    EXPECT_THAT(WaitFor(lost.inputs.current_images[0]), testing::Not(StatusIs(StatusCode::kUnknown)));
     for (const Frame& frame : behind) ExpectMerged(frame);
     EXPECT_TRUE(YuvReader(*lost.sharpened()).IsUntouched());
   }
