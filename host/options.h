@@ -55,7 +55,7 @@ struct Options {
   std::string output = ".";
   std::vector<std::string> settings;  // each TAG=VALUE[,VALUE]...
   std::string root;                   // empty: not given
-  std::string library;                // likewise
+  std::string library;                // empty: not given
   bool verbose = false;
   bool help = false;
   bool remote = false;

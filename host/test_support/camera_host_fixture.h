@@ -22,8 +22,8 @@ class CameraHostTest : public testing::Test {
   std::set<std::string> Files() const;              // in "out"
 
   const std::filesystem::path directory_ = testing::TempDir() + "host";
-  std::string output_;  // these two of the last run
-  std::string errors_;
+  std::string output_;  // of the last run
+  std::string errors_;  // of the last run
 };
 
 }  // namespace host

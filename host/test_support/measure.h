@@ -24,10 +24,12 @@ inline constexpr int kMidGreyPatch = 21;  // reflects 18 %
 inline constexpr int kBlackPatch = 23;
 
 struct Patch {
-  double red = 0;  // these four are means
+  // Means.
+  double red = 0;
   double green = 0;
   double blue = 0;
   double luma = 0;
+
   double noise = 0;  // standard deviation of the luma
 };
 

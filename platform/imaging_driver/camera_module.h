@@ -31,9 +31,9 @@ struct CameraModuleSpec {
   float magnification = 1;  // at 1 the scene's picture fills the array
   std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R
   PhaseDetection phase_detection = PhaseDetection::kNone;
-  bool has_actuator = false;  // these three have blocks in the EEPROM
-  bool has_aperture = false;
-  bool corrects_pixels = false;  // the sensor itself, by what the factory measured
+  bool has_actuator = false;     // its calibration is in the EEPROM
+  bool has_aperture = false;     // its calibration is in the EEPROM
+  bool corrects_pixels = false;  // the sensor itself, by what the factory measured and wrote into the EEPROM
   SensorRegisters registers = {};
   EepromLayout eeprom_layout = {};
 

@@ -15,9 +15,9 @@ struct EepromLayout {
   int focus = 0x1000;            // the codes for infinity and macro in each of three postures, then the sensitivity
   int aperture = 0x1010;         // an opening and a closing code for each stop
   int phase_detection = 0x1100;  // a mesh of 8 x 6 slopes
-  int crosstalk = 0x1200;        // these three of a sensor that corrects its own pixels
-  int defects = 0x1240;
-  int second_lens_distortion = 0x1300;
+  int crosstalk = 0x1200;        // of a sensor that corrects its own pixels
+  int defects = 0x1240;          // of a sensor that corrects its own pixels
+  int second_lens_distortion = 0x1300;  // of a sensor that corrects its own pixels
 };
 
 }  // namespace imaging_driver

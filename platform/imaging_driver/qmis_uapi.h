@@ -292,7 +292,7 @@ struct qmis_trigger_event {
 
 struct qmis_trigger_fence {
   int32_t fd;         // out for a placeholder
-  int32_t signal_fd;  // likewise
+  int32_t signal_fd;  // out for a placeholder
   uint8_t zero[12];
 };
 

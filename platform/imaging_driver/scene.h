@@ -31,10 +31,12 @@ struct Exposure {
 };
 
 struct SensorWindow {
-  int x = 0;  // these four on the full pixel array
+  // On the full pixel array.
+  int x = 0;
   int y = 0;
   int width = 0;
   int height = 0;
+
   int out_width = 0;
   int out_height = 0;
   int array_width = CameraModuleSpec().array_width;
@@ -109,8 +111,8 @@ class Scene {
   platform::Light light_;
 
   SensorWindow window_;
-  Pixels reflectances_;  // these two for each pixel of window_
-  Pixels lens_gains_;    // none when all would be 1
+  Pixels reflectances_;  // for each pixel of window_
+  Pixels lens_gains_;    // for each pixel of window_; none when all would be 1
 };
 
 }  // namespace imaging_driver

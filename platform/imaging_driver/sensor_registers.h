@@ -27,7 +27,9 @@ struct SensorRegisters {
   uint32_t long_exposure_shift = 0x3100;  // multiplies exposure and frame length by 2 to this power, up to 7
   uint32_t double_density = 0x3200;       // 1: the array shows the central half of its view
   uint32_t frames_per_request = 0x3201;   // less one: of so many frames only the first is sent
-  uint32_t binning = 0x0900;              // these four without an effect on the model
+
+  // Without an effect on the model.
+  uint32_t binning = 0x0900;
   uint32_t binning_type = 0x0901;
   uint32_t lane_mode = 0x0114;
   uint32_t temperature_control = 0x0138;

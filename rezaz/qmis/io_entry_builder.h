@@ -55,7 +55,7 @@ struct IoEntryVec {
   std::vector<IoEntryDebugRecord> debug_records;  // one for each entry in debug mode, else empty
 
   const RegisterDescriptor* GetDescriptor(size_t entry) const;  // null, and an error in the log, without a record
-  int64_t GetBaseOffset(size_t entry) const;                    // likewise 0
+  int64_t GetBaseOffset(size_t entry) const;                    // 0, and an error in the log, without a record
 
   // A refusal in either list stays one.
   void Append(const IoEntryVec& other);

@@ -179,8 +179,8 @@ class QmisClient : public Allocator {
   const SyscallFactory syscall_factory_;
   QmisDeviceInfo info_;
   absl::flat_hash_map<std::string, std::string> features_;
-  std::shared_ptr<CommandChannel> channel_;  // the cleanups of buffers look at these two weakly
-  std::shared_ptr<BufferTable> buffers_;
+  std::shared_ptr<CommandChannel> channel_;  // the cleanups of buffers hold it weakly
+  std::shared_ptr<BufferTable> buffers_;     // the cleanups of buffers hold it weakly
   VectorAllocator<qmis_io_entry> io_entry_allocator_;
   VectorAllocator<qmis_device_io_entries> device_io_entry_allocator_;
   TransactionSubmitFunction submit_transaction_ = SubmitTransactionCurrent;

@@ -96,7 +96,8 @@ std::unique_ptr<HalCameraMetadata> MergeFinalResult(const NativeCameraMetadata* 
     LOG(ERROR) << "Failed to append capture request to ZCH result" << ErrorText(status);
     return nullptr;
   }
-  // A region that no algorithm reports was followed by none, except that a remote camera exposes for those it is sent.
+  // The results of focus and white balance name the regions that they followed, so the requested ones go. The region
+  // for exposure stays: a remote camera follows it and does not report it.
   for (const uint32_t tag : {ANDROID_CONTROL_AF_REGIONS, ANDROID_CONTROL_AWB_REGIONS}) merged->Erase(tag);
   if (early_metadata != nullptr) {
     for (const auto& [tag, entry] : *early_metadata) {

@@ -1,6 +1,16 @@
 // Keeps every capture request of a session from its submission until all of its results have reached the framework,
 // and turns what the graph reports into the framework's messages and results. One per build of the pipelines.
 //
+// A request's life, and what can end it early:
+//
+//   waiting       from SubmitRequest() until TakeRequestsToInject() finds its batch complete.
+//                 AbortUninjectedRequests(), AbortIncompleteVendorBatch()
+//   in the graph  from OnInjected() until the last of its results is reported.
+//                 AbandonRequestsWithoutBuffers(), which ignores what the graph still reports
+//   either        AbortRequest(), AbortAllRequests()
+//
+// Ended early, it answers with errors whatever the framework still awaits.
+//
 // Submissions come one at a time; everything else may come from any thread. The framework is called without a lock,
 // on the thread that reports.
 #pragma once

@@ -65,7 +65,7 @@ struct PdafStatsFrameInput {
   uint8_t has_hardware_stats;  // 1: its full frame, 0: its windows
 };
 
-// Of a null list nothing is asked.
+// A null list is not filled.
 struct PdafValues {
   float *disparity, *confidence, *unused_1, *defocus, *unused_2;
   uint32_t count;

@@ -19,8 +19,8 @@ struct SpectralState {
   std::set<std::string> flickering;                  // the sensors with a flicker session
   std::map<std::string, uint32_t> flicker_channels;  // the latest mask of each sensor
   std::optional<bool> torch_on;                      // none: never told
-  int als_reports = 0;                               // these two: delivered in the latest session
-  int flicker_reports = 0;
+  int als_reports = 0;                               // delivered in the latest session
+  int flicker_reports = 0;                           // delivered in the latest session
 };
 
 // Waits until `holds`, which must not call the library. False after a minute.

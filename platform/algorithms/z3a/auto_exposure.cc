@@ -216,7 +216,8 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE};
 }
 
-// A flash lights more frames than the one that it is for. Which ones is not known, but none that is asked for after it.
+// A flash lights more frames than the one that it is for. Which ones is not known, but all of them have been requested
+// by the time the statistics show it.
 void AutoExposure::NoticeFlash(const AeControllerInput& input) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   const bool fires = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED;

@@ -62,8 +62,8 @@ class AutoExposure final : public AeInterface {
     bool limits_ois_angle = false;
     bool has_flash = true;
     double aperture = 2;  // f-number
-    Point array_origin;   // these two lead from pixels of the array to those of the sensor's output
-    Point binning{1, 1};
+    Point array_origin;   // where the sensor's output begins in the array
+    Point binning{1, 1};  // pixels of the array for one of the output
 
     Scene scene;
     SettlingStep step;

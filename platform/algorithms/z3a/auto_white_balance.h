@@ -23,8 +23,8 @@ class AutoWhiteBalance final : public AwbInterface {
   // The light of a scene, whichever lens looks at it.
   struct Light {
     float kelvin = 0;
-    float red = 1;  // these two: what a lens's gains are, over those that it needs at that temperature
-    float blue = 1;
+    float red = 1;   // a lens's gain, over what it needs at that temperature
+    float blue = 1;  // a lens's gain, over what it needs at that temperature
     bool converged = false;
   };
 

@@ -43,7 +43,7 @@ struct Span {
   size_t end = 0;
 };
 
-// Those whose middle lies between the two places, or else the one that holds them.
+// The cells whose middle lies between `from` and `to`. Where there is none, the cell that holds their midpoint.
 Span FindCells(float from, float to, uint32_t start, uint32_t cell_size, size_t count) {
   const auto in_cells = [&](float place) { return (place - start) / cell_size; };
   const auto limit = [&](float cell) { return static_cast<size_t>(std::clamp<float>(cell, 0, count)); };

@@ -24,14 +24,14 @@ class SensorModel : public DeviceModel {
   struct FrameSettings {
     SensorWindow window;
     Exposure exposure;
-    Nanoseconds frame_time{};  // these three are stretched by the machine's speed
-    Nanoseconds readout_time{};
-    Nanoseconds exposure_time{};
-    int frames_per_request = 1;  // the sensor leaves out the others, which take their time all the same
+    Nanoseconds frame_time{};     // stretched by the machine's speed
+    Nanoseconds readout_time{};   // stretched by the machine's speed
+    Nanoseconds exposure_time{};  // stretched by the machine's speed
+    int frames_per_request = 1;   // the sensor leaves out the others, which take their time all the same
     uint32_t test_pattern = 0;
     std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
-    SceneOptions scene;                        // these two come from the surroundings when the frame starts
-    Optics optics;
+    SceneOptions scene;                        // of the surroundings when the frame starts
+    Optics optics;                             // of the surroundings when the frame starts
   };
 
   explicit SensorModel(DeviceHost& host);

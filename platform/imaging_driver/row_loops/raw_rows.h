@@ -28,8 +28,8 @@ inline constexpr int kShadingFractionBits = 20;
 // 10 bits to 14: (16 x pixel + offset) x gain x shading. Noise below black gives negative numbers, in two's complement:
 // without them the mean of a dark area would be too high, and more so for the colours with the higher gains.
 struct RowCorrection {
-  std::array<float, 4> offsets;  // these two by column, modulo 4
-  std::array<float, 4> gains;
+  std::array<float, 4> offsets;                               // by column, modulo 4
+  std::array<float, 4> gains;                                 // by column, modulo 4
   std::array<std::array<float, kShadingColumns>, 2> shading;  // for the even and the odd columns
   uint32_t shading_step;                                      // grid intervals for each pixel
 };

@@ -48,8 +48,8 @@ inline constexpr int kExposureRun = 512;
 inline constexpr int kTextureSquare = 8;  // pixels
 
 struct RowExposure {
-  std::array<float, 2> signal_per_reflectance;  // these two for the even and the odd pixels
-  std::array<int, 2> black_levels;
+  std::array<float, 2> signal_per_reflectance;  // for the even and the odd pixels
+  std::array<int, 2> black_levels;              // for the even and the odd pixels
   float full_scale;
   float white_level;
   float shot_variance;  // for each step of the signal

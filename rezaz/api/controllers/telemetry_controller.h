@@ -109,7 +109,7 @@ class TelemetryController : public Controller {
   virtual Status ReportAeStats(const AeStatsRecord& stats) = 0;
   virtual Status ReportMlBedrockSessionAtom(const MLBedrockSessionAtom& atom) = 0;
 
-  virtual void SetSessionId(uint64_t session_id) = 0;  // for the atoms that carry none of their own, as the next
+  virtual void SetSessionId(uint64_t session_id) = 0;  // for the atoms that carry none of their own
   virtual void SetNodeFlag(uint32_t node_flag) = 0;    // the session's mode: 1 for the first-party camera application
 };
 

@@ -87,8 +87,8 @@ bool IsHbwcFormat(HalPixelFormat format);
 bool IsGpuTileFormat(HalPixelFormat format);
 bool IsCompressedFormat(HalPixelFormat format);
 
-// Both leave a format as it is where it has no such counterpart. 10-bit HBWC comes back as YCBCR_10_PACKED, which the
-// framework does not know: report it as YCBCR_P010.
+// A format without a counterpart stays as it is. 10-bit HBWC becomes YCBCR_10_PACKED, which the framework does not
+// know: report it as YCBCR_P010.
 HalPixelFormat ToCompressedFormat(HalPixelFormat format, BufferCompression compression);
 HalPixelFormat CompressedFormatToNonCompressedFormat(HalPixelFormat format);
 

@@ -1,4 +1,9 @@
 // Sizes, points and rectangles in pixels, and crops as fractions of a frame.
+//
+// Whose pixels they are, a member's name or comment says in these words:
+//   active array      all that the sensor sees, neither cropped nor binned; requests and results speak of it
+//   sensor's output   what the sensor sends of that in its mode, cropped and binned; statistics are measured in it
+//   image             one picture; the crop in its sideband is what it shows of the active array
 #pragma once
 
 #include <cstdint>

@@ -51,9 +51,9 @@ struct RequestAnalyzerRecord {
   int32_t output_stream_count = 0;
   float zoom_ratio = 1;
   AcceptedReason accepted_reason = AcceptedReason::kRequestRetired;
-  absl::flat_hash_set<int32_t> returned_streams = {};  // with kImageReturnedToFramework, as the next
-  int64_t returned_image_request = -1;
-  int64_t shutter_frame = -1;  // with kShutterOccurred
+  absl::flat_hash_set<int32_t> returned_streams = {};  // with kImageReturnedToFramework
+  int64_t returned_image_request = -1;                 // with kImageReturnedToFramework
+  int64_t shutter_frame = -1;                          // with kShutterOccurred
 };
 
 struct MetadataSizes {  // bytes

@@ -34,9 +34,9 @@ struct MLBedrockSessionAtom {
   uint32_t new_heads = 0;
   uint32_t new_subjects = 0;
 
-  uint32_t human_subjects = 0;  // summed over all frames, as the next two
-  uint32_t face_only_subjects = 0;
-  uint32_t body_only_subjects = 0;
+  uint32_t human_subjects = 0;      // summed over all frames
+  uint32_t face_only_subjects = 0;  // summed over all frames
+  uint32_t body_only_subjects = 0;  // summed over all frames
   float mean_head_crowding = 0;
   float mean_subject_crowding = 0;
 };

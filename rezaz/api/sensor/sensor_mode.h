@@ -43,9 +43,9 @@ enum SensorPostProcess : uint32_t {
   kPostProcessWhiteBalance = 0x01,          // the sensor applies white-balance gains
   kPostProcessRemosaicWhiteBalance = 0x02,  // ... remosaic white-balance gains
   kPostProcessQuadBayer = 0x04,             // full resolution: statistics run at half size
-  kPostProcessZavav = 0x08,
-  kPostProcessDodud = 0x10,
-  kPostProcessVavuzad = 0x20,
+  kPostProcessZavav = 0x08,                 // merges several exposures
+  kPostProcessDodud = 0x10,                 // reads the pixels with a low and a high gain
+  kPostProcessVavuzad = 0x20,               // reads the pixels with a low and a high gain, in another way
   kPostProcessMultiframeHdr = 0x40,
 };
 

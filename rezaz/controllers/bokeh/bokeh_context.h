@@ -31,7 +31,7 @@ struct BokehFocus {
   std::optional<uint32_t> af_state;
   std::optional<uint32_t> af_trigger;
   std::optional<uint32_t> lens_state;
-  std::optional<Rect> region;     // active-array pixels, as all rectangles here
+  std::optional<Rect> region;     // active-array pixels
   std::optional<float> distance;  // dioptres
   std::vector<uint8_t> target_focus_types;
 };

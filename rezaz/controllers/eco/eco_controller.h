@@ -21,8 +21,8 @@ struct EcoStats {
   int32_t encoder_level = -1;
   int32_t frame_num = -1;
   int64_t frame_pts_us = -1;
-  int32_t output_width = -1;  // these two: else the size of the encoder's session
-  int32_t output_height = -1;
+  int32_t output_width = -1;   // -1: that of the encoder's session
+  int32_t output_height = -1;  // -1: that of the encoder's session
   float framerate_fps = -1;
   int32_t kfi_frames = -1;  // between key frames
   float avg_qp = -1;

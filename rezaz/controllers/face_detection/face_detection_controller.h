@@ -24,8 +24,8 @@ namespace rezaz {
 struct FaceDetectionSpecification {
   Size image_size;  // the active array
   CameraPosition position = CameraPosition::kRear;
-  double focal_length = 0;  // mm, as the next
-  SizeF sensor_size;
+  double focal_length = 0;         // mm
+  SizeF sensor_size;               // mm
   bool fd_inference = false;       // the detector gets the image's file descriptor instead of its pixels
   uint32_t engine_cache_size = 0;  // elements that the detector caches
 };

@@ -122,8 +122,8 @@ struct FrontEndStatsResult {
   YuvImages scaled_yuv;
 
   std::shared_ptr<TnrAlignStats> align_stats;
-  std::vector<std::shared_ptr<Buffer>> alias_maps;  // one for each frame, like the next
-  std::vector<std::shared_ptr<ImagePyramid>> gaussian_pyramids;
+  std::vector<std::shared_ptr<Buffer>> alias_maps;               // one for each frame
+  std::vector<std::shared_ptr<ImagePyramid>> gaussian_pyramids;  // one for each frame
 
   // Given by the node, for the context to add to. Null: nothing is dumped.
   std::shared_ptr<CamDataDump> dump;

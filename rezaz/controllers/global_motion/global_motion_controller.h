@@ -39,10 +39,10 @@ struct GlobalMotionInput {
   float sensor_width_mm = 0;
   float focal_length_mm = 0;
   uint32_t gaussian_pyramid_level = 5;
-  std::optional<Point> previous_hardware_gmv;  // these two: none when the exposure has changed much
-  std::optional<Point> current_hardware_gmv;
-  GlobalMotion previous;  // the last result; the defaults when it is too old
-  bool reset = false;     // the first frame after a pause
+  std::optional<Point> previous_hardware_gmv;  // none when the exposure has changed much
+  std::optional<Point> current_hardware_gmv;   // none when the exposure has changed much
+  GlobalMotion previous;                       // the last result; the defaults when it is too old
+  bool reset = false;                          // the first frame after a pause
 };
 
 // Thread-safe.

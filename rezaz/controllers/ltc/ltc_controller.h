@@ -26,8 +26,8 @@ struct LtcTemporalParams {
   float anchor_slope = 0;  // codes for each degree from the anchor, for a module that starts cold
   float anchor_temperature = 0;
   float bucket_size = 0;
-  float fill_rate = 0;  // for each millisecond, as the next
-  float drain_rate = 0;
+  float fill_rate = 0;        // for each millisecond
+  float drain_rate = 0;       // for each millisecond
   float linear_slope = 0;     // codes for each degree since the bucket became full
   float dt_threshold_ms = 0;  // a shorter pause does not cool
   std::optional<float> golden_af_sensitivity;

@@ -20,8 +20,8 @@ struct DsnrInput {
   std::shared_ptr<Image> luma_image;
   Size input_size;
   FilterConditions conditions;
-  std::shared_ptr<SegmentationMaskView> skin_mask;  // may be null, as the next
-  std::shared_ptr<Image> statistics_image;
+  std::shared_ptr<SegmentationMaskView> skin_mask;  // may be null
+  std::shared_ptr<Image> statistics_image;          // may be null
 };
 
 // Not thread-safe.

@@ -126,7 +126,7 @@ class ModelSpecificDataController : public Controller {
 
   // The combinations of session settings that the camera does not support; null when it supports all.
   auto FindUnsupportedSettings(const CameraId& camera) const { return FindFirstCameraRecord(camera); }
-  // Those that limit its zoom; null when none does.
+  // The combinations of session settings that limit the camera's zoom; null when none does.
   auto FindZoomLimits(const CameraId& camera) const { return FindSecondCameraRecord(camera); }
   // How many buffers are allocated before the first frame, by the ControllerId of the block that fills them.
   const IdPairs& GetPreallocationCounts() const { return GetCameraIdPairs(); }

@@ -98,8 +98,8 @@ struct RectifaceControllerInput {
   std::optional<std::array<int32_t, 4>> af_region;  // left, top, width, height
   std::vector<uint8_t> target_focus_types;
 
-  std::shared_ptr<Image> yuv_image;          // left out while it is in work, as the next
-  std::shared_ptr<Image> segmentation_mask;  // Y8
+  std::shared_ptr<Image> yuv_image;          // left out while it is in work
+  std::shared_ptr<Image> segmentation_mask;  // Y8; left out while it is in work
   std::shared_ptr<rezaz_api::FaceDetectData> face_detection;
   std::shared_ptr<SaliencyData> saliency_data;
   std::shared_ptr<AlignmentMap> alignment_map;

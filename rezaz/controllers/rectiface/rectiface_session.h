@@ -59,10 +59,10 @@ struct RectifaceSession {
   AmurControllerUtils utils;  // needs the mutex, but for the query windows
 
   Mutex mutex;                                                            // also held for every call of the nodes
-  std::unique_ptr<MurNodeWrapper> rectiface_node ABSL_GUARDED_BY(mutex);  // null when bypassed, as the next
-  std::unique_ptr<MurNodeWrapper> eis_node ABSL_GUARDED_BY(mutex);
-  std::map<uint32_t, RectifaceCamera> cameras ABSL_GUARDED_BY(mutex);  // as their latest contexts described them
-  std::optional<uint32_t> first_request_id ABSL_GUARDED_BY(mutex);     // the library counts frames from it
+  std::unique_ptr<MurNodeWrapper> rectiface_node ABSL_GUARDED_BY(mutex);  // null when bypassed
+  std::unique_ptr<MurNodeWrapper> eis_node ABSL_GUARDED_BY(mutex);        // null when bypassed
+  std::map<uint32_t, RectifaceCamera> cameras ABSL_GUARDED_BY(mutex);     // as their latest contexts described them
+  std::optional<uint32_t> first_request_id ABSL_GUARDED_BY(mutex);        // the library counts frames from it
   int64_t last_frame ABSL_GUARDED_BY(mutex) = -1;
   bool synchronises ABSL_GUARDED_BY(mutex);  // until some camera turns out to be alone
 

@@ -22,8 +22,8 @@ class QmisTelemetry : public DeviceTelemetry {
                 TelemetryDeviceId device);
 
   void OnCommand(const qmis_cmd_header& command) override;
-  std::vector<CommandStat> GetCommandStats() const override;  // in no order, as the next
-  std::vector<EventStat> GetEventStats() const override;
+  std::vector<CommandStat> GetCommandStats() const override;  // in no order
+  std::vector<EventStat> GetEventStats() const override;      // in no order
 
  private:
   struct Counts {

@@ -91,8 +91,8 @@ struct ZtnrAlignControllerOutput {
 
   // Filled by the controller, for the dump. With two exposures, by exposure and then by frame:
   ExposureSetBase<std::vector<std::shared_ptr<Buffer>>> exposure_noise_maps = {};
-  std::shared_ptr<Buffer> segmentation_mask = nullptr;  // of this batch and of the one before
-  std::shared_ptr<Buffer> prev_segmentation_mask = nullptr;
+  std::shared_ptr<Buffer> segmentation_mask = nullptr;       // of this batch
+  std::shared_ptr<Buffer> prev_segmentation_mask = nullptr;  // of the batch before
 };
 
 // What has to be known to allocate a batch's maps.

@@ -25,7 +25,7 @@ struct ZtnrMergeRequirement {
   PowerMode dpm_mode = PowerMode::kStandby;  // at first
   PipelineInfo pipeline_info = {};
   bool bypass_sharpener = false;
-  bool bypass_luma_denoise = false;  // with the next: frames are only sharpened
+  bool bypass_luma_denoise = false;  // with bypass_chroma_denoise: frames are only sharpened
   bool bypass_chroma_denoise = false;
   bool async = false;         // nobody waits in a call for a frame's outputs
   bool votf_enabled = false;  // the current image is read while the image pipe writes it

@@ -49,9 +49,9 @@ class SecondCameraVoter {
   std::shared_ptr<MulticamController> multicam_;
   std::shared_ptr<ModelSpecificDataController> model_data_;
   AlwaysOnStreamingConfig config_;
-  std::optional<uint32_t> ultrawide_;  // these three: camera numbers
-  std::optional<uint32_t> tele_;
-  std::optional<uint32_t> forced_;  // no request changes its vote
+  std::optional<uint32_t> ultrawide_;  // camera number
+  std::optional<uint32_t> tele_;       // camera number
+  std::optional<uint32_t> forced_;     // camera number; no request changes its vote
 };
 
 }  // namespace rezaz

@@ -51,14 +51,12 @@ struct GatheredWindow;
 // A port that the spec leaves out of the group has a disabled proxy.
 class AutoExposureNode : public Node {
  public:
-  // No graph of this program sets roi_delay_frames, enable_nerith_result, enable_tuning_point_set or options.
   struct InputSpec {
     int32_t sensor_pipeline_delay = 1;  // batches; at least 1
     int32_t batch_size = 1;
     CpuAffinity cpu_affinity = CpuAffinity::kAuto;
     bool realtime_priority = false;
     bool relaxed_input_timing = false;  // stabilisation may lag one batch more, and no worker is woken for the node
-    uint32_t roi_delay_frames = 0;      // batches that saliency and tracked regions may look ahead; at most 2
     int32_t zova_ae_to_ae_slack_offset = 1;  // batches that `zova_ae_result` may lag
 
     // Inputs.
@@ -72,7 +70,6 @@ class AutoExposureNode : public Node {
     bool enable_aligned_detection_and_segmentation = false;
     bool enable_saliency_data = false;
     bool enable_didoroviz_result = false;
-    bool enable_nerith_result = false;
     bool enable_torch_applied_result = false;
     bool enable_scene_detect_data = false;
     bool enable_flicker_detection = false;
@@ -83,7 +80,6 @@ class AutoExposureNode : public Node {
     bool enable_zova_ae_result = false;
     bool enable_af_shared_info = false;
     bool enable_awb_shared_info = false;
-    bool enable_tuning_point_set = false;
 
     // Outputs.
     bool enable_saliency_config = false;
@@ -101,8 +97,13 @@ class AutoExposureNode : public Node {
     // For the controllers.
     bool enable_ldaf_input_at_ae = false;  // a rear camera reads the ranging sensor
     bool strobe_controlled_flash_enabled = false;
-    Size ae_region_size;            // of the image that the statistics are measured in
-    Size eco_input_size;            // of the stream that the encoder's statistics are asked for
+    Size ae_region_size;  // of the image that the statistics are measured in
+    Size eco_input_size;  // of the stream that the encoder's statistics are asked for
+
+    // No graph of this program sets these.
+    uint32_t roi_delay_frames = 0;  // batches that saliency and tracked regions may look ahead; at most 2
+    bool enable_nerith_result = false;
+    bool enable_tuning_point_set = false;
     std::vector<uint32_t> options;  // only the algorithm knows what they mean
   };
 

@@ -67,7 +67,6 @@ TEST_F(AutoExposureNodeTest, AnswersEveryFrame) {
   for (const int32_t batch_size : {1, 4}) {
     Make({.sensor_pipeline_delay = 2,
           .batch_size = batch_size,
-          .roi_delay_frames = 1,
           .enable_dpm_mode = true,
           .enable_shutter_notification = true,
           .enable_lsc_tuning = true,
@@ -87,7 +86,8 @@ TEST_F(AutoExposureNodeTest, AnswersEveryFrame) {
           .cam_data_dump_switches = {.proto = true},
           .enable_roi_tracking = true,
           .ae_lock_stream_on_second_frame_enabled = true,
-          .enable_lead_follower_ports = true});
+          .enable_lead_follower_ports = true,
+          .roi_delay_frames = 1});
     ExpectAnswersEveryFrame(node_, {Feed(node_->request(), [](int64_t) { return AeRequest(); }),
                                     Feed(node_->throttle_control(), [](int64_t) { return ThrottleControl(); }),
                                     Feed(node_->sensor_properties(), [](int64_t) { return MakeSensorProperties(); }),

@@ -43,7 +43,6 @@ class TofContext;
 class TofController;
 
 // A port that it leaves out of the node's groups has a disabled proxy.
-// No graph of this program sets enable_cdaf, enable_exposure_inputs, enable_awb_telemetry, crop_raw_enabled or options.
 struct AutoFocusInputSpec {
   int32_t sensor_pipeline_delay = 1;  // batches; at least 1
   int32_t batch_size = 1;
@@ -51,12 +50,9 @@ struct AutoFocusInputSpec {
   bool wake_thread = false;
 
   // Inputs. Without contrast or sparse phase detection there is nothing to focus by.
-  bool enable_cdaf = true;
   bool enable_hw_pdaf = false;
   bool enable_sw_pdaf = false;
   bool enable_sparse_pdaf = false;
-  bool enable_exposure_inputs = true;  // its results, and the statistics of brightness and motion
-  bool enable_awb_telemetry = true;
   bool enable_aligned_detection_and_segmentation = false;
   bool enable_saliency = false;
   bool enable_swfv = false;
@@ -65,7 +61,6 @@ struct AutoFocusInputSpec {
 
   // Outputs.
   bool enable_final_metadata = false;
-  bool crop_raw_enabled = false;  // not with batches
   bool telemetry_enabled = false;
   bool dodud_pdaf_select_enabled = false;
   bool vavuzad_pdaf_select_enabled = false;
@@ -74,7 +69,13 @@ struct AutoFocusInputSpec {
   bool enable_gyro_sample_recording = false;  // for the performance analyzer
   bool camera_app_1p_enabled = false;
   Size isp_input_raw_image_size;
-  Size eco_input_size;            // of the video
+  Size eco_input_size;  // of the video
+
+  // No graph of this program sets these.
+  bool enable_cdaf = true;
+  bool enable_exposure_inputs = true;  // its results, and the statistics of brightness and motion
+  bool enable_awb_telemetry = true;
+  bool crop_raw_enabled = false;  // not with batches
   std::vector<uint32_t> options;  // only the algorithm knows what they mean
 };
 

@@ -130,12 +130,12 @@ TEST_F(AutoFocusNodeTest, AnswersEveryFrame) {
                             .enable_af_roi_tracking = true,
                             .enable_zir_roi_tracking = true,
                             .enable_final_metadata = true,
-                            .crop_raw_enabled = batch_size == 1,
                             .telemetry_enabled = true,
                             .dodud_pdaf_select_enabled = true,
                             .vavuzad_pdaf_select_enabled = true,
                             .multicam_enabled = true,
-                            .enable_gyro_sample_recording = true});
+                            .enable_gyro_sample_recording = true,
+                            .crop_raw_enabled = batch_size == 1});
     ExpectAnswersEveryFrame(node, {Feed(node->request(), [](int64_t) { return AfRequest(); }),
                                    Feed(node->request_for_mode_updating(), [](int64_t) { return AfRequest(); }),
                                    Feed(node->throttle_control(), [](int64_t) { return ThrottleControl(); }),

@@ -21,7 +21,6 @@ class DeviceContext;
 
 class AutoFocusMetadataNode : public Node {
  public:
-  // No graph of this program sets video_metadata_mode_enabled.
   struct Spec {
     int32_t batch_size = 1;
     int32_t sensor_pipeline_delay = 1;  // frames
@@ -29,6 +28,8 @@ class AutoFocusMetadataNode : public Node {
     bool enable_pd_debug_blob = false;
     bool enable_hw_pdaf = false;
     bool enable_sw_pdaf = false;
+
+    // No graph of this program sets this.
     bool video_metadata_mode_enabled = false;  // the request chooses among the video's tags for that blob
   };
 

@@ -32,8 +32,6 @@ class CalibrationDataController;
 class DeviceContext;
 class ModelSpecificDataController;
 
-// No graph of this program sets use_segmenter_masks, use_stage_probability, produce_corvane_result,
-// stats_input_window_size or frame_skip.
 struct AutoSceneDetectionNodeSpec {
   // Optional inputs.
   bool use_dpm_mode = false;
@@ -45,15 +43,17 @@ struct AutoSceneDetectionNodeSpec {
   bool use_yuv_image = false;
   bool use_be_yuv_image = false;
   bool use_rgb_image = false;
-  bool use_segmenter_masks = false;  // if the algorithm takes them
-  bool use_stage_probability = false;
 
   bool produce_didoroviz_result = false;
-  bool produce_corvane_result = false;
   bool write_scene_scores_metadata = false;
   bool bypass = false;  // nothing is detected
 
-  int32_t input_delay = 0;              // runs by which the statistics are older than the request
+  int32_t input_delay = 0;  // runs by which the statistics are older than the request
+
+  // No graph of this program sets these.
+  bool use_segmenter_masks = false;  // if the algorithm takes them
+  bool use_stage_probability = false;
+  bool produce_corvane_result = false;
   int32_t stats_input_window_size = 1;  // frames that the algorithm sees at once
   int32_t frame_skip = 1;               // frames that one run answers
 };

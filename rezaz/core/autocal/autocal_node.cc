@@ -61,7 +61,7 @@ AutocalNode::AutocalNode(std::string_view name, const DeviceContext& device_cont
       af_(MakeCameraPort<AfFrameData>(spec.multicam, "af")),
       sensor_properties_(MakeCameraPort<SensorProperties>(spec.multicam, "sensor_properties")),
       shutter_notification_(MakeCameraPort<ShutterNotification>(spec.multicam, "shutter_notification")) {
-  // The other camera may have what this one lacks.
+  // With several cameras all inputs are on, since another camera may feed one that this camera does not.
   AddInputGroup(EnabledInputs({{&request_},
                                {&sensor_properties_},
                                {&af_, spec.use_af || spec.multicam},

@@ -76,8 +76,8 @@ class AutocalNode : public Node {
   const bool logs_;
   std::map<uint32_t, Camera> cameras_;  // by number
 
-  std::unique_ptr<AutocalContext> context_;  // these two while the node runs
-  std::shared_ptr<TofContext> ranging_;      // null: not wanted, or no such sensor
+  std::unique_ptr<AutocalContext> context_;  // while the node runs
+  std::shared_ptr<TofContext> ranging_;      // while the node runs; null: not wanted, or no such sensor
 
   RequestInputPort request_;
   InputPort yuv_image_;

@@ -43,7 +43,6 @@ struct GatheredWindow;
 // A port that the spec leaves out of the group has a disabled proxy.
 class AutoWhiteBalanceNode : public Node {
  public:
-  // No graph of this program sets options.
   struct InputSpec {
     int32_t sensor_pipeline_delay = 1;  // batches; at least 1
     int32_t batch_size = 1;
@@ -73,7 +72,9 @@ class AutoWhiteBalanceNode : public Node {
     // For the controller.
     rezaz_api::Range<WhiteBalanceConfig> white_balance_gain_range;  // all 1: no limits
     Size awb_region_size;                                           // of the image that the statistics are measured in
-    std::vector<uint32_t> options;                                  // only the algorithm knows what they mean
+
+    // No graph of this program sets this.
+    std::vector<uint32_t> options;  // only the algorithm knows what they mean
   };
 
   struct Controllers {

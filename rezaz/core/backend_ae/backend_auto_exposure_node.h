@@ -37,15 +37,12 @@ class ModelSpecificDataController;
 class Z3aParserController;
 
 // At least one of `tone_adjustment_mode`, `enable_tone_adjustment_dump` and `enable_ml_ae` must be on.
-// No graph of this program sets use_default_stream_mode or shared_tone_setting.
 struct BackendAutoExposureNodeOptions {
   int32_t decimation = 1;  // the frames of a batch, which share one result
 
   ToneAdjustmentMode tone_adjustment_mode = ToneAdjustmentMode::kOff;
-  bool use_default_stream_mode = false;
   float f_number = 0;
   int32_t min_iso = 0;
-  uint32_t shared_tone_setting = 0;
   bool enable_tone_adjustment_dump = false;  // with the mode off, the tone mapping passes through unchanged
 
   bool enable_ml_ae = false;
@@ -57,6 +54,10 @@ struct BackendAutoExposureNodeOptions {
   Size stats_image_size;
   bool is_multicam = false;       // a follower runs no learned exposure
   std::vector<uint32_t> options;  // passed through to the algorithm
+
+  // No graph of this program sets these.
+  bool use_default_stream_mode = false;
+  uint32_t shared_tone_setting = 0;
 };
 
 // A port that the options leave out of its group has a disabled proxy.

@@ -22,11 +22,12 @@ class DeviceContext;
 class ImageProcessingCoordinator;
 class MulticamController;
 
-// No graph of this program sets has_metadata_input.
 struct BlendingNodeSpec {
   Size stream_size;
   bool dual_stream_blending = false;  // the old lead camera is asked to go on streaming
   bool uses_next_request = false;
+
+  // No graph of this program sets this.
   bool has_metadata_input = false;
 };
 

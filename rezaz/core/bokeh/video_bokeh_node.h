@@ -52,8 +52,8 @@ class VideoBokehNode : public Node {
     std::shared_ptr<VideoBokehController> bokeh;
     std::shared_ptr<MulticamController> multicam;
     std::shared_ptr<PowerThrottleController> throttle;
-    std::shared_ptr<ActuatorController> actuator;  // these two where the spec has the input
-    std::shared_ptr<OisController> ois;
+    std::shared_ptr<ActuatorController> actuator;  // where the spec has the input
+    std::shared_ptr<OisController> ois;            // where the spec has the input
   };
 
   // NotFound without one of those controllers, and for the main camera without an ultra-wide one.

@@ -28,12 +28,13 @@
 
 namespace rezaz {
 
-// No graph of this program sets exposure_mode or per_exposure_file_names.
 struct CamDataDumpNodeConfig {
   CameraId camera;
   DumpScheduleConfig schedule;
   DumpOptions dumps;
   std::vector<DumpInput> inputs;  // a dumped frame waits for all of them
+
+  // No graph of this program sets these.
   rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   bool per_exposure_file_names = false;
 };

@@ -14,8 +14,6 @@
 
 namespace rezaz {
 
-// No graph of this program sets alternate_link_mode, name_dumps_by_exposure, exposure_mode, use_two_stage_fences,
-// bayer_wdma_crop_enabled or drop_first_frames.
 struct CameraInterfaceConfig {
   // At least one.
   bool enable_raw_otf_output = false;  // needs a consumer that says when it is ready to start
@@ -25,10 +23,7 @@ struct CameraInterfaceConfig {
   bool enable_raw_sparse_pd_dma_output = false;
 
   DumpOptions dump_options = {};
-  bool alternate_link_mode = false;
   bool high_speed_mode = false;
-  bool name_dumps_by_exposure = false;
-  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
 
   FrameworkStreamId dma_bayer_stream_id = -1;
   FrameworkStreamId dma_pd_stream_id = -1;                         // -1: into buffers of the node's own
@@ -39,11 +34,15 @@ struct CameraInterfaceConfig {
   int32_t frames_per_request = 1;
   BufferSecurity secure_operation_mode = BufferSecurity::kNonSecure;
   uint32_t max_fps = 0;
-  int32_t frame_rate = 0;  // the lowest
-  bool use_two_stage_fences = true;
+  int32_t frame_rate = 0;                    // the lowest
   bool raw_bayer_dma_input_enabled = false;  // frames are injected from memory
   rezaz_api::SensorModeInfo sensor_mode = {};
 
+  // No graph of this program sets these.
+  bool alternate_link_mode = false;
+  bool name_dumps_by_exposure = false;
+  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
+  bool use_two_stage_fences = true;
   bool bayer_wdma_crop_enabled = false;  // the request node gets a rectangle with every request
   bool drop_first_frames = false;        // on chips that spoil the first two
 };

@@ -36,8 +36,8 @@ class CpiNode : public Node {
  public:
   struct Controllers {
     std::shared_ptr<CpiController> cpi;
-    std::shared_ptr<FocusConverter> actuator;                     // these two may be null
-    std::shared_ptr<CalibrationDataController> calibration_data;  // only looked at while the node is made
+    std::shared_ptr<FocusConverter> actuator;                     // may be null
+    std::shared_ptr<CalibrationDataController> calibration_data;  // may be null; only looked at while the node is made
   };
 
   // Unavailable without a CpiController.
@@ -68,9 +68,9 @@ class CpiNode : public Node {
   const std::shared_ptr<CpiController> controller_;
   const std::shared_ptr<FocusConverter> actuator_;
   const CameraId camera_id_;
-  int32_t af_sensitivity_ = 0;  // these two: 0 without a calibration
-  int32_t reference_dac_ = 0;
-  bool follows_lens_ = false;  // the intrinsics come from the lens's sensitivity
+  int32_t af_sensitivity_ = 0;  // 0 without a calibration
+  int32_t reference_dac_ = 0;   // 0 without a calibration
+  bool follows_lens_ = false;   // the intrinsics come from the lens's sensitivity
   const bool validates_parity_;
 
   TypedInputPort<ActuatorPosition> actuator_position_{"actuator_position"};

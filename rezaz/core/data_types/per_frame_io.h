@@ -25,13 +25,13 @@ enum class SegmentationImage : uint32_t {
   kSegmentationMask,
   kSkinProbabilityMask,
   kFilteredPersonProbabilityMask,
-  kClassMap1,  // these four are the algorithm's own
+  kClassMap1,  // 1 to 4: the algorithm's own
   kClassMap2,
   kClassMap3,
   kClassMap4,
   kStageDetectionMask,
   kInstanceIdMask,
-  kInstanceMap1,  // so are these two
+  kInstanceMap1,  // 1 and 2: the algorithm's own
   kInstanceMap2,
   kFaceCategoryMap,
   kCount,

@@ -34,8 +34,8 @@ struct SensorRegisterExposure {
 struct SensorExposureSet {
   int64_t frame_length = 0;  // lines, shifted right
   uint64_t frame_length_line_lshift = 0;
-  int64_t first_frame_length = 0;  // these two: modes of several exposures only
-  int64_t second_frame_length = 0;
+  int64_t first_frame_length = 0;   // only in modes of several exposures
+  int64_t second_frame_length = 0;  // only in modes of several exposures
   ExposureSetBase<SensorRegisterExposure> exposures;
   std::span<const rezaz_api::SensorRegisterSetting> strobe_settings;  // in the driver's tables
 };

@@ -37,13 +37,13 @@ struct ThreeARequestHead {
 };
 
 struct AeRequest : ThreeARequestHead {
-  std::vector<MeteringRegion> regions;  // pixels of the sensor mode
+  std::vector<MeteringRegion> regions;  // pixels of the active array
   DataSpace reference_data_space;       // of the stream that the frame is tuned for
   bool fps_range_changed = false;       // since the request before
 };
 
 struct AfRequest : ThreeARequestHead {
-  std::vector<MeteringRegion> regions;  // pixels of the sensor mode
+  std::vector<MeteringRegion> regions;  // pixels of the active array
   PowerMode power_mode = PowerMode::kUndefined;
   bool power_mode_changed = false;
 };
@@ -56,7 +56,7 @@ struct AsdRequest : ThreeARequestHead {};
 
 struct FlickerProcessingRequest : ThreeARequestHead {};
 
-// In pixels of the sensor mode.
+// In pixels of the active array.
 struct CropRoi {
   RectF rect;
 };

@@ -293,7 +293,7 @@ void EisNode::QueryPhone(NodeRun& run, int64_t start_of_exposure, const SensorPr
   const auto [start, end] = *windows.gyro;
   run.Send(gyro_output_, gyro_context_->QuerySamplePacket(start, end));
   if (lookahead_ <= ZeroDuration()) return;
-  // Nobody reads this answer: the video waits for it, and so until the movement after the frame is known.
+  // The video waits for this answer, and so until the movement after the frame is known. Its samples are not read.
   const int64_t later = end + ToInt64Nanoseconds(lookahead_);
   run.Send(gyro_lookahead_output_, gyro_context_->QuerySamplePacket(later, later));
 }

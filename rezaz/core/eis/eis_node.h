@@ -36,7 +36,6 @@ namespace rezaz {
 class CalibrationDataController;
 class MotionSensorController;
 
-// No graph of this program sets has_hdr_weight_map_input.
 struct EisNodeSpec {
   CameraId camera_id;
   CameraId logical_camera_id;  // the same for a camera that works alone
@@ -65,11 +64,13 @@ struct EisNodeSpec {
   bool has_align_map_input = false;
   bool has_align_stats_input = false;
   bool has_segmentation_input = false;
-  bool has_hdr_weight_map_input = false;
   bool enable_foreground_mask = false;  // needs the segmentation
 
   bool multicam_sync_enabled = false;     // without routing, the controller brings the cameras together
   bool multicam_routing_enabled = false;  // the lead's node gets the frames of both cameras of a request
+
+  // No graph of this program sets this.
+  bool has_hdr_weight_map_input = false;
 };
 
 // Says that the preview of a frame is done, so that the samples of the next can be asked for.
@@ -193,11 +194,14 @@ class EisNode : public Node {
   std::shared_ptr<AccelerometerContext> accelerometer_context_;
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  EffectivePowerMode query_power_mode_;  // these two: of the query
+  // Of the query.
+  EffectivePowerMode query_power_mode_;
   LensQueries lens_queries_{*this};
-  EffectivePowerMode preview_power_mode_;  // these four: of the preview
-  bool is_gyro_awake_ = false;             // it has given samples, like the next
-  bool is_accelerometer_awake_ = false;
+
+  // Of the preview.
+  EffectivePowerMode preview_power_mode_;
+  bool is_gyro_awake_ = false;             // it has given samples
+  bool is_accelerometer_awake_ = false;    // it has given samples
   std::map<uint32_t, CameraCrops> crops_;  // by camera
 
   // By frame, from its preview until its video, which also comes for frames that were dropped meanwhile.

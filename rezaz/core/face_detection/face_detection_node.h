@@ -28,11 +28,10 @@ namespace rezaz {
 // What makes the detector's states worth recording, where a property turns that on.
 enum class FaceStateTracking : uint8_t { kNever, kPhoto, kVideo };
 
-// No graph of this program sets use_af_frame_data or detect_pets.
 struct FaceDetectionNodeSpec {
   CameraId camera_id;
-  double focal_length = 0;  // mm, as the next
-  SizeF sensor_size;
+  double focal_length = 0;  // mm
+  SizeF sensor_size;        // mm
   rezaz_api::Range<float> frame_rate;
   int32_t batch_size = 1;             // one detection serves so many frames
   std::optional<Size> aspect_ratio;   // of the output; what it does not show has no faces
@@ -41,10 +40,12 @@ struct FaceDetectionNodeSpec {
   bool produce_fake_results = false;  // answers without faces, and never detects
   bool enable_dump_output = false;
   bool use_ae_frame_data = false;  // the detector knows of the exposure
-  bool use_af_frame_data = false;  // needed for state tracking
-  bool detect_pets = false;        // the results have heads, cats and dogs too
   bool fd_inference = false;       // the detector reads file descriptors
   FaceStateTracking state_tracking = FaceStateTracking::kNever;
+
+  // No graph of this program sets these.
+  bool use_af_frame_data = false;  // needed for state tracking
+  bool detect_pets = false;        // the results have heads, cats and dogs too
 };
 
 class FaceDetectionNode : public Node {

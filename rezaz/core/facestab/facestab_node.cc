@@ -125,7 +125,7 @@ Status FacestabNode::Query(NodeRun& run) {
   if (!window) return OkStatus();
   run.Send(gyro_query_result_output_, gyro_context_->QuerySamplePacket(window->start, window->end));
   if (!controller_->IsLookaheadEnabled()) return OkStatus();
-  // Nobody reads this answer: the video waits for it, and so until the movement after the frame is known.
+  // The video waits for this answer, and so until the movement after the frame is known. Its samples are not read.
   const int64_t later = window->end + ToInt64Nanoseconds(kLookahead);
   run.Send(gyro_query_result_lookahead_output_, gyro_context_->QuerySamplePacket(later, later));
   return OkStatus();

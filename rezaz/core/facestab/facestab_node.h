@@ -98,10 +98,10 @@ class FacestabNode : public Node {
   const std::shared_ptr<MotionSensorController> motion_sensor_controller_;
   const uint32_t camera_number_;
   const bool logs_progress_;
-  std::unique_ptr<FacestabContext> context_;  // while started, as the next
-  std::shared_ptr<GyroContext> gyro_context_;
-  CameraCrops crops_;           // of the previews
-  bool is_gyro_awake_ = false;  // it has given samples to a preview
+  std::unique_ptr<FacestabContext> context_;   // while started
+  std::shared_ptr<GyroContext> gyro_context_;  // while started
+  CameraCrops crops_;                          // of the previews
+  bool is_gyro_awake_ = false;                 // it has given samples to a preview
 
   Deferrable<Size> frame_size_{"frame_size"};
 

@@ -27,15 +27,16 @@ namespace rezaz {
 
 class DeviceContext;
 
-// No graph of this program sets enable_torch_query.
 struct FlashNodeSpec {
   CameraId camera_id;
   // Exactly one of these two: the second for an exposure algorithm that decides about the flash itself.
   bool enable_exposure_config_input = false;
   bool enable_ae_frame_data_input = true;
   int32_t batch_size = 1;
-  bool enable_torch_query = true;
   bool strobe_controlled_flash_enabled = false;  // the sensor fires the flash, and requests have no say
+
+  // No graph of this program sets this.
+  bool enable_torch_query = true;
 };
 
 // A flash that refuses a command costs no request: that is logged, and tried again with the next.
@@ -104,8 +105,8 @@ class FlashNode : public Node {
   FlashDecider decider_ ABSL_GUARDED_BY(mutex_);
   int64_t last_flushed_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;
   bool powered_ = false;
-  float max_flash_current_;  // these two: mA, what exposure may ask for
-  float max_torch_current_;
+  float max_flash_current_;  // mA, what exposure may ask for
+  float max_torch_current_;  // mA, what exposure may ask for
   std::optional<int64_t> caps_read_at_ns_;
 };
 

@@ -23,14 +23,15 @@ class SideSensors;
 
 class FlickerProcessingNode : public Node {
  public:
-  // No graph of this program sets window_size.
   struct Spec {
     int32_t batch_size = 1;
     int32_t pipeline_delay = 1;  // batches by which shutters, exposures and images lie behind the request
-    int32_t window_size = 2;     // frames that are looked at
     bool parsed_flicker_input_enabled = false;
     bool frame_inputs_enabled = false;  // exposures and images
     bool ldaf_controller_enabled = false;
+
+    // No graph of this program sets this.
+    int32_t window_size = 2;  // frames that are looked at
   };
 
   static StatusOr<std::shared_ptr<FlickerProcessingNode>> Make(std::string_view name,

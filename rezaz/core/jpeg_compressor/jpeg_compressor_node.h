@@ -18,14 +18,15 @@
 
 namespace rezaz {
 
-// No graph of this program sets has_thumbnail or exif_maker_note.
 struct JpegCompressorNodeOptions {
-  bool has_thumbnail = true;  // a frame whose thumbnail is dropped still gets its JPEG
-  bool exif_maker_note = false;
   bool exif_flash_info = false;
   bool use_early_metadata = false;
   bool enable_gainmap = false;  // the file is UltraHDR
   bool enable_cam_data_dump = false;
+
+  // No graph of this program sets these.
+  bool has_thumbnail = true;  // a frame whose thumbnail is dropped still gets its JPEG
+  bool exif_maker_note = false;
 };
 
 class JpegCompressorNode : public Node {

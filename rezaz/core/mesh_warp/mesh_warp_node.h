@@ -30,32 +30,31 @@ enum class MeshWarpOutputMode : int32_t {
   kOnTheFly = 2,      // the output has no memory
 };
 
-// No graph of this program sets output_mode, stream_id, minimum_clock, mirror_enabled, roi_crop_enabled,
-// result_roi_enabled or expected_mesh_size.
 struct MeshWarpNodeSpec {
   CameraId camera;
   std::vector<IpConnection> input_connections = {};
   std::vector<IpConnection> output_connections = {};
   HalImageFormat output_format = HalPixelFormat::YCBCR_420_888;
   BufferSecurity output_security = BufferSecurity::kNonSecure;
-  MeshWarpOutputMode output_mode = MeshWarpOutputMode::kMemory;
   DumpOptions dump_options = {};
   bool enable_two_stage_fence_output = false;
-  int32_t stream_id = -1;                         // unless -1, only requests for this stream are served
   std::vector<PipelineInfo> pipeline_infos = {};  // one for each context; several only on the fly; empty: one context
   bool snapshot_mode = false;                     // the node's name turns it on as well, see snapshot_nodes.h
   bool realtime_priority = false;
-  bool minimum_clock = false;
 
   bool rotate_in_warp = false;  // a quarter turn swaps the output's sides; otherwise the scaler narrows its crop
-  bool mirror_enabled = false;
   bool global_motion_vector_enabled = false;
 
-  bool roi_crop_enabled = false;    // only what the scaler request shows is written
-  bool result_roi_enabled = false;  // the input of the requested crop, and the two outputs of the applied one
   ResultCropMode result_crop_mode = ResultCropMode::kAsRequested;
   Size crop_space_size = {};  // the active array
 
+  // No graph of this program sets these.
+  MeshWarpOutputMode output_mode = MeshWarpOutputMode::kMemory;
+  int32_t stream_id = -1;  // unless -1, only requests for this stream are served
+  bool minimum_clock = false;
+  bool mirror_enabled = false;
+  bool roi_crop_enabled = false;    // only what the scaler request shows is written
+  bool result_roi_enabled = false;  // the input of the requested crop, and the two outputs of the applied one
   std::optional<Size> expected_mesh_size = {};  // the engine takes such a mesh as it is, besides those of its own size
 };
 

@@ -30,7 +30,6 @@ struct OisAdditionalOffset {
   PointF offset;
 };
 
-// No graph of this program sets enable_additional_offset or orientation_sensitivity_profile.
 struct OisNodeSpec {
   // How far the stabiliser may swing in a video. kOff exactly for one that takes no limit.
   enum class MovieAngleLimitMode : uint8_t { kOff = 0, kLarge = 1, kMedium = 2, kSmall = 3, kFromExposure = 4 };
@@ -38,12 +37,14 @@ struct OisNodeSpec {
   int32_t batch_size = 1;
   Duration rolling_shutter_skew;  // of the sensor's mode
   bool enable_periodic_sampling = true;
-  bool enable_additional_offset = false;  // only for a stabiliser that supports it
   bool enable_lens_performance_analyzer = false;
   bool critical_node_priority_enabled = false;
   bool enable_fast_centering_with_eis = false;
   MovieAngleLimitMode movie_angle_limit_mode = MovieAngleLimitMode::kOff;
   bool enable_async_stream_on = false;
+
+  // No graph of this program sets these.
+  bool enable_additional_offset = false;  // only for a stabiliser that supports it
   uint8_t orientation_sensitivity_profile = 0;
 };
 
@@ -112,8 +113,8 @@ class OisNode : public Node {
   std::shared_ptr<DeviceOrientationContext> orientation_;  // may be null
 
   EffectivePowerMode power_mode_{camera_id_, /*throttle=*/nullptr};  // of the requests' group
-  SamplingWindow sampling_window_;                                   // these two: of the frames' group
-  int64_t vsync_offset_ = 0;
+  SamplingWindow sampling_window_;                                   // of the frames' group
+  int64_t vsync_offset_ = 0;                                         // of the frames' group
 };
 
 }  // namespace rezaz

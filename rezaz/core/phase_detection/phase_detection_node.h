@@ -37,7 +37,6 @@ enum class PhaseDetectionInputType : uint32_t { kInvalid = 0, kDual = 1, kQuad =
 
 std::ostream& operator<<(std::ostream& os, PhaseDetectionInputType type);
 
-// No graph of this program sets use_sparse_cropped_raw_input.
 struct PhaseDetectionNodeSpec {
   CameraId camera_id;
   PhaseDetectionInputType input_type = PhaseDetectionInputType::kInvalid;
@@ -49,13 +48,15 @@ struct PhaseDetectionNodeSpec {
   uint32_t thessa_capability = 1;
   DumpOptions dump_options;
 
-  bool enable_software_pd = false;  // these three are for two views
-  bool use_face_detection = false;
-  bool use_aligned_detection_and_segmentation = false;
+  bool enable_software_pd = false;                      // only for two views
+  bool use_face_detection = false;                      // only for two views
+  bool use_aligned_detection_and_segmentation = false;  // only for two views
   bool use_hardware_raw_input = false;
-  bool use_sparse_cropped_raw_input = false;
   bool enable_zarez_pipeline = false;     // in steps
   bool force_hfr_software_pd_on = false;  // dumps batches too
+
+  // No graph of this program sets this.
+  bool use_sparse_cropped_raw_input = false;
 };
 
 class PhaseDetectionNode : public Node {

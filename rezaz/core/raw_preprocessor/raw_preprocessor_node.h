@@ -22,7 +22,6 @@
 
 namespace rezaz {
 
-// No graph of this program sets exposure_mode or signal_raw_image_fences.
 struct RawPreprocessorNodeConfig {
   bool tuning_point_set_enabled = false;
   DumpOptions dump_options = {};
@@ -31,13 +30,15 @@ struct RawPreprocessorNodeConfig {
   int32_t batch_size = 1;
   bool pd_output_requested = false;  // to the statistics engine, where the sensor mode has phase detection
   bool high_speed_mode = false;
-  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   BufferSecurity security = BufferSecurity::kNonSecure;
   uint32_t sensor_bit_depth = 10;
   rezaz_api::Range<int32_t> post_raw_sensitivity_boost_range{100, 100};  // 100 is a gain of 1
   Size preallocation_size = {};
-  bool signal_raw_image_fences = true;  // they have two stages
   rezaz_api::SensorModeInfo sensor_mode = {};
+
+  // No graph of this program sets these.
+  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
+  bool signal_raw_image_fences = true;  // they have two stages
 };
 
 class RawPreprocessorNode : public Node {
@@ -82,8 +83,8 @@ class RawPreprocessorNode : public Node {
   Status StopImpl() override;
 
  private:
-  using Inputs = absl::InlinedVector<RawPreprocessorInputs, 1>;  // by exposure, like the next
-  using Outputs = absl::InlinedVector<RawPreprocessorOutputs, 1>;
+  using Inputs = absl::InlinedVector<RawPreprocessorInputs, 1>;    // by exposure
+  using Outputs = absl::InlinedVector<RawPreprocessorOutputs, 1>;  // by exposure
 
   FrameTypePattern MakeOutputPattern() const;
   StatusOr<AllocationSpec> MakeAllocationSpec(Size size, BufferCompression compression) const;

@@ -27,8 +27,6 @@
 
 namespace rezaz {
 
-// No graph of this program sets exposure_mode, hdr_merge_enabled, output_otf_enabled, aspect_ratio_input_crop_enabled
-// or crop_region_metadata_enabled, nor the members of the high-frequency output and the RGBP tap-out.
 struct RawToYuvNodeConfig {
   std::string name;
   CameraId camera;
@@ -37,32 +35,32 @@ struct RawToYuvNodeConfig {
   DumpOptions dump_options = {};
   bool scaler_request_enabled = false;
   int32_t batch_size = 1;
-  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
-  bool hdr_merge_enabled = false;  // of two exposures
   bool high_schedule_priority = false;
   bool snapshot_enabled = false;  // the name turns it on as well, see snapshot_nodes.h
 
   HalImageFormat output_format = HalPixelFormat::YCBCR_420_888;
   std::vector<BufferAccess> output_accesses = {};  // of all image outputs; empty: any
   BufferSecurity security = BufferSecurity::kNonSecure;
-  bool output_otf_enabled = false;  // to the scaler
   bool dma_sync_two_stage_fence_enabled = false;
   std::vector<IpConnection> input_connections = {};
   std::vector<IpConnection> output_connections = {};  // the main one first
   PipelineInfo pipeline_info = {};                    // real-time, snapshot or slow motion
 
+  std::vector<int32_t> zsl_stream_ids = {};  // for which the zero-shutter-lag modes mean off
+
+  // No graph of this program sets these.
+  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
+  bool hdr_merge_enabled = false;   // of two exposures
+  bool output_otf_enabled = false;  // to the scaler
   bool high_frequency_output_enabled = false;
   HalImageFormat high_frequency_output_format = HalPixelFormat::Y8;
-
   bool rgbp_tapout_enabled = false;
   bool rgbp_tapout_without_request = false;  // also when the request does not ask for its stream
   HalImageFormat rgbp_tapout_format = {};
   AllocationFlags rgbp_tapout_allocation_flags = kAllocDefault;
   std::optional<int32_t> rgbp_tapout_stream_id = {};
-
   bool aspect_ratio_input_crop_enabled = false;  // without a scaler request, crop to the shape of the output
   bool crop_region_metadata_enabled = false;     // and report that
-  std::vector<int32_t> zsl_stream_ids = {};      // for which the zero-shutter-lag modes mean off
 };
 
 class RawToYuvNode : public Node, public ScalerSpecProvider {

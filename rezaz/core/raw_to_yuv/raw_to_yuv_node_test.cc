@@ -61,13 +61,13 @@ class RawToYuvNodeTest : public testing::Test, public FakeFrontEndRig {
                                                               .camera = BayerConfig().camera,
                                                               .dump_options = {.yuv = true},
                                                               .batch_size = batch_size,
+                                                              .zsl_stream_ids = {kRawStream},
                                                               .high_frequency_output_enabled = true,
                                                               .rgbp_tapout_enabled = true,
                                                               .rgbp_tapout_without_request = true,
                                                               .rgbp_tapout_format = HalPixelFormat::Y8,
                                                               .aspect_ratio_input_crop_enabled = true,
-                                                              .crop_region_metadata_enabled = true,
-                                                              .zsl_stream_ids = {kRawStream}});
+                                                              .crop_region_metadata_enabled = true});
     node_->max_frame_rate().Set(30);
     node_->output_image_size().Set(kOutputSize);
     node_->active_array_size().Set(kSize);

@@ -88,8 +88,8 @@ class RectifaceNode : public Node {
     std::shared_ptr<MotionSensorController> motion_sensor;
     std::shared_ptr<PowerThrottleController> throttle;
     std::shared_ptr<MulticamController> multicam;
-    std::shared_ptr<OisController> ois;  // these two where the spec has the input
-    std::shared_ptr<ActuatorController> actuator;
+    std::shared_ptr<OisController> ois;            // where the spec has the input
+    std::shared_ptr<ActuatorController> actuator;  // where the spec has the input
   };
 
   // NotFound without one of those controllers. The allocator is for the blending mask and for motion vectors; without
@@ -183,9 +183,12 @@ class RectifaceNode : public Node {
   std::shared_ptr<DeviceOrientationContext> orientation_context_;  // may be null
   std::unique_ptr<OisPowerHandle> ois_context_;
 
-  EffectivePowerMode query_power_mode_;  // these two: of the query
+  // Of the query.
+  EffectivePowerMode query_power_mode_;
   LensQueries lens_queries_{*this};
-  EffectivePowerMode power_mode_;          // these three: of the work
+
+  // Of the work.
+  EffectivePowerMode power_mode_;
   bool is_gyro_awake_ = false;             // it has given samples
   std::map<uint32_t, CameraCrops> crops_;  // by camera
 

@@ -35,9 +35,7 @@ struct ReprocessingDataNodeSpec {
 };
 
 // Which of the optional payloads are stored and replayed.
-// No graph of this program sets enable_gp_scaler_request.
 struct ReprocessingDataNodeOptions {
-  bool enable_gp_scaler_request = false;
   bool enable_cdaf = false;
   bool enable_davad = false;
   bool enable_pdaf = false;
@@ -45,6 +43,9 @@ struct ReprocessingDataNodeOptions {
   bool enable_warp_mesh = false;
   bool enable_stats_exposure = false;
   DumpOptions cam_data_dump_switches = {};
+
+  // No graph of this program sets this.
+  bool enable_gp_scaler_request = false;
 };
 
 class ReprocessingDataNode : public Node {

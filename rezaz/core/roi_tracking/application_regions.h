@@ -23,8 +23,8 @@ std::optional<TrackingRoi> ReadTouchRegion(const CameraMetadata& request, uint32
 
 // How the picture that the application shows came out of the one that is tracked. What is missing changes nothing.
 struct PictureGeometry {
-  Size array_size;                  // of the sensor mode, as the next
-  Size corrected_array_size;        // that the application's coordinates refer to
+  Size array_size;                  // of the sensor mode
+  Size corrected_array_size;        // of the sensor mode, that the application's coordinates refer to
   std::optional<Rect> scaler_crop;  // of the request
   std::optional<EisCropRoi> stabilisation;
   const WarpMesh* mesh = nullptr;  // of the tracked picture; may be null

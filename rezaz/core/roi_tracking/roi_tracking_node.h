@@ -49,8 +49,8 @@ struct RoiTrackingNodeSpec {
   int32_t picture_delay = 0;
   int32_t processed_flag_delay = 0;
   bool use_scaler_crop = false;
-  float focal_length = 0;  // mm, as the next
-  float sensor_width = 0;
+  float focal_length = 0;  // mm
+  float sensor_width = 0;  // mm
 
   // Of the application's node.
   bool takes_requests = false;             // otherwise the application tracks by itself
@@ -151,9 +151,9 @@ class RoiTrackingNode : public Node {
   const Controllers controllers_;
 
   EffectivePowerMode power_mode_;
-  rezaz_api::RoiTrackingInitiator initiator_;    // of the latest request
-  std::unique_ptr<RoiTrackingContext> context_;  // while started, as the next, which may be null then
-  std::shared_ptr<DeviceOrientationContext> orientation_;
+  rezaz_api::RoiTrackingInitiator initiator_;              // of the latest request
+  std::unique_ptr<RoiTrackingContext> context_;            // while started
+  std::shared_ptr<DeviceOrientationContext> orientation_;  // while started; may be null
 
   Deferrable<rezaz_api::SensorModeInfo> sensor_mode_{"sensor_mode"};
   Deferrable<Size> pre_warp_image_size_{"pre_warp_image_size"};

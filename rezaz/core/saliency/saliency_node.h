@@ -26,7 +26,6 @@ namespace rezaz {
 class DeviceContext;
 
 // Offsets and slack are in batches.
-// No graph of this program sets config_offset, slack_size or produce_saliency_metadata.
 struct SaliencyNodeSpec {
   int32_t batch_size = 1;
 
@@ -36,7 +35,9 @@ struct SaliencyNodeSpec {
   bool use_ae_saliency_config = false;
   bool use_aizoom_saliency_config = false;
 
-  int32_t input_offset = 0;   // of the picture and what belongs to it
+  int32_t input_offset = 0;  // of the picture and what belongs to it
+
+  // No graph of this program sets these.
   int32_t config_offset = 0;  // of what 3A asks for; at most `slack_size`
   int32_t slack_size = 0;
   bool produce_saliency_metadata = true;

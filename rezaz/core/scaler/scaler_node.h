@@ -27,8 +27,6 @@
 
 namespace rezaz {
 
-// No graph of this program sets tuning_point_set_enabled, metadata_output_enabled, preallocated_outputs_enabled,
-// high_frequency_input_enabled or high_frequency_input_medium.
 struct ScalerNodeConfig {
   CameraId camera;
   int32_t num_outputs = 1;
@@ -49,6 +47,8 @@ struct ScalerNodeConfig {
   bool crops_internal_outputs = false;  // to what the request shows, like those of the framework
 
   bool exposure_config_enabled = false;
+
+  // No graph of this program sets these.
   bool tuning_point_set_enabled = false;
   bool metadata_output_enabled = false;       // the tone map that the scaler applied
   bool preallocated_outputs_enabled = false;  // the images to fill come on inputs

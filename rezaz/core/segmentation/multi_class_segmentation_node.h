@@ -38,10 +38,10 @@ struct MultiClassSegmentationNodeOptions {
   // What is made, beyond the class masks.
   bool multi_class_outputs = false;  // skin, filtered person, detected bodies
   bool instance_outputs = false;
-  bool stage_detection_output = false;  // needs `multi_class_outputs`
-  bool saliency_output = false;         // needs `instance_outputs`, as the next two
-  bool association_metadata_output = false;
-  bool subject_list_output = false;
+  bool stage_detection_output = false;       // needs `multi_class_outputs`
+  bool saliency_output = false;              // needs `instance_outputs`
+  bool association_metadata_output = false;  // needs `instance_outputs`
+  bool subject_list_output = false;          // needs `instance_outputs`
 
   SegmentationLimits limits;
   bool wide_input = false;  // the image is 16:9, though the model works in 4:3

@@ -77,7 +77,7 @@ class SegmentationNode : public Node {
 
   EffectivePowerMode power_mode_;
   std::shared_ptr<SegmentationContext> context_;           // while started
-  std::shared_ptr<DeviceOrientationContext> orientation_;  // likewise; null without such a sensor
+  std::shared_ptr<DeviceOrientationContext> orientation_;  // while started; null without such a sensor
 
   Deferrable<Size> active_array_size_{"active_array_size"};
 

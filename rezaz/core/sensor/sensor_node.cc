@@ -347,7 +347,7 @@ Status SensorNode::ProcessInput(const InputFrameMap& inputs) {
   }
   NodeRun run(*this, inputs, request_);
   const DpmFrame& dpm = DpmFrame::From(run.GetFrame(dpm_mode_), __func__);
-  // That of a dropped request too, since other cameras may wait for this one's settings for it.
+  // A dropped request counts too: other cameras may wait until this one has settings for it.
   const uint32_t request_id = dpm.update_info().framework_request_id;
   stream_.request_id = request_id != UINT32_MAX ? request_id : stream_.request_id + 1;
   if (power_mode_.Update(dpm) == PowerMode::kStandby) {

@@ -27,7 +27,7 @@ struct SensorNodeConfig {
   bool fe_sensor_sync_enabled = false;    // the sensors have no start barrier: a fence is sent instead
   bool acquire_context_at_start = false;  // the sensor is closed while the graph is stopped
   bool metadata_output_enabled = false;
-  bool sensor_stop_fence_enabled = false;  // the sensors have no stop barrier: likewise
+  bool sensor_stop_fence_enabled = false;  // the sensors have no stop barrier: a fence is sent instead
   bool lens_settlement_time_enabled = false;
 };
 

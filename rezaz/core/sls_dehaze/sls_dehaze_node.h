@@ -19,13 +19,14 @@ namespace rezaz {
 
 class DeviceContext;
 
-// No graph of this program sets use_latest_ae_data or latest_ae_data_offset.
 struct SlsDehazeNodeSpec {
   CameraId camera_id;
   int32_t batch_size = 1;
+  bool use_ois_luma_shading = false;
+
+  // No graph of this program sets these.
   bool use_latest_ae_data = false;    // of a later batch, where exposure has computed it
   int32_t latest_ae_data_offset = 0;  // batches by which that is later
-  bool use_ois_luma_shading = false;
 };
 
 class SlsDehazeNode : public Node {

@@ -26,10 +26,8 @@
 
 namespace rezaz {
 
-// No graph of this program sets bayer_output_to_ipp, drc_stats_enabled, exposure_mode or scaled_yuv_image_set_enabled.
 struct StatisticsNodeConfig {
   bool bypass_tnr_align_stats = false;  // no alias map, alignment statistics or pyramid
-  bool bayer_output_to_ipp = true;
 
   // Inputs.
   bool tuning_input_enabled = false;
@@ -52,6 +50,9 @@ struct StatisticsNodeConfig {
   bool fe_scaled_yuv_enabled = false;
   FrameworkStreamId framework_yuv_output = -1;  // a stream that is served by a scaled YUV output
   bool autocal_node_enabled = false;            // not together with that
+
+  // No graph of this program sets these.
+  bool bayer_output_to_ipp = true;
   bool drc_stats_enabled = false;
   rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   bool scaled_yuv_image_set_enabled = false;
@@ -133,8 +134,8 @@ class StatisticsNode : public Node, public ScalerSpecProvider {
   Status StopImpl() override;
 
  private:
-  using Inputs = absl::InlinedVector<FrontEndControllerInputs, 1>;  // by exposure, like the next
-  using Results = absl::InlinedVector<FrontEndStatsResult, 1>;
+  using Inputs = absl::InlinedVector<FrontEndControllerInputs, 1>;  // by exposure
+  using Results = absl::InlinedVector<FrontEndStatsResult, 1>;      // by exposure
 
   int GetYuvOutputIndex(YuvOutputUse use) const;
   void DeclareGroup();

@@ -29,12 +29,9 @@ class DeviceContext;
 class FlickerInputParser;
 class Z3aParserController;
 
-// No graph of this program sets cpu_affinity, awb_parse_flag, flicker_parser_value or ae_data_for_awb_strict.
 struct StatsParsingNodeOptions {
-  int32_t decimation = 1;  // the frames of a batch, which share one result
-  CpuAffinity cpu_affinity = CpuAffinity::kAuto;
-  int32_t stats_delay = 1;      // batches by which the statistics lie behind the request; at least 1
-  bool awb_parse_flag = false;  // white balance gets the long exposure too
+  int32_t decimation = 1;   // the frames of a batch, which share one result
+  int32_t stats_delay = 1;  // batches by which the statistics lie behind the request; at least 1
   // The session's face_auth_mode. In modes 1 and 2 no frame is skipped, and touch regions count for white balance.
   uint8_t parse_mode = 0;
   Size stats_image_size;
@@ -46,9 +43,13 @@ struct StatsParsingNodeOptions {
   bool enable_ae_exposure_stats = true;
   bool enable_motion_stats = false;
   bool enable_ae_shutter_notification = false;
-  int32_t flicker_parser_value = 0;  // comes back in the parsed record
   bool enable_flicker = false;
   float cap_ae_crop_window_at_high_zoom_level = std::numeric_limits<float>::max();
+
+  // No graph of this program sets these.
+  CpuAffinity cpu_affinity = CpuAffinity::kAuto;
+  bool awb_parse_flag = false;          // white balance gets the long exposure too
+  int32_t flicker_parser_value = 0;     // comes back in the parsed record
   bool ae_data_for_awb_strict = false;  // white balance waits for the exposure of its own request
 };
 
@@ -131,8 +132,8 @@ class StatsParsingNode : public Node {
   TypedInputPort<ShutterNotification> ae_shutter_notification_;
   TypedInputPort<rezaz_api::FaceDetectData> ae_face_detection_;
   TypedInputPort<CropRoi> crop_roi_;
-  TypedInputPort<CropRoi> crop_roi_tracked_;  // only paces its group, as the next
-  TypedInputPort<ParsedAeFeedback> parsed_ae_feedback_input_;
+  TypedInputPort<CropRoi> crop_roi_tracked_;                   // only paces the group
+  TypedInputPort<ParsedAeFeedback> parsed_ae_feedback_input_;  // only paces the group
   TypedInputPort<CropRoi> eis_crop_roi_with_margin_;
   TypedOutputPort<AeAlgoInput> ae_parsed_output_{"ae_parsed_output", ae_request_};
 

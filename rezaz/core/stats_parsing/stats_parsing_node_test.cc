@@ -26,8 +26,8 @@ class StatsParsingNodeTest : public testing::Test {
                                      .enable_ae_data_for_awb = true,
                                      .enable_motion_stats = true,
                                      .enable_ae_shutter_notification = true,
-                                     .flicker_parser_value = 42,
-                                     .enable_flicker = true},
+                                     .enable_flicker = true,
+                                     .flicker_parser_value = 42},
                                     device_.camera);
     node_->sensor_mode().Set(device_.mode);
   }

@@ -4,6 +4,9 @@
 //   signals.ae_data.SetOutput(exposure->ae_data());
 //   signals.ae_data.AddInput(tuning->ae_frame_data());
 //
+// Most builders do it in tables, Produce() and Consume(). Who feeds an input? Its row names the signal, and among the
+// references to that the row which begins with it is the producer's: `{s.ae_data, node->ae_data()}`.
+//
 // An optional input is on exactly when its producer is in the graph. One that is off has a disabled proxy, which
 // connects to nothing; one that is on without a producer makes the graph refuse to be finalised. Which producers there
 // are is decided before any node is made. A consumer's builder reads that, and does not work it out again: from
@@ -136,7 +139,7 @@ struct CameraSignals {
   DeferredPort lsc_tuning;
   DeferredPort factored_lsc_tuning;
   DeferredPort factored_lsc_residual;
-  DeferredPort unadjusted_ltm_data;  // only where the back-end exposure makes the next two of it
+  DeferredPort unadjusted_ltm_data;  // only where the back-end exposure makes `ltm_data` of it
   DeferredPort ltm_data;             // for the statistics and the temporal denoise
   DeferredPort picture_ltm_data;     // for the image pipe, with the remaining lens shading worked in
   DeferredPort sls_dehaze_results;

@@ -1,6 +1,5 @@
-// The nodes of one camera that run on the image signal processor, as the chip's SubgraphController builds them. They
-// take and feed the camera's signals, and enter what they deliver in its stream outputs; this is what else the other
-// builders need of them.
+// The nodes of one camera that run on the image signal processor, as the chip's SubgraphController builds them. Most of
+// what they exchange with other nodes goes through the camera's signals and its stream outputs. The rest is here.
 #pragma once
 
 #include <cstdint>

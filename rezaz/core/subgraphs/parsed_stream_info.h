@@ -44,7 +44,7 @@ struct EafStreamSpec : FeatureStream {
 };
 
 struct BlurRefinementStreamSpec : FeatureStream {
-  HalPixelFormat gpu_processed_video_format{};  // as above
+  HalPixelFormat gpu_processed_video_format{};  // the stream's, without compression
   bool is_10bit_hdr = false;
 };
 

@@ -25,17 +25,18 @@ class DeviceContext;
 class MLBedrockTelemeter;
 class TelemetryController;
 
-// No graph of this program sets subject_list_enabled.
 struct TelemetryNodeOptions {
   CameraId camera_id;
   uint32_t session_mode = 0;  // 1: the first-party application
   int32_t frame_batch_size = 1;
-  bool af_telemetry_enabled = false;  // these two count only where the controller has telemetry
-  bool ae_telemetry_enabled = false;
-  bool face_detection_enabled = false;  // these two need the next
-  bool subject_list_enabled = false;
+  bool af_telemetry_enabled = false;    // only where the controller has telemetry
+  bool ae_telemetry_enabled = false;    // only where the controller has telemetry
+  bool face_detection_enabled = false;  // needs ml_telemetry_enabled
   bool ml_telemetry_enabled = false;
   int32_t dma_cost_divisor = 0;  // the cameras that share the memory of the allocation experiment; 0: no experiment
+
+  // No graph of this program sets this.
+  bool subject_list_enabled = false;  // needs ml_telemetry_enabled
 };
 
 // A port that is in no group has a disabled proxy: connect them all.
@@ -43,8 +44,8 @@ class TelemetryNode : public Node {
  public:
   struct Controllers {
     std::shared_ptr<TelemetryController> telemetry;
-    std::shared_ptr<AutoFocusController> focus;  // null: no telemetry of it, as the next
-    std::shared_ptr<AutoExposureController> exposure;
+    std::shared_ptr<AutoFocusController> focus;        // null: no telemetry of it
+    std::shared_ptr<AutoExposureController> exposure;  // null: no telemetry of it
   };
 
   // `allocator` serves the allocation experiment, and may be null.

@@ -1,5 +1,5 @@
 // Stands between the capture requests and the 3A nodes of one camera. For each batch it tells every algorithm what the
-// request wants of it, in pixels of the sensor mode, and how far 3A is throttled. A second group bundles what face
+// request wants of it, in pixels of the active array, and how far 3A is throttled. A second group bundles what face
 // detection and segmentation found in one frame.
 #pragma once
 
@@ -33,15 +33,13 @@ struct RegionMapping;
 struct SensorModeSummary {
   int32_t width = 0;  // what regions and crops are measured in: the active array of the mode
   int32_t height = 0;
-  float max_frame_rate = 30;  // frames a second, as the next
-  float max_3a_rate = 30;
+  float max_frame_rate = 30;  // frames a second
+  float max_3a_rate = 30;     // frames a second
 };
 
 // A port that the spec leaves out of its group has a disabled proxy.
 class ThreeARequestNode : public Node {
  public:
-  // No graph of this program sets enable_mcsegmentor_alignment, enable_mcsegmentor_extra_alignment,
-  // enable_person_instance_alignment or enable_person_face_body_maps_alignment.
   struct InputSpec {
     bool enable_crop_roi = false;       // the crops follow stabilisation, not the request
     int32_t sensor_pipeline_delay = 1;  // batches
@@ -51,11 +49,13 @@ class ThreeARequestNode : public Node {
     // The second group exists when one of the first two is set.
     bool enable_face_detection_alignment = false;
     bool enable_segmentation_mask_alignment = false;
-    bool enable_mcsegmentor_alignment = false;
-    bool enable_mcsegmentor_extra_alignment = false;  // needs the one before
-    bool enable_person_instance_alignment = false;    // needs enable_mcsegmentor_alignment
     bool realtime_priority = false;
     bool stream_flag_check = false;  // a request without a stream for the encoder alone counts as video preview
+
+    // No graph of this program sets these.
+    bool enable_mcsegmentor_alignment = false;
+    bool enable_mcsegmentor_extra_alignment = false;      // needs enable_mcsegmentor_alignment
+    bool enable_person_instance_alignment = false;        // needs enable_mcsegmentor_alignment
     bool enable_person_face_body_maps_alignment = false;  // needs enable_person_instance_alignment
   };
 

@@ -25,21 +25,22 @@
 
 namespace rezaz {
 
-// No graph of this program sets bypass_nm, use_hdr_weight_map, enable_segmentation or exposure_mode.
 struct TnrAlignNodeSettings {
-  bool bypass_msa = false;          // no alignment maps: another node makes them
-  bool bypass_nm = false;           // no noise maps
-  bool use_hdr_weight_map = false;  // of two exposures
+  bool bypass_msa = false;  // no alignment maps: another node makes them
   bool use_tuning = false;
   bool tone_mapping_available = false;  // counts with tuning only
-  bool enable_segmentation = false;
   int32_t fps = 30;
   ColorFilterArrangement color_filter_arrangement = ColorFilterArrangement::kRggb;
   DumpOptions dump_options = {};
   int32_t batch_size = 1;
-  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;  // or two
   bool realtime_priority = false;
   bool wake_thread_push_mode = false;
+
+  // No graph of this program sets these.
+  bool bypass_nm = false;           // no noise maps
+  bool use_hdr_weight_map = false;  // of two exposures
+  bool enable_segmentation = false;
+  rezaz_api::ExposureMode exposure_mode = rezaz_api::ExposureMode::kSingleExposure;  // or two
 };
 
 class TnrAlignNode : public Node {

@@ -25,17 +25,10 @@
 
 namespace rezaz {
 
-// No graph of this program sets async_process or enable_scaler_otf, nor the four bypasses.
 struct TnrMergeNodeSettings {
-  bool async_process = false;        // the block's results are not waited for
-  bool bypass_luma_denoise = false;  // with the next: pictures are only sharpened
-  bool bypass_chroma_denoise = false;
-  bool bypass_sharpen = false;
-  bool bypass_noise_map = false;
   bool use_tuning = false;
   bool tone_mapping_available = false;  // counts with tuning and sharpening only
   bool realtime_priority = false;
-  bool enable_scaler_otf = false;  // the final image goes to the scaler without memory
   DumpOptions dump_options = {};
   int32_t batch_size = 1;
   BufferCompression feedback_compression = BufferCompression::kNone;
@@ -44,6 +37,14 @@ struct TnrMergeNodeSettings {
   std::vector<IpConnection> output_connections = {};
   HalImageFormat output_format = HalPixelFormat::YCBCR_420_888;
   std::vector<BufferAccess> output_accesses = {};  // of the final image; empty: any
+
+  // No graph of this program sets these.
+  bool async_process = false;        // the block's results are not waited for
+  bool bypass_luma_denoise = false;  // with bypass_chroma_denoise: pictures are only sharpened
+  bool bypass_chroma_denoise = false;
+  bool bypass_sharpen = false;
+  bool bypass_noise_map = false;
+  bool enable_scaler_otf = false;  // the final image goes to the scaler without memory
 };
 
 class TnrMergeNode : public Node {

@@ -164,10 +164,10 @@ TEST_F(TnrNodesTest, EveryOutputGetsEachFrameOnce) {
   for (const int32_t batch_size : {1, 4}) {
     SCOPED_TRACE(batch_size);
     for (const bool bypass_nm : {false, true}) {
-      const auto align = MakeAlignNode({.bypass_nm = bypass_nm,
-                                        .use_tuning = !bypass_nm,
+      const auto align = MakeAlignNode({.use_tuning = !bypass_nm,
                                         .dump_options = {.buffer = true},
-                                        .batch_size = batch_size});
+                                        .batch_size = batch_size,
+                                        .bypass_nm = bypass_nm});
       std::vector<InputFeed> feeds = AlignFeeds(*align);
       std::erase_if(feeds, [&](const InputFeed& feed) {
         return std::ranges::find(align->input_ports(), feed.input) == align->input_ports().end();
@@ -175,11 +175,11 @@ TEST_F(TnrNodesTest, EveryOutputGetsEachFrameOnce) {
       ExpectAnswersEveryFrame(align, feeds);
     }
     for (const bool sharpen_only : {false, true}) {
-      const auto merge = MakeMergeNode({.bypass_luma_denoise = sharpen_only,
-                                        .bypass_chroma_denoise = sharpen_only,
-                                        .use_tuning = true,
+      const auto merge = MakeMergeNode({.use_tuning = true,
                                         .dump_options = {.yuv = true, .buffer = true},
-                                        .batch_size = batch_size});
+                                        .batch_size = batch_size,
+                                        .bypass_luma_denoise = sharpen_only,
+                                        .bypass_chroma_denoise = sharpen_only});
       ExpectAnswersEveryFrame(merge, MergeFeeds(*merge));
     }
   }

@@ -126,8 +126,8 @@ bool FindsSalientRegions(const CameraBuild& build);  // with a lens that focuses
 bool GivesSaliencyToExposure(const CameraBuild& build);
 bool ZoomsOnSalientRegions(const CameraBuild& build);
 Status AddRoiTracking(CameraBuild& build);
-bool TracksRegions(const CameraBuild& build);  // once the stages are known, as the next
-bool TracksRegionsForZoom(const CameraBuild& build);
+bool TracksRegions(const CameraBuild& build);         // once the stages are known
+bool TracksRegionsForZoom(const CameraBuild& build);  // once the stages are known
 
 // stabilisation_nodes.cc
 Status AddEis(CameraBuild& build);

@@ -20,7 +20,7 @@ class ProcessingGraph;
 // What is left of a build besides the nodes. The graph keeps it.
 struct GenericSubgraphInstance {
   std::shared_ptr<Allocator> graph_allocator;                    // of which the nodes' own draw
-  RequestInjectionInterface* request_injector = nullptr;         // a node of the graph, as the next
+  RequestInjectionInterface* request_injector = nullptr;         // a node of the graph
   RequestInjectionInterface* reprocessing_injector = nullptr;    // null: frames of this camera do not come back
   AutocalNode* autocal = nullptr;                                // null: none; it must know those of the other cameras
   std::shared_ptr<AdaptiveStreamMember> adaptive_stream_member;  // null: it takes no part in a node of all cameras

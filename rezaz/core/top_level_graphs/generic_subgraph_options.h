@@ -53,8 +53,8 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
   bool video_call_power_saving = false;
   bool scene_mode_is_portrait = false;
   bool scene_mode_is_custom = false;
-  bool rear_wide_portrait_mode = false;  // the camera only assists another's portrait, as the next its video bokeh
-  bool video_bokeh_on_rear_wide = false;
+  bool rear_wide_portrait_mode = false;   // the camera only assists another's portrait
+  bool video_bokeh_on_rear_wide = false;  // the camera only assists another's video bokeh
   int32_t batch_size = 1;
 
   // The sensor and the lens.
@@ -88,8 +88,8 @@ struct GenericSubgraphOptions : GenericSubgraphArgs {
 // aperture. InvalidArgument for a configuration that the camera cannot serve.
 StatusOr<GenericSubgraphOptions> MakeGenericSubgraphOptions(GenericSubgraphArgs args);
 
-// Tells the device's controllers what they must know of the session, which they keep until the next one does so. Making
-// the options does it; a graph that is used again after others' sessions needs it once more.
+// Tells the device's controllers what they must know of the session; they keep it until the next session does the same.
+// MakeGenericSubgraphOptions() calls this. A graph that is used again, after other sessions, needs another call.
 Status PrepareControllers(const GenericSubgraphOptions& options);
 
 }  // namespace rezaz

@@ -33,7 +33,6 @@ class DebugInterceptController;
 class DeviceContext;
 class TuningController;
 
-// No graph of this program sets output_exposure_mode.
 struct TuningNodeSpec {
   // What the frames are taken for.
   bool dezori_enabled = false;
@@ -53,8 +52,10 @@ struct TuningNodeSpec {
 
   bool realtime_scheduling = false;
   int32_t window_skip = 1;  // frames that share one set of points
-  rezaz_api::ExposureMode output_exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
   DumpOptions dump_flags;
+
+  // No graph of this program sets this.
+  rezaz_api::ExposureMode output_exposure_mode = rezaz_api::ExposureMode::kSingleExposure;
 };
 
 // While exposure or white balance is missing, the coordinates of the last complete frame stay.

@@ -183,7 +183,7 @@ TEST_F(TuningNodeTest, BadLightOrCropDropsTheFrame) {
 }
 
 TEST_F(TuningNodeTest, ABatchSharesOneSetAllOfWhosePointsAreSignalled) {
-  MakeNode({.window_skip = 2, .output_exposure_mode = ExposureMode::kDualExposure, .dump_flags = {.proto = true}});
+  MakeNode({.window_skip = 2, .dump_flags = {.proto = true}, .output_exposure_mode = ExposureMode::kDualExposure});
   FedNode fed(node_);
   sensor_.exposure_set.emplace().exposures = ExposureSetBase<SensorRegisterExposure>(ExposureMode::kDualExposure);
   sensor_.long_analog_gain = 5;

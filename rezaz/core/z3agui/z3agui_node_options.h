@@ -17,13 +17,13 @@ struct Z3aguiNodeOptions {
     int32_t height = 0;
   };
 
-  bool network_enabled = false;    // without it the GUI is shown none of the next four
+  bool network_enabled = false;    // without it the GUI is shown no images
   bool yuv_input_enabled = false;  // the output of the back-end core
   bool scaler_input_enabled = false;
-  bool raw_input_enabled = false;  // the outputs of the camera interface, as the next
-  bool pd_raw_input_enabled = false;
-  std::optional<OutputFormat> raw_output_format = std::nullopt;  // none: nothing is injected, as the next
-  std::optional<OutputFormat> pd_raw_output_format = std::nullopt;
+  bool raw_input_enabled = false;                                   // an output of the camera interface
+  bool pd_raw_input_enabled = false;                                // an output of the camera interface
+  std::optional<OutputFormat> raw_output_format = std::nullopt;     // none: nothing is injected
+  std::optional<OutputFormat> pd_raw_output_format = std::nullopt;  // none: nothing is injected
   int32_t camera_id = 0;
 };
 

@@ -11,8 +11,8 @@ class QmisClient;
 
 struct FlashLed {
   rezaz_api::FlashDeviceSpec spec;
-  float default_torch_current = 0;  // mA, as the next
-  float default_strobe_current = 0;
+  float default_torch_current = 0;   // mA
+  float default_strobe_current = 0;  // mA
 };
 
 // Thread-safe. A setting without currents gets the default; others are brought into the range of their mode.

@@ -25,9 +25,9 @@ enum class SensorEvent : uint32_t {
   kStreamStarting = 0,  // the start waits for the observers
   kStreamStopped = 1,
   kSettingMode = 2,
-  kModeSet = 3,  // these three come on a thread of the driver
-  kPoweredUp = 4,
-  kPoweredDown = 5,
+  kModeSet = 3,      // comes on a thread of the driver
+  kPoweredUp = 4,    // comes on a thread of the driver
+  kPoweredDown = 5,  // comes on a thread of the driver
 };
 
 // For what must follow a sensor: its stabiliser, its lens actuator.

@@ -51,7 +51,7 @@ struct StandbyRequest {
 struct SensorSyncAdjustment {
   Duration stream_on_delay;
   Duration sync_offset;  // how far a running sensor's frames are to be pushed back; logged as frame_time_diff
-  std::optional<Time> reference_time;  // when these two were computed
+  std::optional<Time> reference_time;  // when the delay and the offset were computed
   Duration last_sof_difference;        // the lead's last frame start minus the follower's
   bool joint_stream_on = false;
   Duration peer_remaining_init_time;

@@ -38,8 +38,8 @@ class SpectralDriver : public vbf::VbfSpectralApiCallbackInterface {
   AmbientLightSampler ambient_light_;
   FlickerSampler flicker_;
 
-  bool torch_on_ = false;  // these two under the worker's lock
-  bool torch_pending_ = false;
+  bool torch_on_ = false;       // under the worker's lock
+  bool torch_pending_ = false;  // under the worker's lock
   SpectralWorker torch_worker_;
 };
 

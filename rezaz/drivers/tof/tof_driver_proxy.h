@@ -50,8 +50,8 @@ class TofDriverProxy : public TofController, public CaptureSessionObserver {
 
   Mutex thread_mutex_;  // taken before the others
   std::thread power_thread_ ABSL_GUARDED_BY(thread_mutex_);
-  std::multiset<CameraId> powering_sessions_;  // these two: of the power threads, which run one after another
-  std::multiset<CameraId> initialized_sessions_;
+  std::multiset<CameraId> powering_sessions_;     // of the power threads, which run one after another
+  std::multiset<CameraId> initialized_sessions_;  // of the power threads
 
   Mutex mutex_;  // held for the calls of the driver that the counts cause
   int32_t power_users_ ABSL_GUARDED_BY(mutex_) = 0;

@@ -95,8 +95,8 @@ class FrameTypePattern : public Printable {
   std::string GetInstanceName() const override { return "FrameTypePattern"; }
 
  private:
-  // The kinds of payloads contain one another, so that two patterns are compared in what both have. Sets that are not
-  // there, and bit sets with all bits, mean anything.
+  // Each kind of pattern extends a more general one. Two patterns are compared by the members that both have. An absent
+  // set matches anything, as does a bit set with all bits.
   struct PayloadPatternData {
     std::optional<absl::flat_hash_set<PayloadTypeId>> payload_type_ids;
     bool operator==(const PayloadPatternData&) const = default;

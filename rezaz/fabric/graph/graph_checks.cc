@@ -57,7 +57,8 @@ class CircleFinder {
     State state = State::kUnvisited;
   };
 
-  // Walks towards the producers. When it meets its own path, that ends with the group that it met.
+  // Follows the inputs back to their producers. True when that closes a circle; `path_` then ends with the group that
+  // it has reached twice.
   bool ReachesPath(size_t index) {
     Group& group = groups_[index];
     if (group.state == State::kInNoCircle) return false;

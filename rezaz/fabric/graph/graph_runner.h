@@ -130,7 +130,7 @@ class GraphRunner {
   RunningGroups running_groups_;
   GraphWatchdog watchdog_;
 
-  Mutex mutex_;  // held to change the next two and to wait on the condition variable
+  Mutex mutex_;  // held to change running_ and stopping_ and to wait on the condition variable
   std::atomic<bool> running_ = false;
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> flush_is_due_ = false;

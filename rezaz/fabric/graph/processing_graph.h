@@ -37,7 +37,7 @@ struct OrderingLogic;
 // How long a graph and its runner wait before they take something for stuck.
 struct GraphTimeouts {
   Duration node_start = Seconds(1);            // then the nodes that are still starting are named
-  Duration node_stop = Seconds(3);             // likewise
+  Duration node_stop = Seconds(3);             // then the nodes that are still stopping are named
   Duration watchdog_tick = Milliseconds(500);  // between two looks for progress
   Duration drain = Seconds(5);                 // of a graph that is being stopped; then the process ends
 };

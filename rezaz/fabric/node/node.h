@@ -55,8 +55,8 @@ class ReadyObserver {
 // Ports that are processed together: a run takes one window from each input. They share one time domain: a
 // connection that would bring in a second one is refused.
 struct PortGroup {
-  std::vector<InputPort*> input_ports;  // each once, in the order of declaration, as the next
-  std::vector<OutputPort*> output_ports;
+  std::vector<InputPort*> input_ports;    // each once, in the order of declaration
+  std::vector<OutputPort*> output_ports;  // each once, in the order of declaration
   SchedulingParams scheduling_hint;
   std::optional<uint8_t> metric;  // the session statistic that gets the group's processing times
 };
@@ -158,8 +158,8 @@ class Node : public Printable, public std::enable_shared_from_this<Node> {
   bool instance_parallelizable() const { return instance_parallelizable_; }
   CpaHandle performance_analyzer() const { return performance_analyzer_; }
   const std::map<std::string, PortGroup, std::less<>>& GetPortGroups() const { return port_groups_; }
-  const std::vector<InputPort*>& input_ports() const { return input_ports_; }  // of all groups, as the next
-  const std::vector<OutputPort*>& output_ports() const { return output_ports_; }
+  const std::vector<InputPort*>& input_ports() const { return input_ports_; }     // of all groups
+  const std::vector<OutputPort*>& output_ports() const { return output_ports_; }  // of all groups
 
   // For a node that handles standby itself: windows that reach back or have slack let go of the frames that they hold,
   // so that the first runs after the standby do not work on stale ones.

@@ -31,7 +31,7 @@ class NodeRun {
   // state is that of those frames, or else that of the group's power-mode input.
   NodeRun(const Node& node, const InputFrameMap& inputs, const InputPort& numbering);
 
-  // For a group none of whose inputs lies at the frames that it sends.
+  // For a group whose inputs all have other numbers than the frames that it sends.
   NodeRun(const Node& node, const InputFrameMap& inputs, int64_t frame_number, int32_t batch_size);
 
   NodeRun(const NodeRun&) = delete;

@@ -231,8 +231,8 @@ class AmurControllerUtils {
     std::optional<int32_t> confidence;  // percent
   };
 
-  std::array<OisLists, 2> ois_;  // these two: by role
-  std::array<LensLists, 2> lens_;
+  std::array<OisLists, 2> ois_;    // by role
+  std::array<LensLists, 2> lens_;  // by role
   MotionLists gyro_;
   MotionLists accelerometer_;
   // Read for a camera's next frame while another frame is converted; 0 before the first.

@@ -29,10 +29,10 @@ enum class ClockFamily : int32_t { kNone = -1, kCam = 0, kIntCam = 1, kTnr = 2, 
 struct QosRequirement {
   int64_t frequency = -1;  // Hz
   std::optional<uint32_t> device_id = {};
-  int64_t bandwidth_read = -1;  // bytes per second, like the next three
-  int64_t bandwidth_write = -1;
-  int64_t bandwidth_peak = -1;
-  int64_t bandwidth_rt = -1;
+  int64_t bandwidth_read = -1;                      // bytes per second
+  int64_t bandwidth_write = -1;                     // bytes per second
+  int64_t bandwidth_peak = -1;                      // bytes per second
+  int64_t bandwidth_rt = -1;                        // bytes per second
   std::optional<std::string_view> block_name = {};  // at most 31 characters
 };
 

@@ -35,9 +35,12 @@ class DirectChannelEventParser {
   void ReportDefect(const sensors_event_t& event, size_t index);
 
   const std::span<const sensors_event_t> ring_;
-  std::optional<size_t> last_index_;  // these three: of the newest event given
+
+  // Of the newest event given.
+  std::optional<size_t> last_index_;
   int32_t last_counter_ = 0;
   int64_t last_timestamp_ = -1;
+
   uint32_t defect_count_ = 0;
 };
 

@@ -107,8 +107,8 @@ struct RegisterDumpRecord {
 struct CamDataDump {
   std::vector<StringDumpEntry> string_dumps;
   std::vector<ImageDumpEntry> image_dumps;
-  std::vector<BufferDumpEntry> buffer_dumps;  // written in the same way as the next
-  std::vector<BufferDumpEntry> buffer_holder_dumps;
+  std::vector<BufferDumpEntry> buffer_dumps;
+  std::vector<BufferDumpEntry> buffer_holder_dumps;  // written like buffer_dumps
   std::vector<PyramidDumpEntry> pyramid_dumps;
   std::vector<NamedTuningRecord> tuning_records;
   std::vector<std::shared_ptr<CamDataDumpMetadata>> metadata;

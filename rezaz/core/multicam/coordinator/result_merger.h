@@ -82,8 +82,8 @@ class ResultMerger : public ForwardingSessionContext {
     int64_t multicam_frame_number;
     CameraId lead;
     bool is_reprocessing;
-    std::set<CameraId> shutters;  // still to come, as the next
-    std::set<int32_t> streams;
+    std::set<CameraId> shutters;  // still to come
+    std::set<int32_t> streams;    // still to come
     std::vector<StreamGroupState> stream_groups;
     std::unique_ptr<MulticamMetadataProcessor> processor;  // used under delivery_mutex_
     std::set<int32_t> withdrawn_streams = {};              // the session has taken their buffers back

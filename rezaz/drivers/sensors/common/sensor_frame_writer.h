@@ -61,8 +61,8 @@ class SensorFrameWriter {
     int64_t frames_dropped_for_sync = 0;
     int64_t last_sync_frame_count = 0;
     int64_t last_trigger_count = 0;         // of the event: a frame, or a batch
-    Duration time_till_trigger_frame_ends;  // these two: when the last settings were submitted
-    Duration required_margin;
+    Duration time_till_trigger_frame_ends;  // when the last settings were submitted
+    Duration required_margin;               // when the last settings were submitted
     bool was_multiframe_hdr = false;
     std::optional<int64_t> last_default_transaction_id;
   };

@@ -18,7 +18,7 @@ namespace rezaz {
 std::optional<size_t> GetModeIndex(const SensorSetup& setup, const SensorModeRequirement& requirement,
                                    bool pick_transition_mode);
 
-// That of the record's source mode, else its own, else an empty one.
+// What the sensor sends before the transition: the output of its source mode, else the one that it gives, else none.
 rezaz_api::SensorOutput GetTransitionSourceOutput(std::span<const rezaz_api::SensorMode> modes,
                                                   const rezaz_api::SensorTransition& transition_info);
 

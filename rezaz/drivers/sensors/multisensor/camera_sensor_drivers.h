@@ -15,8 +15,8 @@ struct CameraSensorDrivers {
 
   CameraId camera;
   SensorDriver* sensor_driver = nullptr;
-  CameraId physical_camera;  // these two: the camera's own, unless it is virtual
-  SensorDriver* physical_driver = nullptr;
+  CameraId physical_camera;                 // the camera itself, unless it is virtual
+  SensorDriver* physical_driver = nullptr;  // the camera's own, unless it is virtual
 
   std::shared_ptr<SensorPowerCounts> power_counts;  // of the physical sensor
   std::shared_ptr<VirtualPairState> virtual_pair;   // null unless the sensor serves two cameras

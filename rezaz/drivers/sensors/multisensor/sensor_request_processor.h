@@ -22,7 +22,7 @@ class SensorRequestProcessor {
   StatusOr<SensorResult> ProcessRequest(const SensorRequest& request, rezaz_api::SensorPerFrameSettings& settings);
   void CleanupPendingShutter(std::span<const std::shared_ptr<ShutterNotification>> shutters);
 
-  // Of a request that is dropped. If the camera was to take the lead with it, it does so with its next one.
+  // For a dropped request: a camera that was to take the lead with it does so with its next request.
   void NoteLead(const MulticamState& state, uint32_t request_id);
   void ForgetLead() { lead_change_.reset(); }
 

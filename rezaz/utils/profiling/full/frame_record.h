@@ -128,8 +128,8 @@ struct FrameTimeline {
   uint32_t sensor_mode = 0;
 
   RequestAnalyzerRecord request;
-  bool mode_changed = false;  // from the camera's request before, as the next
-  bool role_changed = false;
+  bool mode_changed = false;  // from the camera's request before
+  bool role_changed = false;  // from the camera's request before
 
   int32_t counted_sensor_drops = 0;  // sensor frames missing before this one
   int32_t raw_sensor_drops = 0;      // with the one that is always lost after stream-on

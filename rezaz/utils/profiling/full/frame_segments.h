@@ -15,8 +15,8 @@ struct FrameSegment {
 
   int64_t first_frame = 0;
   int64_t last_frame = 0;
-  int64_t first_shutter_time = -1;  // -1: none yet, as the next
-  int64_t last_shutter_time = -1;
+  int64_t first_shutter_time = -1;  // -1: none yet
+  int64_t last_shutter_time = -1;   // -1: none yet
   bool video_recording = false;
   bool is_leader = false;
   bool is_follower = false;

@@ -46,13 +46,13 @@ struct PerCameraData {
   std::optional<int64_t>& FrameOfRequest(uint32_t id) { return frame_by_request[id % frame_by_request.size()]; }
 
   DropDetector drops;
-  MomentStats<int64_t> response_latency;  // ns, as the next three
-  MomentStats<int64_t> accepted_to_response_latency;
-  MomentStats<int64_t> request_to_preview_latency;
-  MomentStats<int64_t> shutter_to_preview_latency;
-  MomentStats<int32_t> settings_size;  // bytes, as the next two
-  MomentStats<int32_t> early_metadata_size;
-  MomentStats<int32_t> final_metadata_size;
+  MomentStats<int64_t> response_latency;              // ns
+  MomentStats<int64_t> accepted_to_response_latency;  // ns
+  MomentStats<int64_t> request_to_preview_latency;    // ns
+  MomentStats<int64_t> shutter_to_preview_latency;    // ns
+  MomentStats<int32_t> settings_size;                 // bytes
+  MomentStats<int32_t> early_metadata_size;           // bytes
+  MomentStats<int32_t> final_metadata_size;           // bytes
   SensorDurationHistogram sensor_durations;
   std::deque<SensorStreamEvent> sensor_stream_events;
   std::map<uint64_t, MomentStats<int64_t>> input_port_slack;  // by port id

@@ -6,8 +6,8 @@ namespace rezaz {
 
 // What the kernel has counted for a thread.
 struct ThreadUsage {
-  int64_t user_time = 0;  // ns, as the next
-  int64_t system_time = 0;
+  int64_t user_time = 0;    // ns
+  int64_t system_time = 0;  // ns
   int64_t voluntary_switches = 0;
   int64_t involuntary_switches = 0;
 };

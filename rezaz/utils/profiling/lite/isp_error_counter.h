@@ -22,8 +22,8 @@ class IspErrorCounter {
 
  private:
   IspStats stats_;
-  std::map<int32_t, uint32_t> backend_hang_recoveries_;  // by code, as the next
-  std::map<int32_t, uint32_t> dynamic_boosts_;
+  std::map<int32_t, uint32_t> backend_hang_recoveries_;  // by code
+  std::map<int32_t, uint32_t> dynamic_boosts_;           // by code
   int64_t last_overflow_time_ = kNever;
 };
 

@@ -17,7 +17,7 @@ struct DisparityInputs {
   zeruzeve::BayerPattern bayer_pattern = zeruzeve::RGGB;
   zeruzeve::SensorType sensor_type = zeruzeve::SENSOR_TYPE_BAYER;
   int32_t sensor_bit_depth = 0;  // for the data dump only
-  float digital_gain = 1;        // likewise
+  float digital_gain = 1;        // for the data dump only
   int32_t bayer_width = 0;
   int32_t bayer_height = 0;
 };

@@ -18,7 +18,7 @@ struct DpcInputs {
   zeruzeve::BayerPattern bayer_pattern = zeruzeve::RGGB;
   zeruzeve::SensorType sensor_type = zeruzeve::SENSOR_TYPE_BAYER;
   int32_t sensor_bit_depth = 0;  // for the data dump only
-  float digital_gain = 1;        // likewise
+  float digital_gain = 1;        // for the data dump only
   int32_t bayer_width = 0;
   int32_t bayer_height = 0;
   // OFF switches the block off without a look at the tuning; the thresholds stay as they are.

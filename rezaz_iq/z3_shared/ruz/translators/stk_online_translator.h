@@ -16,7 +16,7 @@ namespace rezaz {
 struct StkFrameInputs {
   Size sensor_resolution;
   Point sensor_crop;  // its top left corner
-  Point bayer_crop;   // likewise
+  Point bayer_crop;   // its top left corner
 
   // The Bayer downscaler's factors, in that unit.
   int32_t bds_scale_x = 4096;

@@ -11,7 +11,7 @@
 
 namespace rezaz {
 
-// The library must be set up once in a process. Whoever does it says so here; an engine that finds it undone does it.
+// Whether the library is set up, which it must be once in a process. An engine that finds false sets it up.
 std::atomic<bool>& PdafLibraryIsReady();
 
 class PhaseDetectionEngineZorvPdaf final : public PhaseDetectionEngine {

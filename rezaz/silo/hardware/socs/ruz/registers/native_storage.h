@@ -25,7 +25,7 @@ std::ostream& operator<<(std::ostream& out, Z3aaRegisterRevision revision);
 template <typename B0Image, typename ProImage>
 class NativeStorage {
  public:
-  // The image that is held if it is of this type, with all its bits; else a new one of zeros.
+  // The stored image, if it is of this type. Otherwise a new one of zeros takes its place.
   template <typename Image>
   Image& Select() {
     Image* held = std::get_if<Image>(&image_);

@@ -187,8 +187,8 @@ Status FrontEndArbiter::EnterStandby(Camera& camera, int64_t frame_number, Power
   return updated.ok() ? released : updated;
 }
 
-// A camera that is off gets no request that would repeat it. It could not wake again, since its drivers rest already,
-// and others wait for what it holds.
+// Completes standbys that had to wait for the sensor. A camera that is off gets no request with which to try again. It
+// could never wake, as its drivers rest already, and other cameras wait for the hardware that it holds.
 void FrontEndArbiter::FinishStandbys(int64_t frame_number) {
   for (Camera& camera : cameras_) {
     if (!camera.unfinished_standby.has_value() || recovering_) continue;

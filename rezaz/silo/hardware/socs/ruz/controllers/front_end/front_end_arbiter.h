@@ -27,8 +27,8 @@ class FrontEndUnit {
   virtual ~FrontEndUnit() = default;
 
   virtual uint32_t source_id() const = 0;
-  virtual int32_t pdp_channel() const = 0;  // -1: any, like the next
-  virtual int32_t csi_link() const = 0;
+  virtual int32_t pdp_channel() const = 0;  // -1: any
+  virtual int32_t csi_link() const = 0;     // -1: any
 
   // For every role that has come and does not hold them yet.
   virtual Status AcquireDriverContexts() = 0;

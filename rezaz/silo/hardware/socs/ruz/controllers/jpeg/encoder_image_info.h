@@ -17,7 +17,9 @@ struct EncoderImageInfo {
   uint32_t format = 0;
   uint32_t jpeg_format = 0;
   std::vector<uint8_t> padding;  // for each plane
-  std::vector<int> sizes;        // for each buffer, as one of the next two
+
+  // For each buffer its size, and either its descriptor or its address.
+  std::vector<int> sizes;
   std::vector<int> fds;
   std::vector<char*> addresses;
   std::vector<std::unique_ptr<BufferMapping>> mappings;

@@ -15,7 +15,7 @@ namespace {
 constexpr Duration kProducerTimeout = Milliseconds(100);  // it waits as long for its engine, and then gives up
 constexpr char kLinkFlushFailed[] = "Error flushing stream_interface_controller, triggered by scaler_driver error: ";
 
-// The first one that is there, which all others must be like.
+// The first image that is not null. InvalidArgument without any, and when another one has a different format.
 StatusOr<const Image*> FindReferenceImage(const std::vector<std::shared_ptr<Image>>& images) {
   const Image* first = nullptr;
   for (const auto& image : images) {

@@ -21,8 +21,8 @@ class CsiFrameTracker {
   // what waits for a count is out of step with the frames from now on.
   bool HandleFrameEnd(const QmisEvent& event);
 
-  int64_t GetSofCount() const;  // by the events handled so far, like the next
-  int64_t GetEofCount() const;
+  int64_t GetSofCount() const;               // by the events handled so far
+  int64_t GetEofCount() const;               // by the events handled so far
   StatusOr<int64_t> ReadFrameCount() const;  // by the hardware
 
   // A sensor that is about to stop is not watched.

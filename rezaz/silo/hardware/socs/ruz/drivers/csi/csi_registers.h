@@ -66,10 +66,12 @@ inline constexpr int32_t kDmaInstanceStride = 0x1000;
 inline constexpr int32_t kDmaChannelStride = 0x100;
 inline constexpr uint32_t kNumDmaSlots = 32;
 inline constexpr RegisterDescriptor kDmaCtrl{"csis_dma", "csis_dma0_ch0_ctrl", 0x7000};
-inline constexpr RegisterField kDmaEnable{0, 1};  // these four also in the active control word
+// These fields are also in the active control word.
+inline constexpr RegisterField kDmaEnable{0, 1};
 inline constexpr RegisterField kDmaUpdatePointers{1, 1};
 inline constexpr RegisterField kDmaFirstSlot{2, 5};
 inline constexpr RegisterField kDmaSkipPointer{7, 5};
+
 inline constexpr RegisterDescriptor kDmaFormat{"csis_dma", "csis_dma0_ch0_fmt", 0x7004};
 inline constexpr RegisterDescriptor kDmaSkip{"csis_dma", "csis_dma0_ch0_skip", 0x7008};
 inline constexpr RegisterDescriptor kDmaSkipSequence{"csis_dma", "csis_dma0_ch0_skip_seq", 0x700C};
@@ -95,8 +97,9 @@ inline constexpr RegisterDescriptor kDmaBwLimit2{"csis_dma", "csis_dma0_dma_bw_l
 // Routing.
 inline constexpr RegisterDescriptor kPdpInputSelect{"csi", "CSIS_SC_CON0", 0x408, kNumPdpChannels};  // an EBUF channel
 inline constexpr uint32_t kNoPdpInput = 7;
-inline constexpr RegisterDescriptor kWdmaInputSelect{"csi", "wdma_input_select", 0x414, 4};  // likewise, or
-inline constexpr uint32_t kFirstPdpWdmaInput = 8;                                            // a PDP channel
+// For each write DMA an EBUF channel, or a PDP channel on top of kFirstPdpWdmaInput.
+inline constexpr RegisterDescriptor kWdmaInputSelect{"csi", "wdma_input_select", 0x414, 4};
+inline constexpr uint32_t kFirstPdpWdmaInput = 8;
 inline constexpr RegisterDescriptor kEbufInputSelect{"csi", "ebuf_input_select", 0x430, kNumEbufChannels};  // a link
 inline constexpr RegisterDescriptor kPdpLinkEnable{"csi", "pdp_link_enable", 0x488};  // a byte for each PDP channel
 inline constexpr RegisterDescriptor kLinkEnable{"csi", "link_enable", 0x500};         // a bit for each link

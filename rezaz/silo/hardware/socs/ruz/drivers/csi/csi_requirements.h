@@ -68,10 +68,12 @@ struct CsiRequirements : ProcessingContextRequirements {
   int32_t pdp_channel = -1;        // with kPdpChannel
   int32_t ipp_context_index = -1;  // with kZslWdma
 
-  CsiDmaOutput raw_output;  // these four need kCsiWdma; with kPdpWdma the formats of the first two count
+  // With kCsiWdma. With kPdpWdma only the formats of raw_output and pd_output count.
+  CsiDmaOutput raw_output;
   CsiDmaOutput pd_output;
   CsiDmaOutput embedded_data_output;
   CsiDmaOutput image_stats_output;
+
   CsiDmaOutput zsl_output;  // needs kZslWdma
 
   // One phase-detection stream reaches memory: the mode's sparse one, unless it has none or kDual is asked for.

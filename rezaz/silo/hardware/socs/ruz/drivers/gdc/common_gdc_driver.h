@@ -41,7 +41,7 @@ class CommonGdcDriver {
   StatusOr<GdcProcessingContext*> AcquireProcessingContext(const GdcRequirement& requirement);
   // Waits a little for the context's batches and gives up the rest. The context is gone whatever the result.
   Status ReleaseProcessingContext(GdcProcessingContext* context);
-  // Standby waits likewise.
+  // Standby waits for the context's batches like a release.
   Status UpdatePowerMode(GdcProcessingContext* context, PowerMode mode);
 
   // After an error nothing is queued and the outputs are left alone; otherwise their fences tell how the batch ended,

@@ -40,9 +40,9 @@ struct IppRawConfig {
   std::shared_ptr<const TuningBundle> tuning_bundle;        // null: all tuned blocks stay as they are
   std::shared_ptr<const TuningBlock> lsc_override;          // replaces the bundle's "LscTuning"
   bool hold_offsets = false;                                // the black level is locked
-  uint32_t shading_mode = 2;                                // these two as in a request
-  uint32_t hot_pixel_mode = 2;
-  uint32_t sensor_gamma_enable = 2;  // the request's tone-map mode: 0 bypasses the block
+  uint32_t shading_mode = 2;                                // as in a request
+  uint32_t hot_pixel_mode = 2;                              // as in a request
+  uint32_t sensor_gamma_enable = 2;                         // the request's tone-map mode: 0 bypasses the block
 };
 
 // What was applied. A member whose block was not programmed stays as it is.

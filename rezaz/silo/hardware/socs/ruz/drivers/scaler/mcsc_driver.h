@@ -50,7 +50,7 @@ class McscDriver : public ScalerSpecProvider {
   StatusOr<ScalerProcessingContext*> AcquireProcessingContext(const ScalerRequirement& requirement);
   // Waits for the context's batches; it stays acquired only when that runs out, with DeadlineExceeded.
   Status ReleaseProcessingContext(ScalerProcessingContext* context);
-  // Standby waits likewise.
+  // Standby waits for the context's batches like a release.
   Status UpdatePowerMode(ScalerProcessingContext* context, PowerMode mode);
 
   // Frames without input and outputs are left out of the batch. After an error in what was given nothing is queued;

@@ -55,8 +55,8 @@ class ZtnrMergeCmdProcessor {
     ZtnrMergeProcessCmd command;
     bool after_flush = false;
     int64_t completion_transaction_id = 0;
-    std::optional<int64_t> sof_ns = {};  // boot clock, like the next
-    int64_t submitted_ns = 0;
+    std::optional<int64_t> sof_ns = {};  // boot clock
+    int64_t submitted_ns = 0;            // boot clock
   };
 
   Status Start(ZtnrMergeProcessCmd& command);

@@ -105,8 +105,8 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
     Z3aaAnswers config_answers;
     uint32_t (*sync_offset)(int context);
     int first_valid_bit;
-    uint32_t hw_enable;  // these two in a bank
-    uint32_t frame_id;
+    uint32_t hw_enable;  // in a bank
+    uint32_t frame_id;   // in a bank
     bool Z3aaRequirements::* enabled;
     Size Z3aaRequirements::* input_size;
   };
