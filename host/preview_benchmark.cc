@@ -215,8 +215,7 @@ void PhotosBesidePreview(benchmark::State& state) {
 }
 BENCHMARK(PhotosBesidePreview)->ArgName("photos")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// The calls that the framework waits for, as shares of the time that the platform grants each. A flush of the preview
-// takes longer than that: it drops the oldest request, but the frames of the others are still taken.
+// The calls that the framework waits for, as shares of the time that the platform grants each.
 void PlatformCalls(benchmark::State& state) {
   constexpr double kDefaultSettingsBudget = 1e-3;
   constexpr double kConfigurationBudget = 0.5;

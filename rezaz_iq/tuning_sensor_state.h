@@ -18,7 +18,7 @@ struct TuningSensorModeInfo {
   rezaz_api::Range<float> frame_rate_range;  // of the sensor mode
   rezaz_api::Range<float> requested_fps_range;
   rezaz_api::BinningFactor binning_factor;
-  NormalizedCrop sensor_crop;
+  NormalizedCrop sensor_crop;  // what the mode reads of the active array
   uint32_t post_process = rezaz_api::kPostProcessNone;
 };
 

@@ -66,7 +66,7 @@ class CameraModule {
   std::atomic<bool> stabilising_ = false;
 };
 
-// In pixels of the array, to the right and down.
+// In pixels of the active array, to the right and down.
 struct ImageShift {
   double x = 0;
   double y = 0;

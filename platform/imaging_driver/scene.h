@@ -31,7 +31,7 @@ struct Exposure {
 };
 
 struct SensorWindow {
-  // On the full pixel array.
+  // On the active array.
   int x = 0;
   int y = 0;
   int width = 0;

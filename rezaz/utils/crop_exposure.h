@@ -16,7 +16,7 @@ struct CropExposure {
 };
 
 // `start_of_exposure` is that of the frame. The crop lies in the middle of `frame_rows`; without rows it has no height.
-// Both count rows of the pixel array, of which a binned mode reads several at once.
+// Both count rows of the active array, of which a binned mode reads several at once.
 inline CropExposure GetCropExposure(int64_t start_of_exposure, Duration exposure_time, Duration rolling_shutter_skew,
                                     int64_t crop_rows, int64_t frame_rows) {
   const int64_t frame_skew = ToInt64Nanoseconds(rolling_shutter_skew);

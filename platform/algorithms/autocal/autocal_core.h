@@ -11,7 +11,7 @@ namespace rezaz {
 struct CameraCapture {
   const uint8_t* image_data = nullptr;  // luma, without gaps between the rows
   uint32_t width = 0, height = 0, num_bytes = 0;
-  float crop_min_x = 0, crop_min_y = 0, crop_width = 1, crop_height = 1;  // of the sensor's array
+  float crop_min_x = 0, crop_min_y = 0, crop_width = 1, crop_height = 1;  // of the active array
   int32_t ois_timestamp = 0;  // the low half of a time in ns, as the library has it
   int32_t ois_x = 0, ois_y = 0;
   double focus_distance = 0;

@@ -13,8 +13,7 @@ bool ResizeMesh(const std::vector<float>& source, Size source_size, Size target_
 
 // Turns displacements in a mesh space of that size into what applications read: x and y of each vertex in turn, in
 // pixels, for a mesh that covers the region from (left, top) on. They stay displacements with `is_delta`, and become
-// positions without. `output` has room for two values for each vertex. False for a mesh that
-// ResizeMesh refuses.
+// positions without. `output` has room for two values for each vertex. False for a mesh that ResizeMesh refuses.
 bool ConvertDeltaMeshToCamera2(const std::vector<float>& mesh, Size mesh_size, float space_width, float space_height,
                                float left, float top, float width, float height, float* output, bool is_delta);
 

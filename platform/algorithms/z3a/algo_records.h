@@ -65,6 +65,7 @@ struct ThrottleControl {
   int32_t max_3a_fps = -1;
 };
 
+// In active-array pixels, unless a member says otherwise.
 struct MeteringRegion {
   RectF rect;
   int32_t weight = 0;
@@ -326,8 +327,8 @@ struct AeRequirements {
   const rezaz_api::SensorModeInfo* sensor_mode = nullptr;
   const CameraCharacteristics* camera_characteristics = nullptr;
   const AecSyncCalibration* multicam_calibration = nullptr;
-  Size region_size;       // metering grid
-  MeteringRegion region;  // MakeAeMeteringRegion of it
+  Size region_size;       // of the image that the statistics are measured in
+  MeteringRegion region;  // of the grid over it, in sensor-output pixels
   bool enable_ois_angle_limit = false;
   bool enable_zova_ae_result = false;
   bool skip_processing_when_strobe_off = false;  // the sensor fires its strobe on every other frame
@@ -348,7 +349,7 @@ struct AwbSynchronizedInput {
   std::shared_ptr<AeFlashResult> flash_result;
   std::shared_ptr<SceneDetectData> scene_detect_data;
   int64_t scene_detect_frame_number = 0;
-  std::optional<RectF> crop_roi;
+  std::optional<RectF> crop_roi;        // active-array pixels
   std::shared_ptr<const void> further;  // AeFrameData::further
   std::optional<TorchAppliedResult> torch_applied_result;
   std::shared_ptr<AlignedDetectionAndSegmentation> aligned_detection_and_segmentation;
@@ -402,8 +403,8 @@ struct AwbRequirements {
   const WhiteBalanceConfig* min_gains = nullptr;
   const std::vector<WhiteBalanceCalibration>* white_balance_calibration = nullptr;  // for the call only
   const LedFlashWbCalibration* flash_calibration = nullptr;
-  Size region_size;
-  MeteringRegion region;
+  Size region_size;       // of the image that the statistics are measured in
+  MeteringRegion region;  // of the grid over it, in sensor-output pixels
   bool enable_sensor_remosaic = false;
   std::pair<int64_t, int32_t> controller_41_value{0, 4};
   std::vector<uint32_t> options;  // passed through from the node's options
@@ -413,7 +414,7 @@ struct AwbRequirements {
 struct AfSynchronizedInput {
   std::optional<int64_t> vsync_offset;  // ns
   std::shared_ptr<rezaz_api::SensorPerFrameProperties> sensor_properties;
-  std::optional<RectF> crop_roi;
+  std::optional<RectF> crop_roi;  // active-array pixels
   std::shared_ptr<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>> cdaf_window_stats;
   std::shared_ptr<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>> cdaf_roi_stats;
   std::shared_ptr<rezaz_api::PdafStatsResults> hw_pdaf_stats;
@@ -513,7 +514,7 @@ struct AutoFocusResult {
   uint8_t dodud_pdaf_select = 0;
   uint8_t vavuzad_pdaf_select = 0;
   std::optional<FaceDeblur> face_deblur;
-  std::optional<Rect> bayer_wdma_crop_rect;
+  std::optional<Rect> bayer_wdma_crop_rect;  // sensor-output pixels
   std::shared_ptr<TelemetryData> telemetry;
   std::vector<MeteringRegion> metering_rois;
   std::shared_ptr<AfSharedInfo> af_shared_info;
@@ -563,7 +564,7 @@ struct AsdFrameInputs {
   std::shared_ptr<Image> rgb_image;
   std::shared_ptr<rezaz_api::ExposureStatistics> primary_stats;
   std::optional<int64_t> start_of_exposure;
-  std::optional<RectF> crop_roi;
+  std::optional<RectF> crop_roi;  // active-array pixels
   Mask class_mask;
   Mask class_probability_mask;
   Mask person_probability_mask;

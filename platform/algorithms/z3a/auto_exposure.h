@@ -62,8 +62,8 @@ class AutoExposure final : public AeInterface {
     bool limits_ois_angle = false;
     bool has_flash = true;
     double aperture = 2;  // f-number
-    Point array_origin;   // where the sensor's output begins in the array
-    Point binning{1, 1};  // pixels of the array for one of the output
+    Point array_origin;   // where the sensor's output begins in the active array
+    Point binning{1, 1};  // active-array pixels for one of the output
 
     Scene scene;
     SettlingStep step;

@@ -110,6 +110,7 @@ struct AeTouchRoi {
   float weight = 0;
 };
 
+// In fractions of what the picture shows; for white balance rectangles are in sensor-output pixels.
 struct FaceRoiSet {
   struct Face {
     RectF rect;
@@ -153,13 +154,13 @@ struct AeAlgoInput {
   std::unique_ptr<ParsedRgbyHistogram> middle_histogram;
   std::unique_ptr<ParsedRgbyHistogram> last_histogram;
   std::optional<AeTouchRoi> touch_roi;
-  RectF stats_base_roi;
-  RectF final_crop_window;
-  RectF normalized_crop;
+  RectF stats_base_roi;     // sensor-output pixels
+  RectF final_crop_window;  // sensor-output pixels
+  RectF normalized_crop;    // the crop in active-array pixels, over the size of the sensor's output
   std::optional<FaceRoiSet> heads;
   std::optional<FaceRoiSet> dog_faces;
   std::optional<FaceRoiSet> cat_faces;
-  RectF final_stats_roi;
+  RectF final_stats_roi;  // sensor-output pixels
 };
 
 struct CdafBandValue {

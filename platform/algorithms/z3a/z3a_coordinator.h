@@ -206,7 +206,7 @@ struct SaliencySynchronizedInput {
   const rezaz_api::SensorPerFrameProperties* sensor_properties = nullptr;
   const rezaz_api::MotionMeteringStats* motion_stats = nullptr;
   std::shared_ptr<Image> image;
-  std::optional<Rect> scaler_crop;
+  std::optional<Rect> scaler_crop;  // active-array pixels
   int64_t start_of_exposure = 0;
 };
 

@@ -140,8 +140,8 @@ struct LensDistortionCalibration {
   std::array<float, 2> prism_y{};
   PointF optical_center{};
   PointF normalization{};
-  Rect active_rectangle{};
-  Rect valid_rectangle{};
+  Rect active_rectangle{};  // active-array pixels
+  Rect valid_rectangle{};   // active-array pixels
   uint8_t version = 0;
   uint8_t orientation = 0;
   uint8_t cal_algo_version = 0;

@@ -72,7 +72,7 @@ struct DefaultRequestSettings {
     uint8_t mode = 0;
   } noise_reduction;
   struct {
-    Rect crop_region;
+    Rect crop_region;  // active-array pixels
     uint8_t rotate_and_crop = 4;
   } scaler;
   struct {

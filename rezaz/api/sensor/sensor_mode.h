@@ -109,7 +109,7 @@ struct SensorMode {
   std::optional<SensorOutput> alternative_output;  // of the virtual camera
   Range<float> frame_rate_range;                   // frames per second
   BinningFactor binning_factor;
-  rezaz::Point readout_start;       // in the pixel array
+  rezaz::Point readout_start;       // in the active array
   rezaz::Point readout_step{1, 1};  // signed: negative for a mirrored readout
   uint32_t exposure_count = 1;
   uint32_t post_process = kPostProcessNone;
@@ -163,7 +163,7 @@ struct SensorMode {
 // The mode a sensor runs in, as the driver derived it; copied into nodes and algorithms.
 struct SensorModeInfo {
   std::string name;               // the sensor's name
-  rezaz::Size active_array_size;  // pixel array used by the mode
+  rezaz::Size active_array_size;  // of the mode's resolution
   std::optional<rezaz::Size> max_resolution_active_array_size;
   SensorOutput output;
   int32_t bits_per_pixel = 10;

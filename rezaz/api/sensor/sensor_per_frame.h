@@ -145,7 +145,7 @@ struct SensorPerFrameProperties {
   std::optional<std::array<uint64_t, 2>> temperature_extra;  // neither filled nor read yet
   int64_t sensor_frame_count = 0;                            // the frame that the settings were aimed at
   ActivatedSensorCapabilitiesBundle activated_capabilities;
-  std::optional<rezaz::Rect> raw_crop_region;         // pixel-array coordinates
+  std::optional<rezaz::Rect> raw_crop_region;         // active-array pixels
   std::optional<std::vector<int32_t>> hot_pixel_map;  // x, y pairs
   std::vector<PdafRoi> pd_rois;
   // Filled for whoever asks; nothing in this program reads these two.

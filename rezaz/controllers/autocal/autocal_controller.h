@@ -28,7 +28,7 @@ struct AutocalInputData {
   uint32_t camera_id = 0;
   std::shared_ptr<const CameraMetadata> request_metadata;
   std::shared_ptr<const Image> yuv_image;
-  NormalizedCrop crop;  // of the sensor's array, that the image shows
+  NormalizedCrop crop;  // what the image shows of the active array
   std::shared_ptr<const OisSamplePacket> ois_samples;
   std::optional<float> focus_distance;  // dioptres
   std::optional<std::array<float, 3>> object_distance_range;

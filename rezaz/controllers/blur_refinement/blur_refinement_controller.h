@@ -36,8 +36,8 @@ struct BlurRefinementContextInput {
   // From stabilisation; empty when it has none for the frame.
   std::vector<float> deblur_kernel;
   std::vector<float> motion_blur_kernel;  // by how many pixels the picture moved while it was exposed
-  Rect scaler_crop_region;                // both in pixels of the sensor's full frame
-  Rect sensor_crop;
+  Rect scaler_crop_region;                // active-array pixels
+  Rect sensor_crop;                       // active-array pixels that the image shows
   const Image* foreground_mask = nullptr;
 };
 

@@ -41,7 +41,7 @@ struct BokehView {
   uint32_t camera_number = 0;
   const Image* image = nullptr;
   BokehFocus focus;
-  Rect sensor_crop;  // what the image shows
+  Rect sensor_crop;  // what the image shows of the active array
   std::vector<RawFocusTarget> lens_positions;
 };
 

@@ -34,7 +34,7 @@ struct EafRequirements {
   std::vector<float> post_warp_crop_info;      // what the warp leaves of them: x, y, width, height, in fractions
 };
 
-// Crops are in pixels of the sensor's full frame. What a pointer names may be absent, and is complete otherwise.
+// Crops are in pixels of the active array. What a pointer names may be absent, and is complete otherwise.
 struct EafContextInput {
   uint32_t framework_request_id = 0;
   Duration frame_duration;

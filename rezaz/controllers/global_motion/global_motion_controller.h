@@ -33,9 +33,9 @@ struct GlobalMotionInput {
   int64_t soe_timestamp_ns = 0;  // boot clock
   int64_t exposure_time_ns = 0;  // from the first row's start to the last row's end
   int64_t rolling_shutter_skew_duration_ns = 0;
-  int64_t motion_start_ns = 0;  // the end of the frame before, from which the motion counts
-  NormalizedCrop normalized_sensor_crop;
-  Size sensor_size;  // of the image that shows that crop
+  int64_t motion_start_ns = 0;            // the end of the frame before, from which the motion counts
+  NormalizedCrop normalized_sensor_crop;  // what the sensor's output shows of the active array
+  Size sensor_size;                       // of the sensor's output
   float sensor_width_mm = 0;
   float focal_length_mm = 0;
   uint32_t gaussian_pyramid_level = 5;

@@ -40,8 +40,8 @@ struct GdcProcessInput {
 
   std::vector<std::shared_ptr<Image>> images;  // one for each frame of the batch; null for a dropped one
   std::shared_ptr<const WarpMesh> warp_mesh;   // filled, and of the engine's size; it spans the input crop
-  Rect input_crop;
-  Rect output_crop;  // the part of the warped picture that is written, without scaling
+  Rect input_crop;                             // the part of each image that is warped
+  Rect output_crop;                            // the part of the warped picture that is written, without scaling
   uint32_t interpolation = kDefaultInterpolation;
   bool minimum_clock = false;                 // the engine runs fast enough for 4K at 60 frames a second
   MirrorType mirror = MirrorType::kNoMirror;  // for engines that mirror by themselves

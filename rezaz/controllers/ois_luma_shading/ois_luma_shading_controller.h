@@ -20,7 +20,7 @@ namespace rezaz {
 // This program's controller reads none of these.
 struct OisLumaShadingRequirements {
   std::string node_name;
-  Size image_size;  // of the raw image, in pixels of the full array
+  Size image_size;  // of the raw image, in active-array pixels
   double focal_length_mm = 0;
   float sensor_width_mm = 0;
   Duration rolling_shutter_skew;

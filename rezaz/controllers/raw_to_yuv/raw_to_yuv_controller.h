@@ -70,8 +70,8 @@ struct RawToYuvControllerInput {
   std::optional<ProcessingMode> edge_override = {};
   std::optional<ProcessingMode> noise_reduction_override = {};
   std::vector<ImageSet> raw_images = {};  // one for each frame of the batch; of null images for a dropped one
-  Rect input_crop = {};
-  bool hw_dma_sync_enabled = false;  // as IsHwDmaSyncEnabled decided for this batch
+  Rect input_crop = {};                   // of each raw image
+  bool hw_dma_sync_enabled = false;       // as IsHwDmaSyncEnabled decided for this batch
   std::shared_ptr<const ExposureConfig> exposure_config = nullptr;
   bool snapshot_enabled = false;
   float ae_ratio = 1;

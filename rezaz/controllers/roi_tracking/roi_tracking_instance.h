@@ -47,7 +47,7 @@ class RoiTrackingInstance {
     int32_t drops = 0;  // in a row
     uint32_t roi_id = 0;
     int64_t last_update_time = 0;        // of the image, in ns; 0: none yet
-    std::optional<RectF> last_roi = {};  // where the subject was seen last, also when it is lost now
+    std::optional<RectF> last_roi = {};  // active-array pixels where the subject was last seen, even if it is lost now
   };
 
   // One frame's work, on its way from step to step.

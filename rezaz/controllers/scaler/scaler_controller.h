@@ -24,8 +24,9 @@ struct CamDataDump;
 // This program's controllers do not read high_frequency_images, tuning_point, snapshot_mode or tonemap.
 struct ScalerProcessRequest {
   std::vector<std::shared_ptr<Image>> input_images;  // one for each frame of the batch; null for a dropped one
-  Rect requested_roi;                // each output shows the aligned crop of its own aspect ratio that is nearest to it
-  std::optional<Rect> max_roi = {};  // which the crops do not leave
+  // In pixels of the input images. Each output shows the aligned crop of its own aspect ratio that is nearest to it.
+  Rect requested_roi;
+  std::optional<Rect> max_roi = {};  // of the input images; the crops do not leave it
 
   // For scalers that use them.
   std::vector<std::shared_ptr<Image>> high_frequency_images = {};

@@ -56,8 +56,8 @@ struct ZtnrAlignControllerInput {
 
   // FillAlignInputsFromStats sets these four.
   std::variant<AlignmentMapEntry, const MotionVectorField*> msa_motion_vector_variant = AlignmentMapEntry();
-  Size gp_input_resolution = {};
-  Rect pre_scaler_crop = {};
+  Size gp_input_resolution = {};  // of the Bayer image
+  Rect pre_scaler_crop = {};      // in the Bayer image
   Size pre_scaler_output_size = {};
   std::shared_ptr<const TnrAlignStats> stats = nullptr;
 

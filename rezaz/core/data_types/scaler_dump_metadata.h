@@ -16,14 +16,14 @@ struct ScalerSettingMetadata : OpaqueMetadata {
   static constexpr std::string_view kFinalName = "FinalScalerSetting";
   static constexpr std::string_view kRawToYuvName = "RawToYuvScalerSetting";
 
-  std::vector<Rect> crops;
+  std::vector<Rect> crops;  // of the image that the output's scaler gets
   std::vector<Size> output_sizes;
-  Rect up_scaler_crop;  // empty while that stage is bypassed, like its output
+  Rect up_scaler_crop;  // of the input image; empty while that stage is bypassed, like its output
   Size up_scaler_output_size;
   std::vector<int32_t> formats;
   int32_t input_format = -1;
   std::string name;  // of the block, where a chip has several kinds
-  Rect roi;
+  Rect roi;          // of the input image
 };
 
 }  // namespace rezaz

@@ -31,7 +31,7 @@ struct ScalerOutputSpec {
 struct ScalerRequest {
   // One for each output port of the scaler; empty: not produced this time.
   std::vector<std::optional<ScalerOutputSpec>> requested_outputs;
-  NormalizedCrop crop;    // of the full frame, applied before scaling
+  NormalizedCrop crop;    // of the active array, applied before scaling
   uint32_t rotation = 0;  // 0, 90, 180 or 270 degrees
   uint32_t framework_request_id = 0;
 };

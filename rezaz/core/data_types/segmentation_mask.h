@@ -11,7 +11,7 @@ namespace rezaz {
 
 class SegmentationMask : public SegmentationMaskView {
  public:
-  // `valid_region` is the part that carries data. InvalidArgument unless the image has exactly one buffer.
+  // `valid_region` is the part of the image that carries data. InvalidArgument unless the image has exactly one buffer.
   static StatusOr<std::unique_ptr<SegmentationMaskView>> Make(std::shared_ptr<Image> image,
                                                               const NormalizedCrop& valid_region = {});
 

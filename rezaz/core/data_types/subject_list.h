@@ -30,7 +30,7 @@ struct Subject {
 
 struct SubjectList {
   absl::flat_hash_map<int32_t, Subject> subjects;  // by the instance in the instance mask
-  NormalizedCrop valid_region;
+  NormalizedCrop valid_region;                     // the part of the instance mask that carries data
 };
 
 class InstanceIdProbabilityMap {

@@ -30,8 +30,8 @@ struct TnrAlignStats : FencedObject {
   int8_t gmv_y = 0;
 
   // Valid once the driver has taken the frame.
-  Size gp_input_resolution;
-  Rect pre_scaler_crop;
+  Size gp_input_resolution;  // of the Bayer image
+  Rect pre_scaler_crop;      // in the Bayer image
   Size pre_scaler_output_size;
   uint32_t gaussian_pyramid_level = 5;  // at which the vector is measured
 

@@ -39,7 +39,7 @@ class WarpMesh : public Printable, public FencedObject {
   // All x values row by row, then all y values.
   const std::vector<float>& mesh() const { return mesh_; }
 
-  // The region of the frame that the grid covers.
+  // The part of the image that the grid covers.
   const NormalizedCrop& crop() const { return crop_; }
 
   // Does not signal. Fatal unless the vector has the expected size.

@@ -37,10 +37,10 @@ class DavadNode : public Node {
   DavadNode(std::string_view name, std::shared_ptr<DavadController> controller,
             std::shared_ptr<PowerThrottleController> throttle, const Spec& spec, const CameraId& camera_id);
 
-  // What the frames show of the sensor's image; must be assigned before the start.
+  // What the frames show of the sensor's output; must be assigned before the start.
   Deferrable<RegionOfInterest>& sensor_roi() { return sensor_roi_; }
 
-  // Where that image lies in the pixel array, if the tables span more than it.
+  // Where that output lies in the active array, if the tables span more than it.
   void set_pixel_array_roi(const RegionOfInterest& roi) { pixel_array_roi_ = roi; }
 
   InputProxy request() { return ProxyOf(this, request_); }

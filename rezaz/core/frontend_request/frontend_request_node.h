@@ -17,7 +17,7 @@ namespace rezaz {
 
 class FrontendRequestNode : public Node {
  public:
-  // `sensor_crop`: what the sensor's image shows of the active array. `secondary_stream_id`: a second RAW stream, or
+  // `sensor_crop`: what the sensor's output shows of the active array. `secondary_stream_id`: a second RAW stream, or
   // -1.
   FrontendRequestNode(std::string_view name, ColorFilterArrangement color_filter_arrangement,
                       const NormalizedCrop& sensor_crop, const CameraInterfaceConfig& camera_interface_config,
@@ -25,7 +25,7 @@ class FrontendRequestNode : public Node {
 
   InputProxy request() { return ProxyOf(this, request_); }
   InputProxy dpm_mode() { return ProxyOf(this, dpm_mode_); }
-  InputProxy bayer_wdma_crop_rect() { return ProxyOf(this, bayer_wdma_crop_rect_); }  // pixels of the sensor's image
+  InputProxy bayer_wdma_crop_rect() { return ProxyOf(this, bayer_wdma_crop_rect_); }  // sensor-output pixels
 
   OutputProxy frontend_nodes_ready_to_process() { return ProxyOf(this, frontend_nodes_ready_to_process_); }
   OutputProxy raw_bayer_dma_allocation() { return ProxyOf(this, raw_bayer_dma_allocation_); }

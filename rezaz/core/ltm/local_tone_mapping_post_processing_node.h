@@ -34,7 +34,7 @@ class LocalToneMappingPostProcessingNode : public Node {
                                      std::shared_ptr<LocalToneMappingPostProcessingV1Controller> controller,
                                      std::shared_ptr<Allocator> allocator, const Config& config);
 
-  // What the frames show of the sensor's image. For the dump only.
+  // What the frames show of the sensor's output. For the dump only.
   Deferrable<LtmCropInfo>& crop() { return crop_; }
 
   InputProxy request() { return ProxyOf(this, request_); }

@@ -9,9 +9,9 @@
 namespace rezaz {
 
 struct WarpCrop {
-  Rect rect;                 // even, and within the image
-  Image::Sideband sideband;  // of the output
-  std::optional<Rect> result_roi = {};
+  Rect rect;                            // even, and within the image
+  Image::Sideband sideband;             // of the output
+  std::optional<Rect> result_roi = {};  // active-array pixels
 };
 
 // A region that is too small for the engine loses its post-warp crop first, and is then enlarged about its centre.

@@ -1,5 +1,5 @@
-// The crops of one camera in pixels of its full frame, kept from frame to frame: a frame that brings none has the last.
-// A node has one of these for each camera whose frames it sees. Not thread-safe.
+// The crops of one camera in pixels of its active array, kept from frame to frame: a frame that brings none has the
+// last. A node has one of these for each camera whose frames it sees. Not thread-safe.
 #pragma once
 
 #include <optional>

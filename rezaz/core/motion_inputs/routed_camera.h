@@ -19,11 +19,11 @@ namespace rezaz {
 struct RoutedCamera {
   CameraId camera_id;
   Size active_array_size;
-  Rect sensor_mode_crop;
+  Rect sensor_mode_crop;                         // of the active array
   uint32_t ois_unit = 0;                         // of the stabiliser's samples: 0 pixels, 1 degrees
   std::shared_ptr<ActuatorController> actuator;  // null for a fixed lens
   bool is_bypassed = false;                      // to save power
-  std::optional<Rect> crop_region;               // that its request asks for
+  std::optional<Rect> crop_region;               // active-array pixels that its request asks for
 };
 
 // For one payload of the node's own camera, or for those of both cameras in a node that is routed.

@@ -18,9 +18,10 @@ enum class ResultCropMode : int32_t {
 };
 
 struct StageRoiOptions {
-  std::optional<NormalizedCrop> post_warp_crop = {};  // left out for an image that has had it
+  // In fractions of what is requested; left out for an image that has had it.
+  std::optional<NormalizedCrop> post_warp_crop = {};
   ResultCropMode result_crop_mode = ResultCropMode::kAsRequested;
-  Size crop_space_size = {};
+  Size crop_space_size = {};  // the active array
   bool crop_for_rotation = false;
   std::optional<bool> align_to_even = {};
   std::string_view log_name = {};  // unless empty, the calculation is logged under it

@@ -25,8 +25,8 @@ struct RefineGmvNodeConfig {
   int32_t batch_size = 1;  // the frames for which one measurement stands
   float sensor_width_mm = 0;
   float focal_length_mm = 0;
-  NormalizedCrop normalized_sensor_crop = {};
-  Size sensor_size = {};
+  NormalizedCrop normalized_sensor_crop = {};  // what the sensor's output shows of the active array
+  Size sensor_size = {};                       // of the sensor's output
   bool use_ois = false;
   bool realtime_priority = false;
 };

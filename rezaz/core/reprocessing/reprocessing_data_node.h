@@ -59,7 +59,7 @@ class ReprocessingDataNode : public Node {
     std::shared_ptr<TuningController> tuning_controller;  // for the dump of tuning points
     Size raw_size;
     ColorFilterArrangement color_filter_arrangement;
-    NormalizedCrop sensor_mode_crop;
+    NormalizedCrop sensor_mode_crop;  // of the active array
   };
 
   // The allocator gives the fetcher the framework's input buffers; the saver needs none.

@@ -23,12 +23,12 @@ std::optional<TrackingRoi> ReadTouchRegion(const CameraMetadata& request, uint32
 
 // How the picture that the application shows came out of the one that is tracked. What is missing changes nothing.
 struct PictureGeometry {
-  Size array_size;                  // of the sensor mode
-  Size corrected_array_size;        // of the sensor mode, that the application's coordinates refer to
-  std::optional<Rect> scaler_crop;  // of the request
+  Size array_size;                  // the active array of the sensor mode
+  Size corrected_array_size;        // the active array in whose pixels the application gives its regions
+  std::optional<Rect> scaler_crop;  // of the request; active-array pixels
   std::optional<EisCropRoi> stabilisation;
   const WarpMesh* mesh = nullptr;  // of the tracked picture; may be null
-  NormalizedCrop raw_to_yuv_crop;
+  NormalizedCrop raw_to_yuv_crop;  // what the tracked picture shows of the active array
   float zoom_ratio = 1;
   bool maps_by_crop_only = false;  // electronic stabilisation: its crop says all
   bool quiet = true;

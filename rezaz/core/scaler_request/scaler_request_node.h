@@ -89,7 +89,7 @@ class ScalerRequestNode : public Node {
   TypedOutputPort<ScalerCrop> fwk_scaler_result_crop_{"fwk_scaler_result_crop", scaler_result_crop_};
   std::deque<Scaler> scalers_;
 
-  std::optional<NormalizedCrop> last_zoom_crop_;
+  std::optional<NormalizedCrop> last_zoom_crop_;  // of the active array
 
   // The first frames of batches at maximum resolution whose result crop has not come back.
   Mutex mutex_;

@@ -46,7 +46,7 @@ class SensorFrameDescriber {
 
  private:
   const ImageFormat format_;
-  const NormalizedCrop sensor_crop_;
+  const NormalizedCrop sensor_crop_;          // what the mode reads of the active array
   const SensorConfigMetadata sensor_config_;  // but for the gains
   const SharedMetadataSource mode_metadata_;
   const rezaz_api::ActivatedSensorCapabilitiesBundle capabilities_;

@@ -13,7 +13,7 @@ namespace rezaz {
 void CheckModeFitsGraph(std::string_view name, const rezaz_api::SensorModeInfo& mode,
                         const SensorOpenRequirements& requirements, const SensorNodeConfig& config);
 
-// What the mode reads of the pixel array; of the maximum-resolution one where its image is larger than the other.
+// What the mode reads of the active array; of the maximum-resolution one where its image is larger than the other.
 NormalizedCrop GetSensorCrop(const rezaz_api::SensorModeInfo& mode);
 
 }  // namespace rezaz

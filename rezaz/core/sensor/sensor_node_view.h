@@ -25,7 +25,7 @@ struct SensorNodeView {
   const rezaz_api::SensorModeInfo* sensor_mode = nullptr;
   const rezaz_api::SensorStaticProperties* static_properties = nullptr;
   ColorFilterArrangement color_filter_arrangement{};
-  NormalizedCrop sensor_crop;  // what the mode reads of the pixel array
+  NormalizedCrop sensor_crop;  // what the mode reads of the active array
   bool remosaic_white_balance_gains_required = false;
 };
 

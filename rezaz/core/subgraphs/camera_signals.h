@@ -4,8 +4,8 @@
 //   signals.ae_data.SetOutput(exposure->ae_data());
 //   signals.ae_data.AddInput(tuning->ae_frame_data());
 //
-// Most builders do it in tables, Produce() and Consume(). Who feeds an input? Its row names the signal, and among the
-// references to that the row which begins with it is the producer's: `{s.ae_data, node->ae_data()}`.
+// Most builders do it in tables. To find out who feeds an input, look up its signal in the row of Consume() that begins
+// with the input, and then the row of Produce() that begins with that signal: `{s.ae_data, node->ae_data()}`.
 //
 // An optional input is on exactly when its producer is in the graph. One that is off has a disabled proxy, which
 // connects to nothing; one that is on without a producer makes the graph refuse to be finalised. Which producers there

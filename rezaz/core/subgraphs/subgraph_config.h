@@ -16,12 +16,9 @@ enum class SubgraphKind : uint32_t { kRealtime = 1, kReprocessing = 2 };
 enum class HfrLevel : uint32_t { kNone = 0, kBelow240 = 1, kFrom240 = 2 };
 
 // A switch that is on allows a node; whether it is made also depends on the streams and the device (isp_stages.h).
-// Members marked "unread" are decided for graphs of other chips: setting them changes nothing on this one.
 struct SubgraphConfig {
   // What kind of subgraph it is.
-  GraphType graph_type = GraphType::kGeneric;  // unread
   SubgraphKind subgraph_kind = SubgraphKind::kRealtime;
-  bool simple_fe_graph = false;  // unread
   bool simple_computer_vision_graph = false;
   bool secure = false;
   rezaz_api::StreamConfigurationMode stream_configuration_mode = rezaz_api::StreamConfigurationMode::kNormal;
@@ -36,15 +33,13 @@ struct SubgraphConfig {
   bool tuning_node_enabled = false;  // with tuning_enabled: dynamic lens shading
   bool ltm_enabled = false;
   bool ltm_post_processing_enabled = false;
-  bool ltm_controller_enabled = false;      // the tone curve is adjusted afterwards
-  bool tnr_align_nm_merge_enabled = false;  // unread
+  bool ltm_controller_enabled = false;  // the tone curve is adjusted afterwards
   bool ilk_available = false;
   bool ml_aligner_available = false;
   bool raw_to_yuv_output_enabled = false;  // a single stream may come straight from the image pipe
   bool fe_yuv_to_framework_requested = false;
   bool snapshot_exceeding_video_pipeline_enabled = false;
   bool maximum_resolution_based_regions = false;
-  bool scaled_yuv_for_lme_enabled = false;  // unread
 
   // The sensor and what is around it.
   bool dodud_supported = false;
@@ -63,7 +58,6 @@ struct SubgraphConfig {
   bool scene_detection_enabled = false;
   bool segmentation_node_enabled = false;
   bool segmentation_logging_enabled = false;
-  bool mcssd_enabled = false;  // unread
   bool roi_tracking_node_enabled = false;
   bool software_focus_value_node_enabled = false;
   int32_t saliency_data_source = 0;  // 0: no saliency
@@ -76,10 +70,8 @@ struct SubgraphConfig {
   bool blur_refinement_node_enabled = false;
   bool video_bokeh_node_enabled = false;
   bool video_software_denoise_allowed = false;
-  bool software_post_sharpen_node_enabled = false;  // unread
 
   // Several cameras.
-  bool multiple_cameras_configured = false;  // unread
   bool has_tele_camera = false;
   bool has_reprocessing_input = false;
   bool adaptive_stream_node_enabled = false;
@@ -99,6 +91,15 @@ struct SubgraphConfig {
   bool z3a_network_scaler_output = false;
   bool z3a_network_cam_if_output = false;
   bool z3a_network_cam_if_pd_raw_output = false;
+
+  // For graphs of other chips. No graph of this one reads these.
+  GraphType graph_type = GraphType::kGeneric;
+  bool simple_fe_graph = false;
+  bool tnr_align_nm_merge_enabled = false;
+  bool scaled_yuv_for_lme_enabled = false;
+  bool mcssd_enabled = false;
+  bool software_post_sharpen_node_enabled = false;
+  bool multiple_cameras_configured = false;
 
   bool is_reprocessing() const { return subgraph_kind == SubgraphKind::kReprocessing; }
 };

@@ -1,5 +1,6 @@
-// Moves the crop and the metering regions of a request, which are in pixels of the camera's active array, into those of
-// the sensor mode. Whatever numbers an application sends, the results are finite and have ordered corners.
+// Moves the crop and the metering regions of a request from pixels of the active array that the camera publishes into
+// those of the sensor mode's, which is larger in a mode of maximum resolution. Whatever numbers an application sends,
+// the results are finite and have ordered corners.
 #pragma once
 
 #include <optional>
@@ -12,11 +13,11 @@
 namespace rezaz {
 
 struct RegionMapping {
-  Size active_array_size;
-  Size sensor_mode_size;
+  Size active_array_size;  // that the camera publishes
+  Size sensor_mode_size;   // the active array of the sensor mode
   // With both, the picture shows the first where the sensor has the second, and regions move with it.
-  std::optional<RectF> crop_region;  // active-array pixels
-  std::optional<RectF> eis_window;   // sensor-mode pixels
+  std::optional<RectF> crop_region;  // in pixels of the published active array
+  std::optional<RectF> eis_window;   // in pixels of the sensor mode's
 };
 
 // None unless the request has its four values.

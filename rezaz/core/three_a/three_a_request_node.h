@@ -31,7 +31,7 @@ class DeviceContext;
 struct RegionMapping;
 
 struct SensorModeSummary {
-  int32_t width = 0;  // what regions and crops are measured in: the active array of the mode
+  int32_t width = 0;  // of the mode's active array, in whose pixels regions and crops are given
   int32_t height = 0;
   float max_frame_rate = 30;  // frames a second
   float max_3a_rate = 30;     // frames a second

@@ -103,7 +103,7 @@ class TuningNode : public Node {
   // What the main scaler gets.
   struct PreScaled {
     float ratio = 1;
-    NormalizedCrop crop;
+    NormalizedCrop crop;  // of the active array
     Size size;
   };
 

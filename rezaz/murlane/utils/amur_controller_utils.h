@@ -70,7 +70,7 @@ struct StaticPropertyData {
 struct StaticPropertyInputs {
   Size input_frame_size;
   Size active_array_size;
-  Rect crop;
+  Rect crop;  // the part of the active array that the sensor mode reads
   std::array<uint32_t, 2> binning_factor{1, 1};
   std::optional<GyroMapping> gyro_mapping;
   double focal_length_mm = 0;

@@ -25,8 +25,8 @@ class CropCalculator {
                  std::optional<int32_t> margin, std::optional<rezaz_api::Range<float>> target_crop_ratio_limit,
                  int32_t cache_size);
 
-  // `input_crop`: what the input shows of the field of view; `target_crop`: what is wanted of it. The first answer for
-  // a frame stands while the frame is remembered, so nodes that share a calculator must pass the same sizes and crops.
+  // `input_crop`: what the input shows of the active array; `target_crop`: what is wanted of it. The first answer for a
+  // frame stands while the frame is remembered, so nodes that share a calculator must pass the same sizes and crops.
   // InvalidArgument for sizes that are not aligned or that the scaler cannot bridge, and for an empty crop. A failure
   // changes nothing.
   StatusOr<Rect> Calculate(int64_t frame_number, Size input_size, const NormalizedCrop& input_crop, Size output_size,

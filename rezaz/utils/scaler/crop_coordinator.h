@@ -1,4 +1,4 @@
-// Knows which crops of the sensor image the scalers of another block can follow. A CropCalculator asks it, so that
+// Knows which crops of the sensor's output the scalers of another block can follow. A CropCalculator asks it, so that
 // picture and statistics show the same region.
 #pragma once
 

@@ -17,13 +17,13 @@ class PostProcRoiCalculator {
   struct Input {
     struct InputImageInfo {
       Size size;
-      std::optional<NormalizedCrop> input_crop;  // what the image shows of the full frame; fatal when it is empty
+      std::optional<NormalizedCrop> input_crop;  // what the image shows of the active array; fatal if empty
       std::optional<bool> align_to_even;
     };
     struct ResultRoiSource {
       int32_t stabilization_mode = 0;  // 0: report scaler_crop_region as it is
-      Rect scaler_crop_region;
-      Size crop_space_size;
+      Rect scaler_crop_region;         // active-array pixels
+      Size crop_space_size;            // the active array
     };
 
     InputImageInfo input_image_info;
@@ -33,11 +33,12 @@ class PostProcRoiCalculator {
     bool crop_for_rotation = false;  // narrows the regions so that a quarter turn fills the output
   };
 
+  // In pixels of the image, but for the result.
   struct PostProcRoi {
     Rect requested_roi;
     std::optional<Rect> pixel_aligned_result_roi;  // requested_roi with even edges, when that was asked for
-    std::optional<Rect> result_roi;                // the crop to report, when a source was given
-    Rect max_roi;                                  // all that the stage may read
+    std::optional<Rect> result_roi;  // the crop to report, in active-array pixels, when a source was given
+    Rect max_roi;                    // all that the stage may read
   };
 
   static PostProcRoi Calculate(const Input& input);

@@ -22,7 +22,7 @@ struct AspectRatio {
   int32_t denominator = 1;
 };
 
-// A valid crop lies inside the bounds and has a size between the two.
+// In pixels of a scaler's input image. A valid crop lies inside the bounds and has a size between the two.
 struct CropLimits {
   SizeF min_crop_size;
   SizeF max_crop_size;

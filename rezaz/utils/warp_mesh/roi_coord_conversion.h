@@ -40,7 +40,7 @@ TrackingRoi MapTrackingRoiBetweenRegions(const TrackingRoi& roi, const std::opti
 TrackingRoi MapRoiThroughEisCrop(const TrackingRoi& roi, const std::optional<Rect>& target_region,
                                  const std::optional<RectF>& eis_crop, Size roi_frame_size, Size output_size);
 
-// Where a region of the full frame appears once `mesh`, which may be null, has warped the window.
+// Where a region of the active array appears once `mesh`, which may be null, has warped the window.
 TrackingRoi ConvertUnstabilizedRoi(const WarpMesh* mesh, const NormalizedCrop& window_crop, Size full_frame_size,
                                    const TrackingRoi& roi, bool quiet);
 

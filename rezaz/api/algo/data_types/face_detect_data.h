@@ -46,7 +46,7 @@ struct DetectedFace {
   };
 
   std::vector<Attribute> attributes;
-  std::optional<rezaz::RectF> uncovered_rectangle;
+  std::optional<rezaz::RectF> uncovered_rectangle;  // active-array pixels once published
 };
 
 // What face detection found in one frame. Read it only after the fence.

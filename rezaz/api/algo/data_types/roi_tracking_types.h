@@ -49,7 +49,7 @@ namespace rezaz {
 
 struct TrackingRoi {
   uint32_t id = 0;
-  std::optional<RectF> roi;  // full-YUV pixels
+  std::optional<RectF> roi;  // active-array pixels
 };
 
 struct RoiTrackingConfig {
@@ -66,7 +66,7 @@ using RoiTrackingConfigList = std::vector<std::shared_ptr<RoiTrackingConfig>>;
 
 struct RoiTrackingResult {
   uint32_t id = 0;
-  std::optional<RectF> roi;  // full-YUV pixels
+  std::optional<RectF> roi;  // active-array pixels
   float confidence = 0;
   bool is_refreshed = false;
   rezaz_api::RoiTrackingInitiator initiator = rezaz_api::RoiTrackingInitiator::kUnknown;

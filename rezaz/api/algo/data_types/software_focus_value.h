@@ -41,7 +41,7 @@ struct SwfvData {
   uint32_t request_id = 0;
   float actuator_position = -1;  // when the frame was taken; -1: not known
   uint32_t pyramid_level = 0;
-  RectF focus_region;
+  RectF focus_region;             // fractions of the image
   int64_t start_of_exposure = 0;  // boot clock, ns; 0: not known
 };
 

@@ -20,8 +20,8 @@ struct LensDistortionCalibrationLayout {
   std::string_view name;  // of the module
   std::vector<LensDistortionLocation> locations;
   std::optional<PointF> optical_center_offset;
-  std::optional<Rect> active_rectangle_override;
-  std::optional<Rect> valid_rectangle_override;
+  std::optional<Rect> active_rectangle_override;   // active-array pixels
+  std::optional<Rect> valid_rectangle_override;    // active-array pixels
   bool apply_overrides = false;                    // the three above
   std::vector<LensDistortionCalibration> golden;   // for a module none of whose blocks holds a known model
   std::optional<MirrorFlipMode> mirror_flip_mode;  // kMirrorFlip: the module is mounted upside down

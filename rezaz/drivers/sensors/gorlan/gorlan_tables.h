@@ -32,7 +32,7 @@ struct GorlanVariant {
   };
 
   struct Mode {
-    Size size;        // of the output, from the middle of the array
+    Size size;        // of the output, from the middle of the active array
     int32_t binning;  // pixels that become one, on each side
     float max_fps;    // what the timing gives
     Timing timing;

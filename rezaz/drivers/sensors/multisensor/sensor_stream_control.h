@@ -31,8 +31,8 @@ class SensorStreamControl {
   bool has_skipped_start() const { return skipped_starts_ > 0; }  // all since the camera woke
 
   // The sensor keeps running while this camera takes it over from its sibling, or leaves it. Its frames count from 1
-  // again then, beginning with the one that `shutters` are for. `leaving_front_end` is held until the frame
-  // before that.
+  // again then, beginning with the one that `shutters` are for. `leaving_front_end` is held until the frame before
+  // that.
   //
   // When the sibling has already lost the request with which it would take over, the sensor stops instead. Nobody would
   // switch it, and the front ends of both cameras would wait for that.

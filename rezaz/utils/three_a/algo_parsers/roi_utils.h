@@ -1,4 +1,4 @@
-// Moves regions of interest into the coordinates of a crop or a sensor mode. Results have ordered corners.
+// Moves regions of interest into the coordinates of a crop or of the sensor's output. Results have ordered corners.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@ std::optional<RectF> ClipRect(const RectF& rect, const RectF& bounds);
 // The same, measured from the corner of `reference`.
 std::optional<RectF> IntersectRects(const RectF& rect, const RectF& reference);
 
-// From active-array pixels to those of a sensor mode, without clipping. A binning factor below 1 counts as 1.
+// From active-array pixels to sensor-output pixels, without clipping. A binning factor below 1 counts as 1.
 RectF ScaleRectToSensorOutput(const RectF& rect, Point binning, Point origin);
 
 }  // namespace rezaz

@@ -14,7 +14,7 @@ namespace rezaz {
 
 struct ZtnrAlignFrameInputs {
   Size gp_input_resolution;  // of the Bayer image
-  Rect pre_scaler_crop;      // in that image
+  Rect pre_scaler_crop;      // in the Bayer image
   Size pre_scaler_output_size;
   // Steady frames in a row since the brightness last changed; none once it has settled.
   std::optional<int32_t> brightness_converging_frame_count;

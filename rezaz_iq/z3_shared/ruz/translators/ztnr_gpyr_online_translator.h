@@ -17,7 +17,7 @@ inline constexpr int kZtnrGpyrGtmGainCount = 128;
 
 struct ZtnrGpyrFrameInputs {
   Size gp_input_resolution;  // of the Bayer image; the width is a multiple of 4
-  Rect pre_scaler_crop;      // in that image
+  Rect pre_scaler_crop;      // in the Bayer image
   Size pre_scaler_output_size;
   zeruzeve::BayerPattern bayer_pattern = zeruzeve::RGGB;
   int32_t ipp_bit_depth = 0;

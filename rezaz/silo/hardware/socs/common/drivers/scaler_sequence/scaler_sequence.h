@@ -29,7 +29,7 @@ enum class CropAndUpScalerMode { kDisabled, kFractional, kInteger };
 struct CropAndUpScalerStage {
   bool bypass = true;
   Size input_size;
-  Rect crop;
+  Rect crop;  // of the input image
   Size output_size;
 };
 
@@ -55,8 +55,8 @@ struct ScalerBatch {
   std::vector<std::shared_ptr<Image>> inputs;  // by frame; at least one, and none null
   // By frame, then by output. Chains are numbered over the outputs that are not null.
   std::vector<std::vector<std::shared_ptr<Image>>> outputs;
-  Rect roi;
-  std::optional<Rect> crop_bounds = {};  // which fitted crops do not leave
+  Rect roi;                              // of each input image
+  std::optional<Rect> crop_bounds = {};  // of each input image; fitted crops do not leave them
 };
 
 class ScalerSequence {

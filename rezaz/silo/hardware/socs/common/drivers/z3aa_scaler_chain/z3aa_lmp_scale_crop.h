@@ -16,7 +16,7 @@ inline constexpr uint32_t kScalerUnitStep = 1 << 21;  // one input pixel for eac
 
 struct ScalerOutputRequest {
   Size size;
-  NormalizedCrop crop;
+  NormalizedCrop crop;  // of the Bayer image
 };
 using ScalerOutputRequests = absl::InlinedVector<ScalerOutputRequest, 4>;
 

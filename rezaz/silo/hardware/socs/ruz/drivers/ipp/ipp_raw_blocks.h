@@ -41,7 +41,7 @@ class IppRawBlocks {
   bool sensor_gamma_fixed_ = false;
   bool cgras_fixed_ = false;
   bool reconst_fixed_ = false;
-  std::optional<IppBpcRegisters> bpc_;  // what a translation leaves alone keeps its last value
+  std::optional<IppBpcRegisters> bpc_;  // none until they are; what a translation leaves alone keeps its last value
 
   std::optional<IppBlcRegisters> written_blc_;
   bool lut_set_b_ = false;  // is written next, while the hardware reads the other

@@ -24,7 +24,7 @@ struct ItpFrame {
   std::vector<int64_t> frame_numbers;
   std::vector<std::shared_ptr<Image>> in_images;
   std::vector<std::shared_ptr<Image>> out_images;
-  Rect crop;
+  Rect crop;  // of each input image
   ItpTuningInput tuning = {};
   RawToYuvRequestSettings settings = {};
   bool votf_output_enabled = false;  // the outputs go over a link; their consumer then signals them
@@ -41,7 +41,7 @@ struct FrameConfiguration {
   std::vector<int64_t> frame_numbers;  // like the images, without gaps
   std::vector<std::shared_ptr<Image>> in_images;
   std::vector<std::shared_ptr<Image>> out_images;
-  Rect crop;
+  Rect crop;  // of each input image
   bool votf_output_enabled = false;
   // When the consumer of a linked output was first seen to be ready.
   std::optional<std::chrono::steady_clock::time_point> consumer_ready_since;

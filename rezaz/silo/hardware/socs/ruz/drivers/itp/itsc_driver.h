@@ -16,7 +16,7 @@ namespace rezaz {
 
 struct ItscConfig {
   Size input_size;
-  Rect input_roi;
+  Rect input_roi;  // of the image that comes in
   bool output_votf = false;
   bool secure = false;
   const std::vector<std::shared_ptr<Image>>& out_images;  // 1 to 16, none null

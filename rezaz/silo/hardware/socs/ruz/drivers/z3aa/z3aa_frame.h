@@ -30,7 +30,7 @@ struct Z3aaRgbScalerOutput {
   uint16_t width = 128;
   uint16_t stride = 128;
   uint16_t height = 96;
-  NormalizedCrop crop;
+  NormalizedCrop crop;  // of the Bayer image
 };
 
 enum class Z3aaYuvFormat : uint32_t { kRgba = 0, kYuv422 = 1, kYuv420 = 2, kMono = 3, kRgb = 4 };
@@ -40,7 +40,7 @@ struct Z3aaYuvScalerOutput {
   uint32_t width = 128;
   uint32_t stride = 128;  // the width rounded up to a multiple of 32
   uint32_t height = 96;
-  NormalizedCrop crop;
+  NormalizedCrop crop;  // of the Bayer image
   Z3aaYuvFormat format = Z3aaYuvFormat::kYuv420;
   std::array<int8_t, 3> offsets{};
 };
