@@ -62,7 +62,7 @@ Status Peer::Await(const std::shared_ptr<Call>& call) {
   Line& line = *line_;
 
   const MutexLock lock(line.mutex);
-  if (!call->patience && line.IsDead()) return DeadError();
+  if (!call->patience && line.IsDead()) return line.DeadError();
   line.waiting.push_back(call);
   line.changed.SignalAll();
   if (!thread_.joinable()) thread_ = std::thread([shared_line = line_] { shared_line->Work(); });
@@ -70,7 +70,7 @@ Status Peer::Await(const std::shared_ptr<Call>& call) {
   while (!call->outcome) {
     if (line.IsDead()) {
       call->is_left = true;
-      return DeadError();
+      return line.DeadError();
     }
     const Clock::time_point now = Clock::now();
     const bool may_leave = call->patience || !call->has_begun;
@@ -95,10 +95,8 @@ Status Peer::Check() {
     if (!line_->IsDead()) return OkStatus();
   }
   AnnounceDeath();
-  return DeadError();
+  return line_->DeadError();
 }
-
-Status Peer::DeadError() const { return UnavailableErrorBuilder() << "The " << line_->name << " does not answer"; }
 
 void Peer::AnnounceDeath() {
   std::deque<std::shared_ptr<Call>> dropped;  // ends outside the lock
@@ -116,10 +114,16 @@ bool Peer::Line::IsDead() {
   is_dead = is_death_news = true;
   std::deque<std::shared_ptr<Call>> all;
   all.swap(waiting);
-  for (std::shared_ptr<Call>& call : all) (call->patience ? waiting : dropped).push_back(std::move(call));
+  for (std::shared_ptr<Call>& call : all) {
+    // Its caller may wake only when the peer lives again.
+    if (!call->patience) call->outcome = DeadError();
+    (call->patience ? waiting : dropped).push_back(std::move(call));
+  }
   changed.SignalAll();
   return true;
 }
+
+Status Peer::Line::DeadError() const { return UnavailableErrorBuilder() << "The " << name << " does not answer"; }
 
 void Peer::Line::Work() {
   pthread_setname_np(pthread_self(), name.substr(0, kMaxThreadName).c_str());
@@ -130,6 +134,7 @@ void Peer::Line::Work() {
     const std::shared_ptr<Call> call = std::move(waiting.front());
     waiting.pop_front();
     call->has_begun = true;
+    is_slow = call->is_left;
     hangs_at = Clock::now() + ToChronoNanoseconds(call->limit);
     changed.SignalAll();
     lock.unlock();

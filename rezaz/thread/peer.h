@@ -77,6 +77,7 @@ class Peer {
     void Work();
     // Also when the call that is being made takes too long just now.
     bool IsDead() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex);
+    Status DeadError() const;
 
     std::string name;
     Mutex mutex;
@@ -91,7 +92,6 @@ class Peer {
   };
 
   Status Make(Call made);
-  Status DeadError() const;
   Status Await(const std::shared_ptr<Call>& call);
   void AnnounceDeath();
 

@@ -12,6 +12,8 @@ namespace rezaz {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
 constexpr Duration kShort = Milliseconds(20);
 
@@ -71,6 +73,36 @@ TEST(Peer, ACallThatHangsOutlivesIt) {
   returned.get_future().wait();
 }
 
+TEST(Peer, NobodyWaitsBehindACallForWhichNobodyWaits) {
+  std::promise<void> answer;
+  Peer peer("test");
+  const auto hang = [&] {
+    answer.get_future().wait();
+    return OkStatus();
+  };
+  EXPECT_OK(peer.Tell(hang, /*patience=*/ZeroDuration(), /*limit=*/Minutes(60)));
+  EXPECT_OK(peer.Tell([] { return OkStatus(); }, /*patience=*/Minutes(60), /*limit=*/Minutes(60)));
+  answer.set_value();
+}
+
+// Most of them wake only after it has come back to life.
+TEST(Peer, AllWhoWaitBehindACallHearThatItHangsThoughItReturnsJustThen) {
+  const LogCapture log;
+  std::promise<void> answer;
+  Peer peer("test", [&] { answer.set_value(); });
+  const auto hang = [&] {
+    answer.get_future().wait();
+    return OkStatus();
+  };
+  EXPECT_OK(peer.Tell(hang, ZeroDuration(), Milliseconds(200)));
+  std::vector<std::future<Status>> statuses;
+  for (int i = 0; i < 50; ++i) {
+    statuses.push_back(
+        std::async(std::launch::async, [&] { return peer.Ask([] { return OkStatus(); }, Seconds(10)); }));
+  }
+  for (std::future<Status>& status : statuses) EXPECT_THAT(status.get().message(), Not(HasSubstr("busy")));
+}
+
 TEST(Peer, NobodyWaitsForItWhileOtherCamerasWait) {
   const LogCapture log;
   std::promise<void> answer;
@@ -85,7 +117,7 @@ TEST(Peer, NobodyWaitsForItWhileOtherCamerasWait) {
     answer.set_value();
     EXPECT_OK(peer.Ask([] { return OkStatus(); }));
   }
-  EXPECT_THAT(log.text(), testing::HasSubstr("The test is asked while other cameras wait"));
+  EXPECT_THAT(log.text(), HasSubstr("The test is asked while other cameras wait"));
 }
 
 }  // namespace

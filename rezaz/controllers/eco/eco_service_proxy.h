@@ -3,12 +3,9 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 
-#include "platform/android/services/eco.h"
-#include "rezaz/api/thread/mutex.h"
 #include "rezaz/controllers/eco/eco_controller.h"
 #include "rezaz/thread/peer.h"
 
@@ -16,8 +13,10 @@ namespace rezaz {
 
 class EcoServiceProxy {
  public:
-  // Lives while somebody holds it.
+  // Lives while somebody holds it. What is known of a service that hangs ends with it, so a device holds it throughout.
   static std::shared_ptr<EcoServiceProxy> GetInstance();
+
+  EcoServiceProxy();
 
   // False without the service, and for an empty size or one above 1920 x 1088. The session need not exist yet, and is
   // looked for when statistics are asked for.
@@ -25,25 +24,14 @@ class EcoServiceProxy {
   void Unsubscribe(uint32_t camera_id);
 
   // None while the camera has no session; each call then looks for one. `received_time` is -1 until the session
-  // reports.
+  // reports. A frame waits for this, so while the service takes longer, the answer is what was known before.
   std::optional<EcoStats> GetLatestStats(uint32_t camera_id);
 
  private:
-  class Session;
+  class Matches;
 
-  struct Camera {
-    Size requested_size;
-    std::shared_ptr<Session> session;  // shared by the cameras that listen to it; null: none
-  };
-
-  bool Connect() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  std::shared_ptr<Session> QueryClosestResolutionMatch(Size size) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-
+  const std::shared_ptr<Matches> matches_;
   Peer process_{"encoder feedback service"};
-  Mutex mutex_;
-  std::shared_ptr<aidl::android::media::eco::IECOService> eco_service_ ABSL_GUARDED_BY(mutex_);
-  std::map<uint32_t, Camera> cameras_ ABSL_GUARDED_BY(mutex_);
-  int match_retries_ ABSL_GUARDED_BY(mutex_) = 0;  // how often a session of another size is still passed over
 };
 
 }  // namespace rezaz

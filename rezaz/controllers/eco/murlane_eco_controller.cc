@@ -50,7 +50,7 @@ class MurlaneEcoController::EcoProxyClient {
     const MutexLock lock(mutex_);
     CHECK_GT(active_contexts_, 0);
     if (--active_contexts_ > 0) return;
-    std::exchange(proxy_, nullptr)->Unsubscribe(camera_id_);
+    proxy_->Unsubscribe(camera_id_);
     latest_ = {};
   }
 
@@ -69,16 +69,14 @@ class MurlaneEcoController::EcoProxyClient {
  private:
   Status InitializeEcoService(uint32_t camera_id, Size input_size) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     CHECK_LT(camera_id, 1 << 16);
-    std::shared_ptr<EcoServiceProxy> proxy = EcoServiceProxy::GetInstance();
-    if (!proxy->Subscribe(camera_id, input_size)) return UnavailableError("Not able to create valid eco proxy client");
-    proxy_ = std::move(proxy);
+    if (!proxy_->Subscribe(camera_id, input_size)) return UnavailableError("Not able to create valid eco proxy client");
     camera_id_ = camera_id;
     return OkStatus();
   }
 
+  const std::shared_ptr<EcoServiceProxy> proxy_ = EcoServiceProxy::GetInstance();
   Mutex mutex_;
   int32_t active_contexts_ ABSL_GUARDED_BY(mutex_) = 0;
-  std::shared_ptr<EcoServiceProxy> proxy_ ABSL_GUARDED_BY(mutex_);
   uint32_t camera_id_ ABSL_GUARDED_BY(mutex_) = 0;
   CameraPosition position_ ABSL_GUARDED_BY(mutex_) = {};
   Latest latest_ ABSL_GUARDED_BY(mutex_);

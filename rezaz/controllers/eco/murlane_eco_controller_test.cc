@@ -1,5 +1,7 @@
 #include "rezaz/controllers/eco/murlane_eco_controller.h"
 
+#include <future>
+
 #include "platform/android/services/simulated_eco.h"
 #include "platform/android/services/simulated_services.h"
 #include "rezaz/api/camera/camera_characteristics.h"
@@ -90,6 +92,27 @@ TEST_F(EcoControllerTest, ServesOneSideOfThePhoneAtATimeAndNothingAboveFullHd) {
   EXPECT_THAT(front->Process(rear_), StatusIs(StatusCode::kFailedPrecondition));
   front.reset();
   EXPECT_OK(controller_.CreateContext({rear_, kFullHd}));
+}
+
+// Neither a frame nor the end or the start of a session waits until the service counts as dead.
+TEST_F(EcoControllerTest, NobodyWaitsForAServiceThatHangs) {
+  struct HangingEco : platform::SimulatedEco {
+    ndk::ScopedAStatus getSessions(std::vector<ndk::SpAIBinder>* sessions) override {
+      answered.wait();
+      return SimulatedEco::getSessions(sessions);
+    }
+    std::promise<void> answer;
+    const std::shared_future<void> answered = answer.get_future();
+  };
+  const auto service = ndk::SharedRefBase::make<HangingEco>();
+  AServiceManager_addService(service->asBinder().get(), "media.ecoservice");
+  const LogCapture log;
+  for (int session = 0; session < 2; ++session) {
+    const auto context = *controller_.CreateContext({rear_, kFullHd});
+    for (int frame = 0; frame < 3; ++frame) EXPECT_FALSE(context->Process(rear_)->eco_active);
+  }
+  EXPECT_EQ(log.text(), "");
+  service->answer.set_value();
 }
 
 TEST_F(EcoControllerTest, AServiceThatDiesIsSurvivedAndFoundAgain) {
