@@ -81,6 +81,7 @@ struct RealTimeFlashDeviceState {
   uint32_t state = 0;
   float max_flash_current = 0;
   float max_torch_current = 0;
+  float min_flash_current = 0;
 };
 
 using FlashDeviceState = RealTimeFlashDeviceState;

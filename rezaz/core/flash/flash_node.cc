@@ -160,7 +160,8 @@ uint32_t FlashNode::ReadState() {
 
 void FlashNode::ReportDeviceState(NodeRun& run) {
   RefreshCaps();
-  const RealTimeFlashDeviceState state = {ReadState(), max_flash_current_, max_torch_current_};
+  const RealTimeFlashDeviceState state = {ReadState(), max_flash_current_, max_torch_current_,
+                                          controller_->GetDeviceSpec().min_strobe_current};
   for (int32_t index = 0; index < run.batch_size(); ++index) {
     if (run.Get(state_request_, index) != nullptr) run.Send(device_state_, state, index);
   }
