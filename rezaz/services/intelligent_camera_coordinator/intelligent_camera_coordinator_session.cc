@@ -52,6 +52,10 @@ std::optional<hal::Subject> ToSubject(const Data::Subject& subject) {
                       .score = subject.score};
 }
 
+void LogFailure(const ndk::ScopedAStatus& status, const char* failure) {
+  if (!status.isOk()) LOG_EVERY_N_SEC(ERROR, 5) << failure << ": " << status.getDescription();
+}
+
 bool Wants(const IntelligentCameraSessionParams& params, IntelligentDataType type) {
   return std::ranges::count(params.data_types, type) > 0;
 }
@@ -98,30 +102,24 @@ hal::CameraData IntelligentCameraCoordinatorSession::Select(const Data& data) co
 }
 
 void IntelligentCameraCoordinatorSession::OnCameraData(const Data& data) {
+  if (!client_.Check().ok()) return End();
   CameraData selected = Select(data);
   std::vector<CameraData> batch;
   {
     const MutexLock lock(mutex_);
     pending_.push_back(std::move(selected));
     const int64_t now_ns = GetCurrentBootTimeNanos();
-    if (Nanoseconds(now_ns - last_delivery_ns_) < delivery_period_) return;
+    if (Nanoseconds(now_ns - last_delivery_ns_) < delivery_period_ || is_busy_->exchange(true)) return;
     last_delivery_ns_ = now_ns;
     batch.reserve(pending_.size());
     batch.swap(pending_);
   }
-  const auto send = [batch = std::move(batch)](Callback& client) { return client.onCameraData(batch); };
-  if (!Call(send, "Failed to send camera data response")) End();
-}
-
-bool IntelligentCameraCoordinatorSession::Call(std::function<ndk::ScopedAStatus(Callback&)> call,
-                                               std::string_view failure) {
-  const Status status = client_.Ask([client = callback_, call = std::move(call)] {
-    const ndk::ScopedAStatus status = call(*client);
-    return status.isOk() ? OkStatus() : InternalError(status.getDescription());
-  });
-  const bool answers = status.code() != StatusCode::kUnavailable;
-  if (answers && !status.ok()) LOG_EVERY_N_SEC(ERROR, 5) << failure << ": " << status.message();
-  return answers;
+  auto send = [client = callback_, batch = std::move(batch), is_busy = is_busy_] {
+    LogFailure(client->onCameraData(batch), "Failed to send camera data response");
+    *is_busy = false;
+    return OkStatus();
+  };
+  client_.Tell(std::move(send), /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
 }
 
 void IntelligentCameraCoordinatorSession::End() {
@@ -139,15 +137,15 @@ void IntelligentCameraCoordinatorSession::OnError(IntelligentCameraError error) 
     const MutexLock lock(mutex_);
     batch.swap(pending_);
   }
-  if (!batch.empty()) {
-    Call([batch = std::move(batch)](Callback& client) { return client.onCameraData(batch); },
-         "Failed to send remaining camera data response");
-  }
   const int32_t number = EnumToValue(error);
   const bool known = number > 0 && number < std::ssize(kErrorTexts);
   const hal::ErrorCode code = known ? static_cast<hal::ErrorCode>(number) : hal::ErrorCode::INTERNAL;
-  Call([code, text = kErrorTexts[known ? number : 0]](Callback& client) { return client.onError(code, text); },
-       "Failed to send onError callback");
+  const auto send = [client = callback_, batch = std::move(batch), code, text = kErrorTexts[known ? number : 0]] {
+    if (!batch.empty()) LogFailure(client->onCameraData(batch), "Failed to send remaining camera data response");
+    LogFailure(client->onError(code, text), "Failed to send onError callback");
+    return OkStatus();
+  };
+  client_.Ask(send).IgnoreError();
   End();
 }
 

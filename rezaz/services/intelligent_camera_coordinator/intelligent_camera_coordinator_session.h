@@ -1,6 +1,7 @@
 // Hands one client the data that it asked for, as often as it asked.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -15,9 +16,9 @@
 
 namespace rezaz {
 
-// The client is called without a lock while the data source waits, but not for long: one that does not answer loses its
-// session, as if it had died. What waits is delivered with the next record that comes after the period, or with an
-// error.
+// The data source serves all clients in turn, so it hands a client's records over without waiting for it. What comes
+// while the client is busy or its period is not over waits, and is delivered with the next record after that, or with
+// an error. A client that does not answer loses its session, as if it had died.
 class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
  public:
   using Callback = aidl::com::vorivu::android::rezaz::intelligentcamerahal::IIntelligentCameraCallback;
@@ -38,8 +39,6 @@ class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
                                       std::shared_ptr<IntelligentCameraController> controller,
                                       std::shared_ptr<Callback> callback, std::function<void()> end_callback);
   CameraData Select(const IntelligentCameraData& data) const;
-  // False for a client that does not answer; any other failure is logged as `failure`.
-  bool Call(std::function<ndk::ScopedAStatus(Callback&)> call, std::string_view failure);
   void End();
 
   const std::shared_ptr<IntelligentCameraController> controller_;
@@ -48,7 +47,8 @@ class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
   const bool wants_subjects_;
   const bool wants_auxiliary_;
   const Duration delivery_period_;
-  int64_t session_id_ = 0;  // 0: none
+  int64_t session_id_ = 0;                                                                    // 0: none
+  const std::shared_ptr<std::atomic<bool>> is_busy_ = std::make_shared<std::atomic<bool>>();  // with a batch
   Peer client_{"subscriber"};
 
   Mutex mutex_;

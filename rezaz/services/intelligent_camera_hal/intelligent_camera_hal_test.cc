@@ -64,6 +64,9 @@ struct Client : hal::BnIntelligentCameraCallback {
   ScopedAStatus onCameraData(const std::vector<hal::CameraData>& data) override {
     batches.push_back(data);
     if (on_data) on_data();
+    const MutexLock lock(mutex);
+    ++handled;
+    changed.SignalAll();
     return ScopedAStatus::ok();
   }
   ScopedAStatus onError(ErrorCode code, const std::string& message) override {
@@ -71,11 +74,23 @@ struct Client : hal::BnIntelligentCameraCallback {
     if (on_error) on_error();
     return ScopedAStatus::ok();
   }
+  // Batches come on a thread of the service's.
+  void AwaitBatches(size_t count) {
+    const MutexLock lock(mutex);
+    while (handled < count) changed.Wait(mutex);
+  }
+  size_t handled_batches() {
+    const MutexLock lock(mutex);
+    return handled;
+  }
 
   std::function<void()> on_data;
   std::function<void()> on_error;
   std::vector<std::vector<hal::CameraData>> batches;
   std::vector<std::pair<ErrorCode, std::string>> errors;
+  Mutex mutex;
+  CondVar changed;
+  size_t handled ABSL_GUARDED_BY(mutex) = 0;
 };
 
 class IntelligentCameraHalTest : public testing::Test {
@@ -172,14 +187,12 @@ TEST_F(IntelligentCameraHalTest, DeliversWhatWasAskedForAndTheRestWithAnError) {
                           .fps = 1}),
             kOk);
   for (int i = 0; i < 2; ++i) source_->ForEach([&](auto& listener) { listener.OnCameraData(data); });
+  source_->ForEach([](auto& listener) { listener.OnError(IntelligentCameraError::kMultipleActiveSessions); });
   ASSERT_THAT(faces->batches, SizeIs(2));
   ASSERT_THAT(faces->batches[0], SizeIs(1));
   EXPECT_EQ(faces->batches[0][0].faceInfo->faces->at(0)->box3, 4);
   EXPECT_FALSE(faces->batches[0][0].subjectInfo);
   EXPECT_EQ(faces->batches[0][0].auxiliaryInfo->a3, 0);
-  EXPECT_THAT(slow->batches, SizeIs(0));
-
-  source_->ForEach([](auto& listener) { listener.OnError(IntelligentCameraError::kMultipleActiveSessions); });
   ASSERT_THAT(slow->batches, SizeIs(1));
   ASSERT_THAT(slow->batches[0], SizeIs(2));
   EXPECT_FALSE(slow->batches[0][0].faceInfo);
@@ -200,6 +213,7 @@ TEST_F(IntelligentCameraHalTest, AClientMayCallBackOrDieWhileItIsCalled) {
     EXPECT_EQ(Create(client), kOk);
   };
   send();
+  client->AwaitBatches(1);
   client->on_error = [&] {
     EXPECT_EQ(End(client), kOk);
     EXPECT_EQ(Create(client), kOk);
@@ -208,7 +222,7 @@ TEST_F(IntelligentCameraHalTest, AClientMayCallBackOrDieWhileItIsCalled) {
   EXPECT_EQ(source_->session_count(), 1) << "the new session ended with the old one";
   client->on_data = [&] { platform::KillBinder(client->asBinder().get()); };
   send();
-  EXPECT_THAT(client->batches, SizeIs(2));
+  client->AwaitBatches(2);
   EXPECT_FALSE(service_->createSession(OnEvent({}), client).isOk());  // its last call, which it did not survive
   EXPECT_EQ(source_->session_count(), 0);
 
@@ -223,19 +237,26 @@ TEST_F(IntelligentCameraHalTest, AClientMayCallBackOrDieWhileItIsCalled) {
   }
 }
 
-TEST_F(IntelligentCameraHalTest, AClientThatDoesNotReturnLosesItsSessionAndSilencesNobody) {
-  const auto hanging = SharedRefBase::make<Client>();
+TEST_F(IntelligentCameraHalTest, ASlowClientDelaysNobodyAndOneThatDoesNotReturnLosesItsSession) {
+  const auto slow = SharedRefBase::make<Client>();
   const auto client = SharedRefBase::make<Client>();
-  std::promise<void> answer;
-  hanging->on_data = [&] { answer.get_future().wait(); };
-  EXPECT_EQ(Create(hanging), kOk);
+  std::promise<void> answers[2];
+  slow->on_data = [&] { answers[slow->batches.size() - 1].get_future().wait(); };
+  EXPECT_EQ(Create(slow), kOk);
   EXPECT_EQ(Create(client), kOk);
-  for (int i = 0; i < 3; ++i) source_->ForEach([](auto& listener) { listener.OnCameraData({}); });
-  EXPECT_THAT(client->batches, SizeIs(3));
-  EXPECT_EQ(source_->session_count(), 1);
-  EXPECT_EQ(End(hanging), ErrorCode::SESSION_NOT_FOUND);
+  const auto send = [&] {
+    source_->ForEach([](auto& listener) { listener.OnCameraData({}); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  while (client->handled_batches() < 3) send();
+  EXPECT_EQ(source_->session_count(), 2);
+  answers[0].set_value();
+  while (source_->session_count() == 2) send();
+  EXPECT_EQ(End(slow), ErrorCode::SESSION_NOT_FOUND);
   EXPECT_EQ(End(client), kOk);
-  answer.set_value();
+  answers[1].set_value();
+  slow->AwaitBatches(2);
+  EXPECT_GE(slow->batches[1].size(), 2) << "what came meanwhile comes at once";
 }
 
 TEST_F(IntelligentCameraHalTest, SurvivesRandomCalls) {
