@@ -68,9 +68,10 @@ StatusOr<size_t> SwJpegCompressorController::Compress(const Image& image, Buffer
     LOG(INFO) << "Image: " << image.GetSize() << " compressed to jpeg with: " << *length
               << " bytes, at quality: " << options.quality << ", with total output buffer size: " << output.GetSize();
   } else {
-    LOG(WARNING) << "Image: " << image.GetSize() << " failed jpeg compression at quality: " << options.quality
-                 << ", with total output buffer size: " << output.GetSize() << ", error: " << length.status()
-                 << " !! PLEASE FILE A BUG !! as this may be hard to reproduce";
+    // No warning: the caller may have a lower quality to try, and reports a picture that is lost.
+    LOG(INFO) << "Image: " << image.GetSize() << " failed jpeg compression at quality: " << options.quality
+              << ", with total output buffer size: " << output.GetSize() << ", error: " << length.status()
+              << " !! PLEASE FILE A BUG !! as this may be hard to reproduce";
   }
   return length;
 }

@@ -19,6 +19,7 @@ using enum HalPixelFormat;
 using Formats = FrameTypePattern::Formats;
 
 constexpr int32_t kDefaultQuality = 90;
+constexpr int32_t kFittingQuality = 90;       // at which even noise takes less room than the framework gives
 constexpr Size kNominalBlobSize = {2048, 1};  // the framework's buffer has a size of its own
 
 FrameTypePattern MakeSourcePattern() { return FrameTypePattern::ForImage(Formats{YV12, YCBCR_420_888}); }
@@ -159,7 +160,7 @@ StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output
   if (settings == nullptr || result == nullptr) return InvalidArgumentError("The request has no settings or no result");
   const std::shared_ptr<Image> thumbnail =
       MakeThumbnail(run).value_or(nullptr);  // no picture is lost for its thumbnail
-  const JpegCompressionOptions options = {
+  JpegCompressionOptions options = {
       .quality = ReadQuality(*settings, ANDROID_JPEG_QUALITY),
       .thumbnail = thumbnail.get(),
       .thumbnail_quality = ReadQuality(*settings, ANDROID_JPEG_THUMBNAIL_QUALITY),
@@ -170,10 +171,19 @@ StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output
                          .flash_available = options_.exif_flash_info}},
       .embed_icc_profile = !options_.enable_gainmap,
   };
-  const Image& image = *run.Get(image_);
-  if (!options_.enable_gainmap) return jpeg_compressor_controller_->Compress(image, output, options);
-  return ultrahdr_controller_->Encode(image, *run.Get(gainmap_), *run.Get(gainmap_metadata_), output, *GetAllocator(),
-                                      {.jpeg_options = options});
+  const auto compress = [&]() -> StatusOr<size_t> {
+    const Image& image = *run.Get(image_);
+    if (!options_.enable_gainmap) return jpeg_compressor_controller_->Compress(image, output, options);
+    return ultrahdr_controller_->Encode(image, *run.Get(gainmap_), *run.Get(gainmap_metadata_), output, *GetAllocator(),
+                                        {.jpeg_options = options});
+  };
+  StatusOr<size_t> length = compress();
+  if (length.ok() || options.quality <= kFittingQuality) return length;
+  // Most likely the picture is noisy, and at this quality larger than its buffer.
+  LOG(INFO) << "The picture is compressed once more, at quality " << kFittingQuality << " instead of "
+            << options.quality << ": " << length.status();
+  options.quality = kFittingQuality;
+  return compress();
 }
 
 }  // namespace rezaz

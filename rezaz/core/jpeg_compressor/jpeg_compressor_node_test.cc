@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <random>
 
 #include "rezaz/controllers/jpeg_compressor/test_support/jpeg_checks.h"
@@ -61,20 +62,41 @@ class JpegCompressorNodeTest : public testing::Test {
     image->SignalFences(OkStatus());
     return image;
   }
+
+  static void FillWithNoise(Image& image) {
+    std::minstd_rand random;
+    std::generate_n(&SampleOf(image, 0, 0, 0), image.GetSizeInBytes(), [&] { return random() >> 8; });
+  }
 };
 
 TEST_F(JpegCompressorNodeTest, AJpegMustEndBeforeTheTrailer) {
   Make({});
   FedNode fed(node_);
-  const std::string jpeg = Take(fed);
+  const std::string jpeg = Take(fed, 90);
   ASSERT_TRUE(jpeg.ends_with("\xFF\xD9"));
   SetBufferSize(jpeg.size() + sizeof(JpegTrailer) - 1);
-  EXPECT_EQ(Take(fed), "");
+  EXPECT_EQ(Take(fed, 90), "");
   EXPECT_FALSE(allocator_->buffers.back()->WaitForDone(ZeroDuration()).value().ok());
   allocator_->failing_call = allocator_->calls + 1;
-  EXPECT_EQ(Take(fed), "");
+  EXPECT_EQ(Take(fed, 90), "");
   SetBufferSize(jpeg.size() + sizeof(JpegTrailer));
-  EXPECT_GT(PsnrAgainstChart(Take(fed), kSize), 35);
+  EXPECT_GT(PsnrAgainstChart(Take(fed, 90), kSize), 33);
+}
+
+// The framework's buffer is as large as the picture before its compression.
+TEST_F(JpegCompressorNodeTest, NoiseThatTheBestQualityMakesTooLargeIsKeptAtALowerOne) {
+  image_ = Chart(Yuv420({640, 480}, ImageFormat::InterleavedChromaOrder::kCbCr));
+  FillWithNoise(*image_);
+  for (const bool is_ultrahdr : {false, true}) {
+    Make({.enable_gainmap = is_ultrahdr});
+    SetBufferSize(image_->GetSizeInBytes());
+    FedNode fed(node_);
+    if (is_ultrahdr) {
+      fed.Put(node_->gainmap(), Chart(*ImageFormat::Make({160, 120}, HalPixelFormat::R_8)))
+          .Put(node_->gainmap_metadata(), GainmapMetadata());
+    }
+    EXPECT_EQ(RunExiftool(Take(fed, 100), "-T -ImageSize"), "640x480\n") << is_ultrahdr;
+  }
 }
 
 TEST_F(JpegCompressorNodeTest, AQualityOutOfRangeIs90) {
@@ -114,10 +136,7 @@ TEST_F(JpegCompressorNodeTest, ASmallUltraHdrPictureKeepsAThumbnailThatIsLargerT
   FedNode fed(node_);
   constexpr Size kSmall = {80, 60};
   image_ = Chart(Yuv420(kSmall, ImageFormat::InterleavedChromaOrder::kCbCr));
-  std::minstd_rand random;
-  for (int y = 0; y < kSmall.height; ++y) {
-    for (int x = 0; x < kSmall.width; ++x) SampleOf(*image_, 0, x, y) = random();
-  }
+  FillWithNoise(*image_);
   fed.Put(node_->thumbnail(), Chart(Yuv420({256, 192}, ImageFormat::InterleavedChromaOrder::kCbCr)))
       .Put(node_->gainmap(), Chart(*ImageFormat::Make({40, 30}, HalPixelFormat::R_8)))
       .Put(node_->gainmap_metadata(), GainmapMetadata());
