@@ -29,6 +29,13 @@ bool IsMultiframeHdr(const SensorModeInfo& info) {
 // The first frame of the batch that an event stands for.
 int64_t FirstFrameOf(int64_t event_count, int32_t frames_per_event) { return (event_count - 1) * frames_per_event + 1; }
 
+// They outlive the program, which owns the bytes of its burst writes: there must be none among them.
+IoEntryVec CopyEntries(SensorProgram& program) {
+  IoEntryVec entries = program.Take();
+  program.Append(entries);
+  return entries;
+}
+
 float Percent(int64_t part, int64_t whole) { return whole == 0 ? 0 : part * 100.f / whole; }
 
 }  // namespace
@@ -251,12 +258,12 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
   const bool lasts_for_several =
       FramesPerEvent(request.batch_size) > 1 || (was_multiframe_hdr && IsMultiframeHdr(info)) ||
       (setup_.registers.frames_per_request && std::min(last_decimation, settings.decimation_factor) >= 2);
+  CancelDefaultTransaction();
   if (!is_streaming) return SubmitFirstFrame(program, frame_time);
 
   // The last of those frames is too late for them already.
   const Duration sensor_frame = settings.frame_duration / (IsMultiframeHdr(info) ? 2 : 1);
   stream_.required_margin = kWriteMargin + (lasts_for_several ? sensor_frame : ZeroDuration());
-  CancelDefaultTransaction();
   RETURN_IF_ERROR(SubmitNextFrame(request, lasts_for_several ? 1 : 2, sync, frame_time, program));
   if (settings.exposure_time <= kLongExposure) return OkStatus();
   // Without a further request the sensor would repeat the long frame, and the next one would have to wait for it.
@@ -269,10 +276,10 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
 }
 
 Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration frame_time) {
-  // These outlive the program, which owns the bytes of its burst writes: there must be none among them.
-  first_frame_settings_ = program.Take();
-  program.Append(*first_frame_settings_);
+  first_frame_settings_ = CopyEntries(program);
   RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
+  stream_.written.clear();
+  Remember({.entries = *first_frame_settings_});
   const Time now = SensorNow();
   context_.timeline.Update([&](FrameTimeline& timeline) {
     // The front end counts on when this start replaces a resume that has failed.
@@ -314,10 +321,12 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
   const int32_t events_per_batch = batch_size / frames_per_event;
   if (too_close) expected += events_per_batch;
 
+  IoEntryVec entries = CopyEntries(program);
   const TransactionSubmitResult result =
       SubmitAtFrame(SensorTransaction::kFrameSettings, program, expected, /*retry_step=*/events_per_batch);
   RETURN_IF_ERROR(result.status);
   const int64_t trigger = result.trigger_event_counter;
+  Remember({trigger, trigger + latency, std::move(entries)});
   const bool late = too_close || timing.skipped_frames > 0;
   if (trigger != expected) {
     LOG(WARNING) << setup_.name
@@ -377,6 +386,32 @@ void SensorFrameWriter::LogDropRate() const {
             << "%. drop rate for hw sync: " << Percent(stream_.frames_dropped_for_sync, frames) << "%";
 }
 
+void SensorFrameWriter::Remember(Written written) {
+  std::deque<Written>& all = stream_.written;
+  all.push_back(std::move(written));
+  for (const int64_t next = GetCurrentEvent() + 1; all.size() > 1 && all[1].effective <= next;) all.pop_front();
+}
+
+void SensorFrameWriter::AppendRestart(const SensorRegisterSetting& start, SensorProgram& program) const {
+  const int64_t current = GetCurrentEvent();
+  const Written* due = nullptr;
+  const Written* latest = nullptr;
+  for (const Written& written : stream_.written) {
+    if (written.effective <= current + 1) due = &written;
+    if (written.trigger <= current) latest = &written;
+  }
+  const bool is_ahead = due != nullptr && due != latest;
+  if (is_ahead) program.Append(due->entries);
+  program.Set(start.address, start.value);
+  if (is_ahead) program.Append(latest->entries);
+}
+
+int64_t SensorFrameWriter::GetCurrentEvent() const {
+  const FrameTimeline timeline = context_.timeline.Get();
+  const int32_t frames_per_event = FramesPerEvent(timeline.batch_size);
+  return (timeline.current_frame_count + frames_per_event - 1) / frames_per_event;
+}
+
 int32_t SensorFrameWriter::FramesPerEvent(int32_t batch_size) const {
   return setup_.options.one_frame_event_per_batch ? std::max(batch_size, 1) : 1;
 }
@@ -400,10 +435,13 @@ Status SensorFrameWriter::AppendDefaultExposure(bool use_virtual_mode, SensorPro
 Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, int32_t retry_step, bool use_virtual_mode) {
   SensorProgram program = context_.bus.NewProgram();
   RETURN_IF_ERROR(AppendDefaultExposure(use_virtual_mode, program));
+  IoEntryVec entries = CopyEntries(program);
   const TransactionSubmitResult result =
       SubmitAtFrame(SensorTransaction::kFrameSettings, program, trigger_count, retry_step);
   RETURN_IF_ERROR(result.status);
   stream_.last_default_transaction_id = result.transaction_id;
+  const int64_t trigger = result.trigger_event_counter;
+  Remember({trigger, trigger + context_.timeline.Get().settings_latency, std::move(entries)});
   if (result.trigger_event_counter != trigger_count) {
     LOG(WARNING) << "Default transaction submitted for trigger count " << trigger_count
                  << ", but actual trigger count is " << result.trigger_event_counter;
@@ -413,8 +451,12 @@ Status SensorFrameWriter::SubmitDefaultTransaction(int64_t trigger_count, int32_
 
 void SensorFrameWriter::CancelDefaultTransaction() {
   const std::optional<int64_t> id = std::exchange(stream_.last_default_transaction_id, std::nullopt);
-  if (id && !context_.bus.client().TransactionCancel(*id).ok())
+  if (!id) return;
+  if (context_.bus.client().TransactionCancel(*id).ok()) {
+    stream_.written.pop_back();
+  } else {
     LOG(VERBOSE) << "Cancel default transaction failed : " << *id;
+  }
 }
 
 Status SensorFrameWriter::TransitDuringStreaming(bool transit_to_virtual, bool transit, bool immediately,
@@ -504,6 +546,7 @@ void SensorFrameWriter::ForgetLastSettings() {
 void SensorFrameWriter::ForgetWrites() {
   side_settings_.Forget();
   stream_.last_default_transaction_id.reset();
+  stream_.written.clear();
 }
 
 void SensorFrameWriter::ResetPerFrameState() {

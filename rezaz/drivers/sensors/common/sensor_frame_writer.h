@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <optional>
 
 #include "rezaz/drivers/sensors/common/sensor_context.h"
@@ -28,6 +29,10 @@ class SensorFrameWriter {
 
   // After a resume: what was written for the first frame, and the output that was chosen.
   Status RestoreSettings();
+
+  // `start` begins a paused stream again. A sensor that starts takes its next frame from the registers as they stand,
+  // and these may hold the settings of the one after it.
+  void AppendRestart(const SensorRegisterSetting& start, SensorProgram& program) const;
 
   void SetBaseIso(float iso);
   void SetFlushRequestId(uint32_t request_id) { flushed_request_id_ = request_id; }  // from any thread
@@ -56,6 +61,13 @@ class SensorFrameWriter {
     Duration lengthening;
   };
 
+  // Settings that were submitted, by the frame events at which they are written and from which they count.
+  struct Written {
+    int64_t trigger = 0;
+    int64_t effective = 0;
+    IoEntryVec entries;
+  };
+
   struct Stream {
     int64_t dropped_frames = 0;
     int64_t frames_dropped_for_sync = 0;
@@ -65,6 +77,7 @@ class SensorFrameWriter {
     Duration required_margin;               // when the last settings were submitted
     bool was_multiframe_hdr = false;
     std::optional<int64_t> last_default_transaction_id;
+    std::deque<Written> written;  // in the order of their triggers, from the one that the next frame has
   };
 
   void NoteRequest(const SensorFrameRequest& request, const rezaz_api::SensorPerFrameSettings& settings);
@@ -86,6 +99,8 @@ class SensorFrameWriter {
   void CancelDefaultTransaction();
   TransactionSubmitResult SubmitAtFrame(SensorTransaction kind, SensorProgram& program, int64_t trigger_count,
                                         int32_t retry_step = 1);
+  void Remember(Written written);
+  int64_t GetCurrentEvent() const;
   int32_t FramesPerEvent(int32_t batch_size) const;
 
   SensorContext& context_;

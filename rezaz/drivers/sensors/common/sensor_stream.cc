@@ -277,11 +277,14 @@ Status SensorStream::Resume(std::shared_ptr<QmisFence>* resume_fence) {
 }
 
 Status SensorStream::SetStreamingState(bool resume, std::shared_ptr<QmisFence>* resume_fence) {
-  const SensorRegisterSetting setting = resume ? setup_.registers.stream_on : setup_.registers.StreamOff();
   SensorProgram program = bus_.NewProgram();
-  program.Set(setting.address, setting.value);
-  if (!resume) return bus_.SubmitIoEntries(program);
+  if (!resume) {
+    const SensorRegisterSetting stop = setup_.registers.StreamOff();
+    program.Set(stop.address, stop.value);
+    return bus_.SubmitIoEntries(program);
+  }
 
+  writer_.AppendRestart(setup_.registers.stream_on, program);
   ASSIGN_OR_RETURN(const std::shared_ptr<QmisFence> fence, CreateStartFence());
   if (fence != nullptr) {
     CHECK(resume_fence != nullptr) << setup_.name

@@ -380,16 +380,25 @@ TEST_F(GorlanTest, StreamOffAnswersEveryShutterAndLeavesNothingForTheNextStream)
   EXPECT_EQ(SensorWord(0x0204), 0);
 }
 
-TEST_F(GorlanTest, PauseAndResumeLoseNoShutter) {
+TEST_F(GorlanTest, APauseLosesNoShutterAndGivesNoFrameTheSettingsOfAnother) {
+  WatchFrames();
   Configure();
-  const std::vector<Request> requests = Stream(std::vector(8, Exposure(1)));
-  Timestamp(requests[1]);
+  model().HoldFramesAfter(4);
+  const std::vector<Request> requests = Stream(
+      {Exposure(20), Exposure(10), Exposure(20), Exposure(5), Exposure(20), Exposure(10), Exposure(20), Exposure(5)});
+  AdvanceTo(4);
   ASSERT_OK(sensor_->Pause(false, nullptr));
   EXPECT_EQ(FrameCountRegister(), 0xFF);
   EXPECT_TRUE(sensor_->IsStreaming());
   ASSERT_OK(sensor_->Pause(true, nullptr));
-  for (size_t i = 1; i < requests.size(); ++i) EXPECT_GT(Timestamp(requests[i]), Timestamp(requests[i - 1]));
-  EXPECT_GE(sensor_->GetCurrentFrameCount(), 9);
+  model().HoldFramesAfter(std::nullopt);
+  for (size_t i = 1; i < requests.size(); ++i) {
+    EXPECT_GT(Timestamp(requests[i]), Timestamp(requests[i - 1]));
+    const SensorProperties& properties = requests[i].properties;
+    EXPECT_NEAR(WaitForFrame(properties.sensor_frame_count).signal / WaitForFrame(1).signal,
+                absl::FDivDuration(properties.exposure_time, requests[0].properties.exposure_time), 0.04)
+        << "request " << i;
+  }
 }
 
 TEST_F(GorlanTest, AFrameStartThatNeverComesIsReportedAndRecoveredFrom) {
