@@ -46,10 +46,15 @@ RuzFrontEndController::RuzFrontEndController(FrontEndDrivers drivers, SensorNoti
   CHECK(drivers_.ipp != nullptr);
   CHECK(drivers_.z3aa != nullptr);
   CHECK(drivers_.pdp != nullptr);
-  drivers_.csi->SetMiscountCallback([this] { recovery_.OnMiscount(); });
+  SetMiscountCallback([this] { recovery_.OnMiscount(); });
 }
 
-RuzFrontEndController::~RuzFrontEndController() { drivers_.csi->SetMiscountCallback(nullptr); }
+RuzFrontEndController::~RuzFrontEndController() { SetMiscountCallback(nullptr); }
+
+void RuzFrontEndController::SetMiscountCallback(const std::function<void()>& callback) {
+  drivers_.csi->SetMiscountCallback(callback);
+  drivers_.ipp->SetMiscountCallback(callback);
+}
 
 template <typename Role, typename Requirements>
 StatusOr<std::shared_ptr<Role>> RuzFrontEndController::AcquireRole(const Requirements& requirements) {

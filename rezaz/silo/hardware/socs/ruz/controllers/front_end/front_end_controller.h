@@ -45,6 +45,7 @@ class RuzFrontEndController final : public FrontEndStatsController,
   StatusOr<std::shared_ptr<Role>> AcquireRole(const Requirements& requirements);
   StatusOr<std::shared_ptr<RuzFrontEndContext>> GetOrCreateContext(const FrontEndRequirements& requirements);
   void DestroyContext(std::unique_ptr<RuzFrontEndContext> context);
+  void SetMiscountCallback(const std::function<void()>& callback);
 
   // They keep the blocks powered while any camera has a context, so that a standby does not switch them off.
   Status AcquirePowerUpContexts() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

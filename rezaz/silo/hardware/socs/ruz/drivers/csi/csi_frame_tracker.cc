@@ -12,7 +12,6 @@ namespace rezaz {
 namespace {
 
 constexpr int kMaxIdleAttempts = 5;
-constexpr int kLastingMiscount = 2;  // frames; the third would be the first with settings that are not its own
 constexpr Duration kFrameEndLimit = Milliseconds(66);
 
 }  // namespace
@@ -60,10 +59,7 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
   const int64_t difference = last_end_.counter - last_start_.counter;
   const Duration span = Nanoseconds(last_end_.timestamp_ns - last_start_.timestamp_ns);
   continuous_errors_ = difference == 0 ? 0 : continuous_errors_ + 1;
-  // With little blanking the next start can overtake an end.
-  const bool is_miscount = difference > 0 || difference < -1 || (difference == -1 && span > Milliseconds(1));
-  continuous_miscounts_ = is_miscount ? continuous_miscounts_ + 1 : 0;
-  if (is_miscount) {
+  if (miscounts_.IsMiscount(last_start_, last_end_)) {
     LOG_EVERY_N_SEC(WARNING, 3) << "CSI Link(" << routing_.csis_link
                                 << ") unexpected event counts! diff: " << difference
                                 << ", count of continuous_errors: " << continuous_errors_
@@ -75,7 +71,7 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
               << event.counter << ", timestamp " << event.timestamp_ns;
   }
   frame_ended_.SignalAll();
-  return continuous_miscounts_ == kLastingMiscount || (continuous_miscounts_ == 1 && HasTooManyStarts());
+  return miscounts_.IsLasting() || (miscounts_.frames() == 1 && HasTooManyStarts());
 }
 
 // A start that comes after all, when the frames have been counted anew without it, is one of no frame. Other miscounts
@@ -115,7 +111,8 @@ void CsiFrameTracker::SetWatching(bool watching) {
 void CsiFrameTracker::Reset() {
   const MutexLock lock(mutex_);
   last_start_ = last_end_ = {};
-  continuous_errors_ = continuous_miscounts_ = 0;
+  continuous_errors_ = 0;
+  miscounts_.Reset();
 }
 
 Status CsiFrameTracker::WaitOutIdleInterval() {

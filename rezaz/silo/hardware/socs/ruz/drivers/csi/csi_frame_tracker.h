@@ -6,6 +6,7 @@
 
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/miscount_detector.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_device.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_routing.h"
 
@@ -47,7 +48,7 @@ class CsiFrameTracker {
   FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
   int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
-  int32_t continuous_miscounts_ ABSL_GUARDED_BY(mutex_) = 0;  // those that no overtaking explains
+  MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
   bool watching_ ABSL_GUARDED_BY(mutex_) = true;
 };
 

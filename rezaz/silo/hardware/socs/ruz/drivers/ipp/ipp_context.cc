@@ -79,7 +79,7 @@ Status RuzIppProcessingContext::StartContext() {
   pyramids_.Start(owner_.input.size, owner_.fro_enabled);
   raw_counter_ = 0;
   last_start_ = {};
-  continuous_errors_ = 0;
+  miscounts_.Reset();
   enabled_ = false;
   started_ = watching_ = true;
   return core_.Start(owner_.fro_enabled);
@@ -322,16 +322,18 @@ void RuzIppProcessingContext::SetWatching(bool watching) {
   if (!watching && hang_detection_) client_.UnwatchEvent(FrameStartEvent(index())).IgnoreError();
 }
 
-void RuzIppProcessingContext::HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info) {
+bool RuzIppProcessingContext::HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info) {
   const bool is_start = event.id == FrameStartEvent(index());
   if (!is_start && event.id != FrameEndEvent(index(), false) && event.id != FrameEndEvent(index(), true)) {
     LOG(WARNING) << prefix_ << " " << info.name << " counter: " << event.counter;
-    return;
+    return false;
   }
   if (event.counter == 1)
     LOG(INFO) << "Ipp context(" << index() << "), " << (is_start ? "SOF" : "EOF") << " 1 timestamp "
               << event.timestamp_ns;
-  is_start ? HandleFrameStart(event) : HandleFrameEnd(event);
+  if (!is_start) return HandleFrameEnd(event);
+  HandleFrameStart(event);
+  return false;
 }
 
 void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
@@ -346,26 +348,28 @@ void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
   if (!owner_.fro_enabled && event.counter == pyramids_.gp_counter() && barrier_.HasWaiter()) stop_blocker_.Release();
 }
 
-void RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {
+bool RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {
   decltype(register_dump_requests_)::node_type dump;
+  bool is_miscounting = false;
   {
     const MutexLock lock(mutex_);
+    const FrameEvent end = {event.counter, event.timestamp_ns};
     // A sensor that passes from one camera to its sibling is in the middle of a frame.
     const bool began_before = last_start_.counter == 0 && event.counter > 1;
-    const bool is_expected = last_start_.counter == event.counter || began_before || !started_;
-    continuous_errors_ = is_expected ? 0 : continuous_errors_ + 1;
-    if (continuous_errors_ != 0) {
-      LOG_EVERY_N_SEC(WARNING, 3) << prefix_ << " unexpected event counts! frame_end: "
-                                  << FrameEvent{event.counter, event.timestamp_ns} << ", frame_start: " << last_start_
-                                  << ", (frame_end-frame_start): "
-                                  << Nanoseconds(event.timestamp_ns - last_start_.timestamp_ns)
-                                  << ", count of continuous_errors: " << continuous_errors_;
+    if (started_ && !began_before && miscounts_.IsMiscount(last_start_, end)) {
+      LOG_EVERY_N_SEC(WARNING, 3) << prefix_ << " unexpected event counts! frame_end: " << end
+                                  << ", frame_start: " << last_start_ << ", (frame_end-frame_start): "
+                                  << Nanoseconds(end.timestamp_ns - last_start_.timestamp_ns)
+                                  << ", count of continuous_errors: " << miscounts_.frames();
+      is_miscounting = miscounts_.IsLasting();
     }
     dump = register_dump_requests_.extract(event.counter);
   }
-  if (dump.empty()) return;
-  dump.mapped()->text = core_.DumpChecksums(event.counter);
-  dump.mapped()->fence.Signal(OkStatus());
+  if (!dump.empty()) {
+    dump.mapped()->text = core_.DumpChecksums(event.counter);
+    dump.mapped()->fence.Signal(OkStatus());
+  }
+  return is_miscounting;
 }
 
 Status RuzIppProcessingContext::HandleAnswer(const QmisEvent& event, const DriverEventInfo& info) {

@@ -12,6 +12,7 @@
 
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/miscount_detector.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/processing_barrier.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/sensor_blocker.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_pyramid_queue.h"
@@ -51,7 +52,8 @@ class RuzIppProcessingContext {
   void HandleIncompleteRequest(int64_t frame_number);
   void SetWatching(bool watching);  // a sensor that is about to stop is not watched
 
-  void HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info);
+  // True when a lost interrupt has put this context's count out of step with the frames.
+  bool HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info);
   Status HandleAnswer(const QmisEvent& event, const DriverEventInfo& info);
 
  private:
@@ -78,7 +80,7 @@ class RuzIppProcessingContext {
   std::string DescribeReadiness() const;
   bool HasSeenFrame() const;
   void HandleFrameStart(const QmisEvent& event);
-  void HandleFrameEnd(const QmisEvent& event);
+  bool HandleFrameEnd(const QmisEvent& event);
 
   QmisClientWithEventThread& client_;
   const ChipRevision chip_revision_;
@@ -111,7 +113,7 @@ class RuzIppProcessingContext {
   std::vector<int64_t> pending_raw_transactions_ ABSL_GUARDED_BY(mutex_);
   std::map<int64_t, std::shared_ptr<FencedText>> register_dump_requests_ ABSL_GUARDED_BY(mutex_);  // by batch
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
-  int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
+  MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -381,7 +381,7 @@ Status RuzIppDriver::HandleEvent(const QmisEvent& event) {
   if (event_log_)
     LOG(INFO) << "[FEIRQ] Received IPP event: " << info->name << " counter: " << event.counter
               << " time: " << event.timestamp_ns;
-  processing_contexts_[info->instance]->HandleInterrupt(event, *info);
+  if (processing_contexts_[info->instance]->HandleInterrupt(event, *info)) miscount_notifier_.Notify();
   return OkStatus();
 }
 

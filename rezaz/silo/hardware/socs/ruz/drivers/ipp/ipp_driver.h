@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -76,6 +77,12 @@ class RuzIppDriver {
   Status UpdatePowerMode(RuzIppProcessingContext* context, PowerMode mode, int64_t frame_number,
                          bool incomplete_request);
 
+  // Called when a lost interrupt has put a context's count out of step with the frames. While there is no context.
+  void SetMiscountCallback(const std::function<void()>& callback) {
+    miscount_notifier_.Clear();
+    miscount_notifier_.Adopt(callback);
+  }
+
   // From the report of a hang until the end of the recovery: pyramids that do not come are cancelled, and no error.
   void SetFrontEndHang(bool hang) { front_end_hang_ = hang; }
 
@@ -116,6 +123,7 @@ class RuzIppDriver {
   const bool event_log_;
   QmisEventHistory event_history_{"IPP", 100, 50, QmisEventHistory::ThreadSafety::kThreadSafe};
   HangNotifier hang_notifier_;
+  HangNotifier miscount_notifier_;
   std::atomic<bool> front_end_hang_ = false;
   std::array<std::unique_ptr<Context>, kMaxNumContexts> processing_contexts_;  // fixed after construction
   PowerCount power_;

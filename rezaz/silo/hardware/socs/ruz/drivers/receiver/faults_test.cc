@@ -5,6 +5,7 @@
 #include "platform/imaging_driver/pacer.h"
 #include "platform/test_support/rounds.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_phy.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_events.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/receiver/receiver_test_util.h"
 
 namespace rezaz {
@@ -478,24 +479,32 @@ TEST(PhyTest, TheSettleValueFollowsTheRate) {
 }
 
 // What waits for a count would be out of step with the frames for good.
-TEST(MiscountTest, AFrameStartTooFewOrTooManyIsReported) {
-  constexpr uint32_t kFrameStart = imaging_driver::CsiModel::FrameStartCode(0);
-  for (const bool is_lost : {true, false}) {
-    SCOPED_TRACE(is_lost ? "lost" : "one that belongs to no frame");
+TEST(MiscountTest, AFrameInterruptTooFewOrTooManyIsReported) {
+  const struct {
+    const char* device;
+    uint32_t code;
+    bool is_lost;  // otherwise there is one that belongs to no frame
+  } cases[] = {{"csi", imaging_driver::CsiModel::FrameStartCode(0), true},
+               {"csi", imaging_driver::CsiModel::FrameStartCode(0), false},
+               {"csi", imaging_driver::CsiModel::FrameEndCode(0), true},
+               {"ipp", ipp::FrameStartEvent(0).code, true},
+               {"ipp", ipp::FrameEndEvent(0, /*fro=*/false).code, true}};
+  for (const auto& [device, code, is_lost] : cases) {
+    SCOPED_TRACE(testing::Message() << device << " 0x" << std::hex << code << (is_lost ? " lost" : " too many"));
     SoftwareFence miscount;
     ReceiverRig rig;
-    rig.csi.SetMiscountCallback([&] { miscount.Signal(OkStatus()); });
+    const auto on_miscount = [&] { miscount.Signal(OkStatus()); };
+    rig.csi.SetMiscountCallback(on_miscount);
+    rig.ipp.SetMiscountCallback(on_miscount);
     TestCamera camera(rig, {});
     ASSERT_OK(camera.Acquire());
     camera.Program(1);
     camera.Step(4);
     EXPECT_FALSE(miscount.WaitForDone(ZeroDuration()).has_value());
-    if (is_lost) {
-      rig.machine().HoldEvent("csi", kFrameStart);
-      camera.Step(4);
-    } else {
+    if (is_lost) rig.machine().HoldEvent(device, code);
+    for (int i = 0; i < 4; ++i) {
       const auto frame = camera.StartFrame();
-      rig.RaiseInterrupt("csi", kFrameStart);
+      if (!is_lost && i == 0) rig.RaiseInterrupt(device, code);
       SleepFor(Milliseconds(2));  // an end right behind a start may belong to the frame before
       TestCamera::EndFrame(frame);
     }
