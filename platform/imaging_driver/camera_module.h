@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "platform/imaging_driver/eeprom_layout.h"
+#include "platform/imaging_driver/row_loops/bayer_order.h"
 #include "platform/imaging_driver/sensor_registers.h"
 
 namespace imaging_driver {
@@ -27,6 +28,7 @@ struct CameraModuleSpec {
   int array_width = 3280;
   int array_height = 2464;
   float pixel_pitch_um = 1.12f;
+  BayerOrder bayer_order = kBggr;  // of its pictures, in whichever direction their rows are read
   float focal_length_um = 2510;
   float magnification = 1;  // at 1 the scene's picture fills the array
   std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R

@@ -30,7 +30,7 @@ class TransactionScheduler;
 struct RawFrame {
   int width = 0;
   int height = 0;
-  int order = 2;        // pixel-order code: 0 GRBG, 1 RGGB, 2 BGGR, 3 GBRG
+  int order = kBggr;    // a BayerOrder
   uint32_t number = 0;  // 1 after stream on
   Nanoseconds start{};  // of the readout
   Nanoseconds end{};

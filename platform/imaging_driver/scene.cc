@@ -41,11 +41,16 @@ struct Span {
 
 // One axis of a window, between the output, the array and the picture.
 struct Axis {
-  static Axis X(const SensorWindow& w) { return {w.array_width, w.x, w.width, w.out_width, w.magnification}; }
+  static Axis X(const SensorWindow& w) {
+    return {w.array_width, w.x, w.width, w.out_width, w.magnification, w.is_mirrored};
+  }
   static Axis Y(const SensorWindow& w) { return {w.array_height, w.y, w.height, w.out_height, w.magnification}; }
 
   // The middle of an output pixel: on the array, and where an array without magnification would see the same.
-  double OnArray(int position) const { return start + (position + 0.5) * size / out_size; }
+  double OnArray(int position) const {
+    const double middle = is_backwards ? out_size - position - 0.5 : position + 0.5;
+    return start + middle * size / out_size;
+  }
   double Unmagnified(int position) const {
     return OnArray(position) / magnification + array_size * 0.5 * (1 - 1 / magnification);
   }
@@ -56,7 +61,8 @@ struct Axis {
       const float fraction = in_picture * magnification + 0.5f * (1 - magnification);
       return std::clamp<int>(std::lround((fraction * array_size - start) * out_size / size), 0, out_size);
     };
-    return {at(from), at(from + length)};
+    const Span span = {at(from), at(from + length)};
+    return is_backwards ? Span{out_size - span.end, out_size - span.begin} : span;
   }
 
   // Which pixel of a picture each position shows. The middle `shown` of them fill the array.
@@ -82,6 +88,7 @@ struct Axis {
   int size;
   int out_size;
   float magnification;
+  bool is_backwards = false;  // from the array's end to its start
 };
 
 ImageShift ShiftAt(Nanoseconds time, const Optics& optics) {
@@ -99,6 +106,8 @@ Rgb SignalPerReflectance(float lux, float color_temperature, const Exposure& exp
   for (float& color : signal) color *= scale;
   return signal;
 }
+
+RowColors ColorsOfRow(int y, BayerOrder order) { return {BayerColor(0, y, order), BayerColor(1, y, order)}; }
 
 int RunsInRow(int width) { return (width + kExposureRun - 1) / kExposureRun; }
 
@@ -211,7 +220,8 @@ void Scene::Resample() {
   const std::vector<int> columns = x.SourcePositions(picture_.width, shown_width);
   const std::vector<int> rows = y.SourcePositions(picture_.height, shown_height);
   for_each_row([&](int row, uint16_t* out) {
-    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], columns, row, options_.shading, out);
+    SamplePictureRow(&picture_.pixels[size_t{1} * rows[row] * picture_.width], columns, ColorsOfRow(row, window_.order),
+                     options_.shading, out);
   });
 }
 
@@ -226,7 +236,8 @@ void Scene::ComputeLensGains() {
   lens_gains_ = Pixels(reflectances_.size());
   ForEachRowBand(xs.size(), ys.size(), [&](int first_row, int end_row) {
     for (int y = first_row; y < end_row; ++y) {
-      ComputeLensGainRow(xs, ys[y], y, options_.shading, options_.tint, &lens_gains_[y * xs.size()]);
+      ComputeLensGainRow(xs, ys[y], ColorsOfRow(y, window_.order), options_.shading, options_.tint,
+                         &lens_gains_[y * xs.size()]);
     }
   });
 }
@@ -254,12 +265,13 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
   std::vector<uint16_t> with_thing;
   std::vector<uint16_t> shifted(shot.shift_x != 0 ? width : 0);
   for (int y = first_row; y < end_row; ++y) {
+    const RowColors colors = ColorsOfRow(y, window_.order);
     const int source_y = ClampKeepingColor(y - shot.shift_y, window_.out_height);
     std::span<const uint16_t> row(&reflectances_[source_y * width], width);
     if (const Span thing = shot.thing_columns.empty() ? Span() : shot.thing_columns[source_y];
         thing.begin < thing.end) {
       with_thing.assign(row.begin(), row.end());
-      PaintRow(shot.thing_color, thing.begin, thing.end, y, options_.shading, with_thing.data());
+      PaintRow(shot.thing_color, thing.begin, thing.end, colors, options_.shading, with_thing.data());
       row = with_thing;
     }
     if (shot.shift_x != 0) {
@@ -277,8 +289,8 @@ void Scene::ExposeRows(const Shot& shot, int first_row, int end_row, uint16_t* p
                             .texture = ((y - shot.shift_y) & kTextureSquare) == 0 ? shot.texture : -shot.texture,
                             .texture_origin = shot.shift_x};
     for (const int x : {0, 1}) {
-      exposure.signal_per_reflectance[x] = shot.ambient[BayerColor(x, y)] * flicker + shot.flash[BayerColor(x, y)];
-      exposure.black_levels[x] = shot.optics.black_levels[y % 2 * 2 + x];
+      exposure.signal_per_reflectance[x] = shot.ambient[colors[x]] * flicker + shot.flash[colors[x]];
+      exposure.black_levels[x] = shot.optics.black_levels[BayerPlace(x, y, window_.order)];
     }
     ExposeRow(exposure, row, lens_gains_.empty() ? nullptr : &lens_gains_[y * width], &shot.noise[y * RunsInRow(width)],
               pixels + y * width);
@@ -294,6 +306,7 @@ RawFramePtr Scene::Capture(const SensorWindow& window, const Exposure& exposure,
   }
   const auto frame = std::make_shared<RawFrame>(RawFrame{.width = window.out_width,
                                                          .height = window.out_height,
+                                                         .order = window.order,
                                                          .number = number,
                                                          .start = start,
                                                          .end = end,

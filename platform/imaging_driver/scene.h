@@ -20,6 +20,7 @@
 #include "platform/imaging_driver/camera_module.h"
 #include "platform/imaging_driver/chart.h"
 #include "platform/imaging_driver/machine.h"
+#include "platform/imaging_driver/row_loops/bayer_order.h"
 #include "platform/imaging_driver/row_loops/scene_rows.h"
 
 namespace imaging_driver {
@@ -41,7 +42,9 @@ struct SensorWindow {
   int out_height = 0;
   int array_width = CameraModuleSpec().array_width;
   int array_height = CameraModuleSpec().array_height;
-  float magnification = 1;  // at 1 the array shows the whole picture; beyond its edge the edge continues
+  float magnification = 1;   // at 1 the array shows the whole picture; beyond its edge the edge continues
+  BayerOrder order = kBggr;  // of the output
+  bool is_mirrored = false;  // the output's first column is the last one of the array
 
   bool operator==(const SensorWindow&) const = default;
 };

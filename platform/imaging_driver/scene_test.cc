@@ -31,7 +31,7 @@ Moments MeasureInside(const RawFrame& frame, const ChartPatch& area, int color) 
   double count = 0, sum = 0, squares = 0;
   for (int y = area.top * frame.height + 2; y < (area.top + area.height) * frame.height - 2; ++y) {
     for (int x = area.left * frame.width + 2; x < (area.left + area.width) * frame.width - 2; ++x) {
-      if (BayerColor(x, y) != color) continue;
+      if (BayerColor(x, y, static_cast<BayerOrder>(frame.order)) != color) continue;
       const double value = frame.pixels[y * frame.width + x] - kBlackLevel;
       count += 1, sum += value, squares += value * value;
     }
@@ -49,6 +49,28 @@ TEST(Scene, PatchesFollowTheLightAndTheExposure) {
       const Moments measured = MeasureInside(*frame, patch, color);
       EXPECT_NEAR(measured.mean, signal, 1.5) << "patch " << index << ", colour " << color;
       EXPECT_NEAR(measured.variance, variance, 0.2 * variance) << "patch " << index << ", colour " << color;
+    }
+  }
+}
+
+TEST(Scene, EveryColourOrderShowsTheSamePictureEitherWayRound) {
+  Scene scene({.shading = false});
+  for (const BayerOrder order : {kGrbg, kRggb, kBggr, kGbrg}) {
+    for (const bool is_mirrored : {false, true}) {
+      SensorWindow window = kWindow;
+      window.order = order;
+      window.is_mirrored = is_mirrored;
+      const RawFramePtr frame = scene.Capture(window, kBright, 1, {}, {});
+      EXPECT_EQ(frame->order, order);
+      for (int index = 0; index < kNumChartPatches; ++index) {
+        ChartPatch patch = GetChartPatch(index);
+        if (is_mirrored) patch.left = 1 - patch.left - patch.width;
+        for (int color = 0; color < 3; ++color) {
+          const double white = 959 * Rgb{0.5f, 1, 0.62f}[color];
+          EXPECT_NEAR(MeasureInside(*frame, patch, color).mean / white, patch.reflectance[color], 0.01)
+              << "order " << order << ", patch " << index << ", colour " << color;
+        }
+      }
     }
   }
 }
@@ -126,8 +148,13 @@ TEST(Scene, LightAndLensScaleEachColour) {
 }
 
 TEST(Scene, EachColourSitsOnItsOwnBlackLevel) {
-  const RawFramePtr dark = Scene({}).Capture(kWindow, {0, 0, 0}, 1, {}, {}, {.black_levels = {70, 66, 64, 60}});
-  EXPECT_EQ(std::tuple(At(*dark, 0, 0), At(*dark, 1, 0), At(*dark, 0, 1), At(*dark, 1, 1)), std::tuple(70, 66, 64, 60));
+  for (const auto& [order, levels] :
+       {std::pair(kBggr, std::tuple(70, 66, 64, 60)), {kRggb, {60, 64, 66, 70}}, {kGrbg, {64, 60, 70, 66}}}) {
+    SensorWindow window = kWindow;
+    window.order = order;
+    const RawFramePtr dark = Scene({}).Capture(window, {0, 0, 0}, 1, {}, {}, {.black_levels = {70, 66, 64, 60}});
+    EXPECT_EQ(std::tuple(At(*dark, 0, 0), At(*dark, 1, 0), At(*dark, 0, 1), At(*dark, 1, 1)), levels);
+  }
 }
 
 TEST(Scene, MainsMakeBandsUnlessTheExposureSpansWholeSwings) {

@@ -18,6 +18,7 @@ struct SensorRegisters {
   // Of one byte.
   uint32_t frame_count = 0x0005;
   uint32_t mode_select = 0x0100;  // 1: streaming
+  uint32_t orientation = 0x0101;  // 1: mirrored, each row is read from its last pixel to its first
   uint32_t group_hold = 0x0104;
   uint32_t temperature = 0x013A;  // signed, in degrees
   uint32_t pixel_clock_divider = 0x0301;

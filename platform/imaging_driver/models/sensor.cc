@@ -34,6 +34,7 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
   constexpr uint8_t kBars[] = {0b111, 0b011, 0b110, 0b010, 0b101, 0b001, 0b100, 0b000};  // a bit for each of Rgb
   auto frame = std::make_shared<RawFrame>(RawFrame{.width = settings.window.out_width,
                                                    .height = settings.window.out_height,
+                                                   .order = settings.window.order,
                                                    .number = number,
                                                    .start = start,
                                                    .end = start + settings.readout_time});
@@ -45,8 +46,8 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
   }
   for (int y = 0; y < std::min(frame->height, 2); ++y) {
     for (int x = 0; x < frame->width; ++x) {
-      const int place = y * 2 + x % 2;
-      const bool lit = kBars[x * std::size(kBars) / width] >> BayerColor(x, y) & 1;
+      const int place = BayerPlace(x, y, settings.window.order);
+      const bool lit = kBars[x * std::size(kBars) / width] >> BayerColor(x, y, settings.window.order) & 1;
       const int bar = lit ? kWhiteLevel : settings.optics.black_levels[place];
       frame->pixels[y * width + x] = settings.test_pattern == kSolidPattern ? settings.solid_color[place] : bar;
     }
@@ -78,7 +79,9 @@ std::optional<SensorModel::FrameSettings> SensorModel::ReadSettings() const {
             .out_height = word(at.output_height),
             .array_width = module_.spec().array_width,
             .array_height = module_.spec().array_height,
-            .magnification = module_.spec().magnification * (bank.Get(at.double_density) == 1 ? 2 : 1)};
+            .magnification = module_.spec().magnification * (bank.Get(at.double_density) == 1 ? 2 : 1),
+            .order = module_.spec().bayer_order,
+            .is_mirrored = bank.Get(at.orientation) == 1};
   const auto fits = [](int out, int size, int start, int array) {
     return out > 0 && out <= size && start + size <= array;
   };

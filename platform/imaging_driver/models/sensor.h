@@ -29,7 +29,7 @@ class SensorModel : public DeviceModel {
     Nanoseconds exposure_time{};  // stretched by the machine's speed
     int frames_per_request = 1;   // the sensor leaves out the others, which take their time all the same
     uint32_t test_pattern = 0;
-    std::array<uint16_t, 4> solid_color = {};  // by position in the 2 x 2 tile
+    std::array<uint16_t, 4> solid_color = {};  // B, Gb, Gr, R
     SceneOptions scene;                        // of the surroundings when the frame starts
     Optics optics;                             // of the surroundings when the frame starts
   };

@@ -42,16 +42,17 @@ void ExposeRun(const RowExposure exposure, const RunPattern& __restrict pattern,
 
 }  // namespace
 
-void SamplePictureRow(const std::array<float, 3>* picture_row, std::span<const int> columns, int y, bool crosstalk,
-                      uint16_t* reflectances) {
+void SamplePictureRow(const std::array<float, 3>* picture_row, std::span<const int> columns, const RowColors& colors,
+                      bool crosstalk, uint16_t* reflectances) {
   for (size_t x = 0; x < columns.size(); ++x) {
-    reflectances[x] = FilteredReflectance(picture_row[columns[x]], BayerColor(x, y), crosstalk);
+    reflectances[x] = FilteredReflectance(picture_row[columns[x]], colors[x & 1], crosstalk);
   }
 }
 
-void PaintRow(const std::array<float, 3>& surface, int begin, int end, int y, bool crosstalk, uint16_t* reflectances) {
-  const uint16_t pair[] = {FilteredReflectance(surface, BayerColor(0, y), crosstalk),
-                           FilteredReflectance(surface, BayerColor(1, y), crosstalk)};
+void PaintRow(const std::array<float, 3>& surface, int begin, int end, const RowColors& colors, bool crosstalk,
+              uint16_t* reflectances) {
+  const uint16_t pair[] = {FilteredReflectance(surface, colors[0], crosstalk),
+                           FilteredReflectance(surface, colors[1], crosstalk)};
   for (int x = begin; x < end; ++x) reflectances[x] = pair[x & 1];
 }
 
@@ -65,10 +66,10 @@ void DrawSpiralRow(std::span<const float> xs, float y, uint16_t* reflectances) {
   }
 }
 
-void ComputeLensGainRow(std::span<const float> xs_squared, float y_squared, int y, bool falloff, float tint,
-                        uint16_t* gains) {
+void ComputeLensGainRow(std::span<const float> xs_squared, float y_squared, const RowColors& colors, bool falloff,
+                        float tint, uint16_t* gains) {
   for (size_t x = 0; x < xs_squared.size(); ++x) {
-    const int color = BayerColor(x, y);
+    const int color = colors[x & 1];
     const float radius_squared = xs_squared[x] + y_squared;
     float gain = falloff ? Falloff(color, radius_squared) : 1;
     if (color == 0 && tint != 0) gain *= std::exp(-tint * radius_squared);

@@ -1,4 +1,4 @@
-// The scene's work on single rows of a BGGR mosaic. Reflectances count from 0 to kReflectanceOne.
+// The scene's work on single rows of a mosaic. Reflectances count from 0 to kReflectanceOne.
 #pragma once
 
 #include <array>
@@ -10,8 +10,8 @@ namespace imaging_driver {
 inline constexpr float kReflectanceOne = 0xFFFF;
 inline constexpr float kLensGainOne = 0x8000;
 
-// The colour of a pixel: 0, 1, 2 for R, G, B.
-constexpr int BayerColor(int x, int y) { return 2 - (x & 1) - (y & 1); }
+// Of a row's even and odd pixels: 0, 1, 2 for R, G, B.
+using RowColors = std::array<int, 2>;
 
 // The light that reaches a point of the array, relative to the centre. The radius is 1 at the corners.
 constexpr float Falloff(int color, float radius_squared) {
@@ -19,20 +19,20 @@ constexpr float Falloff(int color, float radius_squared) {
   return 1 / (1 + kSteepness[color] * radius_squared);
 }
 
-// Row `y` of the mosaic, whose pixel x shows `picture_row[columns[x]]`. With crosstalk each filter passes some of the
-// other colours too.
-void SamplePictureRow(const std::array<float, 3>* picture_row, std::span<const int> columns, int y, bool crosstalk,
-                      uint16_t* reflectances);
+// A row whose pixel x shows `picture_row[columns[x]]`. With crosstalk each filter passes some of the other colours too.
+void SamplePictureRow(const std::array<float, 3>* picture_row, std::span<const int> columns, const RowColors& colors,
+                      bool crosstalk, uint16_t* reflectances);
 
 // Likewise the pixels from `begin` to `end`, which show one surface.
-void PaintRow(const std::array<float, 3>& surface, int begin, int end, int y, bool crosstalk, uint16_t* reflectances);
+void PaintRow(const std::array<float, 3>& surface, int begin, int end, const RowColors& colors, bool crosstalk,
+              uint16_t* reflectances);
 
 // The spiral at the points (`xs[i]`, `y`), in half widths of the picture from its centre.
 void DrawSpiralRow(std::span<const float> xs, float y, uint16_t* reflectances);
 
-// Falloff and tint of row `y`, whose pixel x has the squared radius `xs_squared[x] + y_squared`.
-void ComputeLensGainRow(std::span<const float> xs_squared, float y_squared, int y, bool falloff, float tint,
-                        uint16_t* gains);
+// Falloff and tint of a row whose pixel x has the squared radius `xs_squared[x] + y_squared`.
+void ComputeLensGainRow(std::span<const float> xs_squared, float y_squared, const RowColors& colors, bool falloff,
+                        float tint, uint16_t* gains);
 
 // Of one axis, with the edge's pair of pixels continued beyond it.
 constexpr int ClampKeepingColor(int position, int size) {

@@ -1,8 +1,5 @@
 #include "rezaz/core/sensor/sensor_mode_checks.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include "rezaz/api/log/log.h"
 
 namespace rezaz {
@@ -41,13 +38,10 @@ NormalizedCrop GetSensorCrop(const rezaz_api::SensorModeInfo& mode) {
     CHECK(mode.max_resolution_active_array_size.has_value()) << mode.name << " sends more than its pixel array";
     array = *mode.max_resolution_active_array_size;
   }
-  // Negative for a mirrored readout.
-  const int32_t width = mode.readout_step.x * mode.binning_factor.x * image.width;
-  const int32_t height = mode.readout_step.y * mode.binning_factor.y * image.height;
   const auto share = [](int32_t part, int32_t whole) { return static_cast<float>(part) / whole; };
-  return {share(mode.crop_offset.x + std::min(width, 0), array.width),
-          share(mode.crop_offset.y + std::min(height, 0), array.height), share(std::abs(width), array.width),
-          share(std::abs(height), array.height)};
+  return {share(mode.crop_offset.x, array.width), share(mode.crop_offset.y, array.height),
+          share(mode.binning_factor.x * image.width, array.width),
+          share(mode.binning_factor.y * image.height, array.height)};
 }
 
 }  // namespace rezaz

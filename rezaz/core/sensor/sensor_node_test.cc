@@ -342,21 +342,19 @@ TEST(SensorCropTest, IsWhatTheModeReadsOfItsArray) {
   const struct {
     Size image;
     Point origin;
-    Point step;
     int32_t binning;
     NormalizedCrop crop;
   } kCases[] = {
-      {{400, 200}, {0, 0}, {1, 1}, 1, {0, 0, 1, 1}},
-      {{200, 50}, {0, 50}, {1, 1}, 2, {0, 0.25, 1, 0.5}},
-      {{200, 100}, {300, 50}, {-1, 1}, 1, {0.25, 0.25, 0.5, 0.5}},
-      {{600, 100}, {0, 0}, {1, 1}, 1, {0, 0, 0.75, 0.25}},  // of the maximum resolution
+      {{400, 200}, {0, 0}, 1, {0, 0, 1, 1}},
+      {{200, 50}, {0, 50}, 2, {0, 0.25, 1, 0.5}},
+      {{200, 100}, {100, 50}, 1, {0.25, 0.25, 0.5, 0.5}},
+      {{600, 100}, {0, 0}, 1, {0, 0, 0.75, 0.25}},  // of the maximum resolution
   };
   for (const auto& test : kCases) {
     EXPECT_EQ(GetSensorCrop({.active_array_size = {400, 200},
                              .max_resolution_active_array_size = Size{800, 400},
                              .output = {.image = {test.image}},
                              .crop_offset = test.origin,
-                             .readout_step = test.step,
                              .binning_factor = {test.binning, test.binning}}),
               test.crop);
   }

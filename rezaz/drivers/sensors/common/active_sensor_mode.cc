@@ -95,6 +95,13 @@ rezaz_api::Range<double> AnalogGainRange(const SensorSetup& setup, const SensorM
   return range;
 }
 
+// A readout with a negative step comes from `readout_start` towards the array's first pixel.
+Point GetCropOffset(const SensorMode& mode) {
+  const Size image = mode.output.image.size;
+  return {mode.readout_start.x + std::min(mode.readout_step.x * mode.binning_factor.x * image.width, 0),
+          mode.readout_start.y + std::min(mode.readout_step.y * mode.binning_factor.y * image.height, 0)};
+}
+
 SensorModeInfo DescribeMode(const SensorSetup& setup, const SensorMode& mode,
                             const SensorModeRequirement& requirement) {
   const rezaz_api::SensorStaticProperties& properties = setup.properties;
@@ -111,7 +118,7 @@ SensorModeInfo DescribeMode(const SensorSetup& setup, const SensorMode& mode,
       .max_resolution_active_array_size = properties.max_resolution_pixel_array_size,
       .output = mode.output,
       .bits_per_pixel = CsiDataTypeToBitDepth(mode.output.image.data_type),
-      .crop_offset = mode.readout_start,
+      .crop_offset = GetCropOffset(mode),
       .readout_step = mode.readout_step,
       .region_size = mode.output.image.size,
       .binning_factor = mode.binning_factor,

@@ -149,6 +149,11 @@ SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t la
       .pipeline_delay = kSettingsDelay,
   };
   mode.settings = ModeSettings(at, mode, row, lane_count);
+  if (variant.is_mirrored) {
+    Append(at.orientation, 1, mode.settings);
+    mode.readout_start.x += row.size.width * row.binning;
+    mode.readout_step.x = -1;
+  }
   if (row.alternative.multiplier != 0) {
     mode.alternative_mipi = {.settings = TimingSettings(at, row.alternative),
                              .pixel_rate_vt = PixelRate(at, row.alternative),

@@ -49,6 +49,7 @@ struct GorlanVariant {
   std::span<const SensorRegisterSetting> init_settings = kGorlanInitSettings;
   rezaz_api::Range<double> analog_gain = {1, 16};
   rezaz_api::Range<double> digital_gain = {1, 8};
+  bool is_mirrored = false;  // each row is read from its last pixel to its first
 };
 
 // Where modes bin, the caller sets `properties.binned_size` to the largest binned picture. The camera then offers only
