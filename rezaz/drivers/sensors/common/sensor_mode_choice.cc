@@ -43,8 +43,7 @@ class ModeChoice {
               << wanted_.require_exact_size;
     if (const std::optional<size_t> forced = GetForcedIndex()) {
       if (FitsRawStream(modes_[*forced])) return forced;
-      LOG(WARNING) << name_ << " does not take the forced mode, whose picture exceeds the RAW stream's "
-                   << wanted_.size;
+      LOG(WARNING) << name_ << " does not take the forced mode, whose picture is not the RAW stream's " << wanted_.size;
     }
     const std::optional<size_t> index = ChooseUnforced();
     if (!index || FitsRawStream(modes_[*index])) return index;
@@ -73,8 +72,7 @@ class ModeChoice {
 
   // The sensor's picture is written into the stream's buffers as it is.
   bool FitsRawStream(const SensorMode& mode) const {
-    const Size size = mode.output.image.size;
-    return !wanted_.require_exact_size || (size.width <= wanted_.size.width && size.height <= wanted_.size.height);
+    return !wanted_.require_exact_size || mode.output.image.size == wanted_.size;
   }
 
   template <typename Predicate>
@@ -181,14 +179,18 @@ class ModeChoice {
   }
 
   bool IsEligible(const SensorMode& mode) const {
+    if (!IsEligibleAtAnyRate(mode)) return false;
+    return (wanted_.is_video_mode && wanted_.frame_rate_range == kVariableVideoRate) || HasSuitableFrameRate(mode);
+  }
+
+  bool IsEligibleAtAnyRate(const SensorMode& mode) const {
     if (wanted_.request_pd_stream && !mode.output.HasPd() && !mode.pd_marker) return false;
     if (wanted_.is_face_auth != mode.is_face_auth) return false;
     const bool exceeds_array =
         IsLargerInBothDimensions(mode.output.image.size, array_) ||
         (mode.alternative_output && IsLargerInBothDimensions(mode.alternative_output->image.size, array_));
     if (exceeds_array && !IsLarge(wanted_.size) && !wanted_.is_high_resolution_mode) return false;
-    if (!MatchesModeRequirement(mode)) return false;
-    return (wanted_.is_video_mode && wanted_.frame_rate_range == kVariableVideoRate) || HasSuitableFrameRate(mode);
+    return MatchesModeRequirement(mode);
   }
 
   bool CanBeFallback(const SensorMode& mode) const {
@@ -238,9 +240,21 @@ class ModeChoice {
       exact_matches += exact;
       if (Replaces(candidate, best, exact, exact_matches)) best = candidate;
     }
+    if (!best.index) best.index = FindFastestRawMode();
     if (!best.index) return FallBack(fallback.index);
     LOG(INFO) << name_ << " Matching sensor mode found, mode index: " << *best.index;
     return best.index;
+  }
+
+  // No other mode's picture fits into the buffers of a RAW stream, so one that is slower than was asked for must do.
+  std::optional<size_t> FindFastestRawMode() const {
+    std::optional<size_t> fastest;
+    if (!wanted_.require_exact_size) return fastest;
+    for (size_t i = 0; i < modes_.size(); ++i) {
+      const bool faster = !fastest || modes_[i].frame_rate_range.max > modes_[*fastest].frame_rate_range.max;
+      if (faster && IsEligibleAtAnyRate(modes_[i])) fastest = i;
+    }
+    return fastest;
   }
 
   std::optional<size_t> FallBack(std::optional<size_t> full_width_mode) const {

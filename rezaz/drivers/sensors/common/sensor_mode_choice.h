@@ -12,9 +12,9 @@
 namespace rezaz {
 
 // A forced mode; else the one that covers the size with the nearest aspect ratio and the least frame rate to spare;
-// else a full-width one, or the first. Nothing only where no other mode can stand in: full resolution, HDR, or a RAW
-// stream whose buffers are too small for that mode's picture. A forced mode yields to such a stream, too.
-// With `pick_transition_mode` the mode must also serve a virtual camera.
+// else a full-width one, or the first. A RAW stream gets a mode of its size, however slow it is and whichever is
+// forced. Nothing only where no other mode can stand in: full resolution, HDR, or a RAW stream of a size that no mode
+// has. With `pick_transition_mode` the mode must also serve a virtual camera.
 std::optional<size_t> GetModeIndex(const SensorSetup& setup, const SensorModeRequirement& requirement,
                                    bool pick_transition_mode);
 

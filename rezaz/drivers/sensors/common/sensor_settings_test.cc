@@ -79,7 +79,8 @@ TEST(SensorModeChoiceTest, PicksTheModeThatFitsBest) {
       {{.size = {8000, 6000}, .frame_rate_range = {30, 30}, .is_high_resolution_mode = true}, std::nullopt},
       {{.size = {2000, 1500}, .frame_rate_range = {30, 30}, .require_exact_size = true, .force_sensor_mode_index = 0},
        2},  // into whose buffers the forced one would not fit
-      {{.size = {1000, 750}, .frame_rate_range = {30, 30}, .require_exact_size = true}, std::nullopt},
+      {{.size = {2000, 1500}, .frame_rate_range = {60, 60}, .require_exact_size = true}, 2},  // which is slower
+      {{.size = {4400, 3300}, .frame_rate_range = {30, 30}, .require_exact_size = true}, std::nullopt},
   };
   for (const auto& [requirement, index] : cases)
     EXPECT_EQ(GetModeIndex(setup, requirement, false), index) << requirement;
