@@ -118,8 +118,12 @@ StatusOr<Rect> CropCalculator::FindCrop(const Request& request, const CropLimits
 
   // The coordinator may be stricter in one respect and laxer in the other.
   const PixelAlignment both = {std::max(own.crop_start, needed.crop_start), std::max(own.size, needed.size)};
-  ASSIGN_OR_RETURN(crop,
+  ASSIGN_OR_RETURN(const Rect aligned,
                    FindValidRoi(rect, GetRoiCenter(roi, request.input_size, both), request.output_size, both, limits));
+  // An input that is hardly larger than the output may have no such crop that need not be enlarged. Then the picture
+  // counts, and the statistics may miss its outermost pixels.
+  if (aligned.width() < min.width || aligned.height() < min.height) return crop;
+  crop = aligned;
   Negotiate(request.input_size, &crop).status().IgnoreError();
   return crop;
 }

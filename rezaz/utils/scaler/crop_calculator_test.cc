@@ -119,5 +119,11 @@ TEST(CropCalculatorTest, KeepsTheCoordinatorsLimitsAndPassesOnItsFailure) {
               StatusIs(StatusCode::kInternal, HasSubstr("stuck; Coordinator Process failed")));
 }
 
+TEST(CropCalculatorTest, APictureOfTheInputsSizeShowsAllOfIt) {
+  constexpr Size kFullSize = {4032, 2268};  // which is not aligned to the coordinator's 16
+  EXPECT_THAT(MakeCalculator(std::make_shared<CoarseCoordinator>()).Calculate(0, kFullSize, kWhole, kFullSize, kWhole),
+              IsOkAndHolds(Rect(0, 0, kFullSize.width, kFullSize.height)));
+}
+
 }  // namespace
 }  // namespace rezaz
