@@ -262,7 +262,7 @@ SensorMode ToTuningSensorMode(ProductId product, const TuningSensorModeInfo& mod
   }
   const std::string_view binning = BinningOf(mode);
   if (binning.empty()) {
-    LOG_EVERY_N_SEC(WARNING, 5) << "Unsupported binning_factor.";
+    LOG_EVERY_N_SEC(INFO, 5) << "Unsupported binning_factor.";  // sensors may bin more
     return INVALID_SENSOR_MODE;
   }
   const FrameRates rates = SnapFrameRates(mode);
@@ -279,8 +279,8 @@ SensorMode ToTuningSensorMode(ProductId product, const TuningSensorModeInfo& mod
   };
   // Only the smallest recordings have modes of their own for 15 frames a second.
   if (!parse(key.frame_rate) && !(rates == FrameRates{15, 15} && parse("30FPS"))) {
-    LOG_EVERY_N_SEC(WARNING, 5) << "INVALID_SENSOR_MODE: " << binning << " " << key.aspect << " " << key.resolution
-                                << " " << key.frame_rate;
+    LOG_EVERY_N_SEC(INFO, 5) << "INVALID_SENSOR_MODE: " << binning << " " << key.aspect << " " << key.resolution << " "
+                             << key.frame_rate;  // sensors may have other frame rates
     return INVALID_SENSOR_MODE;
   }
   for (const auto& [post_process, suffix] : kSensorFeatures) {

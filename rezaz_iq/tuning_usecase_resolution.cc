@@ -49,11 +49,11 @@ bool Force(std::string_view kind, Part forced, Part& part) {
   return true;
 }
 
-// False when the part is valid.
+// False when the part is valid. One that is not may be no fault: tuning does not know every mode of every sensor.
 template <typename Part>
 bool UseDefault(Part fallback, Part& part) {
   if (part != 0) return false;
-  LOG_EVERY_N_SEC(WARNING, 5) << NameOf(part) << ". Using default";
+  LOG_EVERY_N_SEC(INFO, 5) << NameOf(part) << ". Using default";
   part = fallback;
   return true;
 }

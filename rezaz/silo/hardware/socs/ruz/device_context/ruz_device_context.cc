@@ -47,11 +47,11 @@
 #include "rezaz/silo/hardware/socs/ruz/controllers/z3a_parser/ruz_input_parsers.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_align/ruz_ztnr_align_controller.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/ztnr_merge/ruz_ztnr_merge_controller.h"
+#include "rezaz/silo/hardware/socs/ruz/device_context/sensor_checks.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/gdc/common_gdc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itp_driver.h"
-#include "rezaz/silo/hardware/socs/ruz/drivers/itp/itsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/pdp/pdp_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/scaler/mcsc_driver.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/votf/votf_driver.h"
@@ -138,19 +138,6 @@ SensorNotificationFunc NotificationOf(std::weak_ptr<MultiSensorController> senso
     if (const auto controller = sensors.lock())
       controller->RecoverSensors(resume_streaming, full_recovery, barrier, fences);
   };
-}
-
-// The image pipe scales no other pictures, which else the first session would notice that picks the mode.
-Status CheckModeSizes(const SensorDriver& sensor) {
-  const int32_t alignment = ItscDriver::GetOverallSpec().alignment.size;
-  for (const rezaz_api::SensorMode& mode : sensor.GetModes()) {
-    const Size size = mode.output.image.size;
-    if (size.width % alignment == 0 && size.height % alignment == 0) continue;
-    return InvalidArgumentErrorBuilder() << "The sensor " << sensor.GetModuleInfo().name << " has a mode of "
-                                         << size.width << "x" << size.height << ", whose sides must be multiples of "
-                                         << alignment;
-  }
-  return OkStatus();
 }
 
 }  // namespace
@@ -294,7 +281,8 @@ Status RuzDeviceContext::CreateSensors(const BlockDriverOptions& options) {
   RegisterSensorStaticInfo(options.sensor_modules, sensor_drivers_);
   for (const std::unique_ptr<SensorDriver>& sensor : sensor_drivers_) {
     if (sensor == nullptr) continue;
-    RETURN_IF_ERROR(CheckModeSizes(*sensor));
+    RETURN_IF_ERROR(
+        CheckSensorFitsChip(sensor->GetModuleInfo(), sensor->GetProperties().pixel_array_size, sensor->GetModes()));
     if (sensor->GetModuleInfo().validates_calibration_data) ValidateCalibration(*sensor);
   }
   return OkStatus();

@@ -1,0 +1,46 @@
+#include "rezaz/silo/hardware/socs/ruz/device_context/sensor_checks.h"
+
+#include <algorithm>
+
+#include "rezaz/api/status/status_builder.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/itp/itsc_driver.h"
+
+namespace rezaz {
+namespace {
+
+constexpr int kBitsPerPixel = 10;
+
+// The channel with the longest line buffers is the main rear camera's.
+constexpr int32_t kWidestPicture = 4496;
+constexpr int32_t kWidestMainPicture = 4640;
+
+bool IsMainRear(const ModuleSpec& module) {
+  return module.RealCounterpart() == ModuleSpec{.position = CameraPosition::kRear};
+}
+
+}  // namespace
+
+Status CheckSensorFitsChip(const SensorModuleInfo& module, Size pixel_array,
+                           std::span<const rezaz_api::SensorMode> modes) {
+  const int32_t widest = IsMainRear(module.module_spec) ? kWidestMainPicture : kWidestPicture;
+  const int32_t alignment = ItscDriver::GetOverallSpec().alignment.size;
+  for (const rezaz_api::SensorMode& mode : modes) {
+    const Size size = mode.output.image.size;
+    const auto refuse = [&] {
+      return InvalidArgumentErrorBuilder()
+             << "The sensor " << module.name << " has a mode of " << size.width << "x" << size.height;
+    };
+    if (size.width % alignment != 0 || size.height % alignment != 0)
+      return refuse() << ", whose sides must be multiples of " << alignment;
+    if (size.width > widest) return refuse() << ", which must not be wider than " << widest;
+    if (const int bits = CsiDataTypeToBitDepth(mode.output.image.data_type); bits != kBitsPerPixel)
+      return refuse() << " with " << bits << " bits for each pixel, which must be " << kBitsPerPixel;
+  }
+  if (std::ranges::any_of(modes, [&](const auto& mode) { return mode.output.image.size == pixel_array; }))
+    return OkStatus();
+  return InvalidArgumentErrorBuilder() << "The sensor " << module.name
+                                       << " has no mode of the size of its pixel array, " << pixel_array.width << "x"
+                                       << pixel_array.height;
+}
+
+}  // namespace rezaz
