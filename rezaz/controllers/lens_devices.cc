@@ -34,8 +34,7 @@ std::vector<std::unique_ptr<Device>> OpenAll(const RealDeviceFactory& opener, co
   std::vector<std::unique_ptr<Device>> devices(entries.size());
   for (size_t i = 0; i < entries.size(); ++i) {
     const ModuleSpec& module = entries[i].module_spec;
-    // A virtual camera shares the stabiliser and the actuator of its real one.
-    if (module.instance == SensorInstance::kVirtual && role != ModuleDeviceRole::kAperture) continue;
+    if (module.instance == SensorInstance::kVirtual) continue;  // it shares the lens of its real one
     auto device = opener.Open(entries[i].device_node, O_RDWR, MakeDeviceKey(module, role));
     if (device.ok()) {
       devices[i] = *std::move(device);
@@ -46,14 +45,15 @@ std::vector<std::unique_ptr<Device>> OpenAll(const RealDeviceFactory& opener, co
   return devices;
 }
 
-// Makes a controller for each entry with a device, and calls `attach` with it for each entry of that module.
+// Makes a controller for each entry with a device, unless `make` gives null, and calls `attach` with it for each entry
+// of that module.
 template <typename Entry, typename MakeFunction, typename AttachFunction>
 Status ShareAmongCameras(const std::vector<Entry>& entries, std::vector<std::unique_ptr<Device>>& devices,
                          const ModelSpecificDataController& model_data, MakeFunction make, AttachFunction attach) {
   for (size_t i = 0; i < devices.size(); ++i) {
     if (devices[i] == nullptr) continue;
-    ASSIGN_OR_RETURN(auto client, QmisQuorClient::Create(std::move(devices[i])), entries[i].device_node);
-    ASSIGN_OR_RETURN(const auto controller, make(entries[i], std::move(client)), entries[i].device_node);
+    ASSIGN_OR_RETURN(const auto controller, make(entries[i], std::move(devices[i])), entries[i].device_node);
+    if (controller == nullptr) continue;
     for (const Entry& entry : entries) {
       if (&entry != &entries[i] && entry.module_spec.RealCounterpart() != entries[i].module_spec) continue;
       ASSIGN_OR_RETURN(const CameraId camera, model_data.GetCameraIdFromModuleSpec(entry.module_spec));
@@ -84,7 +84,8 @@ void LensDevices::Open(const GenericDeviceContextOptions& options) {
 
 Status LensDevices::CreateOisControllers(const GenericDeviceContextOptions& options,
                                          MultiSensorController* sensor_controller, DeviceContext& context) {
-  const auto make = [&](const OisEntry& entry, auto client) -> StatusOr<std::shared_ptr<OisDriverProxy>> {
+  const auto make = [&](const OisEntry& entry, auto device) -> StatusOr<std::shared_ptr<OisDriverProxy>> {
+    ASSIGN_OR_RETURN(auto client, QmisQuorClient::Create(std::move(device)));
     std::unique_ptr<OisDriver> ois_driver = entry.constructor(std::move(client), entry.module_spec);
     CHECK(ois_driver.get() != nullptr);
     return std::make_shared<OisDriverProxy>(
@@ -110,7 +111,8 @@ Status LensDevices::CreateActuatorControllers(const GenericDeviceContextOptions&
                                               const std::shared_ptr<ExternalActuatorInterface>& converter,
                                               MultiSensorController* sensor_controller, DeviceContext& context) {
   const auto make = [&](const ActuatorEntry& entry,
-                        auto client) -> StatusOr<std::shared_ptr<GenericActuatorController>> {
+                        auto device) -> StatusOr<std::shared_ptr<GenericActuatorController>> {
+    ASSIGN_OR_RETURN(auto client, QmisQuorClient::Create(std::move(device)));
     ASSIGN_OR_RETURN(auto actuator_driver, entry.constructor(std::move(client), entry.module_spec));
     CHECK(actuator_driver.get() != nullptr);
     const bool has_model = entry.ltc_mode == LtcMode::kSoftware && entry.ltc_configuration != nullptr;
@@ -135,31 +137,29 @@ Status LensDevices::CreateActuatorControllers(const GenericDeviceContextOptions&
 
 Status LensDevices::CreateAmberlynControllers(const GenericDeviceContextOptions& options,
                                               const EepromCalibration& calibration, DeviceContext& context) {
-  for (size_t i = 0; i < amberlyn_devices_.size(); ++i) {
-    if (amberlyn_devices_[i] == nullptr) continue;
-    const AmberlynEntry& entry = options.amberlyn_entries[i];
+  const auto make = [&](const AmberlynEntry& entry, auto device) -> StatusOr<std::shared_ptr<AmberlynController>> {
     const auto found = calibration.controllers().find(entry.module_spec);
     if (found == calibration.controllers().end()) {
       LOG(WARNING) << "No associated calibration data for this amberlyn peripheral: " << entry.name;
-      continue;
+      return nullptr;
     }
     AmberlynCalibration codes;  // a simulated calibration has none
     if (const auto* eeprom = dynamic_cast<const GenericCalibrationDataController*>(found->second.get())) {
       codes = eeprom->GetAmberlynCalibration().value_or(codes);
     }
-    ASSIGN_OR_RETURN(auto client, QmisClientWithEventThread::Create(std::move(amberlyn_devices_[i]), "aperture", ""));
+    ASSIGN_OR_RETURN(auto client, QmisClientWithEventThread::Create(std::move(device), "aperture", ""));
     ASSIGN_OR_RETURN(auto mapper, MakeDiscreteValueMapper(entry.mapper_type, entry.fixed_values, codes));
     ASSIGN_OR_RETURN(auto driver, entry.constructor(std::move(client), std::move(mapper)));
     ASSIGN_OR_RETURN(auto settling_model, MakeSettlingModel(entry), "Failed to create transition settling model.");
-    ASSIGN_OR_RETURN(const CameraId camera,
-                     options.model_data_controller->GetCameraIdFromModuleSpec(entry.module_spec));
-    const AmberlynControllerOptions controller_options = {
-        entry.default_value, std::move(settling_model),
-        context.GetController<MotionSensorController>().value_or(nullptr)};
-    context.AddController<AmberlynController>(
-        std::make_shared<GenericAmberlynController>(std::move(driver), controller_options), camera);
-  }
-  return OkStatus();
+    return std::make_shared<GenericAmberlynController>(
+        std::move(driver),
+        AmberlynControllerOptions{entry.default_value, std::move(settling_model),
+                                  context.GetController<MotionSensorController>().value_or(nullptr)});
+  };
+  const auto attach = [&](const AmberlynEntry&, const CameraId& camera, const auto& controller) {
+    context.AddController<AmberlynController>(controller, camera);
+  };
+  return ShareAmongCameras(options.amberlyn_entries, amberlyn_devices_, *options.model_data_controller, make, attach);
 }
 
 }  // namespace rezaz

@@ -50,14 +50,14 @@ TEST_F(LensDevicesTest, AnActuatorThatOpensGetsTheDriverOfItsEntry) {
   EXPECT_THAT(made, ElementsAre(LensType::kTele));
 }
 
-TEST_F(LensDevicesTest, AnApertureOfAVirtualCameraIsOneOfItsOwn) {
+TEST_F(LensDevicesTest, AnApertureOfAnUncalibratedModuleIsLeftOutForItsVirtualCameraToo) {
   options.amberlyn_entries = {
       {kNode, "virtual", {.instance = SensorInstance::kVirtual}}, {kMissingNode, "missing"}, {kNode, "real"}};
   devices.Open(options);
   LogCapture log(android::base::WARNING);
   ASSERT_OK(devices.CreateAmberlynControllers(options, EepromCalibration(), context));
-  EXPECT_THAT(log.text(), AllOf(HasSubstr("amberlyn peripheral: virtual"), HasSubstr("amberlyn peripheral: real"),
-                                Not(HasSubstr("missing"))));
+  EXPECT_THAT(log.text(),
+              AllOf(HasSubstr("amberlyn peripheral: real"), Not(HasSubstr("virtual")), Not(HasSubstr("missing"))));
 }
 
 }  // namespace

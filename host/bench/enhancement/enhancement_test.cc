@@ -42,6 +42,24 @@ TEST(ApertureTest, FollowsTheRequestAndTheLightFollowsTheAperture) {
   }
 }
 
+// Which looks through the wide's lens.
+TEST(ApertureTest, IsTheSameForTheWidesVirtualTwin) {
+  LoadedDevice bench(kBench);
+  for (const float first_zoom : {1.F, 2.5F}) {
+    const auto session = bench.Open(kLogical, {"yuv:1280x960"});
+    session->SetExposure();
+    for (const auto& [zoom, stop] : {std::pair(first_zoom, 4.F), {2.5F, 4.F}, {2.5F, 2.8F}, {1.F, 2.8F}}) {
+      SCOPED_TRACE(fmt::format("zoom {}, f/{}", zoom, stop));
+      SetStop(*session, stop);
+      session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+      const Photo photo = session->Take();
+      EXPECT_EQ(photo.Get<uint8_t>(ANDROID_LOGICAL_MULTI_CAMERA_ACTIVE_PHYSICAL_ID), zoom == 1 ? '2' : '5');
+      EXPECT_FLOAT_EQ(photo.Get<float>(ANDROID_LENS_APERTURE), stop);
+      EXPECT_FLOAT_EQ(GetRealStop(), stop);
+    }
+  }
+}
+
 TEST(ApertureTest, ParksAtEachFallAndThenComesBackToTheLatestStop) {
   constexpr int32_t kFreeFall = 7;
   LoadedDevice bench(kBench);

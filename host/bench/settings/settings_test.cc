@@ -50,11 +50,13 @@ TEST(SettingsTest, CountForTheirOwnPictureOnly) {
     session->SetExposure();
     session->Set({"android.control.afMode=0", "android.lens.focusDistance=2", "android.control.awbMode=5"});
     session->Set(change.own);
+    const Image first = session->Take().image();
     session->Skip(kSettling);
     const Image own = session->Take().image();
     session->Set(change.usual);
     session->Skip(kSettling);
     const Image usual = session->Take().image();
+    EXPECT_LT(MeasureDifference(first, own, kPatches), MeasureDifference(first, usual, kPatches) / 3);
 
     std::string error;
     const auto settings = ParseSettings(change.own, &error);

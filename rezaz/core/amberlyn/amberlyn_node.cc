@@ -18,7 +18,17 @@ constexpr std::string_view kRequestGroup = "request_group";
 constexpr std::string_view kVsyncGroup = "vsync_update_group";
 constexpr std::string_view kMetadataGroup = "metadata_update_group";
 
-MetadataAccessList ReadTags() { return MetadataAccessList({ANDROID_LENS_APERTURE, rezaz_vendor_tags::kMulticamState}); }
+namespace tags = rezaz_vendor_tags;
+
+MetadataAccessList ReadTags() {
+  return MetadataAccessList({ANDROID_LENS_APERTURE, tags::kMulticamState, tags::kVirtualTransition});
+}
+
+template <typename T>
+std::optional<T> GetSetting(const RequestPayload* request, Tag<T> tag) {
+  const bool has_settings = request != nullptr && request->request_metadata() != nullptr;
+  return has_settings ? request->request_metadata()->GetFirst(tag) : std::nullopt;
+}
 
 }  // namespace
 
@@ -54,14 +64,12 @@ Status AmberlynNode::StartImpl() {
   CHECK(context_ == nullptr) << *this << " has amberlyn context already. Start() might be called for twice";
   ASSIGN_OR_RETURN(context_, controller_->CreateContext());
   context_->UpdatePowerMode(PowerMode::kNormal).IgnoreError();  // the first request repeats it
-  last_value_ = context_->GetCurrentValue();
   return OkStatus();
 }
 
 Status AmberlynNode::StopImpl() {
   context_.reset();
   power_mode_.Reset();
-  last_value_.reset();
   last_shutter_.reset();
   exposure_start_offset_ = 0;
   return OkStatus();
@@ -81,20 +89,25 @@ Status AmberlynNode::ProcessInput(const InputFrameMap& inputs) {
 }
 
 Status AmberlynNode::ProcessRequest(NodeRun& run) {
-  // Also for frames that are dropped: a mode is announced only once.
-  RETURN_IF_ERROR(context_->UpdatePowerMode(power_mode_.Update(*run.GetFrame(dpm_mode_))));
-  if (auto shutter = run.GetShared(previous_shutter_)) last_shutter_ = std::move(shutter);
   const RequestPayload* const request = run.Get(request_);
   const ExposureConfig* const exposure = run.Get(exposure_config_);
-  if (request == nullptr || exposure == nullptr || run.Get(sensor_properties_) == nullptr) return OkStatus();
+  // Also for frames that are dropped: a mode is announced only once. A camera that hands over to its virtual sibling
+  // leaves it the aperture.
+  const PowerMode mode = power_mode_.Update(*run.GetFrame(dpm_mode_));
+  if (mode != PowerMode::kStandby || GetSetting<uint8_t>(request, tags::kVirtualTransition) != 1) {
+    RETURN_IF_ERROR(context_->UpdatePowerMode(mode));
+  }
+  if (auto shutter = run.GetShared(previous_shutter_)) last_shutter_ = std::move(shutter);
+  if (request == nullptr || exposure == nullptr) return OkStatus();
 
   AmberlynSetValueResult move;
   if (const std::optional<float> value = ChooseValue(*request, *exposure)) {
     ASSIGN_OR_RETURN(move, UpdateValue(request->request_id(), *value));
   }
+  const std::optional<float> taken = context_->GetCurrentValue();
   for (int32_t i = 0; i < run.batch_size(); ++i) {
     run.Send(settling_duration_, LensSettlingDuration{i == 0 ? move.settling_duration : ZeroDuration()}, i);
-    run.Send(settling_fence_output_, AmberlynSettlingFence{move.completion, last_value_}, i);
+    run.Send(settling_fence_output_, AmberlynSettlingFence{move.completion, taken}, i);
   }
   return OkStatus();
 }
@@ -104,9 +117,7 @@ std::optional<float> AmberlynNode::ChooseValue(const RequestPayload& request, co
     LOG_EVERY_N_SEC(INFO, 5) << " test amberlyn value " << *forced_value_;
     return forced_value_;
   }
-  if (!exposure.IsManualExposure()) return exposure.aperture;
-  const auto& settings = request.request_metadata();
-  return settings != nullptr ? settings->GetFirst<float>(ANDROID_LENS_APERTURE) : std::nullopt;
+  return exposure.IsManualExposure() ? GetSetting<float>(&request, ANDROID_LENS_APERTURE) : exposure.aperture;
 }
 
 StatusOr<AmberlynSetValueResult> AmberlynNode::UpdateValue(uint32_t request_id, float value) {
@@ -116,10 +127,10 @@ StatusOr<AmberlynSetValueResult> AmberlynNode::UpdateValue(uint32_t request_id, 
   }
   // Once the frame before is exposed, which would else be taken with this one's aperture.
   const std::shared_ptr<Fence> start(last_shutter_, last_shutter_ != nullptr ? last_shutter_->GetFence() : nullptr);
-  ASSIGN_OR_RETURN(AmberlynSetValueResult move, context_->SetValueWithFence(start, value));
-  if (last_value_ != value) LOG(INFO) << "amberlyn value update: " << value << " at request id: " << request_id;
-  last_value_ = value;
-  return move;
+  if (context_->GetCurrentValue() != value) {
+    LOG(INFO) << "amberlyn value update: " << value << " at request id: " << request_id;
+  }
+  return context_->SetValueWithFence(start, value);
 }
 
 Status AmberlynNode::ReportValue(NodeRun& run) {

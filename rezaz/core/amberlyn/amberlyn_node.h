@@ -99,7 +99,6 @@ class AmberlynNode : public Node {
   // While started, for the group that moves the aperture.
   std::unique_ptr<AmberlynContext> context_;
   EffectivePowerMode power_mode_;
-  std::optional<float> last_value_;                    // that the aperture has taken
   std::shared_ptr<ShutterNotification> last_shutter_;  // of the newest frame before the request's
 
   int64_t exposure_start_offset_ = 0;  // from the start of frame; for the group that stamps the samples

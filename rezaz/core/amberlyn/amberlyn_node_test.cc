@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/core/node_utils/test_support/fed_node.h"
 #include "rezaz/core/post_processing/test_support/output_test_support.h"
@@ -98,13 +99,13 @@ TEST_F(AmberlynNodeTest, TheResultHasWhatTheApertureTook) {
     float result;  // 0: none
     Duration settling;
   } kFrames[] = {
-      {"before frame 0 there is no sensor", 4, {.exposure_control_mode = 1}, {}, 0, {}},
-      {"automatic exposure that leaves it alone", 4, {}, {}, 2, {}},
-      {"manual", 4, {.exposure_control_mode = 1}, {}, 4, Milliseconds(40)},
-      {"no such stop", 3, {.exposure_control_mode = 1}, {}, 4, {}},
-      {"the exposure's choice", 4, {.aperture = 2}, {}, 2, Milliseconds(40)},
-      {"a failing aperture", 4, {.exposure_control_mode = 1}, InternalError("broken"), 0, {}},
-      {"after it", 4, {.exposure_control_mode = 1}, {}, 4, Milliseconds(40)},
+      {"the session's first frame", 4, {.exposure_control_mode = 1}, {}, 4, Milliseconds(40)},
+      {"automatic exposure that leaves it alone", 2, {}, {}, 4, {}},
+      {"manual", 2, {.exposure_control_mode = 1}, {}, 2, Milliseconds(40)},
+      {"no such stop", 3, {.exposure_control_mode = 1}, {}, 2, {}},
+      {"the exposure's choice", 2, {.aperture = 4}, {}, 4, Milliseconds(40)},
+      {"a failing aperture", 2, {.exposure_control_mode = 1}, InternalError("broken"), 0, {}},
+      {"after it", 2, {.exposure_control_mode = 1}, {}, 2, Milliseconds(40)},
   };
   const LogCapture log(android::base::WARNING);
   const auto node = MakeNode();
@@ -149,6 +150,27 @@ TEST_F(AmberlynNodeTest, AMoveWaitsForTheNewestFrameBeforeItsOwn) {
   for (const auto& shutter : shutters) {
     if (shutter != nullptr) shutter->SignalWithCurrentTimeIfPending();
   }
+}
+
+// Whose own node sets the mode and the value.
+TEST_F(AmberlynNodeTest, ACameraThatHandsOverToItsVirtualSiblingLeavesItTheAperture) {
+  const auto node = MakeNode();
+  FedNode fed(node, {{node->amberlyn_settling_fence_input(), node->amberlyn_settling_fence_output()}});
+  fed.Advance(1, PowerMode::kNormal);
+  const auto with = [](uint8_t handover) {
+    return MakeRequest(1, Settings().With(rezaz_vendor_tags::kVirtualTransition, handover).metadata);
+  };
+  fed.Put(node->request(), with(1)).Advance(1, PowerMode::kStandby);
+  EXPECT_EQ(aperture_->mode, PowerMode::kNormal);
+  fed.Put(node->request(), with(0)).Advance(1, PowerMode::kStandby);
+  EXPECT_EQ(aperture_->mode, PowerMode::kStandby);
+
+  aperture_->value = 4;  // moved by the sibling
+  PutFrame(fed, *node);
+  fed.Put(node->request(), AskFor(2)).Put(node->exposure_config(), ExposureConfig()).Advance(1, PowerMode::kNormal);
+  const auto* const result = fed.Last<AmberlynMetadataPayload>(node->aperture_metadata());
+  ASSERT_NE(result, nullptr);
+  EXPECT_EQ(result->GetMetadata()->GetFirst<float>(ANDROID_LENS_APERTURE), 4);
 }
 
 TEST_F(AmberlynNodeTest, AModeThatIsAnnouncedWithADroppedFrameHolds) {

@@ -48,10 +48,12 @@ Configs MakeConfigs() {
     stops.dac_maps.push_back({stop, at, at + 2});
     at += 4;
   }
-  configs.at(kWide).amberlyn_calibration = std::move(stops);
-  CalibrationDataConfig& wide = configs.at(kWide);  // its lens is the same at every stop
-  for (const float stop : kApertures) {
-    wide.calibration_settings.push_back({stop, wide.auto_focus, wide.pdaf, wide.lens_shading});
+  for (const ModuleSpec& module : {kWide, kTwin}) {  // their lens is the same at every stop
+    CalibrationDataConfig& config = configs.at(module);
+    config.amberlyn_calibration = stops;
+    for (const float stop : kApertures) {
+      config.calibration_settings.push_back({stop, config.auto_focus, config.pdaf, config.lens_shading});
+    }
   }
   return configs;
 }

@@ -55,12 +55,12 @@ OisEntry OisOf(const Module& module) {
           .async_stream_on = is_tele};
 }
 
-AmberlynEntry WideAperture() {
+AmberlynEntry ApertureOf(const Module& module) {
   using imaging_driver::aperture_registers::kStops;
   AmberlynEntry entry;
-  entry.device_node = ModuleOf(kWide).Node("aperture");
+  entry.device_node = module.Node("aperture");
   entry.name = "bench-wide-aperture";
-  entry.module_spec = kWide;
+  entry.module_spec = module.spec;
   entry.constructor = [](auto client, auto mapper) { return MakeApertureDriver(std::move(client), std::move(mapper)); };
   entry.mapper_type = AmberlynValueMapperType::kDirectionalLookUpTable;
   entry.default_value = kStops[0].f_number;
@@ -79,8 +79,8 @@ void AddLensEntries(GenericDeviceContextOptions& options) {
   for (const Module& module : kModules) {
     if (module.can_focus()) options.actuator_entries.push_back(ActuatorOf(module));
     if (module.has_ois()) options.ois_entries.push_back(OisOf(module));
+    if (module.has_aperture()) options.amberlyn_entries.push_back(ApertureOf(module));
   }
-  options.amberlyn_entries = {WideAperture()};
   options.tof_entries = {{"/dev/qmis-ranging-bench-rear", MakeTofDriver}};
   options.actuator_option = true;
   options.system_imu_present = true;

@@ -63,6 +63,7 @@ TEST_F(BenchLensTest, TheTwinSharesTheWidesLensWhosePowerIsCountedAndMayOutlastI
   constexpr char kDevice[] = "actuator-bench-wide";
   auto& lens = Of<GenericActuatorController>(kWide);
   EXPECT_EQ(&Of<GenericActuatorController>(kTwin), &lens);
+  EXPECT_EQ(&Of<AmberlynController>(kTwin), &Of<AmberlynController>(kWide));
 
   machine().FailCommand(kDevice, QMIS_CMD_ID_REGISTER_IO, -EIO);
   EXPECT_THAT(lens.PowerUp(false).status().ToString(), HasSubstr(kDevice));

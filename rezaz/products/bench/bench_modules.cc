@@ -34,13 +34,12 @@ SensorModuleInfo Describe(const Module& module) {
   info.eeprom_name = "M24C64-eeprom";
   info.module_spec = module.spec;
   info.noise_profiles = {GorlanNoiseProfile()};
-  const bool is_wide = module.spec == kWide;
   info.lens = {.focal_length = module.focal_length_mm,
-               .aperture = is_wide || module.is_virtual() ? kApertures[0] : 2,
+               .aperture = module.has_aperture() ? kApertures[0] : 2,
                .near_focus_distance = module.can_focus() ? 0.1 : 0.4,
                .far_focus_distance = 1.5,
                .fixed_focus = !module.can_focus()};
-  if (is_wide) info.lens.apertures = kApertures;
+  if (module.has_aperture()) info.lens.apertures = kApertures;
   info.color_filter_arrangement = ColorFilterArrangement::kBggr;
   info.csi_port = module.csi_port;
   info.pairing_id = module.pairing_id;

@@ -23,7 +23,7 @@ inline constexpr ModuleSpec kTwin = {
 
 inline constexpr Size kPixelArray = {2560, 1920};
 inline constexpr Size kBinnedArray = {1280, 960};
-inline constexpr float kApertures[] = {1.7F, 2.8F, 4.0F};  // f-numbers of the wide; its twin has the first
+inline constexpr float kApertures[] = {1.7F, 2.8F, 4.0F};  // f-numbers of the wide and its twin
 
 // All rear cameras share it.
 inline constexpr FlashLed kFlash = {.spec = {.min_torch_current = 10,
@@ -48,6 +48,7 @@ struct Module {
   bool is_virtual() const { return spec.instance == SensorInstance::kVirtual; }
   bool can_focus() const;
   bool has_ois() const { return spec != kFront && spec != kUltraWide; }
+  bool has_aperture() const { return spec.RealCounterpart() == kWide; }  // or else its f-number is fixed
   // Of one of its parts: "sensor" gives "/dev/qmis-sensor-bench-wide".
   std::string Node(std::string_view kind) const;
 };
