@@ -206,15 +206,28 @@ class MulticamActivationResolver::Consolidation {
     EraseSilentCandidates();
   }
 
+  // Whether any of them took part.
+  bool WithdrawOutvotedLeads(uint32_t lead) {
+    const auto by_zoom = votes_.find(Client::kMulticamContext);
+    const auto is_outvoted = [&](const auto& entry) {
+      const auto& [number, vote] = entry;
+      return vote.role == kLead && vote.zoom_range && number != lead && candidates_.contains(number);
+    };
+    return by_zoom != votes_.end() && absl::erase_if(by_zoom->second, is_outvoted) != 0;
+  }
+
   // Before the cameras that this client wants, those go that only follow until they may lead, which rest at a steady
-  // zoom anyway; then the lead, when only the zoom chose it and one of the wanted cameras can lead instead.
+  // zoom anyway; then those that would lead at this zoom but for a stronger client; then the lead, when only the zoom
+  // chose it and one of the wanted cameras can lead instead.
   bool MakeRoomFor(Client client) {
     for (const ClientPriority& rank : resolver_.priority_map_) {
       if (!IsPowerSavingClient(rank.client) || !votes_.contains(rank.client)) continue;
       if (resting_clients_.insert(rank.client).second) return true;
     }
     const auto lead = FindLead();
-    if (lead == candidates_.end() || FindVote(votes_, client, lead->first) != nullptr) return false;
+    if (lead == candidates_.end()) return false;
+    if (WithdrawOutvotedLeads(lead->first)) return true;
+    if (FindVote(votes_, client, lead->first) != nullptr) return false;
     const auto& [number, choice] = *lead;
     const bool is_by_zoom = IsPowerSavingClient(choice.client_id) ||
                             (choice.client_id == Client::kMulticamContext && choice.zoom_range.has_value());

@@ -10,8 +10,8 @@ namespace {
 using Client = ActivationVoteClientId;
 using enum ActivationCameraRole;
 
-constexpr Client kStrong = Client::kPlatformRestriction, kMiddle = Client::kFrameworkRequest,
-                 kWeak = Client::kFovTransition;
+constexpr Client kStrong = Client::kPlatformRestriction, kContext = Client::kMulticamContext,
+                 kMiddle = Client::kFrameworkRequest, kWeak = Client::kFovTransition;
 
 class Resolver : public testing::Test {
  protected:
@@ -33,7 +33,8 @@ class Resolver : public testing::Test {
   }
 
   const CameraId logical_{nullptr, 0, 0, 0};
-  MulticamActivationResolver resolver_{{{kStrong, 0}, {kMiddle, 1}, {kWeak, 2}}, {{2, {5}}, {5, {2}}}, false};
+  MulticamActivationResolver resolver_{
+      {{kStrong, 0}, {kContext, 1}, {kMiddle, 2}, {kWeak, 3}}, {{2, {5}}, {5, {2}}}, false};
 };
 
 TEST_F(Resolver, TheStrongerClientsLeadWinsAndTheOtherFollows) {
@@ -54,6 +55,14 @@ TEST_F(Resolver, TheWeakestFollowerGivesWayToTheLimit) {
   ASSERT_EQ(Vote(kMiddle, 4, kOn), OkStatus());
   EXPECT_EQ(Settle(1, 3), "2+3+4");
   EXPECT_EQ(Settle(1, 2), "2+4");
+}
+
+TEST_F(Resolver, ACameraThatWouldLeadAtThisZoomGivesWayWhileAnotherIsTheLead) {
+  ASSERT_EQ(Vote(kStrong, 2, kLead), OkStatus());
+  ASSERT_EQ(Vote(kContext, 4, kLead, std::pair(8, 16)), OkStatus());
+  ASSERT_EQ(Vote(kMiddle, 3, kOn), OkStatus());
+  EXPECT_EQ(Settle(10, 3), "2+3+4");
+  EXPECT_EQ(Settle(10, 2), "2+3");
 }
 
 TEST_F(Resolver, OneOfTheCamerasThatAreOnLeadsWhenThereIsRoomForOne) {
