@@ -169,8 +169,7 @@ TEST_P(LogicalCameraOverride, AZoomTakesEffectAFrameEarlierWhenItsRequestAsksFor
   EXPECT_EQ(photos[kFirstZoomed - 1].Get<int32_t>(ANDROID_CONTROL_SETTINGS_OVERRIDING_FRAME_NUMBER), kFirstZoomed);
 }
 
-// Sessions of the camera app hand their graph on. What another session did meanwhile must not show.
-// Whichever lens leads; and in the zoomed view of the picture, which a physical result has by itself.
+// Whichever lens leads, and for the wide in its own picture.
 TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
   bench.warnings().TolerateLostFrames();
@@ -181,11 +180,12 @@ TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
         [](const Photo& photo) { return !photo.result->Get<int32_t>(ANDROID_STATISTICS_FACE_RECTANGLES).empty(); }));
     ASSERT_TRUE(session->Settle());  // The oval is measured by its colour.
     const Photo photo = session->Take();
-    const Area oval = MeasureOval(photo.image());
+    const hal::HalCameraMetadata* const results[] = {photo.result.get(), photo.physical_results.at(kWide).get()};
     const uint32_t uncovered_faces = 0x830000a6;
-    for (const hal::HalCameraMetadata* result : {photo.result.get(), photo.physical_results.at(kWide).get()}) {
+    for (size_t i = 0; i < std::size(results); ++i) {
+      const Area oval = MeasureOval(photo.image(i));
       for (const uint32_t tag : {uint32_t{ANDROID_STATISTICS_FACE_RECTANGLES}, uncovered_faces}) {
-        const auto face = result->Get<int32_t>(tag);
+        const auto face = results[i]->Get<int32_t>(tag);
         ASSERT_EQ(face.size(), 4u) << "zoom " << zoom;
         EXPECT_NEAR((face[0] + face[2]) / 2. / 2560, oval.left + oval.width / 2, 0.04) << "zoom " << zoom;
         EXPECT_NEAR((face[3] - face[1]) / 1920. / oval.height, 1, 0.3) << "zoom " << zoom;
@@ -194,6 +194,7 @@ TEST(LogicalCameraFaces, AreReportedWhereThePicturesShowThem) {
   }
 }
 
+// Sessions of the camera app hand their graph on. What another session did meanwhile must not show.
 TEST(LogicalCameraGraph, ServesALaterSessionAsWellAsItsFirst) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=spiral"});
   bench.warnings().TolerateLostFrames();
@@ -288,14 +289,24 @@ TEST_F(LogicalCamera, APhysicalStreamShowsItsOwnCamerasViewAndHasItsOwnResult) {
             photo.Get<float>(ANDROID_LENS_FOCAL_LENGTH));
 }
 
-// Two sensors run at a time, so that the tele cannot lead beside two such streams of other cameras.
+// Two sensors run at a time, so that the tele cannot lead beside two such streams of other cameras. Beside RAW it never
+// leads.
 TEST_F(LogicalCamera, PhysicalStreamsHavePicturesAlsoWhereTheTeleWouldLead) {
-  for (const auto& [streams, lead] : {std::pair(std::vector<std::string>{"yuv:640x480", "yuv:640x480@3"}, kTele),
-                                      {{"yuv:640x480", "yuv:640x480@3", "yuv:640x480@2"}, kWide}}) {
-    const Photo photo = std::move(TakeAt(*OpenManual(streams), {6, 6}).back());
+  const struct {
+    std::vector<std::string> streams;
+    float zoom;
+    uint32_t lead;
+  } kSessions[] = {
+      {{"yuv:640x480", "yuv:640x480@3"}, 6, kTele},
+      {{"yuv:640x480", "yuv:640x480@3", "yuv:640x480@2"}, 6, kWide},
+      {{"yuv:640x480", "yuv:640x480@3", "raw10"}, 10, kWide},
+  };
+  for (const auto& [streams, zoom, lead] : kSessions) {
+    SCOPED_TRACE(streams.back());
+    const Photo photo = std::move(TakeAt(*OpenManual(streams), {zoom, zoom}).back());
     EXPECT_EQ(LeadOf(photo), lead);
-    EXPECT_NEAR(MeasureZoom(photo.image(0)) / 6, 1, 0.05);
-    for (size_t i = 1; i < streams.size(); ++i) EXPECT_EQ(photo.image(i).width, 640) << streams[i];
+    EXPECT_NEAR(MeasureZoom(photo.image(0)) / zoom, 1, 0.05);
+    for (size_t i = 1; i < streams.size(); ++i) EXPECT_GE(photo.image(i).width, 640) << streams[i];
   }
 }
 

@@ -35,18 +35,19 @@ void SwitchFocusOff(CameraMetadata& settings) {
 
 void MoveCoordinates(const LogicalCamera& logical, const CameraId& camera, float zoom_ratio, CameraMetadata& settings) {
   const Size array = logical.ModelOf(camera).size();
+  std::optional<float> asked_ratio = settings.GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO);
   if (camera != logical.default_camera()) {
     const RoiTransformer transformer = logical.Transformer(logical.default_camera(), camera).Clamped();
     const auto to_camera = [&](const Rect& rect) { return transformer.TransformRect(rect); };
     SetCropRegion(to_camera(*GetCropRegion(settings)), settings);
     CHECK_EQ(UpdateZoomRatioFromCropRegion(array, settings), OkStatus());
+    asked_ratio = settings.GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO);
     TransformAllMeteringRegions(to_camera, settings);
-  } else if (zoom_ratio < 1) {
+  } else if (zoom_ratio < 1) {  // it shows its whole view, and no more
     CHECK_EQ(ClampCropAndRegionsToActiveArray(array, settings), OkStatus());
+    CHECK_EQ(UpdateZoomRatioFromCropRegion(array, settings), OkStatus());
   }
-  if (const std::optional<float> own_ratio = settings.GetFirst<float>(ANDROID_CONTROL_ZOOM_RATIO)) {
-    UpdateMetadataOrDie(rezaz_vendor_tags::kRequestZoomRatio, *own_ratio, &settings);
-  }
+  if (asked_ratio) UpdateMetadataOrDie(rezaz_vendor_tags::kRequestZoomRatio, *asked_ratio, &settings);
 }
 
 }  // namespace
