@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -151,6 +152,17 @@ TEST(ManualControlsTest, TheFirstRequestsGetTheirOwnExposureFromTheDeciderToo) {
   for (size_t i = 0; i < times.size(); ++i) EXPECT_NEAR(1.0 * ExposureTime(photos[i]) / times[i], 1, 0.01) << i;
 }
 
+TEST(ManualControlsTest, AfterALongExposureTheNextPictureDoesNotWaitForAnother) {
+  constexpr int64_t kLong = 1'000'000'000;
+  LoadedDevice device;
+  const auto session = device.Open(0, {kYuv});
+  session->SetExposure();
+  session->Skip(4);
+  const Photo exposed = session->Take(
+      [](int, hal::CaptureRequest& request) { Put<int64_t>(request, ANDROID_SENSOR_EXPOSURE_TIME, {kLong}); });
+  EXPECT_LT(session->Take().shutter_ns - exposed.shutter_ns, 2.5 * kLong);
+}
+
 TEST(ManualControlsTest, OneStopOfCompensationDoublesTheLevel) {
   LoadedDevice device(kTablet, GreyWall());
   const auto session = device.Open(0, {kRaw});
@@ -210,6 +222,25 @@ TEST(MeteringTest, IndoorsThePreviewKeepsItsFrameRate) {
   EXPECT_LE(ExposureTime(photo), 33'400'000);
   EXPECT_LE(photo.Get<int64_t>(ANDROID_SENSOR_FRAME_DURATION), 33'400'000);
   EXPECT_GT(Iso(photo), 150);
+}
+
+// Each frame is closer to what it becomes in the end than the one before, and it does not take long, however the light
+// has changed before.
+TEST(TransitionsTest, ThePreviewFollowsTheLightWithoutSwinging) {
+  constexpr int kSettled = 25;
+  LoadedDevice device(kTablet, {"vendor.camera.sim.lux=400"});
+  const auto session = device.Open(0, {kYuv});
+  ASSERT_TRUE(session->Settle());
+  for (const char* const lux : {"50", "3000", "400", "100", "25", "1600", "10000"}) {
+    device.SetProperty(kLux, lux);
+    std::vector<double> distances;
+    for (const Photo& photo : session->TakeSeries(40)) distances.push_back(Luma(photo));
+    for (double& luma : distances) luma = std::abs(luma - distances.back());
+    for (auto at = std::ranges::max_element(distances) + 1; at != distances.end(); ++at) {
+      const auto frame = at - distances.begin();
+      EXPECT_LE(*at, frame < kSettled ? at[-1] + 2 : 4) << lux << " lux, frame " << frame;
+    }
+  }
 }
 
 // Not white, and not of the wrong colour, while both settle anew.

@@ -273,14 +273,13 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   }
   const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - scene.protection;
   const double wanted = session_->program.Clamp(scene_total * std::exp2(stops), request.fps);
-  SettlingStep& step = session_->step;
-  if (request.compensation != scene.compensation) step = {};
-  const double measured_error = std::log2(wanted / measured_total);
-  scene.converged = std::abs(measured_error) < kConvergedError || step.has_settled(measured_error);
+  const double measured = std::log2(measured_total);
+  const double target = session_->target.Find(measured, std::log2(wanted));
+  scene.converged = std::abs(target - measured) < kConvergedError;
   if (request.is_manual() || request.locked) return;
 
-  const double error = std::log2(wanted / scene.total);
-  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(step.Take(error), -kMaxStep, kMaxStep));
+  const double error = target - std::log2(scene.total);
+  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -337,7 +336,6 @@ void AutoExposure::AdvancePrecapture(const Request& request) {
     // It may have been triggered once more.
     if (!session.before_flash) session.before_flash = {session.scene.total, session.scene.scene_total};
     session.scene.converged = false;  // no frame has seen the light yet
-    session.step = {};
   }
   if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
   if (frames_left == 0) session.flash.EndMetering();

@@ -10,18 +10,17 @@
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
+#include "platform/algorithms/z3a/exposure_target.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/lead_lens.h"
-#include "platform/algorithms/z3a/settling_step.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
 namespace rezaz::z3a {
 
 // The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
-// scene wants; the result moves half of the way there, and less where that leaps. So the sensor's delay slows the loop
-// down but cannot make it overshoot. Thread-safe: the node for tone-mapping exposures shares the instance with the
-// exposure node.
+// scene wants; the result moves half of the way there. So the sensor's delay slows the loop down but cannot make it
+// overshoot. Thread-safe: the node for tone-mapping exposures shares the instance with the exposure node.
 class AutoExposure final : public AeInterface {
  public:
   static constexpr int32_t kBaseIso = 100;
@@ -66,7 +65,7 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};  // active-array pixels for one of the output
 
     Scene scene;
-    SettlingStep step;
+    ExposureTarget target;
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
     std::bitset<64> exposed_manually;           // by the last digits of the frame's number

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <optional>
+#include <utility>
+
+namespace rezaz::z3a {
+
+// Where exposure is to go. What a scene wants should not depend on the exposure, but leaps where one saturates a part
+// of the scene, such as all stripes of a fence. Then the wish is now above and now below, for ever, as it is under a
+// lamp that flickers, and the picture would pulsate. So an exposure that has just been found too bright, or too dark,
+// is a limit, and both limits close in on each other. But a wish that goes further than those before it comes from
+// another scene, and is followed at once.
+class ExposureTarget {
+ public:
+  // For a frame that had the exposure `measured` and wants `wanted`. All in stops.
+  double Find(double measured, double wanted) {
+    const bool rests = std::abs(wanted - measured) < kRestingError;
+    const bool rises = rests ? rises_ : wanted > measured;
+    if (rises != std::exchange(rises_, rises)) followed_frames_ = 0;
+    if (++followed_frames_ > kLongestSwing) findings_ = {};
+    if (rests) return wanted;
+
+    const double sign = rises ? 1 : -1;
+    Finding& same = findings_[rises];
+    Finding& opposite = findings_[!rises];
+    if (!same.wanted || sign * (wanted - *same.wanted) > kNewScene) {
+      same.wanted = wanted;
+      opposite.limit.reset();
+    }
+    same.wanted = std::lerp(*same.wanted, wanted, kForgetting);
+    same.limit = measured;
+    if (!opposite.limit || sign * (wanted - *opposite.limit) <= 0) return wanted;
+
+    followed_frames_ = 0;
+    *opposite.limit += sign * kWidening;
+    return std::midpoint(measured, *opposite.limit);
+  }
+
+ private:
+  // Of the frames that were too bright, or too dark.
+  struct Finding {
+    std::optional<double> wanted;  // about the furthest
+    std::optional<double> limit;   // the latest one's own exposure
+  };
+
+  // In stops.
+  static constexpr double kRestingError = 0.05;
+  static constexpr double kNewScene = 0.1;
+  static constexpr double kWidening = 0.01;  // for each frame that wants more, since a scene may change slowly
+
+  static constexpr double kForgetting = 0.25;
+  static constexpr int kLongestSwing = 12;  // frames; the sensor is late by some
+
+  std::array<Finding, 2> findings_;
+  int followed_frames_ = 0;  // since the last turn or limit
+  bool rises_ = false;
+};
+
+}  // namespace rezaz::z3a
