@@ -1,8 +1,11 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
 #include <chrono>
+#include <optional>
+#include <span>
 #include <thread>
 
 #include "host/test_support/loaded_device.h"
@@ -12,7 +15,7 @@
 namespace host {
 namespace {
 
-constexpr uint32_t kWide = 2;
+constexpr uint32_t kLogical = 0, kWide = 2;
 constexpr char kFlash[] = "flash-bench-rear";
 constexpr char kRaw[] = "raw16:1280x960";
 constexpr char kAutoFlash[] = "android.control.aeMode=2";
@@ -82,6 +85,50 @@ TEST(FlashTest, InTheDarkAStillIsLit) {
   EXPECT_GT(Level(still), 4 * Level(session->Take()));
 }
 
+// Also when the application flushes the preview to make room for them, and when the weakest flash is stronger than the
+// light by which exposure was metered.
+TEST(FlashTest, EveryPictureOfASeriesInTheDarkIsLitAlike) {
+  constexpr int kFirst = 5, kCount = 5;
+  std::optional<double> level;
+  for (const auto& [max_torch_current, flushes] : {std::pair("", false), {"", true}, {"50", false}}) {
+    SCOPED_TRACE(fmt::format("torch up to '{}' mA, flushes {}", max_torch_current, flushes));
+    LoadedDevice bench(kBench, GreyWall("10", {fmt::format("vendor.camera.max_torch_current={}", max_torch_current)}));
+    const auto session = bench.Open(kWide, {kRaw});
+    session->Set({kAutoFlash});
+    ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+    session->Skip(1, kTrigger);
+    ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+    if (flushes) session->watched().Flush();
+    const std::vector<Photo> photos =
+        session->TakeSeries(kFirst + kCount, [&](int index, hal::CaptureRequest& request) {
+          const uint8_t intent = ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE;
+          if (flushes || index >= kFirst) request.settings->Set(ANDROID_CONTROL_CAPTURE_INTENT, intent);
+        });
+    if (!level) level = Level(photos[kFirst]);
+    for (const Photo& photo : std::span(photos).subspan(kFirst)) {
+      EXPECT_NEAR(Level(photo) / *level, 1, 0.15) << photo.number;
+      EXPECT_EQ(FlashState(photo), ANDROID_FLASH_STATE_FIRED) << photo.number;
+    }
+  }
+}
+
+TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  bench.warnings().TolerateLostFrames();
+  const auto luma = [](const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).luma; };
+  for (const char* const zoom : {"1", "0.6", "5"}) {
+    SCOPED_TRACE(zoom);
+    const auto session = bench.Open(kLogical, {"yuv:640x480"});
+    session->Set({kAutoFlash});
+    ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+    const double before = luma(session->Take());
+    session->Skip(1, kTrigger);
+    ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+    session->Set({std::string("android.control.zoomRatio=") + zoom});
+    EXPECT_NEAR(luma(TakeStill(*session)), before, 20);
+  }
+}
+
 // As applications take it that stop the preview first: the sensor has run on, and the next frame that it can still set
 // up begins later than a pulse lasts.
 TEST(FlashTest, AStillLongAfterTheLastRequestIsLit) {
@@ -130,6 +177,20 @@ TEST(FlashTest, ThePreviewGoesOnAsBeforeAPreflashWithoutAPicture) {
       session->watched().Reopen();
     }
     for (const Photo& photo : session->Skip(20)) EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;
+  }
+}
+
+// What it lights is not what the preview shows.
+TEST(FlashTest, ThePreviewStaysAsItIsWhenTheApplicationFlashes) {
+  LoadedDevice bench(kBench, GreyWall("20"));
+  const auto session = bench.Open(kWide, {kRaw});
+  ASSERT_TRUE(session->Settle());
+  session->Skip(10);
+  const double before = Level(session->Take());
+  for (const Photo& photo : session->TakeSeries(20, [](int index, hal::CaptureRequest& request) {
+         if (index == 3) request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+       })) {
+    if (FlashState(photo) != ANDROID_FLASH_STATE_FIRED) EXPECT_NEAR(Level(photo) / before, 1, 0.1) << photo.number;
   }
 }
 

@@ -117,11 +117,18 @@ struct AutoExposure::Request {
   bool has_automatic_flash() const { return !is_manual() && mode != ANDROID_CONTROL_AE_MODE_ON; }
 };
 
+void AutoExposure::Scene::UndoFlash() {
+  const auto before = std::exchange(precapture.before_flash, std::nullopt);
+  if (!before) return;
+  total = before->total;
+  if (before->scene_total) scene_total = before->scene_total;  // or the next picture would seem to need no flash
+}
+
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
-  if (session_ && session_->before_flash) session_->before_flash->Restore(scene);
+  scene.AbandonPrecapture();
   scene.converged = false;
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -148,12 +155,17 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
-  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
+  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
+    session.scene = *others;
+    if (others->precapture.flash.is_active()) session.last_sequence_frame = input.frame_number;
+    if (!session.saw_precapture) session.scene.AbandonPrecapture();
+  }
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   NoticeFlash(input);
+  session.scene.precapture.flash.SetLimits(input.flash_device_state);
   if (!roles || roles->is_seen()) Meter(input, request);
-  AdvancePrecapture(request);
+  AdvancePrecapture(request, input.frame_number);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
@@ -166,7 +178,6 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
   EchoControls(request, input.settings_view, metadata);
   std::vector results = {MakeResult(exposure, request, input.frame_number)};
-  AdvanceFlash(request, input.frame_number);
   lead_lens_->Report(roles, session.scene);
   return results;
 }
@@ -187,8 +198,8 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 void AutoExposure::Flush(uint32_t) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return;
-  session_->precapture_frames_left = 0;
-  session_->flash.Cancel();
+  session_->scene.precapture.frames_left = 0;
+  session_->scene.precapture.flash.Flush();
 }
 
 void AutoExposure::ReleaseCamera(uint32_t camera_id) { Flush(camera_id); }
@@ -245,8 +256,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
   const bool lit = IsLitByTorch(*frame);
   const int64_t frame_number = input.synchronized_input.back().frame_number;
-  if (session_->flash.holds_exposure() || (session_->flash.is_metering() && !lit)) return;
-  if (frame_number <= session_->last_sequence_frame || (frame_number <= session_->last_flash_frame && !lit)) return;
+  const Precapture& precapture = session_->scene.precapture;
+  if (precapture.flash.is_active() ? !(precapture.flash.is_metering() && lit)
+                                   : frame_number <= session_->last_sequence_frame)
+    return;
+  if (frame_number <= session_->last_flash_frame && !lit) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
   if (session_->shows_pattern[BitOf(frame_number)]) {
@@ -306,60 +320,63 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
-  if (session_->flash.is_active()) return true;  // by its own light the scene is bright enough
+  if (session_->scene.precapture.flash.is_active()) return true;  // by its own light the scene is bright enough
   const std::optional<double>& needed = session_->scene.scene_total;
   return needed && (*needed > kDarkestWithoutFlash ||
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
 }
 
-void AutoExposure::AdvancePrecapture(const Request& request) {
+void AutoExposure::AdvancePrecapture(const Request& request, int64_t frame_number) {
   Session& session = *session_;
-  int& frames_left = session.precapture_frames_left;
+  auto& [frames_left, flash, before_flash] = session.scene.precapture;
+  if (flash.is_active()) session.last_sequence_frame = frame_number;
+  flash.Begin(request.is_still_capture);
   const bool gave_flash_away =
       std::exchange(session.flash_was_automatic, request.has_automatic_flash()) && !request.has_automatic_flash();
   if (gave_flash_away || request.is_manual() ||
       request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
     frames_left = 0;
-    session.flash.Cancel();
+    flash.Cancel();
   }
+  if (!flash.is_active() && !request.locked) session.scene.UndoFlash();
   if (request.is_manual()) return;
   if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
     frames_left = kMaxPrecaptureFrames;
+    session.saw_precapture = true;
   } else if (frames_left > 0) {
     frames_left = session.scene.converged ? 0 : frames_left - 1;
   }
 
   // Not only at the trigger, which may come before the first frame has told how dark it is.
   const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
-  if (frames_left > 0 && !session.flash.is_metering() && (NeedsFlash(request) || single_flash)) {
-    session.flash.Start();
+  if (frames_left > 0 && !flash.is_metering() && (NeedsFlash(request) || single_flash)) {
+    flash.Start();
     // It may have been triggered once more.
-    if (!session.before_flash) session.before_flash = {session.scene.total, session.scene.scene_total};
+    if (!before_flash) before_flash = {session.scene.total, session.scene.scene_total};
     session.scene.converged = false;  // no frame has seen the light yet
   }
-  if (request.locked || (request.is_still_capture && session.flash.is_active())) frames_left = 0;
-  if (frames_left == 0) session.flash.EndMetering();
+  if (request.locked || (request.is_still_capture && flash.is_active())) frames_left = 0;
+  if (frames_left > 0 || !flash.is_metering()) return;
+  flash.EndMetering();
+  SuitMainFlash();
 }
 
-// After a picture with flash the preview goes on as before it, instead of coming back from the dark.
-void AutoExposure::AdvanceFlash(const Request& request, int64_t frame_number) {
-  Session& session = *session_;
-  session.flash.Advance(request.is_still_capture);
-  if (session.flash.is_active() || !session.before_flash) return;
-  const double total = session.scene.total;
-  std::exchange(session.before_flash, std::nullopt)->Restore(session.scene);
-  if (request.is_manual() || request.locked) {
-    session.scene.total = total;
-  } else {
-    session.last_sequence_frame = frame_number;
-  }
+// For a flash that is stronger than the preflash was, or weaker.
+void AutoExposure::SuitMainFlash() {
+  Scene& scene = session_->scene;
+  const Precapture& precapture = scene.precapture;
+  const std::optional<double>& unlit_total = precapture.before_flash->scene_total;
+  if (!unlit_total || !scene.scene_total) return;
+  const double flash_share = std::max(1 - *scene.scene_total / *unlit_total, 0.0);  // of the light
+  scene.total /= 1 + (precapture.flash.main_strength() - 1) * flash_share;
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {
   if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
   if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
-  if (session_->precapture_frames_left > 0) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  if (!session_->scene.converged && !session_->flash.holds_exposure()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (session_->scene.precapture.frames_left > 0) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
+  if (!session_->scene.converged && !session_->scene.precapture.flash.holds_exposure())
+    return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
 }
 
@@ -387,7 +404,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
           .algo_result = std::make_shared<AlgoResult>(),
           .tone_mapping = std::make_shared<AeToneMapping>(AeToneMapping{total, total, total}),
-          .flash_result = std::make_shared<AeFlashResult>(session.flash.GetResult(NeedsFlash(request))),
+          .flash_result = std::make_shared<AeFlashResult>(session.scene.precapture.flash.GetResult()),
           .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),

@@ -27,14 +27,34 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
+  struct Precapture {
+    // As in Scene.
+    struct BeforeFlash {
+      double total;
+      std::optional<double> scene_total;
+    };
+
+    int frames_left = 0;
+    FlashSequence flash;
+    std::optional<BeforeFlash> before_flash;  // until the preview goes on
+  };
+
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
+    // To go on as before the flash, instead of coming back from the dark.
+    void UndoFlash();
+    void AbandonPrecapture() {
+      UndoFlash();
+      precapture = {};
+    }
+
     double total = 10 * 8;                    // ms times gain, as last asked for by itself
     double compensation = 0;                  // stops, in `total`
     std::optional<double> scene_total;        // what would bring the last measured frame to the target level
     int headroom_steps = kMostHeadroomSteps;  // of that frame
     double protection = 0;                    // stops, by which highlights keep the exposure down
     bool converged = false;                   // that frame was exposed well, or as well as the sensor can
+    Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -66,26 +86,15 @@ class AutoExposure final : public AeInterface {
 
     Scene scene;
     ExposureTarget target;
+    bool saw_precapture = false;                // or this lens's flash would not fire for the picture
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
     std::bitset<64> exposed_manually;           // by the last digits of the frame's number
     std::bitset<64> shows_pattern;              // of the sensor, in place of the scene; the same
     bool flash_was_automatic = false;           // by the mode of the last request
-    int precapture_frames_left = 0;
-    FlashSequence flash;
-    struct BeforeFlash {
-      double total;
-      std::optional<double> scene_total;
-
-      void Restore(Scene& scene) const {
-        scene.total = total;
-        if (scene_total) scene.scene_total = scene_total;  // or the next picture would seem to need no flash
-      }
-    };
-    std::optional<BeforeFlash> before_flash;  // during a sequence
-    int64_t last_sequence_frame = -1;         // up to it, the last sequence may have lit them
-    int flash_length = 0;                     // frames for which it has fired
-    int64_t last_flash_frame = -1;            // up to it, a flash may have lit those that no torch did
+    int64_t last_sequence_frame = -1;           // up to it, a flash sequence may have lit them
+    int flash_length = 0;                       // frames for which it has fired
+    int64_t last_flash_frame = -1;              // up to it, a flash may have lit those that no torch did
   };
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -96,8 +105,8 @@ class AutoExposure final : public AeInterface {
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void AdvancePrecapture(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void AdvanceFlash(const Request& request, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AdvancePrecapture(const Request& request, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void SuitMainFlash() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const

@@ -1,5 +1,7 @@
 #include "rezaz/core/flash/flash_decider.h"
 
+#include <utility>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 
@@ -59,6 +61,9 @@ bool FlashDecider::EndPreflash() {
 bool FlashDecider::Decide(const FlashRequest& request) {
   skip_apply_ = false;
   fires_ = false;
+  if (std::exchange(was_still_capture_, request.is_still_capture) && !request.is_still_capture) {
+    precapture_flash_pending_ = false;
+  }
   if (request.ae_mode && *request.ae_mode != last_ae_mode_) {
     last_ae_mode_ = *request.ae_mode;
     SwitchOffAfterFlash();
@@ -93,7 +98,6 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
   }
   if (!request.is_still_capture) return;
 
-  precapture_flash_pending_ = false;
   if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) {
     fires_ = true;
     setting_ = {kFlash};

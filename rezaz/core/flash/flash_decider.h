@@ -53,7 +53,8 @@ class FlashDecider {
 
   rezaz_api::FlashDeviceSpec device_;
   FlashSetting setting_;
-  bool precapture_flash_pending_ = false;
+  bool precapture_flash_pending_ = false;  // until the first request after its still captures
+  bool was_still_capture_ = false;
   uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
   bool skip_apply_ = false;
   bool fires_ = false;  // the request itself wants the single flash
