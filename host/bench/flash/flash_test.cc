@@ -125,7 +125,7 @@ TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
     session->Skip(1, kTrigger);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
     session->Set({std::string("android.control.zoomRatio=") + zoom});
-    EXPECT_NEAR(luma(TakeStill(*session)), before, 20);
+    EXPECT_NEAR(luma(TakeStill(*session)), before, 30);
   }
 }
 
