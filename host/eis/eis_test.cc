@@ -23,7 +23,7 @@ TEST(EisTest, TheVideoStandsStillAndThePreviewMovesHalf) {
     *wander = MeasureWander(device, 0, stabilised);
   }
   EXPECT_GT(shaking.video, 0.002);
-  EXPECT_LT(steady.video, shaking.video / 4);
+  EXPECT_LT(steady.video, 0.0008);
   EXPECT_GT(steady.preview, 0.35 * shaking.preview);
   EXPECT_LT(steady.preview, 0.65 * shaking.preview);
 }

@@ -227,7 +227,7 @@ TEST(MeteringTest, IndoorsThePreviewKeepsItsFrameRate) {
 // Each frame is closer to what it becomes in the end than the one before, and it does not take long, however the light
 // has changed before.
 TEST(TransitionsTest, ThePreviewFollowsTheLightWithoutSwinging) {
-  constexpr int kSettled = 25;
+  constexpr int kSettled = 15;
   LoadedDevice device(kTablet, {"vendor.camera.sim.lux=400"});
   const auto session = device.Open(0, {kYuv});
   ASSERT_TRUE(session->Settle());

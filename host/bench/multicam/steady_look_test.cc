@@ -54,6 +54,28 @@ TEST(SteadyLookTest, TheUltraWidesPreviewDoesNotPulsate) {
   EXPECT_LT(brightest - darkest, 6);
 }
 
+TEST(LensSettingsTest, ALensWithSettingsOfItsOwnIsExposedByThem) {
+  constexpr uint32_t kTele = 4;
+  LoadedDevice bench(kBench);
+  bench.warnings().TolerateLostFrames();
+  const auto session = bench.Open(kLogical, {"yuv:640x480", fmt::format("yuv:640x480@{}", kTele)});
+  session->SetExposure();
+  session->Skip(6);
+  const auto take = [&](int64_t tele_time) {
+    return std::move(session
+                         ->TakeSeries(6,
+                                      [&](int, hal::CaptureRequest& request) {
+                                        auto own = hal::HalCameraMetadata::Clone(request.settings.get());
+                                        own->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, tele_time);
+                                        request.physical_camera_settings[kTele] = std::move(own);
+                                      })
+                         .back());
+  };
+  const Photo plain = take(10'000'000), darker = take(2'500'000);
+  EXPECT_NEAR(MeasurePatch(darker.image(0)).luma, MeasurePatch(plain.image(0)).luma, 5);
+  EXPECT_LT(MeasurePatch(darker.image(1)).luma, 0.7 * MeasurePatch(plain.image(1)).luma);
+}
+
 // Long exposures among short ones, as for a picture of high contrast.
 TEST(ExposureBracketTest, EachPhotoComesInOrderWithItsOwnExposure) {
   LoadedDevice bench(kBench);
