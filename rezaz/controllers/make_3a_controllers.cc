@@ -40,6 +40,12 @@ constexpr Property<bool> kForceSimpleAwb{
     "a simple white-balance controller takes the place of the 3A library's; unset: as the product has it"};
 constexpr Property<bool> kForceSimpleAsd{"vendor.camera.debug.force_simple_asd", false,
                                          "no scenes are detected; unset: as the product has it"};
+// Graphs go by whether the controllers of the next two are there.
+constexpr Property<bool> kEnableMulticam3aController{
+    "vendor.camera.debug.enable_multicam_3a_controller", false,
+    "3A's wishes for a camera come from the multi-camera 3A controller"};
+constexpr Property<bool> kEnableAeDeciderNode{"vendor.camera.debug.enable_ae_decider_node", false,
+                                              "a late exposure node does not hold up the sensor"};
 constexpr Property<bool> kMulticam3aInAf{"vendor.camera.debug.enable_multicam_3a_controller_in_af", false,
                                          "focus takes part in enable_multicam_3a_controller"};
 constexpr Property<bool> kSaliency{"vendor.camera.debug.enable_saliency", false,

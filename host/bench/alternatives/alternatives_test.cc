@@ -39,6 +39,17 @@ INSTANTIATE_TEST_SUITE_P(
                     {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),
     [](const auto& info) { return info.param.name; });
 
+// These decide what the device is made of when the process starts. Sessions do with what is there.
+TEST(SwitchesTest, MayChangeWhileTheProcessRuns) {
+  const std::string prefix = "vendor.camera.debug.";
+  LoadedDevice bench(kBench, {prefix + "enable_face_detection=false", prefix + "force_eaf_on=false"});
+  for (const char* name :
+       {"enable_face_detection", "force_eaf_on", "enable_ae_decider_node", "enable_multicam_3a_controller"}) {
+    bench.SetProperty(prefix + name, "true");
+  }
+  bench.Open(0, {"yuv:640x480,preview", "jpeg:1280x960"})->TakeSeries(2);
+}
+
 class OtherSensorsTest : public testing::TestWithParam<const char*> {};
 
 TEST_P(OtherSensorsTest, TakeOverFromEachOtherWithoutALoss) {

@@ -6,11 +6,6 @@
 
 namespace rezaz {
 
-inline constexpr Property<bool> kEnableMulticam3aController{
-    "vendor.camera.debug.enable_multicam_3a_controller", false,
-    "3A's wishes for a camera come from the multi-camera 3A controller"};
-inline constexpr Property<bool> kEnableAeDeciderNode{"vendor.camera.debug.enable_ae_decider_node", false,
-                                                     "a late exposure node does not hold up the sensor"};
 inline constexpr Property<bool> kEnable3aCropRoi{"vendor.camera.debug.enable_3a_crop_roi", true,
                                                  "3A meters the stabilised crop"};
 inline constexpr Property<bool> kEnableRangingSensor{"vendor.camera.debug.af_enable_ldaf_controller", true,

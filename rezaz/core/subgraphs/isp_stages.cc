@@ -147,7 +147,8 @@ class StageRules {
 
   bool ShouldEnableEaf() const {
     return !IsFirstPartyApp(app_) && streams_.feature.eaf_stream_spec.has_value() && fps_.min <= 30 &&
-           !config_.simplified_graph && config_.eaf_node_enabled && stages_.tnr && config_.tuning_enabled;
+           !config_.simplified_graph && config_.eaf_node_enabled && Has(ControllerId::kEaf) && stages_.tnr &&
+           config_.tuning_enabled;
   }
 
   bool ShouldEnableAdaptiveStream() const {

@@ -48,6 +48,7 @@ TEST(IspStagesTest, FollowFromStreamsSessionAndCamera) {
   DeviceContext device;
   device.AddController({ControllerId::kEis}, std::make_shared<PresentController>());
   device.AddController({ControllerId::kRectiface}, std::make_shared<PresentController>());
+  device.AddController({ControllerId::kEaf}, std::make_shared<PresentController>());
   const SubgraphConfig full = MakeGenericSubgraphConfig({}, /*hfr_raw_streaming=*/false);
   SubgraphConfig untuned = full;
   untuned.tuning_enabled = false;

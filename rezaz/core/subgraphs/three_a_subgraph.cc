@@ -2,7 +2,6 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/core/ae/auto_exposure_decider_node.h"
 #include "rezaz/core/ae/auto_exposure_node.h"
@@ -175,7 +174,7 @@ AutoExposureNode::InputSpec MakeAeSpec(const SubgraphBuildContext& context, cons
       .enable_isp_be_yuv_image = options.isp_be_yuv_to_ae,
       .enable_af_roi_tracking_data = options.af_roi_tracking,
       .enable_zir_roi_tracking_data = options.zir_roi_tracking,
-      .enable_ae_decider_node = kEnableAeDeciderNode.Get(),
+      .enable_ae_decider_node = context.device_context.GetController(ControllerId::kExposureDecision).ok(),
       .enable_zova_ae_result = options.zova_ae_result,
       .enable_af_shared_info = options.af_enabled,
       .enable_awb_shared_info = true,

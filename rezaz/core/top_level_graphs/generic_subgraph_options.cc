@@ -177,7 +177,9 @@ void DecideFeatures(const ModelSpecificDataController& model_data, Options& o) {
   const SubgraphConfig& config = o.subgraph_config;
   const bool has_vuzivaz64 = o.parsed_stream_info.yuv.vuzivaz64_video_stream_output_spec.has_value();
   const bool virtual_at_max_resolution = config.max_resolution_photo_use_case && IsVirtual(o.camera_id);
-  o.face_detection_enabled = o.video_bokeh_on_rear_wide ? kBokehUltraWideFaces.Get() : config.face_detection_enabled;
+  o.face_detection_enabled =
+      (o.video_bokeh_on_rear_wide ? kBokehUltraWideFaces.Get() : config.face_detection_enabled) &&
+      o.device_context->GetController(ControllerId::kFaceDetection).ok();
   o.segmentation_enabled = config.segmentation_node_enabled && !o.rear_wide_portrait_mode &&
                            (!virtual_at_max_resolution || kSegmentationInMaxResolution.Get());
   o.segmentation_consumer_connection = o.segmentation_enabled && kSegmentationConsumers.Get();

@@ -9,7 +9,6 @@
 #include "rezaz/api/controllers/telemetry_controller.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
-#include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/adaptive_stream/adaptive_stream_controller.h"
@@ -157,9 +156,8 @@ StatusOr<std::shared_ptr<MulticamNode>> MulticamNode::Make(std::string_view name
   ASSIGN_OR_RETURN(controllers.power_throttle, device.GetController<PowerThrottleController>());
   ASSIGN_OR_RETURN(controllers.power_hal, device.GetController<PowerHalController>());
   ASSIGN_OR_RETURN(controllers.telemetry, device.GetController<TelemetryController>());
-  if (kEnableMulticam3aController.Get()) {
-    ASSIGN_OR_RETURN(const auto three_a, device.GetController<Multicam3aController>());
-    controllers.three_a_source = std::bind_front(&Multicam3aController::GetMulticamVotes, three_a);
+  if (const auto three_a = device.GetController<Multicam3aController>(); three_a.ok()) {
+    controllers.three_a_source = std::bind_front(&Multicam3aController::GetMulticamVotes, *three_a);
   } else {
     ASSIGN_OR_RETURN(const auto exposure, device.GetController<AutoExposureController>());
     controllers.three_a_source = std::bind_front(&AutoExposureController::GetAeAuxiliaryConfig, exposure);
