@@ -1,5 +1,6 @@
 #include "rezaz/core/z3agui/z3agui_node.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <numeric>
 #include <utility>
@@ -21,22 +22,32 @@ constexpr Property<std::string> kRawPath{"vendor.camera.debug.csi_rdma_bayer_raw
 constexpr Property<std::string> kPdRawPath{"vendor.camera.debug.csi_rdma_pd_raw_injection_image_path", "",
                                            "with a camera's number after it: the file of its injected phase image"};
 
+constexpr uintmax_t kMostPadding = 255;  // bytes of a row
+
 StatusOr<ImageFormat> MakeFormat(const std::optional<Z3aguiNodeOptions::OutputFormat>& wanted) {
   const auto [format, width, height] = wanted.value_or(Z3aguiNodeOptions::OutputFormat());
   return ImageFormat::Make({width, height}, format);
 }
 
-// The size is asked for first, since whatever has another may be endless.
+// Without what pads the rows, as it does in the buffer of a stream. The size is asked for first, since whatever has
+// another may be endless.
 StatusOr<std::string> ReadImageFile(const std::string& path, const Image& image, std::string_view kind) {
   std::error_code error;
   const uintmax_t size = std::filesystem::file_size(path, error);
   if (error) return NotFoundErrorBuilder() << "There's no " << path << " for " << kind << " rdma injection";
   const std::vector<int32_t>& planes = image.format().GetPlaneSizes();
-  if (const auto expected = std::reduce(planes.begin(), planes.end(), uintmax_t{0}); size != expected) {
+  const auto expected = std::reduce(planes.begin(), planes.end(), uintmax_t{0});
+  const auto rows = static_cast<uintmax_t>(image.GetSize().height);
+  const uintmax_t row = expected / rows, padded_row = size / rows;
+  if (size % rows != 0 || padded_row < row || padded_row > row + kMostPadding) {
     return InvalidArgumentErrorBuilder() << path << " has " << size << " bytes, but the " << kind << " image "
                                          << MakeImageLabel(image) << " has " << expected;
   }
-  return ReadFile(path);
+  ASSIGN_OR_RETURN(std::string bytes, ReadFile(path));
+  if (bytes.size() != size) return UnavailableErrorBuilder() << path << " is just being written";
+  for (uintmax_t y = 0; y < rows; ++y) std::copy_n(bytes.data() + y * padded_row, row, bytes.data() + y * row);
+  bytes.resize(expected);
+  return bytes;
 }
 
 FrameTypePattern InjectedImages() { return FrameTypePattern::ForAnyImage().AddTransport(BufferTransport::kDmaBuf); }

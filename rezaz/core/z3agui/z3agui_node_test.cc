@@ -86,6 +86,11 @@ TEST(Z3aguiNodeTest, InjectsTheLatestBytesOfAFileOrTheGuiAndDropsWhatDoesNotFit)
   EXPECT_EQ(inject("missing"), '-');
   write(fmt::format("{:x}.override", GetPropertyId("37_64x4", 1)), size, 'd');
   EXPECT_EQ(inject("missing"), 'd');
+  constexpr size_t kPaddedRow = 107;  // of 80 bytes
+  std::string padded(4 * kPaddedRow, '-');
+  for (size_t row = 0; row < 4; ++row) padded.replace(row * kPaddedRow, 80, 80, 'e');
+  ASSERT_TRUE(WriteFileAtomically(folder / "padded", padded).ok());
+  EXPECT_EQ(inject("padded"), 'e');
   EXPECT_EQ(inject("good"), 'c');
   fs::remove_all(folder);
 }
