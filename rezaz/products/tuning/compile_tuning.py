@@ -34,7 +34,7 @@ def read(path):
     for number, line in enumerate(Path(path).read_bytes().splitlines(), 1):
         place = f"{path}:{number}"
         try:
-            yield place, TABLE_CALL.sub(expand_table, line.decode().partition("#")[0])
+            yield place, TABLE_CALL.sub(expand_table, line.decode("utf-8-sig").partition("#")[0])
         except (ArithmeticError, AttributeError, SyntaxError, TypeError, ValueError) as error:
             sys.exit(f"{place}: error: {error}")
 
@@ -129,7 +129,7 @@ def main(protoc, output, kind, *arguments):
                             input="\n".join(text for _, text in lines).encode(), capture_output=True)
     if result.returncode:
         # Its warnings would hide the fault: some fields are deprecated in the schemas and in use all the same.
-        faults = re.sub(r"input:\d+:\d+: warning: .*\n", "", result.stderr.decode())
+        faults = re.sub(r"input:\d+:\d+: warning: .*\n", "", result.stderr.decode(errors="replace"))
         place_of = lambda found: lines[min(int(found[1]), len(lines)) - 1][0] + ":"
         sys.exit(re.sub(r"input:(\d+):\d+:", place_of, faults))
     check_trees(parse((place, token) for place, line in lines for token in TOKEN.findall(line)))

@@ -17,7 +17,7 @@ TEST(CompileTuningTest, AFaultStopsItAndIsNamedWithItsPlace) {
       "nodes {{ lower: {} upper: {} dynamic_param {{ [type.googleapis.com/zeruzeve.brackenfold.BlcDynamicParam] {{\n"
       "{} }} }} }}\n";
   constexpr std::string_view kDeprecatedButFine =
-      "static_param { [type.googleapis.com/zeruzeve.brackenfold.HqdnsDynamicParam] { thres_low_g: 1 } }\n";
+      "\uFEFFstatic_param { [type.googleapis.com/zeruzeve.brackenfold.HqdnsDynamicParam] { thres_low_g: 1 } }\n";
   ASSERT_OK(WriteFileAtomically(folder + "hqdns.textproto", kDeprecatedButFine));
   const auto compile = [&](float lower, std::string_view fields) {
     const std::string text = "dynamic_top_level { type: GAIN\n" + fmt::format(kLeaf, 1, 2, "offsets_r: [64, 64]") +
@@ -32,6 +32,7 @@ TEST(CompileTuningTest, AFaultStopsItAndIsNamedWithItsPlace) {
     std::string_view fields, error;
   };
   for (const auto& [lower, fields, error] : {Fault{2, "offsets_rr: 64", "5: .*offsets_rr"},
+                                             {2, "offsets_r: \u221264", "5: .*non ascii"},
                                              {2, "offsets_r: $repaet(64, 2)", "5: .*repaet"},
                                              {2, "offsets_r: $ramp(2, 0)", "5: .*division by zero"},
                                              {2, "offsets_r: [64, 64] # \xFF", "5: .*utf-8"},
