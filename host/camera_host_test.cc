@@ -67,6 +67,12 @@ TEST_F(CameraHost, ListsBothCamerasWithoutAWarning) {
   EXPECT_EQ(errors_, "");
 }
 
+TEST_F(CameraHost, PrintsWhatACameraPublishesAndNamesAPropertyThatDoesNotExist) {
+  EXPECT_EQ(Run("-c1 --characteristics --property=vendor.camera.sim.lus=5"), 0);
+  EXPECT_THAT(output_, HasSubstr("\nandroid.lens.facing=0\n"));
+  EXPECT_EQ(errors_, "camera_host: nobody asked for the property vendor.camera.sim.lus\n");
+}
+
 TEST_F(CameraHost, WritesTheMovingDiscWithoutAWarning) {
   ASSERT_EQ(Run(fmt::format("{} --skip=1 --frames=2", kPattern)), 0) << errors_;
   EXPECT_EQ(errors_, "");
@@ -121,7 +127,7 @@ TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
 
   const std::string way = Shell(fmt::format(
       "'{}/tools/late_frames.py' ../device/data/vendor/camera/profiler/session-ended-*.cpa 3", SOURCE_ROOT));
-  EXPECT_THAT(way, ContainsRegex("Frame 3 of camera 0: answered after [0-9.]+ ms.* raw_pattern .* retiming"));
+  EXPECT_THAT(way, ContainsRegex("Request 3, frame 3 of camera 0: answered after [0-9.]+ ms.* raw_pattern .* retiming"));
 }
 
 TEST_F(CameraHost, ReportsWhereFocusingMovedTheLens) {

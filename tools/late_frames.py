@@ -1,8 +1,9 @@
 #!/usr/bin/python3
 """Names the frames of a performance report that came latest after the one before, and what each of them waited for.
 
-Usage: late_frames.py REPORT [FRAME]...
-Without frames it takes three, and none that came while the camera was still starting.
+Usage: late_frames.py REPORT [REQUEST]...
+Requests have the numbers of their pictures. Without any it takes three frames, and none that came while the camera was
+still starting.
 
 A node runs when the last of its inputs is there. The nodes that gave these last inputs are the frame's way, from its
 request to its answer; all others were in time. Often that is the way of an earlier frame, for which this one had to
@@ -80,7 +81,7 @@ class Graph:
 
 def print_way(camera, frame, before, graph):
     since = lambda time: (time - frame.request_accepted_time) / 1e6
-    print(f"\nFrame {frame.frame_number} of camera {camera}: answered after {duration(frame):.1f} ms", end="")
+    print(f"\nRequest {frame.request_id}, frame {frame.frame_number} of camera {camera}: answered after {duration(frame):.1f} ms", end="")
     if before:
         print(f", {interval(frame, before):.1f} ms after the one before", end="")
     if frame.start_of_exposure_time:
@@ -115,7 +116,7 @@ def main():
     parser = argparse.ArgumentParser(usage=argparse.SUPPRESS, description=__doc__,
                                      formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("report")
-    parser.add_argument("frames", nargs="*", type=int, metavar="FRAME")
+    parser.add_argument("requests", nargs="*", type=int, metavar="REQUEST")
     arguments = parser.parse_args()
 
     report = read_report(arguments.report)
@@ -126,9 +127,9 @@ def main():
         answered += [(camera.camera_id, frame, before) for frame, before in zip(frames, [None, *frames])]
     if not answered:
         sys.exit(f"{arguments.report}: no frame was answered")
-    named = [entry for entry in answered if entry[1].frame_number in arguments.frames]
-    if arguments.frames and not named:
-        sys.exit(f"{arguments.report}: none of these frames was answered")
+    named = [entry for entry in answered if entry[1].request_id in arguments.requests]
+    if arguments.requests and not named:
+        sys.exit(f"{arguments.report}: none of these requests was answered")
 
     median = statistics.median(duration(frame) for _, frame, _ in answered)
     print(f"{len(answered)} frames, answered after {median:.1f} ms as a rule")

@@ -8,6 +8,7 @@
 #include "rezaz/api/controllers/controller_id.h"
 #include "rezaz/api/memory/image.h"
 #include "rezaz/api/metadata/camera_metadata.h"
+#include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/api/status/status.h"
 
 namespace rezaz {
@@ -27,7 +28,8 @@ struct JpegCompressionOptions {
   const Image* thumbnail = nullptr;  // null: none
   int32_t thumbnail_quality = 0;
   std::optional<ExifMetadata> exif_metadata;
-  bool embed_icc_profile = false;  // of the data space that the image names; sRGB without one
+  bool embed_icc_profile = false;                       // of the data space that the image names; sRGB without one
+  NodePerformanceAnalyzer performance{nullptr, {}, 0};  // is told how long the image itself takes, as "encode"
 };
 
 // Turns a YUV 4:2:0 or grey image into a baseline JPEG.

@@ -62,6 +62,7 @@ StatusOr<size_t> SwJpegCompressorController::Compress(const Image& image, Buffer
   ASSIGN_OR_RETURN(const std::span<const uint8_t> app1, BuildApp1(image.GetSize(), options, *exif));
   ASSIGN_OR_RETURN(const auto mapping, output.Map(0, output.GetSize(), BufferAccessMode::kWrite));
 
+  const auto timer = options.performance.StartScopedTimer("encode");
   StatusOr<size_t> length =
       CompressImage(image, options.quality, app1, {mapping->GetData(), mapping->GetSize()}, options.embed_icc_profile);
   if (length.ok()) {

@@ -170,6 +170,7 @@ StatusOr<size_t> JpegCompressorNode::Compress(const NodeRun& run, Buffer& output
                          .add_maker_note = options_.exif_maker_note,
                          .flash_available = options_.exif_flash_info}},
       .embed_icc_profile = !options_.enable_gainmap,
+      .performance = {performance_analyzer(), run.inputs().key, run.frame_number()},
   };
   const auto compress = [&]() -> StatusOr<size_t> {
     const Image& image = *run.Get(image_);

@@ -64,6 +64,7 @@ StatusOr<size_t> RuzJpegCompressorController::Compress(const Image& image, Buffe
   const MutexLock lock(encoder_);
   RETURN_IF_ERROR(SetImage(image.GetSize(), options.quality, info));
   if (thumbnail) RETURN_IF_ERROR(SetThumbnail(options.thumbnail->GetSize(), options.thumbnail_quality, *thumbnail));
+  const auto timer = options.performance.StartScopedTimer("encode");
   const int refused = encoder_.encode(&capacity, exif.ok() ? &*exif : nullptr, output.GetFd(), &destination, &segments);
   const ssize_t length = refused == 0 ? encoder_.WaitForCompression() : -1;
   if (length < 0) return InternalError("Compression failed. See logs for error.");
