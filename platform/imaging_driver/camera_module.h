@@ -33,13 +33,20 @@ struct CameraModuleSpec {
   float magnification = 1;  // at 1 the scene's picture fills the array
   std::array<int, 4> black_levels = {kBlackLevel, kBlackLevel, kBlackLevel, kBlackLevel};  // B, Gb, Gr, R
   PhaseDetection phase_detection = PhaseDetection::kNone;
-  bool has_actuator = false;     // its calibration is in the EEPROM
+  float closest_diopters = 0;    // to which the actuator can focus, calibrated in the EEPROM; 0: there is none
   bool has_aperture = false;     // its calibration is in the EEPROM
   bool corrects_pixels = false;  // the sensor itself, by what the factory measured and wrote into the EEPROM
   SensorRegisters registers = {};
   EepromLayout eeprom_layout = {};
 
   float FocalLengthInPixels() const { return focal_length_um / pixel_pitch_um; }
+  bool has_actuator() const { return closest_diopters > 0; }
+
+  // In dioptres, after this share of the lens's way from infinity to the closest focus. Near that, a longer focal
+  // length needs less of the way for a dioptre.
+  float FocusAfter(float way) const {
+    return way * closest_diopters / (1 - focal_length_um * 1e-6F * closest_diopters * (1 - way));
+  }
 };
 
 // A module without a part leaves its member empty, which changes no pixel.

@@ -128,12 +128,14 @@ void ProgramFocus(const EepromLayout& layout, Programmer& eeprom) {
   eeprom.EndBlockWithChecksum();
 }
 
-// The defocus, in sixteenths of the actuator's codes, for a disparity of one pixel: everywhere the same.
-void ProgramPhaseDetection(const EepromLayout& layout, Programmer& eeprom) {
+// The defocus, in sixteenths of the actuator's codes, for a disparity of one pixel, which is a dioptre: everywhere the
+// same.
+void ProgramPhaseDetection(const CameraModuleSpec& module, Programmer& eeprom) {
+  using namespace actuator_registers;
   constexpr int kColumns = 8, kRows = 6, kFractions = 16;
-  eeprom.StartBlock(layout.phase_detection);
-  for (int i = 0; i < kColumns * kRows; ++i)
-    eeprom.Words({std::lround(actuator_registers::kCodesPerDiopter * kFractions)});
+  const float defocus = module.has_actuator() ? (kMacroCode - kInfinityCode) / module.closest_diopters : 0;
+  eeprom.StartBlock(module.eeprom_layout.phase_detection);
+  for (int i = 0; i < kColumns * kRows; ++i) eeprom.Words({std::lround(defocus * kFractions)});
   eeprom.EndBlockWithChecksum();
 }
 
@@ -179,8 +181,8 @@ bool ProgramEeproms(const std::string& eeprom_dir, std::string_view product) {
     ProgramWhiteBalance(layout, eeprom);
     ProgramLensDistortion(module, layout.lens_distortion, 1, eeprom);
     ProgramLensShading(module, eeprom);
-    if (module.has_actuator) ProgramFocus(layout, eeprom);
-    if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(layout, eeprom);
+    if (module.has_actuator()) ProgramFocus(layout, eeprom);
+    if (module.phase_detection != PhaseDetection::kNone) ProgramPhaseDetection(module, eeprom);
     if (module.has_aperture) ProgramAperture(layout, eeprom);
     if (module.corrects_pixels) {
       ProgramSensorCorrections(layout, eeprom);

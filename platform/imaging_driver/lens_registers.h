@@ -18,8 +18,6 @@ inline constexpr uint32_t kSensorTemperature = 0x18;
 inline constexpr int kLargestCode = 1023;
 inline constexpr int kInfinityCode = 200;
 inline constexpr int kMacroCode = 800;
-inline constexpr float kMacroDiopters = 10;
-inline constexpr float kCodesPerDiopter = (kMacroCode - kInfinityCode) / kMacroDiopters;
 }  // namespace actuator_registers
 
 namespace ois_registers {

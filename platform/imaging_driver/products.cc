@@ -21,7 +21,7 @@ constexpr CameraModuleSpec WithBenchSensor(CameraModuleSpec module) {
   module.array_height = 1920;
   module.pixel_pitch_um = 2;
   module.magnification = module.focal_length_um / 4000;
-  module.has_actuator = module.faces_rear;
+  module.closest_diopters = module.faces_rear ? 10 : 0;
   return module;
 }
 

@@ -26,7 +26,7 @@ StatusOr<RawFocusTarget> ActuatorConverter::Convert(const FocusRequest& request)
   const double position = std::clamp(asked, 0.0, 1.0);
   return RawFocusTarget{.position = static_cast<float>(position),
                         .code = SaturatingRound<int32_t>(macro + position * length),
-                        .focus_distance = static_cast<float>((1 - position) * travel.closest_diopters)};
+                        .focus_distance = travel.lens ? travel.lens->FocusDistanceOf(static_cast<float>(position)) : 0};
 }
 
 StatusOr<ActuatorInfo> ActuatorConverter::GetActuatorInfo(const ActuatorConfiguration& configuration) {
@@ -37,9 +37,11 @@ StatusOr<ActuatorInfo> ActuatorConverter::GetActuatorInfo(const ActuatorConfigur
     travel.infinity_code = calibration->infinity_select_dac;
   }
   if (configuration.camera_characteristics != nullptr) {
-    travel.closest_diopters = configuration.camera_characteristics->lens.info.minimum_focus_distance;
-  } else if (configuration.lens != nullptr && configuration.lens->near_focus_distance > 0) {
-    travel.closest_diopters = 1 / configuration.lens->near_focus_distance;
+    travel.lens = ThinLens::Of(configuration.camera_characteristics);
+  } else if (configuration.lens != nullptr) {
+    const ThinLens lens = {static_cast<float>(configuration.lens->focal_length),
+                           static_cast<float>(configuration.lens->near_focus_distance)};
+    if (lens.IsValid()) travel.lens = lens;
   }
   const platform::MutexLock lock(mutex_);
   travels_[configuration.camera_id] = travel;

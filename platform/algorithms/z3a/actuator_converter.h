@@ -2,14 +2,17 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
+#include "rezaz/api/algo/three_a/thin_lens.h"
 
 namespace rezaz::z3a {
 
 // Lens positions lie on a straight line between the calibrated codes for the closest focus and for infinity, which
-// GetActuatorInfo learns for each camera. What lies beyond them is taken as the nearer end. Thread-safe.
+// GetActuatorInfo learns for each camera. What lies beyond them is taken as the nearer end. Of a lens that is not known
+// the focus distance is 0. Thread-safe.
 class ActuatorConverter final : public ExternalActuatorInterface {
  public:
   // InvalidArgument for a position that is no number and for an unknown unit.
@@ -20,7 +23,7 @@ class ActuatorConverter final : public ExternalActuatorInterface {
   struct Travel {
     int32_t macro_code = 1023;
     int32_t infinity_code = 0;
-    float closest_diopters = 0;
+    std::optional<ThinLens> lens;
   };
 
   Travel GetTravel(uint32_t camera_id);

@@ -31,8 +31,9 @@ void ActuatorModel::WriteRegister(int block, uint32_t offset, uint32_t value) {
   using namespace actuator_registers;
   if (offset == kCode) {
     value = std::min<uint32_t>(value, kLargestCode);
-    ModuleOf(host()).SetFocus(kMacroDiopters * (static_cast<int>(value) - kInfinityCode) /
-                              (kMacroCode - kInfinityCode));
+    CameraModule& module = ModuleOf(host());
+    module.SetFocus(
+        module.spec().FocusAfter((static_cast<float>(value) - kInfinityCode) / (kMacroCode - kInfinityCode)));
   }
   DeviceModel::WriteRegister(block, offset, value);
 }
