@@ -110,24 +110,92 @@ TEST(FocusTest, ContinuousFocusFollowsTheSubjectUntilItIsLocked) {
   EXPECT_NEAR(LensDiopters(), 6, 0.4);
 }
 
-TEST(FocusTest, ContinuousFocusFollowsASlowSubjectAndNotTheLight) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.lux=200"});
-  const auto session = bench.Open(kWide, {kRaw});
-  session->SetExposure();
+TEST(FocusTest, FocusFollowsTheSubjectWithEveryLensAndNotTheLight) {
+  struct Step {
+    float diopters;
+    const char* lux;
+    const char* zoom;
+    const char* sensor;
+  };
+  constexpr Step kSteps[] = {
+      {2, "200", "1", "sensor-bench-wide"},          {2, "1600", "1", "sensor-bench-wide"},
+      {2.5F, "200", "1", "sensor-bench-wide"},       {2.5F, "200", "6", "sensor-bench-tele"},
+      {1, "200", "6", "sensor-bench-tele"},          {0.5F, "200", "6", "sensor-bench-tele"},
+      {0.5F, "25", "0.5", "sensor-bench-ultrawide"},
+  };
+  constexpr float kSharp = 0.3F;
+  LoadedDevice bench(kBench);
+  bench.warnings().TolerateLostFrames();  // a sensor that joins loses its second frame
+  const auto session = bench.Open(kLogical, {"yuv:320x240"});
   session->Set({"android.control.afMode=4"});
-  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 120));
-  for (const char* lux : {"400", "200", "100"}) {
-    bench.SetProperty("vendor.camera.sim.lux", lux);
-    for (const Photo& photo : session->Skip(15)) EXPECT_EQ(StateOf(photo), ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED);
+  float focused_at = -1;
+  for (const Step& step : kSteps) {
+    SCOPED_TRACE(fmt::format("{} dioptres, {} lux, zoom {}", step.diopters, step.lux, step.zoom));
+    bench.SetProperty("vendor.camera.sim.subject_diopters", fmt::format("{}", step.diopters));
+    bench.SetProperty("vendor.camera.sim.lux", step.lux);
+    session->Set({fmt::format("android.control.zoomRatio={}", step.zoom)});
+    const bool has_moved = std::exchange(focused_at, step.diopters) != step.diopters;
+    const std::vector<Photo> photos = session->Skip(has_moved ? 50 : 20);
+    EXPECT_NEAR(LensDiopters(step.sensor), step.diopters, kSharp);
+    EXPECT_EQ(StateOf(photos.back()), ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED);
+    if (!has_moved) EXPECT_THAT(photos, Each(testing::Truly(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED))));
   }
 
-  for (float diopters = 2; diopters <= 5; diopters += 0.1F) {
-    bench.SetProperty("vendor.camera.sim.subject_diopters", fmt::format("{}", diopters));
+  for (int tenths = 5; tenths <= 20; ++tenths) {
+    bench.SetProperty("vendor.camera.sim.subject_diopters", fmt::format("{}", tenths / 10.));
     session->Skip(3);
   }
-  session->Skip(40);
+  session->Skip(60);
+  EXPECT_NEAR(LensDiopters("sensor-bench-ultrawide"), 2, kSharp);
+
+  session->Set({"android.control.afMode=1"});
+  Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED), 60));
+  session->Set({"android.control.zoomRatio=6"});
+  EXPECT_EQ(StateOf(session->Skip(40).back()), ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  EXPECT_NEAR(LensDiopters("sensor-bench-tele"), 2, kSharp);
+}
+
+TEST(FocusTest, ASearchEndsWhereNothingHasContrast) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});
+  const auto session = bench.Open(kWide, {"yuv:320x240"});
+  session->Set({"android.control.afMode=4"});
   ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 60));
-  EXPECT_NEAR(LensDiopters(), 5, 0.7);
+  EXPECT_THAT(session->Skip(20), Each(testing::Truly(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED))));
+}
+
+TEST(FocusTest, ASubjectNearerThanTheLensCanFocusIsNotInFocus) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.subject_diopters=12"});
+  const auto session = bench.Open(kWide, {"yuv:320x240"});
+  session->Set({"android.control.afMode=1"});
+  Trigger(*session, ANDROID_CONTROL_AF_TRIGGER_START);
+  EXPECT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED), 90));
+  EXPECT_NEAR(LensDiopters(), 10, 0.2);
+}
+
+TEST(FocusTest, EveryLensReachesTheDistancesThatItsCameraOffers) {
+  struct Lens {
+    uint32_t camera;
+    const char* zoom;
+    const char* sensor;
+  };
+  constexpr Lens kLenses[] = {
+      {2, "1", "sensor-bench-wide"}, {3, "0.5", "sensor-bench-ultrawide"}, {4, "6", "sensor-bench-tele"}};
+  LoadedDevice bench(kBench);
+  bench.warnings().TolerateLostFrames();  // a sensor that joins loses its second frame
+  const auto session = bench.Open(kLogical, {"yuv:320x240"});
+  for (const Lens& lens : kLenses) {
+    session->Set({fmt::format("android.control.zoomRatio={}", lens.zoom)});
+    const float closest = bench.camera(kLogical)
+                              .PhysicalCharacteristics(lens.camera)
+                              ->Get<float>(ANDROID_LENS_INFO_MINIMUM_FOCUS_DISTANCE)[0];
+    for (const float diopters : {closest, 2.0F}) {
+      SCOPED_TRACE(fmt::format("{} at {}", lens.sensor, diopters));
+      FocusByHand(*session, diopters);
+      EXPECT_NEAR(DistanceOf(session->Skip(20).back()), diopters, 0.05);
+      EXPECT_NEAR(LensDiopters(lens.sensor), diopters, 0.05);
+    }
+  }
 }
 
 TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {

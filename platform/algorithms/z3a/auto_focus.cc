@@ -15,34 +15,45 @@ namespace rezaz::z3a {
 namespace {
 
 constexpr int kMinPipelineDelay = 2;
-constexpr double kSceneChange = 0.3;  // of the contrast
+constexpr double kSceneChange = 0.2;  // of the contrast; a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
+constexpr double kSteadyLight = 0.1;           // the most that changes between two measurements
 constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
 constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
 constexpr float kDepthOfField = 0.2F;          // dioptres to either side
-constexpr int kMostJumps = 3;                  // phase detection sees only so far
-constexpr float kNearby = 0.06F;               // lens positions; less than phase detection can tell
+constexpr int kMostJumps = 5;                  // phase detection sees only so far, and the subject may be moving
+constexpr float kPhaseError = 0.6F;            // dioptres; phase detection tells whole ones
+constexpr float kLastJump = 1.5F;              // dioptres; after a longer one phase detection is asked again
+constexpr float kFinestMove = 0.001F;          // lens positions; less than the actuator can tell
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
 
-// Of the newest frame, per unit of exposure, so that a search is not misled while the exposure settles.
-std::optional<double> MeasureContrast(const AfInput& input) {
+struct Sight {
+  double contrast;  // relative to the brightness, so that light and exposure do not pass for focus
+  double light;     // the brightness per unit of exposure
+};
+
+// Of the newest frame, at the subject.
+std::optional<Sight> MeasureSight(const AfInput& input) {
   if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
   const AfSynchronizedInput* frame = input.synchronized_input.back().input.get();
   if (frame == nullptr || frame->cdaf_roi_stats == nullptr) return std::nullopt;
   const rezaz_api::CdafCommonStatistics* stats = frame->cdaf_roi_stats->GetPrimaryExposure().get();
-  if (stats == nullptr || stats->GetNumRegions() == 0) return std::nullopt;
+  if (stats == nullptr) return std::nullopt;
 
-  constexpr size_t kHorizontalHigh = 0;
-  constexpr size_t kVerticalHigh = 2;
+  constexpr size_t kHorizontalMid = 1;  // noise counts for less there than in the finest detail
+  constexpr size_t kVerticalMid = 3;
   double contrast = 0;
+  double brightness = 0;
   for (size_t region = 0; region < stats->GetNumRegions(); ++region) {
     const rezaz_api::CdafStatsV1 cell = stats->GetCdafStatsV1(region);
-    contrast += static_cast<double>(cell.values[kHorizontalHigh]) + cell.values[kVerticalHigh];
+    contrast += static_cast<double>(cell.values[kHorizontalMid]) + cell.values[kVerticalMid];
+    brightness += static_cast<double>(cell.extended[0].value_or(0)) + cell.extended[1].value_or(0);
   }
+  if (brightness == 0) return std::nullopt;
   const rezaz_api::SensorPerFrameProperties* sensor = frame->sensor_properties.get();
   const double exposure = sensor != nullptr ? sensor->GetTotalExposureMs() : 0;
-  return exposure > 0 ? contrast / exposure : contrast;
+  return Sight{contrast / brightness, exposure > 0 ? brightness / exposure : brightness};
 }
 
 // In the actuator's codes; above 0 the lens is focused too close. Of the newest frame, at the subject.
@@ -110,17 +121,16 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
 StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, ResultMetadata metadata) {
   if (!session_) return FailedPreconditionError("Auto-focus has no session");
   Session& session = *session_;
+  const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
+  const std::optional<Focus> others = FindFocusToKeep(roles);
+  if (others) Adopt(*others);
+  const bool follows = others && !roles->is_seen();
   if (input.processing_mode != AfProcessingMode::kStandby) {
     if (session.frames_to_settle > 0) --session.frames_to_settle;
     if (session.frames_moving > 0) --session.frames_moving;
-    FollowRequest(input);
+    FollowRequest(input, /*has_adopted=*/others.has_value());
     if (session.frames_to_settle == 0) {
-      const std::optional<double> contrast = MeasureContrast(input);
-      if (!session.search) {
-        WatchScene(input, contrast);
-      } else if (!GoWherePhaseSays(input)) {
-        Scan(contrast);
-      }
+      if (!follows) Measure(input);
       if (session.frames_to_settle == 0) session.phase_is_stale = false;
     }
   }
@@ -130,11 +140,16 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   WriteValue(metadata, ANDROID_CONTROL_AF_TRIGGER,
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
   WriteLens(metadata);
+  if (session.lens) {
+    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position), session.states, session.is_focused,
+                               session.lock_is_due, roles ? roles->current_camera_id : 0});
+  }
   EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
   return std::vector{MakeResult()};
 }
 
-std::shared_ptr<AfSessionInfo> AutoFocus::ReleaseCamera(uint32_t, std::shared_ptr<AfSessionState>) {
+std::shared_ptr<AfSessionInfo> AutoFocus::ReleaseCamera(uint32_t camera_id, std::shared_ptr<AfSessionState>) {
+  lead_lens_->Forget(camera_id);
   if (!session_) return nullptr;
   return std::make_shared<AfSessionInfo>(AfSessionInfo{.lens_position = session_->position});
 }
@@ -143,19 +158,29 @@ StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoFocus::QueryAfInstance(uint32_
   return std::make_unique<BlankTelemeter>(kTelemetryLists);
 }
 
-void AutoFocus::FollowRequest(const AfInput& input) {
+void AutoFocus::FollowRequest(const AfInput& input, bool has_adopted) {
   Session& session = *session_;
   AfStateMachine& states = session.states;
   const CameraMetadata* settings = input.settings_view;
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AF_MODE, states.GetAfMode());
   const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
   // A search finishes its subject unless the application asks anew, so that a wandering region cannot keep it going.
-  if (!session.search || trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE || mode != states.GetAfMode()) FollowSubject(input);
-  const bool focused = session.found_peak && !SceneHasChanged();
+  if (!session.search || trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE || mode != states.GetAfMode())
+    FollowSubject(input, has_adopted);
+  const bool focused = session.is_focused && !SceneHasChanged();
   // The state machine takes a new mode alone. An application that touches to focus sends both in one request.
   constexpr uint8_t kNoTrigger = ANDROID_CONTROL_AF_TRIGGER_IDLE;
-  if (mode != states.GetAfMode()) states.ProcessNewMetadata(mode, kNoTrigger, focused).IgnoreError();
-  states.ProcessNewMetadata(mode, trigger, focused).IgnoreError();
+  if (mode != states.GetAfMode()) {
+    states.ProcessNewMetadata(mode, kNoTrigger, focused).IgnoreError();
+    session.lock_is_due = false;
+  }
+  if (trigger != kNoTrigger) {
+    // A photograph waits for the search that is under way; a video does not.
+    session.lock_is_due = trigger == ANDROID_CONTROL_AF_TRIGGER_START &&
+                          mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE &&
+                          states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
+    if (!session.lock_is_due) states.ProcessNewMetadata(mode, trigger, focused).IgnoreError();
+  }
   if (!IsScan(states.GetAfState())) session.search.reset();
 
   const bool scan_is_due = states.GetAfState() == ANDROID_CONTROL_AF_STATE_INACTIVE ||
@@ -163,7 +188,8 @@ void AutoFocus::FollowRequest(const AfInput& input) {
   if (IsContinuous(mode) && scan_is_due) states.OnNewSweep(/*focused=*/false).IgnoreError();
   if (IsScan(states.GetAfState()) && !session.search) {
     session.search.emplace(session.position);
-    session.found_peak = false;
+    session.is_focused = false;
+    session.trusts_phase = session.is_too_near = false;
     session.frames_without_contrast = 0;
     session.jumps_left = HasPhaseDetection(input) ? kMostJumps : 0;
   }
@@ -173,8 +199,9 @@ void AutoFocus::FollowRequest(const AfInput& input) {
   if (diopters >= 0.0F) MoveLens(session.lens->PositionOf(std::min(*diopters, 1 / session.lens->min_focus_distance_m)));
 }
 
-// The contrast of one place says nothing about another, so all that was or still is being measured is given up.
-void AutoFocus::FollowSubject(const AfInput& input) {
+// The contrast of one place says nothing about another, so all that was or still is being measured is given up. For a
+// lens that has adopted its focus it is the same subject, seen elsewhere.
+void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted) {
   if (input.parsed_af == nullptr) return;
   Session& session = *session_;
   const PointF subject = FindSubject(*input.parsed_af, session.image_size);
@@ -183,81 +210,125 @@ void AutoFocus::FollowSubject(const AfInput& input) {
   session.subject = subject;
   session.search.reset();
   session.frames_to_settle = session.settling_frames;
-  session.frames_changed = kSceneChangeFrames;
+  session.frames_changed = has_adopted ? 0 : kSceneChangeFrames;
 }
 
 void AutoFocus::MoveLens(float position) {
-  if (std::exchange(session_->position, position) != position) session_->frames_moving = session_->settling_frames;
+  if (std::abs(std::exchange(session_->position, position) - position) > kFinestMove)
+    session_->frames_moving = session_->settling_frames;
   session_->frames_to_settle = session_->settling_frames;
   session_->phase_is_stale = true;
+}
+
+// None after a lens that cannot focus, since when the application may have asked for something else.
+std::optional<AutoFocus::Focus> AutoFocus::FindFocusToKeep(const std::optional<LensRoles>& roles) const {
+  const std::optional<Focus> others = lead_lens_->FindOther(roles);
+  if (!others) return std::nullopt;
+  const uint32_t expected = roles->is_seen() ? roles->previous_lead_camera_id : roles->lead_camera_id;
+  return others->camera_id == expected ? others : std::nullopt;
+}
+
+// A lens that is not seen focuses as the one that is, and has measured nothing when it takes over.
+void AutoFocus::Adopt(const Focus& focus) {
+  Session& session = *session_;
+  if (!session.lens) return;
+  session.states = focus.states;
+  session.is_focused = focus.is_focused;
+  session.lock_is_due = focus.lock_is_due;
+  session.search.reset();
+  session.trusts_phase = true;
+  session.best_contrast.reset();
+  session.frames_changed = 0;
+  const float position = session.lens->PositionOf(focus.diopters);
+  if (position != session.position) MoveLens(position);
+}
+
+// In lens positions, near enough.
+float AutoFocus::TravelOf(float diopters) const {
+  return diopters * session_->lens.value_or(ThinLens()).min_focus_distance_m;
+}
+
+void AutoFocus::Measure(const AfInput& input) {
+  const std::optional<double> contrast = MeasureContrast(input);
+  if (!session_->search) {
+    WatchScene(input, contrast);
+  } else if (!GoWherePhaseSays(input)) {
+    Scan(contrast);
+  }
+}
+
+// None while the light changes, which overexposes some frames.
+std::optional<double> AutoFocus::MeasureContrast(const AfInput& input) {
+  const std::optional<Sight> sight = MeasureSight(input);
+  if (!sight) return std::nullopt;
+  const double change = std::abs(sight->light - std::exchange(session_->light, sight->light));
+  return change < kSteadyLight * sight->light ? std::optional(sight->contrast) : std::nullopt;
 }
 
 bool AutoFocus::HasPhaseDetection(const AfInput& input) const {
   return (input.stats_sources & kPhaseSources) != 0 && session_->codes_of_travel != 0;
 }
 
-// How far the lens has to go, in lens positions. Only where phase detection is sure.
-std::optional<float> AutoFocus::MeasureLensError(const AfInput& input) const {
+// The lens position for the subject, to half a step of phase detection; below 0 when that is nearer than the lens can
+// focus. Only where phase detection is sure.
+std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
   const std::optional<float> defocus = HasPhaseDetection(input) ? MeasureDefocus(input) : std::nullopt;
-  return defocus ? std::optional(*defocus / session_->codes_of_travel) : std::nullopt;
+  return defocus ? std::optional(session_->position + *defocus / session_->codes_of_travel) : std::nullopt;
 }
 
-// False when there is no more to learn from it: the contrast decides from here.
+// True while the lens is on its way. Then the contrast decides, within phase detection's error, or anywhere if that was
+// not sure or has led nowhere.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   if (session.jumps_left == 0) return false;
   if (session.phase_is_stale) return true;
-  const std::optional<float> error = MeasureLensError(input);
-  if (!error) {
-    session.jumps_left = 0;
-    return false;
-  }
-  const float target = std::clamp(session.position + *error, 0.0F, 1.0F);
-  const bool is_near = std::abs(target - session.position) < kNearby;
-  // A lens that does not get nearer is left to a search of the whole way.
-  session.search.emplace(target, is_near ? ContrastSearch::kFineStep : ContrastSearch::kCoarseStep);
-  session.jumps_left = is_near ? 0 : session.jumps_left - 1;
-  if (!is_near) MoveLens(target);
-  return !is_near;
+  const std::optional<float> subject = FindSubjectByPhase(input);
+  const float target = std::clamp(subject.value_or(session.position), 0.0F, 1.0F);
+  const bool moves = target != session.position;
+  session.trusts_phase = subject && std::abs(*subject - session.position) < TravelOf(kLastJump);
+  session.is_too_near = subject && *subject < -TravelOf(kPhaseError);
+  session.jumps_left = moves && !session.trusts_phase ? session.jumps_left - 1 : 0;
+  session.search.emplace(target, session.trusts_phase ? TravelOf(kPhaseError) : 1);
+  if (moves) MoveLens(target);
+  return moves;
 }
 
 void AutoFocus::Scan(std::optional<double> contrast) {
   Session& session = *session_;
   if (!contrast) {
-    if (++session.frames_without_contrast >= kMaxFramesWithoutContrast) FinishScan(/*found_peak=*/false, 0);
+    if (++session.frames_without_contrast >= kMaxFramesWithoutContrast) FinishScan();
     return;
   }
   session.frames_without_contrast = 0;
   // The scan ends only when the lens has arrived at the result.
-  if (session.search->done()) return FinishScan(session.search->found_peak(), *contrast);
+  if (session.search->done()) return FinishScan();
   session.search->Advance(*contrast);
   MoveLens(session.search->position());
 }
 
-void AutoFocus::FinishScan(bool found_peak, double contrast) {
+// Where nothing has contrast, phase detection's word is enough.
+void AutoFocus::FinishScan() {
   Session& session = *session_;
+  const bool is_at_its_nearest = session.position < TravelOf(kPhaseError);
+  session.is_focused = (session.trusts_phase || (session.search->done() && session.search->found_peak())) &&
+                       !(session.is_too_near && is_at_its_nearest);
+  session.best_contrast = session.search->best();
   session.search.reset();
-  session.found_peak = found_peak;
-  session.settled_contrast = contrast;
   session.frames_changed = 0;
-  // Phase detection that sent the lens to where it was already is not believed again.
-  const bool was_right = session.settled_position && std::abs(*session.settled_position - session.position) < kNearby;
-  session.phase_bias = was_right ? session.phase_error : 0;
-  session.phase_error = 0;
-  session.settled_position = session.position;
-  session.states.OnSweepDone(found_peak).IgnoreError();
+  session.states.OnSweepDone(session.is_focused).IgnoreError();
+  if (!std::exchange(session.lock_is_due, false)) return;
+  session.states.ProcessNewMetadata(session.states.GetAfMode(), ANDROID_CONTROL_AF_TRIGGER_START, session.is_focused)
+      .IgnoreError();
 }
 
-// The contrast changes with the light too, and hardly from one frame to the next when a subject comes nearer.
+// Phase detection sees a subject that moves by a step, and the contrast one that moves by less.
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
-  if (!contrast) return;
   Session& session = *session_;
-  bool differs = std::abs(*contrast - session.settled_contrast) > kSceneChange * session.settled_contrast;
-  if (const std::optional<float> error = MeasureLensError(input); error && !session.phase_is_stale) {
-    session.phase_error = *error;
-    const float target = std::clamp(session.position + *error - session.phase_bias, 0.0F, 1.0F);
-    differs = std::abs(target - session.position) > kNearby;
-    if (!differs) session.settled_contrast = *contrast;
+  if (!session.best_contrast) session.best_contrast = contrast;
+  bool differs = contrast && std::abs(*contrast - *session.best_contrast) > kSceneChange * *session.best_contrast;
+  if (session.trusts_phase && !session.phase_is_stale) {
+    const float subject = std::clamp(FindSubjectByPhase(input).value_or(session.position), 0.0F, 1.0F);
+    differs |= std::abs(subject - session.position) > TravelOf(kPhaseError);
   }
   session.frames_changed = differs ? std::min(session.frames_changed + 1, kSceneChangeFrames) : 0;
 }

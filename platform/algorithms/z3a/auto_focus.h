@@ -7,18 +7,33 @@
 #include <vector>
 
 #include "platform/algorithms/z3a/contrast_search.h"
+#include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "rezaz/api/algo/three_a/af_state_machine.h"
 #include "rezaz/api/algo/three_a/thin_lens.h"
 
 namespace rezaz::z3a {
 
-// The focus of one camera, by contrast around the touched point or the middle of the image. Where phase detection tells
-// how far off the lens is, it goes there first and searches only nearby. The continuous modes search
-// again when that point moves, or when the lens has been off for some frames. Phase detection tells that where it is
-// sure, and elsewhere a change of the contrast. A trigger that the state does not allow has no effect.
+// The focus of one camera, on the touched point or the middle of the image:
+// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first.
+// - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
+//   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
+// - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
+//   is not what the last search found. Light alone changes neither.
+// - A lens that takes over from another keeps its distance and state.
+// A trigger that the state does not allow has no effect.
 class AutoFocus final : public AfInterface {
  public:
+  // What a lens that takes over keeps.
+  struct Focus {
+    float diopters = 0;
+    AfStateMachine states;
+    bool is_focused = false;
+    bool lock_is_due = false;
+    uint32_t camera_id = 0;
+  };
+
+  explicit AutoFocus(std::shared_ptr<LeadLens<Focus>> lead_lens) : lead_lens_(std::move(lead_lens)) {}
   std::string GetName() const override { return "Z3A AF"; }
   Status ConfigureForSession(const AfConfigData& config, const AfSessionInfo& info) override;
   StatusOr<std::vector<AutoFocusResult>> Process(AfInput& input, ResultMetadata metadata) override;
@@ -41,34 +56,41 @@ class AutoFocus final : public AfInterface {
 
     AfStateMachine states;
     std::optional<ContrastSearch> search;  // while the state is a scan
+    bool lock_is_due = false;              // when that search has ended
     int frames_to_settle = 0;
     int frames_moving = 0;
     int frames_without_contrast = 0;
+    double light = 0;             // when the contrast was measured last
     int jumps_left = 0;           // that a scan may make by phase detection
     bool phase_is_stale = false;  // its results come a frame later than the contrast
+    bool is_too_near = false;     // the subject, for the lens, as phase detection tells
 
     // Since the last search.
-    bool found_peak = false;
-    double settled_contrast = 0;
+    bool is_focused = false;
+    bool trusts_phase = false;            // it was sure of the subject's place
+    std::optional<double> best_contrast;  // none until a lens that has taken over measures it
     int frames_changed = 0;
-    std::optional<float> settled_position;
-    float phase_error = 0;  // what phase detection has said last
-    float phase_bias = 0;   // what it says of a lens that is right
   };
 
-  void FollowRequest(const AfInput& input);
-  void FollowSubject(const AfInput& input);
+  void FollowRequest(const AfInput& input, bool has_adopted);
+  void FollowSubject(const AfInput& input, bool has_adopted);
   void MoveLens(float position);
+  std::optional<Focus> FindFocusToKeep(const std::optional<LensRoles>& roles) const;
+  void Adopt(const Focus& focus);
+  float TravelOf(float diopters) const;
+  void Measure(const AfInput& input);
+  std::optional<double> MeasureContrast(const AfInput& input);
   bool HasPhaseDetection(const AfInput& input) const;
-  std::optional<float> MeasureLensError(const AfInput& input) const;
+  std::optional<float> FindSubjectByPhase(const AfInput& input) const;
   bool GoWherePhaseSays(const AfInput& input);
   void Scan(std::optional<double> contrast);
-  void FinishScan(bool found_peak, double contrast);
+  void FinishScan();
   void WatchScene(const AfInput& input, std::optional<double> contrast);
   bool SceneHasChanged() const;
   void WriteLens(ResultMetadata metadata) const;
   AutoFocusResult MakeResult() const;
 
+  const std::shared_ptr<LeadLens<Focus>> lead_lens_;
   std::optional<Session> session_;
 };
 

@@ -6,18 +6,24 @@
 namespace rezaz::z3a {
 namespace {
 
+constexpr float kCoarseStep = 0.1F;
 constexpr float kLastStep = 0.01F;
 constexpr float kAtEnd = 0.001F;
-constexpr int kMaxSteps = 60;
+constexpr int kMaxSteps = 30;
 
 // Far from the peak the curve is flat, and noise must not pass for a drop there.
 constexpr double kDropRatio = 0.98;
-constexpr double kPeakRatio = 1.05;
+constexpr double kPeakRatio = 1.1;
 
 }  // namespace
 
-ContrastSearch::ContrastSearch(float start, float first_step)
-    : start_(start), position_(start), step_(start > 0.5F ? -first_step : first_step), best_position_(start) {}
+ContrastSearch::ContrastSearch(float start, float reach)
+    : start_(start),
+      near_end_(std::max(start - reach, 0.0F)),
+      far_end_(std::min(start + reach, 1.0F)),
+      position_(start),
+      step_(std::min(reach / 2, kCoarseStep) * (start > 0.5F ? -1 : 1)),
+      best_position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
   if (contrast > best_) {
@@ -25,13 +31,14 @@ void ContrastSearch::Advance(double contrast) {
     best_position_ = position_;
   }
   worst_ = std::min(worst_, contrast);
-  const bool at_near_end = position_ < kAtEnd;
-  const bool at_far_end = position_ > 1 - kAtEnd;
+  const bool at_near_end = position_ < near_end_ + kAtEnd;
+  const bool at_far_end = position_ > far_end_ - kAtEnd;
   saw_near_end_ |= at_near_end;
   saw_far_end_ |= at_far_end;
 
-  if (contrast < best_since_turn_ * kDropRatio || (step_ < 0 ? at_near_end : at_far_end)) {
-    step_ /= -2;
+  const bool drops = contrast < best_since_turn_ * kDropRatio;
+  if (drops || (step_ < 0 ? at_near_end : at_far_end)) {
+    step_ /= drops || found_peak() ? -2 : -1;
     best_since_turn_ = 0;
   }
   best_since_turn_ = std::max(best_since_turn_, contrast);
@@ -41,7 +48,7 @@ void ContrastSearch::Advance(double contrast) {
   if (done_) {
     position_ = found_peak() ? best_position_ : start_;
   } else {
-    position_ = std::clamp(position_ + step_, 0.0F, 1.0F);
+    position_ = std::clamp(position_ + step_, near_end_, far_end_);
   }
 }
 

@@ -4,17 +4,15 @@
 
 namespace rezaz::z3a {
 
-// Climbs to the lens position, from 0 to 1, with the most contrast: in even steps, turning back with half the step
-// whenever the contrast drops or the lens reaches an end, until the step is below 0.01.
+// Climbs to the lens position, from 0 to 1 and within reach of the start, with the most contrast: in even steps,
+// turning back whenever the contrast drops or the lens reaches an end. Once there is a peak it halves the step with
+// each turn, until that is below 0.01.
 //
 //   ContrastSearch search(lens_position);
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 class ContrastSearch {
  public:
-  static constexpr float kCoarseStep = 0.1F;
-  static constexpr float kFineStep = 0.03F;  // from a place that is known to be near
-
-  explicit ContrastSearch(float start, float first_step = kCoarseStep);
+  explicit ContrastSearch(float start, float reach = 1);
 
   // Where to measure next; once done, the result.
   float position() const { return position_; }
@@ -23,9 +21,12 @@ class ContrastSearch {
 
   // False when the contrast was about the same everywhere; the search then ends where it started.
   bool found_peak() const;
+  double best() const { return best_; }
 
  private:
   const float start_;
+  const float near_end_;
+  const float far_end_;
   float position_;
   float step_;
   int steps_taken_ = 0;

@@ -19,8 +19,9 @@ struct LensRoles {
   uint32_t current_camera_id = 0;  // the lens that takes the frame
   uint32_t reserved = 0;
   int32_t lead_camera_fov = 0;
-  uint32_t lead_camera_id = 0;  // the lens that the application sees
-  uint32_t previous_lead_camera[2] = {};
+  uint32_t lead_camera_id = 0;           // the lens that the application sees
+  uint32_t previous_lead_camera_id = 0;  // the lead of the request before
+  uint32_t reserved_2 = 0;
   uint32_t logical_camera_id = 0;
 
   bool is_seen() const { return current_camera_id == lead_camera_id; }
@@ -52,6 +53,12 @@ class LeadLens {
     if (!roles || !roles->is_seen()) return;
     const platform::MutexLock lock(mutex_);
     latest_.insert_or_assign(roles->logical_camera_id, std::pair(roles->current_camera_id, findings));
+  }
+
+  // For findings that end with the lens's session.
+  void Forget(uint32_t camera_id) {
+    const platform::MutexLock lock(mutex_);
+    std::erase_if(latest_, [&](const auto& entry) { return entry.second.first == camera_id; });
   }
 
  private:

@@ -102,7 +102,7 @@ MulticamVotes ChooseCamera() {
   return {.overwrite = AutoExposure::latest_total > kDarkTotal ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
 }
 
-// Each camera focuses on its own. What exposure and white balance share, they hand over themselves.
+// What focus, exposure and white balance share, they hand over themselves.
 class IndependentCameras final : public z3a_coordinator::MulticamSyncManager {
  public:
   MulticamVotes GetMulticamVotes(uint32_t) override { return ChooseCamera(); }
@@ -178,7 +178,7 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
     return std::make_unique<AutoExposure>(lead_exposure_);
   }
   StatusOr<std::unique_ptr<AfInterface>> CreateAfInstance(uint32_t, bool) override {
-    return std::make_unique<AutoFocus>();
+    return std::make_unique<AutoFocus>(lead_focus_);
   }
   StatusOr<std::unique_ptr<AsdInterface>> CreateAsdInstance(uint32_t) override {
     return std::make_unique<SceneDetection>();
@@ -205,6 +205,7 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
 
   const std::shared_ptr<LeadLens<AutoExposure::Scene>> lead_exposure_ =
       std::make_shared<LeadLens<AutoExposure::Scene>>();
+  const std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_focus_ = std::make_shared<LeadLens<AutoFocus::Focus>>();
   const std::shared_ptr<LeadLens<AutoWhiteBalance::Light>> lead_light_ =
       std::make_shared<LeadLens<AutoWhiteBalance::Light>>();
   platform::Mutex mutex_;

@@ -72,7 +72,10 @@ TEST_F(FocusLoopTest, ContinuousFocusFollowsTheSubjectUnlessLocked) {
   loop_->SetSharpestPosition(0.2F);
   EXPECT_NEAR(loop_->Run(12).lens_position, 0.5, 0.02);
   EXPECT_EQ(Cancel(), kPassiveScan);
-  EXPECT_NEAR(FinishScan().lens_position, 0.2, 0.02);
+  EXPECT_EQ(Start(), kPassiveScan) << "a picture waits for focus";
+  const Frame& locked = FinishScan();
+  EXPECT_EQ(State(locked), kFocusedLocked);
+  EXPECT_NEAR(locked.lens_position, 0.2, 0.02);
 }
 
 TEST_F(FocusLoopTest, ATouchIsNotJudgedByFramesThatStillMeasureThePlaceBefore) {
@@ -81,7 +84,7 @@ TEST_F(FocusLoopTest, ATouchIsNotJudgedByFramesThatStillMeasureThePlaceBefore) {
   loop_->Run(5);
   loop_->Set(ANDROID_CONTROL_AF_REGIONS, std::array{20, 20, 80, 80, 1});
   loop_->alter_image = [](BayerImage& image) {  // a place with far more contrast
-    for (size_t i = 0; i < image.pixels.size(); ++i) image.pixels[i] = i & 2 ? 20000 : 0;
+    for (size_t i = 0; i < image.pixels.size(); ++i) image.pixels[i] = i & 8 ? 20000 : 0;
   };
   Start();
   loop_->Run(ClosedLoop::kSensorDelay);
@@ -128,7 +131,7 @@ TEST_F(FocusLoopTest, TriggersInEveryModeAndTheLensStopsWithTheScan) {
       {ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO, kPassiveScan, kPassiveScan, kNotFocusedLocked, kNotFocusedLocked,
        kPassiveScan},
       {ANDROID_CONTROL_AF_MODE_MACRO, kInactive, kInactive, kActiveScan, kActiveScan, kInactive},
-      {ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE, kPassiveScan, kPassiveScan, kNotFocusedLocked, kNotFocusedLocked,
+      {ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE, kPassiveScan, kPassiveScan, kPassiveScan, kPassiveScan,
        kPassiveScan},
       {ANDROID_CONTROL_AF_MODE_OFF, kInactive, kInactive, kInactive, kInactive, kInactive},
       {200, kInactive, kInactive, kInactive, kInactive, kInactive},

@@ -11,6 +11,7 @@ namespace rezaz {
 // The 3A library reads the beginning by itself.
 static_assert(offsetof(MulticamState, current_camera_id) == offsetof(z3a::LensRoles, current_camera_id) &&
               offsetof(MulticamState, lead_camera_id) == offsetof(z3a::LensRoles, lead_camera_id) &&
+              offsetof(MulticamState, previous_lead_camera_id) == offsetof(z3a::LensRoles, previous_lead_camera_id) &&
               offsetof(MulticamState, logical_camera_id) == offsetof(z3a::LensRoles, logical_camera_id));
 
 StatusOr<MulticamState> GetMulticamState(const CameraMetadata& request) {

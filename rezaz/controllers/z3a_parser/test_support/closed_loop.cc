@@ -23,7 +23,7 @@ BayerImage ToEngineInput(const imaging_driver::RawFrame& raw, float texture_dept
   BayerImage image = {kSize, std::vector<uint16_t>(kSize.area())};
   for (int y = 0; y < kSize.height; ++y) {
     for (int x = 0; x < kSize.width; ++x) {
-      const float texture = (x ^ y) & 2 ? 1 + texture_depth : 1 - texture_depth;
+      const float texture = (x ^ y) & 8 ? 1 + texture_depth : 1 - texture_depth;
       const int signal = raw.pixels[(y ^ 1) * kSize.width + (x ^ 1)] - imaging_driver::kBlackLevel;
       image.pixels[y * kSize.width + x] = std::clamp<float>(signal * kScale * texture, 0, BayerImage::kFullScale);
     }
