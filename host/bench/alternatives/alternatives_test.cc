@@ -39,15 +39,20 @@ INSTANTIATE_TEST_SUITE_P(
                     {"enable_ranked_graph_runner_deferring_work_queue=true", "enable_request_translator=true"}}),
     [](const auto& info) { return info.param.name; });
 
-// These decide what the device is made of when the process starts. Sessions do with what is there.
+// They decide which controllers the device has when the process starts. Sessions do with those that are there.
 TEST(SwitchesTest, MayChangeWhileTheProcessRuns) {
+  const std::vector<std::string> on_by_default = {"enable_face_detection", "force_eaf_on", "force_blur_refinement_on",
+                                                  "enable_multicam_routing", "enable_flicker_processing"};
   const std::string prefix = "vendor.camera.debug.";
-  LoadedDevice bench(kBench, {prefix + "enable_face_detection=false", prefix + "force_eaf_on=false"});
-  for (const char* name :
-       {"enable_face_detection", "force_eaf_on", "enable_ae_decider_node", "enable_multicam_3a_controller"}) {
+  std::vector<std::string> properties;
+  for (const std::string& name : on_by_default) properties.push_back(prefix + name + "=false");
+  LoadedDevice bench(kBench, properties);
+  for (const std::string& name : on_by_default) bench.SetProperty(prefix + name, "true");
+  for (const char* name : {"enable_ae_decider_node", "enable_multicam_3a_controller"}) {
     bench.SetProperty(prefix + name, "true");
   }
-  bench.Open(0, {"yuv:640x480,preview", "jpeg:1280x960"})->TakeSeries(2);
+  bench.Open(0, {"yuv:640x480,preview", "jpeg:1280x960"}, {.settings = {"com.vorivu.rezaz.AdaptiveStreamRequest=1"}})
+      ->TakeSeries(2);
 }
 
 class OtherSensorsTest : public testing::TestWithParam<const char*> {};
