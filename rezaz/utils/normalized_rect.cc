@@ -24,4 +24,14 @@ Rect NormalizedRect::ToPixelRect(const NormalizedCrop& crop, Size image_size) {
   return OrderedRect(left, top, right, bottom);
 }
 
+NormalizedCrop ToFractions(const Rect& rect, Size image_size) {
+  const SizeF size(image_size.width, image_size.height);
+  return {rect.left() / size.width, rect.top() / size.height, rect.width() / size.width, rect.height() / size.height};
+}
+
+NormalizedCrop CropAgain(const NormalizedCrop& shown, const NormalizedCrop& part) {
+  return {shown.x() + shown.width() * part.x(), shown.y() + shown.height() * part.y(), shown.width() * part.width(),
+          shown.height() * part.height()};
+}
+
 }  // namespace rezaz

@@ -16,6 +16,7 @@
 #include "rezaz/core/post_processing/pipeline_checks.h"
 #include "rezaz/core/post_processing/port_connection_info.h"
 #include "rezaz/memory/request_stream_allocation.h"
+#include "rezaz/utils/normalized_rect.h"
 #include "rezaz/utils/warp_mesh/roi_coord_conversion.h"
 #include "rezaz_iq/z3_shared/protos/debug/tuning_debug_metadata.pb.h"
 

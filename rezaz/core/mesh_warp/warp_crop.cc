@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/utils/normalized_rect.h"
 
 namespace rezaz {
 namespace {
@@ -48,11 +49,8 @@ StatusOr<WarpCrop> CalculateWarpCrop(const Image& image, const ScalerRequest& re
                       wanted.top() + (wanted.height() - size.height) / 2, size);
   crop.result_roi = roi.result_roi;
 
-  const NormalizedCrop shown = crop.sideband.crop_region.value_or(NormalizedCrop());
-  const NormalizedCrop part = ToFractions(crop.rect, image.GetSize());
   crop.sideband.crop_region =
-      NormalizedCrop(shown.x() + part.x() * shown.width(), shown.y() + part.y() * shown.height(),
-                     shown.width() * part.width(), shown.height() * part.height());
+      CropAgain(crop.sideband.crop_region.value_or(NormalizedCrop()), ToFractions(crop.rect, image.GetSize()));
   return crop;
 }
 

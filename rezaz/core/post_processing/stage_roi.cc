@@ -30,9 +30,4 @@ StatusOr<PostProcRoiCalculator::PostProcRoi> CalculateStageRoi(const Image& imag
   return roi;
 }
 
-NormalizedCrop ToFractions(const Rect& rect, Size whole) {
-  const SizeF size(whole.width, whole.height);
-  return {rect.left() / size.width, rect.top() / size.height, rect.width() / size.width, rect.height() / size.height};
-}
-
 }  // namespace rezaz

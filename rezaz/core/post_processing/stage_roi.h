@@ -33,6 +33,4 @@ StatusOr<PostProcRoiCalculator::PostProcRoi> CalculateStageRoi(const Image& imag
                                                                const PixelCropRect* requested_region,
                                                                const StageRoiOptions& options);
 
-NormalizedCrop ToFractions(const Rect& rect, Size whole);
-
 }  // namespace rezaz

@@ -17,6 +17,7 @@
 #include "rezaz/core/node_utils/snapshot_nodes.h"
 #include "rezaz/core/raw_to_yuv/raw_to_yuv_metadata.h"
 #include "rezaz/memory/request_stream_allocation.h"
+#include "rezaz/utils/normalized_rect.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
 
 namespace rezaz {
@@ -70,14 +71,6 @@ StatusOr<ImageFormat> MakeYuvFormat(Size size, HalImageFormat format, bool dma_s
   if (IsHbwcBufferCompression(compression))
     return ImageFormat::Make(size, format, ImageFormat::InterleavedChromaOrder::kCbCr);
   return ImageFormat::Make(size, format);
-}
-
-// `rect` is in pixels of an image of `size`, which shows `reference`.
-NormalizedCrop ToNormalizedCrop(const Rect& rect, Size size, const NormalizedCrop& reference) {
-  const SizeF input(size.width, size.height);
-  return {reference.x() + reference.width() * rect.left() / input.width,
-          reference.y() + reference.height() * rect.top() / input.height,
-          reference.width() * rect.width() / input.width, reference.height() * rect.height() / input.height};
 }
 
 void SetCrop(const std::shared_ptr<Image>& image, const NormalizedCrop& crop) {
@@ -465,6 +458,7 @@ Status RawToYuvNode::ChooseInputCrop(const NodeRun& run, Batch& batch) const {
   if (first == batch.output.yuv_images.end()) return AbortedError("The raw images have failed");
   const NormalizedCrop reference = (*first)->GetSideband().crop_region.value_or(NormalizedCrop(0, 0, 1, 1));
   Rect& crop = batch.input.input_crop;
+  const auto shown = [&] { return CropAgain(reference, ToFractions(crop, input_size)); };
 
   const ScalerRequest* const request = run.Get(scaler_request_);
   if (request != nullptr && crop_calculator_ != nullptr) {
@@ -475,9 +469,7 @@ Status RawToYuvNode::ChooseInputCrop(const NodeRun& run, Batch& batch) const {
         crop,
         crop_calculator_->Calculate(run.frame_number(), input_size, reference, output_image_size_.Get(), request->crop),
         "RawToYuvNode failed to get per frame input roi");
-    for (const ImageSet& images : batch.output.rgbp_images) {
-      SetCrop(images.GetPrimaryExposure(), ToNormalizedCrop(crop, input_size, reference));
-    }
+    for (const ImageSet& images : batch.output.rgbp_images) SetCrop(images.GetPrimaryExposure(), shown());
   } else if (config_.aspect_ratio_input_crop_enabled) {
     ASSIGN_OR_RETURN(crop, CropToAspectRatio(input_size, output_image_size_.Get(), kBayerTile));
     if (config_.crop_region_metadata_enabled) batch.reported_crop = crop;
@@ -485,7 +477,7 @@ Status RawToYuvNode::ChooseInputCrop(const NodeRun& run, Batch& batch) const {
     crop = Rect(0, 0, input_size.width, input_size.height);
     return OkStatus();
   }
-  for (const auto& image : batch.output.yuv_images) SetCrop(image, ToNormalizedCrop(crop, input_size, reference));
+  for (const auto& image : batch.output.yuv_images) SetCrop(image, shown());
   return OkStatus();
 }
 

@@ -21,6 +21,8 @@
 #include "rezaz/core/post_processing/pipeline_checks.h"
 #include "rezaz/core/scaler/scaler_dump_records.h"
 #include "rezaz/qmis/stretched_timeout.h"
+#include "rezaz/utils/normalized_rect.h"
+#include "rezaz/utils/scaler/scaler_utils.h"
 
 namespace rezaz {
 namespace {
@@ -328,11 +330,8 @@ Status ScalerNode::AddFrame(const NodeRun& run, int32_t index, Batch& batch) {
     return InvalidArgumentErrorBuilder() << "Number of outputs in scaler request did not match number of output ports: "
                                          << plan->requested_outputs.size() << " vs " << outputs_.size();
   }
-  ScalerOutputAllocationParams params = {*plan, image->GetSideband(), {}};
-  params.internal_sideband.color_filter_arrangement.reset();
-  params.framework_sideband = params.internal_sideband;
-  params.framework_sideband.crop_region = plan->crop;
-  if (config_.crops_internal_outputs) params.internal_sideband.crop_region = plan->crop;
+  ScalerOutputAllocationParams params = {*plan, image->GetSideband()};
+  params.sideband.color_filter_arrangement.reset();
   ASSIGN_OR_RETURN(ScalerImages images, ObtainImages(run, index, params),
                    "ScalerNode: " << GetInstanceName() << " producing drops due to allocation failure");
   if (absl::c_none_of(images, IsPresent)) return OkStatus();
@@ -346,8 +345,28 @@ Status ScalerNode::AddFrame(const NodeRun& run, int32_t index, Batch& batch) {
   batch.images[index] = std::move(images);
   batch.request.input_images[index] = image;
   if (high_frequency != nullptr) batch.request.high_frequency_images[index] = high_frequency;
-  if (std::exchange(batch.has_work, true)) return OkStatus();
-  return ReadControls(run, high_frequency != nullptr ? *high_frequency : *image, *plan, batch);
+  const Image& source = high_frequency != nullptr ? *high_frequency : *image;
+  if (!std::exchange(batch.has_work, true)) RETURN_IF_ERROR(ReadControls(run, source, *plan, batch));
+  NarrowCrops(source, *plan, batch.request.requested_roi, batch.images[index]);
+  return OkStatus();
+}
+
+// A picture shows the middle of the region, cut to its own shape.
+void ScalerNode::NarrowCrops(const Image& source, const ScalerRequest& plan, const Rect& region,
+                             const ScalerImages& images) const {
+  const SizeF size(region.width(), region.height());
+  const NormalizedCrop shown =
+      CropAgain(source.GetSideband().crop_region.value_or(NormalizedCrop()), ToFractions(region, source.GetSize()));
+  for (size_t i = 0; i < images.size(); ++i) {
+    if (images[i] == nullptr) continue;
+    const bool is_internal = plan.requested_outputs[i]->stream_id == ScalerOutputSpec::kInternalStreamId;
+    if (is_internal && !config_.crops_internal_outputs) continue;
+    const SizeF cut = FitToAspectRatio(size, images[i]->GetSize());
+    const float width = cut.width / size.width, height = cut.height / size.height;
+    Image::Sideband sideband = images[i]->GetSideband();
+    sideband.crop_region = CropAgain(shown, {(1 - width) / 2, (1 - height) / 2, width, height});
+    images[i]->SetSideband(std::move(sideband));
+  }
 }
 
 // Those of the first frame with work hold for the batch.
@@ -383,7 +402,7 @@ StatusOr<ScalerImages> ScalerNode::ObtainImages(const NodeRun& run, int32_t inde
       const Image* const given = run.Get(outputs_[i].allocated, index);
       if (!spec || given == nullptr) continue;
       images[i] = std::make_shared<Image>(*given);
-      images[i]->SetSideband(params.SidebandOf(*spec));
+      images[i]->SetSideband(params.sideband);
     }
     return images;
   }

@@ -117,6 +117,8 @@ class ScalerNode : public Node {
   Status ProcessBatch(NodeRun& run, Batch& batch);
   Status AddFrame(const NodeRun& run, int32_t index, Batch& batch);
   Status ReadControls(const NodeRun& run, const Image& image, const ScalerRequest& plan, Batch& batch) const;
+  void NarrowCrops(const Image& source, const ScalerRequest& plan, const Rect& region,
+                   const ScalerImages& images) const;
   StatusOr<ScalerImages> ObtainImages(const NodeRun& run, int32_t index, const ScalerOutputAllocationParams& params);
   Status RunContexts(const NodeRun& run, Batch& batch);
   void SendResults(NodeRun& run, const Batch& batch);

@@ -81,6 +81,20 @@ TEST_F(ScalerNodeTest, FindsTheCropInAnInputThatIsCroppedAndReportsIt) {
   }
 }
 
+// Nodes behind the scaler go by that.
+TEST_F(ScalerNodeTest, APictureSaysWhatItShowsOfTheActiveArray) {
+  constexpr int32_t kStream = 5;
+  const Size wide = {64, 36};
+  allocator_->streams.emplace(kStream, Yuv420(wide));
+  Start({});
+  input_->SetSideband({.crop_region = NormalizedCrop(0, 0, 0.5, 1)});
+  ScalerRequest plan = Plan("x", {0.125, 0.25, 0.25, 0.5});
+  plan.requested_outputs[0]->size = wide;
+  plan.requested_outputs[0]->stream_id = kStream;
+  Put(plan).Advance();
+  EXPECT_EQ(fed_->Last<Image>(node_->image(0))->GetSideband().crop_region, NormalizedCrop(0.125, 0.3125, 0.25, 0.375));
+}
+
 TEST_F(ScalerNodeTest, SpreadsTheWantedOutputsOverItsContexts) {
   Start({.num_outputs = 4, .pipeline_infos = TwoContexts()});
   Put(Plan("x-xx")).Advance();

@@ -41,7 +41,7 @@ Status ScalerOutputImageAllocator::AllocateOutput(Allocator& allocator, const Sc
                                                   std::shared_ptr<Image>& image) {
   const ScalerOutputSpec& spec = *params.scaler_request.requested_outputs[output];
   const uint32_t request_id = params.scaler_request.framework_request_id;
-  const Image::Sideband& sideband = params.SidebandOf(spec);
+  const Image::Sideband& sideband = params.sideband;
   ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(spec.size, spec.format));
   ASSIGN_OR_RETURN(
       image,

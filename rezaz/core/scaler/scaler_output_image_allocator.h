@@ -15,13 +15,8 @@ namespace rezaz {
 using ScalerImages = std::vector<std::shared_ptr<Image>>;  // one for each output; null: not produced
 
 struct ScalerOutputAllocationParams {
-  const Image::Sideband& SidebandOf(const ScalerOutputSpec& output) const {
-    return output.stream_id == ScalerOutputSpec::kInternalStreamId ? internal_sideband : framework_sideband;
-  }
-
   const ScalerRequest& scaler_request;
-  Image::Sideband internal_sideband;
-  Image::Sideband framework_sideband;
+  Image::Sideband sideband;
 };
 
 // Skips null entries.

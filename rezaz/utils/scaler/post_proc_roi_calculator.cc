@@ -10,11 +10,6 @@
 namespace rezaz {
 namespace {
 
-NormalizedCrop CropAgain(const NormalizedCrop& outer, const NormalizedCrop& inner) {
-  return ClampToFrame({outer.x() + outer.width() * inner.x(), outer.y() + outer.height() * inner.y(),
-                       outer.width() * inner.width(), outer.height() * inner.height()});
-}
-
 NormalizedCrop NarrowForQuarterTurn(const NormalizedCrop& crop, Size image_size) {
   const float aspect = static_cast<float>(image_size.height) / static_cast<float>(image_size.width);
   const float share = aspect * aspect;
@@ -38,7 +33,7 @@ PostProcRoiCalculator::PostProcRoi PostProcRoiCalculator::Calculate(const Input&
   NormalizedCrop readable;
   if (image.input_crop) requested = ClampToFrame(requested.RelativeTo(*image.input_crop));
   if (input.post_warp_crop) {
-    requested = CropAgain(requested, *input.post_warp_crop);
+    requested = ClampToFrame(CropAgain(requested, *input.post_warp_crop));
     readable = ClampToFrame(*input.post_warp_crop);
   }
   if (input.crop_for_rotation && (input.scaler_request.rotation == 90 || input.scaler_request.rotation == 270)) {

@@ -7,6 +7,7 @@
 #include "rezaz/silo/hardware/socs/common/drivers/z3aa_lmp_stats_common.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/blocks/block_utils.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/z3aa/blocks/z3aa_blocks.h"
+#include "rezaz/utils/normalized_rect.h"
 
 namespace rezaz {
 namespace {
@@ -50,10 +51,7 @@ StatusOr<Size> Halve(Size bds_output, std::string_view who_needs) {
 void NarrowCropRegion(Image* image, const NormalizedCrop& taken) {
   if (image == nullptr) return;
   Image::Sideband sideband = image->GetSideband();
-  const NormalizedCrop source = sideband.crop_region.value_or(NormalizedCrop());
-  sideband.crop_region =
-      NormalizedCrop(source.x() + taken.x() * source.width(), source.y() + taken.y() * source.height(),
-                     source.width() * taken.width(), source.height() * taken.height());
+  sideband.crop_region = CropAgain(sideband.crop_region.value_or(NormalizedCrop()), taken);
   image->SetSideband(std::move(sideband));
 }
 
