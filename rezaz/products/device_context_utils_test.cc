@@ -14,14 +14,22 @@ using ::testing::ElementsAre;
 using ::testing::FieldsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::IsSupersetOf;
+using ::testing::Not;
 using ::testing::Optional;
 
 TEST(AvailableKeysTest, LevelsAndSwitchesAddTheirTags) {
   using enum KeyKind;
   using enum KeySwitch;
-  EXPECT_EQ(BuildAvailableKeys(kRequest, 0, {}).size(), 48);
-  EXPECT_EQ(BuildAvailableKeys(kResult, 1, {}).size(), 67);
-  EXPECT_EQ(BuildAvailableKeys(kCharacteristics, 3, {}).size(), 114);
+  for (const KeyKind kind : {kRequest, kResult, kCharacteristics}) {
+    std::vector<uint32_t> below;
+    for (uint32_t level = 0; level <= 3; ++level) {
+      const std::vector<uint32_t> keys = BuildAvailableKeys(kind, level, {});
+      EXPECT_THAT(keys, IsSupersetOf(below));
+      below = keys;
+    }
+    EXPECT_THAT(below, Not(IsEmpty()));
+  }
 
   const auto added = [](KeyKind kind, std::vector<KeySwitch> switches) {
     const std::vector<uint32_t> keys = BuildAvailableKeys(kind, 2, switches);

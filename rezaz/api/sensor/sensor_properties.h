@@ -48,6 +48,12 @@ struct SensorPdFormat {
   int32_t defocus_gain = 1;
 };
 
+// What a mode sends, at most.
+struct SensorPictures {
+  rezaz::Size size;
+  float frame_rate = 0;  // frames a second
+};
+
 struct SensorStaticProperties {
   rezaz::Size pixel_array_size;  // default active array
   rezaz::Size active_array_size;
@@ -80,6 +86,7 @@ struct SensorStaticProperties {
   bool strobe_supported = false;  // the sensor fires the flash
   bool simple_fe_graph_default = false;
   std::optional<int32_t> pd_raw_height_factor;  // lines of a phase-detection RAW stream per line of the image
+  std::vector<SensorPictures> pictures;         // of each mode
 
   // How the module is wired to the receiver.
   uint32_t csi_port = 0;

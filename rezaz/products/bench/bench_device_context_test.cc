@@ -39,7 +39,7 @@ class BenchDeviceContextTest : public testing::Test, public SimulatedMachine {
 TEST_F(BenchDeviceContextTest, ItsCamerasAreConsistentAndAgreeWithTheirCalibration) {
   ASSERT_OK_AND_ASSIGN(const auto context, MakeDeviceContext(BenchDeviceContext::Create));
   const auto model_data = *context->GetController<ModelSpecificDataController>();
-  EXPECT_THAT(FindInconsistencies(*model_data), IsEmpty());
+  EXPECT_THAT(FindInconsistencies(*model_data, context->GetController<MultiSensorController>()->get()), IsEmpty());
 
   const struct {
     uint32_t number;

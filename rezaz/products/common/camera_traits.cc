@@ -1,5 +1,8 @@
 #include "rezaz/products/common/camera_traits.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
@@ -11,10 +14,12 @@ constexpr Property<bool> kSettingsOverride{"vendor.camera.debug.settings_overrid
                                            "cameras offer that a request's zoom takes effect early"};
 
 namespace tags = rezaz_vendor_tags;
+using enum HalPixelFormat;
 using rezaz_api::SensorStaticProperties;
 
 constexpr float kDefaultBaseIso = 100.0f;
 constexpr int64_t kFrameDurationAt30Fps = 33'333'333;
+constexpr float kHighSpeedFps = 120;  // only sessions that ask for it get such a mode
 constexpr uint32_t kFullKeyLevel = 2;
 constexpr uint8_t kPipelineMaxDepth = 7;
 constexpr int32_t kMaxFaceCount = 10;
@@ -96,6 +101,42 @@ void DescribeSensor(const CameraTraits& traits, const Characteristics3A& charact
   BuildSensorCharacteristics(options, &camera);
 }
 
+// What the fastest mode does that can fill such a stream, in frames a second; 0 when none can. Raw pictures are not
+// scaled.
+float FindFrameRate(const SensorStaticProperties& sensor, HalPixelFormat format, Size size) {
+  const bool is_raw = format == RAW10 || format == RAW12 || format == RAW16;
+  float fastest = 0;
+  for (const auto& [picture, frame_rate] : sensor.pictures) {
+    const bool fills = is_raw ? picture == size : picture.width >= size.width && picture.height >= size.height;
+    if (fills && frame_rate < kHighSpeedFps) fastest = std::max(fastest, frame_rate);
+  }
+  return fastest;
+}
+
+// Promises no more than the sensor's modes keep.
+void LimitFrameRates(const SensorStaticProperties& sensor, CameraCharacteristics& camera) {
+  const auto fastest = static_cast<int32_t>(std::lround(FindFrameRate(sensor, {}, {})));  // 29.97 is 30
+  if (fastest == 0) return;
+  for (auto* const streams : {&camera.scaler.available_stream_configurations, &camera.vendor.raw10_configurations1}) {
+    for (StreamConfiguration& stream : *streams) {
+      const float frame_rate = FindFrameRate(sensor, stream.format, stream.size);
+      if (frame_rate > 0)
+        stream.min_frame_duration = std::max(stream.min_frame_duration, static_cast<int64_t>(1e9 / frame_rate));
+    }
+  }
+
+  auto& ranges = camera.control.ae_available_target_fps_ranges;
+  const auto is_kept = [&](const Range<int32_t>& range) { return range.max <= fastest || range.max >= kHighSpeedFps; };
+  if (std::ranges::all_of(ranges, is_kept)) return;
+  for (Range<int32_t>& range : ranges) {
+    if (!is_kept(range)) range = {std::min(range.min, fastest), fastest};
+  }
+  // Default requests take the first, unless there is one for 30 frames a second.
+  std::ranges::sort(ranges,
+                    [](const auto& a, const auto& b) { return std::pair(-a.max, a.min) < std::pair(-b.max, b.min); });
+  ranges.erase(std::ranges::unique(ranges).begin(), ranges.end());
+}
+
 void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteristics* characteristics) {
   characteristics->request = {
       .available_capabilities = BuildAvailableCapabilities(options.capabilities),
@@ -156,7 +197,8 @@ CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const SensorStati
                                                                     module.lens.focal_length),
                .pose_rotation = {1, 0, 0, 0}},
       .scaler = {.stream_configurations = {.maximum_size = sensor.pixel_array_size,
-                                           .min_frame_duration = kFrameDurationAt30Fps},
+                                           .min_frame_duration = kFrameDurationAt30Fps,
+                                           .add_maximum_size = true},
                  .rotate_and_crop = true},
       .request = PlainRequestOptions(),
       .vendor = {.face_landmarks = true,
@@ -214,6 +256,7 @@ std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTr
   Characteristics3A algorithms = characteristics_3a;
   if (traits.module.lens.fixed_focus) algorithms.af.reset();  // they can't move its lens
   UpdateCharacteristics3A(algorithms, camera.get());
+  LimitFrameRates(traits.sensor, *camera);
   return camera;
 }
 

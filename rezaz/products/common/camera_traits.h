@@ -47,13 +47,15 @@ struct CameraTraits {
   void SetZoomRange(Range<float> range);
 };
 
-// A camera with a fixed lens, no zoom and no flash that takes raw, YUV and JPEG pictures at up to 30 frames a second.
+// A camera with a fixed lens, no zoom and no flash that takes raw, YUV and JPEG pictures, up to the size of its sensor
+// and at up to 30 frames a second.
 CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const rezaz_api::SensorStaticProperties& sensor);
 
 // For CameraTraits::flash.
 RangeDescription DescribeFlash(const FlashLed& led);
 
-// An exposure group must hold the data of a physical camera. `white_balance` may be empty.
+// Frame rates end where those of the sensor's modes do, whatever the traits say. An exposure group must hold the data
+// of a physical camera. `white_balance` may be empty.
 std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance);

@@ -122,7 +122,9 @@ TEST_F(DeviceContextFactoryTest, ThePhonesOtherSensorsAndServicesServeASessionAn
 TEST_F(DeviceContextFactoryTest, BuildsBothCamerasFromTheirPartsWithoutAComplaint) {
   LogCapture log(android::base::WARNING);
   ASSERT_OK_AND_ASSIGN(auto context, CreateDeviceContext("vistelpro"));
-  EXPECT_THAT(FindInconsistencies(*ModelData(*context)), IsEmpty());
+  ASSERT_OK_AND_ASSIGN(auto sensors, context->GetController<MultiSensorController>());
+  EXPECT_THAT(FindInconsistencies(*ModelData(*context), sensors.get()), IsEmpty());
+  sensors.reset();
   ASSERT_EQ(ModelData(*context)->GetCameraIds().size(), 2u);
   for (const CameraId& camera : ModelData(*context)->GetCameraIds()) {
     const CameraCharacteristics& characteristics = *camera.GetCameraCharacteristics();

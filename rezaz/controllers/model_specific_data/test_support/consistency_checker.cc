@@ -299,11 +299,16 @@ void Append(std::string_view subject, const Faults& found, Faults& faults) {
   for (const std::string& fault : found) faults.push_back(fmt::format("{}: {}", subject, fault));
 }
 
-Status CheckCamera(const ModelSpecificDataController& model_data, const CameraId& id, Faults& faults) {
+Status CheckCamera(const ModelSpecificDataController& model_data, const MultiSensorController* sensors,
+                   const CameraId& id, Faults& faults) {
   ASSIGN_OR_RETURN(const CameraCharacteristics* record, model_data.GetCameraCharacteristics(id));
   ASSIGN_OR_RETURN(const Span<const CameraId> physical_cameras, model_data.GetPhysicalCameraIds(id));
   ASSIGN_OR_RETURN(const auto camera, BuildStaticCameraMetadata(*record, physical_cameras));
   Append(CameraIdToString(id), FindCharacteristicsInconsistencies(*camera), faults);
+  if (sensors != nullptr) {
+    const auto sensor = sensors->GetSensorProperties(id);
+    if (sensor.ok()) Append(CameraIdToString(id), FindSensorInconsistencies(*camera, *sensor), faults);
+  }
 
   using enum RequestTemplate;
   for (RequestTemplate kind : {kPreview, kStillCapture, kVideoRecord, kVideoSnapshot, kZeroShutterLag, kManual}) {
@@ -319,10 +324,10 @@ Status CheckCamera(const ModelSpecificDataController& model_data, const CameraId
 
 }  // namespace
 
-Faults FindInconsistencies(const ModelSpecificDataController& model_data) {
+Faults FindInconsistencies(const ModelSpecificDataController& model_data, const MultiSensorController* sensors) {
   Faults faults;
   for (const CameraId& camera : model_data.GetCameraIds()) {
-    if (const Status status = CheckCamera(model_data, camera, faults); !status.ok())
+    if (const Status status = CheckCamera(model_data, sensors, camera, faults); !status.ok())
       faults.push_back(status.ToString());
   }
   return faults;
@@ -337,6 +342,40 @@ Faults FindCharacteristicsInconsistencies(const CameraMetadata& characteristics)
   for (const StreamTags& tags : kStreamTags) CheckStreams(characteristics, tags, faults);
   if (Read(characteristics, ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS).empty()) {
     faults.push_back(Fault(ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS, "is empty"));
+  }
+  return faults;
+}
+
+Faults FindSensorInconsistencies(const CameraMetadata& characteristics,
+                                 const rezaz_api::SensorStaticProperties& sensor) {
+  constexpr double kRounding = 1.01;  // 29.97 frames a second are published as 30
+  constexpr HalPixelFormat kRawFormats[] = {HalPixelFormat::RAW10, HalPixelFormat::RAW12, HalPixelFormat::RAW16};
+  const auto fastest = [&](const auto& fills) {
+    double frame_rate = 0;
+    for (const rezaz_api::SensorPictures& mode : sensor.pictures) {
+      if (fills(mode.size)) frame_rate = std::max<double>(frame_rate, mode.frame_rate);
+    }
+    return frame_rate * kRounding;
+  };
+  Faults faults;
+  for (const Numbers& range : ReadRows(characteristics, ANDROID_CONTROL_AE_AVAILABLE_TARGET_FPS_RANGES, 2)) {
+    if (range[1] > fastest([](Size) { return true; }))
+      faults.push_back(Fault(ANDROID_CONTROL_AE_AVAILABLE_TARGET_FPS_RANGES, "is too fast for the sensor", range));
+  }
+  const Numbers own_size = {static_cast<double>(sensor.pixel_array_size.width),
+                            static_cast<double>(sensor.pixel_array_size.height)};
+  bool has_own_size = false;
+  for (const Numbers& row : ReadRows(characteristics, ANDROID_SCALER_AVAILABLE_MIN_FRAME_DURATIONS, 4)) {
+    const bool is_raw = absl::c_linear_search(kRawFormats, static_cast<HalPixelFormat>(static_cast<int32_t>(row[0])));
+    has_own_size |= !is_raw && Numbers{row[1], row[2]} == own_size;
+    const double frame_rate = fastest([&](Size size) {
+      return is_raw ? size.width == row[1] && size.height == row[2] : size.width >= row[1] && size.height >= row[2];
+    });
+    if (1e9 / row[3] > frame_rate)
+      faults.push_back(Fault(ANDROID_SCALER_AVAILABLE_MIN_FRAME_DURATIONS, "is too fast for the sensor", row));
+  }
+  if (!has_own_size) {
+    faults.push_back(Fault(ANDROID_SCALER_AVAILABLE_STREAM_CONFIGURATIONS, "lacks the sensor's own size", own_size));
   }
   return faults;
 }

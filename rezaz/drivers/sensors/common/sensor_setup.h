@@ -33,7 +33,10 @@ struct SensorSetup {
     return PerfTrace(0, [&] { return StrCat(text, name); });
   }
 
-  rezaz_api::SensorStaticProperties WithWiring(rezaz_api::SensorStaticProperties sensor) const {
+  rezaz_api::SensorStaticProperties WithModesAndWiring(rezaz_api::SensorStaticProperties sensor) const {
+    for (const rezaz_api::SensorMode& mode : modes) {
+      sensor.pictures.push_back({mode.output.image.size, mode.frame_rate_range.max});
+    }
     sensor.csi_port = module.csi_port;
     sensor.csi_lane_count = module.csi_lane_count;
     sensor.use_cphy = module.use_cphy;
@@ -44,7 +47,7 @@ struct SensorSetup {
   const std::span<const rezaz_api::SensorMode> modes = product->GetModes();
   const SensorControlRegisters& registers = product->GetControlRegisters();
   const SensorModuleInfo module;
-  const rezaz_api::SensorStaticProperties properties = WithWiring(product->GetProperties());
+  const rezaz_api::SensorStaticProperties properties = WithModesAndWiring(product->GetProperties());
   const std::string& name = properties.name;  // the first word of every message
   const SensorDriverOptions options;
   SensorDebugOptions debug;
