@@ -11,6 +11,7 @@
 #include "host/options.h"
 #include "host/phone_services.h"
 #include "host/picture_taker.h"
+#include "host/request_settings.h"
 #include "platform/android/log.h"
 #include "platform/android/properties.h"
 #include "platform/android/services/remote_camera/remote_camera.h"
@@ -51,6 +52,23 @@ int ListCameras(const CameraService& service) {
   return status;
 }
 
+int PrintCharacteristics(const CameraService& service, uint32_t id) {
+  std::string error;
+  const std::unique_ptr<Camera> camera = service.GetCamera(id, &error);
+  if (camera == nullptr) return Fail(error);
+  Print(FormatSettings(camera->characteristics()));
+  for (const uint32_t member : camera->device().GetPhysicalCameraIds()) {
+    const std::unique_ptr<hal::HalCameraMetadata> physical = camera->PhysicalCharacteristics(member);
+    if (physical != nullptr) Print(fmt::format("# physical camera {}\n{}", member, FormatSettings(*physical)));
+  }
+  return kExitSuccess;
+}
+
+int Serve(const CameraService& service, const Options& options) {
+  if (!options.camera) return ListCameras(service);
+  return options.characteristics ? PrintCharacteristics(service, *options.camera) : TakePictures(service, options);
+}
+
 int Main(int argc, char** argv) {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   CatchInterrupts();
@@ -77,9 +95,12 @@ int Main(int argc, char** argv) {
   const std::unique_ptr<CameraService> service = CameraService::Start(library, &error);
   if (service == nullptr) return Fail(error);
   if (remote && !remote->WaitUntilConnected()) return Fail("the library does not connect to the remote camera");
-  const int status = options->camera ? TakePictures(*service, *options) : ListCameras(*service);
+  const int status = Serve(*service, *options);
   if (options->power) PrintPowerHints();
   RemoveCameraService(options->service);  // before the library that offers it
+  for (const std::string& property : platform::FindUnreadProperties()) {
+    Warn(fmt::format("nobody asked for the property {}", property));
+  }
   return status;
 }
 

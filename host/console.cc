@@ -37,8 +37,10 @@ int FinishOutput(int status) {
   return std::max(status, Fail("cannot write to standard output"));
 }
 
+void Warn(std::string_view message) { std::fputs(fmt::format("camera_host: {}\n", message).c_str(), stderr); }
+
 int Fail(std::string_view message) {
-  std::fputs(fmt::format("camera_host: {}\n", message).c_str(), stderr);
+  Warn(message);
   return kExitFailure;
 }
 

@@ -14,7 +14,8 @@ inline constexpr int kExitUsage = 2;    // the command line is wrong
 void Print(std::string_view text);
 int FinishOutput(int status);
 
-// Both write to standard error and return the exit status.
+// These write to standard error, and the latter two return the exit status.
+void Warn(std::string_view message);
 int Fail(std::string_view message);
 int FailUsage(std::string_view message);
 

@@ -37,6 +37,7 @@ List the cameras, or take pictures with one of them.
                            the last yuv picture, or intelligent, which prints the records of what
                            the camera sees (bench only, whose records are empty)
       --results            also write each frame's result, as frame-NNNN.txt in the form of --set
+      --characteristics    print what the camera publishes, in the form of --set, and take no pictures
       --zsl                afterwards make one more JPEG from the frames just taken;
                            needs a yuv stream
       --reprocess          afterwards send the last raw10 frame back to be made a JPEG (bench only);
@@ -138,6 +139,7 @@ const OptionRule kRules[] = {
     {"power", 0, "", true, [](auto, Options& o) { return o.power = true; }},
     {"service", 0, "scale or intelligent", true, [](auto v, Options& o) { return ParseService(v, o.service); }},
     {"results", 0, "", true, [](auto, Options& o) { return o.results = true; }},
+    {"characteristics", 0, "", true, [](auto, Options& o) { return o.characteristics = true; }},
     {"zsl", 0, "", true, [](auto, Options& o) { return o.zsl = true; }},
     {"reprocess", 0, "", true, [](auto, Options& o) { return o.reprocess = true; }},
     {"output", 'o', "a directory", true, [](auto v, Options& o) { return ParsePath(v, o.output); }},

@@ -46,6 +46,7 @@ struct Options {
   bool zsl = false;
   bool reprocess = false;
   bool results = false;
+  bool characteristics = false;
   std::vector<ThermalOption> thermal;
   bool power = false;
   ServiceOption service = ServiceOption::kNone;

@@ -54,6 +54,7 @@ class PropertyStore {
 
   std::string Get(std::string_view key) const {
     platform::ReaderLock lock(values_mutex_);
+    if (const auto given = was_read_.find(key); given != was_read_.end()) given->second = true;
     const auto it = values_.find(key);
     return it == values_.end() ? std::string() : it->second;
   }
@@ -78,6 +79,21 @@ class PropertyStore {
   }
 
   uint32_t version() const { return version_; }
+
+  void Watch(const Assignments& given) {
+    platform::MutexLock lock(values_mutex_);
+    was_read_.clear();
+    for (const auto& [key, value] : given) was_read_[key] = false;
+  }
+
+  std::vector<std::string> FindUnread() const {
+    platform::ReaderLock lock(values_mutex_);
+    std::vector<std::string> unread;
+    for (const auto& [key, was_read] : was_read_) {
+      if (!was_read) unread.push_back(key);
+    }
+    return unread;
+  }
 
   void UsePersistFile(std::string path, Assignments content) {
     platform::MutexLock lock(write_mutex_);
@@ -114,6 +130,7 @@ class PropertyStore {
 
   std::atomic<uint32_t> version_ = 1;
   mutable platform::SharedMutex values_mutex_;
+  mutable std::map<std::string, std::atomic<bool>, std::less<>> was_read_ ABSL_GUARDED_BY(values_mutex_);
   std::map<std::string, std::string, std::less<>> values_ ABSL_GUARDED_BY(values_mutex_) = {
       {"ro.build.type", "userdebug"},
       {"ro.hardware", "vistelpro"},
@@ -217,7 +234,10 @@ void InitProperties(int& argc, char** argv) {
     for (const auto& [key, value] : *source) PropertyStore::Instance().Force(key, value);
   }
   PropertyStore::Instance().UsePersistFile(std::move(persist_path), std::move(persisted));
+  PropertyStore::Instance().Watch(from_command_line);
 }
+
+std::vector<std::string> FindUnreadProperties() { return PropertyStore::Instance().FindUnread(); }
 
 uint32_t PropertyVersion() { return PropertyStore::Instance().version(); }
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 inline constexpr int PROPERTY_VALUE_MAX = 92;
 
@@ -46,6 +47,9 @@ namespace platform {
 //   --property-file=F   lines key=value; # starts a comment line
 // A file that cannot be read, or a malformed line or argument, is fatal.
 void InitProperties(int& argc, char** argv);
+
+// The keys of --property that nobody has read: a misspelt one, or one that made no difference.
+std::vector<std::string> FindUnreadProperties();
 
 // Another number after every write, for those who keep what they have parsed.
 uint32_t PropertyVersion();
