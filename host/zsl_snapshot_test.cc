@@ -15,7 +15,6 @@
 namespace host {
 namespace {
 
-using aidl::android::hardware::graphics::common::BufferUsage;
 using android::OK;
 using Triple = std::array<uint8_t, 3>;
 
@@ -140,20 +139,14 @@ TEST_P(ZslSnapshotTest, GivesAJpegFileOfTheNewestFrameThatWasNotLost) {
   }
 }
 
-TEST_P(ZslSnapshotTest, NamesTheColoursOfThePreviewBesideWhichItWasTaken) {
-  constexpr uint32_t kWideColorPreview = 0x830000f1;
-  constexpr auto kWindow = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
-  constexpr uint64_t kVideo = static_cast<uint64_t>(BufferUsage::VIDEO_ENCODER);
-  AddFrame(kRed, 50);
-  preview_ = {.streams = {yuv_, {.id = 2, .format = kWindow}}, .session_params = hal::HalCameraMetadata::Create(1, 1)};
-  const struct {
-    uint8_t wide;
-    uint64_t usage;
-    const char* profile;
-  } kCases[] = {{0, 0, "sRGB IEC61966-2.1\n"}, {1, 0, "Display P3\n"}, {1, kVideo, "sRGB IEC61966-2.1\n"}};
-  for (const auto& [wide, usage, profile] : kCases) {
-    preview_.session_params->Set<uint8_t>(kWideColorPreview, wide);
-    preview_.streams[1].usage = usage;
+TEST_P(ZslSnapshotTest, NamesTheColoursOfItsFrame) {
+  using android::ui::Dataspace;
+  constexpr Dataspace kDisplayP3{0x88A0000};  // in sRGB's transfer and full range
+  const Frame& frame = AddFrame(kRed, 50);
+  const std::pair<Dataspace, const char*> kCases[] = {{Dataspace::UNKNOWN, "sRGB IEC61966-2.1\n"},
+                                                      {kDisplayP3, "Display P3\n"}};
+  for (const auto& [colours, profile] : kCases) {
+    ASSERT_EQ(android::GraphicBufferMapper::get().setDataspace(frame.buffers.at(yuv_.id).buffer, colours), OK);
     ASSERT_EQ(Start(), OK);
     const std::optional<Frame> picture = Await();
     ASSERT_TRUE(picture && !picture->lost);

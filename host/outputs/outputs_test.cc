@@ -89,6 +89,25 @@ TEST_P(EitherCompressor, APhotoBesideAWideColourPreviewShowsTheSameColours) {
   EXPECT_NEAR(wide.blue, plain.blue, 5);
 }
 
+// A JPEG that is made of such a picture later names the same colours.
+TEST(Streams, APictureBesideAWideColourPreviewIsMarkedWithItsColours) {
+  using android::ui::Dataspace;
+  constexpr Dataspace kDisplayP3{0x88A0000};
+  LoadedDevice tablet;
+  for (const std::string other : {"yuv:640x480", "yuv:640x480,video"}) {
+    hal::StreamConfiguration config = {.streams =
+                                           tablet.MakeStreams(0, {"yuv:640x480,preview", "yuv:1280x720", other})};
+    config.streams[0].format = android::ui::PixelFormat::IMPLEMENTATION_DEFINED;
+    std::string error;
+    config.session_params = ParseSettings(std::vector<std::string>{"com.vorivu.rezaz.WideColorPreview=1"}, &error);
+    const auto session = tablet.camera(0).Open([](auto) {}, [](const auto&) {});
+    ASSERT_EQ(session->ConfigureStreams(config), android::OK) << error;
+    std::vector<hal::HalStream> streams;
+    ASSERT_EQ(session->hwl()->GetConfiguredHalStream(0, &streams), android::OK);
+    EXPECT_EQ(streams.at(1).override_data_space == kDisplayP3, other == "yuv:640x480") << other;
+  }
+}
+
 TEST(Video, HasItsColoursBesideAWideColourPreview) {
   LoadedDevice tablet;
   const auto take = [&](const char* wide) {

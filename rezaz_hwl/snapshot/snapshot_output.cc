@@ -19,6 +19,7 @@
 #include "rezaz/murlane/utils/mur_frame_conversion.h"
 #include "rezaz/utils/jpeg_trailer.h"
 #include "rezaz_hwl/conversion/metadata_conversions.h"
+#include "rezaz_hwl/conversion/type_conversions.h"
 #include "rezaz_hwl/conversion/yuv_planes.h"
 #include "rezaz_hwl/session/power_hal_slot.h"
 #include "rezaz_hwl/snapshot/mur_frame_wrapper.h"
@@ -27,7 +28,6 @@ namespace rezaz {
 namespace {
 
 using android::ui::PixelFormat;
-using rezaz_api::ColorSpace;
 
 constexpr uint32_t kMinEnhancedSide = 1000;
 constexpr size_t kOutputPorts = 4;
@@ -73,6 +73,17 @@ SemiPlanarView ViewOfHeapFrame(const MurFrame& frame) {
           .luma_stride = static_cast<int32_t>(frame.stride[0]),
           .chroma_stride = static_cast<int32_t>(frame.stride[1]),
           .cr_first = frame.format == kMurFormatNv21};
+}
+
+// The camera has noted in the buffer which colours the picture has.
+std::optional<DataSpace> ReadDataSpace(buffer_handle_t buffer) {
+  android::ui::Dataspace noted{};
+  DataSpace data_space;
+  if (buffer == nullptr || android::GraphicBufferMapper::get().getDataspace(buffer, &noted) != OK ||
+      ConvertDataSpaceFromZch(noted, &data_space) != OK) {
+    return std::nullopt;
+  }
+  return data_space;
 }
 
 // The frames of one request, which stay mapped until all its outputs are made.
@@ -199,10 +210,8 @@ class OutputGenerator {
   }
 
   StatusOr<std::shared_ptr<Image>> MakeImage(const MurFrame& frame) const {
-    constexpr ColorSpace kDisplayP3 = {ColorSpace::Standard::kDciP3, ColorSpace::Transfer::kSrgb,
-                                       ColorSpace::Range::kFull};
     ASSIGN_OR_RETURN(std::shared_ptr<Image> image, MurFrameToImage(frame));
-    if (job_.has_wide_colors) image->SetSideband({.data_space = kDisplayP3});
+    image->SetSideband({.data_space = data_space_});
     return image;
   }
 
@@ -240,6 +249,7 @@ class OutputGenerator {
 
   const SnapshotJob& job_;
   const zch::Stream& input_stream_;
+  const std::optional<DataSpace> data_space_ = ReadDataSpace(job_.input.buffer);
   std::optional<OwnedMurFrame> input_;
   std::optional<OwnedMurFrame> thumbnail_;
   std::vector<OwnedMurFrame> enhanced_;  // for the first outputs, which the library has written

@@ -22,7 +22,6 @@ struct SnapshotJob {
   const StreamTable& streams;
   uint32_t camera_id;
   bool flash_available;
-  bool has_wide_colors;      // the input shows Display P3, otherwise sRGB
   MurNodeWrapper* mur_node;  // enhances large frames; null: the camera does without
 };
 

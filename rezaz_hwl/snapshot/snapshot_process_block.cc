@@ -10,11 +10,8 @@
 #include "platform/camera_framework/hwl_library.h"
 #include "platform/camera_framework/session_dispatch.h"
 #include "platform/camera_framework/vendor_tag_manager.h"
-#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
-#include "rezaz/api/util/enum.h"
-#include "rezaz_hwl/streams/configuration_conversions.h"
 
 namespace rezaz {
 namespace {
@@ -40,18 +37,6 @@ void CopyJpegSettings(const zch::HalCameraMetadata& settings, zch::HalCameraMeta
   CopyTag<uint8_t>(ANDROID_JPEG_QUALITY, settings, result);
   CopyTag<uint8_t>(ANDROID_JPEG_THUMBNAIL_QUALITY, settings, result);
   CopyTag<int32_t>(ANDROID_JPEG_THUMBNAIL_SIZE, settings, result);
-}
-
-// All pictures of a frame have the preview's colours, which are Display P3 when the session wants them and records no
-// video.
-bool HasWideColors(const zch::StreamConfiguration& session) {
-  const std::span<const uint8_t> wanted = GetSessionParameter<uint8_t>(session, rezaz_vendor_tags::kWideColorPreview);
-  if (wanted.empty() || wanted[0] == 0) return false;
-  const std::vector<zch::Stream>& streams = session.streams;
-  return std::ranges::count(streams, android::ui::PixelFormat::IMPLEMENTATION_DEFINED, &zch::Stream::format) > 0 &&
-         std::ranges::none_of(streams, [](const zch::Stream& stream) {
-           return zch::IsVideoStream(stream) || stream.use_case == EnumToValue(rezaz_api::StreamUseCase::kVideoRecord);
-         });
 }
 
 class SnapshotProcessBlockFactory : public zch::ProcessBlockFactory {
@@ -93,7 +78,6 @@ status_t SnapshotProcessBlock::ConfigureStreams(const zch::StreamConfiguration& 
   for (const zch::StreamConfiguration* config : {&block_config, &overall_config}) {
     for (const zch::Stream& stream : config->streams) streams_->insert_or_assign(stream.id, stream);
   }
-  has_wide_colors_ = HasWideColors(overall_config);
   return OK;
 }
 
@@ -154,7 +138,6 @@ void SnapshotProcessBlock::RunSnapshotProcess(zch::CaptureRequest request, const
                                         .streams = *streams_,
                                         .camera_id = camera_id_,
                                         .flash_available = flash_available_,
-                                        .has_wide_colors = has_wide_colors_,
                                         .mur_node = mur_node_.get()});
   if (!status.ok()) {
     LOG(ERROR) << status.message();

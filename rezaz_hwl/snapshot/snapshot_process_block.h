@@ -48,11 +48,10 @@ class SnapshotProcessBlock : public zch::ProcessBlock {
   const uint32_t partial_result_count_;
   const bool flash_available_;
 
-  // Guards the setting of the next three. Each is set once, before any request is accepted, so the pool reads them
+  // Guards the setting of the next two. Each is set once, before any request is accepted, so the pool reads them
   // freely.
   Mutex setup_mutex_;
   std::optional<StreamTable> streams_;
-  bool has_wide_colors_ = false;
   std::unique_ptr<zch::ResultProcessor> result_processor_;
 
   std::unique_ptr<MurNodeWrapper> mur_node_;  // of the pool's thread; null unless the camera denoises in software

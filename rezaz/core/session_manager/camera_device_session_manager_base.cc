@@ -314,18 +314,28 @@ Status CameraDeviceSessionManagerBase::AddCameraStreamConfiguration(uint32_t cam
 std::vector<HalStreamInfo> CameraDeviceSessionManagerBase::BuildHalStreamInfos(
     const CameraMetadata* session_params, std::vector<HwlStreamInfo>& streams) const {
   const ModelSpecificDataController& model_data = *controllers_.model_data;
-  // A frame has the colours of one stream. Those of a wide preview would make the video beside it pale.
+  // All pictures of a frame have the colours of the preview. Those of a wide one would make the video beside it pale.
   const bool records = std::ranges::any_of(streams, [](const HwlStreamInfo& stream) {
     return (stream.usage & kUsageVideoEncoder) != 0 || stream.use_case == rezaz_api::StreamUseCase::kVideoRecord;
   });
+  std::optional<DataSpace> wide_colors;
   for (HwlStreamInfo& stream : streams) {
     model_data.UpdateStreamColorSpace(camera_id_, &stream, session_params);
     const auto* const color_space = std::get_if<rezaz_api::ColorSpace>(&stream.data_space);
-    if (records && color_space != nullptr && color_space->standard == rezaz_api::ColorSpace::Standard::kDciP3) {
+    if (color_space == nullptr || color_space->standard != rezaz_api::ColorSpace::Standard::kDciP3) continue;
+    if (records) {
       model_data.UpdateStreamColorSpace(camera_id_, &stream, /*session_params=*/nullptr);
+    } else {
+      wide_colors = stream.data_space;
     }
   }
-  return DeriveHalStreamInfos(streams, GetFrameRateRange(session_params), model_data.UsesVideoFormatVariants());
+  std::vector<HalStreamInfo> infos =
+      DeriveHalStreamInfos(streams, GetFrameRateRange(session_params), model_data.UsesVideoFormatVariants());
+  // Whoever makes a JPEG of a buffer later learns its colours from it.
+  for (HalStreamInfo& info : infos) {
+    if (wide_colors && info.override_format == HalPixelFormat::YCBCR_420_888) info.override_data_space = *wide_colors;
+  }
+  return infos;
 }
 
 std::optional<uint32_t> CameraDeviceSessionManagerBase::GetRemappingTarget(const CameraMetadata* session_params,
