@@ -99,9 +99,7 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
   if (!request.is_still_capture) return;
 
   if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) {
-    fires_ = true;
-    setting_ = {kFlash};
-    if (request.strength_level) setting_.currents = device_.StrobeCurrentsFromFlashLevel(*request.strength_level);
+    FireSingleFlash(request);
   } else if (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH || request.is_long_exposure ||
              (ae != nullptr && ae->main_flash_required)) {
     fires_ = true;
@@ -113,15 +111,20 @@ void FlashDecider::FollowExposure(const FlashRequest& request) {
 
 void FlashDecider::FollowFlashMode(const FlashRequest& request, uint8_t flash_mode) {
   if (flash_mode == ANDROID_FLASH_MODE_SINGLE) {
-    fires_ = true;
-    setting_ = {kFlash, request.strength_level ? device_.StrobeCurrentsFromFlashLevel(*request.strength_level)
-                                               : MainFlashCurrents(request)};
+    FireSingleFlash(request);
   } else if (flash_mode == ANDROID_FLASH_MODE_TORCH || flash_mode == kFlashModeAutoTorch) {
     setting_ = {kTorch, GetTorchCurrents(request)};
   } else {
     if (flash_mode != ANDROID_FLASH_MODE_OFF) LOG_EVERY_N_SEC(ERROR, 1) << "Unrecognized flash mode " << +flash_mode;
     SwitchOffAfterFlash();
   }
+}
+
+// Without a strength of its own the picture gets the light for which it is exposed.
+void FlashDecider::FireSingleFlash(const FlashRequest& request) {
+  fires_ = true;
+  setting_ = {kFlash, request.strength_level ? device_.StrobeCurrentsFromFlashLevel(*request.strength_level)
+                                             : MainFlashCurrents(request)};
 }
 
 std::vector<float> FlashDecider::GetTorchCurrents(const FlashRequest& request) const {

@@ -48,6 +48,7 @@ class FlashDecider {
  private:
   void FollowExposure(const FlashRequest& request);
   void FollowFlashMode(const FlashRequest& request, uint8_t flash_mode);
+  void FireSingleFlash(const FlashRequest& request);
   std::vector<float> GetTorchCurrents(const FlashRequest& request) const;
   void SwitchOffAfterFlash();
 

@@ -200,7 +200,7 @@ void FlashNode::ControlFlash(NodeRun& run) {
     const CameraMetadata* const settings = payload->request_metadata().get();
     if (!spec_.strobe_controlled_flash_enabled && settings != nullptr) Decide(run, *settings);
     state = static_cast<uint8_t>(ReadState());
-    AddLevels(*result);
+    AddLevels(settings == nullptr || !IsLedByAnotherCamera(*settings, spec_.camera_id), *result);
   }
   UpdateMetadata(ANDROID_FLASH_STATE, state, result.get()).IgnoreError();
   run.SendToBatch(synced_flash_state_, FlashState{state});
@@ -231,9 +231,11 @@ void FlashNode::Apply(const SensorProperties* frame) {
   }
 }
 
-void FlashNode::AddLevels(CameraMetadata& result) const {
+// Where another camera drives the flash, it may not have lit the torch yet.
+void FlashNode::AddLevels(bool is_driver, CameraMetadata& result) const {
   if (decider_.setting().mode == FlashControlMode::kTorch) {
-    if (const Status status = AddVendorLevel(*controller_, result); !status.ok()) LOG_EVERY_N_SEC(ERROR, 1) << status;
+    const Status status = AddVendorLevel(*controller_, result);
+    if (!status.ok() && is_driver) LOG_EVERY_N_SEC(ERROR, 1) << status;
   }
   if (const Status status = AddStrengthLevel(controller_->GetDeviceSpec(), decider_.setting(), result); !status.ok()) {
     LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " has no strength level for its current: " << status;

@@ -82,7 +82,7 @@ class FlashNode : public Node {
 
   // UNAVAILABLE when the device does not answer.
   uint32_t ReadState();
-  void AddLevels(CameraMetadata& result) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AddLevels(bool is_driver, CameraMetadata& result) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const FlashNodeSpec spec_;
   const std::shared_ptr<FlashController> controller_;

@@ -5,6 +5,7 @@
 
 #include "platform/android/properties.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/controllers/flash_driver_proxy.h"
 #include "rezaz/controllers/flash_driver_test_util.h"
 #include "rezaz/core/data_types/multicam_state.h"
@@ -27,7 +28,7 @@ struct RecordingFlash : FlashController {
   StatusOr<uint32_t> GetState() override { return ANDROID_FLASH_STATE_FIRED; }
   const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return spec; }
   StatusOr<TorchAppliedResult> GetTorchAppliedResult(int64_t, int64_t) const override {
-    return TorchAppliedResult{kTorchApplied, 50.0F};
+    return TorchAppliedResult{kTorchApplied, applied.empty() ? 0 : 50.0F};
   }
 
   std::vector<FlashControlMode> applied;
@@ -54,6 +55,7 @@ TEST(FlashNodeTest, ExposureMayAskForNoMoreThanThePropertiesAndTheDeviceAllow) {
 }
 
 TEST(FlashNodeTest, OnlyTheLeadDrivesTheFlashAndEveryCameraReportsIt) {
+  const LogCapture log(android::base::WARNING);
   const auto flash = std::make_shared<RecordingFlash>();
   const auto node = MakeNode(flash);
   FedNode fed(node);
@@ -69,6 +71,7 @@ TEST(FlashNodeTest, OnlyTheLeadDrivesTheFlashAndEveryCameraReportsIt) {
     EXPECT_EQ(fed.Last<FlashState>(node->synced_flash_state())->state, ANDROID_FLASH_STATE_FIRED);
   }
   EXPECT_THAT(flash->applied, testing::ElementsAre(FlashControlMode::kTorch));
+  EXPECT_EQ(log.text(), "") << "a torch that the lead has yet to light is no fault";
 }
 
 TEST(FlashNodeTest, AnswersEveryFrameOfEveryBatch) {

@@ -52,6 +52,8 @@ Status DescribeSettingsWithoutChoice(const CameraCharacteristics& camera, Camera
   if (lens.apertures.empty()) {
     RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_APERTURE, static_cast<float>(lens.aperture), out));
   }
+  const std::vector<float>& densities = camera.lens.info.available_filter_densities;
+  if (densities.size() == 1) RETURN_IF_ERROR(UpdateMetadata(ANDROID_LENS_FILTER_DENSITY, densities.front(), out));
   return UpdateMetadata(ANDROID_LENS_FOCAL_LENGTH, static_cast<float>(lens.focal_length), out);
 }
 
