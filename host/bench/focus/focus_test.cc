@@ -299,6 +299,12 @@ TEST(FocusTest, AnInjectedPictureOfTheViewsStandsForTheSensors) {
   const auto session = bench.Open(kWide, {kRaw});
   FocusByHand(*session, 2);
   EXPECT_EQ(MeasureDisparity(*session), kShift);
+
+  // It says so wherever the lens is, which leads nowhere, so the contrast decides.
+  session->Set({"android.control.afMode=4"});
+  ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 90));
+  EXPECT_NEAR(LensDiopters(), 2, 0.3);
+  EXPECT_THAT(session->Skip(20), Each(testing::Truly(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED))));
 }
 
 TEST(FocusTest, TheLogicalCameraFocusesTheLensThatLeadsAfterOneThatCannot) {
