@@ -6,6 +6,7 @@
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/api/util/enum.h"
 
@@ -267,7 +268,12 @@ class ModeChoice {
       LOG(ERROR) << name_ << " No matching sensor mode found for HDR requirements: " << wanted_;
       return std::nullopt;
     }
-    LOG(WARNING) << name_ << " No matching sensor mode found, use default mode index: " << 0;
+    const std::string text = StrCat(name_, " No matching sensor mode found, use default mode index: ", 0);
+    if (Covers(modes_[0].output.image.size)) {
+      LOG(INFO) << text;  // a sensor may be slower at full size than applications ask for
+    } else {
+      LOG(WARNING) << text;
+    }
     return 0;
   }
 

@@ -133,6 +133,7 @@ TEST(GorlanTablesTest, AModeThatItsTimingDoesNotGiveIsRefused) {
   EXPECT_DEATH(make({{1640, 1232}, 2, 240, {113, 630}}),
                "ORVA has a mode whose frames have fewer lines than their pic");
   EXPECT_DEATH(make({{1640, 1232}, 2, 60, {113, 5040}}), "whose timing gives 30.* frames a second, not 60");
+  EXPECT_DEATH(make({{1640, 1232}, 4, 60, {113, 5040}}), "more than its array");
 }
 
 TEST_F(GorlanTest, ExposureAndGainShapeExactlyTheirFrame) {

@@ -123,6 +123,10 @@ SensorRegisterSettings ModeSettings(const SensorRegisters& at, const SensorMode&
 SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t lane_count) {
   const SensorRegisters& at = variant.registers;
   const int32_t line_length = variant.unbinned_line_length / row.binning;
+  const Size read = {row.size.width * row.binning, row.size.height * row.binning};
+  CHECK(read.width <= variant.pixel_array.width && read.height <= variant.pixel_array.height)
+      << variant.name << " has a mode of " << row.size << " that reads " << read << ", more than its array of "
+      << variant.pixel_array;
   const auto vertical_blanking = [&](const Timing& timing) {
     CHECK_GT(timing.frame_length, row.size.height)
         << variant.name << " has a mode whose frames have fewer lines than their pictures of " << row.size;
@@ -136,8 +140,7 @@ SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t la
       .output = {.image = {row.size, rezaz_api::CsiDataType::kRaw10}},
       .frame_rate_range = {kMinFps, row.max_fps},
       .binning_factor = {row.binning, row.binning},
-      .readout_start = {(variant.pixel_array.width - row.size.width * row.binning) / 2,
-                        (variant.pixel_array.height - row.size.height * row.binning) / 2},
+      .readout_start = {(variant.pixel_array.width - read.width) / 2, (variant.pixel_array.height - read.height) / 2},
       .horizontal_blanking = line_length - row.size.width,
       .vertical_blanking = vertical_blanking(row.timing),
       .frame_length_lines = row.timing.frame_length,
@@ -151,7 +154,7 @@ SensorMode MakeMode(const GorlanVariant& variant, const ModeRow& row, int32_t la
   mode.settings = ModeSettings(at, mode, row, lane_count);
   if (variant.is_mirrored) {
     Append(at.orientation, 1, mode.settings);
-    mode.readout_start.x += row.size.width * row.binning;
+    mode.readout_start.x += read.width;
     mode.readout_step.x = -1;
   }
   if (row.alternative.multiplier != 0) {

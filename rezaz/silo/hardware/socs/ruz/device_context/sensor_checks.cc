@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/silo/hardware/socs/ruz/controllers/front_end/statistics_frame.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itsc_driver.h"
 
 namespace rezaz {
@@ -13,6 +14,12 @@ constexpr int kBitsPerPixel = 10;
 // The channel with the longest line buffers is the main rear camera's.
 constexpr int32_t kWidestPicture = 4496;
 constexpr int32_t kWidestMainPicture = 4640;
+
+// The statistics engine halves a picture at least, and must then fill the one that faces are found in.
+Size GetSmallestPicture(Size picture) {
+  const Size statistics = GetGeneralScalerOutputSize(picture);
+  return {2 * statistics.width, 2 * statistics.height};
+}
 
 bool IsMainRear(const ModuleSpec& module) {
   return module.RealCounterpart() == ModuleSpec{.position = CameraPosition::kRear};
@@ -33,6 +40,9 @@ Status CheckSensorFitsChip(const SensorModuleInfo& module, Size pixel_array,
     if (size.width % alignment != 0 || size.height % alignment != 0)
       return refuse() << ", whose sides must be multiples of " << alignment;
     if (size.width > widest) return refuse() << ", which must not be wider than " << widest;
+    const Size smallest = GetSmallestPicture(size);
+    if (size.width < smallest.width || size.height < smallest.height)
+      return refuse() << ", which must not be smaller than " << smallest.width << "x" << smallest.height;
     if (const int bits = CsiDataTypeToBitDepth(mode.output.image.data_type); bits != kBitsPerPixel)
       return refuse() << " with " << bits << " bits for each pixel, which must be " << kBitsPerPixel;
   }

@@ -34,6 +34,8 @@ TEST(SensorChecksTest, ASensorThatTheChipCannotServeIsNamedWithTheLimit) {
       {kFront, {4640, 3480}, {ModeOf({4640, 3480})}, "which must not be wider than 4496"},
       {kFront, {3000, 2250}, {ModeOf({3000, 2250})}, "3000x2250, whose sides must be multiples of 4"},
       {kFront, {3000, 2250}, {ModeOf({3000, 2248})}, "no mode of the size of its pixel array, 3000x2250"},
+      {kFront, {2592, 1944}, {ModeOf({2592, 1944}), ModeOf({1296, 728}, 30, 2)}},
+      {kFront, {2592, 1944}, {ModeOf({2592, 1944}), ModeOf({864, 648}, 30, 3)}, "must not be smaller than 1280x960"},
       {kRear, {4032, 3024}, {ModeOf({4032, 3024})}, "with 12 bits", rezaz_api::CsiDataType::kRaw12},
   };
   for (const auto& [module, array, modes, refusal, data_type] : kCases) {
