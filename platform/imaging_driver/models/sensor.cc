@@ -188,7 +188,6 @@ void SensorModel::StartStreaming() {
   start_withheld_ = false;
   ++stream_;
   frame_count_ = last_ended_frame_ = 0;
-  has_frame_in_work_ = false;
   overdue_start_.reset();
   next_frame_ = *settings;
   stream_scene_ = SceneOptions::FromProperties(host().machine().options());
@@ -274,10 +273,9 @@ SensorModel::FrameSettings SensorModel::TakeNextFrame() {
 void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
   const platform::MutexLock lock(mutex_);
   frame_ended_.SignalAll();
-  if (stream != stream_) return;
-  last_ended_frame_ = number;
+  if (stream == stream_) last_ended_frame_ = number;
   has_frame_in_work_ = false;
-  if (const auto due = std::exchange(overdue_start_, std::nullopt)) ScheduleFrame(stream, *due);
+  if (const auto due = std::exchange(overdue_start_, std::nullopt)) ScheduleFrame(stream_, *due);
 }
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {

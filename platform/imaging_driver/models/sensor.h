@@ -78,8 +78,8 @@ class SensorModel : public DeviceModel {
   uint64_t stream_ ABSL_GUARDED_BY(mutex_) = 0;  // tells the jobs of an ended stream from those of the next
   uint32_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;
   std::optional<uint32_t> last_allowed_frame_ ABSL_GUARDED_BY(mutex_);
-  bool start_withheld_ ABSL_GUARDED_BY(mutex_) = false;  // the next frame waits for that limit to rise
-  bool has_frame_in_work_ ABSL_GUARDED_BY(mutex_) = false;
+  bool start_withheld_ ABSL_GUARDED_BY(mutex_) = false;               // the next frame waits for that limit to rise
+  bool has_frame_in_work_ ABSL_GUARDED_BY(mutex_) = false;            // perhaps the last stream's
   std::optional<Nanoseconds> overdue_start_ ABSL_GUARDED_BY(mutex_);  // of the next frame, which waits for that one
   uint32_t last_ended_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   platform::CondVar frame_ended_;
