@@ -1,6 +1,7 @@
 // The tablet streams a preview whose requests all have other exposure times than their neighbours, while an interrupt
-// gets lost, comes late or reports an error. That may cost a few pictures. Each of the others must be as bright as its
-// own request asked for: what is out of step by a frame shows at once.
+// gets lost, comes late or reports an error, or the other camera starts. That may cost a few pictures. Each of the
+// others must be as bright as its own request asked for, and must not wait for later frames than before: what is out of
+// step by a frame shows at once.
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -11,11 +12,13 @@
 #include <cmath>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <map>
 #include <optional>
 #include <string>
 #include <thread>
 #include <utility>
+#include <variant>
 #include <vector>
 
 #include "host/image_file.h"
@@ -49,18 +52,24 @@ struct Fault {
 
 class ExposedPreview {
  public:
-  explicit ExposedPreview(LoadedDevice& tablet)
-      : streams_(tablet.MakeStreams(0, {"yuv:640x480,preview"})),
-        session_(tablet.camera(0), streams_,
+  explicit ExposedPreview(LoadedDevice& tablet, uint32_t camera = 0)
+      : streams_(tablet.MakeStreams(camera, {"yuv:640x480,preview"})),
+        session_(tablet.camera(camera), streams_,
                  {.on_request = SetExposure,
-                  .on_result = [this](const auto& result, auto streams) { OnResult(result, streams); }}) {
+                  .on_result = [this](const auto& result, auto streams) { OnResult(result, streams); },
+                  .on_message = [this](const auto& message) { OnMessage(message); }}) {
     Take(2 * kExposures.size());
     platform::MutexLock lock(mutex_);
-    for (const auto& [number, picture] : pictures_) lumas_[number % kExposures.size()] = picture.luma;
+    int longest_wait = 0;
+    for (const auto& [number, picture] : pictures_) {
+      lumas_[number % kExposures.size()] = picture.luma;
+      longest_wait = std::max(longest_wait, picture.wait);
+    }
+    longest_wait_ = longest_wait;
   }
 
-  // One letter for each picture: "." for a good one, "x" for one that was lost, and "!" for one that shows or reports
-  // another exposure than its own.
+  // One letter for each picture: "." for a good one, "x" for one that was lost, "!" for one that shows or reports
+  // another exposure than its own, and "z" for one that has waited for later frames than the first ones did.
   std::string Take(int count, const std::function<void()>& meanwhile = nullptr) {
     {
       platform::MutexLock lock(mutex_);
@@ -101,6 +110,7 @@ class ExposedPreview {
   struct Picture {
     int64_t exposure = 0;  // 0: without a result
     double luma = 0;       // 0: without an image
+    int wait = 0;          // how many frames had begun after its own when it was complete
   };
 
   static constexpr std::array<int64_t, 5> kExposures = {1'000'000, 4'000'000, 16'000'000, 2'000'000, 8'000'000};
@@ -115,6 +125,7 @@ class ExposedPreview {
   void OnResult(const hal::CaptureResult& result, std::span<const hal::HalStream> hal_streams) {
     platform::MutexLock lock(mutex_);
     Picture& picture = pictures_[result.frame_number];
+    picture.wait = static_cast<int>(latest_frame_ - result.frame_number);
     if (result.result_metadata != nullptr) {
       const auto exposure = result.result_metadata->Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
       if (!exposure.empty()) picture.exposure = exposure[0];
@@ -126,15 +137,23 @@ class ExposedPreview {
     }
   }
 
+  void OnMessage(const hal::NotifyMessage& message) {
+    platform::MutexLock lock(mutex_);
+    if (const auto* const shutter = std::get_if<hal::ShutterMessage>(&message)) latest_frame_ = shutter->frame_number;
+  }
+
   char Judge(size_t index, const Picture& picture) const {
     if (picture.exposure == 0 || picture.luma == 0) return 'x';
     const bool reports_own = std::abs(picture.exposure / static_cast<double>(kExposures[index]) - 1) < 0.05;
-    return reports_own && std::abs(picture.luma / lumas_[index] - 1) < 0.15 ? '.' : '!';
+    if (!reports_own || std::abs(picture.luma / lumas_[index] - 1) >= 0.15) return '!';
+    return picture.wait <= longest_wait_ ? '.' : 'z';
   }
 
   const std::vector<hal::Stream> streams_;
   std::array<double, kExposures.size()> lumas_ = {1, 1, 1, 1, 1};
+  int longest_wait_ = std::numeric_limits<int>::max();
   platform::Mutex mutex_;
+  uint32_t latest_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   std::map<uint32_t, Picture> pictures_ ABSL_GUARDED_BY(mutex_);
   WatchedSession session_;  // calls this object until it is gone
 };
@@ -173,6 +192,7 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
   std::vector<Fault> faults = {{"csi", CsiModel::FrameStartCode(0)},
                                {"csi", CsiModel::FrameEndCode(0)},
                                {"csi", 0x408, Fault::kLate},
+                               {"ipp", 0x01},
                                {"itp", 0x00},
                                {"ztnr-align", 0x02},
                                {"ztnr-merge", 0x00},
@@ -186,6 +206,38 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
     tablet.warnings().Tolerate("");
     ExposedPreview preview(tablet);
     while (const std::optional<size_t> index = next()) preview.Outlive(faults[*index]);
+  });
+}
+
+// The front end's clock rises for the second sensor, and the first one is paused meanwhile.
+TEST(InterruptsTest, ACameraThatStartsBesidePutsNoPictureOutOfStep) {
+  constexpr const char* kLargerModes[] = {"yuv:1920x1080,preview", "yuv:1080x1080,preview"};  // of each camera's sensor
+  const std::vector<std::string> names = {"front beside rear", "rear beside front"};
+  RunCases(names, [&](const NextCase& next) {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey"});
+    tablet.warnings().Tolerate("");
+    while (const std::optional<size_t> index = next()) {
+      const uint32_t running = *index;
+      const uint32_t starting = 1 - running;
+      ExposedPreview preview(tablet, running);
+      const std::vector<hal::Stream> small = tablet.MakeStreams(starting, {"yuv:640x480,preview"});
+      const std::vector<hal::Stream> large = tablet.MakeStreams(starting, {kLargerModes[starting]});
+      for (int i = 0; i < 3; ++i) {
+        std::thread other;
+        const std::string pictures = preview.Take(40, [&] {
+          other = std::thread([&] {
+            WatchedSession session(tablet.camera(starting), small);
+            for (const auto& streams : {small, large}) {
+              EXPECT_EQ(session.Configure(streams), OK);
+              for (int picture = 0; picture < 3; ++picture) EXPECT_EQ(session.Submit(), OK);
+              session.WaitUntilAllEnded();
+            }
+          });
+        });
+        other.join();
+        EXPECT_EQ(pictures.find_first_of("x!"), pictures.npos) << pictures;
+      }
+    }
   });
 }
 
