@@ -102,7 +102,7 @@ hal::CameraData IntelligentCameraCoordinatorSession::Select(const Data& data) co
 }
 
 void IntelligentCameraCoordinatorSession::OnCameraData(const Data& data) {
-  if (!client_.Check().ok()) return End();
+  if (!client_->Check().ok()) return End();
   CameraData selected = Select(data);
   std::vector<CameraData> batch;
   {
@@ -114,12 +114,12 @@ void IntelligentCameraCoordinatorSession::OnCameraData(const Data& data) {
     batch.reserve(pending_.size());
     batch.swap(pending_);
   }
-  auto send = [client = callback_, batch = std::move(batch), is_busy = is_busy_] {
+  auto send = [process = client_, client = callback_, batch = std::move(batch), is_busy = is_busy_] {
     LogFailure(client->onCameraData(batch), "Failed to send camera data response");
     *is_busy = false;
     return OkStatus();
   };
-  client_.Tell(std::move(send), /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
+  client_->Tell(std::move(send), /*patience=*/ZeroDuration(), Peer::kLimit).IgnoreError();
 }
 
 void IntelligentCameraCoordinatorSession::End() {
@@ -145,7 +145,7 @@ void IntelligentCameraCoordinatorSession::OnError(IntelligentCameraError error) 
     LogFailure(client->onError(code, text), "Failed to send onError callback");
     return OkStatus();
   };
-  client_.Ask(send).IgnoreError();
+  client_->Ask(send).IgnoreError();
   End();
 }
 

@@ -49,7 +49,8 @@ class IntelligentCameraCoordinatorSession : public IntelligentCameraListener {
   const Duration delivery_period_;
   int64_t session_id_ = 0;                                                                    // 0: none
   const std::shared_ptr<std::atomic<bool>> is_busy_ = std::make_shared<std::atomic<bool>>();  // with a batch
-  Peer client_{"subscriber"};
+  // Shared with the batch that it is handed, so that a session that ends does not wait for it.
+  const std::shared_ptr<Peer> client_ = std::make_shared<Peer>("subscriber");
 
   Mutex mutex_;
   std::function<void()> end_callback_ ABSL_GUARDED_BY(mutex_);  // empty once it has run

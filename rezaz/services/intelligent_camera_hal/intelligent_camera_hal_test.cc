@@ -259,6 +259,25 @@ TEST_F(IntelligentCameraHalTest, ASlowClientDelaysNobodyAndOneThatDoesNotReturnL
   EXPECT_GE(slow->batches[1].size(), 2) << "what came meanwhile comes at once";
 }
 
+// It may hold a lock that its callback needs.
+TEST_F(IntelligentCameraHalTest, AClientThatEndsItsSessionDoesNotWaitForItsCallback) {
+  const auto client = SharedRefBase::make<Client>();
+  std::promise<void> called;
+  std::promise<void> answer;
+  client->on_data = [&] {
+    called.set_value();
+    answer.get_future().wait();
+  };
+  EXPECT_EQ(Create(client), kOk);
+  source_->ForEach([](auto& listener) { listener.OnCameraData({}); });
+  called.get_future().wait();
+  const int64_t start_ns = GetCurrentBootTimeNanos();
+  EXPECT_EQ(End(client), kOk);
+  EXPECT_LT(Nanoseconds(GetCurrentBootTimeNanos() - start_ns), Peer::kLimit);
+  answer.set_value();
+  client->AwaitBatches(1);
+}
+
 TEST_F(IntelligentCameraHalTest, SurvivesRandomCalls) {
   std::mt19937 random(1);
   const auto any = [&] { return static_cast<int32_t>(random() % 4 == 0 ? random() : random() % 8); };
