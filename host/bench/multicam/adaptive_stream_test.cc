@@ -31,8 +31,9 @@ class AdaptiveStream : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(RoutedAndNot, AdaptiveStream, testing::Bool());
 
 TEST_P(AdaptiveStream, AFaceBringsInTheUltraWide) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait",
-                              fmt::format("vendor.camera.debug.enable_multicam_routing={}", GetParam())});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=portrait"});
+  // As each session reads it, whatever it was when the device started.
+  bench.SetProperty("vendor.camera.debug.enable_multicam_routing", GetParam() ? "true" : "false");
   const auto session = OpenAdaptive(bench);
   session->Set({Zoom(1.5)});
   const Photo photo = SkipSingly(*session, 20);

@@ -19,6 +19,7 @@
 #include "rezaz/controllers/multicam/zoom_curves.h"
 #include "rezaz/controllers/powerhal/powerhal_controller.h"
 #include "rezaz/core/multicam/coordinator/reprocessing_request.h"
+#include "rezaz/core/multicam/multicam_routing_utils.h"
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/graph/request_override_tracker.h"
 #include "rezaz/memory/framework_allocator.h"
@@ -107,9 +108,10 @@ AdaptiveStreamSource MakeAdaptiveStreamSource(std::shared_ptr<Controller> contro
   };
 }
 
-// Empty on a device without that feature.
+// Empty on a device without that feature. The merged controller gets its data through the routing.
 AdaptiveStreamSource FindAdaptiveStreamSource(const DeviceContext& device) {
-  if (auto merged = device.GetController<MulticamAdaptiveStreamController>(); merged.ok()) {
+  if (auto merged = device.GetController<MulticamAdaptiveStreamController>();
+      merged.ok() && IsMulticamRoutingEnabled()) {
     return MakeAdaptiveStreamSource(*std::move(merged));
   }
   if (auto single = device.GetController<AdaptiveStreamController>(); single.ok()) {
