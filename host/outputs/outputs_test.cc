@@ -242,13 +242,14 @@ TEST(Results, RepeatNoSettingThatTheCameraCannotFollow) {
   LoadedDevice tablet;
   const auto session = tablet.Open(0, {"yuv:640x480"});
   session->Set({"android.control.aeMode=3", "android.control.afMode=1", "android.control.effectMode=3",
-                "android.flash.mode=2", "android.lens.aperture=8", "android.lens.focalLength=50",
-                "android.lens.focusDistance=5", "android.lens.opticalStabilizationMode=1",
-                "android.control.extendedSceneMode=2"});
+                "android.flash.mode=2", "android.lens.aperture=8", "android.lens.filterDensity=1",
+                "android.lens.focalLength=50", "android.lens.focusDistance=5",
+                "android.lens.opticalStabilizationMode=1", "android.control.extendedSceneMode=2"});
   const std::string result = FormatSettings(*session->Skip(1).front().result);
-  for (const char* const line : {"android.control.aeMode=1", "android.control.afMode=0", "android.control.effectMode=0",
-                                 "android.flash.mode=0", "android.lens.aperture=2", "android.lens.focalLength=2.51",
-                                 "android.lens.focusDistance=0", "android.lens.opticalStabilizationMode=0"}) {
+  for (const char* const line :
+       {"android.control.aeMode=1", "android.control.afMode=0", "android.control.effectMode=0", "android.flash.mode=0",
+        "android.lens.aperture=2", "android.lens.filterDensity=0", "android.lens.focalLength=2.51",
+        "android.lens.focusDistance=0", "android.lens.opticalStabilizationMode=0"}) {
     EXPECT_THAT(result, testing::HasSubstr(fmt::format("{}\n", line)));
   }
   EXPECT_THAT(result, testing::Not(testing::HasSubstr("extendedSceneMode")));
