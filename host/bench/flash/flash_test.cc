@@ -160,6 +160,24 @@ TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
   }
 }
 
+TEST(FlashTest, APictureByFlashHasItsLightAndThePreviewKeepsThatOfTheLamp) {
+  LoadedDevice bench(kBench, GreyWall("10", {"vendor.camera.sim.color_temperature=2850"}));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  const auto expect_grey = [](const Photo& photo) {
+    const Patch wall = MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2});
+    EXPECT_NEAR(wall.red / wall.green, 1, 0.04) << photo.number;
+    EXPECT_NEAR(wall.blue / wall.green, 1, 0.04) << photo.number;
+  };
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->Settle());
+  expect_grey(session->Take());
+  session->Skip(1, kTrigger);
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  expect_grey(TakeStill(*session));
+  ASSERT_TRUE(session->SkipUntil([](const Photo& photo) { return FlashState(photo) == ANDROID_FLASH_STATE_READY; }));
+  for (const Photo& photo : session->TakeSeries(20)) expect_grey(photo);
+}
+
 // Nor does a preflash for which no picture follows make it dark, whether it is cancelled or its session ends.
 TEST(FlashTest, ThePreviewGoesOnAsBeforeAPreflashWithoutAPicture) {
   LoadedDevice bench(kBench, GreyWall("10"));

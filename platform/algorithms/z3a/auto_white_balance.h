@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -14,17 +15,22 @@
 namespace rezaz::z3a {
 
 // The white balance of one camera. It looks for the light that makes most of the scene grey, and follows it a tenth of
-// the way each frame.
+// the way each frame. A picture with flash has gains of its own, which the preflash shows.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.
   using CalibrationSource = std::function<std::vector<WhiteBalanceCalibration>(const ModuleSpec& module)>;
 
-  // The light of a scene, whichever lens looks at it.
-  struct Light {
+  // Of a light, whichever lens looks at what it lights.
+  struct Color {
     float kelvin = 0;
     float red = 1;   // a lens's gain, over what it needs at that temperature
     float blue = 1;  // a lens's gain, over what it needs at that temperature
+  };
+
+  struct Light {
+    Color scene;
+    std::optional<Color> flash;  // with that of the scene, as a preflash has shown it
     bool converged = false;
   };
 
@@ -39,6 +45,9 @@ class AutoWhiteBalance final : public AwbInterface {
   void ReleaseCamera(uint32_t) override {}
 
  private:
+  // What the gains go by. When the scene shows something grey for the first time, they leap.
+  enum class LightSource { kNone, kLastSession, kScene };
+
   struct Session {
     IlluminantLocus locus;
     AwbStatsConfig stats_config;
@@ -46,13 +55,23 @@ class AutoWhiteBalance final : public AwbInterface {
     WhiteBalanceConfig max_gains;
     WhiteBalanceConfig gains;       // as found by itself, from which it goes on
     WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
-    bool measured = false;
+    LightSource light_source = LightSource::kNone;
     bool converged = false;
+
+    std::bitset<64> exposed_automatically;          // by the last digits of the frame's number
+    std::bitset<64> shows_pattern;                  // of the sensor, in place of the scene; the same
+    std::optional<WhiteBalanceConfig> flash_gains;  // as Light::flash, for the pictures that it is for
+    int64_t last_flash_frame = -1;                  // up to it, a flash may have lit them
+    int flash_series = 0;                           // requests in a row that fire it without a preflash
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
+  Color ColorFor(const WhiteBalanceConfig& gains) const;
+  WhiteBalanceConfig GainsFor(const Color& color) const;
   Light DescribeLight() const;
   void Adopt(const Light& light);
+  // Keeps what will be asked of the request's frame when its statistics come.
+  void NoticeRequest(const AwbControllerInput& input);
   void FollowScene(const AwbControllerInput& input);
 
   const CalibrationSource calibration_;

@@ -18,6 +18,21 @@ using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::FloatNear;
 
+// In the place of a grey one; the colours are relative to green.
+struct Surface {
+  void operator()(BayerImage& image) const {
+    for (int y = 0; y < image.size.height; ++y) {
+      for (int x = y % 2; x < image.size.width; x += 2) {
+        uint16_t& pixel = image.pixels[y * image.size.width + x];
+        pixel = std::min<float>(pixel * (y % 2 == 0 ? red : blue), BayerImage::kFullScale);
+      }
+    }
+  }
+
+  float red = 1;
+  float blue = 1;
+};
+
 class WhiteBalanceLoopTest : public ::testing::Test {
  protected:
   WhiteBalanceLoopTest() {
@@ -64,6 +79,42 @@ TEST_F(WhiteBalanceLoopTest, AMeadowStaysGreenBesideALittleGrey) {
     }
   };
   EXPECT_THAT(Gains(loop.Run(30)), ElementsAre(FloatNear(grey[0], 0.1), FloatNear(grey[1], 0.1)));
+}
+
+TEST_F(WhiteBalanceLoopTest, ASurfaceThatFillsTheViewKeepsItsColor) {
+  constexpr Surface kLawn = {0.46F, 0.14F};
+  constexpr Surface kRedWall = {7.8F, 0.7F};
+  constexpr Surface kBlueJersey = {0.34F, 5};
+  for (const Surface& surface : {kLawn, kRedWall, kBlueJersey}) {
+    SCOPED_TRACE(surface.red);
+    ClosedLoop loop({.awb = &library_.awb, .scene = "grey"});
+    loop.SetLight(400, 4000);
+    const auto [red, blue] = Gains(loop.Run(30));
+    loop.alter_image = surface;
+    EXPECT_THAT(Gains(loop.Run(90)), ElementsAre(FloatNear(red, 0.02F), FloatNear(blue, 0.02F)));
+  }
+}
+
+// Indoors it would pass for a white one in lamp light.
+TEST_F(WhiteBalanceLoopTest, AYellowSurfaceInDaylightIsYellowFromTheFirstPicture) {
+  ClosedLoop grey({.ae = &library_.ae, .awb = &library_.awb, .scene = "grey"});
+  grey.SetLight(20'000, 5500);
+  const auto [red, blue] = Gains(grey.Run(30));
+  ClosedLoop yellow({.ae = &library_.ae, .awb = &library_.awb, .scene = "grey"});
+  yellow.SetLight(20'000, 5500);
+  yellow.alter_image = Surface{1.5F, 0.25F};
+  for (int i = 0; i < 60; ++i)
+    EXPECT_THAT(Gains(yellow.Step()), ElementsAre(FloatNear(red, 0.1F * red), FloatNear(blue, 0.1F * blue))) << i;
+}
+
+// They may be nearly white or black.
+TEST_F(WhiteBalanceLoopTest, FramesExposedByHandCountOnlyWhenAllAre) {
+  ClosedLoop loop({.awb = &library_.awb});
+  const std::array<float, 2> held = Gains(loop.Run(30));
+  loop.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+  loop.SetLight(400, 2800);
+  EXPECT_EQ(Gains(loop.Run(10)), held);
+  ExpectGreyPatchesAreGrey(loop.Run(120));
 }
 
 TEST_F(WhiteBalanceLoopTest, ALockHoldsAndAfterItTheGainsGlideToTheNewLight) {

@@ -43,7 +43,7 @@ TEST(ThreeALoopTest, FollowsTheLightInEveryShapeOfGraphWithoutAWarning) {
     SCOPED_TRACE(&options - kShapes);
     ThreeALoop loop(options);
     const LogCapture log(android::base::WARNING);
-    loop.light = {.lux = 1600, .red = 0.7F, .blue = 0.4F};
+    loop.light = {.lux = 1600, .red = 0.63F, .blue = 0.42F};
     const float level = loop.Run(kSettlingRequests).level;
     ExpectSettled(loop);
 
