@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <utility>
 
 #include "platform/android/camera_quor_client.h"
@@ -641,20 +640,19 @@ status_t CameraDeviceSessionHwlImpl::Flush() {
 
 // The graph takes up to four frame times, since it reads out and measures the frames that are under way.
 void CameraDeviceSessionHwlImpl::FlushGraph(std::shared_ptr<RequestManager> requests) {
-  constexpr std::chrono::milliseconds kPollInterval(1);
   AwaitGraphFlush();
   reporter_.SetFlushing(true);
-  const std::shared_future<void> flushed = std::async(std::launch::async, [this, requests] {
-    session_manager_->Flush();
-    reporter_.SetFlushing(false);
-    requests->ForgetAbandoned();
-  });
+  requests->BeginFlush();
   {
     MutexLock lock(graph_flush_mutex_);
-    graph_flush_ = flushed;
+    graph_flush_ = std::async(std::launch::async, [this, requests] {
+      session_manager_->Flush();
+      reporter_.SetFlushing(false);
+      requests->EndFlush();
+    });
   }
   requests->AbandonRequestsWithoutBuffers();
-  while (requests->HasRequestsInGraph() && flushed.wait_for(kPollInterval) != std::future_status::ready) continue;
+  requests->AwaitAnswers();
 }
 
 void CameraDeviceSessionHwlImpl::AwaitGraphFlush() const {

@@ -327,8 +327,12 @@ std::shared_ptr<IntermediateResult> RequestManager::GetIntermediateResult(uint32
 }
 
 void RequestManager::RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) {
-  MutexLock lock(intermediate_results_mutex_);
-  intermediate_results_.erase({frame_number, pipeline_id});
+  {
+    MutexLock lock(intermediate_results_mutex_);
+    intermediate_results_.erase({frame_number, pipeline_id});
+  }
+  MutexLock lock(flush_mutex_);
+  if (flushing_) answered_.SignalAll();
 }
 
 status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipeline_id, int64_t soe_timestamp,
@@ -512,9 +516,24 @@ void RequestManager::AbandonRequestsWithoutBuffers() {
   }
 }
 
-void RequestManager::ForgetAbandoned() {
-  MutexLock lock(reports_mutex_);
-  abandoned_.clear();
+void RequestManager::BeginFlush() {
+  MutexLock lock(flush_mutex_);
+  flushing_ = true;
+}
+
+void RequestManager::AwaitAnswers() {
+  MutexLock lock(flush_mutex_);
+  while (flushing_ && HasRequestsInGraph()) answered_.Wait(flush_mutex_);
+}
+
+void RequestManager::EndFlush() {
+  {
+    MutexLock lock(reports_mutex_);
+    abandoned_.clear();
+  }
+  MutexLock lock(flush_mutex_);
+  flushing_ = false;
+  answered_.SignalAll();
 }
 
 bool RequestManager::HasRequestsInGraph() const {

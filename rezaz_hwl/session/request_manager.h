@@ -94,11 +94,13 @@ class RequestManager {
   void AbortIncompleteVendorBatch();
   void AbortAllRequests();  // only while no graph runs
 
-  // A flush does not wait for pictures that nobody wants: this ends the requests in the graph that have no buffers yet.
-  // What the graph still reports of them is ignored until ForgetAbandoned(), for when it has ended them too.
+  // A flush does not wait for pictures that nobody wants: it ends the requests in the graph that have no buffers yet,
+  // and awaits the answers to the others. What the graph still reports of the abandoned ones is ignored until
+  // EndFlush(), for when it has ended them too. That ends the wait in any case.
+  void BeginFlush();
   void AbandonRequestsWithoutBuffers();
-  void ForgetAbandoned();
-  bool HasRequestsInGraph() const;
+  void AwaitAnswers();
+  void EndFlush();
 
   // What the graph reports. -EINVAL for a pipeline, frame or stream that awaits nothing.
   status_t OnShutterNotify(uint32_t frame_number, uint32_t pipeline_id, int64_t soe_timestamp,
@@ -139,6 +141,7 @@ class RequestManager {
     std::vector<CaptureRequestRecord> pending_requests ABSL_GUARDED_BY(mutex);
   };
 
+  bool HasRequestsInGraph() const;
   bool IsValidPipeline(uint32_t pipeline_id) const;
   bool NamesEachGroupOnce(const zch::HwlPipelineRequest& request) const;
   StreamKey GetStreamKey(int32_t stream_id) const;
@@ -183,6 +186,10 @@ class RequestManager {
   // By frame and pipeline.
   absl::flat_hash_map<std::pair<uint32_t, uint32_t>, std::shared_ptr<IntermediateResult>> intermediate_results_
       ABSL_GUARDED_BY(intermediate_results_mutex_);
+
+  Mutex flush_mutex_;  // taken before intermediate_results_mutex_
+  CondVar answered_;
+  bool flushing_ ABSL_GUARDED_BY(flush_mutex_) = false;
 };
 
 }  // namespace rezaz
