@@ -109,7 +109,7 @@ class GenericActuatorController : public ActuatorController,
   std::optional<uint8_t> af_mode_ ABSL_GUARDED_BY(mutex_);
   std::atomic<bool> delay_next_stream_on_ = false;
 
-  // Goes from the last to the first: the bracketer's thread moves the driver, whose thread fills the history.
+  // Destroyed from the last to the first: the bracketer's thread moves the driver, whose thread fills the history.
   SampledHistory<ActuatorSample> positions_;
   const std::unique_ptr<ActuatorDriver> driver_;
   LensBracketer bracketer_;
