@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/silo/hardware/socs/common/drivers/z3aa_scaler_chain/z3aa_lmp_scale_crop.h"
 #include "rezaz/silo/hardware/socs/ruz/controllers/front_end/statistics_frame.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/itsc_driver.h"
 
@@ -21,6 +22,13 @@ Size GetSmallestPicture(Size picture) {
   return {2 * statistics.width, 2 * statistics.height};
 }
 
+// Of its sides. The statistics engine quarters a large picture, and then halves it once more.
+int32_t GetAlignment(Size picture) {
+  constexpr Size kLargestQuarter = kRgbScalerMaxInput;
+  const bool is_halved = picture.width > 4 * kLargestQuarter.width || picture.height > 4 * kLargestQuarter.height;
+  return is_halved ? 8 : ItscDriver::GetOverallSpec().alignment.size;
+}
+
 bool IsMainRear(const ModuleSpec& module) {
   return module.RealCounterpart() == ModuleSpec{.position = CameraPosition::kRear};
 }
@@ -30,16 +38,15 @@ bool IsMainRear(const ModuleSpec& module) {
 Status CheckSensorFitsChip(const SensorModuleInfo& module, Size pixel_array,
                            std::span<const rezaz_api::SensorMode> modes) {
   const int32_t widest = IsMainRear(module.module_spec) ? kWidestMainPicture : kWidestPicture;
-  const int32_t alignment = ItscDriver::GetOverallSpec().alignment.size;
   for (const rezaz_api::SensorMode& mode : modes) {
     const Size size = mode.output.image.size;
     const auto refuse = [&] {
       return InvalidArgumentErrorBuilder()
              << "The sensor " << module.name << " has a mode of " << size.width << "x" << size.height;
     };
-    if (size.width % alignment != 0 || size.height % alignment != 0)
-      return refuse() << ", whose sides must be multiples of " << alignment;
     if (size.width > widest) return refuse() << ", which must not be wider than " << widest;
+    if (const int32_t alignment = GetAlignment(size); size.width % alignment != 0 || size.height % alignment != 0)
+      return refuse() << ", whose sides must be multiples of " << alignment;
     const Size smallest = GetSmallestPicture(size);
     if (size.width < smallest.width || size.height < smallest.height)
       return refuse() << ", which must not be smaller than " << smallest.width << "x" << smallest.height;
