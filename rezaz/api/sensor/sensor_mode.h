@@ -167,7 +167,7 @@ struct SensorModeInfo {
   std::optional<rezaz::Size> max_resolution_active_array_size;
   SensorOutput output;
   int32_t bits_per_pixel = 10;
-  rezaz::Point crop_offset;  // readout start, active-array pixels
+  rezaz::Point crop_offset;  // active-array pixels: the corner nearest to the array's first pixel
   rezaz::Point readout_step{1, 1};
   rezaz::Size region_size;  // read out region before border removal
   rezaz::Point border_offset;
