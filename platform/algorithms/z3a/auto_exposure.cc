@@ -157,6 +157,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
     session.scene = *others;
+    session.target = {};
     if (others->precapture.flash.is_active()) session.last_sequence_frame = input.frame_number;
     if (!session.saw_precapture) session.scene.AbandonPrecapture();
   }

@@ -12,15 +12,15 @@ namespace rezaz::z3a {
 // of the scene, such as all stripes of a fence. Then the wish is now above and now below, for ever, as it is under a
 // lamp that flickers, and the picture would pulsate. So an exposure that has just been found too bright, or too dark,
 // is a limit, and both limits close in on each other. But a wish that goes further than those before it comes from
-// another scene, and is followed at once.
+// another scene, and is followed at once; so does one that a limit has held back for long without a turn.
 class ExposureTarget {
  public:
   // For a frame that had the exposure `measured` and wants `wanted`. All in stops.
   double Find(double measured, double wanted) {
     const bool rests = std::abs(wanted - measured) < kRestingError;
     const bool rises = rests ? rises_ : wanted > measured;
-    if (rises != std::exchange(rises_, rises)) followed_frames_ = 0;
-    if (++followed_frames_ > kLongestSwing) findings_ = {};
+    if (rises != std::exchange(rises_, rises)) followed_frames_ = held_frames_ = 0;
+    if (++followed_frames_ > kLongestSwing || held_frames_ > kLongestHold) findings_ = {};
     if (rests) return wanted;
 
     const double sign = rises ? 1 : -1;
@@ -35,6 +35,7 @@ class ExposureTarget {
     if (!opposite.limit || sign * (wanted - *opposite.limit) <= 0) return wanted;
 
     followed_frames_ = 0;
+    ++held_frames_;
     *opposite.limit += sign * kWidening;
     return std::midpoint(measured, *opposite.limit);
   }
@@ -52,10 +53,14 @@ class ExposureTarget {
   static constexpr double kWidening = 0.01;  // for each frame that wants more, since a scene may change slowly
 
   static constexpr double kForgetting = 0.25;
-  static constexpr int kLongestSwing = 12;  // frames; the sensor is late by some
+
+  // In frames; the sensor is late by some.
+  static constexpr int kLongestSwing = 12;
+  static constexpr int kLongestHold = 20;  // the widening limit has passed the leap by then, if there is one
 
   std::array<Finding, 2> findings_;
   int followed_frames_ = 0;  // since the last turn or limit
+  int held_frames_ = 0;      // by a limit, since the last turn
   bool rises_ = false;
 };
 

@@ -48,6 +48,17 @@ TEST(ExposureTargetTest, EveryStepOfTheLightIsFollowedAtOnce) {
   }
 }
 
+// What was too bright or too dark just before says nothing about the light now.
+TEST(ExposureTargetTest, LightThatChangesAgainBeforeExposureHasSettledIsFollowed) {
+  for (const int frames : {3, 6, 9, 12}) {
+    for (const double last : {1.0, 2.0, 0.0}) {
+      Loop loop;
+      for (const double light : {2.0, -1.0}) loop.Run([&](int, double) { return light; }, frames);
+      EXPECT_NEAR(loop.Run([&](int, double) { return last; }, 30), last, 0.1) << frames << " frames, then " << last;
+    }
+  }
+}
+
 TEST(ExposureTargetTest, ThePictureStandsStillWhereTheWishLeaps) {
   for (const double leap : {0.3, 0.8, 1.5}) {
     const auto scene = [&](int, double exposure) { return exposure < 0 ? 0.7 * leap : -0.3 * leap; };
