@@ -178,7 +178,7 @@ struct LikelyLights {
     constexpr float kDimRoom = -1;
     constexpr float kOutdoors = 5.5F;
     const float daylight = std::clamp((brightness - kDimRoom) / (kOutdoors - kDimRoom), 0.0F, 1.0F);
-    likeliest = std::lerp(270.0F, 185.0F, daylight);
+    likeliest = std::lerp(240.0F, 185.0F, daylight);
     cooler_spread = std::lerp(70.0F, 50.0F, daylight);
     warmer_spread = std::lerp(80.0F, 20.0F, daylight);
     warmest = std::lerp(480.0F, 225.0F, daylight);
