@@ -1,0 +1,73 @@
+#include "rezaz/products/common/camera_traits.h"
+
+#include <gmock/gmock.h>
+
+#include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/controllers/model_specific_data/test_support/consistency_checker.h"
+#include "rezaz/metadata/default_request_metadata.h"
+
+namespace rezaz {
+namespace {
+
+using testing::ElementsAreArray;
+using testing::IsEmpty;
+
+struct Module {
+  const char* name;
+  std::vector<rezaz_api::SensorPictures> pictures;  // the first has the size of the array
+  std::vector<Range<int32_t>> frame_rates;          // that are published
+  Range<int32_t> preview;                           // of a default request
+  Range<int32_t> video;
+  int64_t raw_duration;  // ns
+};
+
+// Sensors as a phone maker may bring them.
+const Module kModules[] = {
+    {"small", {{{3000, 2248}, 30}}, {{15, 15}, {15, 30}, {30, 30}}, {15, 30}, {30, 30}, 33'333'333},
+    {"slow", {{{4032, 3024}, 24}, {{4032, 2268}, 24}}, {{15, 24}, {24, 24}, {15, 15}}, {15, 24}, {15, 24}, 41'666'666},
+    {"slower than every range", {{{1600, 1200}, 10}}, {{10, 10}}, {10, 10}, {10, 10}, 100'000'000},
+    {"fast when binned",
+     {{{4000, 3000}, 15}, {{2000, 1500}, 60}, {{1280, 720}, 240}},
+     {{15, 15}, {15, 30}, {30, 30}},
+     {15, 30},
+     {30, 30},
+     66'666'666},
+    {"with a rate that is no whole number",
+     {{{4000, 3000}, 29.97f}},
+     {{15, 15}, {15, 30}, {30, 30}},
+     {15, 30},
+     {30, 30},
+     33'366'700},
+};
+
+TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
+  for (const Module& module : kModules) {
+    SCOPED_TRACE(module.name);
+    const Size array = module.pictures.front().size;
+    const rezaz_api::SensorStaticProperties sensor = {
+        .pixel_array_size = array,
+        .settings_range = {.analog_gain = {1, 16}, .digital_gain = {1, 2}, .exposure_time_ns = {20'000, 500'000'000}},
+        .physical_size_mm = {array.width * 0.001f, array.height * 0.001f},
+        .black_levels = {64, 64, 64, 64},
+        .pictures = module.pictures,
+    };
+    const SensorModuleInfo info = {.lens = {.focal_length = 4, .aperture = 2, .fixed_focus = true}};
+    const auto camera = BuildCameraCharacteristics(PlainCameraTraits(info, sensor), {}, {});
+    ASSERT_OK_AND_ASSIGN(const auto published, BuildStaticCameraMetadata(*camera));
+    EXPECT_THAT(FindCharacteristicsInconsistencies(*published), IsEmpty());
+    EXPECT_THAT(FindSensorInconsistencies(*published, sensor), IsEmpty());
+
+    EXPECT_THAT(camera->control.ae_available_target_fps_ranges, ElementsAreArray(module.frame_rates));
+    const auto rate = [&](RequestTemplate kind) {
+      return BuildDefaultRequestSettings(*camera, kind)->control.ae_target_fps_range;
+    };
+    EXPECT_EQ(rate(RequestTemplate::kPreview), module.preview);
+    EXPECT_EQ(rate(RequestTemplate::kVideoRecord), module.video);
+    const StreamConfiguration& raw = camera->scaler.available_stream_configurations.front();
+    EXPECT_EQ(raw.size, array);
+    EXPECT_NEAR(raw.min_frame_duration, module.raw_duration, 100);
+  }
+}
+
+}  // namespace
+}  // namespace rezaz
