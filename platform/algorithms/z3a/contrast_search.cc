@@ -10,6 +10,7 @@ constexpr float kCoarseStep = 0.1F;
 constexpr float kLastStep = 0.01F;
 constexpr float kAtEnd = 0.001F;
 constexpr int kMaxSteps = 30;
+constexpr int kFarthestPeak = 5;  // steps from a turn; one that is farther has moved, or noise had passed for a drop
 
 // Far from the peak the curve is flat, and noise must not pass for a drop there.
 constexpr double kDropRatio = 0.98;
@@ -22,7 +23,8 @@ ContrastSearch::ContrastSearch(float start, float reach)
       near_end_(std::max(start - reach, 0.0F)),
       far_end_(std::min(start + reach, 1.0F)),
       position_(start),
-      step_(std::min(reach / 2, kCoarseStep) * (start > 0.5F ? -1 : 1)),
+      first_step_(std::min(reach / 2, kCoarseStep)),
+      step_(start > 0.5F ? -first_step_ : first_step_),
       best_position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
@@ -40,6 +42,9 @@ void ContrastSearch::Advance(double contrast) {
   if (drops || (step_ < 0 ? at_near_end : at_far_end)) {
     step_ /= drops || found_peak() ? -2 : -1;
     best_since_turn_ = 0;
+    steps_since_turn_ = 0;
+  } else if (++steps_since_turn_ > kFarthestPeak) {
+    step_ = std::clamp(2 * step_, -first_step_, first_step_);
   }
   best_since_turn_ = std::max(best_since_turn_, contrast);
 

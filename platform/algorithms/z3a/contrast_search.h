@@ -6,7 +6,7 @@ namespace rezaz::z3a {
 
 // Climbs to the lens position, from 0 to 1 and within reach of the start, with the most contrast: in even steps,
 // turning back whenever the contrast drops or the lens reaches an end. Once there is a peak it halves the step with
-// each turn, until that is below 0.01.
+// each turn, until that is below 0.01, and doubles it again while the peak is farther away than it was.
 //
 //   ContrastSearch search(lens_position);
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
@@ -28,8 +28,10 @@ class ContrastSearch {
   const float near_end_;
   const float far_end_;
   float position_;
+  const float first_step_;
   float step_;
   int steps_taken_ = 0;
+  int steps_since_turn_ = 0;
   bool done_ = false;
   bool saw_near_end_ = false;
   bool saw_far_end_ = false;

@@ -30,6 +30,17 @@ TEST(ContrastSearchTest, FindsAnyPeakFromAnyStartAcrossANoisyFloor) {
   }
 }
 
+TEST(ContrastSearchTest, ReachesASubjectThatMovesAwayDuringTheSearch) {
+  constexpr float kTooNear = -0.2F;
+  for (const float peak : {0.6F, 0.8F, 1.0F}) {
+    ContrastSearch search(0);
+    for (int step = 0; !search.done(); ++step) {
+      search.Advance(1 / (0.02 + std::pow(search.position() - (step < 3 ? kTooNear : peak), 2)));
+    }
+    EXPECT_NEAR(search.position(), peak, 0.015);
+  }
+}
+
 TEST(ContrastSearchTest, NoiseAloneIsNoPeak) {
   const ContrastSearch search = Search(0.3F, 0.5F, 0);
   EXPECT_FALSE(search.found_peak());
