@@ -66,6 +66,14 @@ TEST(PropertiesTest, SourcesOverrideEachOtherAndPersistentWritesSurviveARestart)
   Init({"camera"});
 }
 
+TEST(PropertiesTest, AMisspeltOneOnTheCommandLineIsFound) {
+  Init({"camera", "--property=vendor.asked=1", "--property=vendor.aksed=1"});
+  EXPECT_EQ(property_get_int32("vendor.asked", 0), 1);
+  EXPECT_THAT(FindUnreadProperties(), testing::ElementsAre("vendor.aksed"));
+  Init({"camera"});
+  EXPECT_THAT(FindUnreadProperties(), testing::IsEmpty());
+}
+
 TEST(PropertiesDeathTest, AMalformedFileIsNamedWithItsLine) {
   const std::string path = testing::TempDir() + "malformed";
   ASSERT_TRUE(WriteStringToFile("a=1\nb\n", path));

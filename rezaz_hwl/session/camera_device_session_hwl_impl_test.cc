@@ -416,6 +416,21 @@ TEST_F(SessionTest, AFlushEndsARequestWithoutBuffersAtOnceAndLetsTheGraphFillThe
   EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 3));
 }
 
+TEST_F(SessionTest, AFlushReturnsWithTheLastAnswerAndDoesNotWaitForTheGraph) {
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(kYuv)})), OK);
+  SoftwareFence returned;
+  manager_->on_flush = [&] {
+    EXPECT_OK(Shutter(1));
+    for (const uint32_t part : {1, 2}) EXPECT_OK(Part(1, part));
+    EXPECT_OK(Image(1, kYuv));
+    EXPECT_OK(Fence::WaitWithTimeout(&returned, Seconds(20)));
+  };
+  EXPECT_EQ(session_->Flush(), OK);
+  returned.Signal(OkStatus());
+  session_->NotifyRepeatingRequestEnd(0);  // waits for the graph's part of the flush
+}
+
 TEST_F(SessionTest, AFlushLeavesARequestToTheGraphThatHasAPictureButNoShutter) {
   constexpr int32_t kOtherYuv = 2;
   ASSERT_EQ(Configure({{YuvStream(kYuv), YuvStream(kOtherYuv)}}), OK);
