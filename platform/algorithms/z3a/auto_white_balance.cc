@@ -398,8 +398,9 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   }
 
   WhiteBalanceConfig& gains = session.gains;
+  const bool is_certain = finding.certainty > 0.5F;
   float step = kStepFraction;
-  if (session.light_source != LightSource::kScene && finding.certainty > 0.5F) {
+  if (session.light_source != LightSource::kScene && is_certain) {
     session.light_source = LightSource::kScene;
     finding.certainty = 1;
     step = 1;
@@ -408,6 +409,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
     step = 1;
   }
   const bool is_possible = 1e6F / session.locus.TemperatureOf(gains) <= likely.warmest;
+  // Frame by frame a doubtful light would prevail all the same, and a yellow flower become white.
+  if (is_possible && !is_certain && session.light_source != LightSource::kNone) finding.certainty = 0;
   const WhiteBalanceConfig known = is_possible ? gains : session.locus.GainsAt(1e6F / likely.warmest);
   const WhiteBalanceConfig wanted = Limit(finding.MixWith(known));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };

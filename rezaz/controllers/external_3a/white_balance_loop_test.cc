@@ -107,6 +107,15 @@ TEST_F(WhiteBalanceLoopTest, AYellowSurfaceInDaylightIsYellowFromTheFirstPicture
     EXPECT_THAT(Gains(yellow.Step()), ElementsAre(FloatNear(red, 0.1F * red), FloatNear(blue, 0.1F * blue))) << i;
 }
 
+// It looks a little like a white one in lamp light, which must not add up.
+TEST_F(WhiteBalanceLoopTest, AYellowFlowerStaysYellowHoweverLongItIsLookedAt) {
+  ClosedLoop loop({.ae = &library_.ae, .awb = &library_.awb, .scene = "grey"});
+  loop.SetLight(1000, 5500);
+  const auto [red, blue] = Gains(loop.Run(30));
+  loop.alter_image = Surface{1.4F, 0.41F};
+  EXPECT_THAT(Gains(loop.Run(300)), ElementsAre(FloatNear(red, 0.02F), FloatNear(blue, 0.02F)));
+}
+
 // They may be nearly white or black.
 TEST_F(WhiteBalanceLoopTest, FramesExposedByHandCountOnlyWhenAllAre) {
   ClosedLoop loop({.awb = &library_.awb});
