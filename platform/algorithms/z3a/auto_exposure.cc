@@ -16,7 +16,6 @@ namespace {
 
 // In stops.
 constexpr double kMaxStep = 1;
-constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kHighlightProtection = 0.5;
 constexpr double kFlashShortfall = 2;
@@ -294,7 +293,8 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (request.is_manual() || request.locked) return;
 
   const double error = target - std::log2(scene.total);
-  if (std::abs(error) >= kRestingError) scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
+  if (std::abs(error) >= session_->target.resting_error())
+    scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.

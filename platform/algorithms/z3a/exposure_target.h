@@ -21,6 +21,7 @@ class ExposureTarget {
     const bool rises = rests ? rises_ : wanted > measured;
     if (rises != std::exchange(rises_, rises)) followed_frames_ = held_frames_ = 0;
     if (++followed_frames_ > kLongestSwing || held_frames_ > kLongestHold) findings_ = {};
+    is_held_ = false;
     if (rests) return wanted;
 
     const double sign = rises ? 1 : -1;
@@ -36,9 +37,14 @@ class ExposureTarget {
 
     followed_frames_ = 0;
     ++held_frames_;
+    is_held_ = true;
     *opposite.limit += sign * kWidening;
     return std::midpoint(measured, *opposite.limit);
   }
+
+  // Exposure stays while it is nearer than that to the latest target. Between limits it never rests for long, so there
+  // it moves in steps that nobody sees.
+  double resting_error() const { return is_held_ ? kHeldRestingError : kRestingError; }
 
  private:
   // Of the frames that were too bright, or too dark.
@@ -49,8 +55,9 @@ class ExposureTarget {
 
   // In stops.
   static constexpr double kRestingError = 0.05;
+  static constexpr double kHeldRestingError = 0.02;
   static constexpr double kNewScene = 0.1;
-  static constexpr double kWidening = 0.01;  // for each frame that wants more, since a scene may change slowly
+  static constexpr double kWidening = 0.004;  // for each frame that wants more, since a scene may change slowly
 
   static constexpr double kForgetting = 0.25;
 
@@ -62,6 +69,7 @@ class ExposureTarget {
   int followed_frames_ = 0;  // since the last turn or limit
   int held_frames_ = 0;      // by a limit, since the last turn
   bool rises_ = false;
+  bool is_held_ = false;  // the latest target is between two limits
 };
 
 }  // namespace rezaz::z3a

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <functional>
 
@@ -19,7 +20,8 @@ class Loop {
     for (int i = 0; i < frames; ++i) {
       const double measured = under_way_.front();
       under_way_.pop_front();
-      exposure_ += std::clamp((target_.Find(measured, scene(frame_++, measured)) - exposure_) / 2, -1.0, 1.0);
+      const double error = target_.Find(measured, scene(frame_++, measured)) - exposure_;
+      if (std::abs(error) >= target_.resting_error()) exposure_ += std::clamp(error / 2, -1.0, 1.0);
       under_way_.push_back(exposure_);
     }
     return exposure_;
@@ -60,11 +62,11 @@ TEST(ExposureTargetTest, LightThatChangesAgainBeforeExposureHasSettledIsFollowed
 }
 
 TEST(ExposureTargetTest, ThePictureStandsStillWhereTheWishLeaps) {
-  for (const double leap : {0.3, 0.8, 1.5}) {
+  for (const double leap : {0.2, 0.3, 0.8, 1.5}) {
     const auto scene = [&](int, double exposure) { return exposure < 0 ? 0.7 * leap : -0.3 * leap; };
     Loop loop;
     const double settled = loop.Run(scene, 40);
-    for (int i = 0; i < 100; ++i) EXPECT_NEAR(loop.Run(scene, 1), settled, 0.1);
+    for (int i = 0; i < 100; ++i) EXPECT_NEAR(loop.Run(scene, 1), settled, 0.025);
   }
 }
 
