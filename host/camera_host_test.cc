@@ -127,7 +127,8 @@ TEST_F(CameraHost, ReportsEveryNodeAndFrame) {
 
   const std::string way = Shell(fmt::format(
       "'{}/tools/late_frames.py' ../device/data/vendor/camera/profiler/session-ended-*.cpa 3", SOURCE_ROOT));
-  EXPECT_THAT(way, ContainsRegex("Request 3, frame 3 of camera 0: answered after [0-9.]+ ms.* raw_pattern .* retiming"));
+  EXPECT_THAT(way,
+              ContainsRegex("Request 3, frame 3 of camera 0: answered after [0-9.]+ ms.* raw_pattern .* retiming"));
 }
 
 TEST_F(CameraHost, ReportsWhereFocusingMovedTheLens) {
