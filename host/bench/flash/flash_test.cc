@@ -145,7 +145,7 @@ TEST(FlashTest, AStillLongAfterTheLastRequestIsLit) {
   }
 }
 
-TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
+TEST(FlashTest, ThePreviewIsAsBeforeBetweenThePreflashAndThePictureAndAfterIt) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});
   session->Set({kAutoFlash});
@@ -153,6 +153,7 @@ TEST(FlashTest, ThePreviewGoesOnAsBeforeThePicture) {
   const double before = TotalExposure(session->Skip(5).back());
   session->Skip(1, kTrigger);
   ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  for (const Photo& photo : session->Skip(8)) EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;
   EXPECT_LT(TotalExposure(TakeStill(*session)), before / 4);
   for (const Photo& photo : session->Skip(25)) {
     EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;

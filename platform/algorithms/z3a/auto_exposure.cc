@@ -310,11 +310,17 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) {
   Scene& scene = session_->scene;
+  const FlashSequence& flash = scene.precapture.flash;
+  const bool is_lit =
+      flash.is_metering() || (flash.holds_exposure() && (request.is_still_capture || request.single_flash));
+  // The preview between a preflash and its picture, or after it under a lock, is as it was before.
+  auto& before_flash = scene.precapture.before_flash;
+  double& total = before_flash && !is_lit ? before_flash->total : scene.total;
   // A lock holds the metering; compensation still counts on top of it.
-  if (request.locked) scene.total *= std::exp2(request.compensation - scene.compensation);
+  if (request.locked) total *= std::exp2(request.compensation - scene.compensation);
   scene.compensation = request.compensation;
-  scene.total = session_->program.Clamp(scene.total, request.fps);
-  return session_->program.Split(scene.total, request.fps, request.mains_hz);
+  total = session_->program.Clamp(total, request.fps);
+  return session_->program.Split(total, request.fps, request.mains_hz);
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {
