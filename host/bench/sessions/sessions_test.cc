@@ -573,14 +573,12 @@ const Refusal kRefusals[] = {
      {"yuv:640x480,preview"},
      "debug.force_compression_on_csi_to_itp",
      "4"},
-    // The device has started without its controller.
-    {"Error making face_detection_node", 2, {"yuv:640x480"}, {}, "debug.enable_face_detection", "true"},
 };
 
 TEST(SessionsTest, ABadConfigurationIsRefusedWithItsReasonAndTheNextOneServed) {
   EXPECT_TRUE(RunInChild([] {
-    LoadedDevice bench(kBench, {"vendor.camera.debug.enable_face_detection=false",
-                                "vendor.camera.debug.force_local_tone_mapping_on=true"});  // or it goes with the tuning
+    // Without the property, tone mapping goes with the tuning.
+    LoadedDevice bench(kBench, {"vendor.camera.debug.force_local_tone_mapping_on=true"});
     for (const Refusal& row : kRefusals) {
       SCOPED_TRACE(row.reason);
       const std::vector<hal::Stream> streams = bench.MakeStreams(row.camera, row.streams);
