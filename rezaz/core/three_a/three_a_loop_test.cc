@@ -149,11 +149,12 @@ class PreflashTest : public testing::Test {
     return loop_.RunWith(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, trigger);
   }
   static const AeFlashResult& Flash(const Result& result) { return *result.ae_data->flash_result; }
+  static double Total(const Result& result) { return result.exposure.exposure_time_ns * result.exposure.total_gain; }
 
   ThreeALoop loop_{{}};
 };
 
-TEST_F(PreflashTest, MetersByItsLightAndHoldsThatExposureForTheStill) {
+TEST_F(PreflashTest, MetersByItsLightAndKeepsThatExposureForTheStillAlone) {
   EXPECT_EQ(loop_.Run(20).ae_state(), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED);
   const Result* result = &Trigger();
   EXPECT_EQ(result->Get<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER), ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
@@ -161,23 +162,24 @@ TEST_F(PreflashTest, MetersByItsLightAndHoldsThatExposureForTheStill) {
 
   int lit_frames = 0;
   float lit_level = 0;
+  double lit_exposure = 0;
   for (; result->ae_state() == ANDROID_CONTROL_AE_STATE_PRECAPTURE; result = &loop_.Run(), ++lit_frames) {
     ASSERT_EQ(Flash(*result).preflash_state, 1);
     lit_level = result->level;
+    lit_exposure = Total(*result);
   }
   EXPECT_LT(lit_frames, 30);
   EXPECT_NEAR(lit_level, kTargetLevel, 0.4 * kTargetLevel);
 
-  const ExposureConfig held = result->exposure;
+  EXPECT_GT(Total(*result), 4 * lit_exposure);
   EXPECT_EQ(loop_.Run(10).ae_state(), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED);
   const Result& still = loop_.RunWith(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
-  EXPECT_EQ(still.exposure.exposure_time_ns, held.exposure_time_ns);
-  EXPECT_EQ(still.exposure.total_gain, held.total_gain);
+  EXPECT_NEAR(Total(still) / lit_exposure, 1, 0.1);
   EXPECT_EQ(Flash(still).preflash_state, 2);
   EXPECT_THAT(Flash(still).main_flash_currents, ElementsAre(200));
 
   EXPECT_EQ(Flash(loop_.Run()).preflash_state, 0);
-  EXPECT_GT(loop_.Run(20).exposure.total_gain, 4 * held.total_gain);
+  EXPECT_GT(Total(loop_.Run(20)), 4 * lit_exposure);
 }
 
 TEST_F(PreflashTest, EndsWithACancelAFlushOrItsModeAndStaysOffInBrightLight) {
