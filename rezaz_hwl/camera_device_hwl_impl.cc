@@ -40,12 +40,14 @@ std::optional<uint32_t> ReserveResourceCost(uint32_t cost) {
   return std::nullopt;
 }
 
-// The camera's only session holds this until its end, whichever device object has opened it. Null while another does: a
-// second graph would wait for the threads of the first.
-std::shared_ptr<const void> TakeCamera(uint32_t camera_id) {
+// The camera's only session holds this until its end, whichever device object has opened it. Null while a session of
+// that camera does, or of one that shares its sensors, which the framework should have closed first.
+std::shared_ptr<const void> TakeCamera(uint32_t camera_id, const std::vector<uint32_t>& conflicting_cameras) {
   static Mutex mutex;
   static std::set<uint32_t> cameras_in_use ABSL_GUARDED_BY(mutex);
   MutexLock lock(mutex);
+  const auto conflict = std::ranges::find_first_of(conflicting_cameras, cameras_in_use);
+  if (conflict != conflicting_cameras.end()) return nullptr;
   const auto [camera, is_free] = cameras_in_use.insert(camera_id);
   if (!is_free) return nullptr;
   return {&*camera, [camera_id](const void*) {
@@ -309,9 +311,9 @@ status_t CameraDeviceHwlImpl::OpenSession(std::unique_ptr<zch::CameraDeviceSessi
     LOG(ERROR) << "Failed to get resource cost for camera " << camera_id_;
     return -ENOSYS;
   }
-  std::shared_ptr<const void> camera = TakeCamera(camera_id_);
+  std::shared_ptr<const void> camera = TakeCamera(camera_id_, cost->conflicting_devices);
   if (camera == nullptr) {
-    LOG(ERROR) << "Camera " << camera_id_ << " is open already";
+    LOG(ERROR) << "Camera " << camera_id_ << ", or one that shares its sensors, is open already";
     return -EBUSY;
   }
   const std::optional<uint32_t> consumed_before = ReserveResourceCost(cost->resource_cost);

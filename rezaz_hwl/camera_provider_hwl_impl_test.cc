@@ -149,6 +149,9 @@ TEST_F(ProviderTest, EachCameraHasOneSessionAndAllShareABudget) {
   EXPECT_EQ(open(cameras[1]), OK);
   EXPECT_EQ(open(cameras[2]), -EUSERS);
   cameras[1].session.reset();
+  cameras[2].manager->cost.conflicting_devices = {0};
+  EXPECT_EQ(open(cameras[2]), -EBUSY);
+  cameras[2].manager->cost.conflicting_devices = {1};
   EXPECT_EQ(open(cameras[2]), OK);
   EXPECT_THAT(cameras[0].manager->sole_sessions, ElementsAre(true, true));
   EXPECT_THAT(cameras[2].manager->sole_sessions, ElementsAre(false));

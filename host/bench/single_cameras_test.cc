@@ -147,6 +147,25 @@ TEST(BinnedShape, APreviewOfAnotherShapeIsServedAlsoWhenTheImagePipeMayNotKeepTh
   EXPECT_NEAR(MeasureZoom(session->Take().image()), 1, 0.05);
 }
 
+// The framework closes the first before it opens the second, since both list each other as conflicting.
+TEST(SharedSensor, WhoComesSecondAllTheSameIsRefusedAndTheFirstStreamsOn) {
+  LoadedDevice bench(kBench);
+  bench.warnings().Tolerate("shares its sensors, is open already");
+  bench.warnings().Tolerate("Opening camera");
+  bench.warnings().Tolerate("Errors of camera");
+  for (const uint32_t first : {0, 2}) {
+    const uint32_t second = 2 - first;
+    SCOPED_TRACE(first);
+    hal::CameraResourceCost cost;
+    ASSERT_EQ(bench.camera(first).device().GetResourceCost(&cost), android::OK);
+    EXPECT_THAT(cost.conflicting_devices, testing::ElementsAre(second));
+    const auto session = bench.Open(first, {"yuv:640x480"});
+    session->Take();
+    EXPECT_EQ(bench.camera(second).Open([](auto) {}, [](const auto&) {}), nullptr);
+    session->TakeSeries(5);
+  }
+}
+
 TEST(RawBatches, ThoseThatAPreviewLeavesIncompleteAndThePhotosAfterItAreTaken) {
   LoadedDevice bench(kBench);
   WatchedSession session(bench.camera(1), bench.MakeStreams(1, {"raw10:1280x960"}),

@@ -230,7 +230,7 @@ TEST(DeviceFaultsTest, AnInterruptOfTheBackEndThatIsLostOrLateCostsFewPictures) 
     const char* device;
     uint32_t code;
     int most_lost;
-  } kInterrupts[] = {{"ztnr-merge", 0, 1}, {"ztnr-merge", 1, 4}, {"itp", 0xA1, 9}};
+  } kInterrupts[] = {{"ztnr-merge", 0, 1}, {"ztnr-merge", 1, 4}, {"itp", 0xA1, 0}};
   EXPECT_TRUE(RunInChild([] {
     FaultyTablet tablet(/*has_watches=*/false);
     ASSERT_TRUE(tablet.Start());

@@ -209,6 +209,28 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
   });
 }
 
+// No later frame shows that it is missing.
+TEST(InterruptsTest, OneThatIsLostWithTheLastPictureIsOutlived) {
+  std::vector<Fault> faults = {{"csi", 0x408}, {"itp", 0xA1}, {"ztnr-merge", 0x01}, {"gdc0", 0x01}};
+  for (Fault& fault : TakeSample(FindFaults(), 3)) {
+    if (fault.kind == Fault::kLost) faults.push_back(std::move(fault));
+  }
+  std::vector<std::string> names;
+  for (const Fault& fault : faults) names.push_back(fault.Describe());
+  RunCases(names, [&](const NextCase& next) {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
+    tablet.warnings().Tolerate("");
+    ExposedPreview preview(tablet);
+    while (const std::optional<size_t> index = next()) {
+      SCOPED_TRACE(names[*index]);
+      Machine::Get().HoldEvent(faults[*index].device, faults[*index].code);
+      preview.Take(1);
+      preview.Take(8);
+      EXPECT_EQ(preview.Take(4), "....");
+    }
+  });
+}
+
 // The front end's clock rises for the second sensor, and the first one is paused meanwhile.
 TEST(InterruptsTest, ACameraThatStartsBesidePutsNoPictureOutOfStep) {
   constexpr const char* kLargerModes[] = {"yuv:1920x1080,preview", "yuv:1080x1080,preview"};  // of each camera's sensor

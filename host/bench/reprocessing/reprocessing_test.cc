@@ -7,6 +7,7 @@
 
 #include "host/test_support/loaded_device.h"
 #include "host/test_support/measure.h"
+#include "platform/imaging_driver/machine.h"
 
 namespace host {
 namespace {
@@ -148,6 +149,16 @@ TEST_F(Reprocessing, ABadRequestFailsAlone) {
     EXPECT_EQ(Develop(capture).Get<int64_t>(ANDROID_SENSOR_TIMESTAMP),
               capture.photo.Get<int64_t>(ANDROID_SENSOR_TIMESTAMP));
   }
+}
+
+// Nothing follows that would notice.
+TEST_F(Reprocessing, AnInterruptThatIsLostMeanwhileCostsNoPicture) {
+  TakeYuv(3);
+  const Capture capture = TakeRaw();
+  bench_.warnings().Tolerate("has ended without an interrupt");
+  bench_.SetProperty("vendor.camera.sim.timeout_scale", "10");
+  imaging_driver::Machine::Get().HoldEvent("itp", 0xA1);
+  EXPECT_EQ(Develop(capture).shutter_ns, capture.photo.shutter_ns);
 }
 
 TEST_F(Reprocessing, NothingIsDevelopedWhereThatIsSwitchedOff) {

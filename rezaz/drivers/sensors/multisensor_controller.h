@@ -49,7 +49,8 @@ class MultiSensorController : public Controller {
   virtual StatusOr<rezaz_api::SensorStaticProperties> GetSensorProperties(const CameraId& camera) const = 0;
   virtual absl::flat_hash_map<CameraId, SensorPhyType> GetPhyTypes() const = 0;  // without the virtual cameras
 
-  // A session of the camera opens, and its sensor begins to power up; it closes, or does not use that camera after all.
+  // A session of the camera opens, and its sensor begins to power up; it closes, or does not use that camera after all,
+  // and the sensor powers down unless a context has it.
   virtual void Open(const CameraId& camera) = 0;
   virtual void Close(const CameraId& camera) = 0;
 

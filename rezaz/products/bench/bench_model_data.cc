@@ -9,7 +9,6 @@ namespace {
 
 constexpr uint32_t kResourceCost = 50;  // of 100: two cameras may be open at once
 constexpr uint32_t kLogicalNumber = 0;
-constexpr uint32_t kWideNumber = 2;
 
 constexpr uint32_t kWideLinkRates[] = {460'800, 479'232};  // kbit/s
 
@@ -19,26 +18,24 @@ constexpr char kLibrary[] = "/apex/com.vorivu.orlex.camera.hal/lib64/librezaz_hw
 
 BenchModelData::BenchModelData(const ModelDataSources& sources) {
   name_ = "Bench model specific data";
-  const auto add = [&](const ModuleSpec& sensor_module, auto traits_of, std::vector<uint32_t> conflicts) {
+  const auto add = [&](const ModuleSpec& sensor_module, auto traits_of) {
     const auto build = [&](const auto& sensor, const Characteristics3A& algorithms, WhiteBalanceEntries white_balance) {
       return BuildCameraCharacteristics(traits_of(sensor), algorithms, white_balance);
     };
-    return AddCamera(sources.Describe(sensor_module, build), {kResourceCost, std::move(conflicts)});
+    return AddCamera(sources.Describe(sensor_module, build), kResourceCost);
   };
 
-  const CameraId logical = add(bench::kWide, bench::LogicalRearTraits, {kWideNumber});
+  const CameraId logical = add(bench::kWide, bench::LogicalRearTraits);
   std::map<ModuleSpec, CameraId> cameras;
   for (const bench::Module& module : bench::kModules) {
-    const auto traits_of = [&](const auto& sensor) { return bench::PhysicalTraits(module, sensor); };
-    cameras[module.spec] = add(module.spec, traits_of,
-                               module.spec == bench::kWide ? std::vector{kLogicalNumber} : std::vector<uint32_t>());
+    cameras[module.spec] = add(module.spec, [&](const auto& sensor) { return bench::PhysicalTraits(module, sensor); });
   }
   const CameraId front = cameras[bench::kFront];
   const CameraId wide = cameras[bench::kWide];
   const CameraId twin = cameras[bench::kTwin];
 
   camera_ids_ = {logical, front, wide};
-  ValidateLogicalCameraMap(
+  InstallPhysicalCameras(
       {{logical, {wide, cameras[bench::kUltraWide], cameras[bench::kTele], twin}}, {front, {}}, {wide, {}}});
   exclusions_ = {{wide, {twin}}, {twin, {wide}}};
   graph_recycling_ids_ = {kLogicalNumber};

@@ -1,5 +1,6 @@
 #include "rezaz/products/common/product_model_data.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -27,13 +28,30 @@ std::unique_ptr<CameraCharacteristics> ModelDataSources::Describe(const ModuleSp
   return build(iter->second, characteristics_3a, white_balance.ok() ? *white_balance : WhiteBalanceEntries());
 }
 
-CameraId ProductModelData::AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, ResourceCost cost) {
+CameraId ProductModelData::AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, uint32_t resource_cost) {
   const auto number = static_cast<uint32_t>(characteristics_.size());
   const CameraId camera(characteristics.get(), /*framework_id=*/number, /*internal_id=*/number);
   default_requests_.emplace(camera, BuildDefaultRequestMap(*characteristics));
   characteristics_.emplace(camera, std::move(characteristics));
-  resource_costs_.emplace(camera, std::move(cost));
+  resource_costs_[camera].resource_cost = resource_cost;
   return camera;
+}
+
+void ProductModelData::InstallPhysicalCameras(LogicalCameraMap map) {
+  const auto get_modules = [&](const CameraId& camera) {
+    std::vector<ModuleSpec> modules;  // a virtual camera has that of its real one
+    for (const CameraId& physical : map.at(camera)) modules.push_back(physical.GetModuleSpec().RealCounterpart());
+    if (modules.empty()) modules.push_back(camera.GetModuleSpec().RealCounterpart());
+    return modules;
+  };
+  for (const CameraId& camera : camera_ids_) {
+    const std::vector<ModuleSpec> modules = get_modules(camera);
+    for (const CameraId& other : camera_ids_) {
+      if (other == camera || std::ranges::find_first_of(modules, get_modules(other)) == modules.end()) continue;
+      resource_costs_.at(camera).conflicting_devices.push_back(*other.GetFrameworkId());
+    }
+  }
+  ValidateLogicalCameraMap(std::move(map));
 }
 
 SingleCamerasModelData::SingleCamerasModelData(std::string_view name, const ModelDataSources& sources,
@@ -41,11 +59,11 @@ SingleCamerasModelData::SingleCamerasModelData(std::string_view name, const Mode
   name_ = name;
   LogicalCameraMap physical_cameras;
   for (const auto& [module, build] : cameras) {
-    const CameraId camera = AddCamera(sources.Describe(module, build), {resource_cost});
+    const CameraId camera = AddCamera(sources.Describe(module, build), resource_cost);
     camera_ids_.push_back(camera);
     physical_cameras.try_emplace(camera);
   }
-  ValidateLogicalCameraMap(std::move(physical_cameras));
+  InstallPhysicalCameras(std::move(physical_cameras));
 }
 
 }  // namespace rezaz

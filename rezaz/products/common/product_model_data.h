@@ -34,8 +34,12 @@ struct ModelDataSources {
 class ProductModelData : public ModelSpecificDataControllerBase {
  protected:
   // Returns its identity. The cameras are numbered in the order in which they are added; those that the framework lists
-  // go into camera_ids_ as well.
-  CameraId AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, ResourceCost cost);
+  // go into camera_ids_ as well. The cost is of 100.
+  CameraId AddCamera(std::unique_ptr<CameraCharacteristics> characteristics, uint32_t resource_cost);
+
+  // Installs the physical cameras of those in camera_ids_, none for a single one. Cameras with a module in common are
+  // published as conflicting: the framework closes one before it opens the other.
+  void InstallPhysicalCameras(LogicalCameraMap map);
 };
 
 // A camera that is one module, whose characteristics the function builds.

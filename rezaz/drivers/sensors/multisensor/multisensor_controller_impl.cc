@@ -130,6 +130,9 @@ void MultiSensorControllerImpl::Close(const CameraId& camera) {
       0, [&] { return StrCat("MultisensorController::NotifyCaptureSessionClose ", CameraIdToString(camera)); });
   const CameraSensorDrivers* const drivers = Find(camera);
   if (drivers == nullptr || drivers->is_virtual()) return;
+  SensorPowerCounts& counts = *drivers->power_counts;
+  MutexLock lock(counts.mutex);
+  if (counts.power_up_count > 0) return;  // another session's, since a session's own contexts have gone
   const Status status = drivers->sensor_driver->PowerDown(/*reset_mode=*/false);
   if (!status.ok()) LOG(ERROR) << CameraIdToString(camera) << " sensor power down in Close() failed. " << status;
 }

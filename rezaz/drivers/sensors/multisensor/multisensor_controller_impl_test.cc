@@ -316,6 +316,19 @@ TEST_F(MultiSensorTest, AModuleSaysWhenItsSensorIsSuspendedAndHowLongItStaysOn) 
   }
 }
 
+TEST_F(MultiSensorTest, ASessionThatClosesLeavesTheSensorToTheContextOfAnother) {
+  controller->Open(main_camera);
+  Context context = Open(main_camera);
+  Timestamp(Run(*context, 0));
+  controller->Open(main_camera);
+  EXPECT_FALSE(controller->OpenCameraContext(Requirements(main_camera)).ok());
+  controller->Close(main_camera);
+  Timestamp(Run(*context, 1));
+  context = nullptr;
+  controller->Close(main_camera);
+  EXPECT_FALSE(IsPowered(kSensor));
+}
+
 TEST_F(MultiSensorTest, ASuspendedSensorThatFailsToResumeIsTriedAgainWithTheNextRequest) {
   MakeController({.adjust = [](SensorModuleInfo& module, SensorTables&) { module.supports_suspend = true; }});
   SensorOpenRequirements requirements = Requirements(second_camera);

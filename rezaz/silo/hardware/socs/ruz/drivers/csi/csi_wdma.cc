@@ -230,11 +230,14 @@ void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_
   });
 }
 
-// Where the ends are late, not lost, that of such a batch is still to come, and the next batch must take it.
+// A batch's end has come by the end of the next frame, or is lost; no later batch need be there to show it. One that
+// took an earlier end is over with its own last frame. Where the ends are late, not lost, the missing one is still to
+// come, and the next batch must take it.
 void CsiWdmaDriver::HandleLinkFrameEnd(int64_t frame) {
   absl::InlinedVector<int32_t, kNumLogicalChannels> channels;
   Complete(OkStatus(), [&](CsiDmaBatch& batch) {
-    if (!batch.took_earlier_end || frame < batch.target_frame + batch.size() - 1) return false;
+    const int64_t last_frame = batch.target_frame + batch.size() - 1;
+    if (batch.took_earlier_end ? frame < last_frame : !batch.started || frame <= last_frame) return false;
     channels.push_back(batch.channel);
     return true;
   });

@@ -29,6 +29,7 @@ constexpr int32_t kDumpRegistersBit = 1 << 4;
 
 constexpr size_t kBacklogOfAHang = 31;
 constexpr Duration kTimePerBatch = Milliseconds(30);
+constexpr Duration kProgressCheckPeriod = Milliseconds(30);
 
 Status CheckInputSize(Size size) {
   if (size.width < kItpMinInputSize.width || size.width > kItpMaxInputSize.width)
@@ -93,9 +94,11 @@ ItpDriver::ItpDriver(std::unique_ptr<QmisClientWithEventThread> client, std::sha
             mutex_.AssertHeld();
             return PowerDown();
           }),
-      queue_(chip_revision, io_.get(), &core_, &resources_, ztnr_merge_device_id, debug_logging_) {}
+      queue_(chip_revision, io_.get(), &core_, &resources_, ztnr_merge_device_id, debug_logging_),
+      progress_check_(timer_.CreateTask([this] { CheckProgress(); })) {}
 
 ItpDriver::~ItpDriver() {
+  progress_check_->ClearCallback();
   while (!processing_contexts_.empty()) {
     const Status status = ReleaseProcessingContext(processing_contexts_.back().get());
     if (!status.ok()) LOG(ERROR) << "Failed to power down ITP device: " << status;
@@ -138,7 +141,12 @@ Status ItpDriver::PowerDown() {
   return left_cache.ok() ? stopped : left_cache;
 }
 
+Status ItpDriver::RecoverFromHang() {
+  return queue_.IsHung() ? queue_.Abort(AbortedError("Image is aborted due to a hang")) : OkStatus();
+}
+
 Status ItpDriver::StartIfStopped() {
+  RETURN_IF_ERROR(RecoverFromHang());
   if (queue_.IsStarted()) return OkStatus();
   builder_.ForgetBanks();
   return Annotate(queue_.Start(), "ITP start failed");
@@ -221,7 +229,7 @@ Status ItpDriver::Flush(ItpProcessingContext* context) {
     why_not = "inflight config queues are empty and inflight config is not for VOTF; context ";
   }
   const int32_t camera = context->camera_index();
-  if (!why_not.empty() && queue_.CheckProgress()) {
+  if (!why_not.empty() && !queue_.IsHung()) {
     LOG(INFO) << "Camera " << camera << " ITP skip flushing because " << why_not << *context;
     return OkStatus();
   }
@@ -247,7 +255,7 @@ Status ItpDriver::Process(ItpProcessingContext* context, bool async, const ItpFr
 
   const std::shared_ptr<Image> last_output = config->out_images.back();
   const Status switched = SwitchOutputMedium(*context, *config);
-  if (const Status status = CheckNotHung(*config); !status.ok()) {
+  if (const Status status = CheckBacklog(*config); !status.ok()) {
     result.is_hung = true;
     return status;
   }
@@ -269,8 +277,7 @@ Status ItpDriver::SwitchOutputMedium(ItpProcessingContext& context, const FrameC
   return OkStatus();
 }
 
-Status ItpDriver::CheckNotHung(const FrameConfiguration& config) {
-  if (!queue_.CheckProgress()) return InvalidArgumentError("ITP driver is in a hung state");
+Status ItpDriver::CheckBacklog(const FrameConfiguration& config) {
   const size_t pending = queue_.CountPending();
   if (pending < kBacklogOfAHang) return OkStatus();
   LOG(ERROR) << config << " ITP seems to hang. " << pending << " frames are in flight";
@@ -296,10 +303,23 @@ Status ItpDriver::Enqueue(const ItpFrame& frame, const std::shared_ptr<FrameConf
     return status;
   }
   builder_.OnQueued();
+  ScheduleProgressCheck();
   for (StringDumpEntry& entry : dumps) frame.dump->string_dumps.push_back(std::move(entry));
   result.applied = {frame.settings.edge_mode, frame.settings.noise_reduction_mode, builder_.applied_tonemap()};
   if (profiler_ != nullptr) profiler_->TickFrameRate("ITP driver");
   return OkStatus();
+}
+
+void ItpDriver::ScheduleProgressCheck() {
+  if (progress_check_->GetNumberOfPendingTriggers() > 0) return;
+  progress_check_->TriggerAt(GetCurrentBootTimeNanos() + ToInt64Nanoseconds(kProgressCheckPeriod));
+}
+
+void ItpDriver::CheckProgress() {
+  const MutexLock lock(mutex_);
+  queue_.CheckProgress();
+  if (const Status status = RecoverFromHang(); !status.ok()) LOG(ERROR) << status;
+  if (queue_.CountPending() > 0) ScheduleProgressCheck();
 }
 
 }  // namespace rezaz

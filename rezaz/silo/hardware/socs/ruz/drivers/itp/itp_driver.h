@@ -13,6 +13,7 @@
 #include "rezaz/api/status/status.h"
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/api/thread/power_count.h"
+#include "rezaz/api/thread/time_triggered_task_pool.h"
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/itp/core/itp_core.h"
@@ -48,7 +49,7 @@ class ItpDriver : public ScalerSpecProvider {
   StatusOr<ItpProcessingContext*> AcquireProcessingContext(const ItpRequirements& requirements);
   // Flushes if the context has batches left. It is gone also after an error.
   Status ReleaseProcessingContext(ItpProcessingContext* context);
-  // Standby waits for the context's batches, and fails when the pipe hangs. The frame number is for the log.
+  // Standby waits for the context's batches. The frame number is for the log.
   Status UpdatePowerMode(ItpProcessingContext* context, PowerMode mode, int64_t frame_number);
 
   // After an error in what was given, or in its submission, nothing is queued; otherwise the outputs' fences tell how
@@ -62,11 +63,14 @@ class ItpDriver : public ScalerSpecProvider {
  private:
   Status PowerUp() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status PowerDown() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status RecoverFromHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartIfStopped() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status RequestSecureSessions(ItpProcessingContext& context) const;
   Status SwitchOutputMedium(ItpProcessingContext& context, const FrameConfiguration& config);
-  Status CheckNotHung(const FrameConfiguration& config);
+  Status CheckBacklog(const FrameConfiguration& config);
   Status Enqueue(const ItpFrame& frame, const std::shared_ptr<FrameConfiguration>& config, ItpResult& result);
+  void ScheduleProgressCheck() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void CheckProgress();
 
   const ChipRevision chip_revision_;
   const std::unique_ptr<QmisClientWithEventThread> io_;
@@ -87,6 +91,10 @@ class ItpDriver : public ScalerSpecProvider {
   std::list<std::unique_ptr<ItpProcessingContext>> processing_contexts_ ABSL_GUARDED_BY(mutex_);
 
   ItpFrameQueue queue_;
+
+  // The last batch may have no successor whose caller would notice that it does not end.
+  TimeTriggeredTaskPool timer_;
+  const std::shared_ptr<TimeTriggeredTaskPool::Task> progress_check_;
 };
 
 }  // namespace rezaz

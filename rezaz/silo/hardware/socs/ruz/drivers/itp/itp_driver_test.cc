@@ -400,54 +400,49 @@ TEST_F(ItpDriverTest, AFrameThatTheMergeBlockHasGivenUpIsNotSentToIt) {
   EXPECT_NEAR(sent->y[0], 4 * kWithRedAndBlueSwapped.y, 4);
 }
 
-TEST_F(ItpDriverTest, ALostFrameEndFailsItsFrameAndHangsThePipeUntilAFlush) {
-  enum Finder { kNextFrame, kStandby, kWatchdog };
-  for (const Finder finder : {kNextFrame, kStandby, kWatchdog}) {
-    SCOPED_TRACE(finder);
-    const platform::ScopedProperty watchdog("vendor.camera.debug.qmis_event_watchdog_enable.itp",
-                                            finder == kWatchdog ? "true" : "false");
+// Nobody asks meanwhile, and the last frame has none behind it.
+TEST_F(ItpDriverTest, ALostFrameEndLosesNoPicture) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "3");
+  ItpProcessingContext* const context = Acquire();
+  for (const int frames : {1, 4, 1}) {
+    SCOPED_TRACE(frames);
+    machine().HoldEvent(kDevice, kFrameEnd);
+    std::vector<std::shared_ptr<Image>> outputs;
+    for (int k = 0; k < frames; ++k) {
+      ItpFrame frame = FrameOf(Flat());
+      frame.tuning.color_matrix = k % 2 == 0 ? kIdentity : kSwapRedAndBlue;
+      outputs.push_back(Queue(context, frame));
+    }
+    for (int k = 0; k < frames; ++k) {
+      EXPECT_THAT(ColorOf(outputs[k]), Near(k % 2 == 0 ? kWithIdentity : kWithRedAndBlueSwapped)) << k;
+    }
+  }
+}
+
+TEST_F(ItpDriverTest, AHangEndsTheFramesInWorkAndTheNextOneIsRight) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "3");
+  for (const char* const has_watchdog : {"false", "true"}) {
+    SCOPED_TRACE(has_watchdog);
+    const platform::ScopedProperty watchdog("vendor.camera.debug.qmis_event_watchdog_enable.itp", has_watchdog);
     Open();
     ItpProcessingContext* const context = Acquire();
-    std::optional<platform::ScopedProperty> impatient;
-    if (finder == kNextFrame) {  // counted by the kernel, but never told
-      ASSERT_OK(client_->EventControlSet(client_->GetDeviceId(), HwEvent(kFrameEnd), kEventIrqEnable));
-    } else {
-      machine().HoldEvent(kDevice, kFrameEnd);
-      machine().HoldEvent(kDevice, kWatchedFrameEnd);
-    }
-    const auto gate = QueueGate();
-    const auto behind = Queue(context);
-    if (finder == kWatchdog) impatient.emplace("vendor.camera.sim.timeout_scale", "3");
-    Answer(*gate, OkStatus());
-    ASSERT_NE(machine().TakeLink(0, 0, std::chrono::seconds(5)), nullptr);
-    if (finder == kStandby) {
-      imaging_driver::WaitUntilIdle();
-      impatient.emplace("vendor.camera.sim.timeout_scale", "1");
-    } else {
-      WaitFor(gate).IgnoreError();
-    }
-
-    EXPECT_THAT(driver_->UpdatePowerMode(context, PowerMode::kStandby, 0), StatusIs(StatusCode::kDeadlineExceeded));
-    impatient.reset();
-    EXPECT_THAT(WaitFor(gate), StatusIs(StatusCode::kDeadlineExceeded));
-    EXPECT_THAT(Process(context, FrameOf(Flat())).ToString(), HasSubstr("hung state"));
-    EXPECT_TRUE(result_.is_hung);
-    ASSERT_OK(driver_->Flush(context));
+    for (const uint32_t lost : {kWatchedFrameEnd, kFrameEnd}) machine().HoldEvent(kDevice, lost);
+    const auto hanging = Queue(context), behind = Queue(context);
+    ASSERT_OK(driver_->UpdatePowerMode(context, PowerMode::kStandby, 0));
+    EXPECT_THAT(WaitFor(hanging), StatusIs(StatusCode::kDeadlineExceeded));
     EXPECT_THAT(WaitFor(behind), StatusIs(StatusCode::kAborted));
+    ASSERT_OK(driver_->UpdatePowerMode(context, PowerMode::kNormal, 1));
     EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
   }
 }
 
 // Later frames would each be developed with what was meant for the one before.
-TEST_F(ItpDriverTest, ALostFrameStartHangsThePipeUntilAFlush) {
+TEST_F(ItpDriverTest, ALostFrameStartResetsThePipe) {
   ItpProcessingContext* const context = Acquire();
   machine().HoldEvent(kDevice, kFrameStart);
   EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
-  imaging_driver::WaitUntilIdle();
   ItpFrame next = FrameOf(Flat());
   next.tuning.color_matrix = kSwapRedAndBlue;
-  EXPECT_THAT(Process(context, next).ToString(), HasSubstr("hung state"));
-  ASSERT_OK(driver_->Flush(context));
   EXPECT_THAT(ColorOf(Queue(context, next)), Near(kWithRedAndBlueSwapped));
 }
 

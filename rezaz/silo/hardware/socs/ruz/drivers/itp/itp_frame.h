@@ -52,6 +52,7 @@ struct FrameConfiguration {
   int64_t shadow_transaction_id = 0;
   int64_t copy_shadow_transaction_id = 0;
   bool start_was_seen = false;
+  bool was_developed = false;  // but perhaps not yet written
 
   std::vector<TranslatorOutputBuffer<ClutRegisters>> color_tables;  // into which the entries point
   // The older chip may miss the table in the shadow set; these entries then load it with the start.

@@ -25,7 +25,6 @@ constexpr Duration kLongFrame = Milliseconds(110);  // in which the merge block 
 constexpr Duration kConsumerWaitPerStream = Milliseconds(30);
 constexpr Duration kConsumerWaitMargin = Milliseconds(10);
 constexpr Duration kConsumerStartLimit = Milliseconds(15);  // from its readiness to its interrupt
-constexpr std::chrono::milliseconds kHeldFramePollPeriod(10);
 
 constexpr struct {
   std::string_view name;
@@ -57,6 +56,7 @@ ItpFrameQueue::ItpFrameQueue(ChipRevision chip_revision, QmisClientWithEventThre
       event_handler_(chip_revision, client, ztnr_merge_device_id,
                      {.on_corex_initialized = [this] { corex_initialized_.Signal(OkStatus()); },
                       .on_frame_start = [this] { HandleFrameStart(); },
+                      .on_frame_developed = [this] { HandleFrameDeveloped(); },
                       .on_frame_end = [this] { return NotifyWdmaDone(); },
                       .on_submit_one_shot = [this] { return SubmitOneShotTransaction(); },
                       .oldest_pending_frame = [this] { return GetOldestPendingFrame(); }},
@@ -80,7 +80,7 @@ Status ItpFrameQueue::Start() {
   const MutexLock lock(mutex_);
   started_ = true;
   hung_ = false;
-  shadow_counter_ = 0;
+  shadow_counter_ = lost_frame_ends_ = 0;
   return OkStatus();
 }
 
@@ -115,24 +115,39 @@ bool ItpFrameQueue::IsStarted() const {
   return started_;
 }
 
-// The watchdog is a debug option, so whoever asks finds out.
-bool ItpFrameQueue::CheckProgress() {
+bool ItpFrameQueue::IsHung() const {
   const MutexLock lock(mutex_);
-  ReleaseHeldFrame();
-  if (HasLostFrameEnd()) DeclareHang();
-  return !hung_;
+  return hung_;
 }
 
 // A pipe that has gone idle need not be given the time that a busy one may take.
-bool ItpFrameQueue::HasLostFrameEnd() const {
-  if (running_ == nullptr) return false;
-  const Clock::time_point now = Clock::now();
-  if (now >= GetStallTime()) return true;
-  return now >= last_progress_ + ToChronoNanoseconds(Stretched(kLongFrame)) && core_->IsIdle().value_or(false);
+void ItpFrameQueue::CheckProgress() {
+  const MutexLock lock(mutex_);
+  ReleaseHeldFrame();
+  if (running_ == nullptr) return;
+  const Duration silence = FromChrono(Clock::now() - last_progress_);
+  const bool is_idle = silence >= Stretched(kLongFrame) && core_->IsIdle().value_or(false);
+  if (!is_idle && silence < Stretched(kTimeToStart + kStartToEnd)) return;
+  const Status skipped =
+      is_idle && running_->was_developed ? SkipLostFrameEnd() : DeadlineExceededError("does not end");
+  if (!skipped.ok()) {
+    LOG(ERROR) << *running_ << " " << skipped;
+    return DeclareHang();
+  }
+  if (const Status voted = FinishRunningFrame(); !voted.ok()) LOG(ERROR) << voted;
 }
 
-ItpFrameQueue::Clock::time_point ItpFrameQueue::GetStallTime() const {
-  return last_progress_ + ToChronoNanoseconds(Stretched(kTimeToStart + kStartToEnd));
+// The picture is there, and only its interrupt is missing, for whose count those behind it wait.
+Status ItpFrameQueue::SkipLostFrameEnd() {
+  LOG(WARNING) << *running_ << " has ended without an interrupt";
+  event_handler_.UnwatchFrameEvents().IgnoreError();
+  ++lost_frame_ends_;
+  for (const FramePtr& frame : waiting_) {
+    RETURN_IF_ERROR(client_->TransactionCancel(frame->copy_shadow_transaction_id));
+    --*frame->copy_shadow.trigger_event_counter;
+    ASSIGN_OR_RETURN(frame->copy_shadow_transaction_id, SubmitTransaction(frame->copy_shadow));
+  }
+  return OkStatus();
 }
 
 // The running batch gives its buffers back only after the reset.
@@ -169,7 +184,8 @@ Status ItpFrameQueue::Submit(FramePtr frame) {
 // For the turn behind all that are armed.
 Status ItpFrameQueue::Arm(FrameConfiguration& frame) {
   if (lost_settings_ != nullptr) Inherit(*std::exchange(lost_settings_, nullptr), frame);
-  frame.shadow.trigger_event_counter = frame.copy_shadow.trigger_event_counter = shadow_counter_;
+  frame.shadow.trigger_event_counter = shadow_counter_;
+  frame.copy_shadow.trigger_event_counter = shadow_counter_ - lost_frame_ends_;
   ASSIGN_OR_RETURN(frame.shadow_transaction_id, SubmitTransaction(frame.shadow), "shadow transaction failed");
   const StatusOr<int64_t> copy_shadow = SubmitTransaction(frame.copy_shadow);
   if (!copy_shadow.ok()) {
@@ -366,13 +382,20 @@ void ItpFrameQueue::HandleFrameStart() {
   if (debug_logging_) LOG(INFO) << *running_ << " HandleFrameStart: votf_output_enabled " << linked;
 }
 
+void ItpFrameQueue::HandleFrameDeveloped() {
+  const MutexLock lock(mutex_);
+  if (running_ != nullptr) running_->was_developed = true;
+}
+
 Status ItpFrameQueue::NotifyWdmaDone() {
   const MutexLock lock(mutex_);
+  if (running_ != nullptr) return FinishRunningFrame();
+  LOG(INFO) << "inflight_config_for_wdma_done_queue_ empty";
+  return OkStatus();
+}
+
+Status ItpFrameQueue::FinishRunningFrame() {
   const FramePtr frame = std::exchange(running_, nullptr);
-  if (frame == nullptr) {
-    LOG(INFO) << "inflight_config_for_wdma_done_queue_ empty";
-    return OkStatus();
-  }
   if (debug_logging_) LOG(INFO) << *frame << " NotifyWdmaDone: votf_output_enabled " << frame->votf_output_enabled;
   if (frame->performance && !frame->votf_output_enabled) frame->performance->InjectEvent("itp_isp_non-votf_end");
   for (size_t k = 0; k < frame->register_dumps.size(); ++k) {
@@ -432,25 +455,18 @@ Status ItpFrameQueue::WaitForPendingRequests(const ItpProcessingContext* context
   if (CountPendingLocked(context) == 0) return OkStatus();
   const int32_t camera = context->camera_index();
   LOG(INFO) << "Camera " << camera << " start waiting " << timeout << " for " << DescribePendingFrames(context);
-  const Clock::time_point deadline =
-      timeout == InfiniteDuration() ? Clock::time_point::max() : Clock::now() + ToChronoNanoseconds(Stretched(timeout));
-  while (!hung_ && CountPendingLocked(context) > 0 && Clock::now() < deadline) {
-    ReleaseHeldFrame();
-    if (Clock::now() >= GetStallTime() || HasLostFrameEnd()) {
-      DeclareHang();
-    } else {
-      progressed_.WaitUntil(mutex_, std::min({deadline, GetStallTime(), Clock::now() + kHeldFramePollPeriod}));
-    }
-  }
-  const size_t remaining = CountPendingLocked(context);
-  if (remaining == 0 && !hung_) {
+  const auto have_ended = [&] {
+    mutex_.AssertHeld();
+    return CountPendingLocked(context) == 0;
+  };
+  if (progressed_.WaitFor(mutex_, Stretched(timeout), have_ended)) {
     LOG(INFO) << "Camera " << camera << " completed all request";
     return OkStatus();
   }
   LOG(WARNING) << "Camera " << camera << " timed out after " << timeout << " while waiting for "
                << DescribePendingFrames(context);
-  return DeadlineExceededErrorBuilder() << "Failed to wait until pending requests done, remaining " << remaining
-                                        << " requests";
+  return DeadlineExceededErrorBuilder() << "Failed to wait until pending requests done, remaining "
+                                        << CountPendingLocked(context) << " requests";
 }
 
 }  // namespace rezaz

@@ -2,7 +2,7 @@
 // come, and sees to it that the outputs of every one are signalled.
 //
 // A batch's first two transactions wait for the start and the end of the batch before it, by the count of these
-// interrupts. So when one is given up, all behind it move up by one.
+// interrupts. So when one is given up, or its end is not told, all behind it move up by one.
 #pragma once
 
 #include <chrono>
@@ -36,8 +36,7 @@ class ItpFrameQueue {
   //
   // The event thread starts the batch once the pipe is ready for it. If its output goes over a link, it is held back
   // from then on until the merge block has started, and that event starts it. When the event does not come,
-  // CheckProgress and WaitForPendingRequests start the batch or drop it. ItpEventHandler::TakeHeldFrame sees to it that
-  // only one does.
+  // CheckProgress starts the batch or drops it. ItpEventHandler::TakeHeldFrame sees to it that only one does.
   Status Submit(std::shared_ptr<FrameConfiguration> frame);
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.
@@ -46,11 +45,11 @@ class ItpFrameQueue {
 
   // The rest is thread-safe.
   bool IsStarted() const;
-  // Starts a batch that is held for too long, and resets the pipe when one has lost its end. False from then on:
-  // nothing runs until Abort.
-  bool CheckProgress();
+  bool IsHung() const;  // nothing runs until Abort
+  // Makes up for interrupts that got lost: starts a batch that is held for too long, and ends one that the pipe has
+  // finished. Resets a pipe that hangs. To be called now and then while batches are pending.
+  void CheckProgress();
   size_t CountPending(const ItpProcessingContext* context = nullptr) const;  // null: of all
-  // DeadlineExceeded when the time runs out or the pipe hangs.
   Status WaitForPendingRequests(const ItpProcessingContext* context, Duration timeout);
 
  private:
@@ -59,6 +58,7 @@ class ItpFrameQueue {
 
   // On the event thread.
   void HandleFrameStart();
+  void HandleFrameDeveloped();
   Status NotifyWdmaDone();
   Status SubmitOneShotTransaction();
   Status HandleHang(const EventId& missed);
@@ -69,14 +69,14 @@ class ItpFrameQueue {
   StatusOr<int64_t> SubmitTransaction(Transaction& transaction);
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Rearm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status SkipLostFrameEnd() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartOldestFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartLinkedFrame(const Status& answer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReleaseHeldFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void GiveUpOldestFrame(const Status& reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void DeclareHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool HasLostFrameEnd() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status FinishRunningFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Finish(const FrameConfiguration& frame, const Status& status) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Clock::time_point GetStallTime() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   size_t CountPendingLocked(const ItpProcessingContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   std::string DescribePendingFrames(const ItpProcessingContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
@@ -95,6 +95,7 @@ class ItpFrameQueue {
   std::deque<FramePtr> waiting_ ABSL_GUARDED_BY(mutex_);  // in the log: inflight_config_for_one_shot_queue_
   FramePtr running_ ABSL_GUARDED_BY(mutex_);              // in the log: inflight_config_for_wdma_done_queue_
   int64_t shadow_counter_ ABSL_GUARDED_BY(mutex_) = 0;    // batches that run before the next one that is armed
+  int64_t lost_frame_ends_ ABSL_GUARDED_BY(mutex_) = 0;   // of batches that have run
   FramePtr lost_settings_ ABSL_GUARDED_BY(mutex_);  // given up before its blocks were written; the next builds on them
   Clock::time_point last_progress_ ABSL_GUARDED_BY(mutex_);
 

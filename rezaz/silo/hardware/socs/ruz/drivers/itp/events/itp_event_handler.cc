@@ -153,6 +153,8 @@ Status ItpEventHandler::OnInterrupt(const QmisEvent& event) {
   if (id == pacing_.itp_corex_end || id == pacing_.dns_corex_end) return OnCorexEnd(event);
   if (id == pacing_.frame_start) {
     OnFrameStart(static_cast<int32_t>(event.counter));
+  } else if (id == pacing_.watched_frame_end) {
+    callbacks_.on_frame_developed();
   } else if (itp::IsErrorInterrupt(chip_revision_, id.code)) {
     LOG(ERROR) << "Received error: " << known->name;
   } else if (!is_pro_ && id == kWdmaYuv) {

@@ -25,6 +25,7 @@ struct ItpEventCallbacks {
 
   std::function<void()> on_corex_initialized;
   std::function<void()> on_frame_start;
+  std::function<void()> on_frame_developed;  // of the newer chip, before the end
   std::function<Status()> on_frame_end;
   std::function<Status()> on_submit_one_shot;                         // the pipe is ready for the oldest pending frame
   std::function<std::optional<PendingFrame>()> oldest_pending_frame;  // of those that have not started

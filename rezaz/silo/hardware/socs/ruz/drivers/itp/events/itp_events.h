@@ -20,7 +20,7 @@ inline constexpr EventId kOneShotErrorEvent = TxErrorEvent(8);
 struct PacingEvents {
   EventId frame_start;
   EventId frame_end;          // the output is written
-  EventId watched_frame_end;  // what the watchdog waits for
+  EventId watched_frame_end;  // what the watchdog waits for; on the newer chip the blocks before the scaler are done
   EventId itp_corex_end;      // the engine that copies a block's shadow bank has finished
   EventId dns_corex_end;
   EventId corex_init_trigger;
