@@ -47,6 +47,13 @@ bool SupportsReprocessing(const CameraCharacteristics& characteristics) {
                                ANDROID_REQUEST_AVAILABLE_CAPABILITIES_PRIVATE_REPROCESSING);
 }
 
+bool OffersRaw(const CameraCharacteristics& characteristics, rezaz_api::StreamType direction, Size size) {
+  return std::ranges::any_of(
+      characteristics.scaler.available_stream_configurations, [&](const StreamConfiguration& offered) {
+        return IsRawFormat(offered.format) && offered.direction == direction && offered.size == size;
+      });
+}
+
 bool IsFrontFacing(const CameraMetadata& characteristics) {
   const auto facing = characteristics.GetEntryData<uint8_t>(ANDROID_LENS_FACING);
   return !facing.empty() && facing[0] == ANDROID_LENS_FACING_FRONT;

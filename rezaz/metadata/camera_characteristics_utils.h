@@ -33,6 +33,7 @@ using DefaultRequestMap = absl::flat_hash_map<RequestTemplate, std::unique_ptr<D
 DefaultRequestMap BuildDefaultRequestMap(const CameraCharacteristics& characteristics);
 
 bool SupportsReprocessing(const CameraCharacteristics& characteristics);
+bool OffersRaw(const CameraCharacteristics& characteristics, rezaz_api::StreamType direction, Size size);
 bool IsFrontFacing(const CameraMetadata& characteristics);
 
 // The remote camera that the parameters name in place of the opened one. They may be null.

@@ -30,6 +30,14 @@ uint8_t GetByte(const CameraMetadata* session_params, uint32_t tag) {
 
 bool IsInput(const HwlStreamInfo& stream) { return stream.stream_type == rezaz_api::StreamType::kInput; }
 
+// RAW pictures are not scaled, so that a lens whose sensor has another size has none for the stream.
+bool CanFill(const HwlStreamInfo& stream, const CameraId& logical_camera, const CameraId& camera) {
+  const auto offers = [&](const CameraId& id) {
+    return OffersRaw(*id.GetCameraCharacteristics(), stream.stream_type, {stream.width, stream.height});
+  };
+  return !IsRawFormat(stream.format) || !offers(logical_camera) || offers(camera);
+}
+
 }  // namespace
 
 StatusOr<std::unique_ptr<CameraDeviceSessionManager>> CameraDeviceSessionManagerImpl::Create(SessionSetup setup) {
@@ -171,13 +179,13 @@ StatusOr<CameraDeviceSessionManagerImpl::StreamsByCamera> CameraDeviceSessionMan
   const std::set<CameraId> streaming_cameras(participants.begin(), participants.end());
 
   StreamsByCamera classified;
-  for (const CameraId& camera : streaming_cameras)
-    classified[camera.GetVorivuCameraHalIdDeprecated()].reserve(streams.size());
   for (const HwlStreamInfo& stream : outputs) {
     if (stream.is_framework_physical_stream) {
       RETURN_IF_ERROR(ClassifyPhysicalStream(stream, classified));
     } else if (stream.physical_camera_id == camera_id_.GetVorivuCameraHalIdDeprecated()) {
-      for (const CameraId& camera : streaming_cameras) RETURN_IF_ERROR(AddInternalStream(stream, camera, classified));
+      for (const CameraId& camera : streaming_cameras) {
+        if (CanFill(stream, camera_id_, camera)) RETURN_IF_ERROR(AddInternalStream(stream, camera, classified));
+      }
     }
   }
   if (!inputs.empty()) RETURN_IF_ERROR(ClassifyInputStream(inputs.front(), classified));

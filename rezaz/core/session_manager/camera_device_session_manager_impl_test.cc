@@ -390,6 +390,18 @@ TEST_F(SessionTest, SharesStreamsOutAndMirrorsWhatTheGraphAsksOfThem) {
   EXPECT_THAT(log.text(), HasSubstr("from generic subgraph failed; DEADLINE_EXCEEDED: request 7 is stuck"));
 }
 
+TEST_F(SessionTest, ALensWhoseSensorHasAnotherSizeIsAskedForNoRawPictures) {
+  for (StreamConfiguration& offered : device_->model->record(3).scaler.available_stream_configurations)
+    offered.size = {1280, 720};
+  HwlStreamInfo raw = Stream(1, 0, 1920);
+  raw.height = 1080;
+  raw.format = HalPixelFormat::RAW10;
+  Open();
+  ASSERT_OK(Configure(0, {Stream(0, 0), raw}));
+  EXPECT_THAT(FormatsOf(2), ElementsAre(HalPixelFormat::YCBCR_420_888, HalPixelFormat::RAW10));
+  EXPECT_THAT(FormatsOf(3), ElementsAre(HalPixelFormat::YCBCR_420_888));
+}
+
 TEST_F(SessionTest, InjectsRequestsAndBuffersOfConfiguredCamerasAndStreams) {
   ScriptedSession& session = Open();
   ASSERT_OK(Configure(2, {Stream(5, 2)}));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
@@ -113,19 +114,8 @@ float FindFrameRate(const SensorStaticProperties& sensor, HalPixelFormat format,
   return fastest;
 }
 
-// Promises no more than the sensor's modes keep.
-void LimitFrameRates(const SensorStaticProperties& sensor, CameraCharacteristics& camera) {
-  const auto fastest = static_cast<int32_t>(std::lround(FindFrameRate(sensor, {}, {})));  // 29.97 is 30
-  if (fastest == 0) return;
-  for (auto* const streams : {&camera.scaler.available_stream_configurations, &camera.vendor.raw10_configurations1}) {
-    for (StreamConfiguration& stream : *streams) {
-      const float frame_rate = FindFrameRate(sensor, stream.format, stream.size);
-      if (frame_rate > 0)
-        stream.min_frame_duration = std::max(stream.min_frame_duration, static_cast<int64_t>(1e9 / frame_rate));
-    }
-  }
-
-  auto& ranges = camera.control.ae_available_target_fps_ranges;
+// Leaves only ranges that end where the sensor's modes do, or before.
+void LimitFrameRateRanges(int32_t fastest, std::vector<Range<int32_t>>& ranges) {
   const auto is_kept = [&](const Range<int32_t>& range) { return range.max <= fastest || range.max >= kHighSpeedFps; };
   if (std::ranges::all_of(ranges, is_kept)) return;
   for (Range<int32_t>& range : ranges) {
@@ -135,6 +125,25 @@ void LimitFrameRates(const SensorStaticProperties& sensor, CameraCharacteristics
   std::ranges::sort(ranges,
                     [](const auto& a, const auto& b) { return std::pair(-a.max, a.min) < std::pair(-b.max, b.min); });
   ranges.erase(std::ranges::unique(ranges).begin(), ranges.end());
+}
+
+// Promises for each size what the sensor's modes keep, up to the highest rate that applications can ask for.
+void DescribeFrameRates(const SensorStaticProperties& sensor, CameraCharacteristics& camera) {
+  auto& ranges = camera.control.ae_available_target_fps_ranges;
+  const auto fastest = static_cast<int32_t>(std::lround(FindFrameRate(sensor, {}, {})));  // 29.97 is 30
+  if (fastest > 0) LimitFrameRateRanges(fastest, ranges);
+  float announced = 0;
+  for (const Range<int32_t>& range : ranges) {
+    if (range.max < kHighSpeedFps) announced = std::max<float>(announced, range.max);
+  }
+  if (announced == 0) return;
+  for (auto* const streams : {&camera.scaler.available_stream_configurations, &camera.vendor.raw10_configurations1}) {
+    for (StreamConfiguration& stream : *streams) {
+      const float kept = FindFrameRate(sensor, stream.format, stream.size);
+      const float frame_rate = kept > 0 ? std::min(kept, announced) : announced;
+      stream.min_frame_duration = std::max(stream.min_frame_duration, static_cast<int64_t>(1e9 / frame_rate));
+    }
+  }
 }
 
 void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteristics* characteristics) {
@@ -196,9 +205,7 @@ CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const SensorStati
                .intrinsic_calibration = ComputeIntrinsicCalibration(sensor.pixel_array_size, sensor.physical_size_mm[0],
                                                                     module.lens.focal_length),
                .pose_rotation = {1, 0, 0, 0}},
-      .scaler = {.stream_configurations = {.maximum_size = sensor.pixel_array_size,
-                                           .min_frame_duration = kFrameDurationAt30Fps,
-                                           .add_maximum_size = true},
+      .scaler = {.stream_configurations = {.maximum_size = sensor.pixel_array_size, .add_maximum_size = true},
                  .rotate_and_crop = true},
       .request = PlainRequestOptions(),
       .vendor = {.face_landmarks = true,
@@ -207,20 +214,24 @@ CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const SensorStati
                  .sw_denoise_default = true,
                  .video_sw_denoise = true,
                  .video_sw_denoise_default = true,
-                 .raw10_configurations1 = BuildOutputConfigurations(RawSizes(sensor), HalPixelFormat::RAW10,
-                                                                    kFrameDurationAt30Fps, kFrameDurationAt30Fps)},
+                 .raw10_configurations1 =
+                     BuildOutputConfigurations(RawSizes(sensor), HalPixelFormat::RAW10, 0, kFrameDurationAt30Fps)},
   };
 }
 
 RangeDescription DescribeFlash(const FlashLed& led) {
   const rezaz_api::FlashDeviceSpec& flash = led.spec;
-  const int32_t steps = flash.max_flash_level - 1;
+  // Without steps, the first level is the strongest.
+  const auto step = [&](float min, float max) {
+    const int32_t steps = flash.max_flash_level - 1;
+    return steps > 0 && max > min ? (max - min) / steps : std::numeric_limits<float>::infinity();
+  };
   return {.count = flash.num_leds,
           .minimum1 = flash.min_torch_current,
           .maximum1 = flash.max_torch_current,
           .minimum2 = flash.min_strobe_current,
-          .step1 = (flash.max_torch_current - flash.min_torch_current) / steps,
-          .step2 = (flash.max_strobe_current - flash.min_strobe_current) / steps,
+          .step1 = step(flash.min_torch_current, flash.max_torch_current),
+          .step2 = step(flash.min_strobe_current, flash.max_strobe_current),
           .maximum2 = led.default_torch_current,
           .maximum3 = flash.max_torch_current,
           .maximum4 = flash.max_torch_current,
@@ -256,7 +267,7 @@ std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTr
   Characteristics3A algorithms = characteristics_3a;
   if (traits.module.lens.fixed_focus) algorithms.af.reset();  // they can't move its lens
   UpdateCharacteristics3A(algorithms, camera.get());
-  LimitFrameRates(traits.sensor, *camera);
+  DescribeFrameRates(traits.sensor, *camera);
   return camera;
 }
 

@@ -18,7 +18,9 @@ struct Module {
   std::vector<Range<int32_t>> frame_rates;          // that are published
   Range<int32_t> preview;                           // of a default request
   Range<int32_t> video;
-  int64_t raw_duration;  // ns
+  int64_t raw_duration;                        // ns
+  int64_t preview_duration = raw_duration;     // of 1280x720
+  std::vector<Range<int32_t>> announced = {};  // frame rates, by the product; empty: the usual ones
 };
 
 // Sensors as a phone maker may bring them.
@@ -31,13 +33,22 @@ const Module kModules[] = {
      {{15, 15}, {15, 30}, {30, 30}},
      {15, 30},
      {30, 30},
-     66'666'666},
+     66'666'666,
+     33'333'333},
     {"with a rate that is no whole number",
      {{{4000, 3000}, 29.97f}},
      {{15, 15}, {15, 30}, {30, 30}},
      {15, 30},
      {30, 30},
      33'366'700},
+    {"announced as fast when binned",
+     {{{4000, 3000}, 30}, {{2000, 1500}, 60}},
+     {{15, 30}, {30, 30}, {60, 60}},
+     {15, 30},
+     {30, 30},
+     33'333'333,
+     16'666'666,
+     {{15, 30}, {30, 30}, {60, 60}}},
 };
 
 TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
@@ -52,7 +63,9 @@ TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
         .pictures = module.pictures,
     };
     const SensorModuleInfo info = {.lens = {.focal_length = 4, .aperture = 2, .fixed_focus = true}};
-    const auto camera = BuildCameraCharacteristics(PlainCameraTraits(info, sensor), {}, {});
+    CameraTraits traits = PlainCameraTraits(info, sensor);
+    if (!module.announced.empty()) traits.control.target_fps_ranges = module.announced;
+    const auto camera = BuildCameraCharacteristics(traits, {}, {});
     ASSERT_OK_AND_ASSIGN(const auto published, BuildStaticCameraMetadata(*camera));
     EXPECT_THAT(FindCharacteristicsInconsistencies(*published), IsEmpty());
     EXPECT_THAT(FindSensorInconsistencies(*published, sensor), IsEmpty());
@@ -66,6 +79,32 @@ TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
     const StreamConfiguration& raw = camera->scaler.available_stream_configurations.front();
     EXPECT_EQ(raw.size, array);
     EXPECT_NEAR(raw.min_frame_duration, module.raw_duration, 100);
+    for (const StreamConfiguration& stream : camera->scaler.available_stream_configurations) {
+      if (stream.size == Size(1280, 720)) EXPECT_NEAR(stream.min_frame_duration, module.preview_duration, 100);
+    }
+  }
+}
+
+TEST(CameraTraitsTest, AFlashOfOneCurrentHasOneLevel) {
+  const struct {
+    float least, most;  // mA
+    int32_t levels;
+    int32_t strongest;
+  } kLeds[] = {{10, 100, 10, 10}, {10, 100, 1, 1}, {100, 100, 10, 1}, {100, 100, 1, 1}};
+  for (const auto& [least, most, levels, strongest] : kLeds) {
+    const RangeDescription flash = DescribeFlash({.spec = {.min_torch_current = least,
+                                                           .max_torch_current = most,
+                                                           .min_strobe_current = least,
+                                                           .max_strobe_current = most,
+                                                           .max_flash_level = levels},
+                                                  .default_torch_current = most,
+                                                  .default_strobe_current = most});
+    CameraCharacteristics camera;
+    BuildFlashInfoCharacteristics(flash, &camera);
+    EXPECT_TRUE(camera.flash.info.available);
+    EXPECT_EQ(camera.flash.info.strength_maximum_level, strongest);
+    EXPECT_EQ(camera.flash.info.strength_default_level, strongest);
+    EXPECT_EQ(camera.flash.single_strength_max_level, strongest);
   }
 }
 

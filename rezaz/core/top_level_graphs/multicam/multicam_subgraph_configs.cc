@@ -118,6 +118,16 @@ bool HasUngroupedPhysicalStream(const GraphConfiguration& configuration) {
   });
 }
 
+// Then they choose the same one for the same streams.
+bool HaveSameSensorModes(const CameraId& a, const CameraId& b, const DeviceContext& device) {
+  const auto sensor_a = GetSensorStaticPropertiesForCamera(a, device);
+  const auto sensor_b = GetSensorStaticPropertiesForCamera(b, device);
+  const auto is_same = [](const rezaz_api::SensorPictures& x, const rezaz_api::SensorPictures& y) {
+    return x.size == y.size && x.frame_rate == y.frame_rate;
+  };
+  return sensor_a.ok() && sensor_b.ok() && std::ranges::equal(sensor_a->pictures, sensor_b->pictures, is_same);
+}
+
 // Blocks may read while their producer writes only for cameras whose pictures are as large as the first one's, and only
 // for one camera when two may deliver for the same request: the two ends of a link might take the cameras' frames in
 // different orders, and each would wait for the other.
@@ -132,7 +142,8 @@ bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
       IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) || HasUngroupedPhysicalStream(configuration) ||
       std::ranges::any_of(configuration.camera_ids(),
                           [&](const CameraId& each) { return NeedsHalfOfItsSensorAtMost(each, session); });
-  return !first_camera_only && GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
+  return !first_camera_only && HaveSameSensorModes(camera, first, *session.GetDeviceContext()) &&
+         GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
 }
 
 // The session gives its input stream to one camera that can reprocess.

@@ -84,10 +84,19 @@ class ModeChoice {
 
   bool IsLarge(Size size) const { return IsLargerInBothDimensions(size, setup_.properties.pixel_array_size); }
 
+  // The wanted size, or the largest of its shape that the sensor has: another lens of the logical camera may have more.
+  Size GetAttainableSize() const {
+    const auto [width, height] = wanted_.size;
+    if (width <= array_.width && height <= array_.height) return wanted_.size;
+    const int64_t across = int64_t{width} * array_.height;
+    const int64_t down = int64_t{height} * array_.width;
+    return across > down ? Size(array_.width, down / width) : Size(across / height, array_.height);
+  }
+
   bool Covers(Size size, float share_of_request = 1) const {
     const float reach = 1 + setup_.module.mode_size_tolerance;
-    return share_of_request * wanted_.size.width <= reach * size.width &&
-           share_of_request * wanted_.size.height <= reach * size.height;
+    return share_of_request * size_.width <= reach * size.width &&
+           share_of_request * size_.height <= reach * size.height;
   }
 
   bool CoversAfterCrop(Size size) const { return Covers(size, 1 - 2 * wanted_.crop_margin); }
@@ -196,14 +205,12 @@ class ModeChoice {
 
   bool CanBeFallback(const SensorMode& mode) const {
     const Size size = mode.output.image.size;
-    const bool holds_request = size.width >= wanted_.size.width && size.height >= wanted_.size.height;
-    return size.width == array_.width && (IsLarge(wanted_.size) || holds_request) &&
-           mode.frame_rate_range.max < kHighestFallbackFps;
+    return size.width == array_.width && size.height >= size_.height && mode.frame_rate_range.max < kHighestFallbackFps;
   }
 
   bool HasSuitableSize(const SensorMode& mode, bool use_binning) const {
     if (!use_binning) return Covers(mode.output.image.size);
-    return CoversAfterCrop(mode.output.image.size) && (mode.binning_factor.y > 1 || wanted_.size.width == array_.width);
+    return CoversAfterCrop(mode.output.image.size) && (mode.binning_factor.y > 1 || size_.width == array_.width);
   }
 
   // `exact_matches` counts this mode too, if it is one.
@@ -237,7 +244,7 @@ class ModeChoice {
       if (CanBeFallback(mode) && candidate.aspect_difference <= fallback.aspect_difference) fallback = candidate;
       if (!HasSuitableFrameRate(mode) || !HasSuitableSize(mode, use_binning)) continue;
       if (!(candidate.aspect_difference <= best.aspect_difference + kAspectSlack)) continue;
-      const bool exact = size == wanted_.size && ContainsFrameRates(mode);
+      const bool exact = size == size_ && ContainsFrameRates(mode);
       exact_matches += exact;
       if (Replaces(candidate, best, exact, exact_matches)) best = candidate;
     }
@@ -286,6 +293,7 @@ class ModeChoice {
       IsLarge(wanted_.size)
           ? setup_.properties.max_resolution_pixel_array_size.value_or(setup_.properties.pixel_array_size)
           : setup_.properties.pixel_array_size;
+  const Size size_ = GetAttainableSize();
   const float aspect_ratio_ = AspectRatio(wanted_.require_full_fov ? array_ : wanted_.size);
 };
 

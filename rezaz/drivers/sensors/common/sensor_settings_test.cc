@@ -86,6 +86,29 @@ TEST(SensorModeChoiceTest, PicksTheModeThatFitsBest) {
     EXPECT_EQ(GetModeIndex(setup, requirement, false), index) << requirement;
 }
 
+// A logical camera asks all its lenses for pictures of the size that its main one has.
+TEST(SensorModeChoiceTest, ALensOfFewerPixelsThanAskedForShowsItsWholeWidth) {
+  const SensorMode binned = Mode({1632, 1224}, 30, 2), full = Mode({3264, 2448}, 30), wide = Mode({3264, 1836}, 30);
+  const SensorMode half_rate = Mode({3264, 2448}, 15);
+  const struct {
+    std::vector<SensorMode> modes;
+    Size size;
+    size_t index;
+  } cases[] = {
+      {{binned, full, wide}, {3840, 2160}, 2},       // wider than all
+      {{binned, full}, {3840, 2160}, 1},             // without a mode of that shape
+      {{binned, half_rate, wide}, {3840, 2160}, 2},  // the other full one is too slow
+      {{binned, wide, full}, {4080, 3072}, 2},       // and higher
+      {{binned, full, wide}, {2448, 3264}, 1},       // on end
+      {{binned, full, wide}, {1440, 1080}, 0},
+  };
+  for (const auto& [modes, size, index] : cases) {
+    SensorTables tables = Tables(modes);
+    tables.properties.pixel_array_size = {3264, 2448};
+    EXPECT_EQ(GetModeIndex(MakeSetup(tables), {.size = size, .frame_rate_range = {30, 30}}, false), index) << size;
+  }
+}
+
 TEST(SensorLimitsTest, TheRangeIsWhatAllModesReach) {
   std::vector<SensorMode> modes = {Mode({}, 30), Mode({}, 30)};
   modes[1].line_length_pixels = 12'500;

@@ -37,6 +37,11 @@ bool IsMainRear(const ModuleSpec& module) {
 
 Status CheckSensorFitsChip(const SensorModuleInfo& module, Size pixel_array,
                            std::span<const rezaz_api::SensorMode> modes) {
+  if (module.color_filter_arrangement > ColorFilterArrangement::kRggb) {
+    return InvalidArgumentErrorBuilder() << "The sensor " << module.name << " has the colour filters "
+                                         << ColorFilterArrangementToString(module.color_filter_arrangement)
+                                         << ", which must be BGGR, GBRG, GRBG or RGGB";
+  }
   const int32_t widest = IsMainRear(module.module_spec) ? kWidestMainPicture : kWidestPicture;
   for (const rezaz_api::SensorMode& mode : modes) {
     const Size size = mode.output.image.size;

@@ -26,6 +26,7 @@ TEST(SensorChecksTest, ASensorThatTheChipCannotServeIsNamedWithTheLimit) {
     std::vector<Mode> modes;
     std::string refusal = "";
     rezaz_api::CsiDataType data_type = rezaz_api::CsiDataType::kRaw10;
+    ColorFilterArrangement filters = ColorFilterArrangement::kGrbg;
   } kCases[] = {
       {kRear, {4032, 3024}, {ModeOf({2016, 1512}, 30, 2), ModeOf({4032, 3024}, 24), ModeOf({4032, 2268})}},
       {kRear, {4640, 3480}, {ModeOf({4640, 3480})}},
@@ -38,9 +39,10 @@ TEST(SensorChecksTest, ASensorThatTheChipCannotServeIsNamedWithTheLimit) {
       {kFront, {2592, 1944}, {ModeOf({2592, 1944}), ModeOf({1296, 728}, 30, 2)}},
       {kFront, {2592, 1944}, {ModeOf({2592, 1944}), ModeOf({864, 648}, 30, 3)}, "must not be smaller than 1280x960"},
       {kRear, {4032, 3024}, {ModeOf({4032, 3024})}, "with 12 bits", rezaz_api::CsiDataType::kRaw12},
+      {kRear, {4032, 3024}, {ModeOf({4032, 3024})}, "filters MONO", {}, ColorFilterArrangement::kMono},
   };
-  for (const auto& [module, array, modes, refusal, data_type] : kCases) {
-    const SensorModuleInfo info = {.name = "odd", .module_spec = module};
+  for (const auto& [module, array, modes, refusal, data_type, filters] : kCases) {
+    const SensorModuleInfo info = {.name = "odd", .module_spec = module, .color_filter_arrangement = filters};
     SensorTables tables = MakeGorlanTables({"ODD", array, 1, {}, kLineLength, modes}, info);
     for (rezaz_api::SensorMode& mode : tables.modes) mode.output.image.data_type = data_type;
     const Status status = CheckSensorFitsChip(info, array, tables.modes);

@@ -6,6 +6,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/metadata/camera_characteristics_utils.h"
 #include "rezaz/utils/camera_mode/guess_camera_mode.h"
 #include "rezaz/utils/camera_mode/session_parameters.h"
 
@@ -85,14 +86,6 @@ bool IsStreamOf(const CameraId& camera, const HwlStreamInfo& stream) {
   return stream.is_framework_physical_stream && stream.physical_camera_id == NumberOf(camera);
 }
 
-bool OffersRaw(const CameraId& camera, const HwlStreamInfo& stream) {
-  return std::ranges::any_of(camera.GetCameraCharacteristics()->scaler.available_stream_configurations,
-                             [&](const StreamConfiguration& offered) {
-                               return IsRawFormat(offered.format) && offered.direction == stream.stream_type &&
-                                      offered.size == Size{stream.width, stream.height};
-                             });
-}
-
 bool IsRearTwin(const CameraId& camera) {
   return IsVirtual(camera) && camera.GetModuleSpec().position == CameraPosition::kRear;
 }
@@ -124,7 +117,10 @@ CameraSet FindTwinsUnfitForStreams(const CameraSet& cameras, const CameraSet& wi
     for (const HwlStreamInfo& stream : streams) {
       twin_has_stream |= IsStreamOf(*twin, stream);
       if (!IsRawFormat(stream.format)) continue;
-      if (!stream.is_framework_physical_stream && !OffersRaw(*twin, stream)) unfit.insert(*twin);
+      if (!stream.is_framework_physical_stream &&
+          !OffersRaw(*twin->GetCameraCharacteristics(), stream.stream_type, {stream.width, stream.height})) {
+        unfit.insert(*twin);
+      }
       real_has_raw |= IsStreamOf(real, stream);
       real_raw_16x9 |= IsStreamOf(real, stream) && IsStreamAspectRatio(16.0f / 9, stream);
       twin_raw_4x3 |= IsStreamOf(*twin, stream) && IsStreamAspectRatio(4.0f / 3, stream);
