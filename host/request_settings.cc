@@ -51,11 +51,28 @@ constexpr bool (*kSetValuesOfType[NUM_TYPES])(HalCameraMetadata&, uint32_t, cons
     SetValues<int64_t>, SetValues<double>,  SetValues<camera_metadata_rational_t>,
 };
 
+std::optional<std::string> NameOf(uint32_t tag) {
+  const char* const section = get_camera_metadata_section_name(tag);
+  const char* const own_name = get_camera_metadata_tag_name(tag);
+  if (section == nullptr || own_name == nullptr) return std::nullopt;
+  return fmt::format("{}.{}", section, own_name);
+}
+
+std::string FormatTag(uint32_t tag) { return NameOf(tag).value_or(fmt::format("{:#x}", tag)); }
+
+bool IsListOfTags(uint32_t tag) {
+  return tag >= ANDROID_REQUEST_AVAILABLE_REQUEST_KEYS && tag <= ANDROID_REQUEST_AVAILABLE_PHYSICAL_CAMERA_REQUEST_KEYS;
+}
+
 template <typename T>
 std::string FormatValues(const HalCameraMetadata& metadata, uint32_t tag) {
   std::vector<std::string> texts;
   for (const T& value : metadata.Get<T>(tag)) {
     if constexpr (std::is_arithmetic_v<T>) {
+      if (IsListOfTags(tag)) {
+        texts.push_back(FormatTag(static_cast<uint32_t>(value)));
+        continue;
+      }
       texts.push_back(fmt::format("{}", value));
     } else {
       texts.push_back(fmt::format("{}/{}", value.numerator, value.denominator));
@@ -68,13 +85,6 @@ constexpr std::string (*kFormatValuesOfType[NUM_TYPES])(const HalCameraMetadata&
     FormatValues<uint8_t>, FormatValues<int32_t>, FormatValues<float>,
     FormatValues<int64_t>, FormatValues<double>,  FormatValues<camera_metadata_rational_t>,
 };
-
-std::optional<std::string> NameOf(uint32_t tag) {
-  const char* const section = get_camera_metadata_section_name(tag);
-  const char* const own_name = get_camera_metadata_tag_name(tag);
-  if (section == nullptr || own_name == nullptr) return std::nullopt;
-  return fmt::format("{}.{}", section, own_name);
-}
 
 std::optional<uint32_t> FindTag(std::string_view name) {
   if (uint32_t tag = 0; ParseValue(name, tag)) {
@@ -120,8 +130,7 @@ std::string FormatSettings(const HalCameraMetadata& metadata) {
   std::vector<std::string> lines;
   camera_metadata_ro_entry_t entry;
   for (size_t i = 0; metadata.GetByIndex(i, &entry) == android::OK; ++i) {
-    lines.push_back(fmt::format("{}={}\n", NameOf(entry.tag).value_or(fmt::format("{:#x}", entry.tag)),
-                                kFormatValuesOfType[entry.type](metadata, entry.tag)));
+    lines.push_back(fmt::format("{}={}\n", FormatTag(entry.tag), kFormatValuesOfType[entry.type](metadata, entry.tag)));
   }
   std::ranges::sort(lines);
   return fmt::format("{}", fmt::join(lines, ""));

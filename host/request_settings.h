@@ -14,7 +14,7 @@ namespace host {
 std::unique_ptr<android::vorivu_camera_hal::HalCameraMetadata> ParseSettings(std::span<const std::string> texts,
                                                                              std::string* error);
 
-// One line for each entry, as ParseSettings takes it, in the order of the names.
+// One line for each entry, as ParseSettings takes it, in the order of the names. Lists of tags are written by name.
 std::string FormatSettings(const android::vorivu_camera_hal::HalCameraMetadata& metadata);
 
 }  // namespace host

@@ -39,5 +39,18 @@ TEST(ParseSettings, SaysWhatIsWrong) {
   }
 }
 
+TEST(FormatSettings, WritesWhatParseSettingsTakesAndNamesListedTags) {
+  const std::vector<std::string> texts = {"android.colorCorrection.transform=1/3,-2/1", "android.control.zoomRatio=2.5",
+                                          "android.scaler.cropRegion=0,0,640,480"};
+  std::string error;
+  const auto settings = ParseSettings(texts, &error);
+  ASSERT_NE(settings, nullptr) << error;
+  constexpr int32_t kKeys[] = {ANDROID_CONTROL_AF_MODE, 0x7FFF0000};
+  settings->Set(ANDROID_REQUEST_AVAILABLE_REQUEST_KEYS, std::span<const int32_t>(kKeys));
+  EXPECT_EQ(FormatSettings(*settings),
+            texts[0] + "\n" + texts[1] + "\nandroid.request.availableRequestKeys=android.control.afMode,0x7fff0000\n" +
+                texts[2] + "\n");
+}
+
 }  // namespace
 }  // namespace host

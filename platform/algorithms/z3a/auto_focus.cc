@@ -17,13 +17,14 @@ namespace {
 constexpr int kMinPipelineDelay = 2;
 constexpr double kSceneChange = 0.2;  // of the contrast; a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
-constexpr double kSteadyLight = 0.1;           // the most that changes between two measurements
+constexpr double kSteadyLight = 0.1;           // the most that it changes from frame to frame
 constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
 constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
 constexpr float kDepthOfField = 0.2F;          // dioptres to either side
 constexpr int kMostJumps = 5;                  // phase detection sees only so far, and the subject may be moving
 constexpr float kPhaseError = 0.6F;            // dioptres; phase detection tells whole ones
 constexpr float kLastJump = 1.5F;              // dioptres; after a longer one phase detection is asked again
+constexpr int kLongestSeries = 10;             // of pictures
 constexpr float kFinestMove = 0.001F;          // lens positions; less than the actuator can tell
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
@@ -126,13 +127,12 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   if (others) Adopt(*others);
   const bool follows = others && !roles->is_seen();
   if (input.processing_mode != AfProcessingMode::kStandby) {
-    if (session.frames_to_settle > 0) --session.frames_to_settle;
-    if (session.frames_moving > 0) --session.frames_moving;
+    ++session.frames_since_move;
+    ++session.frames_since_touch;
+    ++session.frames_since_new_light;
     FollowRequest(input, /*has_adopted=*/others.has_value());
-    if (session.frames_to_settle == 0) {
-      if (!follows) Measure(input);
-      if (session.frames_to_settle == 0) session.phase_is_stale = false;
-    }
+    const std::optional<double> contrast = MeasureContrast(input);
+    if (!follows && FramesOfThisView() >= session.settling_frames) Measure(input, contrast);
   }
 
   WriteValue(metadata, ANDROID_CONTROL_AF_STATE, session.states.GetAfState());
@@ -141,7 +141,7 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
   WriteLens(metadata);
   if (session.lens) {
-    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position), session.states, session.is_focused,
+    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position), session.finding, session.states,
                                session.lock_is_due, roles ? roles->current_camera_id : 0});
   }
   EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
@@ -164,43 +164,53 @@ void AutoFocus::FollowRequest(const AfInput& input, bool has_adopted) {
   const CameraMetadata* settings = input.settings_view;
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AF_MODE, states.GetAfMode());
   const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
+  const bool is_asked = trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE;
+  const bool is_picture = HoldForPicture(settings) && trigger != ANDROID_CONTROL_AF_TRIGGER_START;
   // A search finishes its subject unless the application asks anew, so that a wandering region cannot keep it going.
-  if (!session.search || trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE || mode != states.GetAfMode())
-    FollowSubject(input, has_adopted);
-  const bool focused = session.is_focused && !SceneHasChanged();
+  if (!is_picture && (!session.search || is_asked || mode != states.GetAfMode())) FollowSubject(input, has_adopted);
+
   // The state machine takes a new mode alone. An application that touches to focus sends both in one request.
-  constexpr uint8_t kNoTrigger = ANDROID_CONTROL_AF_TRIGGER_IDLE;
   if (mode != states.GetAfMode()) {
-    states.ProcessNewMetadata(mode, kNoTrigger, focused).IgnoreError();
+    states.ProcessNewMetadata(mode, ANDROID_CONTROL_AF_TRIGGER_IDLE, false).IgnoreError();
     session.lock_is_due = false;
   }
-  if (trigger != kNoTrigger) {
-    // A photograph waits for the search that is under way; a video does not.
-    session.lock_is_due = trigger == ANDROID_CONTROL_AF_TRIGGER_START &&
-                          mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE &&
-                          states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
-    if (!session.lock_is_due) states.ProcessNewMetadata(mode, trigger, focused).IgnoreError();
+  if (trigger == ANDROID_CONTROL_AF_TRIGGER_CANCEL) {
+    states.ProcessNewMetadata(mode, trigger, false).IgnoreError();
+    session.lock_is_due = false;
   }
-  if (!IsScan(states.GetAfState())) session.search.reset();
-
+  // Comes before the other trigger, which must not lock what is known to be blurred.
   const bool scan_is_due = states.GetAfState() == ANDROID_CONTROL_AF_STATE_INACTIVE ||
-                           (states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED && SceneHasChanged());
+                           (states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED && !session.finding);
   if (IsContinuous(mode) && scan_is_due) states.OnNewSweep(/*focused=*/false).IgnoreError();
-  if (IsScan(states.GetAfState()) && !session.search) {
-    session.search.emplace(session.position);
-    session.is_focused = false;
-    session.trusts_phase = session.is_too_near = false;
-    session.frames_without_contrast = 0;
-    session.jumps_left = HasPhaseDetection(input) ? kMostJumps : 0;
+  if (trigger == ANDROID_CONTROL_AF_TRIGGER_START) {
+    // A photograph waits for the search that is under way; a video does not.
+    session.lock_is_due = mode == ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE &&
+                          states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
+    if (!session.lock_is_due) states.ProcessNewMetadata(mode, trigger, IsSharp()).IgnoreError();
   }
+  StartOrStopSearch(input);
 
-  if (mode != ANDROID_CONTROL_AF_MODE_OFF || !session.lens) return;
   const std::optional<float> diopters = ReadValue<float>(settings, ANDROID_LENS_FOCUS_DISTANCE);
-  if (diopters >= 0.0F) MoveLens(session.lens->PositionOf(std::min(*diopters, 1 / session.lens->min_focus_distance_m)));
+  if (mode == ANDROID_CONTROL_AF_MODE_OFF && session.lens && diopters >= 0.0F)
+    MoveLens(session.lens->PositionOf(std::min(*diopters, 1 / session.lens->min_focus_distance_m)));
 }
 
-// The contrast of one place says nothing about another, so all that was or still is being measured is given up. For a
-// lens that has adopted its focus it is the same subject, seen elsewhere.
+// A picture shows the subject as the preview did, whatever the mode and regions of its own request. The lens moves
+// before a request's frame is exposed, so it also waits for some requests after it. False once there have been so many
+// pictures that they must be the preview.
+bool AutoFocus::HoldForPicture(const CameraMetadata* settings) {
+  Session& session = *session_;
+  const uint8_t intent = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT).value_or(0);
+  const bool is_still =
+      intent == ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE || intent == ANDROID_CONTROL_CAPTURE_INTENT_VIDEO_SNAPSHOT;
+  session.stills_in_a_row = is_still ? session.stills_in_a_row + 1 : 0;
+  const bool is_picture = is_still && session.stills_in_a_row <= kLongestSeries;
+  session.frames_to_hold = is_picture ? session.settling_frames : std::max(session.frames_to_hold - 1, 0);
+  return is_picture;
+}
+
+// What was or still is being measured says nothing about another place. For a lens that has adopted its focus it is the
+// same subject, seen elsewhere.
 void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted) {
   if (input.parsed_af == nullptr) return;
   Session& session = *session_;
@@ -208,16 +218,29 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted) {
   const float distance = std::hypot(subject.x - session.subject.x, subject.y - session.subject.y);
   if (distance <= kSubjectTolerance * session.image_size.width) return;
   session.subject = subject;
+  session.frames_since_touch = 0;
   session.search.reset();
-  session.frames_to_settle = session.settling_frames;
-  session.frames_changed = has_adopted ? 0 : kSceneChangeFrames;
+  if (!has_adopted) session.finding.reset();
 }
 
+void AutoFocus::StartOrStopSearch(const AfInput& input) {
+  Session& session = *session_;
+  const uint8_t state = session.states.GetAfState();
+  if (!IsScan(state)) session.search.reset();
+  if (!IsScan(state) || session.search) return;
+  // Only an application that asks for it gets a second search where the first has found nothing.
+  if (IsSharp() || (session.finding && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN)) return FinishScan();
+  if (session.frames_to_hold > 0) return;
+  session.finding.reset();
+  session.search = Search{.climb = ClimbFrom(session.position, /*is_near=*/false), .jumps_left = CountJumps(input)};
+}
+
+bool AutoFocus::IsSharp() const { return session_->finding && session_->finding->is_sharp; }
+
 void AutoFocus::MoveLens(float position) {
-  if (std::abs(std::exchange(session_->position, position) - position) > kFinestMove)
-    session_->frames_moving = session_->settling_frames;
-  session_->frames_to_settle = session_->settling_frames;
-  session_->phase_is_stale = true;
+  if (std::abs(std::exchange(session_->position, position) - position) <= kFinestMove) return;
+  session_->frames_since_move = 0;
+  session_->finding.reset();
 }
 
 // None after a lens that cannot focus, since when the application may have asked for something else.
@@ -233,14 +256,12 @@ void AutoFocus::Adopt(const Focus& focus) {
   Session& session = *session_;
   if (!session.lens) return;
   session.states = focus.states;
-  session.is_focused = focus.is_focused;
   session.lock_is_due = focus.lock_is_due;
   session.search.reset();
-  session.trusts_phase = true;
-  session.best_contrast.reset();
-  session.frames_changed = 0;
-  const float position = session.lens->PositionOf(focus.diopters);
-  if (position != session.position) MoveLens(position);
+  MoveLens(session.lens->PositionOf(focus.diopters));
+  session.finding.reset();
+  if (focus.finding && focus.finding->frames_changed == 0)
+    session.finding = Finding{.is_sharp = focus.finding->is_sharp, .trusts_phase = true};
 }
 
 // In lens positions, near enough.
@@ -248,26 +269,42 @@ float AutoFocus::TravelOf(float diopters) const {
   return diopters * session_->lens.value_or(ThinLens()).min_focus_distance_m;
 }
 
-void AutoFocus::Measure(const AfInput& input) {
-  const std::optional<double> contrast = MeasureContrast(input);
-  if (!session_->search) {
-    WatchScene(input, contrast);
-  } else if (!GoWherePhaseSays(input)) {
-    Scan(contrast);
-  }
+// Since when the lens and the grid are where they are.
+int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since_move, session_->frames_since_touch); }
+
+void AutoFocus::Measure(const AfInput& input, std::optional<double> contrast) {
+  std::optional<Search>& search = session_->search;
+  if (!search) return WatchScene(input, contrast);
+  if (!contrast && ++search->frames_without_contrast >= kMaxFramesWithoutContrast) return FinishSearch();
+  if (!GoWherePhaseSays(input) && contrast) Climb(*contrast);
 }
 
-// None while the light changes, which overexposes some frames.
+// None while the light is new. A search then goes on where it was, unless phase detection sees the subject elsewhere,
+// since the camera may have been turned.
 std::optional<double> AutoFocus::MeasureContrast(const AfInput& input) {
+  Session& session = *session_;
   const std::optional<Sight> sight = MeasureSight(input);
   if (!sight) return std::nullopt;
-  const double change = std::abs(sight->light - std::exchange(session_->light, sight->light));
-  return change < kSteadyLight * sight->light ? std::optional(sight->contrast) : std::nullopt;
+  const double last_light = std::exchange(session.light, sight->light);
+  const bool is_of_same_place = session.frames_since_touch > session.settling_frames;
+  if (is_of_same_place && std::abs(sight->light - last_light) > kSteadyLight * sight->light) {
+    session.frames_since_new_light = 0;
+    if (session.search) session.search->jumps_left = CountJumps(input);
+  }
+  return IsLightNew() ? std::nullopt : std::optional(sight->contrast);
 }
+
+// Until the exposure has answered it, frames may be too bright to show any detail.
+bool AutoFocus::IsLightNew() const { return session_->frames_since_new_light < session_->settling_frames; }
 
 bool AutoFocus::HasPhaseDetection(const AfInput& input) const {
   return (input.stats_sources & kPhaseSources) != 0 && session_->codes_of_travel != 0;
 }
+
+int AutoFocus::CountJumps(const AfInput& input) const { return HasPhaseDetection(input) ? kMostJumps : 0; }
+
+// Its results come a frame later than the contrast.
+bool AutoFocus::IsPhaseFresh() const { return FramesOfThisView() > session_->settling_frames; }
 
 // The lens position for the subject, to half a step of phase detection; below 0 when that is nearer than the lens can
 // focus. Only where phase detection is sure.
@@ -277,63 +314,75 @@ std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
 }
 
 // True while the lens is on its way. Then the contrast decides, within phase detection's error, or anywhere if that was
-// not sure or has led nowhere.
+// not sure or has led nowhere. Where phase detection still says what it said before, the contrast search goes on.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
-  if (session.jumps_left == 0) return false;
-  if (session.phase_is_stale) return true;
+  Search& search = *session.search;
+  if (search.jumps_left == 0) return false;
+  if (!IsPhaseFresh()) return true;
   const std::optional<float> subject = FindSubjectByPhase(input);
-  const float target = std::clamp(subject.value_or(session.position), 0.0F, 1.0F);
+  if (!subject) {
+    if (!IsLightNew()) search.jumps_left = 0;
+    return false;
+  }
+  const float target = std::clamp(*subject, 0.0F, 1.0F);
   const bool moves = target != session.position;
-  session.trusts_phase = subject && std::abs(*subject - session.position) < TravelOf(kLastJump);
-  session.is_too_near = subject && *subject < -TravelOf(kPhaseError);
-  session.jumps_left = moves && !session.trusts_phase ? session.jumps_left - 1 : 0;
-  session.search.emplace(target, session.trusts_phase ? TravelOf(kPhaseError) : 1);
+  const bool is_confirmed = !moves && search.trusts_phase;
+  search.trusts_phase = std::abs(*subject - session.position) < TravelOf(kLastJump);
+  search.is_too_near = *subject < -TravelOf(kPhaseError);
+  search.jumps_left = moves && !search.trusts_phase ? search.jumps_left - 1 : 0;
+  if (!is_confirmed) search.climb = ClimbFrom(target, search.trusts_phase);
   if (moves) MoveLens(target);
   return moves;
 }
 
-void AutoFocus::Scan(std::optional<double> contrast) {
-  Session& session = *session_;
-  if (!contrast) {
-    if (++session.frames_without_contrast >= kMaxFramesWithoutContrast) FinishScan();
-    return;
-  }
-  session.frames_without_contrast = 0;
-  // The scan ends only when the lens has arrived at the result.
-  if (session.search->done()) return FinishScan();
-  session.search->Advance(*contrast);
-  MoveLens(session.search->position());
+ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
+  return ContrastSearch(position, is_near ? TravelOf(kPhaseError) : 1);
+}
+
+void AutoFocus::Climb(double contrast) {
+  Search& search = *session_->search;
+  // The search ends only when the lens has arrived at the result.
+  if (search.climb.done()) return FinishSearch();
+  search.climb.Advance(contrast);
+  MoveLens(search.climb.position());
 }
 
 // Where nothing has contrast, phase detection's word is enough.
+void AutoFocus::FinishSearch() {
+  Session& session = *session_;
+  const Search& search = *session.search;
+  const bool is_at_its_nearest = session.position < TravelOf(kPhaseError);
+  const bool has_found = search.trusts_phase || (search.climb.done() && search.climb.found_peak());
+  session.finding = Finding{.is_sharp = has_found && !(search.is_too_near && is_at_its_nearest),
+                            .trusts_phase = search.trusts_phase,
+                            .contrast = search.climb.contrast()};
+  session.search.reset();
+  FinishScan();
+}
+
 void AutoFocus::FinishScan() {
   Session& session = *session_;
-  const bool is_at_its_nearest = session.position < TravelOf(kPhaseError);
-  session.is_focused = (session.trusts_phase || (session.search->done() && session.search->found_peak())) &&
-                       !(session.is_too_near && is_at_its_nearest);
-  session.best_contrast = session.search->best();
-  session.search.reset();
-  session.frames_changed = 0;
-  session.states.OnSweepDone(session.is_focused).IgnoreError();
+  session.states.OnSweepDone(IsSharp()).IgnoreError();
   if (!std::exchange(session.lock_is_due, false)) return;
-  session.states.ProcessNewMetadata(session.states.GetAfMode(), ANDROID_CONTROL_AF_TRIGGER_START, session.is_focused)
+  session.states.ProcessNewMetadata(session.states.GetAfMode(), ANDROID_CONTROL_AF_TRIGGER_START, IsSharp())
       .IgnoreError();
 }
 
 // Phase detection sees a subject that moves by a step, and the contrast one that moves by less.
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
-  Session& session = *session_;
-  if (!session.best_contrast) session.best_contrast = contrast;
-  bool differs = contrast && std::abs(*contrast - *session.best_contrast) > kSceneChange * *session.best_contrast;
-  if (session.trusts_phase && !session.phase_is_stale) {
-    const float subject = std::clamp(FindSubjectByPhase(input).value_or(session.position), 0.0F, 1.0F);
-    differs |= std::abs(subject - session.position) > TravelOf(kPhaseError);
+  if (!session_->finding) return;
+  Finding& finding = *session_->finding;
+  if (!finding.contrast) finding.contrast = contrast;
+  bool differs = contrast && std::abs(*contrast - *finding.contrast) > kSceneChange * *finding.contrast;
+  if (finding.trusts_phase && IsPhaseFresh() && !differs) {
+    const std::optional<float> subject = FindSubjectByPhase(input);
+    if (!subject) return;  // the next frame may tell
+    differs = std::abs(std::clamp(*subject, 0.0F, 1.0F) - session_->position) > TravelOf(kPhaseError);
   }
-  session.frames_changed = differs ? std::min(session.frames_changed + 1, kSceneChangeFrames) : 0;
+  finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
+  if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
 }
-
-bool AutoFocus::SceneHasChanged() const { return session_->frames_changed >= kSceneChangeFrames; }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {
   const Session& session = *session_;
@@ -342,8 +391,9 @@ void AutoFocus::WriteLens(ResultMetadata metadata) const {
   if (!session.lens) return;
   const float sharp[] = {diopters + kDepthOfField, std::max(diopters - kDepthOfField, 0.0F)};
   WriteValues(metadata, ANDROID_LENS_FOCUS_RANGE, CameraMetadata::Entry<float>(std::size(sharp), sharp));
-  WriteValue<uint8_t>(metadata, ANDROID_LENS_STATE,
-                      session.frames_moving > 0 ? ANDROID_LENS_STATE_MOVING : ANDROID_LENS_STATE_STATIONARY);
+  WriteValue<uint8_t>(
+      metadata, ANDROID_LENS_STATE,
+      session.frames_since_move < session.settling_frames ? ANDROID_LENS_STATE_MOVING : ANDROID_LENS_STATE_STATIONARY);
 }
 
 AutoFocusResult AutoFocus::MakeResult() const {

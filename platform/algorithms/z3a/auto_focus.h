@@ -20,15 +20,26 @@ namespace rezaz::z3a {
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
+// - When the light changes, a search waits until the exposure has followed it, and then goes on.
+// - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
+//   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
 // A trigger that the state does not allow has no effect.
 class AutoFocus final : public AfInterface {
  public:
+  // What a search has found out. It is true until the lens moves or the subject changes.
+  struct Finding {
+    bool is_sharp = false;
+    bool trusts_phase = false;       // it was sure of the subject's place
+    std::optional<double> contrast;  // none until a lens that has taken over measures it
+    int frames_changed = 0;          // for which the scene has looked different
+  };
+
   // What a lens that takes over keeps.
   struct Focus {
     float diopters = 0;
+    std::optional<Finding> finding;
     AfStateMachine states;
-    bool is_focused = false;
     bool lock_is_due = false;
     uint32_t camera_id = 0;
   };
@@ -45,48 +56,59 @@ class AutoFocus final : public AfInterface {
   void CollectInstanceOutputs(ResultMetadata) override {}
 
  private:
+  struct Search {
+    ContrastSearch climb;
+    int jumps_left = 0;         // that it may make by phase detection
+    bool trusts_phase = false;  // it was sure of the subject's place
+    bool is_too_near = false;   // the subject, for the lens, as phase detection tells
+    int frames_without_contrast = 0;
+  };
+
   struct Session {
     Size image_size;
     std::optional<ThinLens> lens;  // none: fixed focus
     int settling_frames = 0;       // from a move of the lens or the grid until the statistics show it
     float codes_of_travel = 0;     // of the actuator, from infinity to the closest focus; 0: not known
     bool telemetry = false;
+
     float position = kInfinityLensPosition;
+    int frames_since_move = 0;
     PointF subject;  // the middle of the measured grid
+    int frames_since_touch = 0;
+    double light = 0;  // the brightness of the last frame per unit of exposure
+    int frames_since_new_light = 0;
 
-    AfStateMachine states;
-    std::optional<ContrastSearch> search;  // while the state is a scan
-    bool lock_is_due = false;              // when that search has ended
-    int frames_to_settle = 0;
-    int frames_moving = 0;
-    int frames_without_contrast = 0;
-    double light = 0;             // when the contrast was measured last
-    int jumps_left = 0;           // that a scan may make by phase detection
-    bool phase_is_stale = false;  // its results come a frame later than the contrast
-    bool is_too_near = false;     // the subject, for the lens, as phase detection tells
-
-    // Since the last search.
-    bool is_focused = false;
-    bool trusts_phase = false;            // it was sure of the subject's place
-    std::optional<double> best_contrast;  // none until a lens that has taken over measures it
-    int frames_changed = 0;
+    std::optional<Finding> finding;  // none: where the subject is must be searched for
+    std::optional<Search> search;    // only while the state is a scan
+    AfStateMachine states;           // what the application is told
+    bool lock_is_due = false;        // when the scan has ended
+    int stills_in_a_row = 0;
+    int frames_to_hold = 0;  // the lens, for a picture
   };
 
   void FollowRequest(const AfInput& input, bool has_adopted);
+  bool HoldForPicture(const CameraMetadata* settings);
   void FollowSubject(const AfInput& input, bool has_adopted);
+  void StartOrStopSearch(const AfInput& input);
+  bool IsSharp() const;
   void MoveLens(float position);
   std::optional<Focus> FindFocusToKeep(const std::optional<LensRoles>& roles) const;
   void Adopt(const Focus& focus);
   float TravelOf(float diopters) const;
-  void Measure(const AfInput& input);
+  int FramesOfThisView() const;
+  void Measure(const AfInput& input, std::optional<double> contrast);
   std::optional<double> MeasureContrast(const AfInput& input);
+  bool IsLightNew() const;
   bool HasPhaseDetection(const AfInput& input) const;
+  int CountJumps(const AfInput& input) const;
+  bool IsPhaseFresh() const;
   std::optional<float> FindSubjectByPhase(const AfInput& input) const;
   bool GoWherePhaseSays(const AfInput& input);
-  void Scan(std::optional<double> contrast);
+  ContrastSearch ClimbFrom(float position, bool is_near) const;
+  void Climb(double contrast);
+  void FinishSearch();
   void FinishScan();
   void WatchScene(const AfInput& input, std::optional<double> contrast);
-  bool SceneHasChanged() const;
   void WriteLens(ResultMetadata metadata) const;
   AutoFocusResult MakeResult() const;
 

@@ -41,6 +41,32 @@ TEST(ContrastSearchTest, ReachesASubjectThatMovesAwayDuringTheSearch) {
   }
 }
 
+// Where a search that has ended still takes the old subject's contrast for the new one's, nobody searches again.
+TEST(ContrastSearchTest, NeverRestsUnawareOnASubjectThatChangedDuringTheSearch) {
+  const auto contrast_of = [](float subject, float position) { return 1 / (0.1 + std::abs(position - subject)); };
+  for (const float before : {0.1F, 0.45F, 0.9F}) {
+    for (const float after : {0.0F, 0.3F, 0.6F, 1.0F}) {
+      for (int change = 0; change < 20; ++change) {
+        SCOPED_TRACE(testing::Message() << "from " << before << " to " << after << " at step " << change);
+        ContrastSearch search(0.5F);
+        int step = 0;
+        while (!search.done()) search.Advance(contrast_of(step++ < change ? before : after, search.position()));
+        const float subject = step <= change ? before : after;
+        const double seen = contrast_of(subject, search.position());
+        EXPECT_TRUE(std::abs(search.position() - subject) < 0.03 || std::abs(seen / search.contrast() - 1) > 0.2)
+            << search.position();
+      }
+    }
+  }
+}
+
+TEST(ContrastSearchTest, EndsSoonOnAPlainSkyWhoseFirstFrameWasOverexposed) {
+  ContrastSearch search(1);
+  int steps = 0;
+  for (; !search.done(); ++steps) search.Advance(steps == 0 ? 0.5 : 1 + 0.001 * steps);
+  EXPECT_LT(steps, 16);
+}
+
 TEST(ContrastSearchTest, NoiseAloneIsNoPeak) {
   const ContrastSearch search = Search(0.3F, 0.5F, 0);
   EXPECT_FALSE(search.found_peak());

@@ -78,6 +78,45 @@ TEST_F(FocusLoopTest, ContinuousFocusFollowsTheSubjectUnlessLocked) {
   EXPECT_NEAR(locked.lens_position, 0.2, 0.02);
 }
 
+TEST_F(FocusLoopTest, APictureInAnotherModeIsTakenAsThePreviewWasAndCostsNoSearch) {
+  constexpr float kTouched = 0.6F;
+  loop_->SetSharpestPosition(kTouched);
+  SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
+  Start();
+  FinishScan();
+  const float focused = loop_->Step().lens_position;
+  for (const float sharpest : {kTouched, 0.2F}) {  // as it was, and after the phone was turned a little
+    SCOPED_TRACE(sharpest);
+    loop_->SetSharpestPosition(sharpest);
+    loop_->Run(12);
+    loop_->Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+    SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE);
+    loop_->Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_PREVIEW);
+    SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
+    EXPECT_EQ(Cancel(), kInactive);
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(loop_->Step().lens_position, focused);
+    EXPECT_EQ(Start(), sharpest == kTouched ? kFocusedLocked : kActiveScan);
+  }
+}
+
+TEST_F(FocusLoopTest, ATriggerDoesNotLockWhatIsKnownToBeBlurred) {
+  loop_->SetSharpestPosition(0.7F);
+  SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE);
+  FinishScan();
+  for (int wait = 0; wait < 8; ++wait) {
+    SCOPED_TRACE(wait);
+    const float sharpest = wait % 2 == 0 ? 0.3F : 0.7F;
+    loop_->SetSharpestPosition(sharpest);
+    loop_->Run(wait);
+    const uint8_t state = Start();
+    EXPECT_EQ(state, wait < 5 ? kFocusedLocked : kPassiveScan);
+    if (state == kPassiveScan) EXPECT_NEAR(FinishScan().lens_position, sharpest, 0.02);
+    Cancel();
+    loop_->Run(12);
+    FinishScan();
+  }
+}
+
 TEST_F(FocusLoopTest, ATouchIsNotJudgedByFramesThatStillMeasureThePlaceBefore) {
   loop_->SetSharpestPosition(0.4F);
   SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
@@ -111,6 +150,30 @@ TEST_F(FocusLoopTest, FocusesWhileTheExposureSettles) {
   loop_->SetSharpestPosition(0.4F);
   SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO);
   EXPECT_NEAR(FinishScan().lens_position, 0.4, 0.02);
+}
+
+// A preflash or a shadow says nothing about the subject, so the search only waits until the exposure has followed it.
+TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchButDoesNotRestartIt) {
+  constexpr float kLight = 100;
+  const auto count_frames = [&](float lux_for_ten_frames) {
+    loop_.emplace(ClosedLoop::Options{.ae = &library_.ae, .af = &library_.af});
+    loop_->SetLight(kLight);
+    loop_->SetSharpestPosition(0.4F);
+    loop_->Set(ANDROID_LENS_FOCUS_DISTANCE, 0.0F);
+    SetMode(ANDROID_CONTROL_AF_MODE_OFF);
+    loop_->Run(30);
+    SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
+    Start();
+    loop_->Run(12);
+    loop_->SetLight(lux_for_ten_frames);
+    loop_->Run(10);
+    loop_->SetLight(kLight);
+    const int64_t end = FinishScan().number;
+    EXPECT_NEAR(loop_->Step().lens_position, 0.4, 0.02);
+    return end;
+  };
+  const int64_t undisturbed = count_frames(kLight);
+  for (const float lux : {3.0F, 25.0F, 400.0F, 6400.0F}) EXPECT_LE(count_frames(lux), undisturbed + 14) << lux;
 }
 
 TEST_F(FocusLoopTest, WithoutDetailTheScanFailsWhereItBegan) {

@@ -145,7 +145,8 @@ class StreamParser {
     } else if (fe_yuv_enabled_ && !yuv.fe_yuv_stream_output_spec &&
                absl::c_linear_search(front_end_sizes_, SizeOf(stream))) {
       yuv.fe_yuv_stream_output_spec = Announce(stream, " FrontEnd YUV stream: ");
-    } else if (!vuzivaz64_enabled_ && !devoza_enabled_ && IsVideoUseCase(stream.use_case, stream.usage)) {
+    } else if (!yuv.video_stream_output_spec && !vuzivaz64_enabled_ && !devoza_enabled_ &&
+               IsVideoUseCase(stream.use_case, stream.usage)) {
       yuv.video_stream_output_spec = Announce(stream, " Video stream: ", StreamMode::kVideoRecording);
     } else if (!yuv.video_call_stream_output_spec && stream.use_case == StreamUseCase::kVideoCall) {
       yuv.video_call_stream_output_spec = Announce(stream, " VideoCall stream: ");
