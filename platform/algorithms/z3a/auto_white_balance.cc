@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
-#include "platform/processor/widest_vectors.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/algo/three_a/white_balance_metadata.h"
 
@@ -15,8 +13,8 @@ namespace {
 
 using rezaz_api::ColorCorrectionTransformParams;
 
-constexpr float kInitialKelvin = 5000;
-constexpr float kFlashKelvin = 5500;  // of a white LED
+constexpr Illuminant kWhiteLed = {.mired = 1e6F / 5500};  // the flash
+constexpr float kOtherLightThanLastTime = 0.75F;          // how probable it is in a new session
 constexpr float kStepFraction = 0.1F;
 constexpr float kConvergedError = 0.02F;  // of a gain
 // Nobody sees it, so noise leaves the gains as they are. The image pipe translates its tuning anew when they change.
@@ -99,145 +97,6 @@ const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
   return newest;
 }
 
-// Adds up the values of the cells, each as far as it is grey under the gains, and by its brightness: what is white is
-// brighter than most.
-WIDEST_VECTORS float AddUpGrey(const float* values, const float* red, const float* green, const float* blue, int count,
-                               float red_gain, float blue_gain) {
-#pragma clang fp reassociate(on)  // lets the sum become a vector
-  constexpr float kTolerance = 0.07F;
-  float sum = 0;
-  for (int i = 0; i < count; ++i) {
-    const float red_error = red[i] * red_gain - green[i];
-    const float blue_error = blue[i] * blue_gain - green[i];
-    const float tolerated = kTolerance * kTolerance * green[i] * green[i];
-    const float greyness = tolerated / (tolerated + red_error * red_error + blue_error * blue_error);
-    sum += values[i] * green[i] * greyness * greyness;
-  }
-  return sum;
-}
-
-// Of every fifth cell, which will do. Those with a saturated pixel are left out, since clipping changes their colour,
-// and so are those without light in every channel.
-struct CellColors {
-  static constexpr uint32_t kStep = 5;  // shares no factor with the grid's width, so all columns have their turn
-  // Of green, on average. In a darker scene the noise of a single cell would hide whether it is grey.
-  static constexpr float kNoisyLevel = 2000;
-  using Values = std::array<float, ParsedAwbSimpleStatistics::kMaxRegions / kStep + 1>;
-
-  explicit CellColors(const ParsedAwbSimpleStatistics& stats) {
-    Collect(stats, 1);
-    const uint32_t tiles = stats.num_regions > 0 ? stats.grid.block_a.pixel_count[0] : 0;  // about as many as in others
-    if (std::accumulate(green.begin(), green.begin() + count, 0.0F) < kNoisyLevel * tiles * count)
-      Collect(stats, kStep);
-  }
-
-  // Adds up that many neighbours for each.
-  void Collect(const ParsedAwbSimpleStatistics& stats, uint32_t neighbours) {
-    const ParsedAwbSimpleStatistics::Block& lit = stats.grid.block_a;
-    const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
-    count = 0;
-    sampled = 0;
-    for (uint32_t first = 0; first + neighbours <= num_cells; first += kStep) {
-      float sums[3] = {};
-      bool is_usable = true;
-      for (uint32_t cell = first; cell < first + neighbours; ++cell) {
-        sums[0] += lit.red[cell];
-        sums[1] += (lit.green_red[cell] + lit.green_blue[cell]) / 2;
-        sums[2] += lit.blue[cell];
-        is_usable = is_usable && stats.grid.block_c.pixel_count[cell] == 0;
-      }
-      red[count] = sums[0];
-      green[count] = sums[1];
-      blue[count] = sums[2];
-      ++sampled;
-      count += is_usable && sums[0] > 0 && sums[1] > 0 && sums[2] > 0;
-    }
-  }
-
-  float SumGrey(const Values& values, const WhiteBalanceConfig& gains) const {
-    return AddUpGrey(values.data(), red.data(), green.data(), blue.data(), count, gains.r, gains.b);
-  }
-
-  // What SumGrey gives for green when all is grey, the cells that were left out too.
-  float SumAll() const {
-    const float sum = std::inner_product(green.begin(), green.begin() + count, green.begin(), 0.0F);
-    return sum * sampled / count;
-  }
-
-  int count = 0;
-  int sampled = 0;  // with those that were left out
-  Values red;
-  Values green;
-  Values blue;
-};
-
-// Which lights a scene may have, in mireds: the brighter, the less a lamp, under which yellow flowers would be white.
-struct LikelyLights {
-  // `brightness` is an APEX value.
-  explicit LikelyLights(float brightness) {
-    constexpr float kDimRoom = -1;
-    constexpr float kOutdoors = 5.5F;
-    const float daylight = std::clamp((brightness - kDimRoom) / (kOutdoors - kDimRoom), 0.0F, 1.0F);
-    likeliest = std::lerp(240.0F, 185.0F, daylight);
-    cooler_spread = std::lerp(70.0F, 50.0F, daylight);
-    warmer_spread = std::lerp(80.0F, 20.0F, daylight);
-    warmest = std::lerp(480.0F, 225.0F, daylight);
-  }
-
-  float LikelihoodOf(float mired) const {
-    const float offset = (mired - likeliest) / (mired < likeliest ? cooler_spread : warmer_spread);
-    return 1 / (1 + offset * offset);
-  }
-
-  float likeliest;
-  float cooler_spread;
-  float warmer_spread;
-  float warmest;  // that stays when nothing in the scene is grey
-};
-
-struct Finding {
-  // What is known otherwise counts for the rest of the certainty.
-  WhiteBalanceConfig MixWith(const WhiteBalanceConfig& known) const {
-    return {.r = std::lerp(known.r, gains.r, certainty), .b = std::lerp(known.b, gains.b, certainty)};
-  }
-
-  WhiteBalanceConfig gains;
-  float certainty = 0;  // 0 to 1
-};
-
-// Most scenes show something grey, and only under the right light do many cells agree that they are. The answer is the
-// mean of all lights, by the squares of their scores, so that noise cannot make it leap from one to another. It is the
-// less certain the less is grey: a lawn or a red wall says nothing about the light.
-Finding FindLight(const CellColors& cells, const IlluminantLocus& locus, const LikelyLights& likely) {
-  constexpr float kMiredStep = 16;
-  constexpr float kLeastMired = 110;
-  constexpr float kMostMired = 480;
-  constexpr float kLeastShare = 0.01F;  // of the scene; a light under which less is grey does not count
-  constexpr float kWeakShare = 0.02F;   // with it, the certainty is a half
-
-  const float all = cells.SumAll();
-  float sum = 0;
-  float sum_of_mireds = 0;
-  for (float mired = kLeastMired; mired < kMostMired; mired += kMiredStep) {
-    const float share = cells.SumGrey(cells.green, locus.GainsAt(1e6F / mired)) / all;
-    const float score = std::max(share - kLeastShare, 0.0F) * likely.LikelihoodOf(mired);
-    sum += score * score;
-    sum_of_mireds += score * score * mired;
-  }
-  if (sum == 0) return {};
-
-  // What is grey tells how far the light is from a glowing body's, unless it is too little.
-  const WhiteBalanceConfig light = locus.GainsAt(1e6F * sum / sum_of_mireds);
-  const float weak = kWeakShare * all;
-  WhiteBalanceConfig found = light;
-  for (int pass = 0; pass < 2; ++pass) {
-    const float grey = weak + cells.SumGrey(cells.green, found);
-    found = {.r = grey / (weak / light.r + cells.SumGrey(cells.red, found)),
-             .b = grey / (weak / light.b + cells.SumGrey(cells.blue, found))};
-  }
-  return {found, sum / (sum + kWeakShare * kWeakShare)};
-}
-
 // These two leave the target as it is when the application's values are missing or unusable.
 void ReadManualGains(const CameraMetadata* settings, WhiteBalanceConfig& gains) {
   const auto values = ReadValues<float>(settings, ANDROID_COLOR_CORRECTION_GAINS);
@@ -263,17 +122,21 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
 
   const bool limited = config.min_gains != nullptr && config.max_gains != nullptr &&
                        !(IsUnity(config.min_gains) && IsUnity(config.max_gains));
-  const std::optional<Light> before = session_ ? std::optional(DescribeLight()) : std::nullopt;
-  const bool is_remembered = session_ && session_->light_source != LightSource::kNone;
-  session_ = Session{.locus = IlluminantLocus(calibration),
+  std::optional<Light> before;
+  if (session_) {
+    before = DescribeLight();
+    before->belief = session_->finder.belief();
+  }
+  const IlluminantLocus locus(calibration);
+  session_ = Session{.locus = locus,
+                     .finder = LightFinder(locus),
                      .stats_config = BuildDefaultAwbStatsConfig(config.sensor_mode->output.image.size),
                      .min_gains = limited ? *config.min_gains : kLowestGains,
                      .max_gains = limited ? *config.max_gains : kHighestGains};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
-  Adopt(before.value_or(Light{.scene = {.kelvin = kInitialKelvin}}));  // seldom has it changed between two sessions
+  Adopt(before.value_or(Light()), kOtherLightThanLastTime);
   session_->last_gains = session_->gains;
   session_->converged = false;
-  if (is_remembered) session_->light_source = LightSource::kLastSession;
   return OkStatus();
 }
 
@@ -287,8 +150,9 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
 
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   if (const std::optional<Light> others = lead_lens_->FindOther(roles)) {
-    Adopt(*others);
-    session.light_source = LightSource::kScene;
+    Adopt(*others, 0);
+    session.has_looked = true;
+    session.first_frame = input.frame_number;
   }
 
   NoticeRequest(input);
@@ -331,28 +195,20 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
   return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
 }
 
-AutoWhiteBalance::Color AutoWhiteBalance::ColorFor(const WhiteBalanceConfig& gains) const {
-  const float kelvin = session_->locus.TemperatureOf(gains);
-  const WhiteBalanceConfig expected = session_->locus.GainsAt(kelvin);
-  return {kelvin, gains.r / expected.r, gains.b / expected.b};
-}
-
-WhiteBalanceConfig AutoWhiteBalance::GainsFor(const Color& color) const {
-  const WhiteBalanceConfig expected = session_->locus.GainsAt(color.kelvin);
-  return Limit({.r = expected.r * color.red, .b = expected.b * color.blue});
-}
-
 AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
-  Light light = {.scene = ColorFor(session_->gains), .converged = session_->converged};
-  if (session_->flash_gains) light.flash = ColorFor(*session_->flash_gains);
+  const Session& session = *session_;
+  Light light = {session.locus.FindIlluminant(session.gains), {}, session.finder.memory(), session.converged};
+  if (session.flash_gains) light.flash = session.locus.FindIlluminant(*session.flash_gains);
   return light;
 }
 
-void AutoWhiteBalance::Adopt(const Light& light) {
-  session_->gains = GainsFor(light.scene);
-  session_->flash_gains.reset();
-  if (light.flash) session_->flash_gains = GainsFor(*light.flash);
-  session_->converged = light.converged;
+void AutoWhiteBalance::Adopt(const Light& light, float change) {
+  Session& session = *session_;
+  session.gains = Limit(session.locus.GainsUnder(light.scene));
+  session.flash_gains.reset();
+  if (light.flash) session.flash_gains = Limit(session.locus.GainsUnder(*light.flash));
+  session.finder.StartFrom(light.belief, change);
+  session.converged = light.converged;
 }
 
 void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input) {
@@ -383,39 +239,26 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (!session.exposed_automatically[bit] && session.exposed_automatically.any()) return;
 
   const AwbSynchronizedInput* const frame = NewestFrame(input);
+  const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
   const bool is_preflash = GetPreflashState(input) != kNoFlash && frame->torch_applied_result &&
                            frame->torch_applied_result->state == kTorchWasOn;
-  if (!is_preflash && session.light_source == LightSource::kScene && newest->frame_number <= session.last_flash_frame)
-    return;
-
-  const CellColors cells(*newest->frame.primary_stats);
-  if (cells.count == 0) return;
-  const LikelyLights likely(frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0);
-  Finding finding = FindLight(cells, session.locus, likely);
   if (is_preflash) {
-    session.flash_gains = Limit(finding.MixWith(session.locus.GainsAt(kFlashKelvin)));
+    if (const auto light = session.finder.Judge(stats, kWhiteLed))
+      session.flash_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
+  if (newest->frame_number < session.first_frame) return;
+  if (session.has_looked && newest->frame_number <= session.last_flash_frame) return;
 
+  const float brightness = frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0;
+  const std::optional<Illuminant> light = session.finder.Follow(stats, brightness);
+  if (!light) return;
   WhiteBalanceConfig& gains = session.gains;
-  const bool is_certain = finding.certainty > 0.5F;
-  float step = kStepFraction;
-  if (session.light_source != LightSource::kScene && is_certain) {
-    session.light_source = LightSource::kScene;
-    finding.certainty = 1;
-    step = 1;
-  } else if (session.light_source == LightSource::kNone) {
-    gains = session.locus.GainsAt(1e6F / likely.likeliest);
-    step = 1;
-  }
-  const bool is_possible = 1e6F / session.locus.TemperatureOf(gains) <= likely.warmest;
-  // Frame by frame a doubtful light would prevail all the same, and a yellow flower become white.
-  if (is_possible && !is_certain && session.light_source != LightSource::kNone) finding.certainty = 0;
-  const WhiteBalanceConfig known = is_possible ? gains : session.locus.GainsAt(1e6F / likely.warmest);
-  const WhiteBalanceConfig wanted = Limit(finding.MixWith(known));
+  const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
-  if (error() <= kUnseenError) step = 0;
+  const float step = !session.has_looked ? 1 : error() <= kUnseenError ? 0 : kStepFraction;
   gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
+  session.has_looked = true;
   session.converged = error() < kConvergedError;
 }
 

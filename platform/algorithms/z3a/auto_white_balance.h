@@ -10,27 +10,22 @@
 
 #include "platform/algorithms/z3a/illuminant_locus.h"
 #include "platform/algorithms/z3a/lead_lens.h"
+#include "platform/algorithms/z3a/light_finder.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
 namespace rezaz::z3a {
 
-// The white balance of one camera. It looks for the light that makes most of the scene grey, and follows it a tenth of
-// the way each frame. A picture with flash has gains of its own, which the preflash shows.
+// The white balance of one camera. Its gains follow the light that LightFinder finds, a tenth of the way each frame. A
+// picture with flash has gains of its own, which the preflash shows.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.
   using CalibrationSource = std::function<std::vector<WhiteBalanceCalibration>(const ModuleSpec& module)>;
 
-  // Of a light, whichever lens looks at what it lights.
-  struct Color {
-    float kelvin = 0;
-    float red = 1;   // a lens's gain, over what it needs at that temperature
-    float blue = 1;  // a lens's gain, over what it needs at that temperature
-  };
-
   struct Light {
-    Color scene;
-    std::optional<Color> flash;  // with that of the scene, as a preflash has shown it
+    Illuminant scene;                 // for which the picture is balanced
+    std::optional<Illuminant> flash;  // with that of the scene, as a preflash has shown it
+    LightFinder::Belief belief;       // where it comes from
     bool converged = false;
   };
 
@@ -45,18 +40,17 @@ class AutoWhiteBalance final : public AwbInterface {
   void ReleaseCamera(uint32_t) override {}
 
  private:
-  // What the gains go by. When the scene shows something grey for the first time, they leap.
-  enum class LightSource { kNone, kLastSession, kScene };
-
   struct Session {
     IlluminantLocus locus;
+    LightFinder finder;
     AwbStatsConfig stats_config;
     WhiteBalanceConfig min_gains;
     WhiteBalanceConfig max_gains;
     WhiteBalanceConfig gains;       // as found by itself, from which it goes on
     WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
-    LightSource light_source = LightSource::kNone;
+    bool has_looked = false;        // at the scene; the first time, the gains leap
     bool converged = false;
+    int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
 
     std::bitset<64> exposed_automatically;          // by the last digits of the frame's number
     std::bitset<64> shows_pattern;                  // of the sensor, in place of the scene; the same
@@ -66,10 +60,9 @@ class AutoWhiteBalance final : public AwbInterface {
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
-  Color ColorFor(const WhiteBalanceConfig& gains) const;
-  WhiteBalanceConfig GainsFor(const Color& color) const;
   Light DescribeLight() const;
-  void Adopt(const Light& light);
+  // With the probability `change`, the light is another by now.
+  void Adopt(const Light& light, float change);
   // Keeps what will be asked of the request's frame when its statistics come.
   void NoticeRequest(const AwbControllerInput& input);
   void FollowScene(const AwbControllerInput& input);

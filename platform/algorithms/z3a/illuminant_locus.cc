@@ -39,9 +39,19 @@ WhiteBalanceConfig IlluminantLocus::GainsAt(float kelvin) const {
   return {.r = std::exp(light.log_red_gain), .b = std::exp(light.log_blue_gain)};
 }
 
+WhiteBalanceConfig IlluminantLocus::GainsUnder(const Illuminant& illuminant) const {
+  const Light light = Interpolate(&Light::mired, illuminant.mired);
+  return {.r = std::exp(light.log_red_gain + illuminant.green), .b = std::exp(light.log_blue_gain + illuminant.green)};
+}
+
+Illuminant IlluminantLocus::FindIlluminant(const WhiteBalanceConfig& gains) const {
+  const float log_red_gain = std::log(gains.r);
+  const Light light = Interpolate(&Light::warmth, std::log(gains.b) - log_red_gain);
+  return {light.mired, log_red_gain - light.log_red_gain};
+}
+
 float IlluminantLocus::TemperatureOf(const WhiteBalanceConfig& gains) const {
-  const float mired = Interpolate(&Light::warmth, std::log(gains.b) - std::log(gains.r)).mired;
-  return kMiredKelvin / std::clamp(mired, kMiredKelvin / kMaxKelvin, kMiredKelvin / kMinKelvin);
+  return kMiredKelvin / std::clamp(FindIlluminant(gains).mired, kMiredKelvin / kMaxKelvin, kMiredKelvin / kMinKelvin);
 }
 
 IlluminantLocus::Light IlluminantLocus::Interpolate(float Light::* by, float value) const {

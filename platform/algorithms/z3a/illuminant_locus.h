@@ -8,6 +8,12 @@
 
 namespace rezaz::z3a {
 
+// The colour of a light, whichever sensor sees it.
+struct Illuminant {
+  float mired = 200;  // 1,000,000 / kelvin of the glowing body that it resembles most
+  float green = 0;    // logarithm of how much greener it is than that, as tubes are
+};
+
 // The white-balance gains that one sensor needs at each colour temperature, and the way back. Under a glowing body the
 // logarithm of a gain is linear in 1 / temperature, so the line is drawn that way through the calibrated lights.
 class IlluminantLocus {
@@ -16,6 +22,10 @@ class IlluminantLocus {
   explicit IlluminantLocus(std::span<const WhiteBalanceCalibration> calibration);
 
   WhiteBalanceConfig GainsAt(float kelvin) const;
+
+  // There and back without limits. The gains must be positive.
+  WhiteBalanceConfig GainsUnder(const Illuminant& illuminant) const;
+  Illuminant FindIlluminant(const WhiteBalanceConfig& gains) const;
 
   // Between 1500 and 15000 K. The gains must be positive.
   float TemperatureOf(const WhiteBalanceConfig& gains) const;

@@ -1,0 +1,440 @@
+#include "platform/algorithms/z3a/light_finder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/processor/widest_vectors.h"
+
+namespace rezaz::z3a {
+namespace {
+
+using Belief = LightFinder::Belief;
+
+// The lights that a belief knows, from blue sky to candles, and from a little purple to the greenest tubes.
+constexpr Illuminant kFirst = {.mired = 100, .green = -0.05F};
+constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
+
+template <typename Function>
+void ForEachLight(Belief& belief, Function function) {
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j) {
+      function(Illuminant{kFirst.mired + j * kStep.mired + belief.offset.mired,
+                          kFirst.green + i * kStep.green + belief.offset.green},
+               belief.odds[i][j]);
+    }
+  }
+}
+
+// Makes probabilities of the odds.
+void Normalise(Belief& belief) {
+  float highest = -INFINITY;
+  ForEachLight(belief, [&](const Illuminant&, float odds) { highest = std::max(highest, odds); });
+  float sum = 0;
+  ForEachLight(belief, [&](const Illuminant&, float& odds) { sum += odds = std::exp(odds - highest); });
+  ForEachLight(belief, [&](const Illuminant&, float& odds) { odds /= sum; });
+}
+
+// Each light counts by the square of its probability, so that the unlikely ones don't tint the picture together.
+template <typename Prior>
+Illuminant FindMean(Belief belief, Prior prior) {
+  ForEachLight(belief, [&](const Illuminant& light, float& odds) { odds += prior(light); });
+  Normalise(belief);
+  Illuminant sums = {0, 0};
+  float sum = 0;
+  ForEachLight(belief, [&](const Illuminant& light, float probability) {
+    const float weight = probability * probability;
+    sum += weight;
+    sums.mired += weight * light.mired;
+    sums.green += weight * light.green;
+  });
+  return {sums.mired / sum, sums.green / sum};
+}
+
+// The light may have become any other, with this probability.
+Belief Doubt(Belief belief, float change) {
+  constexpr float kLights = Belief::kGreens * Belief::kMireds;
+  Normalise(belief);
+  ForEachLight(belief, [&](const Illuminant&, float& odds) { odds = std::log(std::lerp(odds, 1 / kLights, change)); });
+  return belief;
+}
+
+// All lights become others alike. What was outside is as unlikely as the least likely one.
+void Change(Belief& belief, const Illuminant& change) {
+  const auto step = [](float& offset, float change, float step) {
+    const auto steps = static_cast<int>(std::lround((offset + change) / step));
+    offset += change - steps * step;
+    return steps;
+  };
+  const int mireds = step(belief.offset.mired, change.mired, kStep.mired);
+  const int greens = step(belief.offset.green, change.green, kStep.green);
+  const auto before = belief.odds;
+  float lowest = 0;
+  ForEachLight(belief, [&](const Illuminant&, float odds) { lowest = std::min(lowest, odds); });
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j) {
+      const bool is_known = i >= greens && i < Belief::kGreens + greens && j >= mireds && j < Belief::kMireds + mireds;
+      belief.odds[i][j] = is_known ? before[i - greens][j - mireds] : lowest;
+    }
+  }
+}
+
+// How likely a light is before anything is seen of it, as a logarithm: the brighter, the less a lamp, under which
+// yellow flowers would be white. But a lamp close by and the evening sun are bright too, only rare: a plain view that
+// such a light would make grey, like a white wall, is taken for grey.
+class LikelyLights {
+ public:
+  explicit LikelyLights(float brightness) {
+    constexpr float kDimRoom = -1;
+    constexpr float kOutdoors = 5.5F;
+    const float daylight = std::clamp((brightness - kDimRoom) / (kOutdoors - kDimRoom), 0.0F, 1.0F);
+    likeliest_ = std::lerp(240.0F, 185.0F, daylight);
+    cooler_spread_ = std::lerp(70.0F, 50.0F, daylight);
+    warmer_spread_ = std::lerp(80.0F, 20.0F, daylight);
+    certainty_ = 1 + 8 * daylight * daylight * daylight;
+    green_spread_ = std::lerp(0.08F, 0.04F, daylight);
+    warmest_ = 500 - 35 * brightness;
+  }
+
+  float operator()(const Illuminant& light) const {
+    constexpr float kPurpleSpread = 0.03F;
+    constexpr float kRare = 7;
+    const bool is_cooler = light.mired < likeliest_;
+    const float offset = (light.mired - likeliest_) / (is_cooler ? cooler_spread_ : warmer_spread_);
+    const float usual = -(is_cooler ? 1 : certainty_) * std::log(1 + offset * offset);
+    const float possible = -kRare - std::max(light.mired - warmest_, 0.0F) / 15;
+    return std::max(usual, possible) - std::abs(light.green) / (light.green < 0 ? kPurpleSpread : green_spread_);
+  }
+
+ private:
+  float likeliest_;
+  float cooler_spread_;
+  float warmer_spread_;
+  float certainty_;  // that it is not a warmer one
+  float green_spread_;
+  float warmest_;  // that is found so bright: some 2900 K close to a lamp, 4200 K in sunshine
+};
+
+// Two of these take how far the light under which a thing would be grey is from the real one.
+
+// Up to 1.
+float Greyness(const Illuminant& distance) {
+  const float mireds = distance.mired / 12;
+  const float greens = distance.green / 0.035F;
+  const float one = 1 + mireds * mireds + greens * greens;
+  return 1 / (one * one);
+}
+
+// Of a saturated thing, of which only a limit is known, under a light that many mireds beyond it. The farther, the
+// brighter the thing would have to be.
+float GreynessBeyond(float mireds) {
+  if (mireds < 0) return Greyness({mireds, 0});
+  const float distance = mireds / 45;
+  return 1 / (1 + distance * distance);
+}
+
+// How common a colour is among things that are not grey, as a logarithm.
+float Commonness(const Illuminant& distance) {
+  const float mireds = (distance.mired - 60) / 60;
+  const float greens = (distance.green - 0.15F) / 0.4F;
+  return std::log(std::pow(1 + mireds * mireds + greens * greens, -1.5F) + 0.02F);
+}
+
+// The values of such a function for all lights of a belief, in a row for each green.
+class Table {
+ public:
+  explicit Table(float (*function)(const Illuminant&)) {
+    for (int i = -kGreens; i <= kGreens; ++i) {
+      for (int j = -kMireds; j <= kMireds; ++j) values_[Index(i, j)] = function({-j * kStep.mired, -i * kStep.green});
+    }
+  }
+
+  // For the belief's first light, which is that many steps from the thing's.
+  const float* At(int greens, int mireds) const { return &values_[Index(greens, mireds)]; }
+
+  static constexpr int kRow = 2 * 44 + 1;
+
+ private:
+  static constexpr int kGreens = 25;
+  static constexpr int kMireds = 44;
+  static constexpr int Index(int greens, int mireds) { return (greens + kGreens) * kRow + mireds + kMireds; }
+
+  std::array<float, (2 * kGreens + 1) * kRow> values_;
+};
+
+WIDEST_VECTORS void AddShare(float share, const float* table, float* odds) {
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j) odds[i * Belief::kMireds + j] += share * table[i * Table::kRow + j];
+  }
+}
+
+float FindMedian(std::vector<float> values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::ranges::nth_element(values, middle);
+  return *middle;
+}
+
+// Of several cells of the statistics.
+struct Sums {
+  void Add(const ParsedAwbSimpleStatistics::Block& block, uint32_t cell) {
+    red += block.red[cell];
+    green += (block.green_red[cell] + block.green_blue[cell]) / 2;
+    blue += block.blue[cell];
+    count += block.pixel_count[cell];
+  }
+
+  bool has_color() const { return count > 0 && red > 0 && green > 0 && blue > 0; }
+  WhiteBalanceConfig GreyingGains() const { return {.r = green / red, .b = green / blue}; }
+
+  float red = 0;
+  float green = 0;
+  float blue = 0;
+  float count = 0;
+};
+
+}  // namespace
+
+void LightFinder::StartFrom(const Belief& known, float change) {
+  memory_ = belief_ = Doubt(known, change);
+  view_.reset();
+  patches_.clear();
+  patience_ = 0;
+}
+
+std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
+  View view = LookAt(stats);
+  if (view.colors.empty()) return std::nullopt;
+  if (IsWorthWaiting(view.patches)) return light_;
+  const bool is_recognised = FollowLight(std::move(view.patches));
+  if (!is_recognised || !view_) NoticeNewView(Count(view, /*offset=*/{0, 0}));
+  belief_ = memory_;
+  AddEvidence(Count(view, memory_.offset), belief_);
+  brightness_ = brightness;
+  light_ = Refine(FindMean(belief_, LikelyLights(brightness)), view.colors, view.weight);
+  return light_;
+}
+
+std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
+  const View view = LookAt(stats);
+  if (view.colors.empty()) return std::nullopt;
+  Belief belief;
+  AddEvidence(Count(view, belief.offset), belief);
+  return FindMean(belief, [&](const Illuminant& light) {
+    const float mireds = (light.mired - expected.mired) / 60;
+    const float greens = (light.green - expected.green) / 0.05F;
+    return -std::log(1 + mireds * mireds + greens * greens);
+  });
+}
+
+LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) const {
+  constexpr uint32_t kCellsOfPatch = 4;  // in a row; fewer would be noisy in the dark
+  constexpr float kBlack = 0.003F;
+  const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
+  const float saturation = std::max(stats.saturation[0], 1);
+  View view;
+  view.patches.resize(num_cells / kCellsOfPatch);
+  view.colors.reserve(num_cells / kCellsOfPatch);
+  for (uint32_t cell = 0; Patch & patch : view.patches) {
+    Sums normal;
+    Sums saturated;
+    for (const uint32_t end = cell + kCellsOfPatch; cell < end; ++cell) {
+      normal.Add(stats.grid.block_a, cell);
+      saturated.Add(stats.grid.block_c, cell);
+    }
+    const float count = normal.count + saturated.count;
+    if (normal.has_color()) {
+      const Illuminant grey_under = locus_.FindIlluminant(normal.GreyingGains());
+      const float level = normal.green / normal.count;
+      const float brightness = std::min(level / saturation, 1.0F);
+      const float weight = brightness * brightness * brightness * normal.count / count;
+      view.colors.push_back({grey_under, weight});
+      view.weight += weight;
+      // What is left of a partly saturated patch is its darker things.
+      patch = {grey_under, std::log(level), level > kBlack * saturation && normal.count > 10 * saturated.count};
+    }
+    if (saturated.count == 0) continue;
+    const float weight = saturated.count / count;
+    view.weight += weight;
+    // Red and blue still tell how warm the light is that makes it grey. Where one is cut off, it was even more.
+    const float ceiling = 0.98F * saturation * saturated.count;
+    const bool lacks_red = saturated.red > ceiling;
+    const bool lacks_blue = saturated.blue > ceiling;
+    if (!saturated.has_color() || (lacks_red && lacks_blue)) continue;
+    const Illuminant grey_under = locus_.FindIlluminant(saturated.GreyingGains());
+    if (lacks_red || lacks_blue) {
+      view.limits.push_back({grey_under.mired, weight, lacks_red});
+    } else {
+      view.colors.push_back({{grey_under.mired, std::max(grey_under.green, 0.0F)}, weight});  // as grey as it can be
+    }
+  }
+  return view;
+}
+
+LightFinder::Histogram LightFinder::Count(const View& view, const Illuminant& offset) {
+  Histogram histogram;
+  for (const Color& color : view.colors) {
+    const auto place = [](float value, float step, int bins) {
+      return std::clamp(value / step + Histogram::kMargin, 0.0F, bins - 1.001F);
+    };
+    const float y = place(color.grey_under.green - kFirst.green - offset.green, kStep.green, Histogram::kGreens);
+    const float x = place(color.grey_under.mired - kFirst.mired - offset.mired, kStep.mired, Histogram::kMireds);
+    const int row = static_cast<int>(y);
+    const int column = static_cast<int>(x);
+    const float share = color.weight / view.weight;
+    const float lower = share * (y - row);
+    const float upper = share - lower;
+    float* bins = &histogram.shares[row * Histogram::kMireds + column];
+    bins[0] += upper * (column + 1 - x);
+    bins[1] += upper * (x - column);
+    bins[Histogram::kMireds] += lower * (column + 1 - x);
+    bins[Histogram::kMireds + 1] += lower * (x - column);
+  }
+  for (const Limit& limit : view.limits) {
+    const float x = (limit.mired - kFirst.mired - offset.mired) / kStep.mired + Histogram::kMargin;
+    auto& limits = limit.or_warmer ? histogram.or_warmer : histogram.or_cooler;
+    limits[std::lround(std::clamp(x, 0.0F, Histogram::kMireds - 1.0F))] += limit.weight / view.weight;
+  }
+  return histogram;
+}
+
+void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
+  constexpr float kChance = 0.06F;  // so much of a view may look grey under any light
+  constexpr float kWeightOfGrey = 4;
+  constexpr float kWeightOfOthers = 1.5F;
+  static const Table kGreyness(Greyness);
+  static const Table kCommonness(Commonness);
+  Belief grey;
+  Belief common;
+  for (int i = 0; i < Histogram::kGreens; ++i) {
+    for (int j = 0; j < Histogram::kMireds; ++j) {
+      const float share = colors.shares[i * Histogram::kMireds + j];
+      if (share == 0) continue;
+      const int greens = Histogram::kMargin - i;
+      const int mireds = Histogram::kMargin - j;
+      AddShare(share, kGreyness.At(greens, mireds), grey.odds[0].data());
+      AddShare(share, kCommonness.At(greens, mireds), common.odds[0].data());
+    }
+  }
+  for (int j = 0; j < Belief::kMireds; ++j) {
+    float share = 0;
+    for (int k = 0; k < Histogram::kMireds; ++k) {
+      const float warmer = (j + Histogram::kMargin - k) * kStep.mired;
+      share += colors.or_warmer[k] * GreynessBeyond(warmer) + colors.or_cooler[k] * GreynessBeyond(-warmer);
+    }
+    for (auto& row : grey.odds) row[j] += share;
+  }
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j) {
+      belief.odds[i][j] += kWeightOfGrey * std::log(kChance + grey.odds[i][j]) + kWeightOfOthers * common.odds[i][j];
+    }
+  }
+}
+
+// What is grey tells the light exactly, unless it is too little.
+Illuminant LightFinder::Refine(const Illuminant& light, const std::vector<Color>& colors, float weight) {
+  constexpr float kWeakShare = 0.05F;
+  Illuminant refined = light;
+  for (int pass = 0; pass < 2; ++pass) {
+    float sum = kWeakShare * weight;
+    Illuminant sums = {sum * light.mired, sum * light.green};
+    for (const Color& color : colors) {
+      const Illuminant& grey = color.grey_under;
+      const float greyness = color.weight * Greyness({grey.mired - refined.mired, grey.green - refined.green});
+      sum += greyness;
+      sums.mired += greyness * grey.mired;
+      sums.green += greyness * grey.green;
+    }
+    refined = {sums.mired / sum, sums.green / sum};
+  }
+  return refined;
+}
+
+bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
+  constexpr float kEnough = 0.6F;  // of all patches
+  constexpr int kLongestAdjustment = 30;
+  if (std::ranges::count(patches, true, &Patch::is_valid) >= kEnough * patches.size()) {
+    patience_ = kLongestAdjustment;
+    return false;
+  }
+  return patience_ > 0 && --patience_ > 0;
+}
+
+std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patches) const {
+  constexpr size_t kFewPatches = 20;
+  constexpr float kAlike = 0.7F;  // of all patches
+  constexpr float kSameLevel = 0.1F;
+  constexpr float kPlain = 0.75F;   // of the patches that are the same
+  constexpr size_t kScatter = 389;  // a prime, so that no regular pattern is compared with itself
+  const size_t count = std::min(patches.size(), patches_.size());
+  std::vector<float> mireds;
+  std::vector<float> greens;
+  std::vector<float> levels;
+  for (size_t i = 0; i < count; ++i) {
+    if (!patches[i].is_valid || !patches_[i].is_valid) continue;
+    mireds.push_back(patches[i].grey_under.mired - patches_[i].grey_under.mired);
+    greens.push_back(patches[i].grey_under.green - patches_[i].grey_under.green);
+    levels.push_back(patches[i].log_level - patches_[i].log_level);
+  }
+  if (mireds.size() < kFewPatches) return std::nullopt;
+
+  const Illuminant change = {FindMedian(mireds), FindMedian(greens)};
+  const float brighter = FindMedian(levels);
+  const auto has_same_color = [&](const Patch& now, const Patch& before) {
+    return std::abs(now.grey_under.mired - before.grey_under.mired - change.mired) < kStep.mired &&
+           std::abs(now.grey_under.green - before.grey_under.green - change.green) < kStep.green;
+  };
+  const auto is_same = [&](const Patch& now, const Patch& before) {
+    return std::abs(now.log_level - before.log_level - brighter) < kSameLevel && has_same_color(now, before);
+  };
+  // Nothing is recognised of a plain wall, where each patch is also like the others.
+  size_t alike = 0;
+  size_t same = 0;
+  size_t same_as_another = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const Patch& another = patches_[i * kScatter % count];
+    if (!patches[i].is_valid || !patches_[i].is_valid) continue;
+    alike += has_same_color(patches[i], patches_[i]);
+    same += is_same(patches[i], patches_[i]);
+    same_as_another += another.is_valid && is_same(patches[i], another);
+  }
+  if (alike < kAlike * mireds.size() || same_as_another > kPlain * same) return std::nullopt;
+  return change;
+}
+
+bool LightFinder::FollowLight(std::vector<Patch> patches) {
+  constexpr Illuminant kUnseen = {.mired = 4, .green = 0.012F};
+  constexpr float kOtherLight = 100;  // mireds
+  const std::optional<Illuminant> change = FindChange(patches);
+  // Small changes are left to add up.
+  if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return true;
+  patches_ = std::move(patches);
+  if (!change) return false;
+
+  const float difference = std::min(std::abs(change->mired) / kOtherLight, 1.0F);
+  ForEachLight(memory_, [&, likely = LikelyLights(brightness_)](const Illuminant& light, float& odds) {
+    odds += difference * likely(light);
+  });
+  Change(memory_, *change);
+  view_.reset();  // the same, in other colours
+  return true;
+}
+
+void LightFinder::NoticeNewView(const Histogram& colors) {
+  constexpr float kNoise = 0.1F;
+  constexpr float kNewView = 0.3F;
+  constexpr float kUnseenChange = 0.002F;  // of the light, in each frame
+  constexpr float kMostDoubt = 0.5F;
+  if (!view_) view_ = colors;
+  float difference = 0;
+  for (size_t i = 0; i < colors.shares.size(); ++i) difference += std::abs(colors.shares[i] - view_->shares[i]) / 2;
+  frames_of_change_ += difference > kNoise;
+  if (difference < kNewView) return;
+  // What was found exactly is remembered so.
+  Change(belief_, {std::remainder(light_.mired - kFirst.mired - belief_.offset.mired, kStep.mired),
+                   std::remainder(light_.green - kFirst.green - belief_.offset.green, kStep.green)});
+  memory_ = Doubt(belief_, std::min(frames_of_change_ * kUnseenChange, kMostDoubt));
+  view_ = colors;
+  frames_of_change_ = 0;
+}
+
+}  // namespace rezaz::z3a

@@ -1,0 +1,109 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "platform/algorithms/z3a/illuminant_locus.h"
+#include "rezaz/api/algo/data_types/statistics_types.h"
+
+namespace rezaz::z3a {
+
+// Finds the light of a scene, for white balance, by three laws:
+// - Every colour in view is evidence: bright things are often grey, and the others more often warm or green than blue.
+//   What a view says counts once, however long it is looked at, and is remembered when the next one says little.
+// - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
+//   changes each part of the picture in its own way.
+// - Some lights are likelier than others, so both the light before a change and the one after it tell of each other.
+class LightFinder {
+ public:
+  // How likely each light is, as a logarithm, whichever lens has looked at the scene.
+  struct Belief {
+    static constexpr int kGreens = 5;
+    static constexpr int kMireds = 24;
+
+    std::array<std::array<float, kMireds>, kGreens> odds{};
+    Illuminant offset = {0, 0};  // of all lights from their places, by half a step at most
+  };
+
+  explicit LightFinder(const IlluminantLocus& locus) : locus_(locus) {}
+
+  // Begins with what was known of the light. With this probability it has changed since.
+  void StartFrom(const Belief& known, float change);
+
+  // `brightness` is an APEX value. Nothing while all is black or saturated.
+  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float brightness);
+
+  // What one frame says that a lamp like `expected` helps to light. Remembers nothing.
+  std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const;
+
+  const Belief& belief() const { return belief_; }
+
+  // Without what is in view now, for a lens that looks at the same.
+  const Belief& memory() const { return memory_; }
+
+ private:
+  struct Color {
+    Illuminant grey_under;  // the light under which it would be grey
+    float weight = 0;
+  };
+
+  // A saturated thing without its red or blue: it is grey under this light or under any warmer or cooler one.
+  struct Limit {
+    float mired = 0;
+    float weight = 0;
+    bool or_warmer = false;
+  };
+
+  // A part of the picture, by which it is recognised.
+  struct Patch {
+    Illuminant grey_under;
+    float log_level = 0;
+    bool is_valid = false;  // neither black nor saturated
+  };
+
+  struct View {
+    std::vector<Color> colors;  // with those of saturated things, as far as known
+    std::vector<Limit> limits;
+    std::vector<Patch> patches;
+    float weight = 0;  // with what is too bright to have a colour
+  };
+
+  // How much of a view has which colour, in the lights' steps and beyond them.
+  struct Histogram {
+    static constexpr int kMargin = 20;
+    static constexpr int kGreens = Belief::kGreens + 2 * kMargin;
+    static constexpr int kMireds = Belief::kMireds + 2 * kMargin;
+
+    std::array<float, kGreens * kMireds> shares{};
+    std::array<float, kMireds> or_warmer{};  // of limits
+    std::array<float, kMireds> or_cooler{};
+  };
+
+  View LookAt(const ParsedAwbSimpleStatistics& stats) const;
+  static Histogram Count(const View& view, const Illuminant& offset);
+  static void AddEvidence(const Histogram& colors, Belief& belief);
+  static Illuminant Refine(const Illuminant& light, const std::vector<Color>& colors, float weight);
+
+  // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones.
+  bool IsWorthWaiting(const std::vector<Patch>& patches);
+
+  // How the light has changed since patches_; nothing when they are not recognised.
+  std::optional<Illuminant> FindChange(const std::vector<Patch>& patches) const;
+
+  // Whether the view is recognised. Then it is not a new one, however its exposure changes its colours.
+  bool FollowLight(std::vector<Patch> patches);
+  void NoticeNewView(const Histogram& colors);
+
+  IlluminantLocus locus_;
+  Belief memory_;                  // of what was in view before
+  Belief belief_;                  // with what is in view now
+  std::optional<Histogram> view_;  // as it began
+  int frames_of_change_ = 0;       // of the view
+  std::vector<Patch> patches_;     // with which the next ones are compared
+  int patience_ = 0;               // for how many frames a better exposed picture is waited for
+  Illuminant light_;               // as found last
+  float brightness_ = 0;
+};
+
+}  // namespace rezaz::z3a

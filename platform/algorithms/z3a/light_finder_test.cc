@@ -1,0 +1,118 @@
+#include "platform/algorithms/z3a/light_finder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <span>
+
+namespace rezaz::z3a {
+namespace {
+
+using Rgb = std::array<float, 3>;
+
+constexpr Rgb kWhite = {0.9F, 0.9F, 0.9F};
+constexpr Rgb kGrey = {0.3F, 0.3F, 0.3F};
+constexpr Rgb kWood = {0.42F, 0.25F, 0.14F};
+constexpr Rgb kLawn = {0.12F, 0.25F, 0.07F};
+constexpr Rgb kRed = {0.45F, 0.08F, 0.06F};
+constexpr Rgb kSky = {0.17F, 0.25F, 0.41F};  // by a lamp it looks nearly as grey does in a cooler light
+constexpr Rgb kBlue = {0.08F, 0.12F, 0.35F};
+constexpr Rgb kOrange = {0.75F, 0.48F, 0.21F};  // in daylight it looks as white does by a lamp
+
+constexpr Illuminant kDaylight = {.mired = 180};
+constexpr Illuminant kLamp = {.mired = 345};
+constexpr Illuminant kTube = {.mired = 240, .green = 0.11F};
+
+// APEX values.
+constexpr float kIndoors = 1;
+constexpr float kByALamp = 4.5F;
+constexpr float kSunshine = 7.5F;
+
+class LightFinderTest : public ::testing::Test {
+ protected:
+  // Upright stripes, each 4 cells wide, in turn.
+  std::optional<Illuminant> Look(std::span<const Rgb> stripes, const Illuminant& light, float exposure = 1,
+                                 float brightness = kIndoors) {
+    constexpr int kColumns = 64;
+    constexpr int kPixels = 100;
+    constexpr float kSaturation = 30'000;
+    const WhiteBalanceConfig gains = locus_.GainsUnder(light);
+    *stats_ = {.num_regions = ParsedAwbSimpleStatistics::kMaxRegions, .saturation = {30'000}};
+    for (uint32_t cell = 0; cell < stats_->num_regions; ++cell) {
+      const auto& [red, green, blue] = stripes[cell % kColumns / 4 % stripes.size()];
+      Rgb value = {red / gains.r, green, blue / gains.b};
+      for (float& channel : value) channel = std::min(channel * exposure * kSaturation, 32'767.0F);
+      const bool is_saturated = std::ranges::max(value) > kSaturation;
+      ParsedAwbSimpleStatistics::Block& block = is_saturated ? stats_->grid.block_c : stats_->grid.block_a;
+      block.red[cell] = value[0] * kPixels;
+      block.green_red[cell] = block.green_blue[cell] = value[1] * kPixels;
+      block.blue[cell] = value[2] * kPixels;
+      block.pixel_count[cell] = kPixels;
+    }
+    return finder_.Follow(*stats_, brightness);
+  }
+
+  static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
+    ASSERT_TRUE(found);
+    EXPECT_NEAR(found->mired, light.mired, 15);
+    EXPECT_NEAR(found->green, light.green, 0.03);
+  }
+
+  const IlluminantLocus locus_{{}};
+  LightFinder finder_{locus_};
+  const std::unique_ptr<ParsedAwbSimpleStatistics> stats_ = std::make_unique<ParsedAwbSimpleStatistics>();
+};
+
+TEST_F(LightFinderTest, GreyThingsAmongOthersTellEachLight) {
+  for (const Illuminant& light : {kDaylight, kLamp, kTube}) {
+    SCOPED_TRACE(light.mired);
+    finder_ = LightFinder(locus_);
+    ExpectLight(Look(std::array{kLawn, kGrey, kWood, kRed, kWhite, kBlue}, light), light);
+  }
+}
+
+TEST_F(LightFinderTest, AChangeOfLightIsFollowedWhereNothingIsGrey) {
+  constexpr std::array kGarden = {kLawn, kRed, kLawn, kWood, kBlue};
+  Look(std::array{kGrey, kWhite, kWood}, kDaylight);
+  ExpectLight(Look(kGarden, kDaylight), kDaylight);
+  ExpectLight(Look(kGarden, kLamp), kLamp);
+  ExpectLight(Look(kGarden, kTube), kTube);
+}
+
+TEST_F(LightFinderTest, ASaturatedCupOnATableTellsTheLamp) {
+  for (const float exposure : {1.3F, 1.5F}) {  // without its green; without its red and green
+    SCOPED_TRACE(exposure);
+    finder_ = LightFinder(locus_);
+    ExpectLight(Look(std::array{kWood, kWood, kWhite, kWood, kWood}, kLamp, exposure), kLamp);
+  }
+}
+
+TEST_F(LightFinderTest, OddFramesLeaveNoTraceInAViewThatStays) {
+  constexpr std::array kPortrait = {kWood, kSky, kRed, kSky, kWood};
+  for (const float odd_exposure : {5.0F, 20.0F, 0.001F}) {
+    SCOPED_TRACE(odd_exposure);
+    finder_ = LightFinder(locus_);
+    Look(std::array{kGrey, kWhite, kWood}, kLamp);
+    const std::optional<Illuminant> before = Look(kPortrait, kLamp);
+    ExpectLight(before, kLamp);
+    for (int i = 0; i < 8; ++i) Look(kPortrait, kLamp, odd_exposure);
+    EXPECT_NEAR(Look(kPortrait, kLamp)->mired, before->mired, 1);
+  }
+}
+
+TEST_F(LightFinderTest, APlainViewIsGreyWhereALightCanBeSoWarmAndBright) {
+  ExpectLight(Look(std::array{kWhite, kWhite}, kLamp, /*exposure=*/1, kByALamp), kLamp);
+  finder_ = LightFinder(locus_);
+  ExpectLight(Look(std::array{kOrange, kOrange}, kDaylight, /*exposure=*/1, kSunshine), kDaylight);
+}
+
+TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
+  Look(std::array{kGrey, kWhite, kWood}, kLamp);
+  finder_.StartFrom(LightFinder::Belief(finder_.belief()), /*change=*/0.75F);
+  ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, kDaylight), kDaylight);
+}
+
+}  // namespace
+}  // namespace rezaz::z3a
