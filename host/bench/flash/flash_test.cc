@@ -116,16 +116,31 @@ TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();
   const auto luma = [](const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).luma; };
-  for (const char* const zoom : {"1", "0.6", "5"}) {
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  for (const char* const zoom : {"1", "0.6", "5", "0.6"}) {
     SCOPED_TRACE(zoom);
-    const auto session = bench.Open(kLogical, {"yuv:640x480"});
-    session->Set({kAutoFlash});
+    session->Set({kAutoFlash, "android.control.zoomRatio=1"});
+    session->Skip(5);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
     const double before = luma(session->Take());
     session->Skip(1, kTrigger);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
     session->Set({std::string("android.control.zoomRatio=") + zoom});
     EXPECT_NEAR(luma(TakeStill(*session)), before, 30);
+  }
+}
+
+TEST(FlashTest, WithoutAPreflashAPictureIsAsBrightAsThePreview) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  for (const char* const prevents_it : {"android.control.aeLock=1", "android.control.captureIntent=2"}) {
+    SCOPED_TRACE(prevents_it);
+    const auto session = bench.Open(kWide, {kRaw});
+    session->Set({kAutoFlash});
+    ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+    const double before = Level(session->Take());
+    session->Set({prevents_it});
+    session->Skip(10, kTrigger);
+    EXPECT_NEAR(Level(TakeStill(*session)) / before, 1, 0.2);
   }
 }
 

@@ -14,17 +14,17 @@
 namespace rezaz::z3a {
 namespace {
 
+constexpr double kSpeed = 0.6;  // the part of the way that each frame brings
+
 // In stops.
 constexpr double kMaxStep = 1;
+constexpr double kRestingError = 0.05;
+constexpr double kNewScene = 1;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
-constexpr double kHighlightProtection = 0.5;
 constexpr double kFlashShortfall = 2;
 
 // In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
 constexpr double kDarkestWithoutFlash = 1100;
-
-// Protection sets in at this share of saturated pixels, and is complete at twice as many.
-constexpr double kToleratedHighlights = 0.05;
 
 constexpr int kMaxPrecaptureFrames = 30;
 constexpr int kLongestFlash = 10;    // frames; one that fires for longer does so for each, and is part of the light
@@ -78,6 +78,16 @@ double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_n
 // Where Session::exposed_manually and shows_pattern have a frame.
 size_t BitOf(int64_t frame_number) { return static_cast<uint64_t>(frame_number) % 64; }
 
+// All of the image, if the picture shows next to nothing of it.
+RegionOfInterest ToHistogramRegion(const RectF& shown, Size image) {
+  constexpr int32_t kLeastSize = 8;
+  const auto even = [](float place, int32_t end) { return std::clamp(static_cast<int32_t>(place), 0, end) & ~1; };
+  const Rect region(even(shown.left(), image.width), even(shown.top(), image.height), even(shown.right(), image.width),
+                    even(shown.bottom(), image.height));
+  const bool is_large = region.width() >= kLeastSize && region.height() >= kLeastSize;
+  return {image, is_large ? region : Rect(0, 0, image.width, image.height)};
+}
+
 // One exposure serves shadows and highlights alike.
 ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
   return {.frame_number = frame_number,
@@ -116,18 +126,11 @@ struct AutoExposure::Request {
   bool has_automatic_flash() const { return !is_manual() && mode != ANDROID_CONTROL_AE_MODE_ON; }
 };
 
-void AutoExposure::Scene::UndoFlash() {
-  const auto before = std::exchange(precapture.before_flash, std::nullopt);
-  if (!before) return;
-  total = before->total;
-  if (before->scene_total) scene_total = before->scene_total;  // or the next picture would seem to need no flash
-}
-
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
-  scene.AbandonPrecapture();
+  scene.precapture = {};
   scene.converged = false;
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -156,9 +159,9 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
     session.scene = *others;
-    session.target = {};
-    if (others->precapture.flash.is_active()) session.last_sequence_frame = input.frame_number;
-    if (!session.saw_precapture) session.scene.AbandonPrecapture();
+    if (others->precapture.flash.may_light()) session.last_sequence_frame = input.frame_number;
+    // This lens's flash fires for the picture only if it has seen the trigger too.
+    if (others->precapture.trigger_frame != session.trigger_frame) session.scene.precapture = {};
   }
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
@@ -185,11 +188,12 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
 StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
+  const double latest = session_->last_result ? TotalOf(*session_->last_result) : session_->scene.total;
   std::vector<ZovaAeOutput> outputs;
   for (const AeSynchronizedFrame& frame : input.synchronized_input) {
     const bool known = frame.input != nullptr && frame.input->sensor_properties != nullptr;
-    outputs.push_back(DescribeForToneMapping(
-        frame.frame_number, known ? frame.input->sensor_properties->GetTotalExposureMs() : session_->scene.total));
+    outputs.push_back(DescribeForToneMapping(frame.frame_number,
+                                             known ? frame.input->sensor_properties->GetTotalExposureMs() : latest));
     if (frame.input != nullptr) outputs.back().timestamp_ns = frame.input->soe_timestamp.value_or(0);
   }
   return outputs;
@@ -254,47 +258,54 @@ RectF AutoExposure::FindShownArea(const AeControllerInput& input) const {
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
-  const bool lit = IsLitByTorch(*frame);
+  const bool is_lit = IsLitByTorch(*frame);
   const int64_t frame_number = input.synchronized_input.back().frame_number;
-  const Precapture& precapture = session_->scene.precapture;
-  if (precapture.flash.is_active() ? !(precapture.flash.is_metering() && lit)
-                                   : frame_number <= session_->last_sequence_frame)
-    return;
-  if (frame_number <= session_->last_flash_frame && !lit) return;
+  Precapture& precapture = session_->scene.precapture;
+  const bool is_preflash = is_lit && precapture.flash.is_metering();
+  if (!is_preflash && frame_number <= session_->last_sequence_frame) return;
+  if (!is_lit && frame_number <= session_->last_flash_frame) return;
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
   if (session_->shows_pattern[BitOf(frame_number)]) {
     scene.converged = true;  // no exposure would suit it better
     return;
   }
-  // A lamp is to become brighter or darker with all the rest, also where both are beyond what a pixel can say.
+  const RectF shown = FindShownArea(input);
+  rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
+  histogram.crop = ToHistogramRegion(shown, histogram.crop.image_size());
   const std::optional<MeterReading> reading =
-      ReadMeter(*input.parsed_ae, {.shown = FindShownArea(input),
-                                   .headroom_steps = scene.headroom_steps,
-                                   .saturated_level = std::exp2(request.compensation)});
+      ReadMeter(*input.parsed_ae, {.shown = shown, .compensation = request.compensation});
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
   const double scene_total = measured_total * kTargetLevel / reading->mean_level;
   session_->brightness_total = scene_total;
   // Such a frame may be all white or all black, which says little about the scene.
   if (session_->exposed_manually[BitOf(frame_number)]) return;
-  scene.headroom_steps = reading->headroom_steps;
-  scene.scene_total = scene_total;
+  (is_preflash ? precapture.scene_total : scene.scene_total) = scene_total;
+  double& total = is_preflash ? precapture.total : scene.total;
+  const double followed = Follow(total, measured_total, reading->shortfall, request);
+  if (is_preflash || !request.locked) total = followed;
+}
 
-  // Highlights that come with the compensation are asked for.
-  if (request.compensation <= 0) {
-    scene.protection = kHighlightProtection * std::clamp(reading->highlight_share / kToleratedHighlights - 1, 0.0, 1.0);
-  }
-  const double stops = request.compensation + reading->headroom_steps * kHeadroomStep - scene.protection;
-  const double wanted = session_->program.Clamp(scene_total * std::exp2(stops), request.fps);
-  const double measured = std::log2(measured_total);
-  const double target = session_->target.Find(measured, std::log2(wanted));
-  scene.converged = std::abs(target - measured) < kConvergedError;
-  if (request.is_manual() || request.locked) return;
-
-  const double error = target - std::log2(scene.total);
-  if (std::abs(error) >= session_->target.resting_error())
-    scene.total *= std::exp2(std::clamp(error / 2, -kMaxStep, kMaxStep));
+// Where exposure goes next from `total`. Under a lamp that flickers, each frame wants another one: that changes nothing
+// until some in a row want more, or less, or one wants much.
+double AutoExposure::Follow(double total, double measured_total, double shortfall, const Request& request) {
+  // In stops and without the compensation, like all here.
+  const auto reachable = [&, &program = session_->program](double exposure) {
+    return std::log2(program.Clamp(std::exp2(exposure + request.compensation), request.fps)) - request.compensation;
+  };
+  const double current = reachable(std::log2(total));
+  const double measured = std::log2(measured_total) - request.compensation;
+  const double wanted = measured + shortfall;
+  auto& latest = session_->latest_wanted;
+  std::ranges::rotate(latest, latest.begin() + 1);
+  latest.back() = wanted;
+  const auto [least, most] = std::ranges::minmax(latest);
+  const bool is_flicker = least <= current && current <= most && std::abs(wanted - current) < kNewScene;
+  const double error = is_flicker ? 0 : wanted - current;
+  session_->scene.converged = std::abs(reachable(current + error) - measured) < kConvergedError &&
+                              std::abs(reachable(wanted) - measured) < kNewScene / 2;
+  return std::abs(error) < kRestingError ? total : std::exp2(current + std::clamp(kSpeed * error, -kMaxStep, kMaxStep));
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -308,18 +319,13 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
       ReadValue<int64_t>(settings, ANDROID_SENSOR_FRAME_DURATION).value_or(*automatic.frame_time_ns) / kNsPerMs);
 }
 
-ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) {
-  Scene& scene = session_->scene;
+ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
+  const Scene& scene = session_->scene;
   const FlashSequence& flash = scene.precapture.flash;
   const bool is_lit =
       flash.is_metering() || (flash.holds_exposure() && (request.is_still_capture || request.single_flash));
-  // The preview between a preflash and its picture, or after it under a lock, is as it was before.
-  auto& before_flash = scene.precapture.before_flash;
-  double& total = before_flash && !is_lit ? before_flash->total : scene.total;
-  // A lock holds the metering; compensation still counts on top of it.
-  if (request.locked) total *= std::exp2(request.compensation - scene.compensation);
-  scene.compensation = request.compensation;
-  total = session_->program.Clamp(total, request.fps);
+  const double needed = is_lit ? scene.precapture.total : scene.total;
+  const double total = session_->program.Clamp(needed * std::exp2(request.compensation), request.fps);
   return session_->program.Split(total, request.fps, request.mains_hz);
 }
 
@@ -327,7 +333,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
-  if (session_->scene.precapture.flash.is_active()) return true;  // by its own light the scene is bright enough
+  if (session_->scene.precapture.flash.is_active()) return true;  // up to its picture
   const std::optional<double>& needed = session_->scene.scene_total;
   return needed && (*needed > kDarkestWithoutFlash ||
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
@@ -335,47 +341,57 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 
 void AutoExposure::AdvancePrecapture(const Request& request, int64_t frame_number) {
   Session& session = *session_;
-  auto& [frames_left, flash, before_flash] = session.scene.precapture;
-  if (flash.is_active()) session.last_sequence_frame = frame_number;
+  Precapture& precapture = session.scene.precapture;
+  FlashSequence& flash = precapture.flash;
+  if (flash.may_light()) session.last_sequence_frame = frame_number;
   flash.Begin(request.is_still_capture);
   const bool gave_flash_away =
       std::exchange(session.flash_was_automatic, request.has_automatic_flash()) && !request.has_automatic_flash();
   if (gave_flash_away || request.is_manual() ||
       request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
-    frames_left = 0;
+    precapture.frames_left = 0;
     flash.Cancel();
   }
-  if (!flash.is_active() && !request.locked) session.scene.UndoFlash();
   if (request.is_manual()) return;
   if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
-    frames_left = kMaxPrecaptureFrames;
-    session.saw_precapture = true;
-  } else if (frames_left > 0) {
-    frames_left = session.scene.converged ? 0 : frames_left - 1;
+    session.trigger_frame = precapture.trigger_frame = frame_number;
+    precapture.frames_left = kMaxPrecaptureFrames;
+  } else if (precapture.frames_left > 0) {
+    precapture.frames_left = session.scene.converged ? 0 : precapture.frames_left - 1;
   }
+  // What is locked is not to be metered anew by another light.
+  if (request.locked && !flash.is_metering()) precapture.frames_left = 0;
 
-  // Not only at the trigger, which may come before the first frame has told how dark it is.
+  // Not only at the trigger, which may come before the first frame has told how dark it is. But a picture would get the
+  // main flash instead, for which nothing has been metered.
   const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
-  if (frames_left > 0 && !flash.is_metering() && (NeedsFlash(request) || single_flash)) {
+  if (precapture.frames_left > 0 && !flash.is_metering() && !request.is_still_capture &&
+      (NeedsFlash(request) || single_flash)) {
+    if (!flash.is_active()) {  // it may have been triggered once more
+      precapture.total = session.scene.total;
+      precapture.scene_total.reset();
+    }
     flash.Start();
-    // It may have been triggered once more.
-    if (!before_flash) before_flash = {session.scene.total, session.scene.scene_total};
+    session.last_sequence_frame = frame_number;
     session.scene.converged = false;  // no frame has seen the light yet
   }
-  if (request.locked || (request.is_still_capture && flash.is_active())) frames_left = 0;
-  if (frames_left > 0 || !flash.is_metering()) return;
+  // The picture does not wait.
+  if (request.is_still_capture && flash.is_metering()) {
+    precapture.frames_left = 0;
+    if (!precapture.scene_total) flash.Cancel();  // no frame has told by how much it would be too bright
+  }
+  if (precapture.frames_left > 0 || !flash.is_metering()) return;
   flash.EndMetering();
   SuitMainFlash();
 }
 
 // For a flash that is stronger than the preflash was, or weaker.
 void AutoExposure::SuitMainFlash() {
-  Scene& scene = session_->scene;
-  const Precapture& precapture = scene.precapture;
-  const std::optional<double>& unlit_total = precapture.before_flash->scene_total;
-  if (!unlit_total || !scene.scene_total) return;
-  const double flash_share = std::max(1 - *scene.scene_total / *unlit_total, 0.0);  // of the light
-  scene.total /= 1 + (precapture.flash.main_strength() - 1) * flash_share;
+  Precapture& precapture = session_->scene.precapture;
+  const std::optional<double>& unlit_total = session_->scene.scene_total;
+  if (!unlit_total || !precapture.scene_total) return;
+  const double flash_share = std::max(1 - *precapture.scene_total / *unlit_total, 0.0);  // of the light
+  precapture.total /= 1 + (precapture.flash.main_strength() - 1) * flash_share;
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {

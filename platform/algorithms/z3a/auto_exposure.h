@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <bitset>
 #include <cstdint>
@@ -10,7 +11,6 @@
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
-#include "platform/algorithms/z3a/exposure_target.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
@@ -19,8 +19,9 @@
 namespace rezaz::z3a {
 
 // The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
-// scene wants; the result moves half of the way there. So the sensor's delay slows the loop down but cannot make it
-// overshoot. Thread-safe: the node for tone-mapping exposures shares the instance with the exposure node.
+// scene wants, and the result moves a part of the way there. So the sensor's delay slows the loop down but cannot make
+// it overshoot, and nothing that happened before leads it astray. Thread-safe: the node for tone-mapping exposures
+// shares the instance with the exposure node.
 class AutoExposure final : public AeInterface {
  public:
   static constexpr int32_t kBaseIso = 100;
@@ -28,32 +29,19 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
   struct Precapture {
-    // As in Scene.
-    struct BeforeFlash {
-      double total;
-      std::optional<double> scene_total;
-    };
-
+    int64_t trigger_frame = -1;
     int frames_left = 0;
     FlashSequence flash;
-    std::optional<BeforeFlash> before_flash;  // until the preview goes on
+    // As in Scene, by the light of the flash.
+    double total = 0;
+    std::optional<double> scene_total;
   };
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
-    // To go on as before the flash, instead of coming back from the dark.
-    void UndoFlash();
-    void AbandonPrecapture() {
-      UndoFlash();
-      precapture = {};
-    }
-
-    double total = 10 * 8;                    // ms times gain, as last asked for by itself
-    double compensation = 0;                  // stops, in `total`
-    std::optional<double> scene_total;        // what would bring the last measured frame to the target level
-    int headroom_steps = kMostHeadroomSteps;  // of that frame
-    double protection = 0;                    // stops, by which highlights keep the exposure down
-    bool converged = false;                   // that frame was exposed well, or as well as the sensor can
+    double total = 10 * 8;              // ms times gain; what it needs, without the request's compensation
+    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
+    bool converged = false;             // that frame was exposed well, or as well as the sensor can
     Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
@@ -85,8 +73,8 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};  // active-array pixels for one of the output
 
     Scene scene;
-    ExposureTarget target;
-    bool saw_precapture = false;                // or this lens's flash would not fire for the picture
+    std::array<double, 3> latest_wanted = {};   // stops, as Scene::total, by each of the latest frames
+    int64_t trigger_frame = -1;                 // of the latest precapture that this lens has seen
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
     std::bitset<64> exposed_manually;           // by the last digits of the frame's number
@@ -101,9 +89,11 @@ class AutoExposure final : public AeInterface {
   void NoticeFlash(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  double Follow(double total, double measured_total, double shortfall, const Request& request)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  ExposureConfig ExposeAutomatically(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void AdvancePrecapture(const Request& request, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SuitMainFlash() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

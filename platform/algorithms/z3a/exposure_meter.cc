@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 #include <span>
 
 #include "platform/processor/widest_vectors.h"
@@ -11,13 +10,19 @@ namespace rezaz::z3a {
 namespace {
 
 constexpr int kSubjectWeight = 4;
-constexpr double kBrightest = 32767;
+constexpr double kFullScale = 32768;
+constexpr double kHighlightProtection = 0.5;  // stops
 
-// A hundredth of the pixels may be brighter than this. The headroom is taken back at twice as many: each step of it
-// saturates a few more, and the loop would swing between two exposures.
-constexpr double kWhite = 0.85 * kBrightest;
-constexpr double kWhiteShare = 0.01;
-constexpr double kMostWhiteShare = 0.02;
+// In most pictures, the parts that are twice as bright are as many times smaller, in stops.
+constexpr double kFalloff = 2;
+
+// How bright this share of the pixels may be, as a part of the level from which on all look alike.
+struct Highlights {
+  double share;
+  double level;
+};
+constexpr Highlights kWhite = {0.02, 0.95};
+constexpr Highlights kLargeAndBright = {0.075, 0.86};
 
 struct Channel {
   const Plane<int32_t>& sums;
@@ -81,132 +86,139 @@ class Cells {
   Span rows_;
 };
 
-WIDEST_VECTORS uint64_t AddUp(const Plane<int32_t>& sums, Span cells) {
-  uint64_t sum = 0;
-  for (size_t cell = cells.begin; cell < cells.end; ++cell) sum += static_cast<uint32_t>(std::max(sums[cell], 0));
-  return sum;
-}
-
-WIDEST_VECTORS uint64_t AddUp(const Plane<uint32_t>& sums, Span cells) {
-  uint64_t sum = 0;
-  for (size_t cell = cells.begin; cell < cells.end; ++cell) sum += sums[cell];
-  return sum;
-}
-
-WIDEST_VECTORS uint32_t AddUp(const Plane<uint16_t>& counts, Span cells) {
-  uint32_t sum = 0;
-  for (size_t cell = cells.begin; cell < cells.end; ++cell) sum += counts[cell];
-  return sum;
-}
-
-// How many pixels are saturated, or lie in a cell whose mean is above `level`.
-WIDEST_VECTORS uint32_t CountAbove(const Channel& channel, Span cells, uint32_t level) {
-  uint32_t above = 0;
-  for (size_t cell = cells.begin; cell < cells.end; ++cell) {
-    const uint32_t count = channel.Count(cell);
-    above += channel.Sum(cell) > level * count ? count : channel.saturated_counts[cell];
-  }
-  return above;
-}
-
 // All pixels of some cells.
 struct Light {
   void Add(const Light& other, int weight) {
+    dim_sum += weight * other.dim_sum;
+    dim_count += weight * other.dim_count;
     sum += weight * other.sum;
     count += weight * other.count;
-    saturated_green_sum += weight * other.saturated_green_sum;
-    saturated_sum += weight * other.saturated_sum;
-    saturated_count += weight * other.saturated_count;
   }
 
-  // At least 1.
-  double Mean(double saturated_level) const {
-    const double saturated = saturated_sum * saturated_level + saturated_green_sum * std::min(saturated_level, 1.0);
-    return std::max((sum + saturated) / (count + saturated_count), 1.0);
-  }
-
-  uint64_t sum = 0;  // these two without the saturated ones
+  uint64_t dim_sum = 0;  // of the cells that are not saturated
+  uint64_t dim_count = 0;
+  uint64_t sum = 0;
   uint64_t count = 0;
-  uint64_t saturated_green_sum = 0;
-  uint64_t saturated_sum = 0;  // of red and blue
-  uint64_t saturated_count = 0;
 };
 
-Light Measure(std::span<const Channel> channels, const Cells& cells) {
-  Light light;
-  cells.ForEachRun([&](Span run) {
-    for (size_t i = 0; i < channels.size(); ++i) {
-      const bool is_green = i == 1 || i == 2;
-      light.sum += AddUp(channels[i].sums, run);
-      light.count += AddUp(channels[i].counts, run);
-      (is_green ? light.saturated_green_sum : light.saturated_sum) += AddUp(channels[i].saturated_sums, run);
-      light.saturated_count += AddUp(channels[i].saturated_counts, run);
-    }
-  });
-  return light;
+// From the mean level `saturation` on, a cell is saturated. Single pixels that are so count for `lamps` of their level.
+WIDEST_VECTORS Light Measure(const Channel& channel, uint32_t saturation, float lamps, Span cells) {
+  uint64_t dim_sum = 0;
+  uint32_t dim_count = 0;
+  uint64_t sum = 0;
+  uint32_t count = 0;
+  for (size_t cell = cells.begin; cell < cells.end; ++cell) {
+    const uint32_t cell_sum = channel.Sum(cell);
+    const uint32_t cell_count = channel.Count(cell);
+    const uint32_t counted = cell_sum - static_cast<uint32_t>((1 - lamps) * channel.saturated_sums[cell]);
+    const bool is_dim = counted < saturation * cell_count;
+    dim_sum += is_dim ? counted : 0;
+    dim_count += is_dim ? cell_count : 0;
+    sum += cell_sum;
+    count += cell_count;
+  }
+  return {dim_sum, dim_count, sum, count};
 }
 
-// The headroom of a frame whose level is `gain` times the target. From the level `saturated` on, pixels look alike.
-int FindHeadroom(double gain, double saturated, int before, const auto& share_above) {
-  const auto white_level = [&](int steps) { return kWhite * gain * std::exp2(-steps * kHeadroomStep); };
-  const auto keeps_white = [&](int steps) { return share_above(white_level(steps)) <= kWhiteShare; };
-  // How bright a washed-out part is shows once the exposure has come down.
-  const auto is_unknown = [&](int steps) { return white_level(steps) > saturated; };
-  if (is_unknown(kMostHeadroomSteps)) return before;
-  if (!is_unknown(before) && share_above(white_level(before)) <= kMostWhiteShare &&
-      (before == kMostHeadroomSteps || !keeps_white(before + 1)))
-    return before;
+using Histogram = ParsedRgbyHistogram::Region;
 
-  constexpr int kEnd = kMostHeadroomSteps + 1;
-  const int first_known = *std::ranges::partition_point(std::views::iota(0, kEnd), is_unknown);
-  const int first_too_many = *std::ranges::partition_point(std::views::iota(first_known, kEnd), keeps_white);
-  return first_too_many > first_known ? first_too_many - 1 : std::min(before, std::max(first_known - 1, 0));
+double CountPixels(const Histogram& histogram, size_t bin) {
+  return 1.0 * histogram.red[bin] + 2.0 * histogram.green[bin] + histogram.blue[bin];
+}
+
+// The pixels from this level on.
+double CountFrom(const Histogram& histogram, double level) {
+  double count = 0;
+  for (size_t bin = std::ceil(level / kFullScale * histogram.red.size()); bin < histogram.red.size(); ++bin)
+    count += CountPixels(histogram, bin);
+  return count;
+}
+
+// The level that so many pixels exceed.
+double FindLevel(const Histogram& histogram, double count) {
+  for (size_t bin = histogram.red.size(); bin-- > 0;) {
+    const double pixels = CountPixels(histogram, bin);
+    if (pixels > 0 && pixels >= count) return (bin + 1 - count / pixels) * kFullScale / histogram.red.size();
+    count -= pixels;
+  }
+  return 0;
+}
+
+// The stops that a frame lacks until such a part of it is as bright as it may be. How much too bright a washed-out part
+// is shows once there is less light; until then its size tells.
+double FindRoom(const Histogram& histogram, double saturation, const Highlights& part) {
+  constexpr double kLeastExcess = 0.5;
+  const double pixels = CountFrom(histogram, 0);
+  const double saturated = CountFrom(histogram, saturation);
+  const double bright = part.share * pixels;
+  const double level = std::clamp(FindLevel(histogram, bright), 1.0, saturation);
+  const double room = std::log2(part.level * saturation / level);
+  if (saturated <= bright) return room;
+  return room - std::max(std::log2(saturated / bright) / kFalloff * (1 - saturated / pixels), kLeastExcess);
+}
+
+// The stops that a frame lacks until its mean is at `level`. More light leaves a lamp as it is, and so does less, up to
+// how much brighter it is than it looks: about twice, but where all is washed out alike perhaps hardly. Still, such a
+// frame gets half the light at most.
+double FindShortfall(const Light& light, double saturation, double level) {
+  const double dim_share = 1.0 * light.dim_count / light.count;
+  const double dim = std::max(1.0 * light.dim_sum / light.count, 1.0);
+  const double lamps = saturation * (1 - dim_share);
+  const double lamp_brightness = std::max(1 + dim_share, 2 * level / saturation);
+  const double gain = (level - lamps) / dim;
+  return std::log2(gain * lamp_brightness > 1 ? gain : level / (dim + lamp_brightness * lamps));
 }
 
 }  // namespace
 
 std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const MeterSettings& settings) {
-  const ParsedSpatialStats* stats = input.single != nullptr ? input.single : input.first;
-  if (stats == nullptr || !stats->valid || stats->grid_width == 0) return std::nullopt;
+  const bool is_single = input.single != nullptr;
+  const ParsedSpatialStats* stats = is_single ? input.single : input.first;
+  const ParsedRgbyHistogram* histograms = is_single ? input.single_histogram.get() : input.first_histogram.get();
+  if (stats == nullptr || !stats->valid || stats->grid_width == 0 || histograms == nullptr) return std::nullopt;
+
+  // With less light than usual, lamps are to become darker like all the rest. With more, larger parts may be white.
+  const double dimming = std::exp2(std::min(settings.compensation, 0.0));
+  const double saturation = stats->saturation[0] * dimming;
+  const double white_growth = std::exp2(kFalloff * std::max(settings.compensation, 0.0));
 
   const std::array<Channel, 4> channels = SplitChannels(stats->post_lsc);
+  const auto measure = [&](const Cells& cells) {
+    Light light;
+    cells.ForEachRun([&](Span run) {
+      for (const Channel& channel : channels) light.Add(Measure(channel, saturation, dimming, run), 1);
+    });
+    return light;
+  };
   const auto measure_in_crop = [&](const RectF& part) {
     const RectF& crop = input.final_crop_window;
-    return Measure(
-        channels,
-        Cells(*stats, {crop.left() + part.left() * crop.width(), crop.top() + part.top() * crop.height(),
-                       crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()}));
+    return measure({*stats,
+                    {crop.left() + part.left() * crop.width(), crop.top() + part.top() * crop.height(),
+                     crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()}});
   };
-  if (input.touch_roi && input.touch_roi->enabled) {
-    const Light touched = measure_in_crop(input.touch_roi->roi);
-    if (touched.count + touched.saturated_count == 0) return std::nullopt;
-    return MeterReading{.mean_level = touched.Mean(settings.saturated_level), .headroom_steps = kMostHeadroomSteps};
-  }
-
-  const Cells shown(*stats, settings.shown);
-  Light light = Measure(channels, shown);
-  const double count = light.count + light.saturated_count;
-  if (count == 0) return std::nullopt;
-  const double saturated_share = light.saturated_count / count;
-  if (input.heads) {
+  const bool is_touched = input.touch_roi && input.touch_roi->enabled;
+  Light light = is_touched ? measure_in_crop(input.touch_roi->roi) : measure({*stats, settings.shown});
+  if (light.count == 0) return std::nullopt;
+  if (input.heads && !is_touched) {
     for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count))
       light.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
   }
 
-  const auto share_above = [&](double level) {
-    if (level >= kBrightest) return saturated_share;  // no mean is above that
-    uint32_t above = 0;
-    shown.ForEachRun([&](Span run) {
-      for (const Channel& channel : channels)
-        above += CountAbove(channel, run, static_cast<uint32_t>(std::max(level, 0.0)));
-    });
-    return above / count;
+  const auto shortfall = [&](double level) {
+    return FindShortfall(light, saturation, level * std::exp2(settings.compensation));
   };
-  const double mean = light.Mean(settings.saturated_level);
-  const double gain = mean / kTargetLevel;
-  return MeterReading{.mean_level = mean,
-                      .highlight_share = share_above(stats->saturation[0] * gain),
-                      .headroom_steps = FindHeadroom(gain, stats->saturation[0], settings.headroom_steps, share_above)};
+  const auto room = [&](const Highlights& part) {
+    return FindRoom(histograms->regions[0], saturation, {part.share * white_growth, part.level});
+  };
+  MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
+                          .shortfall = shortfall(kGreyLevel)};
+  if (!is_touched) {
+    const double least = shortfall(kTargetLevel);
+    const double protective = shortfall(kTargetLevel * std::exp2(-kHighlightProtection));
+    reading.shortfall =
+        std::min(std::clamp(room(kWhite), least, reading.shortfall), std::max(room(kLargeAndBright), protective));
+  }
+  return reading;
 }
 
 }  // namespace rezaz::z3a

@@ -29,6 +29,8 @@ class FlashSequence {
   bool is_metering() const { return stage_ == Stage::kMetering; }
   bool holds_exposure() const { return stage_ == Stage::kReady; }
   bool is_active() const { return is_metering() || holds_exposure(); }
+  // Now, with the last request, or with the one before.
+  bool may_light() const { return is_metering() || (holds_exposure() && only_for_stills_); }
 
   // A picture is to have the light by which it was metered, as far as the LED can do both. Held with the exposure.
   void SetLimits(const FlashDeviceState& led) {

@@ -1,0 +1,212 @@
+// Exposure in a loop with a sensor of few pixels, which clips and is late as real ones are.
+#include "platform/algorithms/z3a/auto_exposure.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "platform/algorithms/z3a/exposure_telemeter.h"
+#include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr int kColumns = 8, kRows = 6, kCellPixels = 100;
+constexpr float kWhite = 32767;
+
+// How bright each cell is; a grey wall of 1 needs the exposure 55.
+using Scene = std::function<float(int column, int row)>;
+const Scene kScenes[] = {
+    [](int, int) { return 1; },                                             // a wall
+    [](int column, int row) { return 0.3F + (column * 5 + row * 3) % 7; },  // a room
+    [](int column, int row) { return column < 2 && row < 4 ? 60 : 1; },     // one with a window
+    [](int column, int) { return column % 2 ? 2 : 0.1F; },                  // a fence
+    [](int column, int row) { return std::exp2(column + row - 6); },        // with deep shadows
+    [](int, int row) { return row == 0 ? 5 : 0.05F; },                      // lamps at night
+};
+
+struct Measured {
+  Measured(const Scene& scene, float exposure) {
+    stats->valid = true;
+    stats->grid_width = kColumns;
+    stats->valid_region_count = kColumns * kRows;
+    stats->saturation.fill(30000);
+    auto histograms = std::make_unique<ParsedRgbyHistogram>();
+    ParsedRgbyHistogram::Region& histogram = histograms->regions[0];
+    for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) bins->resize(256);
+    ParsedGridStats& grid = stats->post_lsc;
+    for (int cell = 0; cell < kColumns * kRows; ++cell) {
+      const float light = scene(cell % kColumns, cell / kColumns) * exposure * 6000 / 55;
+      const auto level = static_cast<uint32_t>(std::min(light, kWhite));
+      for (int channel = 0; channel < 4; ++channel) {
+        Plane<int32_t>* const sums[] = {&grid.red_sum, &grid.gr_sum, &grid.gb_sum, &grid.blue_sum};
+        Plane<uint16_t>* const counts[] = {&grid.red_counts, &grid.gr_counts, &grid.gb_counts, &grid.blue_counts};
+        Plane<uint16_t>* const saturated[] = {&grid.red_saturation_counts, &grid.gr_saturation_counts,
+                                              &grid.gb_saturation_counts, &grid.blue_saturation_counts};
+        const bool is_saturated = level >= 30000;
+        (*sums[channel])[cell] = is_saturated ? 0 : level * kCellPixels;
+        (*counts[channel])[cell] = is_saturated ? 0 : kCellPixels;
+        grid.saturation_sums[channel][cell] = is_saturated ? level * kCellPixels : 0;
+        (*saturated[channel])[cell] = is_saturated ? kCellPixels : 0;
+      }
+      for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) (*bins)[level / 128] += kCellPixels;
+    }
+    input->single = stats.get();
+    input->single_histogram = std::move(histograms);
+  }
+
+  std::unique_ptr<ParsedSpatialStats> stats = std::make_unique<ParsedSpatialStats>();
+  std::shared_ptr<AeAlgoInput> input = std::make_shared<AeAlgoInput>();
+};
+
+class Camera {
+ public:
+  struct Frame {
+    double total = 0;  // that its request asked for
+    uint8_t state = 0;
+    bool fires = false;
+  };
+
+  Camera() {
+    mode_.output.image.size = {512, 384};
+    mode_.analog_gain_range = {1, 16};
+    mode_.digital_gain_range = {1, 8};
+    characteristics_.flash.info.available = true;
+    Open();
+  }
+
+  void Open() {
+    ASSERT_TRUE(
+        exposure_.ConfigureForSession({.sensor_mode = &mode_, .camera_characteristics = &characteristics_}).ok());
+    first_ = number_;
+  }
+
+  template <typename T>
+  void Set(uint32_t tag, T value) {
+    CameraMetadata* const settings[] = {&settings_};
+    WriteValue(settings, tag, value);
+  }
+
+  Frame Step() {
+    AeControllerInput input;
+    input.frame_number = number_;
+    input.settings_view = &settings_;
+    if (measured_ != nullptr && number_ - kDelay >= first_) {
+      auto frame = std::make_shared<AeSynchronizedInput>();
+      frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
+      frame->sensor_properties->exposure_time =
+          Nanoseconds(static_cast<int64_t>(totals_[(number_ - kDelay) % 8] * 1e6));
+      frame->torch_applied_result = TorchAppliedResult{.state = was_lit_ ? 1U : 0U};
+      input.synchronized_input = {{frame, number_ - kDelay}};
+      input.parsed_ae = measured_->input;
+    }
+    const AeControllerResult result = exposure_.Process(input, {})->front();
+    const Frame frame = {result.exposure_config->exposure_time_ns / 1e6 * result.exposure_config->total_gain,
+                         static_cast<const ExposureTelemetry&>(*result.telemetry).state,
+                         result.flash_result->main_flash_required};
+    totals_[number_ % 8] = frame.total;
+    ++number_;
+    was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
+    const float flash = was_lit_ ? 0.05F : 0;
+    const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
+    measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8]);
+    return frame;
+  }
+
+  Frame Run(int frames) {
+    while (frames-- > 1) Step();
+    return Step();
+  }
+
+  Scene scene = kScenes[0];
+  float light = 1;
+
+ private:
+  static constexpr int kDelay = 3;  // frames, from a request to the statistics of its frame
+
+  rezaz_api::SensorModeInfo mode_;
+  CameraCharacteristics characteristics_;
+  AutoExposure exposure_{std::make_shared<LeadLens<AutoExposure::Scene>>()};
+  CameraMetadataImplementation settings_;
+  std::array<double, 8> totals_ = {};
+  std::unique_ptr<Measured> measured_;
+  int64_t number_ = 8, first_ = 8;
+  bool is_lit_ = false, was_lit_ = false;
+};
+
+TEST(ExposureMeterTest, OneExposureAloneSuitsAScene) {
+  for (const Scene& scene : kScenes) {
+    for (const double compensation : {-2.0, -0.5, 0.0, 1.0, 2.0}) {
+      int turns = 0;
+      bool was_short = true;
+      for (double stops = -12; stops < 20; stops += 0.04) {
+        const Measured frame(scene, static_cast<float>(std::exp2(stops)));
+        const bool is_short = ReadMeter(*frame.input, {.compensation = compensation})->shortfall > 0;
+        turns += std::exchange(was_short, is_short) != is_short;
+      }
+      EXPECT_EQ(turns, 1) << &scene - kScenes << " brightened by " << compensation;
+    }
+  }
+}
+
+// Whatever happens before, exposure ends where it does when the camera opens on the same scene.
+TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
+  for (int seed = 0; seed < 60; ++seed) {
+    SCOPED_TRACE(seed);
+    std::minstd_rand random(seed + 1);
+    const auto pick = [&](int count) { return static_cast<int>(random() / 7 % count); };
+    Camera camera;
+    int32_t compensation = 0;
+    for (int event = 0; event < 8; ++event) {
+      switch (pick(8)) {
+        case 0: camera.scene = kScenes[pick(std::size(kScenes))]; break;
+        case 1: camera.light = std::exp2(pick(10) - 5.0F); break;
+        case 2: camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation = pick(25) - 12); break;
+        case 3:
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_LOCK, 1);
+          camera.Run(1 + pick(8));
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_LOCK, 0);
+          break;
+        case 4:  // every second frame by hand
+          for (int i = pick(10); i >= 0; --i) {
+            camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, i % 2);
+            camera.Step();
+          }
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+          break;
+        case 5: camera.Open(); break;
+        case 6:  // a photo, perhaps with flash
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH);
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
+          camera.Step();
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, 0);
+          camera.Run(1 + pick(30));
+          camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+          camera.Step();
+          camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_PREVIEW);
+          camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+          break;
+        default: break;
+      }
+      camera.Run(1 + pick(12));
+    }
+    Camera opened;
+    opened.scene = camera.scene;
+    opened.light = camera.light;
+    opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
+    const double expected = opened.Run(100).total;
+    camera.Run(25);
+    for (int i = 0; i < 15; ++i) {
+      const Camera::Frame frame = camera.Step();
+      EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;
+      EXPECT_EQ(frame.state, ANDROID_CONTROL_AE_STATE_CONVERGED);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace rezaz::z3a
