@@ -22,7 +22,7 @@ using BenchHost = CameraHostTest;
 TEST_F(BenchHost, ListsThreeCamerasWithoutAWarning) {
   EXPECT_EQ(Run("--device=bench"), 0);
   EXPECT_THAT(output_, MatchesRegex("camera 0: back, [^\n]* zoom 0.5-16\n[^\n]*\n"
-                                    "  physical cameras 2 .4 mm., 3 .2 mm., 4 .16 mm., 5 .4 mm.\n"
+                                    "  physical cameras 2 .4 mm., 3 .1.6 mm., 4 .16 mm., 5 .4 mm.\n"
                                     "camera 1: front, [^\n]*\n[^\n]*\ncamera 2: back, [^\n]*\n[^\n]*\n"));
   EXPECT_EQ(errors_, "");
 }

@@ -15,7 +15,7 @@ constexpr CameraModuleSpec kTabletModules[] = {
     {.sensor = "sensor-gorlan-front", .eeprom = "eeprom-fyrax-front", .link = 4, .faces_rear = false},
 };
 
-// All have the same sensor. The scene's picture fills the view of a lens of 4 mm.
+// The ultra-wide has another. The scene's picture fills the view of a lens of 4 mm.
 constexpr CameraModuleSpec WithBenchSensor(CameraModuleSpec module) {
   module.array_width = 2560;
   module.array_height = 1920;
@@ -35,12 +35,18 @@ constexpr CameraModuleSpec kBenchModules[] = {
                      .phase_detection = PhaseDetection::kDual,
                      .has_aperture = true,
                      .corrects_pixels = true}),
-    WithBenchSensor({.sensor = "sensor-bench-ultrawide",
-                     .eeprom = "eeprom-bench-ultrawide",
-                     .vsync_id = 3,
-                     .link = 1,
-                     .focal_length_um = 2000,
-                     .phase_detection = PhaseDetection::kSparse}),
+    {.sensor = "sensor-bench-ultrawide",
+     .eeprom = "eeprom-bench-ultrawide",
+     .vsync_id = 3,
+     .link = 1,
+     .array_width = 2048,
+     .array_height = 1536,
+     .pixel_pitch_um = 2,
+     .bayer_order = kRggb,
+     .focal_length_um = 1600,
+     .magnification = 0.5f,
+     .phase_detection = PhaseDetection::kSparse,
+     .closest_diopters = 10},
     WithBenchSensor({.sensor = "sensor-bench-tele",
                      .eeprom = "eeprom-bench-tele",
                      .vsync_id = 4,

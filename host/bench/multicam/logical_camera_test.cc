@@ -319,11 +319,45 @@ TEST_F(LogicalCamera, OnlyOneOfTwoCamerasThatDeliverTogetherLinksItsBlocksDirect
     linked += message.find("2560x1440 (VOTF)") != message.npos;
     unlinked += message.find("2560x1440 (non-VOTF)") != message.npos;
   });
-  TakeAt(*OpenManual({"yuv:1920x1080@2", "yuv:1920x1080@3"}), {1});
+  TakeAt(*OpenManual({"yuv:1920x1080@2", "yuv:1920x1080@4"}), {1});
   platform::SetLogReader(std::move(previous));
   android::base::SetMinimumLogSeverity(minimum);
   EXPECT_EQ(linked, 1);
   EXPECT_EQ(unlinked, 1);
+}
+
+// The preview of the camera app is blended from the pictures of two cameras.
+TEST_F(LogicalCamera, OnlyOneOfThoseWhosePicturesAreBlendedLinksItsWarpToAScaler) {
+  std::atomic<int> linked = 0;
+  const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
+  platform::LogReader previous = platform::SetLogReader(
+      [&](auto, std::string_view message) { linked += message.find("input medium DMA_VOTF") != message.npos; });
+  bench_
+      .Open(kLogical, {"yuv:1280x960,preview", "yuv:2560x1920"}, {.settings = {"com.vorivu.rezaz.FirstPartyCamera=1"}})
+      ->Skip(1);
+  platform::SetLogReader(std::move(previous));
+  android::base::SetMinimumLogSeverity(minimum);
+  EXPECT_EQ(linked, 1);
+}
+
+// The ultra-wide's sensor has fewer pixels than these pictures, and the wide's photos must not suffer from that.
+TEST_F(LogicalCamera, LargePicturesShowTheirZoomAndTheWidesAreAsSharpAsWhenItIsAlone) {
+  const auto measure_sharpness = [&](uint32_t camera, const std::vector<float>& zooms) {
+    const auto session = bench_.Open(camera, {"yuv:2560x1280,video", "jpeg:2560x1920"});
+    session->SetExposure();
+    std::vector<double> sharpness;
+    for (const Photo& photo : TakeAt(*session, zooms)) {
+      for (const int stream : {0, 1}) {
+        const Image image = photo.image(stream);
+        EXPECT_NEAR(MeasureZoom(image) / zooms[sharpness.size() / 2], 1, 0.02) << "camera " << camera;
+        sharpness.push_back(MeasureSharpness(image));
+      }
+    }
+    return sharpness;
+  };
+  const std::vector<double> alone = measure_sharpness(kWide, {1});
+  const std::vector<double> logical = measure_sharpness(kLogical, {1, 0.5});
+  for (const int stream : {0, 1}) EXPECT_NEAR(logical[stream] / alone[stream], 1, 0.1) << "stream " << stream;
 }
 
 // The wide and its twin have one sensor, and so one mode for what both must deliver; and the one without a stream never

@@ -30,7 +30,8 @@ void AddSensorCorrections(CalibrationDataConfig& config) {
 Configs MakeConfigs() {
   Configs configs;
   const auto add = [&](const ModuleSpec& module, std::string_view name, FatpTag serial_number_tag) {
-    configs.emplace(module, MakeBasicCalibrationConfig(name, module, kPixelArray, serial_number_tag));
+    const Size array = module == kUltraWide ? kUltraWideArray : kPixelArray;
+    configs.emplace(module, MakeBasicCalibrationConfig(name, module, array, serial_number_tag));
   };
   add(kFront, "bench-front", FatpTag::kFrontSerialNumber);
   add(kWide, "bench-wide", FatpTag::kRearSerialNumber);

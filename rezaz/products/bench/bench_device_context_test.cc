@@ -48,7 +48,7 @@ TEST_F(BenchDeviceContextTest, ItsCamerasAreConsistentAndAgreeWithTheirCalibrati
     float calibrated_focal_pixels;
   } kCameras[] = {{1, kFront, 2000, 2000},
                   {2, kWide, 2000, 2000},
-                  {3, kUltraWide, 1000, 1000},
+                  {3, kUltraWide, 800, 800},
                   {4, kTele, 8000, 8000},
                   {5, kTwin, 4000, 2000}};
   for (const auto& expected : kCameras) {

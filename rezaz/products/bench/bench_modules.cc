@@ -40,7 +40,8 @@ SensorModuleInfo Describe(const Module& module) {
                .far_focus_distance = 1.5,
                .fixed_focus = !module.can_focus()};
   if (module.has_aperture()) info.lens.apertures = kApertures;
-  info.color_filter_arrangement = ColorFilterArrangement::kBggr;
+  using enum ColorFilterArrangement;
+  info.color_filter_arrangement = module.spec == kUltraWide ? kRggb : kBggr;
   info.csi_port = module.csi_port;
   info.pairing_id = module.pairing_id;
   if (kVsyncSensors.Get()) info.vsync_id = module.pairing_id;

@@ -1,4 +1,4 @@
-// The camera modules of the bench. All have the same sensor behind lenses whose focal lengths are powers of two apart.
+// The camera modules of the bench. All have the same sensor but the ultra-wide: most phones have unlike ones, too.
 #pragma once
 
 #include <string>
@@ -23,6 +23,7 @@ inline constexpr ModuleSpec kTwin = {
 
 inline constexpr Size kPixelArray = {2560, 1920};
 inline constexpr Size kBinnedArray = {1280, 960};
+inline constexpr Size kUltraWideArray = {2048, 1536};      // never binned
 inline constexpr float kApertures[] = {1.7F, 2.8F, 4.0F};  // f-numbers of the wide and its twin
 
 // All rear cameras share it.
@@ -55,7 +56,7 @@ struct Module {
 
 // In the order of their cameras' numbers, from 1.
 inline constexpr Module kModules[] = {
-    {kFront, "front", 1, 4, 4, 4}, {kWide, "wide", 2, 0, 4, 16}, {kUltraWide, "ultrawide", 3, 1, 2, 32},
+    {kFront, "front", 1, 4, 4, 4}, {kWide, "wide", 2, 0, 4, 16}, {kUltraWide, "ultrawide", 3, 1, 1.6, 32},
     {kTele, "tele", 4, 2, 16, 4},  {kTwin, "wide", 2, 0, 4, 8},
 };
 

@@ -21,22 +21,40 @@ constexpr GorlanVariant::Mode kModes[] = {
     {{1280, 720}, 2, 60, {75, 2000}, {78, 2080}},  {{1280, 720}, 2, 120, {75, 1000}, {78, 1040}},
 };
 
+constexpr GorlanVariant kSensor = {.pixel_array = kPixelArray,
+                                   .pixel_pitch_um = 2,
+                                   .wide_size = {2560, 1440},
+                                   .unbinned_line_length = 3072,
+                                   .modes = kModes};
+
+constexpr GorlanVariant::Mode kUltraWideModes[] = {
+    {kUltraWideArray, 1, 30, {75, 2000}},
+    {{2048, 1152}, 1, 30, {75, 2000}},
+};
+
+constexpr GorlanVariant kUltraWideSensor = {.pixel_array = kUltraWideArray,
+                                            .pixel_pitch_um = 2,
+                                            .wide_size = {2048, 1152},
+                                            .unbinned_line_length = 3072,
+                                            .modes = kUltraWideModes};
+
 // In the modes for pictures: the wide sends two views and the tele four, while the ultra-wide measures their difference
 // itself. An image of them is as wide as the picture and a quarter as high.
 void AddPhaseDetection(const ModuleSpec& module, SensorTables& tables) {
   using rezaz_api::CsiDataType;
-  constexpr size_t kPictureModes = 4;
+  constexpr float kPicturesPerSecond = 30;
   constexpr uint32_t kVirtualChannel = 1;
   constexpr int32_t kSparseKind = 1;
   const bool is_sparse = module == kUltraWide;
   tables.properties.pd_pipeline_kind = is_sparse ? kSparseKind : 0;
   tables.properties.pd_format = {.binning_factor = {2, 4}, .records_offset = 5, .full_confidence = 1023};
-  for (size_t i = 0; i < kPictureModes; ++i) {
-    rezaz_api::SensorOutput& output = tables.modes[i].output;
+  for (rezaz_api::SensorMode& mode : tables.modes) {
+    if (mode.frame_rate_range.max > kPicturesPerSecond) continue;
+    rezaz_api::SensorOutput& output = mode.output;
     const Size size = {output.image.size.width, output.image.size.height / 4};
     if (is_sparse) {
       output.sparse_pd = {size, CsiDataType::kUserDefined7, kVirtualChannel};
-      tables.modes[i].uses_pdaf_calibration_type_3 = true;
+      mode.uses_pdaf_calibration_type_3 = true;
       continue;
     }
     output.pd = {size, CsiDataType::kRaw10, kVirtualChannel};
@@ -58,16 +76,13 @@ void AddTransitionToTwin(rezaz_api::SensorMode& mode) {
 }  // namespace
 
 SensorTables MakeSensorTables(const SensorModuleInfo& module) {
-  const bool is_twin = module.module_spec == kTwin;
+  const bool is_ultra_wide = module.module_spec == kUltraWide;
   const bool is_wide_sensor = module.module_spec.RealCounterpart() == kWide;
-  SensorTables tables = MakeGorlanTables({.name = module.name,
-                                          .pixel_array = kPixelArray,
-                                          .pixel_pitch_um = is_twin ? 1. : 2.,
-                                          .wide_size = {2560, 1440},
-                                          .unbinned_line_length = 3072,
-                                          .modes = kModes},
-                                         module);
-  tables.properties.binned_size = kBinnedArray;
+  GorlanVariant sensor = is_ultra_wide ? kUltraWideSensor : kSensor;
+  sensor.name = module.name;
+  if (module.module_spec == kTwin) sensor.pixel_pitch_um = 1;
+  SensorTables tables = MakeGorlanTables(sensor, module);
+  if (!is_ultra_wide) tables.properties.binned_size = kBinnedArray;
   tables.registers.frames_per_request = imaging_driver::SensorRegisters().frames_per_request;
   if (is_wide_sensor) {
     tables.properties.black_levels = {/*R*/ 60, /*Gr*/ 64, /*B*/ 70, /*Gb*/ 66};

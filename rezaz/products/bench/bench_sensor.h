@@ -1,7 +1,8 @@
-// The sensor of the bench's modules: Gorlan's registers on an array of 2560 x 1920 pixels.
+// The sensors of the bench's modules, with Gorlan's registers.
 //
-// Mode 0 is 1280 x 960 and mode 1 is 1280 x 720, both binned; modes 2 and 3 are the same unbinned; modes 4 and 5 are
-// mode 1 at 60 and 120 frames a second.
+// On an array of 2560 x 1920 pixels, mode 0 is 1280 x 960 and mode 1 is 1280 x 720, both binned; modes 2 and 3 are the
+// same unbinned; modes 4 and 5 are mode 1 at 60 and 120 frames a second. The ultra-wide has only mode 0, 2048 x 1536,
+// and mode 1, 2048 x 1152.
 #pragma once
 
 #include <memory>

@@ -28,17 +28,24 @@ class BenchSensorTest : public testing::Test, public SimulatedMachine {
 };
 
 TEST_F(BenchSensorTest, ThreeSensorsAtOnceShowTheirZoomsOnTheirLinks) {
-  const std::pair<ModuleSpec, double> kZooms[] = {{kUltraWide, 0.5}, {kWide, 1}, {kTele, 4}};
-  WatchedSensor sensors[] = {{*this, kZooms[0].first}, {*this, kZooms[1].first}, {*this, kZooms[2].first}};
-  for (const auto& [mode, size] : {std::pair{0, kBinnedArray}, {2, kPixelArray}}) {
+  const struct {
+    ModuleSpec module;
+    double zoom;
+    std::pair<int, Size> modes[2];
+  } kSensors[] = {{kUltraWide, 0.5, {{0, kUltraWideArray}, {1, {2048, 1152}}}},
+                  {kWide, 1, {{0, kBinnedArray}, {2, kPixelArray}}},
+                  {kTele, 4, {{0, kBinnedArray}, {2, kPixelArray}}}};
+  WatchedSensor sensors[] = {{*this, kUltraWide}, {*this, kWide}, {*this, kTele}};
+  for (const int round : {0, 1}) {
     for (int i = 0; i < 3; ++i) {
-      HoldAfterFirstFrame(kZooms[i].first);
-      sensors[i].Start(mode);
+      HoldAfterFirstFrame(kSensors[i].module);
+      sensors[i].Start(kSensors[i].modes[round].first);
     }
     for (int i = 0; i < 3; ++i) {
+      const auto& [module, zoom, modes] = kSensors[i];
       const imaging_driver::RawFramePtr frame = sensors[i].StepTo(2).at(1);
-      EXPECT_EQ(Size(frame->width, frame->height), size);
-      EXPECT_NEAR(ZoomOf(frame) / kZooms[i].second, 1, 0.01) << kZooms[i].first << ", mode " << mode;
+      EXPECT_EQ(Size(frame->width, frame->height), modes[round].second);
+      EXPECT_NEAR(ZoomOf(frame) / zoom, 1, 0.01) << module << ", mode " << modes[round].first;
     }
     for (WatchedSensor& sensor : sensors) sensor.Stop();
   }

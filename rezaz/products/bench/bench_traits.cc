@@ -7,7 +7,7 @@ namespace rezaz::bench {
 CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticProperties& sensor) {
   CameraTraits traits = PlainCameraTraits(Describe(module), sensor);
   traits.SetZoomRange({1, module.most_zoom});
-  traits.scaler.stream_configurations.raw_sizes = {kBinnedArray};
+  if (sensor.binned_size.area() > 0) traits.scaler.stream_configurations.raw_sizes = {sensor.binned_size};
   if (module.spec == kWide) {
     traits.scaler.reprocessing_configurations = {.maximum_size = kBinnedArray, .add_raw_input = true};
     traits.scaler.stream_use_cases = {true};  // of stills that reprocessing fills

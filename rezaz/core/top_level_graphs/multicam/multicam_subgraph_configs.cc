@@ -118,6 +118,11 @@ bool HasUngroupedPhysicalStream(const GraphConfiguration& configuration) {
   });
 }
 
+// The first-party application's previews are blended from the pictures of two cameras.
+bool MayBlend(const CameraMetadata* session_params, const DeviceContext& device) {
+  return GetAppInfo(session_params) == AppType::kFirstPartyCamera && device.GetController(ControllerId::kBlending).ok();
+}
+
 // Then they choose the same one for the same streams.
 bool HaveSameSensorModes(const CameraId& a, const CameraId& b, const DeviceContext& device) {
   const auto sensor_a = GetSensorStaticPropertiesForCamera(a, device);
@@ -140,6 +145,7 @@ bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
   const bool first_camera_only =
       (IsVideoBokehNodeAllowed() && IsContinuousBokehMode(params)) ||
       IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) || HasUngroupedPhysicalStream(configuration) ||
+      MayBlend(params, *session.GetDeviceContext()) ||
       std::ranges::any_of(configuration.camera_ids(),
                           [&](const CameraId& each) { return NeedsHalfOfItsSensorAtMost(each, session); });
   return !first_camera_only && HaveSameSensorModes(camera, first, *session.GetDeviceContext()) &&
