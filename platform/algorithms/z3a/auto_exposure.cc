@@ -14,14 +14,7 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr double kSpeed = 0.6;  // the part of the way that each frame brings
-
-// In stops.
-constexpr double kMaxStep = 1;
-constexpr double kRestingError = 0.05;
-constexpr double kNewScene = 1;
-constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
-constexpr double kFlashShortfall = 2;
+constexpr double kFlashShortfall = 2;  // stops
 
 // In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
 constexpr double kDarkestWithoutFlash = 1100;
@@ -283,29 +276,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (session_->exposed_manually[BitOf(frame_number)]) return;
   (is_preflash ? precapture.scene_total : scene.scene_total) = scene_total;
   double& total = is_preflash ? precapture.total : scene.total;
-  const double followed = Follow(total, measured_total, reading->shortfall, request);
-  if (is_preflash || !request.locked) total = followed;
-}
-
-// Where exposure goes next from `total`. Under a lamp that flickers, each frame wants another one: that changes nothing
-// until some in a row want more, or less, or one wants much.
-double AutoExposure::Follow(double total, double measured_total, double shortfall, const Request& request) {
-  // In stops and without the compensation, like all here.
-  const auto reachable = [&, &program = session_->program](double exposure) {
-    return std::log2(program.Clamp(std::exp2(exposure + request.compensation), request.fps)) - request.compensation;
-  };
-  const double current = reachable(std::log2(total));
-  const double measured = std::log2(measured_total) - request.compensation;
-  const double wanted = measured + shortfall;
-  auto& latest = session_->latest_wanted;
-  std::ranges::rotate(latest, latest.begin() + 1);
-  latest.back() = wanted;
-  const auto [least, most] = std::ranges::minmax(latest);
-  const bool is_flicker = least <= current && current <= most && std::abs(wanted - current) < kNewScene;
-  const double error = is_flicker ? 0 : wanted - current;
-  session_->scene.converged = std::abs(reachable(current + error) - measured) < kConvergedError &&
-                              std::abs(reachable(wanted) - measured) < kNewScene / 2;
-  return std::abs(error) < kRestingError ? total : std::exp2(current + std::clamp(kSpeed * error, -kMaxStep, kMaxStep));
+  const double next =
+      session_->loop.Follow(total, {measured_total, reading->shortfall},
+                            {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
+  scene.converged = session_->loop.has_arrived();
+  if (is_preflash || !request.locked) total = next;
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.

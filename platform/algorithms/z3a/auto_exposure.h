@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <bitset>
 #include <cstdint>
@@ -9,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/algorithms/z3a/exposure_loop.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
 #include "platform/algorithms/z3a/flash_sequence.h"
@@ -73,7 +73,7 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};  // active-array pixels for one of the output
 
     Scene scene;
-    std::array<double, 3> latest_wanted = {};   // stops, as Scene::total, by each of the latest frames
+    ExposureLoop loop;
     int64_t trigger_frame = -1;                 // of the latest precapture that this lens has seen
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
@@ -89,8 +89,6 @@ class AutoExposure final : public AeInterface {
   void NoticeFlash(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  double Follow(double total, double measured_total, double shortfall, const Request& request)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
