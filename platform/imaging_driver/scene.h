@@ -49,7 +49,7 @@ struct SensorWindow {
   bool operator==(const SensorWindow&) const = default;
 };
 
-// What stays for a whole stream.
+// What a scene is made for. Another needs a new one.
 struct SceneOptions {
   std::string content = "chart";  // as MachineOptions::scene
   bool shading = true;            // crosstalk and falloff

@@ -190,7 +190,6 @@ void SensorModel::StartStreaming() {
   frame_count_ = last_ended_frame_ = 0;
   overdue_start_.reset();
   next_frame_ = *settings;
-  stream_scene_ = SceneOptions::FromProperties(host().machine().options());
   const Nanoseconds idle_from = std::max(host().machine().pacer().Now(), readout_end_);
   ScheduleFrame(stream_, idle_from + settings->exposure_time + 1ms);
 }
@@ -260,7 +259,6 @@ void SensorModel::LeaveOutFrames(uint64_t stream, const FrameSettings& settings,
 SensorModel::FrameSettings SensorModel::TakeNextFrame() {
   FrameSettings frame = std::exchange(next_frame_, ReadSettings().value_or(next_frame_));
   const CameraModuleSpec& spec = module_.spec();
-  frame.scene = stream_scene_;
   frame.optics = {.focal_length_pixels = spec.FocalLengthInPixels() * frame.window.magnification / spec.magnification,
                   .black_levels = spec.black_levels,
                   .has_phase_detection = spec.phase_detection != PhaseDetection::kNone,
@@ -280,7 +278,8 @@ void SensorModel::EndFrame(uint64_t stream, uint32_t number) {
 
 RawFramePtr SensorModel::Capture(const FrameSettings& settings, uint32_t number, Nanoseconds start) {
   if (settings.test_pattern != 0) return DrawTestPattern(settings, number, start);
-  if (!scene_ || scene_->options() != settings.scene) scene_.emplace(host().machine().options(), settings.scene);
+  SceneOptions options = SceneOptions::FromProperties(host().machine().options());
+  if (!scene_ || scene_->options() != options) scene_.emplace(host().machine().options(), std::move(options));
   return scene_->Capture(settings.window, settings.exposure, number, start, start + settings.readout_time,
                          settings.optics);
 }

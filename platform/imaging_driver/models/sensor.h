@@ -30,7 +30,6 @@ class SensorModel : public DeviceModel {
     int frames_per_request = 1;   // the sensor leaves out the others, which take their time all the same
     uint32_t test_pattern = 0;
     std::array<uint16_t, 4> solid_color = {};  // B, Gb, Gr, R
-    SceneOptions scene;                        // of the surroundings when the frame starts
     Optics optics;                             // of the surroundings when the frame starts
   };
 
@@ -70,7 +69,7 @@ class SensorModel : public DeviceModel {
 
   const CameraModule& module_;
   const int link_;
-  std::optional<Scene> scene_;  // of the frame that passes the link; made for the first frame that shows it
+  std::optional<Scene> scene_;  // of the frame that passes the link; made anew for the first frame that shows another
 
   bool holding_ ABSL_GUARDED_BY(mutex_) = false;
   std::vector<std::pair<uint32_t, uint32_t>> held_writes_ ABSL_GUARDED_BY(mutex_);
@@ -84,7 +83,6 @@ class SensorModel : public DeviceModel {
   uint32_t last_ended_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   platform::CondVar frame_ended_;
   Nanoseconds readout_end_ ABSL_GUARDED_BY(mutex_){};  // of the latest frame, in paced time
-  SceneOptions stream_scene_ ABSL_GUARDED_BY(mutex_);
   FrameSettings next_frame_ ABSL_GUARDED_BY(mutex_);
 };
 

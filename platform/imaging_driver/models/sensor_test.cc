@@ -128,17 +128,16 @@ TEST_F(SimulatedSensor, StepsShowWhatWasSetBetweenThem) {
   }
 }
 
-TEST_F(SimulatedSensor, TheLensActsOnTheNextFrameAndTheSceneOnTheNextStream) {
+TEST_F(SimulatedSensor, TheLensAndTheSceneActOnTheNextFrame) {
   sensor_.HoldFramesAfter(0);
   Write({{0x0100, 1}});
   ASSERT_TRUE(sensor_.StepTo(1));
-  const platform::ScopedProperty shading("vendor.camera.sim.shading", "0");
   machine_.module("sensor-gorlan-front").SetFNumber(3.4f);
   machine_.SetFlashMilliamps(1000);  // which faces the other way
   ASSERT_TRUE(sensor_.StepTo(2));
   EXPECT_NEAR(Signal(Frame(2)) / Signal(Frame(1)), 0.25, 0.01);
-  Write({{0x0100, 0}, {0x0100, 1}});
-  ASSERT_TRUE(sensor_.StepTo(1));
+  const platform::ScopedProperty scene("vendor.camera.sim.scene", "chart");
+  ASSERT_TRUE(sensor_.StepTo(3));
   EXPECT_GT(Signal(Frame(3)) / Signal(Frame(2)), 1.2);
 }
 
