@@ -19,9 +19,9 @@ constexpr double kFlashShortfall = 2;  // stops
 // In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
 constexpr double kDarkestWithoutFlash = 1100;
 
-constexpr int kMaxPrecaptureFrames = 30;
-constexpr int kLongestFlash = 10;    // frames; one that fires for longer does so for each, and is part of the light
-constexpr uint32_t kTorchWasOn = 1;  // of TorchAppliedResult::state
+constexpr double kLitError = 0.15;            // stops, for which a frame with the LED's light is exposed well
+constexpr uint32_t kTorchWasOn = 1;           // of TorchAppliedResult::state
+constexpr uint8_t kFlashModeAutoTorch = 128;  // a vendor's: a torch whose current exposure chooses
 constexpr double kNsPerMs = 1e6;
 
 const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
@@ -68,8 +68,18 @@ bool IsLitByTorch(const AeSynchronizedInput& frame) {
 
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
 
-// Where Session::exposed_manually and shows_pattern have a frame.
-size_t BitOf(int64_t frame_number) { return static_cast<uint64_t>(frame_number) % 64; }
+// MA. A picture is to have the light by which it was metered, as far as the LED can do both.
+struct LedCurrents {
+  explicit LedCurrents(const FlashDeviceState& led) {
+    constexpr float kWanted = 200;
+    const auto at_most = [](float current, float limit) { return limit > 0 ? std::min(current, limit) : current; };
+    preflash = at_most(kWanted, led.max_torch_current);
+    main = at_most(std::max(preflash, led.min_flash_current), led.max_flash_current);
+  }
+
+  float preflash;
+  float main;
+};
 
 // All of the image, if the picture shows next to nothing of it.
 RegionOfInterest ToHistogramRegion(const RectF& shown, Size image) {
@@ -112,18 +122,18 @@ struct AutoExposure::Request {
   ExposureProgram::FpsRange fps;
   uint8_t antibanding_mode;
   std::optional<int32_t> mains_hz;
+  bool has_torch;  // of the application's own
   bool single_flash;
   bool is_still_capture;
+  LedCurrents led;
 
   bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
-  bool has_automatic_flash() const { return !is_manual() && mode != ANDROID_CONTROL_AE_MODE_ON; }
 };
 
 Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
-  scene.precapture = {};
   scene.converged = false;
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -150,25 +160,15 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
-  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
-    session.scene = *others;
-    if (others->precapture.flash.may_light()) session.last_sequence_frame = input.frame_number;
-    // This lens's flash fires for the picture only if it has seen the trigger too.
-    if (others->precapture.trigger_frame != session.trigger_frame) session.scene.precapture = {};
-  }
+  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
-  NoticeFlash(input);
-  session.scene.precapture.flash.SetLimits(input.flash_device_state);
   if (!roles || roles->is_seen()) Meter(input, request);
-  AdvancePrecapture(request, input.frame_number);
+  PlanShot(input, request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
-  session.exposed_manually[BitOf(input.frame_number)] = request.is_manual();
-  session.shows_pattern[BitOf(input.frame_number)] =
-      ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0;
-  latest_total = TotalOf(exposure);
+  if (session.shots.back().led == Precapture::Led::kOff) latest_total = TotalOf(exposure);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
@@ -194,9 +194,7 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 
 void AutoExposure::Flush(uint32_t) {
   const platform::MutexLock lock(mutex_);
-  if (!session_) return;
-  session_->scene.precapture.frames_left = 0;
-  session_->scene.precapture.flash.Flush();
+  if (session_) session_->precapture.Flush();
 }
 
 void AutoExposure::ReleaseCamera(uint32_t camera_id) { Flush(camera_id); }
@@ -212,6 +210,7 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
                                        .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
   const bool can_serve = session_->has_flash || mode == ANDROID_CONTROL_AE_MODE_OFF;
+  const auto flash_mode = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE);
   return {.mode = can_serve ? mode : uint8_t{ANDROID_CONTROL_AE_MODE_ON},
           .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
@@ -219,19 +218,11 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
           .antibanding_mode = antibanding_mode,
           .mains_hz = GetMainsFrequency(antibanding_mode, session_->scene.mains_hz),
-          .single_flash = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
+          .has_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || flash_mode == kFlashModeAutoTorch,
+          .single_flash = session_->has_flash && flash_mode == ANDROID_FLASH_MODE_SINGLE,
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
-                              ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE};
-}
-
-// A flash lights more frames than the one that it is for. Which ones is not known, but all of them have been requested
-// by the time the statistics show it.
-void AutoExposure::NoticeFlash(const AeControllerInput& input) {
-  const AeSynchronizedInput* frame = NewestFrame(input);
-  const bool fires = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED;
-  const bool is_flash = fires && frame != nullptr && !IsLitByTorch(*frame);
-  session_->flash_length = is_flash ? session_->flash_length + 1 : 0;
-  if (is_flash && session_->flash_length <= kLongestFlash) session_->last_flash_frame = input.frame_number;
+                              ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE,
+          .led = LedCurrents(input.flash_device_state)};
 }
 
 // The parser's window has a least size, and under high zoom shows more than the picture.
@@ -248,18 +239,32 @@ RectF AutoExposure::FindShownArea(const AeControllerInput& input) const {
   return is_inside ? shown : window;
 }
 
+// A request may stand for several frames, from its own on.
+AutoExposure::Shot AutoExposure::FindShot(int64_t frame_number) const {
+  const auto& shots = session_->shots;
+  const auto shot = std::find_if(shots.rbegin(), shots.rend(),
+                                 [&](const Shot& candidate) { return candidate.frame_number <= frame_number; });
+  return shot != shots.rend() ? *shot : Shot();
+}
+
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
-  const bool is_lit = IsLitByTorch(*frame);
+
+  // The LED may also light the frames beside those that are to have its light: it changes while they are exposed, and
+  // a pulse is longer than a frame. All of these have been requested by the time when it is noticed.
+  const bool is_pulse = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !request.has_torch;
+  if (is_pulse || session_->shots.back().led != Precapture::Led::kOff) session_->last_stray_frame = input.frame_number;
   const int64_t frame_number = input.synchronized_input.back().frame_number;
-  Precapture& precapture = session_->scene.precapture;
-  const bool is_preflash = is_lit && precapture.flash.is_metering();
-  if (!is_preflash && frame_number <= session_->last_sequence_frame) return;
-  if (!is_lit && frame_number <= session_->last_flash_frame) return;
+  const Shot shot = FindShot(frame_number);
+  const bool is_known_light = shot.led == Precapture::Led::kOff        ? frame_number > session_->last_stray_frame
+                              : shot.led == Precapture::Led::kPreflash ? IsLitByTorch(*frame)
+                                                                       : true;
+  if (!is_known_light) return;
+
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
-  if (session_->shows_pattern[BitOf(frame_number)]) {
+  if (shot.shows_pattern) {
     scene.converged = true;  // no exposure would suit it better
     return;
   }
@@ -273,14 +278,46 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const double scene_total = measured_total * kTargetLevel / reading->mean_level;
   session_->brightness_total = scene_total;
   // Such a frame may be all white or all black, which says little about the scene.
-  if (session_->exposed_manually[BitOf(frame_number)]) return;
-  (is_preflash ? precapture.scene_total : scene.scene_total) = scene_total;
-  double& total = is_preflash ? precapture.total : scene.total;
+  if (shot.is_manual) return;
+  if (shot.led != Precapture::Led::kOff) return FollowLit(shot, measured_total, reading->shortfall, request);
+  scene.scene_total = scene_total;
   const double next =
-      session_->loop.Follow(total, {measured_total, reading->shortfall},
+      session_->loop.Follow(scene.total, {measured_total, reading->shortfall},
                             {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
   scene.converged = session_->loop.has_arrived();
-  if (is_preflash || !request.locked) total = next;
+  if (!request.locked) scene.total = next;
+}
+
+// At one stroke: nobody minds a jump while the LED changes all, and the sooner it is off again the better.
+void AutoExposure::FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request) {
+  Scene& scene = session_->scene;
+  const double wanted = session_->program.Clamp(measured_total * std::exp2(shortfall), request.fps);
+  scene.converged = std::abs(std::log2(wanted / measured_total)) < kLitError;
+  scene.lit = {wanted / std::exp2(request.compensation), shot.milliamps};
+  if (!request.locked) scene.total = std::max(scene.total, scene.lit.total);  // its own light is less than both
+}
+
+void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
+  using Led = Precapture::Led;
+  Session& session = *session_;
+  const Led last_led = session.shots.back().led;
+  const Led led = session.precapture.Advance({.ae_mode = request.mode,
+                                              .trigger = request.precapture_trigger,
+                                              .needs_flash = NeedsFlash(request),
+                                              .wants_single_flash = request.single_flash,
+                                              .is_locked = request.locked,
+                                              .is_still_capture = request.is_still_capture},
+                                             session.scene.converged);
+  if (led == Led::kPreflash && last_led != led) session.scene.converged = false;  // no frame has seen the light yet
+  std::ranges::rotate(session.shots, session.shots.begin() + 1);
+  session.shots.back() = {
+      .frame_number = input.frame_number,
+      .is_manual = request.is_manual(),
+      .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
+      .led = led,
+      .milliamps = led == Led::kPreflash ? request.led.preflash
+                   : led == Led::kPulse  ? request.led.main
+                                         : 0};
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -296,10 +333,12 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
-  const FlashSequence& flash = scene.precapture.flash;
-  const bool is_lit =
-      flash.is_metering() || (flash.holds_exposure() && (request.is_still_capture || request.single_flash));
-  const double needed = is_lit ? scene.precapture.total : scene.total;
+  double needed = scene.total;
+  if (const Shot& shot = session_->shots.back(); shot.led != Precapture::Led::kOff) {
+    const double led_share = std::max(1 - scene.lit.total / scene.total, 0.0);  // of the light
+    const double strength = shot.milliamps / scene.lit.milliamps;
+    needed = std::min(needed, scene.lit.total / (1 + (strength - 1) * led_share));
+  }
   const double total = session_->program.Clamp(needed * std::exp2(request.compensation), request.fps);
   return session_->program.Split(total, request.fps, request.mains_hz);
 }
@@ -308,73 +347,17 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
-  if (session_->scene.precapture.flash.is_active()) return true;  // up to its picture
+  if (session_->precapture.is_for_flash()) return true;
   const std::optional<double>& needed = session_->scene.scene_total;
   return needed && (*needed > kDarkestWithoutFlash ||
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
 }
 
-void AutoExposure::AdvancePrecapture(const Request& request, int64_t frame_number) {
-  Session& session = *session_;
-  Precapture& precapture = session.scene.precapture;
-  FlashSequence& flash = precapture.flash;
-  if (flash.may_light()) session.last_sequence_frame = frame_number;
-  flash.Begin(request.is_still_capture);
-  const bool gave_flash_away =
-      std::exchange(session.flash_was_automatic, request.has_automatic_flash()) && !request.has_automatic_flash();
-  if (gave_flash_away || request.is_manual() ||
-      request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
-    precapture.frames_left = 0;
-    flash.Cancel();
-  }
-  if (request.is_manual()) return;
-  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START) {
-    session.trigger_frame = precapture.trigger_frame = frame_number;
-    precapture.frames_left = kMaxPrecaptureFrames;
-  } else if (precapture.frames_left > 0) {
-    precapture.frames_left = session.scene.converged ? 0 : precapture.frames_left - 1;
-  }
-  // What is locked is not to be metered anew by another light.
-  if (request.locked && !flash.is_metering()) precapture.frames_left = 0;
-
-  // Not only at the trigger, which may come before the first frame has told how dark it is. But a picture would get the
-  // main flash instead, for which nothing has been metered.
-  const bool single_flash = session.has_flash && request.mode == ANDROID_CONTROL_AE_MODE_ON && request.single_flash;
-  if (precapture.frames_left > 0 && !flash.is_metering() && !request.is_still_capture &&
-      (NeedsFlash(request) || single_flash)) {
-    if (!flash.is_active()) {  // it may have been triggered once more
-      precapture.total = session.scene.total;
-      precapture.scene_total.reset();
-    }
-    flash.Start();
-    session.last_sequence_frame = frame_number;
-    session.scene.converged = false;  // no frame has seen the light yet
-  }
-  // The picture does not wait.
-  if (request.is_still_capture && flash.is_metering()) {
-    precapture.frames_left = 0;
-    if (!precapture.scene_total) flash.Cancel();  // no frame has told by how much it would be too bright
-  }
-  if (precapture.frames_left > 0 || !flash.is_metering()) return;
-  flash.EndMetering();
-  SuitMainFlash();
-}
-
-// For a flash that is stronger than the preflash was, or weaker.
-void AutoExposure::SuitMainFlash() {
-  Precapture& precapture = session_->scene.precapture;
-  const std::optional<double>& unlit_total = session_->scene.scene_total;
-  if (!unlit_total || !precapture.scene_total) return;
-  const double flash_share = std::max(1 - *precapture.scene_total / *unlit_total, 0.0);  // of the light
-  precapture.total /= 1 + (precapture.flash.main_strength() - 1) * flash_share;
-}
-
 uint8_t AutoExposure::GetState(const Request& request) const {
   if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
   if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
-  if (session_->scene.precapture.frames_left > 0) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  if (!session_->scene.converged && !session_->scene.precapture.flash.holds_exposure())
-    return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (session_->precapture.is_running()) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
+  if (!session_->scene.converged && !session_->precapture.is_for_flash()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
 }
 
@@ -402,7 +385,8 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
           .algo_result = std::make_shared<AlgoResult>(),
           .tone_mapping = std::make_shared<AeToneMapping>(AeToneMapping{total, total, total}),
-          .flash_result = std::make_shared<AeFlashResult>(session.scene.precapture.flash.GetResult()),
+          .flash_result =
+              std::make_shared<AeFlashResult>(session.precapture.GetResult(request.led.preflash, request.led.main)),
           .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <atomic>
-#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -11,8 +11,8 @@
 #include "platform/algorithms/z3a/exposure_loop.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
-#include "platform/algorithms/z3a/flash_sequence.h"
 #include "platform/algorithms/z3a/lead_lens.h"
+#include "platform/algorithms/z3a/precapture.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
@@ -20,35 +20,37 @@ namespace rezaz::z3a {
 
 // The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
 // scene wants, and the result moves a part of the way there. So the sensor's delay slows the loop down but cannot make
-// it overshoot, and nothing that happened before leads it astray. Thread-safe: the node for tone-mapping exposures
-// shares the instance with the exposure node.
+// it overshoot, and nothing that happened before leads it astray.
+//
+// A scene needs one exposure by its own light and another by that of the LED. Each request gets the one for the light
+// that its frame will have, and remembers which, so that the frame's statistics correct that one alone. Neither has to
+// be undone when the light goes.
+//
+// Thread-safe: the node for tone-mapping exposures shares the instance with the exposure node.
 class AutoExposure final : public AeInterface {
  public:
   static constexpr int32_t kBaseIso = 100;
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
-  struct Precapture {
-    int64_t trigger_frame = -1;
-    int frames_left = 0;
-    FlashSequence flash;
-    // As in Scene, by the light of the flash.
-    double total = 0;
-    std::optional<double> scene_total;
+  // What the scene needs by the light of the LED.
+  struct LitExposure {
+    double total = 55;  // ms times gain; until a preflash has told, as for a subject near by
+    float milliamps = 200;
   };
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
     double total = 10 * 8;              // ms times gain; what it needs, without the request's compensation
     std::optional<double> scene_total;  // what would bring the last measured frame to the target level
-    bool converged = false;             // that frame was exposed well, or as well as the sensor can
-    Precapture precapture;
+    LitExposure lit;
+    bool converged = false;  // the last measured frame was exposed well, or as well as the sensor can
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
   };
 
-  // In ms times gain, of the latest result of any instance; 0: there is none.
+  // In ms times gain, of the latest result of any instance for a frame without the LED; 0: there is none.
   static inline std::atomic<double> latest_total = 0;
 
   explicit AutoExposure(std::shared_ptr<LeadLens<Scene>> lead_lens) : lead_lens_(std::move(lead_lens)) {}
@@ -63,6 +65,15 @@ class AutoExposure final : public AeInterface {
  private:
   struct Request;
 
+  // What a request made of its frame.
+  struct Shot {
+    int64_t frame_number = -1;
+    bool is_manual = false;
+    bool shows_pattern = false;  // of the sensor, in place of the scene
+    Precapture::Led led = Precapture::Led::kOff;
+    float milliamps = 0;  // of the LED
+  };
+
   struct Session {
     ExposureProgram program;
     AeStatsConfig stats_config;
@@ -74,27 +85,24 @@ class AutoExposure final : public AeInterface {
 
     Scene scene;
     ExposureLoop loop;
-    int64_t trigger_frame = -1;                 // of the latest precapture that this lens has seen
+    Precapture precapture;
+    std::array<Shot, 16> shots;     // the latest last
+    int64_t last_stray_frame = -1;  // up to it, the LED may have lit them though they were not to have its light
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
-    std::bitset<64> exposed_manually;           // by the last digits of the frame's number
-    std::bitset<64> shows_pattern;              // of the sensor, in place of the scene; the same
-    bool flash_was_automatic = false;           // by the mode of the last request
-    int64_t last_sequence_frame = -1;           // up to it, a flash sequence may have lit them
-    int flash_length = 0;                       // frames for which it has fired
-    int64_t last_flash_frame = -1;              // up to it, a flash may have lit those that no torch did
   };
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void NoticeFlash(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Shot FindShot(int64_t frame_number) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void AdvancePrecapture(const Request& request, int64_t frame_number) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void SuitMainFlash() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/algorithms/z3a/algo_records.h"
+#include "platform/android/metadata/camera_metadata_tags.h"
+#include "rezaz/api/algo/data_types/three_a_types.h"
+
+namespace rezaz::z3a {
+
+// Foretells what the LED gives to each request's frame, by the same rules as the flash node: each lens's flash follows
+// the requests that this lens has seen. After a precapture trigger that wants the flash it burns as a preflash, until
+// exposure has settled by its light. Then it is off up to the still captures, each of which gets a pulse. The first
+// request after them that is none ends it all.
+class Precapture {
+ public:
+  enum class Led { kOff, kPreflash, kPulse };
+
+  struct Request {
+    uint8_t ae_mode;
+    uint8_t trigger;  // of android.control.aePrecaptureTrigger
+    bool needs_flash;
+    bool wants_single_flash;  // by its own flash mode, which counts where exposure leaves the flash to it
+    bool is_locked;           // what is locked is not to be metered anew by another light
+    bool is_still_capture;
+  };
+
+  // Once for each request, in their order. `has_settled`: the last measured frame had a good exposure. Once a preflash
+  // has begun, that is for a frame with its light to say.
+  Led Advance(const Request& request, bool has_settled);
+
+  // The LED is off now. Applications also flush the preview to make room for the picture; when they go on with another
+  // request, it is not coming.
+  void Flush() { is_flushed_ = true; }
+
+  // Exposure is still to settle.
+  bool is_running() const { return frames_left_ > 0; }
+
+  // The picture is to be lit.
+  bool is_for_flash() const { return stage_ == Stage::kLit || stage_ == Stage::kReady; }
+
+  // Of the latest request. Currents in mA.
+  AeFlashResult GetResult(float preflash_current, float main_current) const;
+
+ private:
+  // The values of AeFlashResult::preflash_state. A cancelled preflash lasts for one result, which switches the LED off.
+  enum class Stage : uint32_t { kIdle = 0, kLit = 1, kReady = 2, kCancelled = 3 };
+
+  void ForgetPreflash();
+
+  Stage stage_ = Stage::kIdle;
+  int frames_left_ = 0;          // in which exposure is to settle
+  bool awaits_picture_ = false;  // from a trigger on that may end in a flash
+  bool is_flushed_ = false;      // since the last request
+  bool was_still_capture_ = false;
+  uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
+  Led led_ = Led::kOff;
+};
+
+}  // namespace rezaz::z3a
