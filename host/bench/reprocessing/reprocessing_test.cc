@@ -155,7 +155,7 @@ TEST_F(Reprocessing, ABadRequestFailsAlone) {
 TEST_F(Reprocessing, AnInterruptThatIsLostMeanwhileCostsNoPicture) {
   TakeYuv(3);
   const Capture capture = TakeRaw();
-  bench_.warnings().Tolerate("has ended without an interrupt");
+  bench_.warnings().Tolerate("has ended without the interrupt");
   bench_.SetProperty("vendor.camera.sim.timeout_scale", "10");
   imaging_driver::Machine::Get().HoldEvent("itp", 0xA1);
   EXPECT_EQ(Develop(capture).shutter_ns, capture.photo.shutter_ns);

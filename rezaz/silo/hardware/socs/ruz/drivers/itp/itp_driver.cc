@@ -195,9 +195,9 @@ Status ItpDriver::ReleaseProcessingContext(ItpProcessingContext* context) {
   Status aborted;
   if (const size_t remaining = queue_.CountPending(context); remaining > 0) {
     LOG(WARNING) << "Camera " << context->camera_index() << " released but " << remaining << " still remaining.";
-    aborted =
-        queue_.Abort(AbortedError(processing_contexts_.size() == 1 ? "Image is aborted due to releasing at PowerDown"
-                                                                   : "Image is aborted due to flush"));
+    aborted = EndFramesOf(
+        context, AbortedError(processing_contexts_.size() == 1 ? "Image is aborted due to releasing at PowerDown"
+                                                               : "Image is aborted due to flush"));
   }
   builder_.ForgetBanks();  // the next context may get this one's address
   const Status voted = resources_.Remove(context);
@@ -205,6 +205,13 @@ Status ItpDriver::ReleaseProcessingContext(ItpProcessingContext* context) {
   processing_contexts_.erase(itr);
   const Status powered_down = power.Release();
   return !aborted.ok() ? aborted : !voted.ok() ? voted : powered_down;
+}
+
+// A reset is quicker than the end of the running batch, but takes the batches of all contexts with it.
+Status ItpDriver::EndFramesOf(const ItpProcessingContext* context, const Status& reason) {
+  const bool has_others = queue_.CountPending() > queue_.CountPending(context);
+  if (has_others && !queue_.IsHung() && queue_.Flush(context, reason).ok()) return OkStatus();
+  return queue_.Abort(reason);
 }
 
 Status ItpDriver::UpdatePowerMode(ItpProcessingContext* context, PowerMode mode, int64_t frame_number) {
@@ -225,7 +232,7 @@ Status ItpDriver::Flush(ItpProcessingContext* context) {
     why_not = "driver is not running; context ";
   } else if (skips_flush_in_standby_ && context->dpm_mode == PowerMode::kStandby) {
     why_not = "it's a standby context ";
-  } else if (queue_.CountPending() == 0) {
+  } else if (queue_.CountPending(context) == 0) {
     why_not = "inflight config queues are empty and inflight config is not for VOTF; context ";
   }
   const int32_t camera = context->camera_index();
@@ -234,7 +241,7 @@ Status ItpDriver::Flush(ItpProcessingContext* context) {
     return OkStatus();
   }
   LOG(INFO) << "Camera " << camera << " ITP continue flushing context " << *context;
-  RETURN_IF_ERROR(queue_.Abort(AbortedError("Image is aborted due to flush")));
+  RETURN_IF_ERROR(EndFramesOf(context, AbortedError("Image is aborted due to flush")));
   LOG(INFO) << "Camera " << camera << " ITP driver flush completed for context " << *context;
   return OkStatus();
 }

@@ -56,13 +56,14 @@ class ItpDriver : public ScalerSpecProvider {
   // the batch ended. Without `async` it waits for them briefly.
   Status Process(ItpProcessingContext* context, bool async, const ItpFrame& frame, ItpResult& result);
 
-  // Aborts the batches of all contexts, as only a reset stops the pipe; it writes to none of their buffers afterwards.
-  // Does nothing for a context in standby.
+  // Aborts the context's batches; the pipe writes to none of their buffers afterwards. Does nothing for a context in
+  // standby.
   Status Flush(ItpProcessingContext* context);
 
  private:
   Status PowerUp() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status PowerDown() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status EndFramesOf(const ItpProcessingContext* context, const Status& reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status RecoverFromHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartIfStopped() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status RequestSecureSessions(ItpProcessingContext& context) const;

@@ -400,21 +400,23 @@ TEST_F(ItpDriverTest, AFrameThatTheMergeBlockHasGivenUpIsNotSentToIt) {
   EXPECT_NEAR(sent->y[0], 4 * kWithRedAndBlueSwapped.y, 4);
 }
 
-// Nobody asks meanwhile, and the last frame has none behind it.
-TEST_F(ItpDriverTest, ALostFrameEndLosesNoPicture) {
+// Those behind it wait for its count, and the last frame has none behind it that would notice.
+TEST_F(ItpDriverTest, ALostInterruptLosesNoPicture) {
   const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "3");
   ItpProcessingContext* const context = Acquire();
-  for (const int frames : {1, 4, 1}) {
-    SCOPED_TRACE(frames);
-    machine().HoldEvent(kDevice, kFrameEnd);
-    std::vector<std::shared_ptr<Image>> outputs;
-    for (int k = 0; k < frames; ++k) {
-      ItpFrame frame = FrameOf(Flat());
-      frame.tuning.color_matrix = k % 2 == 0 ? kIdentity : kSwapRedAndBlue;
-      outputs.push_back(Queue(context, frame));
-    }
-    for (int k = 0; k < frames; ++k) {
-      EXPECT_THAT(ColorOf(outputs[k]), Near(k % 2 == 0 ? kWithIdentity : kWithRedAndBlueSwapped)) << k;
+  for (const uint32_t lost : {kFrameStart, kFrameEnd}) {
+    for (const int frames : {1, 4, 1}) {
+      SCOPED_TRACE(testing::Message() << lost << ", " << frames);
+      machine().HoldEvent(kDevice, lost);
+      std::vector<std::shared_ptr<Image>> outputs;
+      for (int k = 0; k < frames; ++k) {
+        ItpFrame frame = FrameOf(Flat());
+        frame.tuning.color_matrix = k % 2 == 0 ? kIdentity : kSwapRedAndBlue;
+        outputs.push_back(Queue(context, frame));
+      }
+      for (int k = 0; k < frames; ++k) {
+        EXPECT_THAT(ColorOf(outputs[k]), Near(k % 2 == 0 ? kWithIdentity : kWithRedAndBlueSwapped)) << k;
+      }
     }
   }
 }
@@ -436,16 +438,6 @@ TEST_F(ItpDriverTest, AHangEndsTheFramesInWorkAndTheNextOneIsRight) {
   }
 }
 
-// Later frames would each be developed with what was meant for the one before.
-TEST_F(ItpDriverTest, ALostFrameStartResetsThePipe) {
-  ItpProcessingContext* const context = Acquire();
-  machine().HoldEvent(kDevice, kFrameStart);
-  EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
-  ItpFrame next = FrameOf(Flat());
-  next.tuning.color_matrix = kSwapRedAndBlue;
-  EXPECT_THAT(ColorOf(Queue(context, next)), Near(kWithRedAndBlueSwapped));
-}
-
 TEST_F(ItpDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {
   constexpr Size kLarge{1024, 768};
   const auto input = Flat(kOrange, kLarge);
@@ -454,10 +446,18 @@ TEST_F(ItpDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {
     ItpProcessingContext* const context = Acquire(Stream(kLarge));
     std::vector<ItpFrame> frames;
     for (int k = 0; k < 4; ++k) frames.push_back(FrameOf(input));
-    for (const ItpFrame& frame : frames) Queue(context, frame);
+    std::vector<std::shared_ptr<Image>> of_bystander;  // which notices nothing
+    for (const ItpFrame& frame : frames) {
+      Queue(context, frame);
+      if (round % 4 < 2) continue;
+      ItpFrame other = FrameOf(Flat());
+      other.tuning.color_matrix = kSwapRedAndBlue;
+      of_bystander.push_back(Queue(bystander, other));
+    }
     if (round % 3 == 0) ASSERT_OK(WaitFor(frames[0].out_images[0]));
     ASSERT_OK(round % 2 == 0 ? driver_->Flush(context) : driver_->ReleaseProcessingContext(context));
 
+    for (const auto& output : of_bystander) EXPECT_THAT(ColorOf(output), Near(kWithRedAndBlueSwapped));
     std::vector<bool> untouched;
     for (const ItpFrame& frame : frames) {
       const auto& output = frame.out_images[0];
@@ -472,10 +472,16 @@ TEST_F(ItpDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {
     if (round % 2 == 0) ASSERT_OK(driver_->ReleaseProcessingContext(context));
   }
 
-  const auto gate = QueueGate();
-  ASSERT_OK(driver_->Flush(bystander));
-  EXPECT_THAT(WaitFor(gate), StatusIs(StatusCode::kAborted, "Image is aborted due to flush"));
-  EXPECT_EQ(gate.use_count(), 1);
+  for (const bool has_frame_behind : {false, true}) {
+    ItpProcessingContext* const context = Acquire();
+    const auto gate = Queue(context, FrameOf(Flat(), {}, /*linked=*/true));
+    imaging_driver::WaitUntilIdle();
+    const auto behind = has_frame_behind ? Queue(bystander) : nullptr;
+    ASSERT_OK(driver_->Flush(context));
+    EXPECT_THAT(WaitFor(gate), StatusIs(StatusCode::kAborted));
+    EXPECT_EQ(gate.use_count(), 1);
+    if (has_frame_behind) EXPECT_THAT(ColorOf(behind), Near(kWithDefaultMatrix));
+  }
 }
 
 TEST_F(ItpDriverTest, AFailedAcquisitionLeavesNothingAndCleanupsAreArmedOnce) {

@@ -38,6 +38,13 @@ bool IsClutVersionCurrent(QmisClient& client, uint8_t version) {
   return in_use.ok() && *in_use == version;
 }
 
+StatusOr<int64_t> GetTransactionId(const TransactionSubmitResult& result, const Transaction& transaction) {
+  RETURN_IF_ERROR(result.status) << "Submitting a transaction failed. Trigger event counter: "
+                                 << transaction.trigger_event_counter.value_or(-1)
+                                 << " Current event counter: " << result.event_count;
+  return result.transaction_id;
+}
+
 // The later batch writes the blocks of the earlier one before its own.
 void Inherit(const FrameConfiguration& earlier, FrameConfiguration& later) {
   later.shadow.entries.Prepend(earlier.shadow.entries);
@@ -80,7 +87,7 @@ Status ItpFrameQueue::Start() {
   const MutexLock lock(mutex_);
   started_ = true;
   hung_ = false;
-  shadow_counter_ = lost_frame_ends_ = 0;
+  starts_ = ends_ = 0;
   return OkStatus();
 }
 
@@ -103,6 +110,28 @@ Status ItpFrameQueue::Abort(const Status& reason) {
   return disabled.ok() ? reset : disabled;
 }
 
+// The oldest waiting batch runs too, since its registers may be on their way into the shadow banks. If it is linked, it
+// may have to wait for a consumer that is flushed as well, so it ends with that wait.
+Status ItpFrameQueue::Flush(const ItpProcessingContext* context, const Status& reason) {
+  const MutexLock lock(mutex_);
+  while (!waiting_.empty() && waiting_.front()->context == context && waiting_.front()->votf_output_enabled) {
+    TwoStageSoftwareFenceHelper::SignalReadyToStart(waiting_.front()->out_images, reason).IgnoreError();
+    if (!event_handler_.TakeHeldFrame()) break;
+    GiveUpOldestFrame(reason);
+  }
+  for (size_t first = 1; first < waiting_.size(); ++first) {
+    if (waiting_[first]->context != context) continue;
+    RearmWaitingFrames(first, *waiting_[first], context, reason);
+    break;
+  }
+  const auto have_ended = [&] {
+    mutex_.AssertHeld();
+    return CountPendingLocked(context) == 0;
+  };
+  if (progressed_.WaitFor(mutex_, Stretched(kLongFrame), have_ended)) return OkStatus();
+  return DeadlineExceededError("A batch does not end");
+}
+
 Status ItpFrameQueue::Stop() {
   const MutexLock lock(mutex_);
   started_ = hung_ = false;
@@ -120,7 +149,8 @@ bool ItpFrameQueue::IsHung() const {
   return hung_;
 }
 
-// A pipe that has gone idle need not be given the time that a busy one may take.
+// A pipe that has gone idle need not be given the time that a busy one may take. When it has also developed the batch,
+// the pictures are written, and only their interrupt is missing.
 void ItpFrameQueue::CheckProgress() {
   const MutexLock lock(mutex_);
   ReleaseHeldFrame();
@@ -128,26 +158,9 @@ void ItpFrameQueue::CheckProgress() {
   const Duration silence = FromChrono(Clock::now() - last_progress_);
   const bool is_idle = silence >= Stretched(kLongFrame) && core_->IsIdle().value_or(false);
   if (!is_idle && silence < Stretched(kTimeToStart + kStartToEnd)) return;
-  const Status skipped =
-      is_idle && running_->was_developed ? SkipLostFrameEnd() : DeadlineExceededError("does not end");
-  if (!skipped.ok()) {
-    LOG(ERROR) << *running_ << " " << skipped;
-    return DeclareHang();
-  }
-  if (const Status voted = FinishRunningFrame(); !voted.ok()) LOG(ERROR) << voted;
-}
-
-// The picture is there, and only its interrupt is missing, for whose count those behind it wait.
-Status ItpFrameQueue::SkipLostFrameEnd() {
-  LOG(WARNING) << *running_ << " has ended without an interrupt";
+  if (!is_idle || !running_->was_developed) return DeclareHang();
   event_handler_.UnwatchFrameEvents().IgnoreError();
-  ++lost_frame_ends_;
-  for (const FramePtr& frame : waiting_) {
-    RETURN_IF_ERROR(client_->TransactionCancel(frame->copy_shadow_transaction_id));
-    --*frame->copy_shadow.trigger_event_counter;
-    ASSIGN_OR_RETURN(frame->copy_shadow_transaction_id, SubmitTransaction(frame->copy_shadow));
-  }
-  return OkStatus();
+  if (const Status voted = FinishRunningFrame(/*end_was_seen=*/false); !voted.ok()) LOG(ERROR) << voted;
 }
 
 // The running batch gives its buffers back only after the reset.
@@ -161,12 +174,22 @@ void ItpFrameQueue::DeclareHang() {
   Finish(*std::exchange(running_, nullptr), DeadlineExceededError("ITP lost the end of this frame."));
 }
 
+// When no batch is before it, its turn is now, whatever the kernel has counted: an interrupt may have got lost, or have
+// come after it counted as lost.
+StatusOr<int64_t> ItpFrameQueue::SubmitInTurn(Transaction& transaction, int64_t& count) {
+  transaction.trigger_event_counter = count;
+  TransactionSubmitResult result = client_->TransactionSubmitWithFences(transaction);
+  const bool was_counted = result.status.ok() || result.status.code() == StatusCode::kNotFound;
+  if (running_ == nullptr && waiting_.empty() && was_counted && result.event_count != count) {
+    if (result.status.ok()) RETURN_IF_ERROR(client_->TransactionCancel(result.transaction_id));
+    transaction.trigger_event_counter = count = result.event_count;
+    result = client_->TransactionSubmitWithFences(transaction);
+  }
+  return GetTransactionId(result, transaction);
+}
+
 StatusOr<int64_t> ItpFrameQueue::SubmitTransaction(Transaction& transaction) {
-  const TransactionSubmitResult result = client_->TransactionSubmitWithFences(transaction);
-  RETURN_IF_ERROR(result.status) << "Submitting a transaction failed. Trigger event counter: "
-                                 << transaction.trigger_event_counter.value_or(-1)
-                                 << " Current event counter: " << result.event_count;
-  return result.transaction_id;
+  return GetTransactionId(client_->TransactionSubmitWithFences(transaction), transaction);
 }
 
 Status ItpFrameQueue::Submit(FramePtr frame) {
@@ -184,54 +207,66 @@ Status ItpFrameQueue::Submit(FramePtr frame) {
 // For the turn behind all that are armed.
 Status ItpFrameQueue::Arm(FrameConfiguration& frame) {
   if (lost_settings_ != nullptr) Inherit(*std::exchange(lost_settings_, nullptr), frame);
-  frame.shadow.trigger_event_counter = shadow_counter_;
-  frame.copy_shadow.trigger_event_counter = shadow_counter_ - lost_frame_ends_;
-  ASSIGN_OR_RETURN(frame.shadow_transaction_id, SubmitTransaction(frame.shadow), "shadow transaction failed");
-  const StatusOr<int64_t> copy_shadow = SubmitTransaction(frame.copy_shadow);
+  ASSIGN_OR_RETURN(frame.shadow_transaction_id, SubmitInTurn(frame.shadow, starts_), "shadow transaction failed");
+  const StatusOr<int64_t> copy_shadow = SubmitInTurn(frame.copy_shadow, ends_);
   if (!copy_shadow.ok()) {
     client_->TransactionCancel(frame.shadow_transaction_id).IgnoreError();  // it may have run
     return Annotate(copy_shadow.status(), "copy shadow transaction failed");
   }
   frame.copy_shadow_transaction_id = *copy_shadow;
-  ++shadow_counter_;
+  ++starts_;
+  ++ends_;
   return OkStatus();
+}
+
+Status ItpFrameQueue::Disarm(const FrameConfiguration& frame) {
+  Status cancelled;
+  for (const int64_t id : {frame.shadow_transaction_id, frame.copy_shadow_transaction_id}) {
+    const Status status = client_->TransactionCancel(id);
+    if (status.ok() || status.code() == StatusCode::kNotFound) continue;  // one that has run may run again
+    cancelled = Annotate(status, StrCat("Cancelling a ITP transaction failed. id: ", id));
+    client_->TransactionCancel(id).IgnoreError();  // once more: it would run in another batch's turn
+  }
+  return cancelled;
 }
 
 Status ItpFrameQueue::Rearm(FrameConfiguration& frame) {
   LOG(INFO) << frame << " Replacing transactions for config: ShadowTransactionId " << frame.shadow_transaction_id
             << ", CopyShadowTransactionId " << frame.copy_shadow_transaction_id;
-  Status cancelled;
-  for (const int64_t id : {frame.shadow_transaction_id, frame.copy_shadow_transaction_id}) {
-    const Status status = client_->TransactionCancel(id);
-    if (status.ok()) continue;
-    cancelled = Annotate(status, StrCat("Cancelling a ITP transaction failed. id: ", id));
-    client_->TransactionCancel(id).IgnoreError();  // once more: it would run in another batch's turn
-  }
-  const Status armed = cancelled.ok() ? Arm(frame) : cancelled;
-  return Annotate(armed, StrCat("Replacing shadow transaction id ", frame.shadow_transaction_id, " failed"));
+  const Status disarmed = Disarm(frame);
+  return Annotate(disarmed.ok() ? Arm(frame) : disarmed,
+                  StrCat("Replacing shadow transaction id ", frame.shadow_transaction_id, " failed"));
 }
 
 void ItpFrameQueue::GiveUpOldestFrame(const Status& reason) {
-  std::deque<FramePtr> behind = std::exchange(waiting_, {});
-  const FramePtr given_up = std::move(behind.front());
-  behind.pop_front();
+  const FramePtr given_up = std::move(waiting_.front());
+  waiting_.pop_front();
   Finish(*given_up, reason);
+  RearmWaitingFrames(0, *given_up);
+}
 
-  shadow_counter_ = *given_up->shadow.trigger_event_counter;
-  LOG(INFO) << *given_up << " Replacing " << behind.size()
-            << " entries in one shot queue. Reset frame_start_end_event_count to " << shadow_counter_;
-  for (FramePtr& frame : behind) {
-    const Status status = Rearm(*frame);
-    if (status.ok()) {
-      waiting_.push_back(std::move(frame));
+void ItpFrameQueue::RearmWaitingFrames(size_t first, const FrameConfiguration& turn,
+                                       const ItpProcessingContext* flushed_context, const Status& flushed) {
+  starts_ = *turn.shadow.trigger_event_counter;
+  ends_ = *turn.copy_shadow.trigger_event_counter;
+  const auto begin = waiting_.begin() + static_cast<ptrdiff_t>(first);
+  const std::vector<FramePtr> frames(begin, waiting_.end());
+  waiting_.erase(begin, waiting_.end());
+  LOG(INFO) << turn << " Replacing " << frames.size()
+            << " entries in one shot queue. Reset frame_start_end_event_count to " << starts_;
+  for (const FramePtr& frame : frames) {
+    const bool is_flushed = flushed_context != nullptr && frame->context == flushed_context;
+    const Status status = is_flushed ? Disarm(*frame) : Rearm(*frame);
+    if (!status.ok()) LOG(ERROR) << *frame << " " << status;
+    if (status.ok() && !is_flushed) {
+      waiting_.push_back(frame);
       continue;
     }
-    LOG(ERROR) << *frame << " " << status;
-    Finish(*frame, status);
+    Finish(*frame, is_flushed ? flushed : status);
     frame->in_images.clear();
     frame->out_images.clear();
     if (lost_settings_ != nullptr) Inherit(*lost_settings_, *frame);
-    lost_settings_ = std::move(frame);
+    lost_settings_ = frame;
   }
 }
 
@@ -373,9 +408,13 @@ void ItpFrameQueue::HandleFrameStart() {
   resources_->OnFrameStart();
   if (running_ == nullptr) {
     LOG(INFO) << "Cannot find the config in process";
+    if (!waiting_.empty()) RearmWaitingFrames(0, *waiting_.front());  // which may count it for the next batch
     return;
   }
-  running_->start_was_seen = true;
+  if (std::exchange(running_->start_was_seen, true)) {
+    LOG(WARNING) << *running_ << " has started twice, so those behind it are out of step";
+    return DeclareHang();
+  }
   const bool linked = running_->votf_output_enabled;
   if (running_->performance)
     running_->performance->InjectEvent(linked ? "itp_isp_votf_begin" : "itp_isp_non-votf_begin");
@@ -389,12 +428,12 @@ void ItpFrameQueue::HandleFrameDeveloped() {
 
 Status ItpFrameQueue::NotifyWdmaDone() {
   const MutexLock lock(mutex_);
-  if (running_ != nullptr) return FinishRunningFrame();
+  if (running_ != nullptr) return FinishRunningFrame(/*end_was_seen=*/true);
   LOG(INFO) << "inflight_config_for_wdma_done_queue_ empty";
   return OkStatus();
 }
 
-Status ItpFrameQueue::FinishRunningFrame() {
+Status ItpFrameQueue::FinishRunningFrame(bool end_was_seen) {
   const FramePtr frame = std::exchange(running_, nullptr);
   if (debug_logging_) LOG(INFO) << *frame << " NotifyWdmaDone: votf_output_enabled " << frame->votf_output_enabled;
   if (frame->performance && !frame->votf_output_enabled) frame->performance->InjectEvent("itp_isp_non-votf_end");
@@ -404,9 +443,14 @@ Status ItpFrameQueue::FinishRunningFrame() {
     for (const auto& [name, block, size] : kDumpedBlocks) DumpRegisters(name, client_, block, size, &text);
   }
   Finish(*frame, OkStatus());
-  if (!frame->start_was_seen) {
-    LOG(WARNING) << *frame << " has ended without the interrupt of its start, by whose count the next ones get theirs";
-    DeclareHang();
+  if (!frame->start_was_seen || !end_was_seen) {
+    LOG(WARNING) << *frame << " has ended without the interrupt of its " << (end_was_seen ? "start" : "end")
+                 << ", for whose count those behind it wait";
+    if (!IsPro(chip_revision_)) {
+      DeclareHang();  // their copies have begun, and tell nothing of whose they are
+    } else if (!waiting_.empty()) {
+      RearmWaitingFrames(0, *waiting_.front());
+    }
   }
   return resources_->UpdateClockAndBandwidth();
 }

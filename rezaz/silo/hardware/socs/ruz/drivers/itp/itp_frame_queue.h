@@ -2,7 +2,7 @@
 // come, and sees to it that the outputs of every one are signalled.
 //
 // A batch's first two transactions wait for the start and the end of the batch before it, by the count of these
-// interrupts. So when one is given up, or its end is not told, all behind it move up by one.
+// interrupts. So when one is given up, or one of its interrupts gets lost, all behind it are armed anew.
 #pragma once
 
 #include <chrono>
@@ -30,7 +30,7 @@ class ItpFrameQueue {
 
   ItpEventHandler& event_handler() { return event_handler_; }
 
-  // These four by one thread at a time, while the pipe is powered.
+  // These five by one thread at a time, while the pipe is powered.
   Status Start();  // after the power-up, and after every Abort
   // After an error nothing is queued, and the shadow banks may hold anything.
   //
@@ -41,6 +41,9 @@ class ItpFrameQueue {
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.
   Status Abort(const Status& reason);
+  // Ends the batches of one context with the reason. Those of others go on, so it waits for the running one, but only
+  // for as long as a batch may take: after an error it has not ended.
+  Status Flush(const ItpProcessingContext* context, const Status& reason);
   Status Stop();  // without batches, before the power goes
 
   // The rest is thread-safe.
@@ -67,15 +70,20 @@ class ItpFrameQueue {
   Status WaitForConsumer(const FrameConfiguration& frame) const;
 
   StatusOr<int64_t> SubmitTransaction(Transaction& transaction);
+  StatusOr<int64_t> SubmitInTurn(Transaction& transaction, int64_t& count) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status Disarm(const FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Rearm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status SkipLostFrameEnd() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Those from `first` on get the turns from that of the given batch on, but those of a flushed context end.
+  void RearmWaitingFrames(size_t first, const FrameConfiguration& turn,
+                          const ItpProcessingContext* flushed_context = nullptr, const Status& flushed = OkStatus())
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartOldestFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartLinkedFrame(const Status& answer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReleaseHeldFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void GiveUpOldestFrame(const Status& reason) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void DeclareHang() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status FinishRunningFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Status FinishRunningFrame(bool end_was_seen) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Finish(const FrameConfiguration& frame, const Status& status) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   size_t CountPendingLocked(const ItpProcessingContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   std::string DescribePendingFrames(const ItpProcessingContext* context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -94,8 +102,9 @@ class ItpFrameQueue {
   bool waits_for_consumer_ ABSL_GUARDED_BY(mutex_) = false;
   std::deque<FramePtr> waiting_ ABSL_GUARDED_BY(mutex_);  // in the log: inflight_config_for_one_shot_queue_
   FramePtr running_ ABSL_GUARDED_BY(mutex_);              // in the log: inflight_config_for_wdma_done_queue_
-  int64_t shadow_counter_ ABSL_GUARDED_BY(mutex_) = 0;    // batches that run before the next one that is armed
-  int64_t lost_frame_ends_ ABSL_GUARDED_BY(mutex_) = 0;   // of batches that have run
+  // The interrupts that the kernel will have counted when the next batch that is armed may run.
+  int64_t starts_ ABSL_GUARDED_BY(mutex_) = 0;
+  int64_t ends_ ABSL_GUARDED_BY(mutex_) = 0;
   FramePtr lost_settings_ ABSL_GUARDED_BY(mutex_);  // given up before its blocks were written; the next builds on them
   Clock::time_point last_progress_ ABSL_GUARDED_BY(mutex_);
 

@@ -201,8 +201,9 @@ TEST_F(Z3aaDriverTest, AShadowSetThatIsStuckIsOverwrittenAndCancelledTablesAreSe
     }
     for (const auto& [target, outputs] : held.outputs_) EXPECT_TRUE(IsAllSignalled(outputs));
 
+    const LogCapture log;
     Stream next(*this, 0, batch_size);
-    EXPECT_THAT(log_.text(), HasSubstr("stuck on stale programming"));
+    EXPECT_THAT(log.text(), HasSubstr("stuck on stale programming"));
     EXPECT_FALSE(IsSensorFree());
     next.frame_.tuning.lsc = shading;
     next.SubmitAhead();

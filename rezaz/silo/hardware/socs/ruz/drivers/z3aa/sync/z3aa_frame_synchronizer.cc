@@ -62,7 +62,7 @@ bool Z3aaFrameSynchronizer::BeginSession(int32_t batch_size, bool from_memory, b
   const int64_t next_hw_frame = std::max<int64_t>(last.hw_frame_number, 0) + (last.valid ? last.batch_size : 1);
   int64_t& next = state_.next_frame_number;
   if (std::exchange(stale_programming_, false) && !from_memory_ && next - batch_size_ >= next_hw_frame) {
-    LOG(WARNING) << fmt::format(
+    LOG(INFO) << fmt::format(
         "[{}] A previously programmed shadow-set is stuck on stale programming. Overwriting shadow-set {} and "
         "rewinding next_frame_number from {} to {} to resolve this. Z3AA can NOT gracefully drop the first frame "
         "because of this.",
@@ -74,7 +74,7 @@ bool Z3aaFrameSynchronizer::BeginSession(int32_t batch_size, bool from_memory, b
   }
   if (!from_memory && next > next_hw_frame) {
     const int64_t trigger_count = std::max<int64_t>(state_.last_sw_sof_event_count, 0);
-    LOG(WARNING) << fmt::format(
+    LOG(INFO) << fmt::format(
         "[{}] Detect skipped frame config from previous session: next_frame_number: {}, last_hw_frame_num: {}, update "
         "sw_sync for first frame, new_next_frame_number: {}, new_next_trigger_count: {}",
         name_, next, state_.last_hw_frame_num, next_hw_frame, trigger_count);
