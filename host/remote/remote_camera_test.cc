@@ -292,8 +292,11 @@ TEST(RemoteCamera, AStreamThatItCannotFillCostsNoOther) {
       delivered[buffer.stream_id].push_back(buffer.status == hal::BufferStatus::kOk);
     }
   };
-  WatchedSession session(rig.tablet.camera(0), rig.tablet.MakeStreams(0, {"yuv:640x480,video", "yuv:1280x720,video"}),
-                         {.settings = {kInPlaceOfTheLocalCamera}, .on_result = note});
+  auto streams = rig.tablet.MakeStreams(0, {"yuv:640x480,preview", "jpeg:640x480"});
+  streams[1].data_space = android::ui::Dataspace::UNKNOWN;  // no photo, but records of what the local camera sees
+  WatchedSession session(
+      rig.tablet.camera(0), streams,
+      {.settings = {kInPlaceOfTheLocalCamera, "com.vorivu.rezaz.FirstPartyCamera=1"}, .on_result = note});
   for (int i = 0; i < 3; ++i) EXPECT_EQ(session.Submit(), android::OK);
   session.WaitUntilAllEnded();
   EXPECT_THAT(delivered, testing::UnorderedElementsAre(testing::Pair(testing::_, ElementsAre(true, true, true)),
