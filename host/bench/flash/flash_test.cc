@@ -204,7 +204,7 @@ TEST(FlashTest, ThePreviewGoesOnAsBeforeAPreflashWithoutAPicture) {
   for (const bool is_cancelled : {true, false}) {
     SCOPED_TRACE(is_cancelled);
     session->Skip(1, kTrigger);
-    EXPECT_LT(TotalExposure(session->Skip(8).back()), before / 2);
+    EXPECT_LT(TotalExposure(session->Skip(2).back()), before / 2);
     if (is_cancelled) {
       session->Skip(1, kCancel);
     } else {

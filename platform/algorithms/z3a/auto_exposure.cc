@@ -14,15 +14,20 @@
 namespace rezaz::z3a {
 namespace {
 
+using Led = Precapture::Led;
+
 constexpr double kFlashShortfall = 2;  // stops
 
 // In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
 constexpr double kDarkestWithoutFlash = 1100;
 
-constexpr double kLitError = 0.15;            // stops, for which a frame with the LED's light is exposed well
-constexpr uint32_t kTorchWasOn = 1;           // of TorchAppliedResult::state
-constexpr uint8_t kFlashModeAutoTorch = 128;  // a vendor's: a torch whose current exposure chooses
+constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
+
+// Values of TorchAppliedResult::state.
+constexpr uint32_t kTorchWasOff = 0;
+constexpr uint32_t kTorchWasOn = 1;
+constexpr uint32_t kTorchChanged = 2;
 
 const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
   return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
@@ -62,9 +67,11 @@ uint8_t DescribeFlicker(std::optional<int32_t> mains_hz) {
   return mains_hz == 50 ? ANDROID_STATISTICS_SCENE_FLICKER_50HZ : ANDROID_STATISTICS_SCENE_FLICKER_60HZ;
 }
 
-bool IsLitByTorch(const AeSynchronizedInput& frame) {
-  return frame.torch_applied_result && frame.torch_applied_result->state == kTorchWasOn;
+uint32_t GetTorch(const AeSynchronizedInput& frame) {
+  return frame.torch_applied_result ? frame.torch_applied_result->state : kTorchWasOff;
 }
+
+int64_t LongestFrame(ExposureProgram::FpsRange fps) { return SaturatingRound<int64_t>(1e3 * kNsPerMs / fps.min); }
 
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
 
@@ -122,7 +129,6 @@ struct AutoExposure::Request {
   ExposureProgram::FpsRange fps;
   uint8_t antibanding_mode;
   std::optional<int32_t> mains_hz;
-  bool has_torch;  // of the application's own
   bool single_flash;
   bool is_still_capture;
   LedCurrents led;
@@ -168,7 +174,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
-  if (session.shots.back().led == Precapture::Led::kOff) latest_total = TotalOf(exposure);
+  if (session.shots.back().led == Led::kOff) latest_total = TotalOf(exposure);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
@@ -210,7 +216,6 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
                                        .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
   const bool can_serve = session_->has_flash || mode == ANDROID_CONTROL_AE_MODE_OFF;
-  const auto flash_mode = ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE);
   return {.mode = can_serve ? mode : uint8_t{ANDROID_CONTROL_AE_MODE_ON},
           .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
@@ -218,8 +223,8 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
           .antibanding_mode = antibanding_mode,
           .mains_hz = GetMainsFrequency(antibanding_mode, session_->scene.mains_hz),
-          .has_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || flash_mode == kFlashModeAutoTorch,
-          .single_flash = session_->has_flash && flash_mode == ANDROID_FLASH_MODE_SINGLE,
+          .single_flash =
+              session_->has_flash && ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE,
           .led = LedCurrents(input.flash_device_state)};
@@ -247,20 +252,27 @@ AutoExposure::Shot AutoExposure::FindShot(int64_t frame_number) const {
   return shot != shots.rend() ? *shot : Shot();
 }
 
+// A pulse also lights frames that it is not for. Which ones is not known, but all of them have been requested by the
+// time when their statistics come.
+void AutoExposure::NoticePulse(const AeControllerInput& input) {
+  const auto& shots = session_->shots;
+  const bool burns = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED &&
+                     GetTorch(*NewestFrame(input)) != kTorchWasOn &&
+                     std::ranges::count(shots, Led::kPulse, &Shot::led) > 0;
+  if (burns || shots.back().led == Led::kPulse) session_->last_pulse_frame = input.frame_number;
+}
+
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
 
-  // The LED may also light the frames beside those that are to have its light: it changes while they are exposed, and
-  // a pulse is longer than a frame. All of these have been requested by the time when it is noticed.
-  const bool is_pulse = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !request.has_torch;
-  if (is_pulse || session_->shots.back().led != Precapture::Led::kOff) session_->last_stray_frame = input.frame_number;
   const int64_t frame_number = input.synchronized_input.back().frame_number;
+  NoticePulse(input);
   const Shot shot = FindShot(frame_number);
-  const bool is_known_light = shot.led == Precapture::Led::kOff        ? frame_number > session_->last_stray_frame
-                              : shot.led == Precapture::Led::kPreflash ? IsLitByTorch(*frame)
-                                                                       : true;
-  if (!is_known_light) return;
+  const bool is_light_known = shot.led == Led::kOff
+                                  ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame
+                                  : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
+  if (!is_light_known) return;
 
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
@@ -279,7 +291,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   session_->brightness_total = scene_total;
   // Such a frame may be all white or all black, which says little about the scene.
   if (shot.is_manual) return;
-  if (shot.led != Precapture::Led::kOff) return FollowLit(shot, measured_total, reading->shortfall, request);
+  if (shot.led != Led::kOff) return FollowLit(shot, measured_total, reading->shortfall, request);
   scene.scene_total = scene_total;
   const double next =
       session_->loop.Follow(scene.total, {measured_total, reading->shortfall},
@@ -292,23 +304,22 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 void AutoExposure::FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request) {
   Scene& scene = session_->scene;
   const double wanted = session_->program.Clamp(measured_total * std::exp2(shortfall), request.fps);
-  scene.converged = std::abs(std::log2(wanted / measured_total)) < kLitError;
-  scene.lit = {wanted / std::exp2(request.compensation), shot.milliamps};
+  scene.lit = {.total = wanted / std::exp2(request.compensation),
+               .milliamps = shot.milliamps,
+               .converged = std::abs(std::log2(wanted / measured_total)) < kLitError};
   if (!request.locked) scene.total = std::max(scene.total, scene.lit.total);  // its own light is less than both
 }
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
-  using Led = Precapture::Led;
   Session& session = *session_;
-  const Led last_led = session.shots.back().led;
   const Led led = session.precapture.Advance({.ae_mode = request.mode,
                                               .trigger = request.precapture_trigger,
                                               .needs_flash = NeedsFlash(request),
                                               .wants_single_flash = request.single_flash,
                                               .is_locked = request.locked,
                                               .is_still_capture = request.is_still_capture},
-                                             session.scene.converged);
-  if (led == Led::kPreflash && last_led != led) session.scene.converged = false;  // no frame has seen the light yet
+                                             HasSettled());
+  if (led == Led::kPreflash && session.shots.back().led != led) session.scene.lit.converged = false;
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
   session.shots.back() = {
       .frame_number = input.frame_number,
@@ -333,14 +344,18 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
+  const Shot& shot = session_->shots.back();
   double needed = scene.total;
-  if (const Shot& shot = session_->shots.back(); shot.led != Precapture::Led::kOff) {
+  if (shot.led != Led::kOff) {
     const double led_share = std::max(1 - scene.lit.total / scene.total, 0.0);  // of the light
     const double strength = shot.milliamps / scene.lit.milliamps;
     needed = std::min(needed, scene.lit.total / (1 + (strength - 1) * led_share));
   }
   const double total = session_->program.Clamp(needed * std::exp2(request.compensation), request.fps);
-  return session_->program.Split(total, request.fps, request.mains_hz);
+  ExposureConfig exposure = session_->program.Split(total, request.fps, request.mains_hz);
+  // A pulse outlasts most frames. The longer this one takes, the less of it is left for the next, which is a preview's.
+  if (shot.led == Led::kPulse) exposure.frame_time_ns = std::max(*exposure.frame_time_ns, LongestFrame(request.fps));
+  return exposure;
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {
@@ -353,11 +368,17 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
 }
 
+// By the light of the latest request.
+bool AutoExposure::HasSettled() const {
+  const Scene& scene = session_->scene;
+  return session_->shots.back().led == Led::kOff ? scene.converged : scene.lit.converged;
+}
+
 uint8_t AutoExposure::GetState(const Request& request) const {
   if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
   if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
   if (session_->precapture.is_running()) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  if (!session_->scene.converged && !session_->precapture.is_for_flash()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (!HasSettled() && !session_->precapture.is_for_flash()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
 }
 

@@ -37,14 +37,15 @@ class AutoExposure final : public AeInterface {
   struct LitExposure {
     double total = 55;  // ms times gain; until a preflash has told, as for a subject near by
     float milliamps = 200;
+    bool converged = false;  // the last frame with that light was exposed well, or as well as the sensor can
   };
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
     double total = 10 * 8;              // ms times gain; what it needs, without the request's compensation
-    std::optional<double> scene_total;  // what would bring the last measured frame to the target level
+    std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
+    bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
-    bool converged = false;  // the last measured frame was exposed well, or as well as the sensor can
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -86,8 +87,8 @@ class AutoExposure final : public AeInterface {
     Scene scene;
     ExposureLoop loop;
     Precapture precapture;
-    std::array<Shot, 16> shots;     // the latest last
-    int64_t last_stray_frame = -1;  // up to it, the LED may have lit them though they were not to have its light
+    std::array<Shot, 16> shots;                 // the latest last
+    int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it
   };
@@ -95,6 +96,7 @@ class AutoExposure final : public AeInterface {
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Shot FindShot(int64_t frame_number) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void NoticePulse(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -103,6 +105,7 @@ class AutoExposure final : public AeInterface {
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool HasSettled() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   static void EchoControls(const Request& request, const CameraMetadata* settings, ResultMetadata metadata);
   AeControllerResult MakeResult(const ExposureConfig& exposure, const Request& request, int64_t frame_number) const
