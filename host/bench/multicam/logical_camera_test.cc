@@ -311,33 +311,25 @@ TEST_F(LogicalCamera, PhysicalStreamsHavePicturesAlsoWhereTheTeleWouldLead) {
 }
 
 // The two ends of such a link may take the cameras' frames in different orders, and then each waits for the other.
-TEST_F(LogicalCamera, OnlyOneOfTwoCamerasThatDeliverTogetherLinksItsBlocksDirectly) {
-  std::atomic<int> linked = 0, unlinked = 0;
-  const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
-  platform::LogReader previous = platform::SetLogReader([&](auto, std::string_view message) {
-    if (message.find("AcquireProcessingContext: ") == message.npos) return;
-    linked += message.find("2560x1440 (VOTF)") != message.npos;
-    unlinked += message.find("2560x1440 (non-VOTF)") != message.npos;
-  });
-  TakeAt(*OpenManual({"yuv:1920x1080@2", "yuv:1920x1080@4"}), {1});
-  platform::SetLogReader(std::move(previous));
-  android::base::SetMinimumLogSeverity(minimum);
-  EXPECT_EQ(linked, 1);
-  EXPECT_EQ(unlinked, 1);
-}
-
-// The preview of the camera app is blended from the pictures of two cameras.
-TEST_F(LogicalCamera, OnlyOneOfThoseWhosePicturesAreBlendedLinksItsWarpToAScaler) {
-  std::atomic<int> linked = 0;
-  const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
-  platform::LogReader previous = platform::SetLogReader(
-      [&](auto, std::string_view message) { linked += message.find("input medium DMA_VOTF") != message.npos; });
-  bench_
-      .Open(kLogical, {"yuv:1280x960,preview", "yuv:2560x1920"}, {.settings = {"com.vorivu.rezaz.FirstPartyCamera=1"}})
-      ->Skip(1);
-  platform::SetLogReader(std::move(previous));
-  android::base::SetMinimumLogSeverity(minimum);
-  EXPECT_EQ(linked, 1);
+TEST_F(LogicalCamera, OnlyOneCameraOfASessionLinksItsBlocksDirectly) {
+  const struct {
+    std::vector<std::string> streams;
+    std::vector<std::string> settings = {};
+  } kSessions[] = {
+      {{"yuv:1920x1080@2", "yuv:1920x1080@4"}},                                              // of both in one request
+      {{"yuv:1280x960,preview", "yuv:2560x1920"}},                                           // of one after the other
+      {{"yuv:1280x960,preview", "yuv:2560x1920"}, {"com.vorivu.rezaz.FirstPartyCamera=1"}},  // blended of two
+  };
+  for (const auto& [streams, settings] : kSessions) {
+    std::atomic<int> linked = 0;
+    const auto minimum = android::base::SetMinimumLogSeverity(android::base::INFO);
+    platform::LogReader previous = platform::SetLogReader(
+        [&](auto, std::string_view message) { linked += message.find("input medium DMA_VOTF") != message.npos; });
+    bench_.Open(kLogical, streams, {.settings = settings})->Skip(1);
+    platform::SetLogReader(std::move(previous));
+    android::base::SetMinimumLogSeverity(minimum);
+    EXPECT_EQ(linked, 1) << streams.front() << ", with " << settings.size() << " settings";
+  }
 }
 
 // The ultra-wide's sensor has fewer pixels than these pictures, and the wide's photos must not suffer from that.

@@ -348,7 +348,6 @@ Status SessionGraph::Stop(bool flush) {
     AnnounceFlush();
   }
   MutexLock lock(graph_mutex_);
-  if (flush && built_.performance_analyzer != nullptr) built_.performance_analyzer->SetFlushing(false);
   page_release_pause_.reset();
   RETURN_IF_ERROR(MallocTracker::GetInstance().Stop([this](const MallocTracker::SizeTable& sizes) {
     absl::flat_hash_set<uint64_t> packed;
@@ -356,6 +355,7 @@ Status SessionGraph::Stop(bool flush) {
     if (built_.performance_analyzer != nullptr) built_.performance_analyzer->AddHashSet(std::move(packed));
   }));
   const Status stopped = StopGraphLocked(flush);
+  if (flush && built_.performance_analyzer != nullptr) built_.performance_analyzer->SetFlushing(false);
   // Frame numbers begin again with the next start, and the nodes have sent off what was counted.
   if (!flush && built_.graph_runner != nullptr) RestartAnalysis();
   return stopped;

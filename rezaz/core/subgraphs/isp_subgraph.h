@@ -25,8 +25,6 @@ struct IspSubgraphArgs {
   int32_t mesh_margin = 0;  // pixels that the warp needs on every side
   std::optional<rezaz_api::Range<float>> crop_ratio_limit =
       {};  // the share of its input that the image pipe may crop to
-  // What the image pipe gets on all cameras of the session; null: only this camera's size counts.
-  Deferrable<std::vector<Size>>* raw_to_yuv_input_sizes = nullptr;
 
   // What else is in the graph.
   bool dynamic_lsc = false;

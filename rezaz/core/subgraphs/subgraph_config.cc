@@ -102,10 +102,10 @@ void Read(const Switch (&switches)[kCount], SubgraphConfig& config) {
 }
 
 // What all flavours have.
-SubgraphConfig MakeBaseConfig(const SubgraphConfigInputs& inputs, bool dma_hw_sync_default) {
+SubgraphConfig MakeBaseConfig(const SubgraphConfigInputs& inputs) {
   SubgraphConfig config;
   config.graph_type = inputs.graph_type;
-  config.dma_hw_sync_enabled = kDmaHwSync.Find().value_or(dma_hw_sync_default);
+  config.dma_hw_sync_enabled = kDmaHwSync.Find().value_or(inputs.dma_hw_sync_default);
   config.tuning_enabled = true;
   config.tnr_align_nm_merge_enabled = !kBypassTnr.Get();
   config.strobe_controlled_flash_enabled = inputs.strobe_controlled_flash_enabled;
@@ -117,8 +117,8 @@ SubgraphConfig MakeBaseConfig(const SubgraphConfigInputs& inputs, bool dma_hw_sy
 }
 
 // What all but the simple front end have.
-SubgraphConfig MakeSessionConfig(const SubgraphConfigInputs& inputs, bool dma_hw_sync_default) {
-  SubgraphConfig config = MakeBaseConfig(inputs, dma_hw_sync_default);
+SubgraphConfig MakeSessionConfig(const SubgraphConfigInputs& inputs) {
+  SubgraphConfig config = MakeBaseConfig(inputs);
   config.subgraph_kind = inputs.subgraph_kind;
   config.stream_configuration_mode = inputs.stream_configuration_mode;
   config.multiple_cameras_configured = inputs.multiple_cameras_configured;
@@ -130,7 +130,7 @@ SubgraphConfig MakeSessionConfig(const SubgraphConfigInputs& inputs, bool dma_hw
 }
 
 SubgraphConfig MakeFullConfig(const SubgraphConfigInputs& inputs, bool simplified) {
-  SubgraphConfig config = MakeSessionConfig(inputs, inputs.dma_hw_sync_default);
+  SubgraphConfig config = MakeSessionConfig(inputs);
   Read(kSwitches, config);
   if (!simplified) Read(kFeatureSwitches, config);
   config.simplified_graph = simplified;
@@ -197,7 +197,7 @@ SubgraphConfig MakeMulticamSubgraphConfig(const SubgraphConfigInputs& inputs,
 
 SubgraphConfig MakeComputerVisionSubgraphConfig(const SubgraphConfigInputs& inputs, bool simple_computer_vision_graph,
                                                 bool secure) {
-  SubgraphConfig config = MakeSessionConfig(inputs, /*dma_hw_sync_default=*/true);
+  SubgraphConfig config = MakeSessionConfig(inputs);
   config.simple_computer_vision_graph = simple_computer_vision_graph;
   config.secure = secure;
   config.af_node_enabled = simple_computer_vision_graph && kAutofocus.Get();
@@ -208,7 +208,7 @@ SubgraphConfig MakeComputerVisionSubgraphConfig(const SubgraphConfigInputs& inpu
 }
 
 SubgraphConfig MakeSimpleFeSubgraphConfig(const SubgraphConfigInputs& inputs, bool secure) {
-  SubgraphConfig config = MakeBaseConfig(inputs, /*dma_hw_sync_default=*/true);
+  SubgraphConfig config = MakeBaseConfig(inputs);
   config.simple_fe_graph = true;
   config.secure = secure;
   config.flash_node_enabled = kFlash.Get();

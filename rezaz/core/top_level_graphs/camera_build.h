@@ -10,7 +10,6 @@
 #include "rezaz/core/subgraphs/subgraph_build_context.h"
 #include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
-#include "rezaz/utils/deferrable.h"
 
 namespace rezaz {
 
@@ -60,7 +59,6 @@ struct CameraBuild : SubgraphBuildContext {
   const CameraCharacteristics& characteristics() const { return *camera_id.GetCameraCharacteristics(); }
 
   const GenericSubgraphOptions& options;
-  Deferrable<std::vector<Size>>* image_pipe_inputs = nullptr;  // as BuildNodeGraph gets it
   CameraFeatures features = {};
   PictureSizes sizes = {};
   NormalizedCrop output_crop = {};  // what stabilisation leaves of the picture

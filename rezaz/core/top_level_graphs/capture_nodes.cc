@@ -144,7 +144,6 @@ Status AddIsp(CameraBuild& build) {
                        .requested_aspect = build.sizes.aspect_reference,
                        .mesh_margin = build.options.mesh_margin,
                        .crop_ratio_limit = GetCropRatioLimit(build),
-                       .raw_to_yuv_input_sizes = build.image_pipe_inputs,
                        .dynamic_lsc = build.features.dynamic_lsc,
                        .lens_af_capable = build.features.lens_af_capable,
                        .ois = build.features.ois,

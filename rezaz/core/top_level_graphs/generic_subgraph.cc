@@ -137,8 +137,7 @@ Status Prepare(CameraBuild& build) {
 }  // namespace
 
 StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph,
-                                                 MulticamSubgraphConnections* multicam_routing,
-                                                 Deferrable<std::vector<Size>>* image_pipe_inputs) {
+                                                 MulticamSubgraphConnections* multicam_routing) {
   const PerfTrace trace(0, [&] {
     return StrCat("GenericSubgraph::MakeFactory (cam_", options.camera_id.GetVorivuCameraHalIdDeprecated(), ")");
   });
@@ -153,7 +152,6 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
                         .fps_range = options.ae_target_fps_range},
                        options};
   build.multicam_routing = multicam_routing;
-  build.image_pipe_inputs = image_pipe_inputs;
   if (multicam_routing != nullptr) multicam_routing->AddRequestSource(build.camera_id, build.signals.request);
   RETURN_IF_ERROR(Prepare(build));
   for (const auto builder : kBuilders) RETURN_IF_ERROR(builder(build));
@@ -162,7 +160,6 @@ StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& o
   GenericSubgraphInstance instance = {build.graph_allocator, build.retiming};
   instance.autocal = build.autocal;
   instance.adaptive_stream_member = build.adaptive_stream_member;
-  instance.image_pipe_input = build.binned_sensor_size();
   instance.isp = build.isp;
   if (options.reprocessing_config) {
     ASSIGN_OR_RETURN(instance.reprocessing_injector, AddReprocessingSubgraph(build),

@@ -7,7 +7,6 @@
 #include "rezaz/api/status/status.h"
 #include "rezaz/core/top_level_graphs/generic_subgraph_options.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
-#include "rezaz/utils/deferrable.h"
 
 namespace rezaz {
 
@@ -24,16 +23,11 @@ struct GenericSubgraphInstance {
   RequestInjectionInterface* reprocessing_injector = nullptr;    // null: frames of this camera do not come back
   AutocalNode* autocal = nullptr;                                // null: none; it must know those of the other cameras
   std::shared_ptr<AdaptiveStreamMember> adaptive_stream_member;  // null: it takes no part in a node of all cameras
-  Size image_pipe_input;
   std::shared_ptr<IspSubgraph> isp;  // until its pictures' sizes are known, on which those of the nodes rest
 };
 
 // Adds the camera's nodes to the graph and connects them. After a failure the graph is of no use.
-//
-// Cameras whose image pipes must deliver one size get the same `image_pipe_inputs`. The caller assigns it the sizes of
-// them all when they are built; null: the camera goes by its own.
 StatusOr<GenericSubgraphInstance> BuildNodeGraph(const GenericSubgraphOptions& options, ProcessingGraph& graph,
-                                                 MulticamSubgraphConnections* multicam_routing = nullptr,
-                                                 Deferrable<std::vector<Size>>* image_pipe_inputs = nullptr);
+                                                 MulticamSubgraphConnections* multicam_routing = nullptr);
 
 }  // namespace rezaz

@@ -15,7 +15,6 @@
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
 #include "rezaz/controllers/power_throttle/power_throttle_controller.h"
-#include "rezaz/controllers/stream_interface/stream_interface_controller.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/camera_traits.h"
 #include "rezaz/utils/always_on/always_on_utils.h"
@@ -271,17 +270,10 @@ Status OverrideStreamFormats(Options& o) {
   return OkStatus();
 }
 
-// Cameras that share a synchronised link need pictures of one size, and so the same margin.
 int32_t GetMeshMargin(const ModelSpecificDataController& model_data, const Options& o) {
   if (!(o.stages.eis || o.stages.rectiface) || o.video_bokeh_mode) return 0;
   if (o.stages.eis && HasLens(o.camera_id, LensType::kTele) && GetFeatureRevision(*o.device_context) >= 11) return 0;
-  const auto links = o.device_context->GetController<StreamInterfaceController>();
-  if (!links.ok() || (*links)->CanShareLinksOfAnySize() || !o.subgraph_config.dma_hw_sync_enabled) {
-    return model_data.GetWarpMeshMargin(o.camera_id);
-  }
-  uint32_t margin = 0;
-  for (const CameraId& camera : o.session_camera_ids) margin = std::max(margin, model_data.GetWarpMeshMargin(camera));
-  return margin;
+  return model_data.GetWarpMeshMargin(o.camera_id);
 }
 
 std::optional<float> MatchAmberlynValue(float value, std::span<const float> supported, std::string_view source) {

@@ -25,7 +25,10 @@ BenchModelData::BenchModelData(const ModelDataSources& sources) {
     return AddCamera(sources.Describe(sensor_module, build), kResourceCost);
   };
 
-  const CameraId logical = add(bench::kWide, bench::LogicalRearTraits);
+  const CameraId logical = add(bench::kWide, [&](const auto& wide_sensor) {
+    return bench::LogicalRearTraits(
+        wide_sensor, {sources.sensor_properties.at(bench::kUltraWide), sources.sensor_properties.at(bench::kTele)});
+  });
   std::map<ModuleSpec, CameraId> cameras;
   for (const bench::Module& module : bench::kModules) {
     cameras[module.spec] = add(module.spec, [&](const auto& sensor) { return bench::PhysicalTraits(module, sensor); });

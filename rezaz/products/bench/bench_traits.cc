@@ -1,5 +1,7 @@
 #include "rezaz/products/bench/bench_traits.h"
 
+#include <utility>
+
 #include "rezaz/controllers/multicam/zoom_curves.h"
 
 namespace rezaz::bench {
@@ -33,8 +35,10 @@ CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticP
   return traits;
 }
 
-CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sensor) {
+CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sensor,
+                               std::vector<rezaz_api::SensorStaticProperties> other_sensors) {
   CameraTraits traits = PhysicalTraits(ModuleOf(kWide), wide_sensor);
+  traits.further_sensors = std::move(other_sensors);
   traits.module.module_spec = kLogicalRear;
   traits.SetZoomRange({0.5f, 16});  // the chip switches the wide off at 15.84, and warns of a range that ends before
   traits.vendor.zoom_curve_types = kZoomCurves.Get();

@@ -8,7 +8,8 @@ namespace rezaz::bench {
 
 CameraTraits PhysicalTraits(const Module& module, const rezaz_api::SensorStaticProperties& sensor);
 
-// The wide's, with the zoom of all rear cameras and the keys of a logical one.
-CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sensor);
+// The wide's, with the zoom of all rear cameras and the keys of a logical one, as far as the other lenses keep up.
+CameraTraits LogicalRearTraits(const rezaz_api::SensorStaticProperties& wide_sensor,
+                               std::vector<rezaz_api::SensorStaticProperties> other_sensors);
 
 }  // namespace rezaz::bench

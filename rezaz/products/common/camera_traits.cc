@@ -7,6 +7,7 @@
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/property.h"
+#include "rezaz/drivers/sensors/common/sensor_mode_choice.h"
 
 namespace rezaz {
 namespace {
@@ -103,15 +104,26 @@ void DescribeSensor(const CameraTraits& traits, const Characteristics3A& charact
 }
 
 // What the fastest mode does that can fill such a stream, in frames a second; 0 when none can. Raw pictures are not
-// scaled.
+// scaled. A lens of fewer pixels than that gives all that it has.
 float FindFrameRate(const SensorStaticProperties& sensor, HalPixelFormat format, Size size) {
   const bool is_raw = format == RAW10 || format == RAW12 || format == RAW16;
+  const Size needed = FitIntoArray(size, sensor.pixel_array_size);
   float fastest = 0;
   for (const auto& [picture, frame_rate] : sensor.pictures) {
-    const bool fills = is_raw ? picture == size : picture.width >= size.width && picture.height >= size.height;
+    const bool fills = is_raw ? picture == size : picture.width >= needed.width && picture.height >= needed.height;
     if (fills && frame_rate < kHighSpeedFps) fastest = std::max(fastest, frame_rate);
   }
   return fastest;
+}
+
+// The same for all lenses that can fill it, as any of them may lead.
+float FindFrameRate(const CameraTraits& traits, HalPixelFormat format, Size size) {
+  float slowest = FindFrameRate(traits.sensor, format, size);
+  for (const SensorStaticProperties& sensor : traits.further_sensors) {
+    const float frame_rate = FindFrameRate(sensor, format, size);
+    if (frame_rate > 0) slowest = slowest > 0 ? std::min(slowest, frame_rate) : frame_rate;
+  }
+  return slowest;
 }
 
 // Leaves only ranges that end where the sensor's modes do, or before.
@@ -127,10 +139,10 @@ void LimitFrameRateRanges(int32_t fastest, std::vector<Range<int32_t>>& ranges) 
   ranges.erase(std::ranges::unique(ranges).begin(), ranges.end());
 }
 
-// Promises for each size what the sensor's modes keep, up to the highest rate that applications can ask for.
-void DescribeFrameRates(const SensorStaticProperties& sensor, CameraCharacteristics& camera) {
+// Promises for each size what the sensors' modes keep, up to the highest rate that applications can ask for.
+void DescribeFrameRates(const CameraTraits& traits, CameraCharacteristics& camera) {
   auto& ranges = camera.control.ae_available_target_fps_ranges;
-  const auto fastest = static_cast<int32_t>(std::lround(FindFrameRate(sensor, {}, {})));  // 29.97 is 30
+  const auto fastest = static_cast<int32_t>(std::lround(FindFrameRate(traits, {}, {})));  // 29.97 is 30
   if (fastest > 0) LimitFrameRateRanges(fastest, ranges);
   float announced = 0;
   for (const Range<int32_t>& range : ranges) {
@@ -139,11 +151,29 @@ void DescribeFrameRates(const SensorStaticProperties& sensor, CameraCharacterist
   if (announced == 0) return;
   for (auto* const streams : {&camera.scaler.available_stream_configurations, &camera.vendor.raw10_configurations1}) {
     for (StreamConfiguration& stream : *streams) {
-      const float kept = FindFrameRate(sensor, stream.format, stream.size);
+      const float kept = FindFrameRate(traits, stream.format, stream.size);
       const float frame_rate = kept > 0 ? std::min(kept, announced) : announced;
       stream.min_frame_duration = std::max(stream.min_frame_duration, static_cast<int64_t>(1e9 / frame_rate));
+      // One that stalls does so for a frame.
+      if (stream.stall_duration > 0) stream.stall_duration = std::max(stream.stall_duration, stream.min_frame_duration);
     }
   }
+}
+
+// Offers only what every lens keeps, as any of them may lead.
+void LimitHighSpeedVideos(CameraTraits& traits) {
+  const auto is_kept_by = [](const SensorStaticProperties& sensor, const HighSpeedVideoConfiguration& video) {
+    return std::ranges::any_of(sensor.pictures, [&](const auto& picture) {
+      return picture.size.width >= video.size.width && picture.size.height >= video.size.height &&
+             picture.frame_rate >= video.max_fps;
+    });
+  };
+  auto& videos = traits.control.high_speed_video_configurations;
+  std::erase_if(videos, [&](const HighSpeedVideoConfiguration& video) {
+    return !is_kept_by(traits.sensor, video) ||
+           !std::ranges::all_of(traits.further_sensors, [&](const auto& sensor) { return is_kept_by(sensor, video); });
+  });
+  if (videos.empty()) traits.request.capabilities.high_speed = false;
 }
 
 void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteristics* characteristics) {
@@ -241,9 +271,10 @@ RangeDescription DescribeFlash(const FlashLed& led) {
           .valid = true};
 }
 
-std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
+std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(CameraTraits traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance) {
+  LimitHighSpeedVideos(traits);
   auto camera = std::make_unique<CameraCharacteristics>();
   DescribeSensor(traits, characteristics_3a, white_balance, *camera);
   camera->lens_infos = {traits.module.lens};
@@ -267,7 +298,7 @@ std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTr
   Characteristics3A algorithms = characteristics_3a;
   if (traits.module.lens.fixed_focus) algorithms.af.reset();  // they can't move its lens
   UpdateCharacteristics3A(algorithms, camera.get());
-  DescribeFrameRates(traits.sensor, *camera);
+  DescribeFrameRates(traits, *camera);
   return camera;
 }
 

@@ -42,7 +42,10 @@ struct CameraTraits {
   RequestOptions request;
   VendorOptions vendor;  // without what follows from the sensor, the flash and the calibration
   RangeDescription flash;
-  ModuleSpec default_sensor_module_spec;  // of a logical camera
+
+  // Of a logical camera, whose main lens the rest describes.
+  ModuleSpec default_sensor_module_spec;
+  std::vector<rezaz_api::SensorStaticProperties> further_sensors;  // those of its other lenses
 
   void SetZoomRange(Range<float> range);
 };
@@ -54,9 +57,10 @@ CameraTraits PlainCameraTraits(const SensorModuleInfo& module, const rezaz_api::
 // For CameraTraits::flash.
 RangeDescription DescribeFlash(const FlashLed& led);
 
-// Frame rates end where those of the sensor's modes do, whatever the traits say. An exposure group must hold the data
-// of a physical camera. `white_balance` may be empty.
-std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
+// Frame rates end where those of the sensor's modes do, whatever the traits say; a logical camera's where those of its
+// slowest lens do, which may lead. An exposure group must hold the data of a physical camera. `white_balance` may be
+// empty.
+std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(CameraTraits traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance);
 

@@ -9,8 +9,11 @@
 namespace rezaz {
 namespace {
 
+using testing::Contains;
+using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::IsEmpty;
+using testing::Not;
 
 struct Module {
   const char* name;
@@ -83,6 +86,42 @@ TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
       if (stream.size == Size(1280, 720)) EXPECT_NEAR(stream.min_frame_duration, module.preview_duration, 100);
     }
   }
+}
+
+// Any of them may lead, and a lens of fewer pixels fills the large streams too, but no RAW ones.
+TEST(CameraTraitsTest, ALogicalCameraPromisesWhatItsSlowestLensKeeps) {
+  const rezaz_api::SensorStaticProperties main = {
+      .pixel_array_size = {4000, 3000},
+      .physical_size_mm = {4, 3},
+      .pictures = {{{2000, 1500}, 60}, {{4000, 3000}, 30}, {{1280, 720}, 120}}};
+  const rezaz_api::SensorStaticProperties small = {
+      .pixel_array_size = {3264, 2448}, .pictures = {{{1632, 1224}, 30}, {{3264, 2448}, 15}, {{3264, 1836}, 24}}};
+  CameraTraits traits = PlainCameraTraits({.lens = {.focal_length = 4, .aperture = 2, .fixed_focus = true}}, main);
+  traits.control.target_fps_ranges = {{15, 30}, {30, 30}, {60, 60}};
+  traits.control.high_speed_video_configurations = {{{1280, 720}, 120, 120, 4}};
+  traits.request.capabilities.high_speed = true;
+  const auto count_high_speed_videos = [&] {
+    return BuildCameraCharacteristics(traits, {}, {})->control.available_high_speed_video_configurations.size();
+  };
+  EXPECT_EQ(count_high_speed_videos(), 1);
+  traits.further_sensors = {small};
+  EXPECT_EQ(count_high_speed_videos(), 0);
+  const auto camera = BuildCameraCharacteristics(traits, {}, {});
+  EXPECT_THAT(camera->request.available_capabilities,
+              Not(Contains(ANDROID_REQUEST_AVAILABLE_CAPABILITIES_CONSTRAINED_HIGH_SPEED_VIDEO)));
+  EXPECT_THAT(camera->control.ae_available_target_fps_ranges,
+              ElementsAre(Range<int32_t>{15, 30}, Range<int32_t>{30, 30}));
+  const auto duration_of = [&](HalPixelFormat format, Size size) {
+    const auto& streams = camera->scaler.available_stream_configurations;
+    const auto found = std::ranges::find_if(
+        streams, [&](const StreamConfiguration& stream) { return stream.format == format && stream.size == size; });
+    return found == streams.end() ? -1 : std::lround(found->min_frame_duration / 1e6);
+  };
+  using enum HalPixelFormat;
+  EXPECT_EQ(duration_of(YCBCR_420_888, {1280, 720}), 33);
+  EXPECT_EQ(duration_of(YCBCR_420_888, {3840, 2160}), 42);
+  EXPECT_EQ(duration_of(BLOB, {4000, 3000}), 67);
+  EXPECT_EQ(duration_of(RAW10, {4000, 3000}), 33);
 }
 
 TEST(CameraTraitsTest, AFlashOfOneCurrentHasOneLevel) {

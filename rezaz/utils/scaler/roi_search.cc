@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <tuple>
 
 #include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/status/status_builder.h"
@@ -119,14 +120,19 @@ std::optional<Rect> KeepValidRoi(const RectF& roi, Size output_size, const Axis&
 std::optional<Rect> FindNearestAlignedRoi(const RectF& roi, double target_ratio, const Axis& x, const Axis& y,
                                           const std::optional<Rect>& containing) {
   const float ratio = SnapToStandardRatio(static_cast<float>(target_ratio));
-  // Smaller is better: centred crops come first, then those nearest to the aspect ratio.
-  const auto rank = [&](const Rect& crop) {
-    const bool centered = crop.left() + crop.width() / 2 == x.center && crop.top() + crop.height() / 2 == y.center;
-    return std::pair(!centered, std::abs(static_cast<float>(crop.width()) / crop.height() - ratio));
-  };
-
   // The side on which the region is tight decides, and the other follows from it.
   const bool by_height = ratio - roi.width() / roi.height() <= -kAspectRatioTolerance;
+  const SizeF wanted = by_height ? SizeF(roi.height() * ratio, roi.height()) : SizeF(roi.width(), roi.width() / ratio);
+
+  // Smaller is better. Centred crops of about the shape come first, then those with both sides nearest to what is
+  // wanted: by the shape alone a slow zoom would leap from one crop of exactly that shape to the next.
+  const auto rank = [&](const Rect& crop) {
+    const bool centered = crop.left() + crop.width() / 2 == x.center && crop.top() + crop.height() / 2 == y.center;
+    const bool has_shape = std::abs(static_cast<float>(crop.width()) / crop.height() - ratio) < kAspectRatioTolerance;
+    const float across = std::abs(crop.width() / wanted.width - 1), down = std::abs(crop.height() / wanted.height - 1);
+    return std::tuple(!centered, !has_shape, std::max(across, down));
+  };
+
   std::optional<Rect> best;
   for (const AlignDirection primary_direction : kSearchOrder) {
     const auto primary = by_height ? y.Place(roi.height(), primary_direction) : x.Place(roi.width(), primary_direction);

@@ -93,6 +93,19 @@ TEST(FindValidRoiTest, AnOutputOfTheWholeImagesShapeShowsAllOfIt) {
   }
 }
 
+// A slow zoom must not rest on the crops that have exactly the shape.
+TEST(FindValidRoiTest, FollowsARegionThatShrinksSlowly) {
+  constexpr Size kImage = {640, 480};
+  const CropLimits limits = ComputeCropLimits(kImage, kImage, {0.1f, 10});
+  for (int32_t width = 130; width < 600; ++width) {
+    const float half_width = width * 0.5f, half_height = width * 0.375f;
+    const RectF roi(320 - half_width, 240 - half_height, 320 + half_width, 240 + half_height);
+    ASSERT_OK_AND_ASSIGN(const Rect crop, FindValidRoi(roi, {320, 240}, kImage, {2, 4}, limits));
+    EXPECT_NEAR(crop.width(), width, 3);
+    EXPECT_NEAR(crop.height(), 0.75 * width, 3);
+  }
+}
+
 TEST(FindValidRoiTest, RefusesLimitsThatTheScalerCannotMeet) {
   const CropLimits limits = ComputeCropLimits({4000, 3000}, {2000, 1500}, {0.25f, 1}, {{0.1f, 0.2f}});
   EXPECT_THAT(FindValidRoi(Rect(0, 0, 4000, 3000), {2000, 1500}, {2000, 1500}, {2, 4}, limits),

@@ -101,38 +101,33 @@ void WireRawToYuv(SubgraphBuildContext& context, RawToYuvNode& node, DeferredPor
 }
 
 struct OutputSizeRule {
-  Size operator()(const std::vector<Size>& input_sizes) const {
+  Size Choose(Size input_size) const {
     const bool any_aspect = requested_aspect.width == 0;  // reprocessing fills all streams
-    Size output_size = Select(input_sizes, keep_input_aspect || any_aspect ? input_sizes.front() : requested_aspect);
-    for (size_t i = 0; i < input_sizes.size() && !CanBeAnalysed(input_sizes, output_size); ++i) {
-      output_size = Select(input_sizes, input_sizes[i]);
-    }
+    Size output_size = Select(input_size, keep_input_aspect || any_aspect ? input_size : requested_aspect);
+    if (!CanBeAnalysed(input_size, output_size)) output_size = Select(input_size, input_size);
     LOG(INFO) << "RawToYuvNode(" << CameraIdToString(camera) << ") output size: " << output_size;
     return output_size;
   }
 
-  Size Select(const std::vector<Size>& input_sizes, Size aspect) const {
-    Size target = requested_size.area() == 0 ? input_sizes.front()
-                                             : ExpandToAspectRatio(requested_size, {aspect.width, aspect.height});
+  Size Select(Size input_size, Size aspect) const {
+    Size target =
+        requested_size.area() == 0 ? input_size : ExpandToAspectRatio(requested_size, {aspect.width, aspect.height});
     if (rotate_and_crop) {
       LOG(INFO) << "Rotate&Crop enabled from framework - forcing RawToYuv output be the same as its input.";
-      const auto full = std::ranges::find_if(input_sizes, IsAbout4By3);
-      target = full != input_sizes.end() ? *full : input_sizes.front();
+      target = input_size;
     }
-    const StatusOr<Size> output_size_or = SelectScalerOutputSize(input_sizes, target, scaler_spec);
+    const StatusOr<Size> output_size_or = SelectScalerOutputSize(Span<const Size>(&input_size, 1), target, scaler_spec);
     CHECK_EQ(output_size_or.status(), OkStatus());
     return *output_size_or;
   }
 
   // The statistics engine makes its small pictures of the same part of the input, after halving it at least, and cannot
   // enlarge.
-  bool CanBeAnalysed(const std::vector<Size>& input_sizes, Size output_size) const {
+  bool CanBeAnalysed(Size input_size, Size output_size) const {
     if (binned_statistics == nullptr) return true;
     const Size analysed = binned_statistics->GetScalerOutputSize(output_size, YuvOutputUse::kFaceDetection);
-    return std::ranges::all_of(input_sizes, [&](Size input) {
-      const SizeF part = FitToAspectRatio({float(input.width), float(input.height)}, output_size);
-      return part.width >= 2 * analysed.width && part.height >= 2 * analysed.height;
-    });
+    const SizeF part = FitToAspectRatio({float(input_size.width), float(input_size.height)}, output_size);
+    return part.width >= 2 * analysed.width && part.height >= 2 * analysed.height;
   }
 
   CameraId camera;
@@ -160,9 +155,7 @@ void AssignOutputSize(const IspSubgraphArgs& args, const ScalerSpec& scaler_spec
           IsRotateAndCropRequested(context.graph_configuration.GetSessionParams(context.camera_id), context.camera_id),
       .binned_statistics = is_binned ? &statistics : nullptr,
   };
-  if (args.raw_to_yuv_input_sizes != nullptr)
-    return node.output_image_size().Compute(rule, *args.raw_to_yuv_input_sizes);
-  node.output_image_size().Set(rule({node.input_image_size().Get()}));
+  node.output_image_size().Set(rule.Choose(node.input_image_size().Get()));
 }
 
 StatusOr<ScalerSpec> GetCommonScalerSpec(const SubgraphBuildContext& context, const RawToYuvNode& node,

@@ -77,7 +77,6 @@ struct MulticamGraph::BuildArgs {
   std::shared_ptr<RequestOverrideTracker> request_override_tracker = nullptr;
   std::shared_ptr<MulticamNode> multicam_node = nullptr;
   std::vector<GenericSubgraphOptions> cameras = {};
-  std::set<CameraId> cameras_of_one_picture_size = {};
 };
 
 StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionContext* session_context) {
@@ -109,7 +108,6 @@ StatusOr<MulticamGraph::Maker> MulticamGraph::Make(std::string name, SessionCont
   ASSIGN_OR_RETURN(const auto statistics_allocator,
                    MakeGraphAllocators(session_context->GetGraphAllocator(), model_data->GetPreallocationCounts()));
   for (const auto& [camera, config] : configs) {
-    if (config.shares_picture_size) args.cameras_of_one_picture_size.insert(camera);
     ASSIGN_OR_RETURN(args.cameras.emplace_back(),
                      MakeGenericSubgraphOptions({.name = StrCat("cam", NumberOf(camera), "_"),
                                                  .subgraph_config = config.streaming,
@@ -147,22 +145,16 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
 
   const bool develops_returned_frames = kRawReprocessing.Get() || kPrivateReprocessing.Get();
   MulticamSubgraphConnections connections;
-  Deferrable<std::vector<Size>> image_pipe_inputs("image_pipe_inputs");
-  std::vector<Size> input_sizes;
   for (const GenericSubgraphOptions& options : args.cameras) {
-    const bool shares_size = args.cameras_of_one_picture_size.contains(options.camera_id);
     ASSIGN_OR_RETURN(graph->subgraphs_.emplace_back(),
-                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr,
-                                    shares_size ? &image_pipe_inputs : nullptr),
+                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr),
                      "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
     const GenericSubgraphInstance& subgraph = graph->subgraphs_.back();
     node.AddCamera(options.camera_id, subgraph.request_injector);
     if (subgraph.reprocessing_injector != nullptr && develops_returned_frames) {
       node.AddReprocessingCamera(options.camera_id, subgraph.reprocessing_injector);
     }
-    if (shares_size) input_sizes.push_back(subgraph.image_pipe_input);
   }
-  if (!input_sizes.empty()) image_pipe_inputs.Set(std::move(input_sizes));
   IntroduceAutocalNodes(graph->subgraphs_);
   RETURN_IF_ERROR(AddMergedAdaptiveStream(graph->subgraphs_, device, session.GetGraphAllocator(), *graph, connections));
   RETURN_IF_ERROR(connections.Connect(

@@ -1,19 +1,16 @@
 #include "rezaz/core/top_level_graphs/multicam/multicam_subgraph_configs.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/image/usage.h"
 #include "rezaz/api/log/log.h"
-#include "rezaz/api/metadata/vendor_tags.h"
 #include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/sensor/sensor_properties.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
-#include "rezaz/core/eis/eis_static_info.h"
 #include "rezaz/core/session_context.h"
 #include "rezaz/core/subgraphs/subgraph_config_inputs.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -25,15 +22,6 @@ namespace {
 
 constexpr Property<bool> kAfSequencer{"vendor.camera.debug.af_node_instance_sequencer_enabled", true,
                                       "the focus nodes of a logical camera take turns by a sequencer, not by routing"};
-constexpr Property<bool> kBinned1080p{"persist.vendor.camera.1080P_60fps_binning", false,
-                                      "a stabilised 1080p video needs no more of the sensor than another"};
-
-// Without one of these no video is stabilised.
-constexpr Property<bool> kStabilisers[] = {
-    kForceEisOn,
-    kForceMeshWarpOn,
-    kForceTuningOn,
-};
 
 bool IsSnapshotCandidate(const StreamInfo& stream) {
   using Color = rezaz_api::ColorSpace;
@@ -74,82 +62,12 @@ bool AllowsSoftwareDenoise(const GraphConfiguration& configuration) {
   return objection == nullptr;
 }
 
-// With what stabilisation cuts off.
-Size GetRequiredSize(const StreamInfo& stream, const SessionContext& session) {
-  constexpr Size k1080p = {1920, 1080};
-  const Size size(stream.width, stream.height);
-  const CameraMetadata* const params = session.GetGraphConfiguration()->GetSessionParams(stream.camera_id);
-  if (stream.camera_id.GetModuleSpec().position != CameraPosition::kRear ||
-      !IsVideoUseCase(stream.use_case, stream.usage) || !IsSessionSwitchOn(params, rezaz_vendor_tags::kLookaheadEis) ||
-      (size == k1080p && kBinned1080p.Get()) || !std::ranges::all_of(kStabilisers, &Property<bool>::Get)) {
-    return size;
-  }
-  const float margin = GetEisStaticInfo(size, *session.GetDeviceContext(),
-                                        GetSessionParameter<int32_t>(params, rezaz_vendor_tags::kEisMode).value_or(0),
-                                        GetSessionParameter<uint8_t>(params, ANDROID_CONTROL_SCENE_MODE).value_or(0),
-                                        GetAeTargetFpsRange(params))
-                           .pre_crop_margin;
-  return Size(size.width / (1 - 2 * margin), size.height / (1 - 2 * margin));
-}
-
-bool NeedsHalfOfItsSensorAtMost(const CameraId& camera, const SessionContext& session) {
-  const Size sensor = camera.GetCameraCharacteristics()->sensor.info.pixel_array_size;
-  return std::ranges::all_of(session.GetGraphConfiguration()->streams(), [&](const auto& entry) {
-    if (entry.second.camera_id != camera) return true;
-    const Size size = GetRequiredSize(entry.second, session);
-    return size.width <= sensor.width / 2 && size.height <= sensor.height / 2;
-  });
-}
-
-std::multiset<std::tuple<HalPixelFormat, uint32_t, uint32_t>> GetProcessedStreams(
-    const CameraId& camera, const GraphConfiguration& configuration) {
-  std::multiset<std::tuple<HalPixelFormat, uint32_t, uint32_t>> streams;
-  for (const auto& [id, stream] : configuration.streams()) {
-    if (stream.camera_id == camera && !IsRawFormat(stream.format))
-      streams.emplace(stream.format, stream.width, stream.height);
-  }
-  return streams;
-}
-
-// An application can ask for such streams of two cameras in one request.
-bool HasUngroupedPhysicalStream(const GraphConfiguration& configuration) {
-  return std::ranges::any_of(configuration.streams(), [](const auto& entry) {
-    return entry.second.is_framework_physical_stream && entry.second.group_id < 0;
-  });
-}
-
-// The first-party application's previews are blended from the pictures of two cameras.
-bool MayBlend(const CameraMetadata* session_params, const DeviceContext& device) {
-  return GetAppInfo(session_params) == AppType::kFirstPartyCamera && device.GetController(ControllerId::kBlending).ok();
-}
-
-// Then they choose the same one for the same streams.
-bool HaveSameSensorModes(const CameraId& a, const CameraId& b, const DeviceContext& device) {
-  const auto sensor_a = GetSensorStaticPropertiesForCamera(a, device);
-  const auto sensor_b = GetSensorStaticPropertiesForCamera(b, device);
-  const auto is_same = [](const rezaz_api::SensorPictures& x, const rezaz_api::SensorPictures& y) {
-    return x.size == y.size && x.frame_rate == y.frame_rate;
-  };
-  return sensor_a.ok() && sensor_b.ok() && std::ranges::equal(sensor_a->pictures, sensor_b->pictures, is_same);
-}
-
-// Blocks may read while their producer writes only for cameras whose pictures are as large as the first one's, and only
-// for one camera when two may deliver for the same request: the two ends of a link might take the cameras' frames in
-// different orders, and each would wait for the other.
+// Blocks may read while their producer writes for one camera of a session only. All cameras share the blocks, and each
+// block takes its frames in the order in which they come, which at the two ends of a link need not be the same: one end
+// would begin with one camera's frame and the other with the other's, and each would wait for its partner. A change of
+// the lead is enough for that.
 bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
-  const GraphConfiguration& configuration = *session.GetGraphConfiguration();
-  const CameraId& first = *configuration.camera_ids().begin();
-  if (!session.IsSoleOpenSession()) return false;
-  if (camera == first) return true;
-  const CameraMetadata* const params = configuration.GetSessionParams(first);
-  const bool first_camera_only =
-      (IsVideoBokehNodeAllowed() && IsContinuousBokehMode(params)) ||
-      IsSessionSwitchOn(params, rezaz_vendor_tags::kVideoBokehRequest) || HasUngroupedPhysicalStream(configuration) ||
-      MayBlend(params, *session.GetDeviceContext()) ||
-      std::ranges::any_of(configuration.camera_ids(),
-                          [&](const CameraId& each) { return NeedsHalfOfItsSensorAtMost(each, session); });
-  return !first_camera_only && HaveSameSensorModes(camera, first, *session.GetDeviceContext()) &&
-         GetProcessedStreams(camera, configuration) == GetProcessedStreams(first, configuration);
+  return session.IsSoleOpenSession() && camera == *session.GetGraphConfiguration()->camera_ids().begin();
 }
 
 // The session gives its input stream to one camera that can reprocess.
@@ -171,6 +89,7 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
   inputs.graph_type = GraphType::kMulticam;
   inputs.subgraph_kind = kind;
   inputs.has_reprocessing_input = HasInputStream(camera, configuration);
+  inputs.dma_hw_sync_default = MaySynchroniseDma(camera, session);
   if (kEnableSimpleFrontEndGraph.Find().value_or(sensor.simple_fe_graph_default)) {
     LOG(INFO) << "Attemping to configure MulticamGraph for simple fe graph for camera id " << NumberOf(camera);
     return MakeSimpleFeSubgraphConfig(inputs, secure);
@@ -180,7 +99,6 @@ StatusOr<SubgraphConfig> ComputeMulticamSubgraphConfig(const CameraId& camera, c
   inputs.has_tele_camera = std::ranges::any_of(configuration.camera_ids(), [](const CameraId& each) {
     return each.GetModuleSpec().lens_type == LensType::kTele;
   });
-  inputs.dma_hw_sync_default = MaySynchroniseDma(camera, session);
   inputs.max_resolution_photo_use_case = std::ranges::any_of(
       configuration.streams(), [](const auto& entry) { return entry.second.intended_for_max_resolution_mode; });
   inputs.multicam_controller_flag = controller->IsTwoStageProcessingEnabled();
@@ -208,7 +126,6 @@ StatusOr<std::map<CameraId, MulticamSubgraphConfig>> ComputeMulticamSubgraphConf
   for (const CameraId& camera : configuration.camera_ids()) {
     MulticamSubgraphConfig& config = configs[camera];
     ASSIGN_OR_RETURN(config.streaming, ComputeMulticamSubgraphConfig(camera, session, sw_denoise));
-    config.shares_picture_size = MaySynchroniseDma(camera, session);
     if (!config.streaming.has_reprocessing_input) continue;
     ASSIGN_OR_RETURN(config.reprocessing,
                      ComputeMulticamSubgraphConfig(camera, session, /*sw_denoise=*/false, SubgraphKind::kReprocessing));

@@ -15,7 +15,6 @@ class SessionContext;
 struct MulticamSubgraphConfig {
   SubgraphConfig streaming;
   std::optional<SubgraphConfig> reprocessing;  // of the camera whose raw frames may come back
-  bool shares_picture_size = false;            // with the others that do, since their blocks read while others write
 };
 
 // For each camera that has streams.

@@ -84,15 +84,6 @@ class ModeChoice {
 
   bool IsLarge(Size size) const { return IsLargerInBothDimensions(size, setup_.properties.pixel_array_size); }
 
-  // The wanted size, or the largest of its shape that the sensor has: another lens of the logical camera may have more.
-  Size GetAttainableSize() const {
-    const auto [width, height] = wanted_.size;
-    if (width <= array_.width && height <= array_.height) return wanted_.size;
-    const int64_t across = int64_t{width} * array_.height;
-    const int64_t down = int64_t{height} * array_.width;
-    return across > down ? Size(array_.width, down / width) : Size(across / height, array_.height);
-  }
-
   bool Covers(Size size, float share_of_request = 1) const {
     const float reach = 1 + setup_.module.mode_size_tolerance;
     return share_of_request * size_.width <= reach * size.width &&
@@ -293,7 +284,7 @@ class ModeChoice {
       IsLarge(wanted_.size)
           ? setup_.properties.max_resolution_pixel_array_size.value_or(setup_.properties.pixel_array_size)
           : setup_.properties.pixel_array_size;
-  const Size size_ = GetAttainableSize();
+  const Size size_ = FitIntoArray(wanted_.size, array_);
   const float aspect_ratio_ = AspectRatio(wanted_.require_full_fov ? array_ : wanted_.size);
 };
 
@@ -313,5 +304,12 @@ rezaz_api::SensorOutput GetTransitionSourceOutput(std::span<const SensorMode> mo
 }
 
 bool IsLargerInBothDimensions(Size a, Size b) { return a.width > b.width && a.height > b.height; }
+
+Size FitIntoArray(Size size, Size pixel_array) {
+  if (size.width <= pixel_array.width && size.height <= pixel_array.height) return size;
+  const int64_t across = int64_t{size.width} * pixel_array.height;
+  const int64_t down = int64_t{size.height} * pixel_array.width;
+  return across > down ? Size(pixel_array.width, down / size.width) : Size(across / size.height, pixel_array.height);
+}
 
 }  // namespace rezaz

@@ -24,4 +24,8 @@ rezaz_api::SensorOutput GetTransitionSourceOutput(std::span<const rezaz_api::Sen
 
 bool IsLargerInBothDimensions(Size a, Size b);
 
+// What a sensor gives of a picture that another lens of the logical camera may fill: the size itself, or the largest of
+// its shape that the pixel array has.
+Size FitIntoArray(Size size, Size pixel_array);
+
 }  // namespace rezaz
