@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <chrono>
 #include <optional>
+#include <random>
 #include <span>
 #include <thread>
 
@@ -35,6 +36,7 @@ bool GoesOff() {
   return Milliamps() == 0;
 }
 double Level(const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).green - kGreenBlackLevel; }
+double Luma(const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).luma; }
 double TotalExposure(const Photo& photo) {
   return 1e-9 * photo.Get<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME) * photo.Get<int32_t>(ANDROID_SENSOR_SENSITIVITY);
 }
@@ -51,6 +53,8 @@ PhotoSession::EditRequest With(uint32_t tag, uint8_t value) {
 }
 const auto kTrigger = With(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
 const auto kCancel = With(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL);
+
+const auto kStill = With(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
 
 // The last of a few requests, since the sensor runs on between calls and a flash is for the frame after the one before.
 Photo TakeStill(PhotoSession& session) {
@@ -115,18 +119,17 @@ TEST(FlashTest, EveryPictureOfASeriesInTheDarkIsLitAlike) {
 TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();
-  const auto luma = [](const Photo& photo) { return MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2}).luma; };
   const auto session = bench.Open(kLogical, {"yuv:640x480"});
   for (const char* const zoom : {"1", "0.6", "5", "0.6"}) {
     SCOPED_TRACE(zoom);
     session->Set({kAutoFlash, "android.control.zoomRatio=1"});
     session->Skip(5);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
-    const double before = luma(session->Take());
+    const double before = Luma(session->Take());
     session->Skip(1, kTrigger);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
     session->Set({std::string("android.control.zoomRatio=") + zoom});
-    EXPECT_NEAR(luma(TakeStill(*session)), before, 30);
+    EXPECT_NEAR(Luma(TakeStill(*session)), before, 30);
   }
 }
 
@@ -141,6 +144,86 @@ TEST(FlashTest, WithoutAPreflashAPictureIsAsBrightAsThePreview) {
     session->Set({prevents_it});
     session->Skip(10, kTrigger);
     EXPECT_NEAR(Level(TakeStill(*session)) / before, 1, 0.2);
+  }
+}
+
+constexpr double kGreyLuma = 125;  // of a well-exposed wall, with and without flash
+
+// Nor does it leave a preview that is black or white.
+TEST(FlashTest, APictureIsWellExposedHoweverSoonItFollowsTheTrigger) {
+  constexpr int kPeriod = 13, kTriggerAt = 2, kMostFrames = 7;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  for (const char* const mode : {kAutoFlash, "android.control.aeMode=3"}) {
+    SCOPED_TRACE(mode);
+    session->Set({mode});
+    session->Skip(25);
+    const std::vector<Photo> photos =
+        session->TakeSeries(kMostFrames * kPeriod, [&](int index, hal::CaptureRequest& request) {
+          if (index % kPeriod == kTriggerAt) kTrigger(0, request);
+          if (index % kPeriod == kTriggerAt + index / kPeriod) kStill(0, request);
+        });
+    for (int index = 0; const Photo& photo : photos) {
+      const int place = index % kPeriod, frames = index / kPeriod;
+      // A pulse outlasts a picture's frame, and may light the next.
+      if (place != kTriggerAt + frames + 1) EXPECT_NEAR(Luma(photo), kGreyLuma, 30) << place << " of " << frames;
+      ++index;
+    }
+  }
+}
+
+TEST(FlashTest, WhateverCameBeforeThePreviewSettlesAndPicturesAreWellExposed) {
+  constexpr int kSettling = 16, kEvents = 3, kRounds = 6;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  bench.warnings().TolerateLostFrames();
+  std::minstd_rand random;
+  const auto pick = [&](int count) { return static_cast<int>(random() / 7 % count); };
+  for (const uint32_t camera : {kLogical, kWide}) {
+    const auto session = bench.Open(camera, {"yuv:640x480"});
+    const auto hold = [&](std::initializer_list<const char*> begin, std::initializer_list<const char*> end) {
+      session->Set({begin.begin(), begin.end()});
+      session->Skip(1 + pick(8));
+      session->Set({end.begin(), end.end()});
+    };
+    const std::pair<const char*, std::function<void()>> events[] = {
+        {"dim", [&] { bench.SetProperty("vendor.camera.sim.lux", "60"); }},
+        {"dark", [&] { bench.SetProperty("vendor.camera.sim.lux", "5"); }},
+        {"wide", [&] { session->Set({"android.control.zoomRatio=1"}); }},
+        {"near", [&] { session->Set({"android.control.zoomRatio=5"}); }},
+        {"flush", [&] { session->watched().Flush(); }},
+        {"reopen", [&] { session->watched().Reopen(); }},
+        {"trigger", [&] { session->Skip(1 + pick(12), kTrigger); }},
+        {"cancel", [&] { session->Skip(1, kCancel); }},
+        {"lock", [&] { hold({"android.control.aeLock=1"}, {"android.control.aeLock=0"}); }},
+        {"torch", [&] { hold({"android.control.aeMode=1", "android.flash.mode=2"}, {"android.flash.mode=0"}); }},
+        {"brighter",
+         [&] { hold({"android.control.aeExposureCompensation=9"}, {"android.control.aeExposureCompensation=0"}); }},
+        {"manual", [&] {
+           hold({"android.control.aeMode=0", "android.sensor.exposureTime=1000000"}, {"android.control.aeMode=1"});
+         }}};
+    std::string history;
+    for (int round = 0; round < kRounds; ++round) {
+      for (int i = 0; i < kEvents; ++i) {
+        const auto& [name, happen] = events[pick(std::size(events))];
+        history += std::string(name) + " ";
+        happen();
+      }
+      const int mode = 1 + pick(3), trigger = kSettling + 1, first = trigger + pick(16), last = first + pick(3);
+      history += fmt::format("photos in mode {}, {} to {} after the trigger; ", mode, first - trigger, last - trigger);
+      SCOPED_TRACE(history);
+      session->Set({fmt::format("android.control.aeMode={}", mode)});
+      const std::vector<Photo> photos =
+          session->TakeSeries(last + kSettling + 2, [&](int index, hal::CaptureRequest& request) {
+            if (index == trigger) kTrigger(0, request);
+            if (first <= index && index <= last) kStill(0, request);
+          });
+      for (int index = 0; const Photo& photo : photos) {
+        const bool is_still = first <= index && index <= last;
+        const bool has_settled = (kSettling <= index && index < trigger) || index > last + kSettling;
+        if (is_still || has_settled) EXPECT_NEAR(Luma(photo), kGreyLuma, 30) << index;
+        ++index;
+      }
+    }
   }
 }
 

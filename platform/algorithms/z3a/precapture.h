@@ -31,7 +31,7 @@ class Precapture {
 
   // The LED is off now. Applications also flush the preview to make room for the picture; when they go on with another
   // request, it is not coming.
-  void Flush() { is_flushed_ = true; }
+  void Flush() { was_flushed_ = true; }
 
   // Exposure is still to settle.
   bool is_running() const { return frames_left_ > 0; }
@@ -46,12 +46,12 @@ class Precapture {
   // The values of AeFlashResult::preflash_state. A cancelled preflash lasts for one result, which switches the LED off.
   enum class Stage : uint32_t { kIdle = 0, kLit = 1, kReady = 2, kCancelled = 3 };
 
-  void ForgetPreflash();
+  void NoticeEnd(const Request& request);
 
   Stage stage_ = Stage::kIdle;
   int frames_left_ = 0;          // in which exposure is to settle
   bool awaits_picture_ = false;  // from a trigger on that may end in a flash
-  bool is_flushed_ = false;      // since the last request
+  bool was_flushed_ = false;     // since the last request
   bool was_still_capture_ = false;
   uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
   Led led_ = Led::kOff;
