@@ -219,9 +219,10 @@ TEST(FocusTest, AManualDistanceIsReachedAndCompensatedForAWarmSensor) {
   EXPECT_EQ(StateOf(photos.back()), ANDROID_CONTROL_AF_STATE_INACTIVE);
 }
 
-// From the trigger to the lock, at a subject that the lens must travel to.
+// From the trigger to the lock, at a subject that is far from where the lens is.
 int CountFramesToLock(uint32_t camera, const char* zoom, bool with_phase_detection) {
-  LoadedDevice bench(kBench, {fmt::format("vendor.camera.debug.force_pd_node_on={}", with_phase_detection)});
+  LoadedDevice bench(kBench, {"vendor.camera.sim.subject_diopters=7",
+                              fmt::format("vendor.camera.debug.force_pd_node_on={}", with_phase_detection)});
   bench.warnings().TolerateLostFrames();  // a sensor that joins loses its second frame
   const auto session = bench.Open(camera, {"yuv:320x240"});
   session->SetExposure();

@@ -15,17 +15,29 @@ namespace rezaz::z3a {
 namespace {
 
 constexpr int kMinPipelineDelay = 2;
-constexpr double kSceneChange = 0.2;  // of the contrast; a quarter of a dioptre costs as much
+// The scene has changed when its contrast has for some frames.
+constexpr double kSceneChange = 0.2;  // a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
-constexpr double kSteadyLight = 0.1;           // the most that it changes from frame to frame
-constexpr float kSubjectTolerance = 0.02F;     // of the image width; a region that jitters stays the same subject
-constexpr int kMaxFramesWithoutContrast = 30;  // then a scan fails, so that no application waits for ever
-constexpr float kDepthOfField = 0.2F;          // dioptres to either side
-constexpr int kMostJumps = 5;                  // phase detection sees only so far, and the subject may be moving
-constexpr float kPhaseError = 0.6F;            // dioptres; phase detection tells whole ones
-constexpr float kLastJump = 1.5F;              // dioptres; after a longer one phase detection is asked again
-constexpr int kLongestSeries = 10;             // of pictures
-constexpr float kFinestMove = 0.001F;          // lens positions; less than the actuator can tell
+
+// A frame whose subject is much brighter than usual may be too bright to show detail. After some ten frames, when the
+// exposure has followed it, the light is the usual one.
+constexpr double kTooBright = 2;
+constexpr double kNewLightWeight = 0.05;
+
+// Of the image width. A region that moves by less than the first stays where it is, and one that moves by less than the
+// second, half of what is measured, shows the same subject.
+constexpr float kJitter = 0.02F;
+constexpr float kStride = 0.08F;
+
+// Dioptres. Phase detection tells whole ones. It sees only so far, so after a long jump it is asked again.
+constexpr float kPhaseError = 0.6F;
+constexpr float kLastJump = 1.5F;
+constexpr int kMostJumps = 5;
+
+constexpr int kLongestSearch = 90;     // frames; then it ends, so that no application waits for ever
+constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
+constexpr float kDepthOfField = 0.2F;  // dioptres to either side
+constexpr float kFinestMove = 0.001F;  // lens positions; less than the actuator can tell
 constexpr uint32_t kPhaseSources = kAfStatsHwPdaf | kAfStatsSwPdaf | kAfStatsSparsePdaf;
 constexpr size_t kTelemetryLists = 30;
 
@@ -129,10 +141,8 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
   if (input.processing_mode != AfProcessingMode::kStandby) {
     ++session.frames_since_move;
     ++session.frames_since_touch;
-    ++session.frames_since_new_light;
     FollowRequest(input, /*has_adopted=*/others.has_value());
-    const std::optional<double> contrast = MeasureContrast(input);
-    if (!follows && FramesOfThisView() >= session.settling_frames) Measure(input, contrast);
+    if (!follows) Measure(input);
   }
 
   WriteValue(metadata, ANDROID_CONTROL_AF_STATE, session.states.GetAfState());
@@ -166,8 +176,7 @@ void AutoFocus::FollowRequest(const AfInput& input, bool has_adopted) {
   const uint8_t trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AF_TRIGGER).value_or(0);
   const bool is_asked = trigger != ANDROID_CONTROL_AF_TRIGGER_IDLE;
   const bool is_picture = HoldForPicture(settings) && trigger != ANDROID_CONTROL_AF_TRIGGER_START;
-  // A search finishes its subject unless the application asks anew, so that a wandering region cannot keep it going.
-  if (!is_picture && (!session.search || is_asked || mode != states.GetAfMode())) FollowSubject(input, has_adopted);
+  if (!is_picture) FollowSubject(input, has_adopted, is_asked || mode != states.GetAfMode());
 
   // The state machine takes a new mode alone. An application that touches to focus sends both in one request.
   if (mode != states.GetAfMode()) {
@@ -209,16 +218,22 @@ bool AutoFocus::HoldForPicture(const CameraMetadata* settings) {
   return is_picture;
 }
 
-// What was or still is being measured says nothing about another place. For a lens that has adopted its focus it is the
-// same subject, seen elsewhere.
-void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted) {
+// A subject that moves through the picture is followed. Another one must be searched for, since what was measured says
+// nothing about it; but a search first finishes its own unless the application asks anew, so that a wandering region
+// cannot keep it going. For a lens that has adopted its focus it is the same subject, seen elsewhere.
+void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_asked) {
   if (input.parsed_af == nullptr) return;
   Session& session = *session_;
   const PointF subject = FindSubject(*input.parsed_af, session.image_size);
-  const float distance = std::hypot(subject.x - session.subject.x, subject.y - session.subject.y);
-  if (distance <= kSubjectTolerance * session.image_size.width) return;
+  const float distance =
+      std::hypot(subject.x - session.subject.x, subject.y - session.subject.y) / session.image_size.width;
+  if (distance <= kJitter) return;
+  const bool is_another = is_asked || distance > kStride;
+  if (is_another && !is_asked && session.search) return;
   session.subject = subject;
+  if (!is_another) return;
   session.frames_since_touch = 0;
+  session.usual_light = 0;
   session.search.reset();
   if (!has_adopted) session.finding.reset();
 }
@@ -272,30 +287,25 @@ float AutoFocus::TravelOf(float diopters) const {
 // Since when the lens and the grid are where they are.
 int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since_move, session_->frames_since_touch); }
 
-void AutoFocus::Measure(const AfInput& input, std::optional<double> contrast) {
+void AutoFocus::Measure(const AfInput& input) {
+  const std::optional<double> contrast = MeasureContrast(input);
   std::optional<Search>& search = session_->search;
+  if (search && ++search->frames > kLongestSearch) return GiveUp();
+  if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
-  if (!contrast && ++search->frames_without_contrast >= kMaxFramesWithoutContrast) return FinishSearch();
   if (!GoWherePhaseSays(input) && contrast) Climb(*contrast);
 }
 
-// None while the light is new. A search then goes on where it was, unless phase detection sees the subject elsewhere,
-// since the camera may have been turned.
+// None while the subject is much brighter than usual, until the exposure has followed the light.
 std::optional<double> AutoFocus::MeasureContrast(const AfInput& input) {
-  Session& session = *session_;
   const std::optional<Sight> sight = MeasureSight(input);
-  if (!sight) return std::nullopt;
-  const double last_light = std::exchange(session.light, sight->light);
-  const bool is_of_same_place = session.frames_since_touch > session.settling_frames;
-  if (is_of_same_place && std::abs(sight->light - last_light) > kSteadyLight * sight->light) {
-    session.frames_since_new_light = 0;
-    if (session.search) session.search->jumps_left = CountJumps(input);
-  }
-  return IsLightNew() ? std::nullopt : std::optional(sight->contrast);
+  if (!sight || session_->frames_since_touch < session_->settling_frames) return std::nullopt;
+  double& usual_light = session_->usual_light;
+  if (usual_light == 0) usual_light = sight->light;
+  const bool is_too_bright = sight->light > kTooBright * usual_light;
+  usual_light = std::lerp(usual_light, sight->light, kNewLightWeight);
+  return is_too_bright ? std::nullopt : std::optional(sight->contrast);
 }
-
-// Until the exposure has answered it, frames may be too bright to show any detail.
-bool AutoFocus::IsLightNew() const { return session_->frames_since_new_light < session_->settling_frames; }
 
 bool AutoFocus::HasPhaseDetection(const AfInput& input) const {
   return (input.stats_sources & kPhaseSources) != 0 && session_->codes_of_travel != 0;
@@ -313,26 +323,24 @@ std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
   return defocus ? std::optional(session_->position + *defocus / session_->codes_of_travel) : std::nullopt;
 }
 
-// True while the lens is on its way. Then the contrast decides, within phase detection's error, or anywhere if that was
-// not sure or has led nowhere. Where phase detection still says what it said before, the contrast search goes on.
+// True while phase detection leads. Then the contrast decides, within phase detection's error, or anywhere while that
+// is not sure or has led nowhere.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   Search& search = *session.search;
   if (search.jumps_left == 0) return false;
-  if (!IsPhaseFresh()) return true;
+  if (!IsPhaseFresh()) return !search.agrees_with_phase;
   const std::optional<float> subject = FindSubjectByPhase(input);
-  if (!subject) {
-    if (!IsLightNew()) search.jumps_left = 0;
-    return false;
-  }
+  if (!subject) return false;
+  const bool is_near = std::abs(*subject - session.position) < TravelOf(kLastJump);
+  if (is_near && search.agrees_with_phase) return false;
   const float target = std::clamp(*subject, 0.0F, 1.0F);
   const bool moves = target != session.position;
-  const bool is_confirmed = !moves && search.trusts_phase;
-  search.trusts_phase = std::abs(*subject - session.position) < TravelOf(kLastJump);
+  search.agrees_with_phase = is_near;
   search.is_too_near = *subject < -TravelOf(kPhaseError);
-  search.jumps_left = moves && !search.trusts_phase ? search.jumps_left - 1 : 0;
-  if (!is_confirmed) search.climb = ClimbFrom(target, search.trusts_phase);
-  if (moves) MoveLens(target);
+  if (moves) --search.jumps_left;
+  search.climb = ClimbFrom(target, is_near);
+  MoveLens(target);
   return moves;
 }
 
@@ -341,11 +349,17 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
 }
 
 void AutoFocus::Climb(double contrast) {
-  Search& search = *session_->search;
-  // The search ends only when the lens has arrived at the result.
-  if (search.climb.done()) return FinishSearch();
-  search.climb.Advance(contrast);
-  MoveLens(search.climb.position());
+  ContrastSearch& climb = session_->search->climb;
+  climb.Advance(contrast);
+  MoveLens(climb.position());
+  if (climb.done()) FinishSearch();
+}
+
+// The subject keeps changing, so that nothing is known of it. The continuous modes search again.
+void AutoFocus::GiveUp() {
+  MoveLens(session_->search->climb.result());
+  session_->search.reset();
+  FinishScan();
 }
 
 // Where nothing has contrast, phase detection's word is enough.
@@ -353,9 +367,9 @@ void AutoFocus::FinishSearch() {
   Session& session = *session_;
   const Search& search = *session.search;
   const bool is_at_its_nearest = session.position < TravelOf(kPhaseError);
-  const bool has_found = search.trusts_phase || (search.climb.done() && search.climb.found_peak());
+  const bool has_found = search.agrees_with_phase || search.climb.found_peak();
   session.finding = Finding{.is_sharp = has_found && !(search.is_too_near && is_at_its_nearest),
-                            .trusts_phase = search.trusts_phase,
+                            .trusts_phase = search.jumps_left > 0,
                             .contrast = search.climb.contrast()};
   session.search.reset();
   FinishScan();
@@ -373,8 +387,9 @@ void AutoFocus::FinishScan() {
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!session_->finding) return;
   Finding& finding = *session_->finding;
-  if (!finding.contrast) finding.contrast = contrast;
-  bool differs = contrast && std::abs(*contrast - *finding.contrast) > kSceneChange * *finding.contrast;
+  if (!finding.contrast && finding.is_sharp) finding.contrast = contrast;
+  const double expected = finding.contrast.value_or(0);
+  bool differs = contrast && std::abs(*contrast - expected) > kSceneChange * expected;
   if (finding.trusts_phase && IsPhaseFresh() && !differs) {
     const std::optional<float> subject = FindSubjectByPhase(input);
     if (!subject) return;  // the next frame may tell

@@ -18,9 +18,9 @@ namespace rezaz::z3a {
 // - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
+// - Every search ends, at the latest after three seconds.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
-// - When the light changes, a search waits until the exposure has followed it, and then goes on.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
 //   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
@@ -30,8 +30,8 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    bool trusts_phase = false;       // it was sure of the subject's place
-    std::optional<double> contrast;  // none until a lens that has taken over measures it
+    bool trusts_phase = false;       // it has not led astray
+    std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
     int frames_changed = 0;          // for which the scene has looked different
   };
 
@@ -58,10 +58,10 @@ class AutoFocus final : public AfInterface {
  private:
   struct Search {
     ContrastSearch climb;
-    int jumps_left = 0;         // that it may make by phase detection
-    bool trusts_phase = false;  // it was sure of the subject's place
-    bool is_too_near = false;   // the subject, for the lens, as phase detection tells
-    int frames_without_contrast = 0;
+    int jumps_left = 0;  // that it may make by phase detection
+    bool agrees_with_phase = false;
+    bool is_too_near = false;  // the subject, for the lens, as phase detection tells
+    int frames = 0;
   };
 
   struct Session {
@@ -75,8 +75,7 @@ class AutoFocus final : public AfInterface {
     int frames_since_move = 0;
     PointF subject;  // the middle of the measured grid
     int frames_since_touch = 0;
-    double light = 0;  // the brightness of the last frame per unit of exposure
-    int frames_since_new_light = 0;
+    double usual_light = 0;  // the subject's brightness per unit of exposure; 0: not known
 
     std::optional<Finding> finding;  // none: where the subject is must be searched for
     std::optional<Search> search;    // only while the state is a scan
@@ -88,7 +87,7 @@ class AutoFocus final : public AfInterface {
 
   void FollowRequest(const AfInput& input, bool has_adopted);
   bool HoldForPicture(const CameraMetadata* settings);
-  void FollowSubject(const AfInput& input, bool has_adopted);
+  void FollowSubject(const AfInput& input, bool has_adopted, bool is_asked);
   void StartOrStopSearch(const AfInput& input);
   bool IsSharp() const;
   void MoveLens(float position);
@@ -96,9 +95,8 @@ class AutoFocus final : public AfInterface {
   void Adopt(const Focus& focus);
   float TravelOf(float diopters) const;
   int FramesOfThisView() const;
-  void Measure(const AfInput& input, std::optional<double> contrast);
+  void Measure(const AfInput& input);
   std::optional<double> MeasureContrast(const AfInput& input);
-  bool IsLightNew() const;
   bool HasPhaseDetection(const AfInput& input) const;
   int CountJumps(const AfInput& input) const;
   bool IsPhaseFresh() const;
@@ -106,6 +104,7 @@ class AutoFocus final : public AfInterface {
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
   void Climb(double contrast);
+  void GiveUp();
   void FinishSearch();
   void FinishScan();
   void WatchScene(const AfInput& input, std::optional<double> contrast);

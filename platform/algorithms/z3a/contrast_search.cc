@@ -2,78 +2,103 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace rezaz::z3a {
 namespace {
 
-constexpr float kCoarseStep = 0.1F;
-constexpr float kLastStep = 0.01F;
-constexpr float kAtEnd = 0.001F;
-constexpr int kMostSteps = 45;    // a subject that keeps changing is never found
-constexpr int kFarthestPeak = 5;  // steps from a turn; one that is farther has moved, or noise had passed for a drop
-
-// Far from the peak the curve is flat, and noise must not pass for a drop there.
-constexpr double kDropRatio = 0.98;
+constexpr float kCoarseStep = 0.1F;    // about as wide as a peak
+constexpr float kClose = 0.03F;        // neighbours; the picture is as sharp between them
+constexpr int kFreshMeasurements = 3;  // the subject may have moved since older ones
+constexpr double kPeakRatio = 1.05;    // more than noise makes
+constexpr double kLeap = 0.6;  // of the contrast beside it, where that is close: a third of a dioptre costs a quarter
+constexpr double kSameContrast = 0.85;  // of the one that a place had before
 
 }  // namespace
 
 ContrastSearch::ContrastSearch(float start, float reach)
     : start_(start),
-      reach_(reach),
-      near_end_(std::max(start - reach, 0.0F)),
-      far_end_(std::min(start + reach, 1.0F)),
-      position_(start),
-      step_(std::copysign(std::min(reach / 2, kCoarseStep), 0.5F - start)) {}
+      nearest_(std::max(start - reach, 0.0F)),
+      farthest_(std::min(start + reach, 1.0F)),
+      step_(std::min(reach, kCoarseStep)),
+      position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
-  if (IsOfAnotherSubject(contrast)) {
-    const int steps = steps_;
-    *this = ContrastSearch(position_);
-    steps_ = steps;
-  }
-  last_ = {position_, contrast};
-  const bool rises = contrast * kDropRatio > best_.contrast;
-  if (contrast > best_.contrast) best_ = last_;
-  highest_ = std::max(highest_, contrast);
-  worst_ = std::min(worst_, contrast);
-  const bool drops = found_peak() && contrast < best_.contrast * kDropRatio;
+  Remember(contrast);
+  found_peak() ? GoOnBesideTheBest() : GoOnAcrossTheReach();
+}
 
-  // A peak at the end of the reach lies beyond it.
-  if (found_peak() && best().position == position_) {
-    if (position_ < near_end_ + kAtEnd) near_end_ = std::max(near_end_ - reach_, 0.0F);
-    if (position_ > far_end_ - kAtEnd) far_end_ = std::min(far_end_ + reach_, 1.0F);
-  }
-  const bool at_near_end = position_ < near_end_ + kAtEnd;
-  const bool at_far_end = position_ > far_end_ - kAtEnd;
-  saw_near_end_ |= at_near_end;
-  saw_far_end_ |= at_far_end;
+bool ContrastSearch::found_peak() const {
+  return !seen_.empty() && Best()->contrast > kPeakRatio * std::ranges::min(seen_, {}, &Sight::contrast).contrast;
+}
 
-  ++steps_;
-  if (drops || (step_ < 0 ? at_near_end : at_far_end)) {
-    step_ /= found_peak() ? -2 : -1;
-    best_before_turn_ = std::exchange(best_, Sight());
-    rising_steps_ = level_steps_ = 0;
-  } else if (!rises) {
-    ++level_steps_;
-  } else if (level_steps_ = 0; ++rising_steps_ > kFarthestPeak) {
-    step_ = std::clamp(2 * step_, -kCoarseStep, kCoarseStep);
-  }
+ContrastSearch::Sights::const_iterator ContrastSearch::Best() const {
+  return std::ranges::max_element(seen_, {}, &Sight::contrast);
+}
 
-  const bool is_flat = found_peak() ? level_steps_ > kFarthestPeak : saw_near_end_ && saw_far_end_;
-  done_ = std::abs(step_) < kLastStep || is_flat || steps_ > kMostSteps;
-  if (done_) {
-    position_ = found_peak() ? best().position : start_;
+void ContrastSearch::Remember(double contrast) {
+  const auto has_changed = [&](const Sight& sight) {
+    const float distance = std::abs(sight.position - position_);
+    const double least = distance == 0 ? kSameContrast : distance <= kClose ? kLeap : 0;
+    return std::min(contrast, sight.contrast) < least * std::max(contrast, sight.contrast);
+  };
+  if (std::ranges::any_of(seen_, has_changed)) *this = ContrastSearch(position_);
+  std::erase_if(seen_, [&](const Sight& sight) { return sight.position == position_; });
+  seen_.insert(std::ranges::lower_bound(seen_, position_, {}, &Sight::position),
+               {position_, contrast, ++measurements_});
+}
+
+// First towards the middle, so that the shorter way comes last.
+void ContrastSearch::GoOnAcrossTheReach() {
+  const float nearest = seen_.front().position;
+  const float farthest = seen_.back().position;
+  const bool can_come_nearer = nearest > nearest_;
+  const bool can_go_farther = farthest < farthest_;
+  if (!can_come_nearer && !can_go_farther) return End();
+  const bool prefers_nearer = seen_.size() == 1 ? position_ > 0.5F : position_ == nearest;
+  const bool comes_nearer = can_come_nearer && (prefers_nearer || !can_go_farther);
+  position_ = comes_nearer ? StepNearer(nearest, nearest_) : StepFarther(farthest, farthest_);
+}
+
+// They leave no gap before the end.
+float ContrastSearch::StepNearer(float from, float end) const {
+  return from - step_ < end + kClose ? end : from - step_;
+}
+float ContrastSearch::StepFarther(float from, float end) const {
+  return from + step_ > end - kClose ? end : from + step_;
+}
+
+void ContrastSearch::GoOnBesideTheBest() {
+  const auto best = Best();
+  const float place = best->position;
+  const bool is_nearest = best == seen_.begin();
+  const bool is_farthest = best + 1 == seen_.end();
+  if (is_nearest && place > 0) {
+    position_ = StepNearer(place, 0);
+    return;
+  }
+  if (is_farthest && place < 1) {
+    position_ = StepFarther(place, 1);
+    return;
+  }
+  const float gap_before = is_nearest ? 0 : place - (best - 1)->position;
+  const float gap_after = is_farthest ? 0 : (best + 1)->position - place;
+  const auto is_old = [&](const Sight& neighbour) { return measurements_ - neighbour.number > kFreshMeasurements; };
+  if (std::max(gap_before, gap_after) > kClose) {
+    position_ = gap_before > gap_after ? place - gap_before / 2 : place + gap_after / 2;
+  } else if (!is_nearest && is_old(*(best - 1))) {
+    position_ = (best - 1)->position;
+  } else if (!is_farthest && is_old(*(best + 1))) {
+    position_ = (best + 1)->position;
+  } else if (position_ == place) {
+    End();
   } else {
-    position_ = std::clamp(position_ + step_, near_end_, far_end_);
+    position_ = place;
   }
 }
 
-// Between neighbouring places the contrast of one changes by no more than a third, and within a tenth of the way by
-// less than four times.
-bool ContrastSearch::IsOfAnotherSubject(double contrast) const {
-  const double most = 1.3 + 250 * std::pow(position_ - last_.position, 2);
-  return last_.contrast > 0 && std::max(contrast, last_.contrast) > most * std::min(contrast, last_.contrast);
+void ContrastSearch::End() {
+  position_ = result();
+  done_ = true;
 }
 
 }  // namespace rezaz::z3a

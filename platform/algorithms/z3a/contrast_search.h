@@ -1,16 +1,20 @@
 #pragma once
 
-#include <limits>
+#include <optional>
+#include <vector>
 
 namespace rezaz::z3a {
 
-// Climbs to the lens position, from 0 to 1, with the most contrast: in even steps, turning back whenever the contrast
-// drops or the lens reaches an end. Once there is a peak it halves the step with each turn, until that is below 0.01,
-// and doubles it again while the peak is farther away than it was. Only what it has seen since the turn before the last
-// counts, and it starts again when the contrast leaps, since the subject may move or change on the way.
+// Finds the lens position, from 0 to 1, with the most contrast. It remembers what it has seen and always measures
+// beside the best of that: a step farther on a side where it has not been, or else halfway to the nearest place. Each
+// measurement thus extends what is known or halves a gap, and it ends where the neighbours are close or as sharp. While
+// everything looks the same, it goes on to the ends of its reach and then returns to the start.
 //
 //   ContrastSearch search(lens_position);
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
+//
+// The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and where
+// one is not what it was, the search starts again from there.
 class ContrastSearch {
  public:
   // `reach` is how far away the peak is expected. It is followed farther.
@@ -21,40 +25,39 @@ class ContrastSearch {
   void Advance(double contrast);
   bool done() const { return done_; }
 
-  // False when the contrast was about the same everywhere; the search then ends where it started.
-  bool found_peak() const { return best().contrast > worst_ * kPeakRatio; }
+  // False while the contrast is about the same everywhere.
+  bool found_peak() const;
 
-  // The highest on the way. Where the result has less, the subject has moved.
-  double contrast() const { return highest_; }
+  // The sharpest place so far, or the start without a peak.
+  float result() const { return found_peak() ? Best()->position : start_; }
+
+  // The highest that was measured.
+  std::optional<double> contrast() const { return seen_.empty() ? std::nullopt : std::optional(Best()->contrast); }
 
  private:
-  static constexpr double kPeakRatio = 1.05;
-
   struct Sight {
     float position = 0;
     double contrast = 0;
+    int number = 0;  // of the measurement
   };
+  using Sights = std::vector<Sight>;
 
-  const Sight& best() const { return best_.contrast > best_before_turn_.contrast ? best_ : best_before_turn_; }
-  bool IsOfAnotherSubject(double contrast) const;
+  Sights::const_iterator Best() const;
+  void Remember(double contrast);
+  void GoOnAcrossTheReach();
+  void GoOnBesideTheBest();
+  float StepNearer(float from, float end) const;
+  float StepFarther(float from, float end) const;
+  void End();
 
   float start_;
-  float reach_;
-  float near_end_;
-  float far_end_;
-  float position_;
+  float nearest_;
+  float farthest_;
   float step_;
-  int steps_ = 0;
-  int rising_steps_ = 0;  // since the last turn
-  int level_steps_ = 0;   // since the last turn or rise
+  float position_;
   bool done_ = false;
-  bool saw_near_end_ = false;
-  bool saw_far_end_ = false;
-  Sight last_;
-  Sight best_;  // since the last turn
-  Sight best_before_turn_;
-  double highest_ = 0;
-  double worst_ = std::numeric_limits<double>::infinity();
+  int measurements_ = 0;
+  Sights seen_;  // in the order of their positions
 };
 
 }  // namespace rezaz::z3a

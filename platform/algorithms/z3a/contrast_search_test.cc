@@ -53,7 +53,7 @@ TEST(ContrastSearchTest, NeverRestsUnawareOnASubjectThatChangedDuringTheSearch) 
         while (!search.done()) search.Advance(contrast_of(step++ < change ? before : after, search.position()));
         const float subject = step <= change ? before : after;
         const double seen = contrast_of(subject, search.position());
-        EXPECT_TRUE(std::abs(search.position() - subject) < 0.03 || std::abs(seen / search.contrast() - 1) > 0.2)
+        EXPECT_TRUE(std::abs(search.position() - subject) < 0.03 || std::abs(seen / *search.contrast() - 1) > 0.2)
             << search.position();
       }
     }

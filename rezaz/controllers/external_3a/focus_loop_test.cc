@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
 #include "rezaz/controllers/external_3a/library_controllers_test_util.h"
 #include "rezaz/controllers/z3a_parser/test_support/closed_loop.h"
@@ -144,6 +145,47 @@ TEST_F(FocusLoopTest, ARegionThatKeepsMovingStartsASearchAndLetsItEnd) {
   EXPECT_LT(scan_frames, 100);
 }
 
+TEST_F(FocusLoopTest, ASubjectThatWalksThroughThePictureStaysInFocus) {
+  loop_->SetSharpestPosition(0.8F);
+  SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_VIDEO);
+  FinishScan();
+  const auto measured_x = [&] { return loop_->Step().af.hw_pdaf_settings->rois.back().start_x; };
+  const int32_t before = measured_x();
+  for (int x = 226; x < 350; x += 15) {
+    loop_->Set(ANDROID_CONTROL_AF_REGIONS, std::array{x, 150, x + 60, 230, 1});
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(State(loop_->Step()), kPassiveFocused);
+  }
+  EXPECT_GT(measured_x(), before + 100);
+}
+
+TEST_F(FocusLoopTest, SearchesOnceThereIsSomethingToSee) {
+  loop_->SetSharpestPosition(0.4F);
+  loop_->alter_image = [](BayerImage& image) { std::ranges::fill(image.pixels, 0); };
+  SetMode(ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE);
+  FinishScan();
+  loop_->alter_image = nullptr;
+  loop_->Run(15);
+  EXPECT_NEAR(FinishScan().lens_position, 0.4, 0.02);
+}
+
+TEST_F(FocusLoopTest, FocusesUnderLightThatJumpsInEveryFrame) {
+  for (const float sharpest : {0.2F, 0.6F, 0.9F}) {
+    SCOPED_TRACE(sharpest);
+    loop_.emplace(ClosedLoop::Options{.ae = &library_.ae, .af = &library_.af});
+    loop_->SetSharpestPosition(sharpest);
+    SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
+    Start();
+    std::minstd_rand random;
+    int frames = 0;
+    for (; frames < 100 && State(loop_->Step()) == kActiveScan; ++frames) {
+      loop_->SetLight(100.0F * (1 + random() % 8));
+    }
+    const Frame& frame = loop_->Step();
+    EXPECT_EQ(State(frame), kFocusedLocked);
+    EXPECT_NEAR(frame.lens_position, sharpest, 0.03);
+  }
+}
+
 TEST_F(FocusLoopTest, FocusesWhileTheExposureSettles) {
   loop_.emplace(ClosedLoop::Options{.ae = &library_.ae, .af = &library_.af});
   loop_->SetLight(100);
@@ -173,7 +215,7 @@ TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchButDoesNotRestartIt) {
     return end;
   };
   const int64_t undisturbed = count_frames(kLight);
-  for (const float lux : {3.0F, 25.0F, 400.0F, 6400.0F}) EXPECT_LE(count_frames(lux), undisturbed + 14) << lux;
+  for (const float lux : {3.0F, 25.0F, 400.0F, 6400.0F}) EXPECT_LE(count_frames(lux), undisturbed + 20) << lux;
 }
 
 TEST_F(FocusLoopTest, WithoutDetailTheScanFailsWhereItBegan) {
