@@ -239,10 +239,25 @@ class ModeChoice {
       exact_matches += exact;
       if (Replaces(candidate, best, exact, exact_matches)) best = candidate;
     }
+    if (best.index && CutsView(modes_[*best.index])) best.index = FindFullView().value_or(*best.index);
     if (!best.index) best.index = FindFastestRawMode();
     if (!best.index) return FallBack(fallback.index);
     LOG(INFO) << name_ << " Matching sensor mode found, mode index: " << *best.index;
     return best.index;
+  }
+
+  bool CutsView(const SensorMode& mode) const {
+    return wanted_.require_full_fov && std::abs(AspectRatio(mode.output.image.size) - aspect_ratio_) > kAspectSlack;
+  }
+
+  // The largest that is as fast. Its pictures are enlarged, but streams of every shape show what they should.
+  std::optional<size_t> FindFullView() const {
+    std::optional<size_t> largest;
+    for (size_t i = 0; i < modes_.size(); ++i) {
+      if (!IsEligible(modes_[i]) || !HasSuitableFrameRate(modes_[i]) || CutsView(modes_[i])) continue;
+      if (!largest || modes_[i].output.image.size.area() > modes_[*largest].output.image.size.area()) largest = i;
+    }
+    return largest;
   }
 
   // No other mode's picture fits into the buffers of a RAW stream, so one that is slower than was asked for must do.
