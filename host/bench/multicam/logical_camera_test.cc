@@ -365,6 +365,16 @@ TEST_F(LogicalCamera, ALargeStreamOfOneTwinComesWhicheverCameraLeads) {
   }
 }
 
+// Only the wide is fast enough, and so it alone takes part.
+TEST_F(LogicalCamera, RecordsSlowMotion) {
+  WatchedSession session(bench_.camera(kLogical), bench_.MakeStreams(kLogical, {"yuv:1280x720,video"}),
+                         {.settings = {"android.control.aeTargetFpsRange=120,120"},
+                          .mode = hal::StreamConfigurationMode::kConstrainedHighSpeed});
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(session.SubmitBatch(4), android::OK);
+  session.WaitUntilAllEnded();
+  EXPECT_EQ(session.counts().good, 8);
+}
+
 TEST_F(LogicalCamera, RegionsComeBackInTheCoordinatesOfTheRequest) {
   const auto session = bench_.Open(kLogical, {"yuv:640x480"});
   const std::vector<int32_t> region = {600, 400, 1400, 1200, 1};

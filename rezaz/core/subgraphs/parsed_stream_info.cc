@@ -145,8 +145,10 @@ class StreamParser {
     } else if (fe_yuv_enabled_ && !yuv.fe_yuv_stream_output_spec &&
                absl::c_linear_search(front_end_sizes_, SizeOf(stream))) {
       yuv.fe_yuv_stream_output_spec = Announce(stream, " FrontEnd YUV stream: ");
-    } else if (!yuv.video_stream_output_spec && !vuzivaz64_enabled_ && !devoza_enabled_ &&
-               IsVideoUseCase(stream.use_case, stream.usage)) {
+    } else if (!vuzivaz64_enabled_ && !devoza_enabled_ && IsVideoUseCase(stream.use_case, stream.usage)) {
+      // The last one is the video, which all lenses of a logical camera have in common: their own streams come first.
+      if (video_) AddOtherStream(*video_);
+      video_ = stream;
       yuv.video_stream_output_spec = Announce(stream, " Video stream: ", StreamMode::kVideoRecording);
     } else if (!yuv.video_call_stream_output_spec && stream.use_case == StreamUseCase::kVideoCall) {
       yuv.video_call_stream_output_spec = Announce(stream, " VideoCall stream: ");
@@ -165,9 +167,13 @@ class StreamParser {
     } else {
       LOG(INFO) << "Camera " << CameraIdToString(stream.camera_id) << " unknown stream: " << stream.DebugStr()
                 << " does not fall in any known use case";
-      ScalerOutputSpec& spec = yuv.other_stream_output_specs.emplace_back(SpecOf(stream));
-      if (stream.format == YCBCR_420_888 && revision_ >= 10) spec.stream_mode = StreamMode::kStillSnapshot;
+      AddOtherStream(stream);
     }
+  }
+
+  void AddOtherStream(const StreamInfo& stream) {
+    ScalerOutputSpec& spec = info_.yuv.other_stream_output_specs.emplace_back(SpecOf(stream));
+    if (stream.format == YCBCR_420_888 && revision_ >= 10) spec.stream_mode = StreamMode::kStillSnapshot;
   }
 
   Status AddBlobStream(const StreamInfo& stream) {
@@ -310,6 +316,7 @@ class StreamParser {
   const bool fe_yuv_enabled_ = IsFrontEndYuvOutputRequested(session_params_);
   const std::vector<Size>& front_end_sizes_ = camera_.GetCameraCharacteristics()->vendor.front_end_yuv_sizes;
   ParsedStreamInfo info_;
+  std::optional<StreamInfo> video_;
 };
 
 }  // namespace

@@ -34,16 +34,16 @@ TEST(ParsedStreamInfoTest, SortsStreamsByUse) {
   ASSERT_OK_AND_ASSIGN(const auto info, Parse({Yuv(kVga), Preview(k720p), Video(k1080p), Jpeg(kFull), Raw(kFull),
                                                Preview(kVga), Video(k720p)}));
   EXPECT_THAT(IdsOf(info.yuv.preview_stream_output_specs), ElementsAre(1, 5));
-  EXPECT_THAT(IdsOf(info.yuv.other_stream_output_specs), ElementsAre(0, 6)) << "the first video is the one to steady";
-  EXPECT_EQ(info.feature.primary_video_stream_id, 2);
+  EXPECT_THAT(IdsOf(info.yuv.other_stream_output_specs), ElementsAre(0, 2)) << "the last video is the one to steady";
+  EXPECT_EQ(info.feature.primary_video_stream_id, 6);
   EXPECT_THAT(IdsOf(info.blob.jpeg.jpeg_input_specs), ElementsAre(3, 3));
   EXPECT_TRUE(info.blob.jpeg.jpeg_input_specs[0].jpeg_input);
   EXPECT_TRUE(info.blob.jpeg.jpeg_input_specs[1].jpeg_thumbnail);
   EXPECT_THAT(info.GetRawStreamIds(), ElementsAre(4));
   EXPECT_THAT(info.full_size_stream_ids, ElementsAre(3));
   EXPECT_TRUE(info.has_narrower_than_16x9_output);
-  EXPECT_EQ(info.feature.eaf_stream_spec->stream_id, 2);
-  EXPECT_THAT(IdsOf(info.GetAllYuvOutputSpecs()), ElementsAre(1, 5, 0, 6)) << "the JPEG exceeds the video";
+  EXPECT_EQ(info.feature.eaf_stream_spec->stream_id, 6);
+  EXPECT_THAT(IdsOf(info.GetAllYuvOutputSpecs()), ElementsAre(1, 5, 0, 2)) << "the JPEG exceeds the video";
 }
 
 TEST(ParsedStreamInfoTest, SessionAndDataSpaceChangeWhatAStreamIs) {

@@ -160,22 +160,6 @@ void DescribeFrameRates(const CameraTraits& traits, CameraCharacteristics& camer
   }
 }
 
-// Offers only what every lens keeps, as any of them may lead.
-void LimitHighSpeedVideos(CameraTraits& traits) {
-  const auto is_kept_by = [](const SensorStaticProperties& sensor, const HighSpeedVideoConfiguration& video) {
-    return std::ranges::any_of(sensor.pictures, [&](const auto& picture) {
-      return picture.size.width >= video.size.width && picture.size.height >= video.size.height &&
-             picture.frame_rate >= video.max_fps;
-    });
-  };
-  auto& videos = traits.control.high_speed_video_configurations;
-  std::erase_if(videos, [&](const HighSpeedVideoConfiguration& video) {
-    return !is_kept_by(traits.sensor, video) ||
-           !std::ranges::all_of(traits.further_sensors, [&](const auto& sensor) { return is_kept_by(sensor, video); });
-  });
-  if (videos.empty()) traits.request.capabilities.high_speed = false;
-}
-
 void BuildRequestCharacteristics(const RequestOptions& options, CameraCharacteristics* characteristics) {
   characteristics->request = {
       .available_capabilities = BuildAvailableCapabilities(options.capabilities),
@@ -271,10 +255,9 @@ RangeDescription DescribeFlash(const FlashLed& led) {
           .valid = true};
 }
 
-std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(CameraTraits traits,
+std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance) {
-  LimitHighSpeedVideos(traits);
   auto camera = std::make_unique<CameraCharacteristics>();
   DescribeSensor(traits, characteristics_3a, white_balance, *camera);
   camera->lens_infos = {traits.module.lens};

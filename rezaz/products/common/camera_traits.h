@@ -60,7 +60,7 @@ RangeDescription DescribeFlash(const FlashLed& led);
 // Frame rates end where those of the sensor's modes do, whatever the traits say; a logical camera's where those of its
 // slowest lens do, which may lead. An exposure group must hold the data of a physical camera. `white_balance` may be
 // empty.
-std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(CameraTraits traits,
+std::unique_ptr<CameraCharacteristics> BuildCameraCharacteristics(const CameraTraits& traits,
                                                                   const Characteristics3A& characteristics_3a,
                                                                   WhiteBalanceEntries white_balance);
 

@@ -9,11 +9,9 @@
 namespace rezaz {
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::IsEmpty;
-using testing::Not;
 
 struct Module {
   const char* name;
@@ -90,25 +88,15 @@ TEST(CameraTraitsTest, NoCameraPromisesWhatItsSensorDoesNotKeep) {
 
 // Any of them may lead, and a lens of fewer pixels fills the large streams too, but no RAW ones.
 TEST(CameraTraitsTest, ALogicalCameraPromisesWhatItsSlowestLensKeeps) {
-  const rezaz_api::SensorStaticProperties main = {
-      .pixel_array_size = {4000, 3000},
-      .physical_size_mm = {4, 3},
-      .pictures = {{{2000, 1500}, 60}, {{4000, 3000}, 30}, {{1280, 720}, 120}}};
+  const rezaz_api::SensorStaticProperties main = {.pixel_array_size = {4000, 3000},
+                                                  .physical_size_mm = {4, 3},
+                                                  .pictures = {{{2000, 1500}, 60}, {{4000, 3000}, 30}}};
   const rezaz_api::SensorStaticProperties small = {
       .pixel_array_size = {3264, 2448}, .pictures = {{{1632, 1224}, 30}, {{3264, 2448}, 15}, {{3264, 1836}, 24}}};
   CameraTraits traits = PlainCameraTraits({.lens = {.focal_length = 4, .aperture = 2, .fixed_focus = true}}, main);
   traits.control.target_fps_ranges = {{15, 30}, {30, 30}, {60, 60}};
-  traits.control.high_speed_video_configurations = {{{1280, 720}, 120, 120, 4}};
-  traits.request.capabilities.high_speed = true;
-  const auto count_high_speed_videos = [&] {
-    return BuildCameraCharacteristics(traits, {}, {})->control.available_high_speed_video_configurations.size();
-  };
-  EXPECT_EQ(count_high_speed_videos(), 1);
   traits.further_sensors = {small};
-  EXPECT_EQ(count_high_speed_videos(), 0);
   const auto camera = BuildCameraCharacteristics(traits, {}, {});
-  EXPECT_THAT(camera->request.available_capabilities,
-              Not(Contains(ANDROID_REQUEST_AVAILABLE_CAPABILITIES_CONSTRAINED_HIGH_SPEED_VIDEO)));
   EXPECT_THAT(camera->control.ae_available_target_fps_ranges,
               ElementsAre(Range<int32_t>{15, 30}, Range<int32_t>{30, 30}));
   const auto duration_of = [&](HalPixelFormat format, Size size) {

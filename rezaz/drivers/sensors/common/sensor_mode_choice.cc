@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "rezaz/api/log/log.h"
+#include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/strings/strings.h"
 #include "rezaz/api/util/chip_revision.h"
@@ -321,10 +322,12 @@ rezaz_api::SensorOutput GetTransitionSourceOutput(std::span<const SensorMode> mo
 bool IsLargerInBothDimensions(Size a, Size b) { return a.width > b.width && a.height > b.height; }
 
 Size FitIntoArray(Size size, Size pixel_array) {
+  constexpr int64_t kCoarsestSide = 8;  // of the pictures that modes send: 16:9 of 4000 pixels are 2248 lines, not 2250
   if (size.width <= pixel_array.width && size.height <= pixel_array.height) return size;
   const int64_t across = int64_t{size.width} * pixel_array.height;
   const int64_t down = int64_t{size.height} * pixel_array.width;
-  return across > down ? Size(pixel_array.width, down / size.width) : Size(across / size.height, pixel_array.height);
+  if (across > down) return Size(pixel_array.width, AlignDown(down / size.width, kCoarsestSide));
+  return Size(AlignDown(across / size.height, kCoarsestSide), pixel_array.height);
 }
 
 }  // namespace rezaz

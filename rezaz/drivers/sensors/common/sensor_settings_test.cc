@@ -109,6 +109,12 @@ TEST(SensorModeChoiceTest, ALensOfFewerPixelsThanAskedForShowsItsWholeWidth) {
   }
 }
 
+TEST(SensorModeChoiceTest, AStabilised4kVideoGetsTheFastModeOfItsShapeThoughThatHasAFewLinesLess) {
+  SensorTables tables = Tables({Mode({4000, 3000}, 15), Mode({4000, 2248}, 30), Mode({2000, 1500}, 30, 2)});
+  tables.properties.pixel_array_size = {4000, 3000};
+  EXPECT_EQ(GetModeIndex(MakeSetup(tables), {.size = {4800, 2700}, .frame_rate_range = {30, 30}}, false), 1);
+}
+
 TEST(SensorModeChoiceTest, NoneCutsTheViewThatStreamsOfSeveralShapesNeed) {
   const SensorMode slow = Mode({3264, 2448}, 24), binned = Mode({1632, 1224}, 30, 2), wide = Mode({3264, 1836}, 30);
   const struct {
