@@ -86,10 +86,12 @@ int32_t GetStreamLimit(const CameraBuild& build, const Limits& limits, const Str
   return limits.others + (stream.format == HalPixelFormat::BLOB ? kExtraForJpeg : kExtraForOthers);
 }
 
+// Of several videos it processes one, and converts them all.
 bool IsWrittenByGpu(const CameraBuild& build, const StreamInfo& stream) {
-  return IsVideoUseCase(stream.use_case, stream.usage) &&
-         (build.stages.eaf || build.stages.blur_refinement ||
-          (build.options.format_converter_enabled && IsEncoderOnlyUsage(stream.usage)));
+  if (!IsVideoUseCase(stream.use_case, stream.usage)) return false;
+  const bool is_processed = build.streams.feature.primary_video_stream_id == stream.stream_id;
+  return (is_processed && (build.stages.eaf || build.stages.blur_refinement)) ||
+         (build.options.format_converter_enabled && IsEncoderOnlyUsage(stream.usage));
 }
 
 }  // namespace

@@ -103,10 +103,12 @@ void DescribeSensor(const CameraTraits& traits, const Characteristics3A& charact
   BuildSensorCharacteristics(options, &camera);
 }
 
+bool IsRaw(HalPixelFormat format) { return format == RAW10 || format == RAW12 || format == RAW16; }
+
 // What the fastest mode does that can fill such a stream, in frames a second; 0 when none can. Raw pictures are not
 // scaled. A lens of fewer pixels than that gives all that it has.
 float FindFrameRate(const SensorStaticProperties& sensor, HalPixelFormat format, Size size) {
-  const bool is_raw = format == RAW10 || format == RAW12 || format == RAW16;
+  const bool is_raw = IsRaw(format);
   const Size needed = FitIntoArray(size, sensor.pixel_array_size);
   float fastest = 0;
   for (const auto& [picture, frame_rate] : sensor.pictures) {
@@ -116,13 +118,12 @@ float FindFrameRate(const SensorStaticProperties& sensor, HalPixelFormat format,
   return fastest;
 }
 
-// The same for all lenses that can fill it, as any of them may lead.
+// The same for all lenses, as any of them may lead. Raw pictures are always the main one's.
 float FindFrameRate(const CameraTraits& traits, HalPixelFormat format, Size size) {
   float slowest = FindFrameRate(traits.sensor, format, size);
-  for (const SensorStaticProperties& sensor : traits.further_sensors) {
-    const float frame_rate = FindFrameRate(sensor, format, size);
-    if (frame_rate > 0) slowest = slowest > 0 ? std::min(slowest, frame_rate) : frame_rate;
-  }
+  if (IsRaw(format)) return slowest;
+  for (const SensorStaticProperties& sensor : traits.further_sensors)
+    slowest = std::min(slowest, FindFrameRate(sensor, format, size));
   return slowest;
 }
 

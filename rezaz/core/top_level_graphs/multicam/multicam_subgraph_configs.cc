@@ -65,9 +65,14 @@ bool AllowsSoftwareDenoise(const GraphConfiguration& configuration) {
 // Blocks may read while their producer writes for one camera of a session only. All cameras share the blocks, and each
 // block takes its frames in the order in which they come, which at the two ends of a link need not be the same: one end
 // would begin with one camera's frame and the other with the other's, and each would wait for its partner. A change of
-// the lead is enough for that.
+// the lead is enough for that. The main camera leads most.
 bool MaySynchroniseDma(const CameraId& camera, const SessionContext& session) {
-  return session.IsSoleOpenSession() && camera == *session.GetGraphConfiguration()->camera_ids().begin();
+  if (!session.IsSoleOpenSession()) return false;
+  const std::set<CameraId>& cameras = session.GetGraphConfiguration()->camera_ids();
+  const ModuleSpec& main =
+      session.GetCameraId().GetCameraCharacteristics()->logical_multi_camera.default_sensor_module_spec;
+  const auto found = std::ranges::find(cameras, main, &CameraId::GetModuleSpec);
+  return camera == (found != cameras.end() ? *found : *cameras.begin());
 }
 
 // The session gives its input stream to one camera that can reprocess.

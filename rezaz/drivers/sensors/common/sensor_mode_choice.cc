@@ -23,6 +23,7 @@ constexpr float kHighSpeedFps = 120;
 constexpr float kHighestFallbackFps = 30.5;
 constexpr float kAspectSlack = 0.15f;  // ratios this close count as equally good
 constexpr float kHeadroomSlack = 1;    // and so do frame rates
+constexpr float kLeastShareOfFullView = 0.75f;
 constexpr rezaz_api::Range<float> kVariableVideoRate = {15, 60};
 constexpr int32_t kFirstChipWithoutHdrFallback = 13;
 
@@ -251,11 +252,13 @@ class ModeChoice {
     return wanted_.require_full_fov && std::abs(AspectRatio(mode.output.image.size) - aspect_ratio_) > kAspectSlack;
   }
 
-  // The largest that is as fast. Its pictures are enlarged, but streams of every shape show what they should.
+  // The largest that is as fast. Its pictures may have to be enlarged a little, so that streams of every shape show
+  // what they should; but not a photo from half its pixels.
   std::optional<size_t> FindFullView() const {
     std::optional<size_t> largest;
     for (size_t i = 0; i < modes_.size(); ++i) {
       if (!IsEligible(modes_[i]) || !HasSuitableFrameRate(modes_[i]) || CutsView(modes_[i])) continue;
+      if (!Covers(modes_[i].output.image.size, kLeastShareOfFullView)) continue;
       if (!largest || modes_[i].output.image.size.area() > modes_[*largest].output.image.size.area()) largest = i;
     }
     return largest;

@@ -119,17 +119,19 @@ TEST(SensorModeChoiceTest, NoneCutsTheViewThatStreamsOfSeveralShapesNeed) {
   const SensorMode slow = Mode({3264, 2448}, 24), binned = Mode({1632, 1224}, 30, 2), wide = Mode({3264, 1836}, 30);
   const struct {
     std::vector<SensorMode> modes;
+    Size size;
     bool require_full_fov;
     size_t index;
-  } cases[] = {{{slow, binned, wide}, true, 1},
-               {{slow, binned, wide}, false, 2},
-               {{slow, wide}, true, 1}};  // none that is fast enough shows all
-  for (const auto& [modes, require_full_fov, index] : cases) {
+  } cases[] = {{{slow, binned, wide}, {1920, 1080}, true, 1},
+               {{slow, binned, wide}, {1920, 1080}, false, 2},
+               {{slow, binned, wide}, {3264, 1836}, true, 2},  // a photo, not from half its pixels
+               {{slow, wide}, {1920, 1080}, true, 1}};
+  for (const auto& [modes, size, require_full_fov, index] : cases) {
     SensorTables tables = Tables(modes);
     tables.properties.pixel_array_size = {3264, 2448};
     const SensorModeRequirement requirement = {
-        .size = {1920, 1080}, .frame_rate_range = {30, 30}, .require_full_fov = require_full_fov};
-    EXPECT_EQ(GetModeIndex(MakeSetup(tables), requirement, false), index) << modes.size() << " " << require_full_fov;
+        .size = size, .frame_rate_range = {30, 30}, .require_full_fov = require_full_fov};
+    EXPECT_EQ(GetModeIndex(MakeSetup(tables), requirement, false), index) << size << " " << require_full_fov;
   }
 }
 
