@@ -172,6 +172,32 @@ TEST(FlashTest, APictureIsWellExposedHoweverSoonItFollowsTheTrigger) {
   }
 }
 
+TEST(FlashTest, ThePictureOfAnApplicationThatFlashesByItselfIsWellExposed) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->Skip(25);
+  const auto flashes = session->TakeSeries(24, [](int index, hal::CaptureRequest& request) {
+    constexpr int32_t kStrengths[] = {1, 10, 20};
+    if (index % 8 != 4) return;
+    request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+    request.settings->Set(ANDROID_FLASH_STRENGTH_LEVEL, kStrengths[index / 8]);
+  });
+  for (const int index : {4, 12, 20}) EXPECT_NEAR(Luma(flashes[index]), kGreyLuma, 30) << index;
+}
+
+TEST(FlashTest, ALensThatReturnsDoesNotGoOnWithAPreflashThatHasEnded) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  bench.warnings().TolerateLostFrames();
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  session->Set({kAutoFlash, "android.control.zoomRatio=0.6"});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  session->Skip(1, kTrigger);
+  session->Set({"android.control.zoomRatio=1"});
+  session->Skip(5, kCancel);
+  session->Set({"android.control.zoomRatio=0.6"});
+  for (const Photo& photo : session->Skip(12)) EXPECT_EQ(FlashState(photo), ANDROID_FLASH_STATE_READY) << photo.number;
+}
+
 TEST(FlashTest, WhateverCameBeforeThePreviewSettlesAndPicturesAreWellExposed) {
   constexpr int kSettling = 16, kEvents = 3, kRounds = 6;
   LoadedDevice bench(kBench, GreyWall("10"));

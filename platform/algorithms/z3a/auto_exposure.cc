@@ -16,10 +16,10 @@ namespace {
 
 using Led = Precapture::Led;
 
-constexpr double kFlashShortfall = 2;  // stops
-
-// In ms times gain, about 20 lux: a darker scene wants the flash even where the sensor could reach it, for the noise.
-constexpr double kDarkestWithoutFlash = 1100;
+// A scene wants the flash that is darker than about 20 lux, for the noise; and one that the longest exposure leaves too
+// dark by so many stops.
+constexpr double kDarkestWithoutFlash = 1100;  // ms times gain
+constexpr double kFlashShortfall = 2;
 
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
@@ -82,6 +82,12 @@ struct LedCurrents {
     const auto at_most = [](float current, float limit) { return limit > 0 ? std::min(current, limit) : current; };
     preflash = at_most(kWanted, led.max_torch_current);
     main = at_most(std::max(preflash, led.min_flash_current), led.max_flash_current);
+  }
+
+  // For an application that says how strong it wants the single flash.
+  void SetStrength(int32_t level, int32_t most, const FlashDeviceState& led) {
+    if (most <= 1 || led.max_flash_current <= 0) return;
+    main = std::lerp(led.min_flash_current, led.max_flash_current, (std::clamp(level, 1, most) - 1.0F) / (most - 1));
   }
 
   float preflash;
@@ -154,6 +160,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   session_->limits_ois_angle = config.enable_ois_angle_limit;
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
     session_->has_flash = camera->flash.info.available;
+    session_->most_flash_strength = camera->flash.single_strength_max_level;
     if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0)
       session_->aperture = camera->lens_infos[0].aperture;
   }
@@ -166,9 +173,13 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
-  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
+  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
+    session.scene = *others;
+    if (!others->has_precapture) session.precapture.Forget();
+  }
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
+  NoticePulse(input);
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
   const ExposureConfig exposure =
@@ -180,6 +191,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
   EchoControls(request, input.settings_view, metadata);
   std::vector results = {MakeResult(exposure, request, input.frame_number)};
+  session.scene.has_precapture = session.precapture.is_running() || session.precapture.is_for_flash();
   lead_lens_->Report(roles, session.scene);
   return results;
 }
@@ -216,6 +228,12 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
                                        .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
   const bool can_serve = session_->has_flash || mode == ANDROID_CONTROL_AE_MODE_OFF;
+  const bool single_flash =
+      session_->has_flash && ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE;
+  LedCurrents led(input.flash_device_state);
+  const auto strength = ReadValue<int32_t>(settings, ANDROID_FLASH_STRENGTH_LEVEL);
+  if (mode == ANDROID_CONTROL_AE_MODE_ON && single_flash && strength)
+    led.SetStrength(*strength, session_->most_flash_strength, input.flash_device_state);
   return {.mode = can_serve ? mode : uint8_t{ANDROID_CONTROL_AE_MODE_ON},
           .locked = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_LOCK) == ANDROID_CONTROL_AE_LOCK_ON,
           .precapture_trigger = ReadValue<uint8_t>(settings, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER).value_or(0),
@@ -223,11 +241,10 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .fps = ReadFpsRange(input).value_or(session_->program.default_fps_range()),
           .antibanding_mode = antibanding_mode,
           .mains_hz = GetMainsFrequency(antibanding_mode, session_->scene.mains_hz),
-          .single_flash =
-              session_->has_flash && ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE,
+          .single_flash = single_flash,
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE,
-          .led = LedCurrents(input.flash_device_state)};
+          .led = led};
 }
 
 // The parser's window has a least size, and under high zoom shows more than the picture.
@@ -256,10 +273,11 @@ AutoExposure::Shot AutoExposure::FindShot(int64_t frame_number) const {
 // time when their statistics come.
 void AutoExposure::NoticePulse(const AeControllerInput& input) {
   const auto& shots = session_->shots;
-  const bool burns = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED &&
-                     GetTorch(*NewestFrame(input)) != kTorchWasOn &&
-                     std::ranges::count(shots, Led::kPulse, &Shot::led) > 0;
-  if (burns || shots.back().led == Led::kPulse) session_->last_pulse_frame = input.frame_number;
+  const AeSynchronizedInput* frame = NewestFrame(input);
+  const bool is_torch = frame != nullptr && GetTorch(*frame) == kTorchWasOn;
+  const bool may_burn = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !is_torch &&
+                        std::ranges::count(shots, Led::kPulse, &Shot::led) > 0;
+  if (may_burn || shots.back().led == Led::kPulse) session_->last_pulse_frame = input.frame_number;
 }
 
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
@@ -267,7 +285,6 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
 
   const int64_t frame_number = input.synchronized_input.back().frame_number;
-  NoticePulse(input);
   const Shot shot = FindShot(frame_number);
   const bool is_light_known = shot.led == Led::kOff
                                   ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame
@@ -287,12 +304,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
       ReadMeter(*input.parsed_ae, {.shown = shown, .compensation = request.compensation});
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
-  const double scene_total = measured_total * kTargetLevel / reading->mean_level;
-  session_->brightness_total = scene_total;
+  if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->mean_level;
   // Such a frame may be all white or all black, which says little about the scene.
   if (shot.is_manual) return;
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, reading->shortfall, request);
-  scene.scene_total = scene_total;
+  scene.scene_total = session_->brightness_total;
   const double next =
       session_->loop.Follow(scene.total, {measured_total, reading->shortfall},
                             {.program = session_->program, .fps = request.fps, .compensation = request.compensation});

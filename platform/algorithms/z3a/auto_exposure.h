@@ -33,9 +33,10 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
-  // What the scene needs by the light of the LED.
+  // What the scene needs by the light of the LED. Until a frame has told, as for a subject near by, which gets 400 lux:
+  // the preview begins dark rather than white, and a dark frame tells at once by how much.
   struct LitExposure {
-    double total = 55;  // ms times gain; until a preflash has told, as for a subject near by
+    double total = 55;  // ms times gain
     float milliamps = 200;
     bool converged = false;  // the last frame with that light was exposed well, or as well as the sensor can
   };
@@ -46,6 +47,7 @@ class AutoExposure final : public AeInterface {
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
+    bool has_precapture = false;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -80,14 +82,15 @@ class AutoExposure final : public AeInterface {
     AeStatsConfig stats_config;
     bool limits_ois_angle = false;
     bool has_flash = true;
-    double aperture = 2;  // f-number
-    Point array_origin;   // where the sensor's output begins in the active array
-    Point binning{1, 1};  // active-array pixels for one of the output
+    int32_t most_flash_strength = 0;  // of android.flash.strengthLevel
+    double aperture = 2;              // f-number
+    Point array_origin;               // where the sensor's output begins in the active array
+    Point binning{1, 1};              // active-array pixels for one of the output
 
     Scene scene;
     ExposureLoop loop;
     Precapture precapture;
-    std::array<Shot, 16> shots;                 // the latest last
+    std::array<Shot, 16> shots;                 // the latest last; more than are ever under way
     int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
     std::optional<ExposureConfig> last_result;  // whoever chose it

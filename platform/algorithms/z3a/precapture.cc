@@ -52,7 +52,14 @@ void Precapture::NoticeEnd(const Request& request) {
                        request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL;
   if (is_over) awaits_picture_ = false;
   if (!is_over && !(was_flushed && !request.is_still_capture)) return;
-  stage_ = stage_ == Stage::kLit ? Stage::kCancelled : Stage::kIdle;
+  const bool is_lit = stage_ == Stage::kLit;
+  Forget();
+  if (is_lit) stage_ = Stage::kCancelled;
+}
+
+// The flash node goes on to wait for the picture, and so does this.
+void Precapture::Forget() {
+  stage_ = Stage::kIdle;
   frames_left_ = 0;
 }
 

@@ -33,6 +33,9 @@ class Precapture {
   // request, it is not coming.
   void Flush() { was_flushed_ = true; }
 
+  // Another lens has seen its end, while this one got no requests.
+  void Forget();
+
   // Exposure is still to settle.
   bool is_running() const { return frames_left_ > 0; }
 
