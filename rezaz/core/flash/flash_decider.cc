@@ -82,7 +82,7 @@ bool FlashDecider::Decide(const FlashRequest& request) {
   } else if (LeavesFlashToRequest(request) && request.flash_mode) {
     FollowFlashMode(request, *request.flash_mode);
   }
-  return !skip_apply_ && (setting_.mode != kFlash || fires_);
+  return fires_ || (!skip_apply_ && setting_.mode != kFlash);
 }
 
 void FlashDecider::FollowExposure(const FlashRequest& request) {

@@ -8,6 +8,7 @@
 namespace rezaz {
 namespace {
 
+constexpr uint8_t kManual = ANDROID_CONTROL_AE_MODE_OFF;
 constexpr uint8_t kOn = ANDROID_CONTROL_AE_MODE_ON;
 constexpr uint8_t kAuto = ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH;
 constexpr uint8_t kOff = ANDROID_FLASH_MODE_OFF;
@@ -70,7 +71,7 @@ TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
        "torch50 flash400"},
       {{{kOn, kSingle}, {kOn, kOff}, {kOn, kOff}}, "flash - off"},
       {{{kOn, kSingle}, {kAuto}, {kAuto}}, "flash - off"},
-      {{{kOn, kSingle}, {kOn, kSingle}, {kOn, kSingle}}, "flash flash flash"},
+      {{{kOn, kSingle}, {kOn, kSingle}, {kManual, kSingle}}, "flash flash flash"},
       {{{kAuto, kOff, kStart},
         {.ae_mode = kAuto, .is_still_capture = true, .is_long_exposure = true},
         {kAuto, kOff, kStart},
