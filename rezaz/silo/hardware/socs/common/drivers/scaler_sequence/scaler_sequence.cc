@@ -11,6 +11,7 @@
 #include "rezaz/api/math/size_utils.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/utils/rect_utils.h"
 #include "rezaz/utils/scaler/scaler_utils.h"
 
 namespace rezaz {
@@ -20,6 +21,19 @@ constexpr Property<bool> kCheckBufferSize{"vendor.camera.debug.scaler_sequence_c
                                           "false: a scaler is given buffers that are too small for their format"};
 
 Rect Whole(Size size) { return {0, 0, size.width, size.height}; }
+
+// The least aligned region about that centre which holds `roi`; none when `bounds` have no room for it.
+std::optional<Rect> Enclose(const Rect& roi, Point center, const PixelAlignment& alignment, const Rect& bounds) {
+  const int32_t step = std::max(alignment.crop_start, (alignment.size + 1) / 2);
+  const auto half = [&](int32_t start, int32_t end, int32_t middle) {
+    return static_cast<int32_t>(AlignUp(std::max(middle - start, end - middle), step));
+  };
+  const int32_t across = half(roi.left(), roi.right(), center.x), down = half(roi.top(), roi.bottom(), center.y);
+  const Rect region(center.x - across, center.y - down, center.x + across, center.y + down);
+  const bool fits = region.left() >= bounds.left() && region.top() >= bounds.top() &&
+                    region.right() <= bounds.right() && region.bottom() <= bounds.bottom();
+  return fits ? std::optional(region) : std::nullopt;
+}
 
 Status ValidateRoi(Size size, const Rect& roi) {
   if (roi.left() < 0 || roi.top() < 0 || roi.right() > size.width || roi.bottom() > size.height) {
@@ -157,8 +171,17 @@ Status ScalerSequence::PlanCropAndUpScaler(const ScalerStageSpecs& specs, const 
   if (!chosen) return OkStatus();
 
   constexpr float kAnySize = std::numeric_limits<float>::max();
-  ASSIGN_OR_RETURN(const Rect crop, find_crop({roi_.width(), roi_.height()}, specs.crop_and_up_scaler.alignment,
-                                              {{0, 0}, {kAnySize, kAnySize}, Whole(input_.size)}));
+  Rect crop = roi_;
+  if (options.crop_policy == ScalerCropPolicy::kFitRoi) {
+    // The chains cut the region out of the enlarged image, whose pixels are finer.
+    const PixelAlignment& own = specs.crop_and_up_scaler.alignment;
+    if (const auto around = Enclose(roi_, center, own, bounds.value_or(Whole(input_.size)))) {
+      crop = *around;
+    } else {
+      ASSIGN_OR_RETURN(
+          crop, find_crop({roi_.width(), roi_.height()}, own, {{0, 0}, {kAnySize, kAnySize}, Whole(input_.size)}));
+    }
+  }
   const float ratio = options.up_scaler_mode == CropAndUpScalerMode::kInteger ? std::floor(*chosen) : *chosen;
   const auto enlarge = [&](int32_t length) {
     return static_cast<int32_t>(AlignUp(static_cast<int64_t>(ratio * length), overall.alignment.size));
@@ -173,7 +196,14 @@ Status ScalerSequence::PlanChains(const ScalerStageSpecs& specs, ScalerCropPolic
   const ScalerSpec of_chain = CombineScalerSpecs(specs.crop_and_scaler, specs.down_scaler);
   const bool enlarged = !crop_and_up_scaler_.bypass;
   const Size image = enlarged ? crop_and_up_scaler_.output_size : input_.size;
-  const Rect region = enlarged ? Whole(image) : roi_;
+  RectF region = ToOrderedRectF(roi_);
+  if (enlarged) {
+    const Rect& taken = crop_and_up_scaler_.crop;
+    const float x = 1.f * image.width / taken.width(), y = 1.f * image.height / taken.height();
+    region = RectF(std::max(0.f, x * (roi_.left() - taken.left())), std::max(0.f, y * (roi_.top() - taken.top())),
+                   std::min<float>(image.width, x * (roi_.right() - taken.left())),
+                   std::min<float>(image.height, y * (roi_.bottom() - taken.top())));
+  }
   const Point center = GetRoiCenter(region, image, enlarged ? of_chain.alignment : alignment);
   if (enlarged) bounds.reset();  // they count in the input, and the first stage has kept them
 
@@ -183,7 +213,7 @@ Status ScalerSequence::PlanChains(const ScalerStageSpecs& specs, ScalerCropPolic
   };
   for (ScalerChain& chain : chains_) {
     const Size target = chain.output.size;
-    Rect crop = region;
+    Rect crop = enlarged ? Whole(image) : roi_;
     if (policy == ScalerCropPolicy::kFitRoi) {
       ASSIGN_OR_RETURN(crop, FindValidRoi(region, center, target, of_chain.alignment,
                                           ComputeCropLimits(image, target, of_chain.supported_scale_ratio), bounds));

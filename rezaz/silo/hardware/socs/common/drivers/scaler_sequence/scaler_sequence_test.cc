@@ -86,5 +86,18 @@ TEST(ScalerSequenceTest, BoundsOfTheInputDoNotCutTheEnlargedImage) {
   EXPECT_EQ(plan->chains()[0].crop_and_scaler.crop, Rect(0, 0, 640, 480));
 }
 
+// The alignment is coarse for a small region, and a slow zoom would move in leaps.
+TEST(ScalerSequenceTest, ASmallRegionIsCutOutOfItsEnlargedImage) {
+  for (int half = 66; half < 150; ++half) {
+    const Rect roi(320 - half, 240 - half * 3 / 4, 320 + half, 240 + half * 3 / 4);
+    const auto plan = Plan({640, 480}, roi, {{640, 480}}, ScalerCropPolicy::kFitRoi);
+    ASSERT_OK(plan.status());
+    const Rect taken = plan->crop_and_up_scaler().crop, crop = plan->chains()[0].crop_and_scaler.crop;
+    const float scale = 1.f * taken.width() / plan->crop_and_up_scaler().output_size.width;
+    EXPECT_NEAR(crop.width() * scale, 2 * half, 1.5);
+    EXPECT_NEAR(taken.left() + (crop.left() + crop.right()) / 2 * scale, 320, 0.5);
+  }
+}
+
 }  // namespace
 }  // namespace rezaz
