@@ -484,6 +484,41 @@ TEST_F(ItpDriverTest, AFlushOrReleaseReturnsEveryBufferForGood) {
   }
 }
 
+// Both are held back for the merge block, one after the other.
+TEST_F(ItpDriverTest, AFlushOfLinkedFramesCostsAnotherCameraNothing) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "3");
+  const auto merge = OpenEnabledClient("ztnr-merge");
+  ASSERT_OK(merge->EventControlSet(merge->GetDeviceId(), HwEvent(0), kEventIrqEnable));
+  Open(nullptr, merge->GetDeviceId());
+  ItpProcessingContext* const context = Acquire();
+  ItpProcessingContext* const bystander = Acquire();
+  for (const bool starts_behind_bystander : {false, true}) {
+    std::vector<std::shared_ptr<Image>> of_bystander;
+    if (starts_behind_bystander) of_bystander.push_back(Queue(bystander, FrameOf(Flat(kOrange, {1024, 768}))));
+    const auto first = Queue(context, FrameOf(Flat(), {}, /*linked=*/true));
+    const auto second = Queue(context, FrameOf(Flat(), {}, /*linked=*/true));
+    of_bystander.push_back(Queue(bystander));
+    if (!starts_behind_bystander) imaging_driver::WaitUntilIdle();
+    ASSERT_OK(driver_->Flush(context));
+    for (const auto& output : {first, second}) EXPECT_THAT(WaitFor(output), StatusIs(StatusCode::kAborted));
+    for (const auto& output : of_bystander) EXPECT_THAT(ColorOf(output), Near(kWithDefaultMatrix));
+  }
+}
+
+// Nothing tells that the turn of the first has come.
+TEST_F(ItpDriverTest, FramesWhoseRegistersAreNotWrittenEnd) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "3");
+  ItpProcessingContext* const context = Acquire();
+  const auto gate = QueueGate();
+  const auto first = Queue(context), second = Queue(context);
+  machine().FailCommand(kDevice, imaging_driver::FaultPlan::kTransactionRun, -EIO, 2);
+  Answer(*gate, CancelledError("flushed"));
+  ASSERT_OK(driver_->UpdatePowerMode(context, PowerMode::kStandby, 0));
+  for (const auto& output : {first, second}) EXPECT_THAT(WaitFor(output), StatusIs(StatusCode::kAborted));
+  ASSERT_OK(driver_->UpdatePowerMode(context, PowerMode::kNormal, 1));
+  EXPECT_THAT(ColorOf(Queue(context)), Near(kWithDefaultMatrix));
+}
+
 TEST_F(ItpDriverTest, AFailedAcquisitionLeavesNothingAndCleanupsAreArmedOnce) {
   ItpRequirements cached = Stream();
   cached.output0_slc_partition = *cache_->AllocateBuffer(4096);

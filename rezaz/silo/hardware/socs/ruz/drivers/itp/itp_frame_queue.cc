@@ -25,6 +25,7 @@ constexpr Duration kLongFrame = Milliseconds(110);  // in which the merge block 
 constexpr Duration kConsumerWaitPerStream = Milliseconds(30);
 constexpr Duration kConsumerWaitMargin = Milliseconds(10);
 constexpr Duration kConsumerStartLimit = Milliseconds(15);  // from its readiness to its interrupt
+constexpr std::chrono::milliseconds kHeldFramePollPeriod(2);
 
 constexpr struct {
   std::string_view name;
@@ -49,6 +50,7 @@ StatusOr<int64_t> GetTransactionId(const TransactionSubmitResult& result, const 
 void Inherit(const FrameConfiguration& earlier, FrameConfiguration& later) {
   later.shadow.entries.Prepend(earlier.shadow.entries);
   later.color_tables.insert(later.color_tables.end(), earlier.color_tables.begin(), earlier.color_tables.end());
+  if (!later.direct_clut_load) later.direct_clut_load = earlier.direct_clut_load;
 }
 
 }  // namespace
@@ -110,26 +112,25 @@ Status ItpFrameQueue::Abort(const Status& reason) {
   return disabled.ok() ? reset : disabled;
 }
 
-// The oldest waiting batch runs too, since its registers may be on their way into the shadow banks. If it is linked, it
-// may have to wait for a consumer that is flushed as well, so it ends with that wait.
+// Each batch keeps its turn, since those behind build on its settings. A linked one ends when that comes, as its
+// consumer is flushed too, and will not start.
 Status ItpFrameQueue::Flush(const ItpProcessingContext* context, const Status& reason) {
   const MutexLock lock(mutex_);
-  while (!waiting_.empty() && waiting_.front()->context == context && waiting_.front()->votf_output_enabled) {
-    TwoStageSoftwareFenceHelper::SignalReadyToStart(waiting_.front()->out_images, reason).IgnoreError();
-    if (!event_handler_.TakeHeldFrame()) break;
-    GiveUpOldestFrame(reason);
+  for (const FramePtr& frame : waiting_) {
+    if (frame->context == context && frame->votf_output_enabled)
+      TwoStageSoftwareFenceHelper::SignalReadyToStart(frame->out_images, reason).IgnoreError();
   }
-  for (size_t first = 1; first < waiting_.size(); ++first) {
-    if (waiting_[first]->context != context) continue;
-    RearmWaitingFrames(first, *waiting_[first], context, reason);
-    break;
+  const Clock::time_point begin = Clock::now();
+  while (CountPendingLocked(context) > 0) {
+    if (!waiting_.empty() && waiting_.front()->context == context && event_handler_.TakeHeldFrame()) {
+      GiveUpOldestFrame(reason);
+      continue;
+    }
+    const Clock::time_point deadline = std::max(begin, last_progress_) + ToChronoNanoseconds(Stretched(kLongFrame));
+    if (Clock::now() >= deadline) return DeadlineExceededError("A batch does not end");
+    progressed_.WaitUntil(mutex_, std::min(deadline, Clock::now() + kHeldFramePollPeriod));
   }
-  const auto have_ended = [&] {
-    mutex_.AssertHeld();
-    return CountPendingLocked(context) == 0;
-  };
-  if (progressed_.WaitFor(mutex_, Stretched(kLongFrame), have_ended)) return OkStatus();
-  return DeadlineExceededError("A batch does not end");
+  return OkStatus();
 }
 
 Status ItpFrameQueue::Stop() {
@@ -149,15 +150,21 @@ bool ItpFrameQueue::IsHung() const {
   return hung_;
 }
 
-// A pipe that has gone idle need not be given the time that a busy one may take. When it has also developed the batch,
-// the pictures are written, and only their interrupt is missing.
+// A pipe that has gone idle need not be given the time that a busy one may take, but the event thread may be late. When
+// the pipe has also developed the batch, the pictures are written, and only their interrupt is missing.
 void ItpFrameQueue::CheckProgress() {
   const MutexLock lock(mutex_);
   ReleaseHeldFrame();
-  if (running_ == nullptr) return;
   const Duration silence = FromChrono(Clock::now() - last_progress_);
+  const bool is_stuck = silence >= Stretched(kTimeToStart + kStartToEnd);
+  if (running_ == nullptr) {
+    if (!is_stuck || waiting_.empty() || waits_for_consumer_) return;
+    return event_handler_.TakeHeldFrame() ? GiveUpOldestFrame(DeadlineExceededError("The merge block does not start"))
+                                          : DeclareHang();
+  }
   const bool is_idle = silence >= Stretched(kLongFrame) && core_->IsIdle().value_or(false);
-  if (!is_idle && silence < Stretched(kTimeToStart + kStartToEnd)) return;
+  if (is_idle && client_->device().Wait(Device::kReadable, ZeroDuration()).ok()) return;
+  if (!is_idle && !is_stuck) return;
   if (!is_idle || !running_->was_developed) return DeclareHang();
   event_handler_.UnwatchFrameEvents().IgnoreError();
   if (const Status voted = FinishRunningFrame(/*end_was_seen=*/false); !voted.ok()) LOG(ERROR) << voted;
@@ -219,7 +226,9 @@ Status ItpFrameQueue::Arm(FrameConfiguration& frame) {
   return OkStatus();
 }
 
-Status ItpFrameQueue::Disarm(const FrameConfiguration& frame) {
+Status ItpFrameQueue::Rearm(FrameConfiguration& frame) {
+  LOG(INFO) << frame << " Replacing transactions for config: ShadowTransactionId " << frame.shadow_transaction_id
+            << ", CopyShadowTransactionId " << frame.copy_shadow_transaction_id;
   Status cancelled;
   for (const int64_t id : {frame.shadow_transaction_id, frame.copy_shadow_transaction_id}) {
     const Status status = client_->TransactionCancel(id);
@@ -227,46 +236,34 @@ Status ItpFrameQueue::Disarm(const FrameConfiguration& frame) {
     cancelled = Annotate(status, StrCat("Cancelling a ITP transaction failed. id: ", id));
     client_->TransactionCancel(id).IgnoreError();  // once more: it would run in another batch's turn
   }
-  return cancelled;
-}
-
-Status ItpFrameQueue::Rearm(FrameConfiguration& frame) {
-  LOG(INFO) << frame << " Replacing transactions for config: ShadowTransactionId " << frame.shadow_transaction_id
-            << ", CopyShadowTransactionId " << frame.copy_shadow_transaction_id;
-  const Status disarmed = Disarm(frame);
-  return Annotate(disarmed.ok() ? Arm(frame) : disarmed,
-                  StrCat("Replacing shadow transaction id ", frame.shadow_transaction_id, " failed"));
+  const Status armed = cancelled.ok() ? Arm(frame) : cancelled;
+  return Annotate(armed, StrCat("Replacing shadow transaction id ", frame.shadow_transaction_id, " failed"));
 }
 
 void ItpFrameQueue::GiveUpOldestFrame(const Status& reason) {
   const FramePtr given_up = std::move(waiting_.front());
   waiting_.pop_front();
   Finish(*given_up, reason);
-  RearmWaitingFrames(0, *given_up);
+  RearmWaitingFrames(*given_up);
 }
 
-void ItpFrameQueue::RearmWaitingFrames(size_t first, const FrameConfiguration& turn,
-                                       const ItpProcessingContext* flushed_context, const Status& flushed) {
+void ItpFrameQueue::RearmWaitingFrames(const FrameConfiguration& turn) {
   starts_ = *turn.shadow.trigger_event_counter;
   ends_ = *turn.copy_shadow.trigger_event_counter;
-  const auto begin = waiting_.begin() + static_cast<ptrdiff_t>(first);
-  const std::vector<FramePtr> frames(begin, waiting_.end());
-  waiting_.erase(begin, waiting_.end());
-  LOG(INFO) << turn << " Replacing " << frames.size()
+  LOG(INFO) << turn << " Replacing " << waiting_.size()
             << " entries in one shot queue. Reset frame_start_end_event_count to " << starts_;
-  for (const FramePtr& frame : frames) {
-    const bool is_flushed = flushed_context != nullptr && frame->context == flushed_context;
-    const Status status = is_flushed ? Disarm(*frame) : Rearm(*frame);
-    if (!status.ok()) LOG(ERROR) << *frame << " " << status;
-    if (status.ok() && !is_flushed) {
-      waiting_.push_back(frame);
+  for (FramePtr& frame : std::exchange(waiting_, {})) {
+    const Status status = Rearm(*frame);
+    if (status.ok()) {
+      waiting_.push_back(std::move(frame));
       continue;
     }
-    Finish(*frame, is_flushed ? flushed : status);
+    LOG(ERROR) << *frame << " " << status;
+    Finish(*frame, status);
     frame->in_images.clear();
     frame->out_images.clear();
     if (lost_settings_ != nullptr) Inherit(*lost_settings_, *frame);
-    lost_settings_ = frame;
+    lost_settings_ = std::move(frame);
   }
 }
 
@@ -408,7 +405,7 @@ void ItpFrameQueue::HandleFrameStart() {
   resources_->OnFrameStart();
   if (running_ == nullptr) {
     LOG(INFO) << "Cannot find the config in process";
-    if (!waiting_.empty()) RearmWaitingFrames(0, *waiting_.front());  // which may count it for the next batch
+    if (!waiting_.empty()) RearmWaitingFrames(*waiting_.front());  // which may count it for the next batch
     return;
   }
   if (std::exchange(running_->start_was_seen, true)) {
@@ -449,7 +446,7 @@ Status ItpFrameQueue::FinishRunningFrame(bool end_was_seen) {
     if (!IsPro(chip_revision_)) {
       DeclareHang();  // their copies have begun, and tell nothing of whose they are
     } else if (!waiting_.empty()) {
-      RearmWaitingFrames(0, *waiting_.front());
+      RearmWaitingFrames(*waiting_.front());
     }
   }
   return resources_->UpdateClockAndBandwidth();

@@ -41,8 +41,8 @@ class ItpFrameQueue {
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.
   Status Abort(const Status& reason);
-  // Ends the batches of one context with the reason. Those of others go on, so it waits for the running one, but only
-  // for as long as a batch may take: after an error it has not ended.
+  // Returns when the batches of one context have ended. Those of others go on. After an error one hangs, and an Abort
+  // is due.
   Status Flush(const ItpProcessingContext* context, const Status& reason);
   Status Stop();  // without batches, before the power goes
 
@@ -72,12 +72,9 @@ class ItpFrameQueue {
   StatusOr<int64_t> SubmitTransaction(Transaction& transaction);
   StatusOr<int64_t> SubmitInTurn(Transaction& transaction, int64_t& count) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Arm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Status Disarm(const FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status Rearm(FrameConfiguration& frame) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  // Those from `first` on get the turns from that of the given batch on, but those of a flushed context end.
-  void RearmWaitingFrames(size_t first, const FrameConfiguration& turn,
-                          const ItpProcessingContext* flushed_context = nullptr, const Status& flushed = OkStatus())
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // The first gets the turn of the given batch, which has not run.
+  void RearmWaitingFrames(const FrameConfiguration& turn) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartOldestFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status StartLinkedFrame(const Status& answer) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReleaseHeldFrame() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
