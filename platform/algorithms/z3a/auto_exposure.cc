@@ -300,17 +300,17 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const RectF shown = FindShownArea(input);
   rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
   histogram.crop = ToHistogramRegion(shown, histogram.crop.image_size());
-  const std::optional<MeterReading> reading =
-      ReadMeter(*input.parsed_ae, {.shown = shown, .compensation = request.compensation});
+  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae, shown);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->mean_level;
   // Such a frame may be all white or all black, which says little about the scene.
   if (shot.is_manual) return;
-  if (shot.led != Led::kOff) return FollowLit(shot, measured_total, reading->shortfall, request);
+  if (shot.led != Led::kOff)
+    return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
   scene.scene_total = session_->brightness_total;
   const double next =
-      session_->loop.Follow(scene.total, {measured_total, reading->shortfall},
+      session_->loop.Follow(scene.total, measured_total, *reading,
                             {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
   scene.converged = session_->loop.has_arrived();
   if (!request.locked) scene.total = next;

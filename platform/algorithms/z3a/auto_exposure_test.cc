@@ -15,7 +15,7 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr int kColumns = 8, kRows = 6, kCellPixels = 100;
+constexpr int kColumns = 8, kRows = 6, kDotPixels = 25;
 constexpr float kWhite = 32767;
 
 // How bright each cell is; a grey wall of 1 needs the exposure 55.
@@ -30,17 +30,20 @@ const Scene kScenes[] = {
 };
 
 struct Measured {
-  Measured(const Scene& scene, float exposure) {
+  // A quarter of each cell's pixels are `speck` times as bright as the scene.
+  Measured(const Scene& scene, float exposure, float speck = 1) {
     stats->valid = true;
     stats->grid_width = kColumns;
     stats->valid_region_count = kColumns * kRows;
+    stats->region_pixel_width = stats->region_pixel_height = 1;
     stats->saturation.fill(30000);
     auto histograms = std::make_unique<ParsedRgbyHistogram>();
     ParsedRgbyHistogram::Region& histogram = histograms->regions[0];
     for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) bins->resize(256);
     ParsedGridStats& grid = stats->post_lsc;
-    for (int cell = 0; cell < kColumns * kRows; ++cell) {
-      const float light = scene(cell % kColumns, cell / kColumns) * exposure * 6000 / 55;
+    for (int dot = 0; dot < 4 * kColumns * kRows; ++dot) {
+      const int cell = dot / 4;
+      const float light = scene(cell % kColumns, cell / kColumns) * (dot % 4 == 0 ? speck : 1) * exposure * 6000 / 55;
       const auto level = static_cast<uint32_t>(std::min(light, kWhite));
       for (int channel = 0; channel < 4; ++channel) {
         Plane<int32_t>* const sums[] = {&grid.red_sum, &grid.gr_sum, &grid.gb_sum, &grid.blue_sum};
@@ -48,14 +51,15 @@ struct Measured {
         Plane<uint16_t>* const saturated[] = {&grid.red_saturation_counts, &grid.gr_saturation_counts,
                                               &grid.gb_saturation_counts, &grid.blue_saturation_counts};
         const bool is_saturated = level >= 30000;
-        (*sums[channel])[cell] = is_saturated ? 0 : level * kCellPixels;
-        (*counts[channel])[cell] = is_saturated ? 0 : kCellPixels;
-        grid.saturation_sums[channel][cell] = is_saturated ? level * kCellPixels : 0;
-        (*saturated[channel])[cell] = is_saturated ? kCellPixels : 0;
+        (*sums[channel])[cell] += is_saturated ? 0 : level * kDotPixels;
+        (*counts[channel])[cell] += is_saturated ? 0 : kDotPixels;
+        grid.saturation_sums[channel][cell] += is_saturated ? level * kDotPixels : 0;
+        (*saturated[channel])[cell] += is_saturated ? kDotPixels : 0;
       }
-      for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) (*bins)[level / 128] += kCellPixels;
+      for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) (*bins)[level / 128] += kDotPixels;
     }
     input->single = stats.get();
+    input->final_crop_window = RectF(0, 0, kColumns, kRows);
     input->single_histogram = std::move(histograms);
   }
 
@@ -138,22 +142,48 @@ class Camera {
   bool is_lit_ = false, was_lit_ = false;
 };
 
-TEST(ExposureMeterTest, OneExposureAloneSuitsAScene) {
+// What exposure rests on. The second kind of scene has specks smaller than a cell.
+TEST(ExposureMeterTest, AFrameWantsTheLessLightTheMoreItHad) {
+  const RectF part(0.1F, 0.1F, 0.6F, 0.6F);
   for (const Scene& scene : kScenes) {
-    for (const double compensation : {-2.0, -0.5, 0.0, 1.0, 2.0}) {
-      int turns = 0;
-      bool was_short = true;
-      for (double stops = -12; stops < 20; stops += 0.04) {
-        const Measured frame(scene, static_cast<float>(std::exp2(stops)));
-        const bool is_short = ReadMeter(*frame.input, {.compensation = compensation})->shortfall > 0;
-        turns += std::exchange(was_short, is_short) != is_short;
+    for (const float speck : {1, 30}) {
+      for (const char* const subject : {"none", "head", "touched"}) {
+        SCOPED_TRACE(testing::Message() << &scene - kScenes << ", specks " << speck << ", subject " << subject);
+        MeterReading before = {.least_shortfall = 99, .most_shortfall = 99};
+        int turns = 0;
+        for (double stops = -12; stops < 20; stops += 0.08) {
+          const Measured frame(scene, static_cast<float>(std::exp2(stops)), speck);
+          if (subject == std::string("head")) frame.input->heads = {.count = 1, .faces = {{{.rect = part}}}};
+          if (subject == std::string("touched")) frame.input->touch_roi = {.enabled = true, .roi = part};
+          const MeterReading reading = *ReadMeter(*frame.input, {});
+          EXPECT_LE(reading.least_shortfall, before.least_shortfall + 0.02) << stops;
+          EXPECT_LE(reading.most_shortfall, before.most_shortfall + 0.02) << stops;
+          EXPECT_EQ(reading.least_shortfall > 0, reading.most_shortfall > 0) << stops;
+          turns += before.most_shortfall > 0 && reading.most_shortfall <= 0;
+          before = reading;
+        }
+        EXPECT_EQ(turns, 1);
       }
-      EXPECT_EQ(turns, 1) << &scene - kScenes << " brightened by " << compensation;
     }
   }
 }
 
-// Whatever happens before, exposure ends where it does when the camera opens on the same scene.
+TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
+  for (const Scene& scene : kScenes) {
+    SCOPED_TRACE(&scene - kScenes);
+    Camera camera;
+    camera.scene = scene;
+    const double usual = camera.Run(60).total;
+    for (const int32_t steps : {1, 3, 6, 9, 12, 6, 0, -6, -12, 12, 0}) {
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      for (const int frames : {1, 20})
+        EXPECT_NEAR(std::log2(camera.Run(frames).total / usual), steps / 6.0, 0.1) << steps;
+    }
+  }
+}
+
+// Whatever happens before, exposure ends where it does when the camera opens on the same scene. Only a picture that is
+// to be brighter than usual may hide what that is, so such a compensation is taken back first.
 TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
   for (int seed = 0; seed < 60; ++seed) {
     SCOPED_TRACE(seed);
@@ -194,12 +224,13 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
       }
       camera.Run(1 + pick(12));
     }
+    camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation = std::min(compensation, 0));
     Camera opened;
     opened.scene = camera.scene;
     opened.light = camera.light;
     opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
     const double expected = opened.Run(100).total;
-    camera.Run(25);
+    camera.Run(30);  // a second
     for (int i = 0; i < 15; ++i) {
       const Camera::Frame frame = camera.Step();
       EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;

@@ -6,34 +6,43 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr double kSpeed = 0.6;  // the part of the way that each frame brings
+// What is washed out is mostly brighter than it looks, so exposure goes down by this many times what it surely has to.
+// With more it would often go too far.
+constexpr double kStride = 2;
 
 // In stops.
-constexpr double kMaxStep = 1;
+constexpr double kMaxStep = 1;  // for each frame, since the sensor answers some frames later
 constexpr double kRestingError = 0.05;
-constexpr double kNewScene = 1;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
+constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
 
 }  // namespace
 
-// Under a lamp that flickers, each frame wants another exposure: that changes nothing until some in a row want more, or
-// less, or one wants much.
-double ExposureLoop::Follow(double total, const Frame& frame, const Limits& limits) {
-  // In stops and without the compensation, like all here.
+// Under a lamp that flickers, each frame wants another exposure, so the middle one of the latest counts.
+double ExposureLoop::Follow(double total, double frame_total, const MeterReading& frame, const Limits& limits) {
+  // In stops and without the compensation, like all here but `measured`.
   const auto reachable = [&](double exposure) {
     return std::log2(limits.program.Clamp(std::exp2(exposure + limits.compensation), limits.fps)) - limits.compensation;
   };
   const double current = reachable(std::log2(total));
-  const double measured = std::log2(frame.total) - limits.compensation;
-  const double wanted = measured + frame.shortfall;
-  std::ranges::rotate(latest_wanted_, latest_wanted_.begin() + 1);
-  latest_wanted_.back() = wanted;
-  const auto [least, most] = std::ranges::minmax(latest_wanted_);
-  const bool is_flicker = least <= current && current <= most && std::abs(wanted - current) < kNewScene;
-  const double error = is_flicker ? 0 : wanted - current;
-  has_arrived_ = std::abs(reachable(current + error) - measured) < kConvergedError &&
-                 std::abs(reachable(wanted) - measured) < kNewScene / 2;
-  return std::abs(error) < kRestingError ? total : std::exp2(current + std::clamp(kSpeed * error, -kMaxStep, kMaxStep));
+  const double measured = std::log2(frame_total);
+  const double least = measured + frame.least_shortfall;
+  const double most = measured + frame.most_shortfall;
+  const double exposed = measured - limits.compensation;
+  std::ranges::rotate(latest_, latest_.begin() + 1);
+  latest_.back() = {least, most, reachable(std::clamp(exposed, least, most)) - exposed};
+
+  std::array<Wish, 3> sorted = latest_;
+  std::ranges::sort(sorted, {}, &Wish::error);
+  has_arrived_ = std::abs(sorted[1].error) < kConvergedError && std::abs(latest_.back().error) < kFlicker;
+
+  const auto nearest = [&](const Wish& wish) { return std::clamp(current, wish.least, wish.most); };
+  std::ranges::sort(sorted, {}, nearest);
+  const bool may_flicker = std::abs(nearest(latest_.back()) - current) < kFlicker;
+  const Wish& wish = may_flicker ? sorted[1] : latest_.back();
+  const double next = std::clamp(std::lerp(current, nearest(wish), kStride), wish.least, wish.most);
+  if (std::abs(next - current) < kRestingError) return total;
+  return std::exp2(current + std::clamp(next - current, -kMaxStep, kMaxStep));
 }
 
 }  // namespace rezaz::z3a

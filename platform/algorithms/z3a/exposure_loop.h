@@ -1,19 +1,19 @@
 #pragma once
 
 #include <array>
+#include <limits>
 
+#include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_program.h"
 
 namespace rezaz::z3a {
 
 // Moves exposure to where the frames want it.
+//
+// The compensation stands beside it and counts in full. But a frame that it makes brighter than usual may be washed out
+// and leave open what the usual exposure would be; then that stays as it is for as long as it may be right.
 class ExposureLoop {
  public:
-  struct Frame {
-    double total = 0;      // the exposure that it had, in ms times gain
-    double shortfall = 0;  // stops; see MeterReading
-  };
-
   // What the sensor and the latest request allow.
   struct Limits {
     const ExposureProgram& program;
@@ -21,14 +21,24 @@ class ExposureLoop {
     double compensation = 0;  // stops
   };
 
-  // Where exposure goes next from `total`. Neither contains the compensation.
-  double Follow(double total, const Frame& frame, const Limits& limits);
+  // Where exposure goes next from `total`, without the compensation, by a frame that really had the exposure
+  // `frame_total`. Both are in ms times gain.
+  double Follow(double total, double frame_total, const MeterReading& frame, const Limits& limits);
 
-  // Whether the last frame was exposed well, or as well as the sensor can.
+  // Whether the latest frames were exposed well, or as well as the sensor can.
   bool has_arrived() const { return has_arrived_; }
 
  private:
-  std::array<double, 3> latest_wanted_ = {};  // stops, by each of the latest frames
+  // What one frame wants, in stops.
+  struct Wish {
+    // The exposures that may suit the scene.
+    double least = -std::numeric_limits<double>::infinity();
+    double most = std::numeric_limits<double>::infinity();
+
+    double error = std::numeric_limits<double>::infinity();  // of its own exposure
+  };
+
+  std::array<Wish, 3> latest_;
   bool has_arrived_ = false;
 };
 

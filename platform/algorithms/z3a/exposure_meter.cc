@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "platform/processor/widest_vectors.h"
@@ -11,18 +12,18 @@ namespace {
 
 constexpr int kSubjectWeight = 4;
 constexpr double kFullScale = 32768;
-constexpr double kHighlightProtection = 0.5;  // stops
+constexpr double kWhite = 0.8 * kFullScale;  // from there on, a part of the picture looks white
 
-// In most pictures, the parts that are twice as bright are as many times smaller, in stops.
-constexpr double kFalloff = 2;
+// The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
+// white, and half as much where eight times more of it is, but not less than the last.
+constexpr double kGreyLevel = 6000;
+constexpr double kToleratedWhite = 1.0 / 80;
+constexpr double kDarkestLevel = 2828;
 
-// How bright this share of the pixels may be, as a part of the level from which on all look alike.
-struct Highlights {
-  double share;
-  double level;
-};
-constexpr Highlights kWhite = {0.02, 0.95};
-constexpr Highlights kLargeAndBright = {0.075, 0.86};
+double LevelFor(double white_share) {
+  return std::clamp(kGreyLevel * std::cbrt(kToleratedWhite / std::max(white_share, kToleratedWhite)), kDarkestLevel,
+                    kGreyLevel);
+}
 
 struct Channel {
   const Plane<int32_t>& sums;
@@ -86,107 +87,117 @@ class Cells {
   Span rows_;
 };
 
+// What less exposure would do to washed-out parts: they may be hardly brighter than they look and darken like the rest,
+// or so much brighter that they stay white.
+enum class WashedOut { kDarken, kStay };
+
 // All pixels of some cells.
 struct Light {
   void Add(const Light& other, int weight) {
-    dim_sum += weight * other.dim_sum;
-    dim_count += weight * other.dim_count;
     sum += weight * other.sum;
+    washed_out_sum += weight * other.washed_out_sum;
     count += weight * other.count;
   }
 
-  uint64_t dim_sum = 0;  // of the cells that are not saturated
-  uint64_t dim_count = 0;
+  // With `gain` times the exposure, and no limit to what a pixel can say.
+  double Sum(double gain, WashedOut parts) const {
+    return gain * sum + (parts == WashedOut::kStay ? std::max(1 - gain, 0.0) * washed_out_sum : 0);
+  }
+
   uint64_t sum = 0;
+  uint64_t washed_out_sum = 0;
   uint64_t count = 0;
 };
 
-// From the mean level `saturation` on, a cell is saturated. Single pixels that are so count for `lamps` of their level.
-WIDEST_VECTORS Light Measure(const Channel& channel, uint32_t saturation, float lamps, Span cells) {
-  uint64_t dim_sum = 0;
-  uint32_t dim_count = 0;
+WIDEST_VECTORS Light Measure(const Channel& channel, Span cells) {
   uint64_t sum = 0;
+  uint64_t washed_out_sum = 0;
   uint32_t count = 0;
   for (size_t cell = cells.begin; cell < cells.end; ++cell) {
-    const uint32_t cell_sum = channel.Sum(cell);
-    const uint32_t cell_count = channel.Count(cell);
-    const uint32_t counted = cell_sum - static_cast<uint32_t>((1 - lamps) * channel.saturated_sums[cell]);
-    const bool is_dim = counted < saturation * cell_count;
-    dim_sum += is_dim ? counted : 0;
-    dim_count += is_dim ? cell_count : 0;
-    sum += cell_sum;
-    count += cell_count;
+    sum += channel.Sum(cell);
+    washed_out_sum += channel.saturated_sums[cell];
+    count += channel.Count(cell);
   }
-  return {dim_sum, dim_count, sum, count};
+  return {sum, washed_out_sum, count};
 }
 
-using Histogram = ParsedRgbyHistogram::Region;
-
-double CountPixels(const Histogram& histogram, size_t bin) {
-  return 1.0 * histogram.red[bin] + 2.0 * histogram.green[bin] + histogram.blue[bin];
-}
-
-// The pixels from this level on.
-double CountFrom(const Histogram& histogram, double level) {
-  double count = 0;
-  for (size_t bin = std::ceil(level / kFullScale * histogram.red.size()); bin < histogram.red.size(); ++bin)
-    count += CountPixels(histogram, bin);
-  return count;
-}
-
-// The level that so many pixels exceed.
-double FindLevel(const Histogram& histogram, double count) {
-  for (size_t bin = histogram.red.size(); bin-- > 0;) {
-    const double pixels = CountPixels(histogram, bin);
-    if (pixels > 0 && pixels >= count) return (bin + 1 - count / pixels) * kFullScale / histogram.red.size();
-    count -= pixels;
+// Tells from a frame's histogram how the picture would look with `gain` times the exposure.
+class Forecast {
+ public:
+  // From the level `washed_out` on, pixels may be brighter than they look.
+  Forecast(const ParsedRgbyHistogram::Region& histogram, double washed_out)
+      : bins_(std::min(histogram.red.size(), kMostBins)),
+        bin_width_(kFullScale / bins_),
+        washed_out_(std::max(washed_out, kWhite)) {
+    for (size_t bin = 0; bin < bins_; ++bin) {
+      const double count = 1.0 * histogram.red[bin] + 2.0 * histogram.green[bin] + histogram.blue[bin];
+      below_[bin + 1] = {below_[bin].sum + count * (bin + 0.5) * bin_width_, below_[bin].count + count};
+    }
   }
-  return 0;
-}
 
-// The stops that a frame lacks until such a part of it is as bright as it may be. How much too bright a washed-out part
-// is shows once there is less light; until then its size tells.
-double FindRoom(const Histogram& histogram, double saturation, const Highlights& part) {
-  constexpr double kLeastExcess = 0.5;
-  const double pixels = CountFrom(histogram, 0);
-  const double saturated = CountFrom(histogram, saturation);
-  const double bright = part.share * pixels;
-  const double level = std::clamp(FindLevel(histogram, bright), 1.0, saturation);
-  const double room = std::log2(part.level * saturation / level);
-  if (saturated <= bright) return room;
-  return room - std::max(std::log2(saturated / bright) / kFalloff * (1 - saturated / pixels), kLeastExcess);
-}
+  double count() const { return below_[bins_].count; }
 
-// The stops that a frame lacks until its mean is at `level`. More light leaves a lamp as it is, and so does less, up to
-// how much brighter it is than it looks: about twice, but where all is washed out alike perhaps hardly. Still, such a
-// frame gets half the light at most.
-double FindShortfall(const Light& light, double saturation, double level) {
-  const double dim_share = 1.0 * light.dim_count / light.count;
-  const double dim = std::max(1.0 * light.dim_sum / light.count, 1.0);
-  const double lamps = saturation * (1 - dim_share);
-  const double lamp_brightness = std::max(1 + dim_share, 2 * level / saturation);
-  const double gain = (level - lamps) / dim;
-  return std::log2(gain * lamp_brightness > 1 ? gain : level / (dim + lamp_brightness * lamps));
+  double Sum(double gain, WashedOut parts) const {
+    const double end = EndOfKnown(gain, parts);
+    const Pixels known = Below(end);
+    const Pixels grey = Below(std::min(kFullScale / gain, end));
+    return gain * grey.sum + kFullScale * (known.count - grey.count) + (below_[bins_].sum - known.sum);
+  }
+
+  double WhiteShare(double gain, WashedOut parts) const {
+    return 1 - Below(std::min(kWhite / gain, EndOfKnown(gain, parts))).count / count();
+  }
+
+ private:
+  static constexpr size_t kMostBins = 512;
+
+  struct Pixels {
+    double sum = 0;
+    double count = 0;
+  };
+
+  // From there on, pixels would look as they do.
+  double EndOfKnown(double gain, WashedOut parts) const {
+    return parts == WashedOut::kStay && gain < 1 ? washed_out_ : kFullScale;
+  }
+
+  // Those of a bin are spread evenly over it.
+  Pixels Below(double level) const {
+    const double place = std::min(level / bin_width_, 1.0 * bins_);
+    const size_t bin = std::min<size_t>(place, bins_ - 1);
+    const double count = (place - bin) * (below_[bin + 1].count - below_[bin].count);
+    return {below_[bin].sum + count * std::midpoint<double>(bin, place) * bin_width_, below_[bin].count + count};
+  }
+
+  size_t bins_;
+  double bin_width_;
+  double washed_out_;
+  std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
+};
+
+// In stops, the most exposure with which the picture is not too bright.
+double FindMost(const auto& is_too_bright) {
+  double low = -8, high = 14;
+  for (int i = 0; i < 13; ++i) {
+    const double middle = std::midpoint(low, high);
+    (is_too_bright(std::exp2(middle)) ? high : low) = middle;
+  }
+  return std::midpoint(low, high);
 }
 
 }  // namespace
 
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const MeterSettings& settings) {
+std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const RectF& shown) {
   const bool is_single = input.single != nullptr;
   const ParsedSpatialStats* stats = is_single ? input.single : input.first;
   const ParsedRgbyHistogram* histograms = is_single ? input.single_histogram.get() : input.first_histogram.get();
   if (stats == nullptr || !stats->valid || stats->grid_width == 0 || histograms == nullptr) return std::nullopt;
 
-  // With less light than usual, lamps are to become darker like all the rest. With more, larger parts may be white.
-  const double dimming = std::exp2(std::min(settings.compensation, 0.0));
-  const double saturation = stats->saturation[0] * dimming;
-  const double white_growth = std::exp2(kFalloff * std::max(settings.compensation, 0.0));
-
   const std::array<Channel, 4> channels = SplitChannels(stats->post_lsc);
   const auto measure = [&](const Cells& cells) {
     Light light;
     cells.ForEachRun([&](Span run) {
-      for (const Channel& channel : channels) light.Add(Measure(channel, saturation, dimming, run), 1);
+      for (const Channel& channel : channels) light.Add(Measure(channel, run), 1);
     });
     return light;
   };
@@ -197,28 +208,26 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const MeterSetti
                      crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()}});
   };
   const bool is_touched = input.touch_roi && input.touch_roi->enabled;
-  Light light = is_touched ? measure_in_crop(input.touch_roi->roi) : measure({*stats, settings.shown});
+  const Light light = is_touched ? measure_in_crop(input.touch_roi->roi) : measure({*stats, shown});
   if (light.count == 0) return std::nullopt;
-  if (input.heads && !is_touched) {
+  Light heads;
+  if (input.heads) {
     for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count))
-      light.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
+      heads.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
   }
 
-  const auto shortfall = [&](double level) {
-    return FindShortfall(light, saturation, level * std::exp2(settings.compensation));
+  const Forecast picture(histograms->regions[0], stats->saturation[0]);
+  if (picture.count() == 0) return std::nullopt;
+  const auto find_shortfall = [&](WashedOut parts) {
+    return FindMost([&](double gain) {
+      if (is_touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
+      const double mean = (picture.Sum(gain, parts) + heads.Sum(gain, parts)) / (picture.count() + heads.count);
+      return mean > LevelFor(picture.WhiteShare(gain, parts));
+    });
   };
-  const auto room = [&](const Highlights& part) {
-    return FindRoom(histograms->regions[0], saturation, {part.share * white_growth, part.level});
-  };
-  MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
-                          .shortfall = shortfall(kGreyLevel)};
-  if (!is_touched) {
-    const double least = shortfall(kTargetLevel);
-    const double protective = shortfall(kTargetLevel * std::exp2(-kHighlightProtection));
-    reading.shortfall =
-        std::min(std::clamp(room(kWhite), least, reading.shortfall), std::max(room(kLargeAndBright), protective));
-  }
-  return reading;
+  return MeterReading{.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
+                      .least_shortfall = find_shortfall(WashedOut::kStay),
+                      .most_shortfall = find_shortfall(WashedOut::kDarken)};
 }
 
 }  // namespace rezaz::z3a
