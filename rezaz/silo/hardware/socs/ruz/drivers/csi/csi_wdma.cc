@@ -252,9 +252,11 @@ void CsiWdmaDriver::HandleTransactionError(int64_t transaction_id, const Status&
   Complete(error, [&](CsiDmaBatch& batch) { return batch.transaction_id == transaction_id; });
 }
 
+// The DMA may also have run, and only the interrupt of its start be lost. That shows when the whole batch is over.
 void CsiWdmaDriver::CheckEnabledAtSof(int64_t ended_frame) {
   Complete(InternalError("The write DMA did not run at its target frame"), [&](CsiDmaBatch& batch) {
-    if (batch.target_frame != ended_frame || batch.started || IsDmaActive(batch.channel)) return false;
+    const int64_t last_frame = batch.target_frame + batch.size() - 1;
+    if (last_frame != ended_frame || batch.started || IsDmaActive(batch.channel)) return false;
     LOG(WARNING) << LogPrefix()
                  << fmt::format("logical channel({}) was not enabled as expected at SOF#{}, dma_addr: 0x{:x}",
                                 batch.channel, ended_frame, batch.first_address());
