@@ -15,14 +15,14 @@ using Belief = LightFinder::Belief;
 constexpr Illuminant kFirst = {.mired = 100, .green = -0.05F};
 constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
 
+// Each patch is compared with another this far away, too: a prime, so that no regular pattern meets itself.
+constexpr size_t kScatter = 389;
+
 template <typename Function>
 void ForEachLight(Belief& belief, Function function) {
   for (int i = 0; i < Belief::kGreens; ++i) {
-    for (int j = 0; j < Belief::kMireds; ++j) {
-      function(Illuminant{kFirst.mired + j * kStep.mired + belief.offset.mired,
-                          kFirst.green + i * kStep.green + belief.offset.green},
-               belief.odds[i][j]);
-    }
+    for (int j = 0; j < Belief::kMireds; ++j)
+      function(Illuminant{kFirst.mired + j * kStep.mired, kFirst.green + i * kStep.green}, belief.odds[i][j]);
   }
 }
 
@@ -36,9 +36,7 @@ void Normalise(Belief& belief) {
 }
 
 // Each light counts by the square of its probability, so that the unlikely ones don't tint the picture together.
-template <typename Prior>
-Illuminant FindMean(Belief belief, Prior prior) {
-  ForEachLight(belief, [&](const Illuminant& light, float& odds) { odds += prior(light); });
+Illuminant FindMean(Belief belief) {
   Normalise(belief);
   Illuminant sums = {0, 0};
   float sum = 0;
@@ -51,32 +49,23 @@ Illuminant FindMean(Belief belief, Prior prior) {
   return {sums.mired / sum, sums.green / sum};
 }
 
-// The light may have become any other, with this probability.
-Belief Doubt(Belief belief, float change) {
-  constexpr float kLights = Belief::kGreens * Belief::kMireds;
-  Normalise(belief);
-  ForEachLight(belief, [&](const Illuminant&, float& odds) { odds = std::log(std::lerp(odds, 1 / kLights, change)); });
-  return belief;
-}
-
 // All lights become others alike. What was outside is as unlikely as the least likely one.
 void Change(Belief& belief, const Illuminant& change) {
-  const auto step = [](float& offset, float change, float step) {
-    const auto steps = static_cast<int>(std::lround((offset + change) / step));
-    offset += change - steps * step;
-    return steps;
-  };
-  const int mireds = step(belief.offset.mired, change.mired, kStep.mired);
-  const int greens = step(belief.offset.green, change.green, kStep.green);
-  const auto before = belief.odds;
+  const Belief before = belief;
+  belief.light = {belief.light.mired + change.mired, belief.light.green + change.green};
   float lowest = 0;
   ForEachLight(belief, [&](const Illuminant&, float odds) { lowest = std::min(lowest, odds); });
-  for (int i = 0; i < Belief::kGreens; ++i) {
-    for (int j = 0; j < Belief::kMireds; ++j) {
-      const bool is_known = i >= greens && i < Belief::kGreens + greens && j >= mireds && j < Belief::kMireds + mireds;
-      belief.odds[i][j] = is_known ? before[i - greens][j - mireds] : lowest;
-    }
-  }
+  const auto find = [&](int i, int j) {
+    return i >= 0 && i < Belief::kGreens && j >= 0 && j < Belief::kMireds ? before.odds[i][j] : lowest;
+  };
+  ForEachLight(belief, [&](const Illuminant& light, float& odds) {
+    const float y = (light.green - change.green - kFirst.green) / kStep.green;
+    const float x = (light.mired - change.mired - kFirst.mired) / kStep.mired;
+    const int i = static_cast<int>(std::floor(y));
+    const int j = static_cast<int>(std::floor(x));
+    odds = std::lerp(std::lerp(find(i, j), find(i, j + 1), x - j), std::lerp(find(i + 1, j), find(i + 1, j + 1), x - j),
+                     y - i);
+  });
 }
 
 // How likely a light is before anything is seen of it, as a logarithm: the brighter, the less a lamp, under which
@@ -114,6 +103,24 @@ class LikelyLights {
   float green_spread_;
   float warmest_;  // that is found so bright: some 2900 K close to a lamp, 4200 K in sunshine
 };
+
+// What is to be expected before anything is seen.
+Belief Expect(Belief memory, float brightness) {
+  constexpr float kSameLight = 2;  // views in one light seldom differ by more stops
+  const float stops = (brightness - memory.brightness) / kSameLight;
+  const float doubt = 1 - (1 - memory.doubt) * std::exp(-stops * stops / 2);
+  Belief usual;
+  ForEachLight(usual,
+               [likely = LikelyLights(brightness)](const Illuminant& light, float& odds) { odds = likely(light); });
+  Normalise(usual);
+  Normalise(memory);
+  Belief expected = {.brightness = brightness, .doubt = 0, .light = memory.light};
+  for (int i = 0; i < Belief::kGreens; ++i) {
+    for (int j = 0; j < Belief::kMireds; ++j)
+      expected.odds[i][j] = std::log(std::lerp(memory.odds[i][j], usual.odds[i][j], doubt));
+  }
+  return expected;
+}
 
 // Two of these take how far the light under which a thing would be grey is from the real one.
 
@@ -195,35 +202,40 @@ struct Sums {
 }  // namespace
 
 void LightFinder::StartFrom(const Belief& known, float change) {
-  memory_ = belief_ = Doubt(known, change);
+  memory_ = belief_ = known;
+  memory_.doubt = std::lerp(known.doubt, 1.0F, change);
   view_.reset();
   patches_.clear();
   patience_ = 0;
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
+  constexpr float kSameBrightness = 0.1F;
+  constexpr float kNoise = 0.02F;
   View view = LookAt(stats);
   if (view.colors.empty()) return std::nullopt;
-  if (IsWorthWaiting(view.patches)) return light_;
-  const bool is_recognised = FollowLight(std::move(view.patches));
-  if (!is_recognised || !view_) NoticeNewView(Count(view, /*offset=*/{0, 0}));
-  belief_ = memory_;
-  AddEvidence(Count(view, memory_.offset), belief_);
-  brightness_ = brightness;
-  light_ = Refine(FindMean(belief_, LikelyLights(brightness)), view.colors, view.weight);
-  return light_;
+  if (IsWorthWaiting(view.patches)) return belief_.light;
+  const Histogram colors = Count(view);
+  if (view_ && std::abs(brightness - belief_.brightness) < kSameBrightness && Difference(colors, colors_) < kNoise)
+    return belief_.light;
+  NoticeChange(std::move(view.patches), colors);
+  belief_ = Expect(memory_, brightness);
+  AddEvidence(colors, belief_);
+  colors_ = colors;
+  return belief_.light = Refine(FindMean(belief_), view);
 }
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
   const View view = LookAt(stats);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
-  AddEvidence(Count(view, belief.offset), belief);
-  return FindMean(belief, [&](const Illuminant& light) {
+  ForEachLight(belief, [&](const Illuminant& light, float& odds) {
     const float mireds = (light.mired - expected.mired) / 60;
     const float greens = (light.green - expected.green) / 0.05F;
-    return -std::log(1 + mireds * mireds + greens * greens);
+    odds = -std::log(1 + mireds * mireds + greens * greens);
   });
+  AddEvidence(Count(view), belief);
+  return FindMean(belief);
 }
 
 LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) const {
@@ -270,14 +282,14 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) co
   return view;
 }
 
-LightFinder::Histogram LightFinder::Count(const View& view, const Illuminant& offset) {
+LightFinder::Histogram LightFinder::Count(const View& view) {
   Histogram histogram;
   for (const Color& color : view.colors) {
     const auto place = [](float value, float step, int bins) {
       return std::clamp(value / step + Histogram::kMargin, 0.0F, bins - 1.001F);
     };
-    const float y = place(color.grey_under.green - kFirst.green - offset.green, kStep.green, Histogram::kGreens);
-    const float x = place(color.grey_under.mired - kFirst.mired - offset.mired, kStep.mired, Histogram::kMireds);
+    const float y = place(color.grey_under.green - kFirst.green, kStep.green, Histogram::kGreens);
+    const float x = place(color.grey_under.mired - kFirst.mired, kStep.mired, Histogram::kMireds);
     const int row = static_cast<int>(y);
     const int column = static_cast<int>(x);
     const float share = color.weight / view.weight;
@@ -290,11 +302,18 @@ LightFinder::Histogram LightFinder::Count(const View& view, const Illuminant& of
     bins[Histogram::kMireds + 1] += lower * (x - column);
   }
   for (const Limit& limit : view.limits) {
-    const float x = (limit.mired - kFirst.mired - offset.mired) / kStep.mired + Histogram::kMargin;
+    const float x = (limit.mired - kFirst.mired) / kStep.mired + Histogram::kMargin;
     auto& limits = limit.or_warmer ? histogram.or_warmer : histogram.or_cooler;
     limits[std::lround(std::clamp(x, 0.0F, Histogram::kMireds - 1.0F))] += limit.weight / view.weight;
   }
   return histogram;
+}
+
+// From 0 to 1.
+float LightFinder::Difference(const Histogram& a, const Histogram& b) {
+  float difference = 0;
+  for (size_t i = 0; i < a.shares.size(); ++i) difference += std::abs(a.shares[i] - b.shares[i]) / 2;
+  return difference;
 }
 
 void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
@@ -330,23 +349,21 @@ void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
   }
 }
 
-// What is grey tells the light exactly, unless it is too little.
-Illuminant LightFinder::Refine(const Illuminant& light, const std::vector<Color>& colors, float weight) {
-  constexpr float kWeakShare = 0.05F;
-  Illuminant refined = light;
-  for (int pass = 0; pass < 2; ++pass) {
-    float sum = kWeakShare * weight;
-    Illuminant sums = {sum * light.mired, sum * light.green};
-    for (const Color& color : colors) {
-      const Illuminant& grey = color.grey_under;
-      const float greyness = color.weight * Greyness({grey.mired - refined.mired, grey.green - refined.green});
-      sum += greyness;
-      sums.mired += greyness * grey.mired;
-      sums.green += greyness * grey.green;
-    }
-    refined = {sums.mired / sum, sums.green / sum};
-  }
-  return refined;
+// What is grey tells the light exactly, unless it is too little. So does what was known, if it is the same light.
+Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const {
+  constexpr float kWeakShare = 0.02F;
+  constexpr float kShareOfKnown = 0.1F;
+  float sum = kWeakShare * view.weight;
+  Illuminant sums = {sum * light.mired, sum * light.green};
+  const auto add = [&](const Illuminant& grey, float weight) {
+    const float greyness = weight * Greyness({grey.mired - light.mired, grey.green - light.green});
+    sum += greyness;
+    sums.mired += greyness * grey.mired;
+    sums.green += greyness * grey.green;
+  };
+  for (const Color& color : view.colors) add(color.grey_under, color.weight);
+  add(memory_.light, kShareOfKnown * view.weight * (1 - memory_.doubt));
+  return {sums.mired / sum, sums.green / sum};
 }
 
 bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
@@ -359,12 +376,32 @@ bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
   return patience_ > 0 && --patience_ > 0;
 }
 
+bool LightFinder::Patch::HasColorOf(const Patch& other, const Illuminant& change) const {
+  return std::abs(grey_under.mired - other.grey_under.mired - change.mired) < kStep.mired &&
+         std::abs(grey_under.green - other.grey_under.green - change.green) < kStep.green;
+}
+
+bool LightFinder::Patch::IsLike(const Patch& other, const Illuminant& change, float brighter) const {
+  constexpr float kSameLevel = 0.1F;
+  return std::abs(log_level - other.log_level - brighter) < kSameLevel && HasColorOf(other, change);
+}
+
+float LightFinder::FindVariety(const std::vector<Patch>& patches) {
+  size_t count = 0;
+  size_t unlike = 0;
+  for (size_t i = 0; i < patches.size(); ++i) {
+    const Patch& another = patches[i * kScatter % patches.size()];
+    if (!patches[i].is_valid || !another.is_valid) continue;
+    ++count;
+    unlike += !patches[i].IsLike(another, /*change=*/{0, 0}, /*brighter=*/0);
+  }
+  return count == 0 ? 0 : static_cast<float>(unlike) / count;
+}
+
 std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patches) const {
   constexpr size_t kFewPatches = 20;
-  constexpr float kAlike = 0.7F;  // of all patches
-  constexpr float kSameLevel = 0.1F;
-  constexpr float kPlain = 0.75F;   // of the patches that are the same
-  constexpr size_t kScatter = 389;  // a prime, so that no regular pattern is compared with itself
+  constexpr float kAlike = 0.7F;   // of all patches
+  constexpr float kPlain = 0.75F;  // of the patches that are the same
   const size_t count = std::min(patches.size(), patches_.size());
   std::vector<float> mireds;
   std::vector<float> greens;
@@ -379,13 +416,6 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patc
 
   const Illuminant change = {FindMedian(mireds), FindMedian(greens)};
   const float brighter = FindMedian(levels);
-  const auto has_same_color = [&](const Patch& now, const Patch& before) {
-    return std::abs(now.grey_under.mired - before.grey_under.mired - change.mired) < kStep.mired &&
-           std::abs(now.grey_under.green - before.grey_under.green - change.green) < kStep.green;
-  };
-  const auto is_same = [&](const Patch& now, const Patch& before) {
-    return std::abs(now.log_level - before.log_level - brighter) < kSameLevel && has_same_color(now, before);
-  };
   // Nothing is recognised of a plain wall, where each patch is also like the others.
   size_t alike = 0;
   size_t same = 0;
@@ -393,48 +423,39 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patc
   for (size_t i = 0; i < count; ++i) {
     const Patch& another = patches_[i * kScatter % count];
     if (!patches[i].is_valid || !patches_[i].is_valid) continue;
-    alike += has_same_color(patches[i], patches_[i]);
-    same += is_same(patches[i], patches_[i]);
-    same_as_another += another.is_valid && is_same(patches[i], another);
+    alike += patches[i].HasColorOf(patches_[i], change);
+    same += patches[i].IsLike(patches_[i], change, brighter);
+    same_as_another += another.is_valid && patches[i].IsLike(another, change, brighter);
   }
   if (alike < kAlike * mireds.size() || same_as_another > kPlain * same) return std::nullopt;
   return change;
 }
 
-bool LightFinder::FollowLight(std::vector<Patch> patches) {
+void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colors) {
   constexpr Illuminant kUnseen = {.mired = 4, .green = 0.012F};
-  constexpr float kOtherLight = 100;  // mireds
+  constexpr Illuminant kOtherLight = {.mired = 100, .green = 0.1F};
+  constexpr float kNewView = 0.3F;
   const std::optional<Illuminant> change = FindChange(patches);
   // Small changes are left to add up.
-  if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return true;
+  if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return;
   patches_ = std::move(patches);
-  if (!change) return false;
-
-  const float difference = std::min(std::abs(change->mired) / kOtherLight, 1.0F);
-  ForEachLight(memory_, [&, likely = LikelyLights(brightness_)](const Illuminant& light, float& odds) {
-    odds += difference * likely(light);
-  });
-  Change(memory_, *change);
-  view_.reset();  // the same, in other colours
-  return true;
-}
-
-void LightFinder::NoticeNewView(const Histogram& colors) {
-  constexpr float kNoise = 0.1F;
-  constexpr float kNewView = 0.3F;
-  constexpr float kUnseenChange = 0.002F;  // of the light, in each frame
-  constexpr float kMostDoubt = 0.5F;
-  if (!view_) view_ = colors;
-  float difference = 0;
-  for (size_t i = 0; i < colors.shares.size(); ++i) difference += std::abs(colors.shares[i] - view_->shares[i]) / 2;
-  frames_of_change_ += difference > kNoise;
-  if (difference < kNewView) return;
-  // What was found exactly is remembered so.
-  Change(belief_, {std::remainder(light_.mired - kFirst.mired - belief_.offset.mired, kStep.mired),
-                   std::remainder(light_.green - kFirst.green - belief_.offset.green, kStep.green)});
-  memory_ = Doubt(belief_, std::min(frames_of_change_ * kUnseenChange, kMostDoubt));
+  if (change) {
+    // Both the light before and the one after it are usual ones, so they tell of each other.
+    const float difference = std::hypot(change->mired / kOtherLight.mired, change->green / kOtherLight.green);
+    memory_ = Expect(memory_, belief_.brightness);
+    Change(memory_, *change);
+    ForEachLight(memory_, [&, likely = LikelyLights(belief_.brightness)](const Illuminant& light, float& odds) {
+      odds += std::min(difference, 1.0F) * likely(light);
+    });
+  } else if (view_ && Difference(colors, *view_) > kNewView) {
+    // A pan shows its way, and a plain view may be anything; but whoever leaps into a room full of things may be
+    // anywhere.
+    memory_ = belief_;
+    memory_.doubt = Difference(colors, colors_) * FindVariety(patches_) / 2;
+  } else if (view_) {
+    return;
+  }
   view_ = colors;
-  frames_of_change_ = 0;
 }
 
 }  // namespace rezaz::z3a

@@ -14,7 +14,9 @@ namespace rezaz::z3a {
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
 //   changes each part of the picture in its own way.
-// - Some lights are likelier than others, so both the light before a change and the one after it tell of each other.
+// - What is remembered is doubted: the more, the more of the view changes at one stroke, and the brighter or darker it
+//   becomes. If the light is another, it is one that is usual in such brightness.
+// Nothing else is kept, so a wrong belief ends with the first view that plainly contradicts it.
 class LightFinder {
  public:
   // How likely each light is, as a logarithm, whichever lens has looked at the scene.
@@ -23,7 +25,9 @@ class LightFinder {
     static constexpr int kMireds = 24;
 
     std::array<std::array<float, kMireds>, kGreens> odds{};
-    Illuminant offset = {0, 0};  // of all lights from their places, by half a step at most
+    float brightness = 0;  // in which this was believed
+    float doubt = 1;       // how probably the light is another by now
+    Illuminant light;      // the likeliest, more exactly
   };
 
   explicit LightFinder(const IlluminantLocus& locus) : locus_(locus) {}
@@ -57,6 +61,9 @@ class LightFinder {
 
   // A part of the picture, by which it is recognised.
   struct Patch {
+    bool HasColorOf(const Patch& other, const Illuminant& change) const;
+    bool IsLike(const Patch& other, const Illuminant& change, float brighter) const;
+
     Illuminant grey_under;
     float log_level = 0;
     bool is_valid = false;  // neither black nor saturated
@@ -81,29 +88,30 @@ class LightFinder {
   };
 
   View LookAt(const ParsedAwbSimpleStatistics& stats) const;
-  static Histogram Count(const View& view, const Illuminant& offset);
+  static Histogram Count(const View& view);
+  static float Difference(const Histogram& a, const Histogram& b);
   static void AddEvidence(const Histogram& colors, Belief& belief);
-  static Illuminant Refine(const Illuminant& light, const std::vector<Color>& colors, float weight);
+  Illuminant Refine(const Illuminant& light, const View& view) const;
 
   // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones.
   bool IsWorthWaiting(const std::vector<Patch>& patches);
 
+  // From 0 for a plain wall to 1.
+  static float FindVariety(const std::vector<Patch>& patches);
+
   // How the light has changed since patches_; nothing when they are not recognised.
   std::optional<Illuminant> FindChange(const std::vector<Patch>& patches) const;
 
-  // Whether the view is recognised. Then it is not a new one, however its exposure changes its colours.
-  bool FollowLight(std::vector<Patch> patches);
-  void NoticeNewView(const Histogram& colors);
+  // Remembers what was believed until now, if the light or the view has changed.
+  void NoticeChange(std::vector<Patch> patches, const Histogram& colors);
 
   IlluminantLocus locus_;
   Belief memory_;                  // of what was in view before
   Belief belief_;                  // with what is in view now
   std::optional<Histogram> view_;  // as it began
-  int frames_of_change_ = 0;       // of the view
+  Histogram colors_;               // to which belief_ belongs
   std::vector<Patch> patches_;     // with which the next ones are compared
   int patience_ = 0;               // for how many frames a better exposed picture is waited for
-  Illuminant light_;               // as found last
-  float brightness_ = 0;
 };
 
 }  // namespace rezaz::z3a

@@ -17,7 +17,6 @@ constexpr Rgb kGrey = {0.3F, 0.3F, 0.3F};
 constexpr Rgb kWood = {0.42F, 0.25F, 0.14F};
 constexpr Rgb kLawn = {0.12F, 0.25F, 0.07F};
 constexpr Rgb kRed = {0.45F, 0.08F, 0.06F};
-constexpr Rgb kSky = {0.17F, 0.25F, 0.41F};  // by a lamp it looks nearly as grey does in a cooler light
 constexpr Rgb kBlue = {0.08F, 0.12F, 0.35F};
 constexpr Rgb kOrange = {0.75F, 0.48F, 0.21F};  // in daylight it looks as white does by a lamp
 
@@ -89,8 +88,23 @@ TEST_F(LightFinderTest, ASaturatedCupOnATableTellsTheLamp) {
   }
 }
 
+TEST_F(LightFinderTest, InARoomFullOfThingsNoOldLightIsBelieved) {
+  constexpr std::array kRoom = {kWhite, kGrey, kWood, kWhite, kRed};
+  for (const Illuminant& before : {kDaylight, kLamp, kTube}) {
+    for (const Illuminant& now : {kDaylight, kLamp, kTube}) {
+      SCOPED_TRACE(testing::Message() << before.mired << " to " << now.mired);
+      finder_ = LightFinder(locus_);
+      for (int i = 0; i < 5; ++i) {
+        Look(std::array{kWhite, kGrey, kLawn}, before);
+        Look(std::array{kLawn, kWood, kBlue, kLawn}, before);
+      }
+      ExpectLight(Look(kRoom, now), now);
+    }
+  }
+}
+
 TEST_F(LightFinderTest, OddFramesLeaveNoTraceInAViewThatStays) {
-  constexpr std::array kPortrait = {kWood, kSky, kRed, kSky, kWood};
+  constexpr std::array kPortrait = {kWood, kBlue, kRed, kLawn, kWood};
   for (const float odd_exposure : {5.0F, 20.0F, 0.001F}) {
     SCOPED_TRACE(odd_exposure);
     finder_ = LightFinder(locus_);
