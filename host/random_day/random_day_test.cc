@@ -1,0 +1,11 @@
+#include "host/test_support/random_day.h"
+
+#include <gtest/gtest.h>
+
+namespace host {
+namespace {
+
+TEST(RandomDayTest, AtRestTheTabletShowsNoTraceOfWhatCameBefore) { ExpectNoTraceOfRandomDays({}); }
+
+}  // namespace
+}  // namespace host
