@@ -92,7 +92,7 @@ void ShutterNotificationManager::EnableVsyncSensor(uint32_t cam_vsync_id) {
     LOG(WARNING) << "Failed to create sensor vsync reader " << reader.status();
     return;
   }
-  if (const Duration spent = Since(start); spent > kSlowConnection) {
+  if (const Duration spent = Since(start); spent > Stretched(kSlowConnection)) {
     LOG(WARNING) << "Sensor with vsync id : " << cam_vsync_id << " creating vsync sensor connection spent " << spent;
   }
   CHECK(*reader != nullptr) << "sensor vsync reader shouldn't be nullptr";
@@ -128,7 +128,7 @@ void ShutterNotificationManager::DisableVsyncSensor() {
     return;
   }
   ReplaceVsyncReader(nullptr);
-  if (const Duration spent = Since(start); spent > kSlowConnection) {
+  if (const Duration spent = Since(start); spent > Stretched(kSlowConnection)) {
     LOG(INFO) << "Destroying vsync sensor connection spent " << spent;
   }
 }
