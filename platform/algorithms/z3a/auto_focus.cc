@@ -275,8 +275,9 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
   session.finding.reset();
-  if (focus.finding && focus.finding->frames_changed == 0)
-    session.finding = Finding{.is_sharp = focus.finding->is_sharp, .trusts_phase = true};
+  if (!focus.finding || focus.finding->frames_changed > 0) return;
+  const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true};
 }
 
 // In lens positions, near enough.
@@ -332,9 +333,9 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   if (!IsPhaseFresh()) return !search.agrees_with_phase;
   const std::optional<float> subject = FindSubjectByPhase(input);
   if (!subject) return false;
-  const bool is_near = std::abs(*subject - session.position) < TravelOf(kLastJump);
-  if (is_near && search.agrees_with_phase) return false;
   const float target = std::clamp(*subject, 0.0F, 1.0F);
+  const bool is_near = std::abs(target - session.position) < TravelOf(kLastJump);
+  if (is_near && search.agrees_with_phase) return false;
   const bool moves = target != session.position;
   search.agrees_with_phase = is_near;
   search.is_too_near = *subject < -TravelOf(kPhaseError);
@@ -389,12 +390,12 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   Finding& finding = *session_->finding;
   if (!finding.contrast && finding.is_sharp) finding.contrast = contrast;
   const double expected = finding.contrast.value_or(0);
-  bool differs = contrast && std::abs(*contrast - expected) > kSceneChange * expected;
-  if (finding.trusts_phase && IsPhaseFresh() && !differs) {
-    const std::optional<float> subject = FindSubjectByPhase(input);
-    if (!subject) return;  // the next frame may tell
-    differs = std::abs(std::clamp(*subject, 0.0F, 1.0F) - session_->position) > TravelOf(kPhaseError);
-  }
+  const std::optional<float> subject =
+      finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
+  if (!contrast && !subject) return;  // the next frame may tell
+  const bool differs =
+      (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
+      (subject && std::abs(std::clamp(*subject, 0.0F, 1.0F) - session_->position) > TravelOf(kPhaseError));
   finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
   if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
 }

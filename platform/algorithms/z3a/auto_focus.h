@@ -18,7 +18,7 @@ namespace rezaz::z3a {
 // - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
-// - Every search ends, at the latest after three seconds.
+// - Every search ends, at the latest after 90 frames.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is

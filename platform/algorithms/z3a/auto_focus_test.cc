@@ -1,0 +1,137 @@
+// What needs phase detection or several lenses; focus_loop_test.cc has the rest.
+#include "platform/algorithms/z3a/auto_focus.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/android/metadata/camera_metadata_tags.h"
+#include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/memory/exposure_set.h"
+#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/metadata/camera_metadata_utils.h"
+
+namespace rezaz::z3a {
+namespace {
+
+class Contrast final : public rezaz_api::CdafCommonStatistics {
+ public:
+  explicit Contrast(double contrast) : CdafCommonStatistics(1) {
+    cell_.values[1] = std::lround(1e6 * contrast);
+    cell_.extended[0] = 1'000'000;
+  }
+  rezaz_api::CdafStatsV1 GetCdafStatsV1(size_t) const override { return cell_; }
+
+ private:
+  rezaz_api::CdafStatsV1 cell_;
+};
+
+// A lens before a subject. Each frame shows where the lens was sent before it.
+class Camera {
+ public:
+  Camera(uint32_t id, float closest_diopters, std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_lens)
+      : id_(id), focus_(std::move(lead_lens)) {
+    characteristics_.lens_infos = {{.focal_length = 4}};
+    characteristics_.lens.info.minimum_focus_distance = closest_diopters;
+    mode_.output.image.size = {4000, 3000};
+    AfConfigData config = {.camera_characteristics = &characteristics_, .sensor_mode = &mode_};
+    config.calibration.emplace().macro_select_dac = kTravel;
+    EXPECT_TRUE(focus_.ConfigureForSession(config, {}).ok());
+  }
+
+  // One request in CONTINUOUS_PICTURE; its state.
+  uint8_t Step(uint32_t lead, uint32_t last_lead, uint8_t trigger = ANDROID_CONTROL_AF_TRIGGER_IDLE) {
+    const float error = diopters_ - subject_diopters;
+    auto frame = std::make_shared<AfSynchronizedInput>();
+    frame->cdaf_roi_stats = std::make_shared<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>>(
+        ExposureSetBase<std::shared_ptr<rezaz_api::CdafCommonStatistics>>(
+            rezaz_api::ExposureMode::kSingleExposure, {std::make_shared<Contrast>(detail / (1 + std::abs(error)))}));
+    const rezaz_api::PdafDefocusValue phase = {
+        .defocus = std::round(error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
+        .confidence = is_phase_sure ? 1.0F : 0.0F};
+    frame->hw_pdaf_stats = std::make_shared<rezaz_api::PdafStatsResults>();
+    frame->hw_pdaf_stats->primary_results = std::make_unique<rezaz_api::PdafGridDefocusResults>(
+        std::vector{phase}, std::vector<rezaz_api::PdafRoi>(1), 1, 0);
+
+    CameraMetadataImplementation settings, result;
+    UpdateMetadataOrDie<uint8_t>(ANDROID_CONTROL_AF_MODE, ANDROID_CONTROL_AF_MODE_CONTINUOUS_PICTURE, &settings);
+    UpdateMetadataOrDie(ANDROID_CONTROL_AF_TRIGGER, trigger, &settings);
+    const LensRoles roles = {.current_camera_id = id_, .lead_camera_id = lead, .previous_lead_camera_id = last_lead};
+    AfInput input;
+    input.settings_view = &settings;
+    input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
+    input.processing_mode = AfProcessingMode::kEarly;
+    input.stats_sources = kAfStatsCdaf | kAfStatsHwPdaf;
+    input.synchronized_input = {{frame, ++frames_}};
+    CameraMetadata* const results[] = {&result};
+    EXPECT_TRUE(focus_.Process(input, results).ok());
+    diopters_ = result.GetEntryData<float>(ANDROID_LENS_FOCUS_DISTANCE)[0];
+    return result.GetEntryData<uint8_t>(ANDROID_CONTROL_AF_STATE)[0];
+  }
+  uint8_t Step(uint8_t trigger = ANDROID_CONTROL_AF_TRIGGER_IDLE) { return Step(id_, id_, trigger); }
+
+  int CountScanFrames(int frames) {
+    int scans = 0;
+    for (int i = 0; i < frames; ++i) scans += Step() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
+    return scans;
+  }
+
+  float diopters() const { return diopters_; }
+
+  float subject_diopters = 2;
+  float detail = 1;
+  bool is_phase_sure = true;
+
+ private:
+  static constexpr int kTravel = 1000;  // codes
+
+  const uint32_t id_;
+  CameraCharacteristics characteristics_;
+  rezaz_api::SensorModeInfo mode_;
+  AutoFocus focus_;
+  float diopters_ = 0;
+  int64_t frames_ = 0;
+};
+
+class AutoFocusTest : public ::testing::Test {
+ protected:
+  const std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_lens_ = std::make_shared<LeadLens<AutoFocus::Focus>>();
+  Camera wide_{1, 10, lead_lens_};
+  Camera tele_{2, 5, lead_lens_};
+};
+
+TEST_F(AutoFocusTest, SingleOddFramesStartNoSearch) {
+  wide_.CountScanFrames(60);
+  wide_.is_phase_sure = false;
+  for (int i = 0; i < 20; ++i) {
+    wide_.detail = 2;
+    EXPECT_EQ(wide_.CountScanFrames(1), 0);
+    wide_.detail = 1;
+    EXPECT_EQ(wide_.CountScanFrames(10), 0);
+  }
+}
+
+TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNotInFocus) {
+  wide_.subject_diopters = 13;
+  EXPECT_LT(wide_.CountScanFrames(100), 40);
+  EXPECT_NEAR(wide_.diopters(), 10, 0.1);
+  EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+}
+
+TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
+  for (const float subject : {3.0F, 8.0F}) {
+    SCOPED_TRACE(subject);
+    wide_.subject_diopters = tele_.subject_diopters = subject;
+    wide_.CountScanFrames(100);
+    tele_.Step(/*lead=*/2, /*last_lead=*/1);
+    tele_.CountScanFrames(60);
+    EXPECT_NEAR(tele_.diopters(), std::min(subject, 5.0F), 0.3);
+    EXPECT_EQ(tele_.Step(ANDROID_CONTROL_AF_TRIGGER_START),
+              subject < 5 ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+    wide_.Step(/*lead=*/1, /*last_lead=*/2, ANDROID_CONTROL_AF_TRIGGER_CANCEL);
+  }
+}
+
+}  // namespace
+}  // namespace rezaz::z3a
