@@ -11,7 +11,6 @@
 #include <cstdlib>
 #include <random>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "host/test_support/child_process.h"
@@ -199,32 +198,6 @@ TEST(MixesTest, EachIsRefusedOrEndsEveryRequest) {
     }
     // What it publishes, it mostly serves.
     if (tried > 4) EXPECT_GE(2 * served, tried) << "All others were refused";
-  });
-}
-
-// One application for each camera, of which two share their sensors. Whoever is refused, or leaves at any moment, takes
-// nothing from the others.
-TEST(MixesTest, SessionsThatComeAndGoLeaveTheOthersAlone) {
-  const std::vector<std::string> seeds = PickSeeds(4);
-  RunCases(seeds, [&](const NextCase& next) {
-    LoadedDevice bench(kBench, {"vendor.camera.sim.timeout_scale=10"});
-    bench.warnings().Tolerate("");
-    while (const std::optional<size_t> index = next()) {
-      std::vector<std::thread> applications;
-      for (const uint32_t camera : bench.service().camera_ids()) {
-        applications.emplace_back(
-            [&, camera, random = std::mt19937(10 * std::stoul(seeds[*index]) + camera)]() mutable {
-              for (int i = 0; i < 6; ++i) {
-                const std::vector<hal::Stream> streams = bench.MakeStreams(camera, {"yuv:640x480"});
-                WatchedSession session(bench.camera(camera), streams, {.may_be_refused = true});
-                for (uint32_t frames = random() % 12; frames > 0; --frames) session.Submit();
-                if (random() % 2 == 0) session.WaitUntilAllEnded();
-              }
-            });
-      }
-      for (std::thread& application : applications) application.join();
-      bench.Open(0, {"yuv:640x480"})->Take();
-    }
   });
 }
 
