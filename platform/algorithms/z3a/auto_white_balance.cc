@@ -97,6 +97,22 @@ const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
   return newest;
 }
 
+// How bright the scene is, whatever the frame's exposure. Nothing when that is unknown.
+std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, const AwbSynchronizedInput* frame) {
+  if (frame == nullptr || frame->sensor_properties == nullptr) return std::nullopt;
+  double sum = 0;
+  double count = 0;
+  const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
+  for (const auto* block : {&stats.grid.block_a, &stats.grid.block_c}) {
+    for (uint32_t cell = 0; cell < num_cells; ++cell) {
+      sum += block->green_red[cell];
+      count += block->pixel_count[cell];
+    }
+  }
+  const double luminance = sum / count / frame->sensor_properties->GetTotalExposureMs();
+  return std::isnormal(luminance) && luminance > 0 ? std::optional(luminance) : std::nullopt;
+}
+
 // These two leave the target as it is when the application's values are missing or unusable.
 void ReadManualGains(const CameraMetadata* settings, WhiteBalanceConfig& gains) {
   const auto values = ReadValues<float>(settings, ANDROID_COLOR_CORRECTION_GAINS);
@@ -242,14 +258,19 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
   const bool is_preflash = GetPreflashState(input) != kNoFlash && frame->torch_applied_result &&
                            frame->torch_applied_result->state == kTorchWasOn;
+  const std::optional<float> luminance = MeasureLuminance(stats, frame);
   if (is_preflash) {
-    if (const auto light = session.finder.Judge(stats, kWhiteLed))
+    const float scene_share = luminance ? std::min(session.unlit_luminance / *luminance, 1.0F) : 0;
+    const Illuminant scene = session.locus.FindIlluminant(session.gains);
+    const Illuminant mixture = {std::lerp(kWhiteLed.mired, scene.mired, scene_share), scene_share * scene.green};
+    if (const auto light = session.finder.Judge(stats, mixture))
       session.flash_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
   if (newest->frame_number < session.first_frame) return;
   if (session.has_looked && newest->frame_number <= session.last_flash_frame) return;
 
+  session.unlit_luminance = luminance.value_or(0);
   const float brightness = frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0;
   const std::optional<Illuminant> light = session.finder.Follow(stats, brightness);
   if (!light) return;

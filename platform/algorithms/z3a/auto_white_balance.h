@@ -56,6 +56,7 @@ class AutoWhiteBalance final : public AwbInterface {
     std::bitset<64> shows_pattern;                  // of the sensor, in place of the scene; the same
     std::optional<WhiteBalanceConfig> flash_gains;  // as Light::flash, for the pictures that it is for
     int64_t last_flash_frame = -1;                  // up to it, a flash may have lit them
+    float unlit_luminance = 0;                      // of the scene, of which a preflash is a multiple
     int flash_series = 0;                           // requests in a row that fire it without a preflash
   };
 

@@ -226,13 +226,16 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
 }
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
+  // Of a lamp that is known: only much that is grey, and a little off, tells more.
+  constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
+  constexpr float kCertainty = 3;
   const View view = LookAt(stats);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
-    const float mireds = (light.mired - expected.mired) / 60;
-    const float greens = (light.green - expected.green) / 0.05F;
-    odds = -std::log(1 + mireds * mireds + greens * greens);
+    const float mireds = (light.mired - expected.mired) / kSpread.mired;
+    const float greens = (light.green - expected.green) / kSpread.green;
+    odds = -kCertainty * std::log(1 + mireds * mireds + greens * greens);
   });
   AddEvidence(Count(view), belief);
   return FindMean(belief);

@@ -38,7 +38,7 @@ class LightFinder {
   // `brightness` is an APEX value. Nothing while all is black or saturated.
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float brightness);
 
-  // What one frame says that a lamp like `expected` helps to light. Remembers nothing.
+  // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const;
 
   const Belief& belief() const { return belief_; }

@@ -122,6 +122,14 @@ TEST_F(LightFinderTest, APlainViewIsGreyWhereALightCanBeSoWarmAndBright) {
   ExpectLight(Look(std::array{kOrange, kOrange}, kDaylight, /*exposure=*/1, kSunshine), kDaylight);
 }
 
+TEST_F(LightFinderTest, WarmThingsByFlashAreNotTakenForItsLight) {
+  Look(std::array{kWood, kRed, kWood, kLawn}, kDaylight);
+  const std::optional<Illuminant> found = finder_.Judge(*stats_, kDaylight);
+  ASSERT_TRUE(found);
+  EXPECT_NEAR(found->mired, kDaylight.mired, 8);  // 4 % of the blue
+  EXPECT_NEAR(found->green, kDaylight.green, 0.02);
+}
+
 TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
   Look(std::array{kGrey, kWhite, kWood}, kLamp);
   finder_.StartFrom(LightFinder::Belief(finder_.belief()), /*change=*/0.75F);
