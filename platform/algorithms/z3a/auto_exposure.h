@@ -19,8 +19,8 @@
 namespace rezaz::z3a {
 
 // The exposure of one camera. Each measured frame says, with the exposure that it really had, which total exposure the
-// scene wants, and the result moves a part of the way there. So the sensor's delay slows the loop down but cannot make
-// it overshoot, and nothing that happened before leads it astray.
+// scene wants, and the result goes there. So the sensor's delay slows the loop down but cannot make it swing, and
+// nothing that happened before leads it astray.
 //
 // A scene needs one exposure by its own light and another by that of the LED. Each request gets the one for the light
 // that its frame will have, and remembers which, so that the frame's statistics correct that one alone. Neither has to

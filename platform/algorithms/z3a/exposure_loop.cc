@@ -7,14 +7,14 @@ namespace rezaz::z3a {
 namespace {
 
 // What is washed out is mostly brighter than it looks, so exposure goes down by this many times what it surely has to.
-// With more it would often go too far.
-constexpr double kStride = 2;
+// With more it would often go too far, and come back.
+constexpr double kStride = 1.5;
 
 // In stops.
 constexpr double kMaxStep = 1;  // for each frame, since the sensor answers some frames later
 constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
-constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
+constexpr double kFlicker = 1;  // a frame that wants to go further shows new light, not a lamp between two flashes
 
 }  // namespace
 
