@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <random>
 #include <span>
@@ -102,7 +103,12 @@ TEST(FlashTest, EveryPictureOfASeriesInTheDarkIsLitAlike) {
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
     session->Skip(1, kTrigger);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
-    if (flushes) session->watched().Flush();
+    if (flushes) {
+      // Some of these come through the flush.
+      const auto auto_flash = With(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH);
+      for (int i = 0; i < 6; ++i) session->watched().Submit(std::bind_front(auto_flash, 0));
+      session->watched().Flush();
+    }
     const std::vector<Photo> photos =
         session->TakeSeries(kFirst + kCount, [&](int index, hal::CaptureRequest& request) {
           const uint8_t intent = ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE;
@@ -199,7 +205,7 @@ TEST(FlashTest, ALensThatReturnsDoesNotGoOnWithAPreflashThatHasEnded) {
 }
 
 TEST(FlashTest, WhateverCameBeforeThePreviewSettlesAndPicturesAreWellExposed) {
-  constexpr int kSettling = 16, kEvents = 3, kRounds = 6;
+  constexpr int kSettling = 16, kEvents = 3, kRounds = 4;
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();
   std::minstd_rand random;

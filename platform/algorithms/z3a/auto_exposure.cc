@@ -86,8 +86,9 @@ struct LedCurrents {
 
   // For an application that says how strong it wants the single flash.
   void SetStrength(int32_t level, int32_t most, const FlashDeviceState& led) {
-    if (most <= 1 || led.max_flash_current <= 0) return;
-    main = std::lerp(led.min_flash_current, led.max_flash_current, (std::clamp(level, 1, most) - 1.0F) / (most - 1));
+    if (most < 1 || led.max_flash_current <= 0) return;
+    const float share = most > 1 ? (std::clamp(level, 1, most) - 1.0F) / (most - 1) : 1;
+    main = std::lerp(led.min_flash_current, led.max_flash_current, share);
   }
 
   float preflash;
@@ -147,6 +148,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
   scene.converged = false;
+  scene.scene_total.reset();  // but the light may have, and a precapture is to wait until a frame has told
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
       Session{.program = ExposureProgram(config),
@@ -215,7 +217,10 @@ void AutoExposure::Flush(uint32_t) {
   if (session_) session_->precapture.Flush();
 }
 
-void AutoExposure::ReleaseCamera(uint32_t camera_id) { Flush(camera_id); }
+void AutoExposure::ReleaseCamera(uint32_t camera_id) {
+  Flush(camera_id);
+  lead_lens_->Forget(camera_id);
+}
 
 StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoExposure::QueryAeInstance(uint32_t) {
   return std::make_unique<ExposureTelemeter>();

@@ -16,7 +16,7 @@ bool LeavesFlashToRequest(uint8_t ae_mode) { return IsManual(ae_mode) || ae_mode
 
 Precapture::Led Precapture::Advance(const Request& request, bool has_settled) {
   const bool wants_single_flash = LeavesFlashToRequest(request.ae_mode) && request.wants_single_flash;
-  if (stage_ == Stage::kCancelled) stage_ = Stage::kIdle;
+  if (stage_ == Stage::kCancelled) stage_ = awaits_picture_ ? Stage::kReady : Stage::kIdle;
   NoticeEnd(request);
 
   if (request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && !IsManual(request.ae_mode)) {
@@ -46,15 +46,17 @@ Precapture::Led Precapture::Advance(const Request& request, bool has_settled) {
 void Precapture::NoticeEnd(const Request& request) {
   const bool is_mode_new = std::exchange(last_ae_mode_, request.ae_mode) != request.ae_mode;
   const bool was_still_capture = std::exchange(was_still_capture_, request.is_still_capture);
-  const bool was_flushed = std::exchange(was_flushed_, false);
   const bool is_over = IsManual(request.ae_mode) || (is_mode_new && LeavesFlashToRequest(request.ae_mode)) ||
                        (was_still_capture && !request.is_still_capture) ||
                        request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL;
-  if (is_over) awaits_picture_ = false;
-  if (!is_over && !(was_flushed && !request.is_still_capture)) return;
-  const bool is_lit = stage_ == Stage::kLit;
-  Forget();
-  if (is_lit) stage_ = Stage::kCancelled;
+  const bool was_flushed = std::exchange(was_flushed_, false);
+  const bool was_lit = stage_ == Stage::kLit;
+  if (is_over) {
+    awaits_picture_ = false;
+    Forget();
+  }
+  if (was_flushed) frames_left_ = 0;
+  if (was_lit && (is_over || (was_flushed && !request.is_still_capture))) stage_ = Stage::kCancelled;
 }
 
 // The flash node goes on to wait for the picture, and so does this.

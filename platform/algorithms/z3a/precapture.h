@@ -29,8 +29,8 @@ class Precapture {
   // has begun, that is for a frame with its light to say.
   Led Advance(const Request& request, bool has_settled);
 
-  // The LED is off now. Applications also flush the preview to make room for the picture; when they go on with another
-  // request, it is not coming.
+  // The LED is off now. The picture may come yet, since applications also flush the preview to make room for it; and
+  // some of the preview's requests may come before it.
   void Flush() { was_flushed_ = true; }
 
   // Another lens has seen its end, while this one got no requests.
