@@ -106,9 +106,10 @@ class LikelyLights {
 
 // What is to be expected before anything is seen.
 Belief Expect(Belief memory, float brightness) {
-  constexpr float kSameLight = 2;  // views in one light seldom differ by more stops
+  constexpr float kSameLight = 2;        // views in one light seldom differ by more stops
+  constexpr float kLeastDoubt = 0.002F;  // so that no light becomes impossible
   const float stops = (brightness - memory.brightness) / kSameLight;
-  const float doubt = 1 - (1 - memory.doubt) * std::exp(-stops * stops / 2);
+  const float doubt = std::max(1 - (1 - memory.doubt) * std::exp(-stops * stops / 2), kLeastDoubt);
   Belief usual;
   ForEachLight(usual,
                [likely = LikelyLights(brightness)](const Illuminant& light, float& odds) { odds = likely(light); });
@@ -446,6 +447,7 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
     // Both the light before and the one after it are usual ones, so they tell of each other.
     const float difference = std::hypot(change->mired / kOtherLight.mired, change->green / kOtherLight.green);
     memory_ = Expect(memory_, belief_.brightness);
+    memory_.light = belief_.light;
     Change(memory_, *change);
     ForEachLight(memory_, [&, likely = LikelyLights(belief_.brightness)](const Illuminant& light, float& odds) {
       odds += std::min(difference, 1.0F) * likely(light);

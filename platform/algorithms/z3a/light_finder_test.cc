@@ -103,6 +103,12 @@ TEST_F(LightFinderTest, InARoomFullOfThingsNoOldLightIsBelieved) {
   }
 }
 
+TEST_F(LightFinderTest, LightsThatAlternateForLongAreFollowedToTheLast) {
+  constexpr std::array kGarden = {kLawn, kRed, kLawn, kWood, kBlue};
+  for (int i = 0; i < 300; ++i) Look(kGarden, i % 2 == 0 ? kDaylight : kLamp);
+  ExpectLight(Look(std::array{kWhite, kGrey, kWood, kRed}, kTube), kTube);
+}
+
 TEST_F(LightFinderTest, OddFramesLeaveNoTraceInAViewThatStays) {
   constexpr std::array kPortrait = {kWood, kBlue, kRed, kLawn, kWood};
   for (const float odd_exposure : {5.0F, 20.0F, 0.001F}) {
