@@ -127,7 +127,7 @@ Status ItpFrameQueue::Flush(const ItpProcessingContext* context, const Status& r
       continue;
     }
     const Clock::time_point deadline = std::max(begin, last_progress_) + ToChronoNanoseconds(Stretched(kLongFrame));
-    if (Clock::now() >= deadline) return DeadlineExceededError("A batch does not end");
+    if (hung_ || Clock::now() >= deadline) return DeadlineExceededError("A batch does not end");
     progressed_.WaitUntil(mutex_, std::min(deadline, Clock::now() + kHeldFramePollPeriod));
   }
   return OkStatus();

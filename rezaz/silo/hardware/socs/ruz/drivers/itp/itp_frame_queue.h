@@ -41,8 +41,7 @@ class ItpFrameQueue {
   // Resets the pipe and then ends all batches with the reason, also when the reset fails. A hang is over unless it
   // does.
   Status Abort(const Status& reason);
-  // Returns when the batches of one context have ended. Those of others go on. After an error one hangs, and an Abort
-  // is due.
+  // Returns when the batches of one context have ended. Those of others go on. After an error, an Abort is due.
   Status Flush(const ItpProcessingContext* context, const Status& reason);
   Status Stop();  // without batches, before the power goes
 
