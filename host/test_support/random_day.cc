@@ -52,7 +52,8 @@ const View kViews[] = {
      {{{0, 0, 1, 0.45}, 150, 185, 230},
       {{0, 0.45, 1, 0.55}, 85, 115, 55},
       {{0.2, 0.2, 0.06, 0.5}, 90, 75, 60},
-      {{0.5, 0.6, 0.3, 0.4}, 165, 155, 140}}},
+      {{0.4, 0.5, 0.3, 0.5}, 165, 163, 160},
+      {{0.7, 0.25, 0.2, 0.25}, 230, 230, 226}}},
     {"a wooden desk with papers",
      {{{0, 0, 1, 1}, 140, 105, 75},
       {{0.1, 0.2, 0.35, 0.5}, 238, 238, 235},
@@ -150,7 +151,7 @@ struct Look {
 };
 
 constexpr double kLumaTolerance = 8;
-constexpr double kColorTolerance = 8;
+constexpr double kColorTolerance = 16;  // a view of one colour leaves the light in doubt
 constexpr double kSharpnessTolerance = 0.2;
 
 // What a person would notice. Empty: nothing.
@@ -330,7 +331,7 @@ class Drawer {
 
   std::vector<Event> DrawHour() {
     std::vector<Event> events;
-    for (uint32_t count = 1 + Pick(6); count > 0; --count) {
+    for (uint32_t count = 3 + Pick(4); count > 0; --count) {
       events.push_back(Draw());
       events.back().frames = PickFrom(std::array{0, 1, 3, 10, 40});
     }
@@ -571,7 +572,7 @@ class DayTest {
 }  // namespace
 
 void ExpectNoTraceOfRandomDays(const DayOptions& options) {
-  int hours = platform::kSanitized ? (options.hours + 1) / 2 : options.hours;
+  int hours = platform::kSanitized ? 2 : 5;  // after each the camera rests
   if (const char* const wanted = std::getenv("CAMERA_HOURS")) hours = std::atoi(wanted);
   uint32_t first = 1, last = 1;
   if (const char* const seeds = std::getenv("CAMERA_SEED")) {

@@ -19,7 +19,6 @@ struct DayOptions {
   bool has_flash = false;
   float widest_zoom = 1;
   float longest_zoom = 4;
-  int hours = 4;  // after each the camera rests
 };
 
 void ExpectNoTraceOfRandomDays(const DayOptions& options);
