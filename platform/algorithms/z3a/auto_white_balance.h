@@ -37,7 +37,8 @@ class AutoWhiteBalance final : public AwbInterface {
 
   // Nothing is pending between frames.
   void Flush(uint32_t) override {}
-  void ReleaseCamera(uint32_t) override {}
+  // What was found with this lens ends with its session; the next one may begin elsewhere.
+  void ReleaseCamera(uint32_t camera_id) override { lead_lens_->Forget(camera_id); }
 
  private:
   struct Session {
