@@ -243,8 +243,9 @@ TEST(FocusTest, PhaseDetectionOfEachKindLocksInFewerFrames) {
   for (const Lens& lens : {Lens{kWide, "1", "sensor-bench-wide"}, Lens{kLogical, "6", "sensor-bench-tele"},
                            Lens{kLogical, "0.5", "sensor-bench-ultrawide"}}) {
     SCOPED_TRACE(lens.sensor);
-    EXPECT_LT(CountFramesToLock(lens.camera, lens.zoom, true),
-              CountFramesToLock(lens.camera, lens.zoom, false) * 3 / 4);
+    constexpr int kOneStep = 5;  // of the lens, until it is measured
+    EXPECT_LT(CountFramesToLock(lens.camera, lens.zoom, true) + kOneStep,
+              CountFramesToLock(lens.camera, lens.zoom, false));
   }
 }
 

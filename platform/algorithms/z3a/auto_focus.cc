@@ -14,7 +14,6 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr int kMinPipelineDelay = 2;
 // The scene has changed when its contrast has for some frames.
 constexpr double kSceneChange = 0.2;  // a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
@@ -34,6 +33,7 @@ constexpr float kPhaseError = 0.6F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 
+constexpr int kMinPipelineDelay = 2;
 constexpr int kLongestSearch = 90;     // frames; then it ends, so that no application waits for ever
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side

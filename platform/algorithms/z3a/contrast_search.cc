@@ -6,12 +6,16 @@
 namespace rezaz::z3a {
 namespace {
 
-constexpr float kCoarseStep = 0.1F;    // about as wide as a peak
-constexpr float kClose = 0.03F;        // neighbours; the picture is as sharp between them
-constexpr int kFreshMeasurements = 3;  // the subject may have moved since older ones
+// Of the lens's way.
+constexpr float kCoarseStep = 0.1F;  // about as wide as a peak
+constexpr float kClose = 0.035F;     // between neighbours, where the picture is as sharp in the middle
+
 constexpr double kPeakRatio = 1.05;    // more than noise makes
-constexpr double kLeap = 0.6;  // of the contrast beside it, where that is close: a third of a dioptre costs a quarter
-constexpr double kSameContrast = 0.85;  // of the one that a place had before
+constexpr int kFreshMeasurements = 3;  // the subject may have moved since older ones
+
+// What remains at least of the contrast if the subject is the same: at the same place, and at a close one.
+constexpr double kSameContrast = 0.85;
+constexpr double kCloseContrast = 0.6;
 
 }  // namespace
 
@@ -38,7 +42,7 @@ ContrastSearch::Sights::const_iterator ContrastSearch::Best() const {
 void ContrastSearch::Remember(double contrast) {
   const auto has_changed = [&](const Sight& sight) {
     const float distance = std::abs(sight.position - position_);
-    const double least = distance == 0 ? kSameContrast : distance <= kClose ? kLeap : 0;
+    const double least = distance == 0 ? kSameContrast : distance <= kClose ? kCloseContrast : 0;
     return std::min(contrast, sight.contrast) < least * std::max(contrast, sight.contrast);
   };
   if (std::ranges::any_of(seen_, has_changed)) *this = ContrastSearch(position_);

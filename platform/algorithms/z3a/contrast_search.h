@@ -7,14 +7,14 @@ namespace rezaz::z3a {
 
 // Finds the lens position, from 0 to 1, with the most contrast. It remembers what it has seen and always measures
 // beside the best of that: a step farther on a side where it has not been, or else halfway to the nearest place. Each
-// measurement thus extends what is known or halves a gap, and it ends where the neighbours are close or as sharp. While
-// everything looks the same, it goes on to the ends of its reach and then returns to the start.
+// measurement thus extends what is known or halves a gap, until the neighbours are close. While everything looks the
+// same, it goes on to the ends of its reach and then returns to the start.
 //
 //   ContrastSearch search(lens_position);
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 //
-// The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and where
-// one is not what it was, the search starts again from there.
+// The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and
+// where one is not what it was, the search starts again from there.
 class ContrastSearch {
  public:
   // `reach` is how far away the peak is expected. It is followed farther.
