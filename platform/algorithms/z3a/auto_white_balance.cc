@@ -138,11 +138,7 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
 
   const bool limited = config.min_gains != nullptr && config.max_gains != nullptr &&
                        !(IsUnity(config.min_gains) && IsUnity(config.max_gains));
-  std::optional<Light> before;
-  if (session_) {
-    before = DescribeLight();
-    before->belief = session_->finder.belief();
-  }
+  const Light before = session_ ? DescribeLight() : Light();
   const IlluminantLocus locus(calibration);
   session_ = Session{.locus = locus,
                      .finder = LightFinder(locus),
@@ -150,7 +146,8 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
                      .min_gains = limited ? *config.min_gains : kLowestGains,
                      .max_gains = limited ? *config.max_gains : kHighestGains};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
-  Adopt(before.value_or(Light()), kOtherLightThanLastTime);
+  Adopt(before);
+  session_->finder.StartFrom(before.findings.belief, kOtherLightThanLastTime);
   session_->last_gains = session_->gains;
   session_->converged = false;
   return OkStatus();
@@ -166,7 +163,8 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
 
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   if (const std::optional<Light> others = lead_lens_->FindOther(roles)) {
-    Adopt(*others, 0);
+    Adopt(*others);
+    session.finder.TakeOver(others->findings);
     session.has_looked = true;
     session.first_frame = input.frame_number;
   }
@@ -190,7 +188,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
             : session.converged ? ANDROID_CONTROL_AWB_STATE_CONVERGED
                                 : ANDROID_CONTROL_AWB_STATE_SEARCHING;
   }
-  lead_lens_->Report(roles, DescribeLight());
+  if (roles) lead_lens_->Report(roles, DescribeLight());
 
   for (CameraMetadata* result : metadata) WriteWhiteBalanceMetadata(chosen, transform, state, *result);
   WriteValue(metadata, ANDROID_CONTROL_AWB_MODE, mode);
@@ -213,17 +211,16 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
 
 AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
   const Session& session = *session_;
-  Light light = {session.locus.FindIlluminant(session.gains), {}, session.finder.memory(), session.converged};
+  Light light = {session.locus.FindIlluminant(session.gains), {}, session.finder.findings(), session.converged};
   if (session.flash_gains) light.flash = session.locus.FindIlluminant(*session.flash_gains);
   return light;
 }
 
-void AutoWhiteBalance::Adopt(const Light& light, float change) {
+void AutoWhiteBalance::Adopt(const Light& light) {
   Session& session = *session_;
   session.gains = Limit(session.locus.GainsUnder(light.scene));
   session.flash_gains.reset();
   if (light.flash) session.flash_gains = Limit(session.locus.GainsUnder(*light.flash));
-  session.finder.StartFrom(light.belief, change);
   session.converged = light.converged;
 }
 

@@ -25,7 +25,7 @@ class AutoWhiteBalance final : public AwbInterface {
   struct Light {
     Illuminant scene;                 // for which the picture is balanced
     std::optional<Illuminant> flash;  // with that of the scene, as a preflash has shown it
-    LightFinder::Belief belief;       // where it comes from
+    LightFinder::Findings findings;   // where it comes from
     bool converged = false;
   };
 
@@ -63,8 +63,7 @@ class AutoWhiteBalance final : public AwbInterface {
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
   Light DescribeLight() const;
-  // With the probability `change`, the light is another by now.
-  void Adopt(const Light& light, float change);
+  void Adopt(const Light& light);
   // Keeps what will be asked of the request's frame when its statistics come.
   void NoticeRequest(const AwbControllerInput& input);
   void FollowScene(const AwbControllerInput& input);

@@ -210,6 +210,14 @@ void LightFinder::StartFrom(const Belief& known, float change) {
   patience_ = 0;
 }
 
+void LightFinder::TakeOver(const Findings& findings) {
+  memory_ = findings.memory;
+  belief_ = findings.belief;
+  view_ = findings.view;
+  patches_.clear();
+  patience_ = 0;
+}
+
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
   constexpr float kSameBrightness = 0.1F;
   constexpr float kNoise = 0.02F;
@@ -217,8 +225,10 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   if (view.colors.empty()) return std::nullopt;
   if (IsWorthWaiting(view.patches)) return belief_.light;
   const Histogram colors = Count(view);
-  if (view_ && std::abs(brightness - belief_.brightness) < kSameBrightness && Difference(colors, colors_) < kNoise)
+  if (!patches_.empty() && std::abs(brightness - belief_.brightness) < kSameBrightness &&
+      Difference(colors, colors_) < kNoise) {
     return belief_.light;
+  }
   NoticeChange(std::move(view.patches), colors);
   belief_ = Expect(memory_, brightness);
   AddEvidence(colors, belief_);
@@ -442,6 +452,7 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
   const std::optional<Illuminant> change = FindChange(patches);
   // Small changes are left to add up.
   if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return;
+  const float leap = patches_.empty() ? 0 : Difference(colors, colors_);
   patches_ = std::move(patches);
   if (change) {
     // Both the light before and the one after it are usual ones, so they tell of each other.
@@ -456,7 +467,7 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
     // A pan shows its way, and a plain view may be anything; but whoever leaps into a room full of things may be
     // anywhere.
     memory_ = belief_;
-    memory_.doubt = Difference(colors, colors_) * FindVariety(patches_) / 2;
+    memory_.doubt = leap * FindVariety(patches_) / 2;
   } else if (view_) {
     return;
   }

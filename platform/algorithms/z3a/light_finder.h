@@ -30,10 +30,31 @@ class LightFinder {
     Illuminant light;      // the likeliest, more exactly
   };
 
+  // How much of a view has which colour, in the lights' steps and beyond them.
+  struct Histogram {
+    static constexpr int kMargin = 20;
+    static constexpr int kGreens = Belief::kGreens + 2 * kMargin;
+    static constexpr int kMireds = Belief::kMireds + 2 * kMargin;
+
+    std::array<float, kGreens * kMireds> shares{};
+    std::array<float, kMireds> or_warmer{};  // of limits
+    std::array<float, kMireds> or_cooler{};
+  };
+
+  // What a lens hands over to the next one, which may see the same or only a part of it.
+  struct Findings {
+    Belief memory;                  // of what was in view before
+    Belief belief;                  // with what is in view now
+    std::optional<Histogram> view;  // as it began
+  };
+
   explicit LightFinder(const IlluminantLocus& locus) : locus_(locus) {}
 
   // Begins with what was known of the light. With this probability it has changed since.
   void StartFrom(const Belief& known, float change);
+
+  // Goes on in the place of another lens, in the same light.
+  void TakeOver(const Findings& findings);
 
   // `brightness` is an APEX value. Nothing while all is black or saturated.
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float brightness);
@@ -41,10 +62,7 @@ class LightFinder {
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const;
 
-  const Belief& belief() const { return belief_; }
-
-  // Without what is in view now, for a lens that looks at the same.
-  const Belief& memory() const { return memory_; }
+  Findings findings() const { return {memory_, belief_, view_}; }
 
  private:
   struct Color {
@@ -76,17 +94,6 @@ class LightFinder {
     float weight = 0;  // with what is too bright to have a colour
   };
 
-  // How much of a view has which colour, in the lights' steps and beyond them.
-  struct Histogram {
-    static constexpr int kMargin = 20;
-    static constexpr int kGreens = Belief::kGreens + 2 * kMargin;
-    static constexpr int kMireds = Belief::kMireds + 2 * kMargin;
-
-    std::array<float, kGreens * kMireds> shares{};
-    std::array<float, kMireds> or_warmer{};  // of limits
-    std::array<float, kMireds> or_cooler{};
-  };
-
   View LookAt(const ParsedAwbSimpleStatistics& stats) const;
   static Histogram Count(const View& view);
   static float Difference(const Histogram& a, const Histogram& b);
@@ -106,12 +113,12 @@ class LightFinder {
   void NoticeChange(std::vector<Patch> patches, const Histogram& colors);
 
   IlluminantLocus locus_;
-  Belief memory_;                  // of what was in view before
-  Belief belief_;                  // with what is in view now
-  std::optional<Histogram> view_;  // as it began
-  Histogram colors_;               // to which belief_ belongs
-  std::vector<Patch> patches_;     // with which the next ones are compared
-  int patience_ = 0;               // for how many frames a better exposed picture is waited for
+  Belief memory_;  // these three as in Findings
+  Belief belief_;
+  std::optional<Histogram> view_;
+  Histogram colors_;            // to which belief_ belongs
+  std::vector<Patch> patches_;  // with which the next ones are compared; none before the first frame
+  int patience_ = 0;            // for how many frames a better exposed picture is waited for
 };
 
 }  // namespace rezaz::z3a

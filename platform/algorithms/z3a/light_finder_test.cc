@@ -103,6 +103,21 @@ TEST_F(LightFinderTest, InARoomFullOfThingsNoOldLightIsBelieved) {
   }
 }
 
+TEST_F(LightFinderTest, ALensThatSeesOnlyThingsWithoutGreyKnowsTheLightFromTheOneBefore) {
+  constexpr std::array kSubjects = {std::array{kBlue, kRed}, std::array{kLawn, kRed}};
+  for (const Illuminant& light : {kDaylight, kLamp, kTube}) {
+    for (const auto& subject : kSubjects) {
+      SCOPED_TRACE(testing::Message() << light.mired << ", " << &subject - kSubjects.data());
+      finder_ = LightFinder(locus_);
+      Look(std::array{kWhite, kGrey, kWood}, light);
+      const LightFinder::Findings findings = finder_.findings();
+      finder_ = LightFinder(locus_);
+      finder_.TakeOver(findings);
+      ExpectLight(Look(subject, light), light);
+    }
+  }
+}
+
 TEST_F(LightFinderTest, LightsThatAlternateForLongAreFollowedToTheLast) {
   constexpr std::array kGarden = {kLawn, kRed, kLawn, kWood, kBlue};
   for (int i = 0; i < 300; ++i) Look(kGarden, i % 2 == 0 ? kDaylight : kLamp);
@@ -138,7 +153,7 @@ TEST_F(LightFinderTest, WarmThingsByFlashAreNotTakenForItsLight) {
 
 TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
   Look(std::array{kGrey, kWhite, kWood}, kLamp);
-  finder_.StartFrom(LightFinder::Belief(finder_.belief()), /*change=*/0.75F);
+  finder_.StartFrom(finder_.findings().belief, /*change=*/0.75F);
   ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, kDaylight), kDaylight);
 }
 
