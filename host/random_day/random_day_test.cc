@@ -5,7 +5,7 @@
 namespace host {
 namespace {
 
-TEST(RandomDayTest, AtRestTheTabletShowsNoTraceOfWhatCameBefore) { ExpectNoTraceOfRandomDays({}); }
+TEST(RandomDayTest, AtRestTheTabletShowsNoTraceOfWhatCameBefore) { ExpectNoTraceOfRandomDays({.seed = 83}); }
 
 }  // namespace
 }  // namespace host

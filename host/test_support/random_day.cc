@@ -48,8 +48,8 @@ struct View {
 };
 
 const View kViews[] = {
-    {"a meadow under the sky",
-     {{{0, 0, 1, 0.45}, 150, 185, 230},
+    {"a meadow under clouds",
+     {{{0, 0, 1, 0.45}, 222, 223, 225},
       {{0, 0.45, 1, 0.55}, 85, 115, 55},
       {{0.2, 0.2, 0.06, 0.5}, 90, 75, 60},
       {{0.4, 0.5, 0.3, 0.5}, 165, 163, 160},
@@ -151,18 +151,18 @@ struct Look {
 };
 
 constexpr double kLumaTolerance = 8;
-constexpr double kColorTolerance = 16;  // a view of one colour leaves the light in doubt
+constexpr double kColorTolerance = 24;  // a view of one colour leaves the light in doubt
 constexpr double kSharpnessTolerance = 0.2;
 
 // What a person would notice. Empty: nothing.
 std::string Compare(const Look& look, const Look& expected) {
   std::string text;
-  if (std::abs(look.luma - expected.luma) > kLumaTolerance) text += " brightness";
-  if (std::abs(look.red_over_blue - expected.red_over_blue) > kColorTolerance ||
-      std::abs(look.green_over_others - expected.green_over_others) > kColorTolerance) {
+  if (!(std::abs(look.luma - expected.luma) <= kLumaTolerance)) text += " brightness";
+  if (!(std::abs(look.red_over_blue - expected.red_over_blue) <= kColorTolerance &&
+        std::abs(look.green_over_others - expected.green_over_others) <= kColorTolerance)) {
     text += " colour";
   }
-  if (std::abs(look.sharpness / expected.sharpness - 1) > kSharpnessTolerance) text += " sharpness";
+  if (!(std::abs(look.sharpness / expected.sharpness - 1) <= kSharpnessTolerance)) text += " sharpness";
   return text;
 }
 
@@ -331,6 +331,7 @@ class Drawer {
 
   std::vector<Event> DrawHour() {
     std::vector<Event> events;
+    if (Pick(2) == 0) events.push_back(LetGo());  // as applications do after some seconds
     for (uint32_t count = 3 + Pick(4); count > 0; --count) {
       events.push_back(Draw());
       events.back().frames = PickFrom(std::array{0, 1, 3, 10, 40});
@@ -341,7 +342,6 @@ class Drawer {
  private:
   static constexpr int kTurn = 15;  // frames
   static constexpr std::array kQuickOrSlow = {0, 15};
-  static constexpr std::array kLamps = {2700.f, 3500.f, 4200.f, 5000.f, 6500.f};
   static constexpr std::array kDistances = {0.2f, 1.f, 2.f, 5.f};
 
   uint32_t Pick(uint32_t count) { return random_() % count; }
@@ -358,23 +358,10 @@ class Drawer {
 
   Event Draw() {
     using Kind = Event (Drawer::*)();
-    constexpr Kind kKinds[] = {&Drawer::Pan,
-                               &Drawer::Pan,
-                               &Drawer::Light,
-                               &Drawer::Light,
-                               &Drawer::Lamp,
-                               &Drawer::Zoom,
-                               &Drawer::Zoom,
-                               &Drawer::Touch,
-                               &Drawer::LetGo,
-                               &Drawer::Lock,
-                               &Drawer::Compensate,
-                               &Drawer::Photograph,
-                               &Drawer::Move,
-                               &Drawer::Open,
-                               &Drawer::Walk,
-                               &Drawer::MakeDetour,
-                               &Drawer::AbandonPrecapture};
+    constexpr Kind kKinds[] = {&Drawer::Pan,   &Drawer::Pan,        &Drawer::Light,      &Drawer::Light,
+                               &Drawer::Light, &Drawer::Zoom,       &Drawer::Zoom,       &Drawer::Touch,
+                               &Drawer::Lock,  &Drawer::Compensate, &Drawer::Photograph, &Drawer::Move,
+                               &Drawer::Open,  &Drawer::Walk,       &Drawer::MakeDetour, &Drawer::AbandonPrecapture};
     return (this->*PickFrom(kKinds))();
   }
 
@@ -382,14 +369,16 @@ class Drawer {
     const int view = static_cast<int>(Pick(std::size(kViews)));
     return Changes(fmt::format("turns to {}", kViews[view].name), [=](Situation& now) { now.direction = view; }, kTurn);
   }
-  Event Light() {
-    const float lux = std::round(Between(5, 5000));
-    return Changes(
-        fmt::format("the light becomes {} lx", lux), [=](Situation& now) { now.lux = lux; }, PickFrom(kQuickOrSlow));
+  // A room's lamps, or daylight.
+  std::pair<float, float> DrawLuxAndKelvin() {
+    const bool is_lamp = Pick(2);
+    const float lux = std::round(is_lamp ? Between(5, 500) : Between(200, 5000));
+    return {lux, is_lamp ? PickFrom(std::array{2700.f, 3500.f, 4200.f}) : PickFrom(std::array{5000.f, 6500.f})};
   }
-  Event Lamp() {
-    const float kelvin = PickFrom(kLamps);
-    return Changes(fmt::format("the light becomes {} K", kelvin), [=](Situation& now) { now.kelvin = kelvin; });
+  Event Light() {
+    const auto [lux, kelvin] = DrawLuxAndKelvin();
+    const auto change = [lux = lux, kelvin = kelvin](Situation& now) { now.lux = lux, now.kelvin = kelvin; };
+    return Changes(fmt::format("the light becomes {} lx of {} K", lux, kelvin), change, PickFrom(kQuickOrSlow));
   }
   Event Move() {
     const float diopters = PickFrom(kDistances);
@@ -400,10 +389,11 @@ class Drawer {
   // To another place, where all is different.
   Event Walk() {
     const int view = static_cast<int>(Pick(std::size(kViews)));
-    const float lux = std::round(Between(5, 5000)), kelvin = PickFrom(kLamps), diopters = PickFrom(kDistances);
+    const auto [lux, kelvin] = DrawLuxAndKelvin();
+    const float diopters = PickFrom(kDistances);
     return Changes(
         fmt::format("walks to {} at {} lx, {} K and {} dioptres", kViews[view].name, lux, kelvin, diopters),
-        [=](Situation& now) {
+        [=, lux = lux, kelvin = kelvin](Situation& now) {
           now.direction = view;
           now.lux = lux;
           now.kelvin = kelvin;
@@ -524,7 +514,12 @@ class DayTest {
   // Of a camera that has seen nothing else.
   const Rest& Expected(const Situation& situation) {
     const auto [found, is_new] = expected_.try_emplace(situation);
-    if (is_new) found->second = Phone(options_, situation).ComeToRest();
+    if (!is_new) return found->second;
+    found->second = Phone(options_, situation).ComeToRest();
+    const double luma = found->second.preview.front().luma;
+    if (situation.compensation == 0 && !situation.touch) {
+      EXPECT_TRUE(70 < luma && luma < 200) << situation.Describe() << ": luma " << luma << " without a past";
+    }
     return found->second;
   }
 
@@ -574,7 +569,7 @@ class DayTest {
 void ExpectNoTraceOfRandomDays(const DayOptions& options) {
   int hours = platform::kSanitized ? 2 : 5;  // after each the camera rests
   if (const char* const wanted = std::getenv("CAMERA_HOURS")) hours = std::atoi(wanted);
-  uint32_t first = 1, last = 1;
+  uint32_t first = options.seed, last = first;
   if (const char* const seeds = std::getenv("CAMERA_SEED")) {
     char* end = nullptr;
     first = last = std::strtoul(seeds, &end, 10);

@@ -19,6 +19,7 @@ struct DayOptions {
   bool has_flash = false;
   float widest_zoom = 1;
   float longest_zoom = 4;
+  uint32_t seed = 1;  // of the day
 };
 
 void ExpectNoTraceOfRandomDays(const DayOptions& options);
