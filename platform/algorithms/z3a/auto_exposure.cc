@@ -147,7 +147,8 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
-  scene.converged = false;
+  scene.usual.is_found = scene.converged = false;
+  scene.loop = {};
   scene.scene_total.reset();  // but the light may have, and a precapture is to wait until a frame has told
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -201,7 +202,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
 StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& input) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
-  const double latest = session_->last_result ? TotalOf(*session_->last_result) : session_->scene.total;
+  const double latest = session_->last_result ? TotalOf(*session_->last_result) : session_->scene.usual.total;
   std::vector<ZovaAeOutput> outputs;
   for (const AeSynchronizedFrame& frame : input.synchronized_input) {
     const bool known = frame.input != nullptr && frame.input->sensor_properties != nullptr;
@@ -314,11 +315,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.led != Led::kOff)
     return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
   scene.scene_total = session_->brightness_total;
-  const double next =
-      session_->loop.Follow(scene.total, measured_total, *reading,
-                            {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
-  scene.converged = session_->loop.has_arrived();
-  if (!request.locked) scene.total = next;
+  const UsualExposure next =
+      scene.loop.Follow(scene.usual, measured_total, *reading,
+                        {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
+  scene.converged = scene.loop.has_arrived();
+  if (!request.locked) scene.usual = next;
 }
 
 // At one stroke: nobody minds a jump while the LED changes all, and the sooner it is off again the better.
@@ -328,7 +329,8 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, double sho
   scene.lit = {.total = wanted / std::exp2(request.compensation),
                .milliamps = shot.milliamps,
                .converged = std::abs(std::log2(wanted / measured_total)) < kLitError};
-  if (!request.locked) scene.total = std::max(scene.total, scene.lit.total);  // its own light is less than both
+  // The scene's own light is less than both together.
+  if (!request.locked && scene.lit.total > scene.usual.total) scene.usual = {.total = scene.lit.total};
 }
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
@@ -341,6 +343,8 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                                               .is_still_capture = request.is_still_capture},
                                              HasSettled());
   if (led == Led::kPreflash && session.shots.back().led != led) session.scene.lit.converged = false;
+  // The application has long chosen the exposure, and no frame has told how the scene is now.
+  if (std::ranges::all_of(session.shots, &Shot::is_manual)) session.scene.converged = false;
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
   session.shots.back() = {
       .frame_number = input.frame_number,
@@ -354,7 +358,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
 ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, const Request& request) const {
-  const ExposureConfig automatic = session_->program.Split(session_->scene.total, request.fps, std::nullopt);
+  const ExposureConfig automatic = session_->program.Split(session_->scene.usual.total, request.fps, std::nullopt);
   const ExposureConfig last = session_->last_result.value_or(automatic);
   const auto sensitivity = ReadValue<int32_t>(settings, ANDROID_SENSOR_SENSITIVITY);
   return session_->program.Manual(
@@ -366,13 +370,13 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
-  double needed = scene.total;
+  UsualExposure needed = scene.usual;
   if (shot.led != Led::kOff) {
-    const double led_share = std::max(1 - scene.lit.total / scene.total, 0.0);  // of the light
+    const double led_share = std::max(1 - scene.lit.total / scene.usual.total, 0.0);  // of the light
     const double strength = shot.milliamps / scene.lit.milliamps;
-    needed = std::min(needed, scene.lit.total / (1 + (strength - 1) * led_share));
+    needed = {.total = std::min(needed.total, scene.lit.total / (1 + (strength - 1) * led_share)), .is_found = true};
   }
-  const double total = session_->program.Clamp(needed * std::exp2(request.compensation), request.fps);
+  const double total = session_->program.Clamp(needed.With(request.compensation), request.fps);
   ExposureConfig exposure = session_->program.Split(total, request.fps, request.mains_hz);
   // A pulse outlasts most frames. The longer this one takes, the less of it is left for the next, which is a preview's.
   if (shot.led == Led::kPulse) exposure.frame_time_ns = std::max(*exposure.frame_time_ns, LongestFrame(request.fps));

@@ -43,7 +43,8 @@ class AutoExposure final : public AeInterface {
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
-    double total = 10 * 8;              // ms times gain; what it needs, without the request's compensation
+    UsualExposure usual;
+    ExposureLoop loop;                  // by which that is found
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
@@ -88,7 +89,6 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};              // active-array pixels for one of the output
 
     Scene scene;
-    ExposureLoop loop;
     Precapture precapture;
     std::array<Shot, 16> shots;                 // the latest last; more than are ever under way
     int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for

@@ -224,7 +224,6 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
       }
       camera.Run(1 + pick(12));
     }
-    camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation = std::min(compensation, 0));
     Camera opened;
     opened.scene = camera.scene;
     opened.light = camera.light;

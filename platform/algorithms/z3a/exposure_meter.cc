@@ -131,11 +131,14 @@ class Forecast {
         washed_out_(std::max(washed_out, kWhite)) {
     for (size_t bin = 0; bin < bins_; ++bin) {
       const double count = 1.0 * histogram.red[bin] + 2.0 * histogram.green[bin] + histogram.blue[bin];
-      below_[bin + 1] = {below_[bin].sum + count * (bin + 0.5) * bin_width_, below_[bin].count + count};
+      const double level = (bin + 0.5) * bin_width_;
+      below_[bin + 1] = {below_[bin].sum + count * level, below_[bin].count + count};
+      sum_of_squares_ += count * level * level;
     }
   }
 
   double count() const { return below_[bins_].count; }
+  double contrast() const { return std::sqrt(sum_of_squares_ * count()) / below_[bins_].sum; }
 
   double Sum(double gain, WashedOut parts) const {
     const double end = EndOfKnown(gain, parts);
@@ -172,6 +175,7 @@ class Forecast {
   size_t bins_;
   double bin_width_;
   double washed_out_;
+  double sum_of_squares_ = 0;
   std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
 };
 
@@ -226,6 +230,7 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const RectF& sho
     });
   };
   return MeterReading{.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
+                      .contrast = picture.contrast(),
                       .least_shortfall = find_shortfall(WashedOut::kStay),
                       .most_shortfall = find_shortfall(WashedOut::kDarken)};
 }

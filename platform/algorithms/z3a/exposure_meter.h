@@ -18,6 +18,7 @@ inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
 
 struct MeterReading {
   double mean_level = 0;  // at least 1
+  double contrast = 0;    // of the picture: its root mean square level by its mean, at least 1
 
   // By how many stops the frame should have been brighter, whatever compensation is asked for. The meter asks how the
   // picture would look with other exposures, so it hardly matters which one the frame had: all want the same.
