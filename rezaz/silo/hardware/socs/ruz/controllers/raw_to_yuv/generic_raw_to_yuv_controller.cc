@@ -136,9 +136,10 @@ class GenericRawToYuvContext : public RawToYuvContext {
     return status;
   }
 
+  // The batch that runs ends over the link.
   Status Flush() override {
-    const Status link = output_link_ != nullptr ? output_link_->Flush() : OkStatus();
     const Status pipe = driver_.Flush(driver_context_);
+    const Status link = output_link_ != nullptr ? output_link_->Flush() : OkStatus();
     RETURN_IF_ERROR(link) << "Failed to flush stream interface controller from raw to yuv controller";
     return Annotate(pipe, "Failed to flush driver from raw to yuv controller!");
   }
