@@ -218,6 +218,7 @@ TEST(Streams, ShowOneNeutralPictureAndTheResultSaysHowItWasTaken) {
   for (const int zoom : {2, 1}) {
     SCOPED_TRACE(zoom);
     session->Set({fmt::format("android.control.zoomRatio={}", zoom)});
+    session->Skip(5);                // by then the frames tell that another part is shown
     EXPECT_TRUE(session->Settle());  // Only what the picture shows is metered.
     const Photo photo = session->Take();
     // A picture that lies two pixels beside the other has less.
