@@ -70,9 +70,6 @@ class StreamInterfaceController : public Controller {
   virtual uint32_t GetNumAvailableHwDmaSyncConsumers(const ConnectedIpPair& pair,
                                                      std::optional<int32_t> num_outputs) const = 0;
 
-  // Whether the cameras of a session can share a link whatever the sizes of their streams.
-  virtual bool CanShareLinksOfAnySize() const = 0;
-
   // Whether the images on a synchronised link need fences with a ready-to-start stage.
   virtual bool UsesTwoStageFences() const = 0;
 };

@@ -34,7 +34,6 @@ class RuzStreamInterfaceController final : public StreamInterfaceController {
                                                    float max_fps) const override;
   uint32_t GetNumAvailableHwDmaSyncConsumers(const ConnectedIpPair& pair,
                                              std::optional<int32_t> num_outputs) const override;
-  bool CanShareLinksOfAnySize() const override { return false; }
   bool UsesTwoStageFences() const override { return true; }
 
  private:
