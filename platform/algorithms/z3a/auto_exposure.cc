@@ -184,6 +184,8 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const Request request = ReadRequest(input);
   NoticePulse(input);
   if (!roles || roles->is_seen()) Meter(input, request);
+  // A photo comes but once, and while exposure is locked, nothing is found.
+  if (request.is_still_capture || request.locked) session.scene.usual.is_found = true;
   PlanShot(input, request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);

@@ -182,6 +182,39 @@ TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
   }
 }
 
+TEST(AutoExposureTest, EachPictureOfABracketGetsItsCompensation) {
+  for (const Scene& scene : kScenes) {
+    SCOPED_TRACE(&scene - kScenes);
+    Camera camera;
+    camera.scene = scene;
+    const double usual = camera.Run(100).total;
+    camera.Set(ANDROID_CONTROL_CAPTURE_INTENT, static_cast<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE));
+    for (const int32_t steps : {-12, -6, 0, 6, 12, -12, 12, 0, 6}) {
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      EXPECT_NEAR(std::log2(camera.Step().total / usual), steps / 6.0, 0.1);
+    }
+  }
+}
+
+// Also where the sensor cannot give all of the compensation.
+TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
+  for (const Scene& scene : kScenes) {
+    for (float light = 16; light > 0.001F; light /= 2) {
+      SCOPED_TRACE(testing::Message() << &scene - kScenes << " in light " << light);
+      Camera camera;
+      camera.scene = scene;
+      camera.light = light;
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+      const double settled = camera.Run(100).total;
+      for (int i = 0; i < 60; ++i) {
+        const Camera::Frame frame = camera.Step();
+        EXPECT_NEAR(std::log2(frame.total / settled), 0, 0.1);
+        EXPECT_EQ(frame.state, ANDROID_CONTROL_AE_STATE_CONVERGED);
+      }
+    }
+  }
+}
+
 // Whatever happens before, exposure ends where it does when the camera opens on the same scene. Only a picture that is
 // to be brighter than usual may hide what that is, so such a compensation is taken back first.
 TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
@@ -228,8 +261,8 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
     opened.scene = camera.scene;
     opened.light = camera.light;
     opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
-    const double expected = opened.Run(100).total;
-    camera.Run(30);  // a second
+    const double expected = opened.Run(300).total;
+    camera.Run(compensation > 0 ? 300 : 30);  // washed-out frames tell less, and it waits until all is calm
     for (int i = 0; i < 15; ++i) {
       const Camera::Frame frame = camera.Step();
       EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rezaz::z3a {
 namespace {
@@ -15,13 +16,18 @@ constexpr double kMaxStep = 1;  // for each frame, since the sensor answers some
 constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
+constexpr double kNewExposure = 0.3;
 constexpr double kNewMean = 0.5;
 constexpr double kNewContrast = 0.2;
 
+constexpr double kCalm = 0.2;       // of what makes a view new
+constexpr int kMostPatience = 240;  // frames
+
 }  // namespace
 
-bool ExposureLoop::View::IsLike(const View& other) const {
-  return std::abs(mean_level - other.mean_level) < kNewMean && std::abs(contrast - other.contrast) < kNewContrast;
+bool ExposureLoop::View::IsLike(const View& other, double share) const {
+  return std::abs(mean_level - other.mean_level) < share * kNewMean &&
+         std::abs(contrast - other.contrast) < share * kNewContrast;
 }
 
 bool ExposureLoop::Wish::is_open() const { return most - least > kConvergedError; }
@@ -54,24 +60,40 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   const bool may_flicker = std::abs(nearest(latest_.back()) - current) < kFlicker;
   const Wish& wish = may_flicker ? sorted[1] : latest_.back();
   const double next = std::clamp(std::lerp(current, nearest(wish), kStride), wish.least, wish.most);
-  const bool rests = std::abs(next - current) < kRestingError;
+  const bool rests = std::abs(reachable(next) - current) < kRestingError;
 
   UsualExposure result = usual;
   if (!rests) result.total = std::exp2(current + std::clamp(next - current, -kMaxStep, kMaxStep));
   const bool is_current = std::abs(exposed - current) < kConvergedError;  // else exposure has gone on meanwhile
-  // A frame without more light than usual tells whether that is right. One that is washed out does not, but then it is
-  // still what was found before, as long as neither exposure nor the view has changed.
-  if (compensation <= 0) {
-    result.is_found = is_current && is_content && rests;
-    has_moved_ = false;
-    reference_.reset();
+  if (compensation > 0) {
+    result.is_found = IsStillFound(wish, measured, rests, is_current);
   } else {
-    const bool is_same_view = IsSameView(measured);
-    has_moved_ = !rests || (has_moved_ && wish.is_open());
-    result.is_found = !is_current || !wish.is_open() || (is_same_view && !has_moved_);
+    // Such a frame tells whether its exposure is right.
+    result.is_found = limits.compensation <= 0 || (is_current && is_content && rests);
+    if (result.is_found && !usual.is_found) NoticeFound(current);
+    reference_.reset();
+    has_moved_ = false;
+    calm_frames_ = 0;
   }
-  has_arrived_ = is_content && (result.is_found || limits.compensation <= 0);
+  has_arrived_ = is_content && ((usual.is_found && result.is_found) || limits.compensation <= 0);
   return result;
+}
+
+void ExposureLoop::NoticeFound(double exposure) {
+  const bool is_new = std::abs(std::exchange(last_found_, exposure) - exposure) > kNewExposure;
+  patience_ = is_new ? kLeastPatience : std::min(2 * patience_, kMostPatience);
+}
+
+// A washed-out frame does not tell the usual exposure, but it is still what was found before, as long as neither
+// exposure nor the view has changed. It is looked for anew only when all is calm, since the picture gets darker for
+// that, and the more seldom the more often it was the same.
+bool ExposureLoop::IsStillFound(const Wish& wish, double measured, bool rests, bool is_current) {
+  const bool is_same_view = IsSameView(measured);
+  has_moved_ = !rests || (has_moved_ && wish.is_open());
+  const View& view = latest_.back().view;
+  calm_frames_ = rests && is_current && view.IsLike(calm_view_, kCalm) ? calm_frames_ + 1 : 0;
+  if (calm_frames_ == 0) calm_view_ = view;
+  return calm_frames_ < patience_ || !wish.is_open() || (is_same_view && !has_moved_);
 }
 
 // Another exposure shows the same view in another way, so it begins anew from a frame before that was still like it.

@@ -42,7 +42,7 @@ class ExposureLoop {
  private:
   // By which a view is recognised, as long as the exposure stays.
   struct View {
-    bool IsLike(const View& other) const;
+    bool IsLike(const View& other, double share = 1) const;
 
     double mean_level = 0;  // in stops, like the next
     double contrast = 0;
@@ -60,6 +60,8 @@ class ExposureLoop {
     View view;
   };
 
+  void NoticeFound(double exposure);
+  bool IsStillFound(const Wish& wish, double measured, bool rests, bool is_current);
   bool IsSameView(double measured);
 
   std::array<Wish, 3> latest_;
@@ -72,6 +74,12 @@ class ExposureLoop {
   };
   std::optional<Reference> reference_;
   bool has_moved_ = false;  // the exposure, since a frame told the usual one
+
+  static constexpr int kLeastPatience = 30;
+  View calm_view_;
+  int calm_frames_ = 0;            // that showed it, the latest
+  int patience_ = kLeastPatience;  // so many of them until the usual exposure is looked for anew
+  double last_found_ = 0;          // in stops
 };
 
 }  // namespace rezaz::z3a
