@@ -421,9 +421,11 @@ TEST_F(SessionTest, AFlushReturnsWithTheLastAnswerAndDoesNotWaitForTheGraph) {
   ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(kYuv)})), OK);
   SoftwareFence returned;
   manager_->on_flush = [&] {
-    EXPECT_OK(Shutter(1));
     for (const uint32_t part : {1, 2}) EXPECT_OK(Part(1, part));
     EXPECT_OK(Image(1, kYuv));
+    // The framework passes nothing on without the shutter, which may come from another thread.
+    EXPECT_THAT(Fence::WaitWithTimeout(&returned, Milliseconds(20)), StatusIs(StatusCode::kDeadlineExceeded));
+    EXPECT_OK(Shutter(1));
     EXPECT_OK(Fence::WaitWithTimeout(&returned, Seconds(20)));
   };
   EXPECT_EQ(session_->Flush(), OK);

@@ -71,11 +71,6 @@ bool IntermediateResult::ReportImage(const StreamKey& key, int32_t stream_id, bo
   return true;
 }
 
-void IntermediateResult::ReportShutter() {
-  MutexLock lock(mutex_);
-  shutter_reported_ = true;
-}
-
 bool IntermediateResult::EndMetadata() {
   MutexLock lock(mutex_);
   return !std::exchange(metadata_ended_, true);
@@ -115,9 +110,26 @@ bool IntermediateResult::AbortLocked(zch::HwlPipelineResult& result) {
   return shutter_reported_;
 }
 
+bool IntermediateResult::CountShutter(uint32_t partial_result_count) {
+  MutexLock lock(mutex_);
+  shutter_reported_ = true;
+  awaits_shutter_ = false;
+  return IsComplete(partial_result_count);
+}
+
 bool IntermediateResult::CountResult(uint32_t partial_result_count) {
   MutexLock lock(mutex_);
-  return ++received_count_ == output_buffers_.size() + partial_result_count;
+  ++received_count_;
+  return IsComplete(partial_result_count);
+}
+
+void IntermediateResult::ForgoShutter() {
+  MutexLock lock(mutex_);
+  awaits_shutter_ = false;
+}
+
+bool IntermediateResult::IsComplete(uint32_t partial_result_count) const {
+  return !awaits_shutter_ && received_count_ == output_buffers_.size() + partial_result_count;
 }
 
 }  // namespace rezaz

@@ -62,7 +62,6 @@ class IntermediateResult {
 
   // Puts the finished image into `result`, with the input buffers after the last one. False when none is awaited.
   bool ReportImage(const StreamKey& key, int32_t stream_id, bool failed, zch::HwlPipelineResult& result);
-  void ReportShutter();
   // The final metadata, or the loss of a part, is reported. False: one of them was before.
   bool EndMetadata();
   void KeepPartialMetadata(std::shared_ptr<const CameraMetadata> metadata);
@@ -75,8 +74,11 @@ class IntermediateResult {
   void EnterGraph() { is_in_graph_ = true; }
   bool is_in_graph() const { return is_in_graph_; }
 
-  // Counts a part of the metadata or an image. True: it was the last.
+  // What the framework has been told: the shutter, or a part of the metadata or an image. True: it was the last.
+  bool CountShutter(uint32_t partial_result_count);
   bool CountResult(uint32_t partial_result_count);
+  // A graph that has lost a part of the metadata reports no shutter any more.
+  void ForgoShutter();
 
  private:
   struct Output {
@@ -91,6 +93,7 @@ class IntermediateResult {
   std::atomic<bool> is_in_graph_ = false;
 
   bool AbortLocked(zch::HwlPipelineResult& result) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsComplete(uint32_t partial_result_count) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   mutable Mutex mutex_;
   std::vector<zch::StreamBuffer> input_buffers_ ABSL_GUARDED_BY(mutex_);
@@ -98,6 +101,7 @@ class IntermediateResult {
   size_t received_count_ ABSL_GUARDED_BY(mutex_) = 0;
   bool picture_reported_ ABSL_GUARDED_BY(mutex_) = false;
   bool shutter_reported_ ABSL_GUARDED_BY(mutex_) = false;
+  bool awaits_shutter_ ABSL_GUARDED_BY(mutex_) = true;
   bool metadata_ended_ ABSL_GUARDED_BY(mutex_) = false;
   std::shared_ptr<const CameraMetadata> last_partial_metadata_ ABSL_GUARDED_BY(mutex_);
 };

@@ -345,7 +345,7 @@ status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipelin
   }
   ReaderLock lock(reports_mutex_);
   if (IsAbandoned(frame_number, pipeline_id)) return OK;
-  if (const auto request = FindIntermediateResult(frame_number, pipeline_id)) request->ReportShutter();
+  const auto request = FindIntermediateResult(frame_number, pipeline_id);
 
   Pipeline& pipeline = pipelines_[pipeline_id];
   const std::optional<BatchPosition> position = pipeline.batcher.TakeFrame(frame_number);
@@ -357,6 +357,10 @@ status_t RequestManager::OnShutterNotify(uint32_t frame_number, uint32_t pipelin
   } else {
     pipeline.record.callback.notify(
         pipeline_id, zch::ShutterMessage{frame_number, soe_timestamp, readout_timestamp, MergeGroups(stream_groups)});
+  }
+  // The others may all be there before it, and a flush must await it too.
+  if (request != nullptr && request->CountShutter(options_.partial_result_count)) {
+    RemoveIntermediateResult(frame_number, pipeline_id);
   }
   return OK;
 }
@@ -383,6 +387,7 @@ status_t RequestManager::OnMetadataFrameDone(uint32_t frame_number, uint32_t pip
     pipeline.batcher.Release(kind);
     const bool is_empty = metadata == nullptr || metadata->IsEmpty();
     ReportLostMetadata(*request, is_empty ? ErrorCode::kErrorRequest : ErrorCode::kErrorResult);
+    if (is_dropped) request->ForgoShutter();
     CountResultAndComplete(*request);
     return OK;
   }

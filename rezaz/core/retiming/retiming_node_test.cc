@@ -46,6 +46,7 @@ class Session : public SessionContext {
   }
   uint32_t GetStreamInflightLimit(int32_t) const override { return stream_limit; }
   uint32_t GetFrontendInflightLimit(const CameraId&) const override {
+    if (on_gate_check) std::exchange(on_gate_check, nullptr)();
     ++gate_checks;
     gate_checks.notify_all();
     return frontend_limit;
@@ -81,6 +82,7 @@ class Session : public SessionContext {
   ShutterInfo last_shutter;
   std::vector<int32_t> last_fds;
   mutable std::atomic<int> gate_checks = 0;
+  mutable std::function<void()> on_gate_check;  // the next time only
 
  private:
   Status Note(char kind, uint32_t request) {
@@ -270,6 +272,21 @@ TEST_F(RetimingNodeTest, AShutterMakesRoomInTheFrontEnd) {
   SendShutter(0);
   EXPECT_THAT(SentRequests(), ElementsAre(40, 41, 42));
   EXPECT_OK(third.get());
+}
+
+TEST_F(RetimingNodeTest, LostMetadataDoesNotOvertakeTheShutter) {
+  session_.frontend_limit = 1;
+  Start();
+  ASSERT_OK(node_->InjectRequest({Request(40)}));
+  auto second = InjectAside({Request(41)});
+  session_.on_gate_check = [&] {  // the shutter makes room before it goes out
+    metadata_->port.SendDrop(0);
+    graph_.RunUntilIdle();
+  };
+  SendShutter(0);
+  graph_.RunUntilIdle();
+  EXPECT_OK(second.get());
+  EXPECT_THAT(session_.TakeEvents(), ElementsAre("S40", "m40"));
 }
 
 TEST_F(RetimingNodeTest, ABatchWaitsUntilItsStreamHasRoomForAllOfIt) {
