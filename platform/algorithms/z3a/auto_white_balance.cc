@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
@@ -104,10 +105,8 @@ std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, co
   double count = 0;
   const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
   for (const auto* block : {&stats.grid.block_a, &stats.grid.block_c}) {
-    for (uint32_t cell = 0; cell < num_cells; ++cell) {
-      sum += block->green_red[cell];
-      count += block->pixel_count[cell];
-    }
+    sum += std::reduce(block->green_red, block->green_red + num_cells);
+    count += std::reduce(block->pixel_count, block->pixel_count + num_cells);
   }
   const double luminance = sum / count / frame->sensor_properties->GetTotalExposureMs();
   return std::isnormal(luminance) && luminance > 0 ? std::optional(luminance) : std::nullopt;

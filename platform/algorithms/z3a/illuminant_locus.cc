@@ -59,8 +59,8 @@ IlluminantLocus::Light IlluminantLocus::Interpolate(float Light::* by, float val
   const Light& a = *(upper - 1);
   const Light& b = *upper;
   const float t = (value - a.*by) / (b.*by - a.*by);
-  return {std::lerp(a.mired, b.mired, t), std::lerp(a.log_red_gain, b.log_red_gain, t),
-          std::lerp(a.log_blue_gain, b.log_blue_gain, t), std::lerp(a.warmth, b.warmth, t)};
+  const auto at = [&](float Light::* member) { return a.*member + t * (b.*member - a.*member); };
+  return {at(&Light::mired), at(&Light::log_red_gain), at(&Light::log_blue_gain), at(&Light::warmth)};
 }
 
 }  // namespace rezaz::z3a

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "platform/processor/widest_vectors.h"
@@ -170,13 +171,22 @@ class Table {
   std::array<float, (2 * kGreens + 1) * kRow> values_;
 };
 
-WIDEST_VECTORS void AddShare(float share, const float* table, float* odds) {
-  for (int i = 0; i < Belief::kGreens; ++i) {
-    for (int j = 0; j < Belief::kMireds; ++j) odds[i * Belief::kMireds + j] += share * table[i * Table::kRow + j];
+// Of a histogram's row. The tables are what At() gives for its first bin.
+WIDEST_VECTORS void AddShares(const float* __restrict shares, const float* __restrict greyness,
+                              const float* __restrict commonness, float* __restrict grey, float* __restrict common) {
+  for (int bin = 0; bin < LightFinder::Histogram::kMireds; ++bin, --greyness, --commonness) {
+    const float share = shares[bin];
+    if (share == 0) continue;
+    for (int i = 0; i < Belief::kGreens; ++i) {
+      for (int j = 0; j < Belief::kMireds; ++j) {
+        grey[i * Belief::kMireds + j] += share * greyness[i * Table::kRow + j];
+        common[i * Belief::kMireds + j] += share * commonness[i * Table::kRow + j];
+      }
+    }
   }
 }
 
-float FindMedian(std::vector<float> values) {
+float FindMedian(std::vector<float>& values) {
   const auto middle = values.begin() + values.size() / 2;
   std::ranges::nth_element(values, middle);
   return *middle;
@@ -184,11 +194,13 @@ float FindMedian(std::vector<float> values) {
 
 // Of several cells of the statistics.
 struct Sums {
-  void Add(const ParsedAwbSimpleStatistics::Block& block, uint32_t cell) {
-    red += block.red[cell];
-    green += (block.green_red[cell] + block.green_blue[cell]) / 2;
-    blue += block.blue[cell];
-    count += block.pixel_count[cell];
+  Sums(const ParsedAwbSimpleStatistics::Block& block, uint32_t first, uint32_t num_cells) {
+    const auto sum = [=](const auto* plane) { return std::accumulate(plane + first, plane + first + num_cells, 0.0F); };
+    count = sum(block.pixel_count);
+    if (count == 0) return;  // as nearly all saturated ones
+    red = sum(block.red);
+    green = (sum(block.green_red) + sum(block.green_blue)) / 2;
+    blue = sum(block.blue);
   }
 
   bool has_color() const { return count > 0 && red > 0 && green > 0 && blue > 0; }
@@ -219,16 +231,10 @@ void LightFinder::TakeOver(const Findings& findings) {
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
-  constexpr float kSameBrightness = 0.1F;
-  constexpr float kNoise = 0.02F;
   View view = LookAt(stats);
   if (view.colors.empty()) return std::nullopt;
   if (IsWorthWaiting(view.patches)) return belief_.light;
   const Histogram colors = Count(view);
-  if (!patches_.empty() && std::abs(brightness - belief_.brightness) < kSameBrightness &&
-      Difference(colors, colors_) < kNoise) {
-    return belief_.light;
-  }
   NoticeChange(std::move(view.patches), colors);
   belief_ = Expect(memory_, brightness);
   AddEvidence(colors, belief_);
@@ -254,19 +260,18 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
 
 LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) const {
   constexpr uint32_t kCellsOfPatch = 4;  // in a row; fewer would be noisy in the dark
+  constexpr uint32_t kLandmarks = 5;     // every fifth patch is enough to recognise a view
   constexpr float kBlack = 0.003F;
   const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
   const float saturation = std::max(stats.saturation[0], 1);
   View view;
-  view.patches.resize(num_cells / kCellsOfPatch);
-  view.colors.reserve(num_cells / kCellsOfPatch);
-  for (uint32_t cell = 0; Patch & patch : view.patches) {
-    Sums normal;
-    Sums saturated;
-    for (const uint32_t end = cell + kCellsOfPatch; cell < end; ++cell) {
-      normal.Add(stats.grid.block_a, cell);
-      saturated.Add(stats.grid.block_c, cell);
-    }
+  const uint32_t num_patches = num_cells / kCellsOfPatch;
+  view.patches.reserve(num_patches / kLandmarks + 1);
+  view.colors.reserve(num_patches);
+  for (uint32_t i = 0; i < num_patches; ++i) {
+    const Sums normal(stats.grid.block_a, i * kCellsOfPatch, kCellsOfPatch);
+    const Sums saturated(stats.grid.block_c, i * kCellsOfPatch, kCellsOfPatch);
+    Patch landmark;
     const float count = normal.count + saturated.count;
     if (normal.has_color()) {
       const Illuminant grey_under = locus_.FindIlluminant(normal.GreyingGains());
@@ -276,8 +281,10 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) co
       view.colors.push_back({grey_under, weight});
       view.weight += weight;
       // What is left of a partly saturated patch is its darker things.
-      patch = {grey_under, std::log(level), level > kBlack * saturation && normal.count > 10 * saturated.count};
+      if (i % kLandmarks == 0)
+        landmark = {grey_under, std::log(level), level > kBlack * saturation && normal.count > 10 * saturated.count};
     }
+    if (i % kLandmarks == 0) view.patches.push_back(landmark);
     if (saturated.count == 0) continue;
     const float weight = saturated.count / count;
     view.weight += weight;
@@ -339,22 +346,18 @@ void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
   Belief grey;
   Belief common;
   for (int i = 0; i < Histogram::kGreens; ++i) {
-    for (int j = 0; j < Histogram::kMireds; ++j) {
-      const float share = colors.shares[i * Histogram::kMireds + j];
-      if (share == 0) continue;
-      const int greens = Histogram::kMargin - i;
-      const int mireds = Histogram::kMargin - j;
-      AddShare(share, kGreyness.At(greens, mireds), grey.odds[0].data());
-      AddShare(share, kCommonness.At(greens, mireds), common.odds[0].data());
-    }
+    const float* const shares = &colors.shares[i * Histogram::kMireds];
+    const int greens = Histogram::kMargin - i;
+    AddShares(shares, kGreyness.At(greens, Histogram::kMargin), kCommonness.At(greens, Histogram::kMargin),
+              grey.odds[0].data(), common.odds[0].data());
   }
-  for (int j = 0; j < Belief::kMireds; ++j) {
-    float share = 0;
-    for (int k = 0; k < Histogram::kMireds; ++k) {
+  for (int k = 0; k < Histogram::kMireds; ++k) {
+    if (colors.or_warmer[k] == 0 && colors.or_cooler[k] == 0) continue;
+    for (int j = 0; j < Belief::kMireds; ++j) {
       const float warmer = (j + Histogram::kMargin - k) * kStep.mired;
-      share += colors.or_warmer[k] * GreynessBeyond(warmer) + colors.or_cooler[k] * GreynessBeyond(-warmer);
+      const float share = colors.or_warmer[k] * GreynessBeyond(warmer) + colors.or_cooler[k] * GreynessBeyond(-warmer);
+      for (auto& row : grey.odds) row[j] += share;
     }
-    for (auto& row : grey.odds) row[j] += share;
   }
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
@@ -420,6 +423,7 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patc
   std::vector<float> mireds;
   std::vector<float> greens;
   std::vector<float> levels;
+  for (auto* values : {&mireds, &greens, &levels}) values->reserve(count);
   for (size_t i = 0; i < count; ++i) {
     if (!patches[i].is_valid || !patches_[i].is_valid) continue;
     mireds.push_back(patches[i].grey_under.mired - patches_[i].grey_under.mired);
