@@ -122,7 +122,7 @@ TEST(FlashTest, EveryPictureOfASeriesInTheDarkIsLitAlike) {
   }
 }
 
-TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
+TEST(FlashTest, APictureIsLitThoughTheLensChangesAfterThePrecapture) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();
   const auto session = bench.Open(kLogical, {"yuv:640x480"});
@@ -135,7 +135,9 @@ TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesAfterThePrecapture) {
     session->Skip(1, kTrigger);
     ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
     session->Set({std::string("android.control.zoomRatio=") + zoom});
-    EXPECT_NEAR(Luma(TakeStill(*session)), before, 30);
+    const Photo still = TakeStill(*session);
+    EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
+    EXPECT_NEAR(Luma(still), before, 30);
   }
 }
 

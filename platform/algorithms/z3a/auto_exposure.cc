@@ -150,6 +150,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   scene.usual.is_found = scene.converged = false;
   scene.loop = {};
   scene.scene_total.reset();  // but the light may have, and a precapture is to wait until a frame has told
+  scene.precapture = {};
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
       Session{.program = ExposureProgram(config),
@@ -176,10 +177,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
-  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) {
-    session.scene = *others;
-    if (!others->has_precapture) session.precapture.Forget();
-  }
+  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   const Request request = ReadRequest(input);
   NoticePulse(input);
@@ -196,7 +194,6 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
   EchoControls(request, input.settings_view, metadata);
   std::vector results = {MakeResult(exposure, request, input.frame_number)};
-  session.scene.has_precapture = session.precapture.is_running() || session.precapture.is_for_flash();
   lead_lens_->Report(roles, session.scene);
   return results;
 }
@@ -217,13 +214,10 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
 
 void AutoExposure::Flush(uint32_t) {
   const platform::MutexLock lock(mutex_);
-  if (session_) session_->precapture.Flush();
+  if (session_) session_->scene.precapture.Flush();
 }
 
-void AutoExposure::ReleaseCamera(uint32_t camera_id) {
-  Flush(camera_id);
-  lead_lens_->Forget(camera_id);
-}
+void AutoExposure::ReleaseCamera(uint32_t camera_id) { lead_lens_->Forget(camera_id); }
 
 StatusOr<std::unique_ptr<AlgorithmTelemeter>> AutoExposure::QueryAeInstance(uint32_t) {
   return std::make_unique<ExposureTelemeter>();
@@ -337,14 +331,17 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, double sho
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
   Session& session = *session_;
-  const Led led = session.precapture.Advance({.ae_mode = request.mode,
-                                              .trigger = request.precapture_trigger,
-                                              .needs_flash = NeedsFlash(request),
-                                              .wants_single_flash = request.single_flash,
-                                              .is_locked = request.locked,
-                                              .is_still_capture = request.is_still_capture},
-                                             HasSettled());
-  if (led == Led::kPreflash && session.shots.back().led != led) session.scene.lit.converged = false;
+  Precapture& precapture = session.scene.precapture;
+  const Led last_led = precapture.led();
+  precapture.Advance({.ae_mode = request.mode,
+                      .trigger = request.precapture_trigger,
+                      .needs_flash = NeedsFlash(request),
+                      .wants_single_flash = request.single_flash,
+                      .is_locked = request.locked,
+                      .is_still_capture = request.is_still_capture},
+                     HasSettled());
+  const Led led = precapture.led();
+  if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
   // The application has long chosen the exposure, and no frame has told how the scene is now.
   if (std::ranges::all_of(session.shots, &Shot::is_manual)) session.scene.converged = false;
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
@@ -389,7 +386,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
   if (!session_->has_flash) return false;
   if (request.mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH) return true;
   if (request.mode != ANDROID_CONTROL_AE_MODE_ON_AUTO_FLASH) return false;
-  if (session_->precapture.is_for_flash()) return true;
+  if (session_->scene.precapture.is_for_flash()) return true;
   const std::optional<double>& needed = session_->scene.scene_total;
   return needed && (*needed > kDarkestWithoutFlash ||
                     std::log2(*needed / session_->program.Clamp(*needed, request.fps)) >= kFlashShortfall);
@@ -398,14 +395,14 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 // By the light of the latest request.
 bool AutoExposure::HasSettled() const {
   const Scene& scene = session_->scene;
-  return session_->shots.back().led == Led::kOff ? scene.converged : scene.lit.converged;
+  return scene.precapture.led() == Led::kOff ? scene.converged : scene.lit.converged;
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {
   if (request.is_manual()) return ANDROID_CONTROL_AE_STATE_INACTIVE;
   if (request.locked) return ANDROID_CONTROL_AE_STATE_LOCKED;
-  if (session_->precapture.is_running()) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
-  if (!HasSettled() && !session_->precapture.is_for_flash()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
+  if (session_->scene.precapture.is_running()) return ANDROID_CONTROL_AE_STATE_PRECAPTURE;
+  if (!HasSettled() && !session_->scene.precapture.is_for_flash()) return ANDROID_CONTROL_AE_STATE_SEARCHING;
   return NeedsFlash(request) ? ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED : ANDROID_CONTROL_AE_STATE_CONVERGED;
 }
 
@@ -433,8 +430,8 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
           .algo_result = std::make_shared<AlgoResult>(),
           .tone_mapping = std::make_shared<AeToneMapping>(AeToneMapping{total, total, total}),
-          .flash_result =
-              std::make_shared<AeFlashResult>(session.precapture.GetResult(request.led.preflash, request.led.main)),
+          .flash_result = std::make_shared<AeFlashResult>(
+              session.scene.precapture.GetResult(request.led.preflash, request.led.main)),
           .zova = std::make_shared<ZovaAeOutput>(DescribeForToneMapping(frame_number, total)),
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),

@@ -48,7 +48,7 @@ class AutoExposure final : public AeInterface {
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
-    bool has_precapture = false;
+    Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
     std::optional<int32_t> mains_hz;
@@ -89,7 +89,6 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};              // active-array pixels for one of the output
 
     Scene scene;
-    Precapture precapture;
     std::array<Shot, 16> shots;                 // the latest last; more than are ever under way
     int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for
     std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application

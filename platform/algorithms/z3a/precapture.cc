@@ -14,10 +14,13 @@ bool LeavesFlashToRequest(uint8_t ae_mode) { return IsManual(ae_mode) || ae_mode
 
 }  // namespace
 
-Precapture::Led Precapture::Advance(const Request& request, bool has_settled) {
+void Precapture::Advance(const Request& request, bool has_settled) {
   const bool wants_single_flash = LeavesFlashToRequest(request.ae_mode) && request.wants_single_flash;
-  if (stage_ == Stage::kCancelled) stage_ = awaits_picture_ ? Stage::kReady : Stage::kIdle;
-  NoticeEnd(request);
+  if (IsEndedBy(request)) {
+    stage_ = Stage::kIdle;
+    frames_left_ = 0;
+    awaits_picture_ = false;
+  }
 
   if (request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && !IsManual(request.ae_mode)) {
     frames_left_ = kMostFrames;
@@ -40,29 +43,19 @@ Precapture::Led Precapture::Advance(const Request& request, bool has_settled) {
 
   const bool is_pulse = awaits_picture_ ? is_picture && stage_ == Stage::kReady : wants_single_flash;
   led_ = is_pulse ? Led::kPulse : stage_ == Stage::kLit ? Led::kPreflash : Led::kOff;
-  return led_;
 }
 
-void Precapture::NoticeEnd(const Request& request) {
+bool Precapture::IsEndedBy(const Request& request) {
   const bool is_mode_new = std::exchange(last_ae_mode_, request.ae_mode) != request.ae_mode;
   const bool was_still_capture = std::exchange(was_still_capture_, request.is_still_capture);
-  const bool is_over = IsManual(request.ae_mode) || (is_mode_new && LeavesFlashToRequest(request.ae_mode)) ||
-                       (was_still_capture && !request.is_still_capture) ||
-                       request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL;
-  const bool was_flushed = std::exchange(was_flushed_, false);
-  const bool was_lit = stage_ == Stage::kLit;
-  if (is_over) {
-    awaits_picture_ = false;
-    Forget();
-  }
-  if (was_flushed) frames_left_ = 0;
-  if (was_lit && (is_over || (was_flushed && !request.is_still_capture))) stage_ = Stage::kCancelled;
+  return IsManual(request.ae_mode) || (is_mode_new && LeavesFlashToRequest(request.ae_mode)) ||
+         (was_still_capture && !request.is_still_capture) ||
+         request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL;
 }
 
-// The flash node goes on to wait for the picture, and so does this.
-void Precapture::Forget() {
-  stage_ = Stage::kIdle;
+void Precapture::Flush() {
   frames_left_ = 0;
+  if (stage_ == Stage::kLit) stage_ = Stage::kReady;
 }
 
 AeFlashResult Precapture::GetResult(float preflash_current, float main_current) const {

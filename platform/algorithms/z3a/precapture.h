@@ -8,10 +8,11 @@
 
 namespace rezaz::z3a {
 
-// Foretells what the LED gives to each request's frame, by the same rules as the flash node: each lens's flash follows
-// the requests that this lens has seen. After a precapture trigger that wants the flash it burns as a preflash, until
-// exposure has settled by its light. Then it is off up to the still captures, each of which gets a pulse. The first
-// request after them that is none ends it all.
+// Foretells what the LED gives to each request's frame, by the same rules as the flash node. After a precapture trigger
+// that wants the flash it burns as a preflash, until exposure has settled by its light. Then it is off up to the still
+// captures, each of which gets a pulse. The first request after them that is none ends it all.
+//
+// Plain data, with which another lens can go on.
 class Precapture {
  public:
   enum class Led { kOff, kPreflash, kPulse };
@@ -27,34 +28,33 @@ class Precapture {
 
   // Once for each request, in their order. `has_settled`: the last measured frame had a good exposure. Once a preflash
   // has begun, that is for a frame with its light to say.
-  Led Advance(const Request& request, bool has_settled);
+  void Advance(const Request& request, bool has_settled);
 
   // The LED is off now. The picture may come yet, since applications also flush the preview to make room for it; and
   // some of the preview's requests may come before it.
-  void Flush() { was_flushed_ = true; }
+  void Flush();
 
-  // Another lens has seen its end, while this one got no requests.
-  void Forget();
+  // For the latest request's frame.
+  Led led() const { return led_; }
 
   // Exposure is still to settle.
   bool is_running() const { return frames_left_ > 0; }
 
   // The picture is to be lit.
-  bool is_for_flash() const { return stage_ == Stage::kLit || stage_ == Stage::kReady; }
+  bool is_for_flash() const { return stage_ != Stage::kIdle; }
 
   // Of the latest request. Currents in mA.
   AeFlashResult GetResult(float preflash_current, float main_current) const;
 
  private:
-  // The values of AeFlashResult::preflash_state. A cancelled preflash lasts for one result, which switches the LED off.
-  enum class Stage : uint32_t { kIdle = 0, kLit = 1, kReady = 2, kCancelled = 3 };
+  // The values of AeFlashResult::preflash_state.
+  enum class Stage : uint32_t { kIdle = 0, kLit = 1, kReady = 2 };
 
-  void NoticeEnd(const Request& request);
+  bool IsEndedBy(const Request& request);
 
   Stage stage_ = Stage::kIdle;
   int frames_left_ = 0;          // in which exposure is to settle
   bool awaits_picture_ = false;  // from a trigger on that may end in a flash
-  bool was_flushed_ = false;     // since the last request
   bool was_still_capture_ = false;
   uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
   Led led_ = Led::kOff;

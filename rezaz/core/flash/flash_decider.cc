@@ -28,6 +28,12 @@ bool MayEndInFlash(const FlashRequest& request) {
          (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON && request.flash_mode == ANDROID_FLASH_MODE_SINGLE);
 }
 
+// A precapture, whose trigger another lens of a logical camera may have got.
+bool IsUnderWay(const FlashRequest& request) {
+  const AeFlashResult* const ae = request.ae_result;
+  return ae != nullptr && (ae->preflash_state == kPreflashOn || ae->preflash_state == kPreflashDone);
+}
+
 std::vector<float> MainFlashCurrents(const FlashRequest& request) {
   return request.ae_result != nullptr ? request.ae_result->main_flash_currents : std::vector<float>();
 }
@@ -70,11 +76,12 @@ bool FlashDecider::Decide(const FlashRequest& request) {
     // Whoever takes the flash over wants none of the precapture that came before.
     if (LeavesFlashToRequest(request)) precapture_flash_pending_ = false;
   }
-  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && MayEndInFlash(request)) {
-    precapture_flash_pending_ = true;
-  } else if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
+  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL) {
     precapture_flash_pending_ = false;
     setting_ = {};
+  } else if (MayEndInFlash(request) &&
+             (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START || IsUnderWay(request))) {
+    precapture_flash_pending_ = true;
   }
 
   if (precapture_flash_pending_) {

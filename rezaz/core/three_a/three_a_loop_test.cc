@@ -185,13 +185,13 @@ TEST_F(PreflashTest, MetersByItsLightAndKeepsThatExposureForTheStillAlone) {
 TEST_F(PreflashTest, EndsWithACancelAFlushOrItsModeAndStaysOffInBrightLight) {
   loop_.Run(20);
   Trigger();
-  EXPECT_EQ(Flash(Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)).preflash_state, 3);
+  EXPECT_EQ(Flash(Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)).preflash_state, 0);
   EXPECT_NE(loop_.Run().ae_state(), ANDROID_CONTROL_AE_STATE_PRECAPTURE);
 
   loop_.Run(20);
   EXPECT_EQ(Flash(Trigger()).preflash_state, 1);
   loop_.Flush();
-  EXPECT_EQ(Flash(loop_.Run()).preflash_state, 3);
+  EXPECT_EQ(Flash(loop_.Run()).preflash_state, 2);  // the picture may come yet
 
   loop_.Run(20);
   const float unlit_gain = loop_.Run().exposure.total_gain;
