@@ -20,6 +20,7 @@
 #include "rezaz/core/node_utils/shutter_times.h"
 #include "rezaz/core/node_utils/side_sensors.h"
 #include "rezaz/core/node_utils/three_a_inputs.h"
+#include "rezaz/fabric/connector/connector.h"
 #include "rezaz/metadata/camera_metadata_utils.h"
 #include "rezaz/utils/three_a/algo_parsers/roi_mapping.h"
 
@@ -362,6 +363,7 @@ Status AutoExposureNode::ConfigureController() {
                                        .options = input_spec_.options};
   MutexLock lock(mutex_);
   statistics_ = {};
+  last_flushed_frame_number_ = -1;
   ae_context_.reset();  // the algorithm serves one session of a camera
   ASSIGN_OR_RETURN(ae_context_,
                    controllers_.exposure->ConfigureForSession({camera_id_, GetInstanceName()}, requirements),
@@ -379,9 +381,11 @@ Status AutoExposureNode::StopImpl() {
 }
 
 void AutoExposureNode::Flush(const FlushMarks&) {
+  const int64_t newest = request_.GetConnector()->GetOutputPort()->GetCounters().last_frame_produced;
   InputStatistics statistics;
   {
     MutexLock lock(mutex_);
+    last_flushed_frame_number_ = newest;
     statistics = std::exchange(statistics_, {});
     if (ae_context_ != nullptr) ae_context_->Flush().IgnoreError();
   }
@@ -512,6 +516,8 @@ StatusOr<std::vector<AeControllerResult>> AutoExposureNode::RunController(const 
   MutexLock lock(mutex_);
   statistics_.Count(input);
   ASSIGN_OR_RETURN(std::vector<AeControllerResult> results, ae_context_->Process(input, metadata, performance));
+  // A request may come here after the flush that ended it, and with it what it has begun.
+  if (input.frame_number <= last_flushed_frame_number_) ae_context_->Flush().IgnoreError();
   if (parse_ae_output_arguments_) RETURN_IF_ERROR(ae_context_->ParseInputs(results));
   return results;
 }

@@ -287,6 +287,7 @@ class AutoExposureNode : public Node {
 
   Mutex mutex_;  // a flush comes from another thread
   InputStatistics statistics_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_flushed_frame_number_ ABSL_GUARDED_BY(mutex_) = -1;
   std::unique_ptr<AutoExposureContext> ae_context_ ABSL_GUARDED_BY(mutex_);
 };
 

@@ -227,6 +227,25 @@ TEST_F(AutoExposureNodeTest, DropsAndStillTriggersTheDeciderWhenItCannotWork) {
   EXPECT_THAT(log.text(), HasSubstr("lost its mind"));
 }
 
+TEST_F(AutoExposureNodeTest, ATriggerThatComesAfterItsFlushLightsNothingAnyMore) {
+  std::vector<uint32_t> preflash_states;
+  answer_ = [&](ResultMetadata, Results& results) {
+    preflash_states.push_back(results->front().flash_result->preflash_state);
+  };
+  for (const bool is_flushed : {false, true}) {
+    Start({});
+    for (int64_t frame = 0; frame < 3; ++frame) {
+      const auto settings = MakeAutoSettings();
+      UpdateMetadataOrDie(ANDROID_CONTROL_AE_MODE, uint8_t{ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH}, settings.get());
+      UpdateMetadataOrDie(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, uint8_t{frame == 1}, settings.get());
+      fed_->Put(node_->request(), AeRequest{{.settings = settings, .frame_number = frame}});
+      if (frame == 1 && is_flushed) node_->Flush({});
+      fed_->Advance();
+    }
+  }
+  EXPECT_THAT(preflash_states, ElementsAre(0, 1, 1, 0, 1, 2));
+}
+
 TEST_F(AutoExposureNodeTest, SendsTokensAsTheLeadAndKnowsTheRequestAfterASwitch) {
   Make({.ae_lock_stream_on_second_frame_enabled = true, .enable_lead_follower_ports = true});
   fed_.emplace(node_, std::vector{std::pair(node_->multicam_streaming_status_history(),
