@@ -47,9 +47,8 @@ struct CsiDmaBatch {
   Duration target_frame_time;
   std::optional<int64_t> transaction_id;  // none for a stream's first batch, which is written at once
   bool started = false;
-  bool awaits_earlier_end = false;  // that of the batch before it was not seen in time, and may be the next to come
-  bool took_earlier_end = false;    // it has come, or was lost, and then this batch's own was taken for it
-  bool flushed = false;             // a flush came too late to take it back
+  bool took_earlier_end = false;  // that of a batch before it; or that one is lost, and this one's own was taken for it
+  bool flushed = false;           // a flush came too late to take it back
   bool signalled = false;
   Status outcome;
 };

@@ -80,6 +80,7 @@ void CsiWdmaDriver::DisableChannels() {
 void CsiWdmaDriver::Disable(const Status& abort) {
   AbortPendingBuffers(abort);
   const MutexLock lock(mutex_);
+  awaits_earlier_end_ = {};
   frame_count_ = 0;
   limiter_cycles_per_us_ = 0;
 }
@@ -202,10 +203,10 @@ Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> l
   int64_t batch_size = 0;
   {
     const MutexLock lock(mutex_);
+    awaits_earlier_end_[channel] |= is_end_missing;
     if (inflight_[channel].empty()) return OkStatus();
     CsiDmaBatch& oldest = inflight_[channel].front();
     oldest.started = oldest.target_frame <= link_frame.value_or(oldest.target_frame);
-    oldest.awaits_earlier_end |= is_end_missing;
     batch_size = oldest.size();
     if (device_.settings().debug_logging && inflight_[channel].size() >= 3)
       LOG(DEBUG) << "frame drop needed: ERROR! raw frame drop! number of inflight output = "
@@ -215,10 +216,15 @@ Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> l
 }
 
 void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_frame, int64_t ended_frame) {
+  bool may_be_earlier = false;
+  {
+    const MutexLock lock(mutex_);
+    may_be_earlier = std::exchange(awaits_earlier_end_[channel], false);
+  }
   bool is_oldest = true;
   Complete(OkStatus(), [&](CsiDmaBatch& batch) {
     if (batch.channel != channel || !std::exchange(is_oldest, false)) return false;
-    if (std::exchange(batch.awaits_earlier_end, false) && ended_frame < batch.target_frame + batch.size() - 1) {
+    if (may_be_earlier && ended_frame < batch.target_frame + batch.size() - 1) {
       batch.took_earlier_end = true;
       return false;
     }
@@ -243,9 +249,7 @@ void CsiWdmaDriver::HandleLinkFrameEnd(int64_t frame) {
   });
   if (channels.empty()) return;
   const MutexLock lock(mutex_);
-  for (const int32_t channel : channels) {
-    if (!inflight_[channel].empty()) inflight_[channel].front().awaits_earlier_end = true;
-  }
+  for (const int32_t channel : channels) awaits_earlier_end_[channel] = true;
 }
 
 void CsiWdmaDriver::HandleTransactionError(int64_t transaction_id, const Status& error) {

@@ -99,7 +99,9 @@ class CsiWdmaDriver {
 
   mutable Mutex mutex_;  // also held while a batch is submitted, so that its events find it
   std::array<std::deque<CsiDmaBatch>, csi::kNumLogicalChannels> inflight_ ABSL_GUARDED_BY(mutex_);  // oldest first
-  int64_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;                                                 // the latest target
+  // The last batch's end was not seen in time, and may be the next to come, also long after.
+  std::array<bool, csi::kNumLogicalChannels> awaits_earlier_end_ ABSL_GUARDED_BY(mutex_) = {};
+  int64_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;  // the latest target
   uint32_t configurations_ ABSL_GUARDED_BY(mutex_) = 0;
   uint32_t limiter_cycles_per_us_ ABSL_GUARDED_BY(mutex_) = 0;
 };

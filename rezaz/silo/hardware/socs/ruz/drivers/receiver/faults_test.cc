@@ -222,6 +222,25 @@ TEST(LostBufferTest, EndsThatAllComeBehindTheNextStartHandOutNoPictureThatIsBein
   EXPECT_OK(Outcome(*batches[3].raw.images[0]));
 }
 
+TEST(LostBufferTest, AnEndThatComesAfterAPauseDoesNotEndTheNextPicture) {
+  constexpr uint32_t kCsisDma0End = 0x4C8;
+  ReceiverRig rig;
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  const TestCamera::Batch before = camera.Program(1);
+  rig.machine().HoldEvent("csi", kCsisDma0End);
+  camera.Step(2);
+  EXPECT_OK(Outcome(*before.raw.images[0]));
+  const TestCamera::Batch after = camera.Program(4);
+  camera.Step();
+  const auto passage = camera.StartFrame();
+  rig.RaiseInterrupt("csi", kCsisDma0End);
+  ASSERT_TRUE(WaitUntilIdle());
+  EXPECT_FALSE(after.raw.images[0]->IsSignaled());
+  TestCamera::EndFrame(passage);
+  EXPECT_OK(Outcome(*after.raw.images[0]));
+}
+
 TEST(LostBufferTest, ADmaWithoutInputFailsItsBatch) {
   ReceiverRig rig;
   TestCamera camera(rig, {});
