@@ -13,11 +13,11 @@ using android::base::WARNING;
 
 namespace {
 
-constexpr std::string_view kLostFrameReports[] = {
-    "late configured: ",  "due to late configuration",        "CAMIF ProcessInput stats",
-    "frame drop due to",  "dropped sensor frame(s)",          "detected frequent frame drops",
-    "skipped by sensor)", "Skipping configuration of frames", "Saving output due to high drop rate",
-    "Frame Drop Dump"};
+constexpr std::string_view kLostFrameReports[] = {"late configured: ",        "due to late configuration",
+                                                  "CAMIF ProcessInput stats", "frame drop due to",
+                                                  "dropped sensor frame(s)",  "detected frequent frame drops",
+                                                  "skipped by sensor)",       "Saving output due to high drop rate",
+                                                  "Frame Drop Dump"};
 
 }  // namespace
 

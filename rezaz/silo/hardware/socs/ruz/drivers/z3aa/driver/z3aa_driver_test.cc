@@ -138,7 +138,7 @@ const Disturbance kDisturbances[] = {
        s.Step(3 * s.batch_size_);
        EXPECT_THAT(s.Submit(s.next_target_), StatusIs(StatusCode::kNotFound));
      }},
-    {"Skipped", "Skipping configuration", [](Stream& s) { EXPECT_OK(s.Submit(s.next_target_ + 2 * s.batch_size_)); }},
+    {"Skipped", "", [](Stream& s) { EXPECT_OK(s.Submit(s.next_target_ + 2 * s.batch_size_)); }},
     {"Late", "", [](Stream&) {}, "vendor.camera.debug.z3aa.late_frames"},
     {"LateThenStale", "",
      [](Stream& s) {

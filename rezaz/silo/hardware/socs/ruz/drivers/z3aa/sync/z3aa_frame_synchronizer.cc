@@ -95,8 +95,6 @@ Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_fram
   if (target_frame == 1) WithdrawUnusedDefaults();
   const int64_t next = state_.next_frame_number;
   const int64_t frame = target_frame ? state_.session_first_frame_number + *target_frame - 1 : next;
-  // After a pause a caller goes on some frames ahead of the hardware, as does one that awaits each of its frames.
-  const bool resumes = pending_requests_.empty();
   state_.last_sw_process_call = frame;
   if (frame == next) return OkStatus();
   if (frame < next) {
@@ -116,18 +114,13 @@ Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_fram
   }
   // Every frame that is not programmed has a start of its own, also between batches.
   const int64_t trigger_count = std::max(state_.last_sw_sof_event_count, state_.next_trigger_count) + frame - next;
-  const std::string text = fmt::format(
+  // The sensor decides which frame a request gets, and reports those that are lost. Others belong to no request: the
+  // second of a stream, those of a pause, and those by which two sensors fall into step.
+  LOG(INFO) << fmt::format(
       "[{}][Frame {}] Skipping configuration of frames {}-{}. Last received HW Frame {} at SOF {}. Next trigger count "
       "updated from {} to {}. Queue: {}.",
       name_, frame, next, frame - 1, state_.last_hw_frame_num, state_.last_sw_sof_event_count,
       state_.next_trigger_count, trigger_count, FormatFrameNumbers(pending_requests_));
-  // The sensor needs two frames for new settings, so a stream's second frame belongs to no request.
-  const bool is_sensor_delay = next == state_.session_first_frame_number + 1 && frame == next + 1;
-  if (is_sensor_delay || (resumes && state_.last_hw_frame_num >= state_.session_first_frame_number)) {
-    LOG(INFO) << text;
-  } else {
-    LOG(WARNING) << text;
-  }
   state_.next_trigger_count = trigger_count;
   state_.next_frame_number = frame;
   return OkStatus();
