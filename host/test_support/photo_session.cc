@@ -81,6 +81,13 @@ bool PhotoSession::Settle(int limit) {
       limit);
 }
 
+void PhotoSession::LeaveOutLostPictures() {
+  warnings_.TolerateLostFrames();
+  warnings_.Tolerate("reported to upper layer as dropped, reason: IMAGE");
+  platform::MutexLock lock(mutex_);
+  may_lose_pictures_ = true;
+}
+
 bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) {
   if (index == 0 && session_->counts().accepted > 0) warnings_.TolerateLostFrames();
   const auto is_jpeg = [&](const hal::StreamBuffer& buffer) {
@@ -103,7 +110,9 @@ std::vector<Photo> PhotoSession::Finish() {
   session_->WaitUntilAllEnded();
   std::vector<Photo> photos;
   platform::MutexLock lock(mutex_);
-  for (auto& [number, awaited] : std::exchange(awaited_, {})) photos.push_back(std::move(awaited.photo));
+  for (auto& [number, awaited] : std::exchange(awaited_, {})) {
+    if (!awaited.lost) photos.push_back(std::move(awaited.photo));
+  }
   return photos;
 }
 
@@ -111,15 +120,19 @@ void PhotoSession::OnResult(const hal::CaptureResult& result, std::span<const ha
   platform::MutexLock lock(mutex_);
   const auto found = awaited_.find(result.frame_number);
   if (found == awaited_.end()) return;
-  auto& [photo, wants_files] = found->second;
+  auto& [photo, wants_files, lost] = found->second;
   if (result.result_metadata != nullptr) photo.result->Append(result.result_metadata->GetRawCameraMetadata());
   if (result.partial_result == partial_result_count_) last_with_result_ = result.frame_number;
   for (const auto& [camera, metadata] : result.physical_metadata) {
     photo.physical_results[camera] = hal::HalCameraMetadata::Clone(metadata.get());
   }
   for (const hal::StreamBuffer& buffer : result.output_buffers) {
-    EXPECT_EQ(buffer.status, hal::BufferStatus::kOk) << "frame " << photo.number << ", stream " << buffer.stream_id;
-    if (!wants_files || buffer.status != hal::BufferStatus::kOk) continue;
+    if (buffer.status != hal::BufferStatus::kOk) {
+      EXPECT_TRUE(may_lose_pictures_) << "frame " << photo.number << " lost its picture of stream " << buffer.stream_id;
+      lost = may_lose_pictures_;
+      continue;
+    }
+    if (!wants_files) continue;
     const hal::HalStream& hal_stream = *std::ranges::find(hal_streams, buffer.stream_id, &hal::HalStream::id);
     photo.files[buffer.stream_id] =
         EncodeImageFile(streams_.at(buffer.stream_id), hal_stream, buffer.buffer, white_level_);
@@ -131,7 +144,8 @@ void PhotoSession::OnMessage(const hal::NotifyMessage& message) {
   const auto found = awaited_.find(std::visit([](const auto& any) { return any.frame_number; }, message));
   if (found == awaited_.end()) return;
   if (const auto* const error = std::get_if<hal::ErrorMessage>(&message)) {
-    ADD_FAILURE() << "Frame " << found->first << " got error " << static_cast<int>(error->error_code);
+    EXPECT_TRUE(may_lose_pictures_ && error->error_code == hal::ErrorCode::kErrorBuffer)
+        << "Frame " << found->first << " got error " << static_cast<int>(error->error_code);
   } else {
     found->second.photo.shutter_ns = std::get<hal::ShutterMessage>(message).soe_timestamp;
   }

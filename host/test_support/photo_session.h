@@ -60,6 +60,10 @@ class PhotoSession {
   // Until automatic exposure and white balance say that they have converged.
   [[nodiscard]] bool Settle(int limit = 100);
 
+  // A computer that is too busy programs a frame too late, above all where another lens takes over, and its picture is
+  // lost. For tests of how pictures look, not of whether all come: from now on a series lacks those that are lost.
+  void LeaveOutLostPictures();
+
   // To flush, reopen and count. Frames that are submitted there are not kept, and may fail.
   WatchedSession& watched() { return *session_; }
 
@@ -67,6 +71,7 @@ class PhotoSession {
   struct Awaited {
     Photo photo;
     bool wants_files = false;
+    bool lost = false;  // is left out
   };
 
   bool Submit(int index, bool wants_files, const EditRequest& edit);
@@ -81,6 +86,7 @@ class PhotoSession {
   const std::unique_ptr<hal::HalCameraMetadata> changes_ = hal::HalCameraMetadata::Create(0, 0);
 
   platform::Mutex mutex_;
+  bool may_lose_pictures_ ABSL_GUARDED_BY(mutex_) = false;
   std::map<uint32_t, Awaited> awaited_ ABSL_GUARDED_BY(mutex_);
   int64_t last_with_result_ ABSL_GUARDED_BY(mutex_) = -1;
 

@@ -23,8 +23,8 @@ void SetZoom(hal::CaptureRequest& request, float zoom) {
 // Each lens would meter and balance a little differently.
 TEST(SteadyLookTest, BrightnessAndColourStayWhenAnotherLensTakesOver) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.color_temperature=3500"});
-  bench.warnings().TolerateLostFrames();
   const auto session = bench.Open(kLogical, {kYuv});
+  session->LeaveOutLostPictures();
   for (const auto& [from, to] : {std::pair(0.95F, 1.05F), {1.05F, 0.95F}, {4.6F, 5.1F}}) {
     SCOPED_TRACE(fmt::format("{} to {}", from, to));
     session->Set({fmt::format("android.control.zoomRatio={}", from)});
@@ -33,6 +33,7 @@ TEST(SteadyLookTest, BrightnessAndColourStayWhenAnotherLensTakesOver) {
     const std::vector<Photo> photos = session->TakeSeries(kCount, [&](int index, hal::CaptureRequest& request) {
       SetZoom(request, from + (to - from) * index / (kCount - 1));
     });
+    ASSERT_GT(photos.size(), kCount / 2);
     Patch before = MeasurePatch(photos[0].image());
     for (const Photo& photo : photos) {
       const Patch now = MeasurePatch(photo.image());
