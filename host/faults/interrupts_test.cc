@@ -188,6 +188,18 @@ std::vector<Fault> FindFaults() {
   return faults;
 }
 
+// One after another in a running preview.
+void CauseEach(const std::vector<Fault>& faults, const std::function<void(ExposedPreview&, const Fault&)>& cause) {
+  std::vector<std::string> names;
+  for (const Fault& fault : faults) names.push_back(fault.Describe());
+  RunCases(names, [&](const NextCase& next) {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
+    tablet.warnings().Tolerate("");
+    ExposedPreview preview(tablet);
+    while (const std::optional<size_t> index = next()) cause(preview, faults[*index]);
+  });
+}
+
 TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
   std::vector<Fault> faults = {{"csi", CsiModel::FrameStartCode(0)},
                                {"csi", CsiModel::FrameEndCode(0)},
@@ -199,14 +211,7 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
                                {"gdc0", 0x01},
                                {"scsc", 10, Fault::kError}};
   for (Fault& fault : TakeSample(FindFaults(), 4)) faults.push_back(std::move(fault));
-  std::vector<std::string> names;
-  for (const Fault& fault : faults) names.push_back(fault.Describe());
-  RunCases(names, [&](const NextCase& next) {
-    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
-    tablet.warnings().Tolerate("");
-    ExposedPreview preview(tablet);
-    while (const std::optional<size_t> index = next()) preview.Outlive(faults[*index]);
-  });
+  CauseEach(faults, [](ExposedPreview& preview, const Fault& fault) { preview.Outlive(fault); });
 }
 
 // No later frame shows that it is missing.
@@ -215,19 +220,12 @@ TEST(InterruptsTest, OneThatIsLostWithTheLastPictureIsOutlived) {
   for (Fault& fault : TakeSample(FindFaults(), 3)) {
     if (fault.kind == Fault::kLost) faults.push_back(std::move(fault));
   }
-  std::vector<std::string> names;
-  for (const Fault& fault : faults) names.push_back(fault.Describe());
-  RunCases(names, [&](const NextCase& next) {
-    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
-    tablet.warnings().Tolerate("");
-    ExposedPreview preview(tablet);
-    while (const std::optional<size_t> index = next()) {
-      SCOPED_TRACE(names[*index]);
-      Machine::Get().HoldEvent(faults[*index].device, faults[*index].code);
-      preview.Take(1);
-      preview.Take(8);
-      EXPECT_EQ(preview.Take(4), "....");
-    }
+  CauseEach(faults, [](ExposedPreview& preview, const Fault& fault) {
+    SCOPED_TRACE(fault.Describe());
+    Machine::Get().HoldEvent(fault.device, fault.code);
+    preview.Take(1);
+    preview.Take(8);
+    EXPECT_EQ(preview.Take(4), "....");
   });
 }
 
