@@ -78,6 +78,8 @@ class CameraDeviceSessionManager {
   virtual void RemoveFrameworkBuffer(int32_t fd) = 0;
   // Names the last frame of a repeating request.
   virtual void NotifyPerformanceAnalyzer(uint32_t frame_number) = 0;
+  // A flush or stop follows, and what is lost from now on is no fault to report. For whoever refuses buffers before.
+  virtual void AnnounceFlush() = 0;
   // Returns when every open request has been answered.
   virtual void Flush() = 0;
 

@@ -519,6 +519,7 @@ void CameraDeviceSessionHwlImpl::DestroyPipelines() {
 status_t CameraDeviceSessionHwlImpl::StopAndRemoveCamera() {
   MutexLock lock(flush_mutex_);
   AwaitGraphFlush();
+  session_manager_->AnnounceFlush();
   reporter_.SetFlushing(true);
   const status_t stopped = WaitAndStopRezazGraphs();
   if (stopped != OK) LOG(ERROR) << "WaitAndStopRezazGraphs() failed!, errno: " << stopped;
@@ -641,6 +642,7 @@ status_t CameraDeviceSessionHwlImpl::Flush() {
 // The graph takes up to four frame times, since it reads out and measures the frames that are under way.
 void CameraDeviceSessionHwlImpl::FlushGraph(std::shared_ptr<RequestManager> requests) {
   AwaitGraphFlush();
+  session_manager_->AnnounceFlush();
   reporter_.SetFlushing(true);
   requests->BeginFlush();
   {

@@ -416,6 +416,20 @@ TEST_F(SessionTest, AFlushEndsARequestWithoutBuffersAtOnceAndLetsTheGraphFillThe
   EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, 3));
 }
 
+// Otherwise it would report the pictures that are lost for want of one as faults.
+TEST_F(SessionTest, TheGraphKnowsOfAFlushOrStopBeforeItIsRefusedABuffer) {
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  int announcements = 0;
+  manager_->on_announcement = [&] {
+    EXPECT_OK(manager_->buffer_provider->RequestSingleStreamBuffer(kYuv, ++announcements));
+  };
+  ASSERT_EQ(Submit(MakeRequest(1, {{kYuv}})), OK);
+  EXPECT_EQ(session_->Flush(), OK);
+  ASSERT_EQ(Submit(MakeRequest(2, {{kYuv}})), OK);
+  session_->DestroyPipelines();
+  EXPECT_EQ(announcements, 2);
+}
+
 TEST_F(SessionTest, AFlushReturnsWithTheLastAnswerAndDoesNotWaitForTheGraph) {
   ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
   ASSERT_EQ(Submit(MakeRequest(1, {NewBuffer(kYuv)})), OK);

@@ -77,6 +77,9 @@ class FakeSessionManager : public CameraDeviceSessionManager {
   }
   void RemoveFrameworkBuffer(int32_t) override {}
   void NotifyPerformanceAnalyzer(uint32_t) override {}
+  void AnnounceFlush() override {
+    if (on_announcement) on_announcement();
+  }
   void Flush() override {
     if (on_flush) on_flush();
   }
@@ -93,6 +96,7 @@ class FakeSessionManager : public CameraDeviceSessionManager {
   std::string failing_step;
   std::function<void(std::string_view)> on_step;
   std::function<Status(const std::vector<CaptureRequestRecord>&)> on_inject;
+  std::function<void()> on_announcement;  // of a flush or stop
   std::function<void()> on_flush;
 
   // What it has been given.

@@ -76,6 +76,7 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
   Status InjectFreeImageBuffer(std::vector<FreeImageBuffer> buffers) override;
   void RemoveFrameworkBuffer(int32_t fd) override { graph_.RemoveFrameworkBuffer(fd); }
   void NotifyPerformanceAnalyzer(uint32_t frame_number) override { graph_.NotifyPerformanceAnalyzer(frame_number); }
+  void AnnounceFlush() override { graph_.AnnounceFlush(); }
   void Flush() override { graph_.Flush(); }
   std::shared_ptr<CameraPowerHal> GetPowerHintProvider() const override;
   void SetPowerHintFlag(bool fixed_frame_rate) override;

@@ -58,6 +58,7 @@ class SessionGraph {
   Status Choose(std::span<const GraphCandidate> candidates, const std::string& graph_name);
   Status Start();
   void AwaitNodeStarts();
+  void AnnounceFlush();
   void Flush();
   Status Stop(bool flush);
   Status Destroy();
@@ -93,7 +94,6 @@ class SessionGraph {
   void Cache() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
   void ReleaseLocked() ABSL_EXCLUSIVE_LOCKS_REQUIRED(graph_mutex_);
 
-  void AnnounceFlush();
   void FlushRunnerUnderWatchdog();
   void WaitForFlushedRequests(const CameraId& camera_id);
   void LogFlushFailure(const CameraId& camera_id, const Status& status, std::string_view subgraph);
