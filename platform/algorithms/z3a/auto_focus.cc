@@ -33,7 +33,6 @@ constexpr float kPhaseError = 0.6F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 
-constexpr int kMinPipelineDelay = 2;
 constexpr int kLongestSearch = 90;     // frames; then it ends, so that no application waits for ever
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
@@ -120,7 +119,7 @@ Status AutoFocus::ConfigureForSession(const AfConfigData& config, const AfSessio
   const Size raw_size = config.isp_input_raw_image_size;
   session_.emplace(Session{.image_size = raw_size == Size() ? config.sensor_mode->output.image.size : raw_size,
                            .lens = ThinLens::Of(config.camera_characteristics),
-                           .settling_frames = std::max<int>(config.pipeline_delay, kMinPipelineDelay) + 1,
+                           .settling_frames = static_cast<int>(config.pipeline_delay),
                            .telemetry = config.telemetry_enabled});
   session_->subject = MiddleOf(session_->image_size);
   if (config.calibration) {

@@ -52,9 +52,11 @@ TEST_F(FocusLoopTest, ATriggerFindsThePeakFromEitherSideAndLocksThere) {
     loop_->SetSharpestPosition(sharpest);
     EXPECT_EQ(loop_->Run(10).lens_position, before);
     EXPECT_EQ(Start(), kActiveScan);
+    const int64_t first = loop_->Step().number;
     const Frame& frame = FinishScan();
     EXPECT_EQ(State(frame), kFocusedLocked);
     EXPECT_NEAR(frame.lens_position, sharpest, 0.02);
+    EXPECT_LT(frame.number - first, 45);
   }
 }
 

@@ -90,7 +90,7 @@ ClosedLoop::ClosedLoop(const Options& options) : scene_({.scene = options.scene,
         {.sensor_pipeline_delay = kSensorDelay, .camera_characteristics = &characteristics_, .sensor_mode = &mode_});
   }
   if (options.af != nullptr) {
-    af_ = *options.af->ConfigureForSession(requirements, {.pipeline_delay = kSensorDelay,
+    af_ = *options.af->ConfigureForSession(requirements, {.pipeline_delay = kSensorDelay + 1,
                                                           .enable_cdaf = true,
                                                           .camera_characteristics = &characteristics_,
                                                           .sensor_mode = &mode_});
