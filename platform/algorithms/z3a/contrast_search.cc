@@ -7,8 +7,8 @@ namespace rezaz::z3a {
 namespace {
 
 // Of the lens's way.
-constexpr float kCoarseStep = 0.1F;  // about as wide as a peak
-constexpr float kClose = 0.035F;     // between neighbours, where the picture is as sharp in the middle
+constexpr float kLongestStep = 0.1F;  // about as wide as a peak
+constexpr float kClose = 0.035F;      // between neighbours, where the picture is as sharp in the middle
 
 constexpr double kPeakRatio = 1.05;    // more than noise makes
 constexpr int kFreshMeasurements = 3;  // the subject may have moved since older ones
@@ -23,7 +23,7 @@ ContrastSearch::ContrastSearch(float start, float reach)
     : start_(start),
       nearest_(std::max(start - reach, 0.0F)),
       farthest_(std::min(start + reach, 1.0F)),
-      step_(std::min(reach, kCoarseStep)),
+      step_(std::min(reach / 2, kLongestStep)),
       position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
@@ -63,12 +63,12 @@ void ContrastSearch::GoOnAcrossTheReach() {
   position_ = comes_nearer ? StepNearer(nearest, nearest_) : StepFarther(farthest, farthest_);
 }
 
-// They leave no gap before the end.
+// They leave no short step before the end.
 float ContrastSearch::StepNearer(float from, float end) const {
-  return from - step_ < end + kClose ? end : from - step_;
+  return from - step_ < end + step_ / 2 ? end : from - step_;
 }
 float ContrastSearch::StepFarther(float from, float end) const {
-  return from + step_ > end - kClose ? end : from + step_;
+  return from + step_ > end - step_ / 2 ? end : from + step_;
 }
 
 void ContrastSearch::GoOnBesideTheBest() {
@@ -86,7 +86,8 @@ void ContrastSearch::GoOnBesideTheBest() {
   }
   const float gap_before = is_nearest ? 0 : place - (best - 1)->position;
   const float gap_after = is_farthest ? 0 : (best + 1)->position - place;
-  const auto is_old = [&](const Sight& neighbour) { return measurements_ - neighbour.number > kFreshMeasurements; };
+  const int last = position_ == place ? measurements_ : measurements_ + 1;  // the best is measured last
+  const auto is_old = [&](const Sight& neighbour) { return last - neighbour.number > kFreshMeasurements; };
   if (std::max(gap_before, gap_after) > kClose) {
     position_ = gap_before > gap_after ? place - gap_before / 2 : place + gap_after / 2;
   } else if (!is_nearest && is_old(*(best - 1))) {

@@ -30,6 +30,12 @@ TEST(ContrastSearchTest, FindsAnyPeakFromAnyStartAcrossANoisyFloor) {
   }
 }
 
+TEST(ContrastSearchTest, FindsAPeakBetweenTheEndsOfAShortReach) {
+  ContrastSearch search(1, 0.06F);
+  while (!search.done()) search.Advance(1 / (0.1 + std::abs(search.position() - 0.968)));
+  EXPECT_NEAR(search.position(), 0.968, 0.015);
+}
+
 TEST(ContrastSearchTest, ReachesASubjectThatMovesAwayDuringTheSearch) {
   constexpr float kTooNear = -0.2F;
   for (const float peak : {0.6F, 0.8F, 1.0F}) {
