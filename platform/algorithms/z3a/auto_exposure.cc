@@ -148,6 +148,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
   scene.usual.is_found = scene.converged = false;
+  scene.meter = {};
   scene.loop = {};
   scene.scene_total.reset();  // but the light may have, and a precapture is to wait until a frame has told
   scene.precapture = {};
@@ -302,7 +303,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const RectF shown = FindShownArea(input);
   rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
   histogram.crop = ToHistogramRegion(shown, histogram.crop.image_size());
-  const std::optional<MeterReading> reading = ReadMeter(*input.parsed_ae, shown);
+  ExposureMeter other_meter;  // for what says little about the scene by its own light
+  ExposureMeter& meter = shot.led == Led::kOff && !shot.is_manual ? scene.meter : other_meter;
+  const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, shown);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->mean_level;

@@ -155,7 +155,7 @@ TEST(ExposureMeterTest, AFrameWantsTheLessLightTheMoreItHad) {
           const Measured frame(scene, static_cast<float>(std::exp2(stops)), speck);
           if (subject == std::string("head")) frame.input->heads = {.count = 1, .faces = {{{.rect = part}}}};
           if (subject == std::string("touched")) frame.input->touch_roi = {.enabled = true, .roi = part};
-          const MeterReading reading = *ReadMeter(*frame.input, {});
+          const MeterReading reading = *ExposureMeter().Read(*frame.input, {});
           EXPECT_LE(reading.least_shortfall, before.least_shortfall + 0.02) << stops;
           EXPECT_LE(reading.most_shortfall, before.most_shortfall + 0.02) << stops;
           EXPECT_EQ(reading.least_shortfall > 0, reading.most_shortfall > 0) << stops;
@@ -215,8 +215,32 @@ TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
   }
 }
 
-// Whatever happens before, exposure ends where it does when the camera opens on the same scene. Only a picture that is
-// to be brighter than usual may hide what that is, so such a compensation is taken back first.
+// Though washed-out parts hide how bright they are, no picture is darkened to find out.
+TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
+  for (const Scene& scene : kScenes) {
+    for (const int32_t steps : {3, 6, 12}) {
+      Camera camera;
+      camera.scene = scene;
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      double before = std::log2(camera.Run(60).total);
+      for (const float change : {1.5F, 0.4F, 3.0F, 0.7F}) {
+        SCOPED_TRACE(testing::Message() << &scene - kScenes << ", " << steps << " steps, light by " << change);
+        camera.light *= change;
+        const double after = before - std::log2(change);
+        const auto [low, high] = std::minmax(before, after);
+        for (int i = 0; i < 100; ++i) {
+          const double exposure = std::log2(camera.Step().total);
+          EXPECT_GT(exposure, low - 0.15) << i;
+          EXPECT_LT(exposure, high + 0.15) << i;
+          if (i > 10) EXPECT_NEAR(exposure, after, 0.15) << i;
+        }
+        before = after;
+      }
+    }
+  }
+}
+
+// Whatever happens before, exposure ends where it does when the camera opens on the same scene.
 TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
   for (int seed = 0; seed < 60; ++seed) {
     SCOPED_TRACE(seed);
@@ -262,7 +286,7 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
     opened.light = camera.light;
     opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
     const double expected = opened.Run(300).total;
-    camera.Run(compensation > 0 ? 300 : 30);  // washed-out frames tell less, and it waits until all is calm
+    camera.Run(30);
     for (int i = 0; i < 15; ++i) {
       const Camera::Frame frame = camera.Step();
       EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;

@@ -11,8 +11,15 @@ namespace rezaz::z3a {
 namespace {
 
 constexpr int kSubjectWeight = 4;
-constexpr double kFullScale = 32768;
-constexpr double kWhite = 0.8 * kFullScale;  // from there on, a part of the picture looks white
+
+// In stops.
+constexpr double kDark = 0.5;              // by which a picture is too dark to tell much about shadows
+constexpr double kComparisonError = 0.09;  // so near, two pictures tell how much light lies between them
+
+// A picture looks different where the share of white differs by more than this, and for so many frames that no passing
+// flash can be the cause.
+constexpr double kSameWhite = 0.05;
+constexpr int kFramesUntilUnlike = 3;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
 // white, and half as much where eight times more of it is, but not less than the last.
@@ -87,10 +94,6 @@ class Cells {
   Span rows_;
 };
 
-// What less exposure would do to washed-out parts: they may be hardly brighter than they look and darken like the rest,
-// or so much brighter that they stay white.
-enum class WashedOut { kDarken, kStay };
-
 // All pixels of some cells.
 struct Light {
   void Add(const Light& other, int weight) {
@@ -121,64 +124,6 @@ WIDEST_VECTORS Light Measure(const Channel& channel, Span cells) {
   return {sum, washed_out_sum, count};
 }
 
-// Tells from a frame's histogram how the picture would look with `gain` times the exposure.
-class Forecast {
- public:
-  // From the level `washed_out` on, pixels may be brighter than they look.
-  Forecast(const ParsedRgbyHistogram::Region& histogram, double washed_out)
-      : bins_(std::min(histogram.red.size(), kMostBins)),
-        bin_width_(kFullScale / bins_),
-        washed_out_(std::max(washed_out, kWhite)) {
-    for (size_t bin = 0; bin < bins_; ++bin) {
-      const double count = 1.0 * histogram.red[bin] + 2.0 * histogram.green[bin] + histogram.blue[bin];
-      const double level = (bin + 0.5) * bin_width_;
-      below_[bin + 1] = {below_[bin].sum + count * level, below_[bin].count + count};
-      sum_of_squares_ += count * level * level;
-    }
-  }
-
-  double count() const { return below_[bins_].count; }
-  double contrast() const { return std::sqrt(sum_of_squares_ * count()) / below_[bins_].sum; }
-
-  double Sum(double gain, WashedOut parts) const {
-    const double end = EndOfKnown(gain, parts);
-    const Pixels known = Below(end);
-    const Pixels grey = Below(std::min(kFullScale / gain, end));
-    return gain * grey.sum + kFullScale * (known.count - grey.count) + (below_[bins_].sum - known.sum);
-  }
-
-  double WhiteShare(double gain, WashedOut parts) const {
-    return 1 - Below(std::min(kWhite / gain, EndOfKnown(gain, parts))).count / count();
-  }
-
- private:
-  static constexpr size_t kMostBins = 512;
-
-  struct Pixels {
-    double sum = 0;
-    double count = 0;
-  };
-
-  // From there on, pixels would look as they do.
-  double EndOfKnown(double gain, WashedOut parts) const {
-    return parts == WashedOut::kStay && gain < 1 ? washed_out_ : kFullScale;
-  }
-
-  // Those of a bin are spread evenly over it.
-  Pixels Below(double level) const {
-    const double place = std::min(level / bin_width_, 1.0 * bins_);
-    const size_t bin = std::min<size_t>(place, bins_ - 1);
-    const double count = (place - bin) * (below_[bin + 1].count - below_[bin].count);
-    return {below_[bin].sum + count * std::midpoint<double>(bin, place) * bin_width_, below_[bin].count + count};
-  }
-
-  size_t bins_;
-  double bin_width_;
-  double washed_out_;
-  double sum_of_squares_ = 0;
-  std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
-};
-
 // In stops, the most exposure with which the picture is not too bright.
 double FindMost(const auto& is_too_bright) {
   double low = -8, high = 14;
@@ -191,7 +136,7 @@ double FindMost(const auto& is_too_bright) {
 
 }  // namespace
 
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const RectF& shown) {
+std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const RectF& shown) {
   const bool is_single = input.single != nullptr;
   const ParsedSpatialStats* stats = is_single ? input.single : input.first;
   const ParsedRgbyHistogram* histograms = is_single ? input.single_histogram.get() : input.first_histogram.get();
@@ -220,19 +165,46 @@ std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const RectF& sho
       heads.Add(measure_in_crop(head.rect), kSubjectWeight - 1);
   }
 
-  const Forecast picture(histograms->regions[0], stats->saturation[0]);
-  if (picture.count() == 0) return std::nullopt;
-  const auto find_shortfall = [&](WashedOut parts) {
+  ExposureForecast picture(histograms->regions[0], stats->saturation[0]);
+  const double pixels = picture.count();
+  if (pixels == 0) return std::nullopt;
+  // Of a picture that looks as the forecast does with `more_light`.
+  const auto find_shortfall = [&](const ExposureForecast& forecast, double more_light, WashedOut parts) {
     return FindMost([&](double gain) {
       if (is_touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
-      const double mean = (picture.Sum(gain, parts) + heads.Sum(gain, parts)) / (picture.count() + heads.count);
-      return mean > LevelFor(picture.WhiteShare(gain, parts));
+      const double picture_sum = pixels * forecast.Mean(more_light * gain, parts);
+      const double mean = (picture_sum + heads.Sum(gain, parts)) / (pixels + heads.count);
+      return mean > LevelFor(forecast.WhiteShare(more_light * gain, parts));
     });
   };
-  return MeterReading{.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
-                      .contrast = picture.contrast(),
-                      .least_shortfall = find_shortfall(WashedOut::kStay),
-                      .most_shortfall = find_shortfall(WashedOut::kDarken)};
+  const double mean_level = 1.0 * light.sum / light.count;
+  MeterReading reading = {.mean_level = std::max(mean_level, 1.0),
+                          .least_shortfall = find_shortfall(picture, 1, WashedOut::kStay),
+                          .most_shortfall = find_shortfall(picture, 1, WashedOut::kDarken)};
+  if (is_touched) return reading;
+
+  picture.AdjustTo(mean_level);
+  if (reading.is_clear()) {
+    if (reading.most_shortfall < kDark) last_clear_ = picture;
+    unlike_frames_ = 0;
+  } else if (const std::optional<double> more_light = CompareLight(picture)) {
+    const double shortfall = std::clamp(find_shortfall(*last_clear_, *more_light, WashedOut::kDarken),
+                                        reading.least_shortfall, reading.most_shortfall);
+    reading.least_shortfall = shortfall - kComparisonError;
+    reading.most_shortfall = shortfall + kComparisonError;
+  }
+  return reading;
+}
+
+std::optional<double> ExposureMeter::CompareLight(const ExposureForecast& picture) {
+  if (!last_clear_) return std::nullopt;
+  const double mean = picture.Mean(1);
+  const double more_light = std::exp2(FindMost([&](double gain) { return last_clear_->Mean(gain) > mean; }));
+  const bool is_like = std::abs(last_clear_->WhiteShare(more_light) - picture.WhiteShare(1)) < kSameWhite;
+  unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
+  if (unlike_frames_ < kFramesUntilUnlike) return more_light;
+  last_clear_.reset();
+  return std::nullopt;
 }
 
 }  // namespace rezaz::z3a

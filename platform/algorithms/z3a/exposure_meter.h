@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include "platform/algorithms/z3a/exposure_forecast.h"
 #include "platform/algorithms/z3a/parsed_inputs.h"
 
 namespace rezaz::z3a {
@@ -17,22 +18,37 @@ inline constexpr double kTargetLevel = 4000;
 inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
 
 struct MeterReading {
-  double mean_level = 0;  // at least 1
-  double contrast = 0;    // of the picture: its root mean square level by its mean, at least 1
+  // False if washed-out parts hide by how much the frame should have been darker.
+  bool is_clear() const { return most_shortfall - least_shortfall < 0.2; }
 
-  // By how many stops the frame should have been brighter, whatever compensation is asked for. The meter asks how the
-  // picture would look with other exposures, so it hardly matters which one the frame had: all want the same.
+  double mean_level = 0;  // at least 1
+
+  // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
+  // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want
+  // the same.
   //
-  // Only washed-out parts do not show how bright they are. So a frame that should have been darker knows no more than
-  // that the shortfall is between these. But whether it should have been, it sees in itself: more exposure makes the
-  // mean brighter and more of the picture white, never less. So one exposure alone suits a scene, and whoever goes
-  // where the frames point ends there, from wherever they come.
+  // Only washed-out parts do not show how bright they are. But whether the frame should have been darker, it sees in
+  // itself: more exposure makes the mean brighter and more of the picture white, never less. So one exposure alone
+  // suits a scene, and whoever goes where the frames point ends there, from wherever they come.
   double least_shortfall = 0;
   double most_shortfall = 0;
 };
 
-// Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
-// much. Where a region was touched, that alone counts, and is to become middle grey. Nothing when no pixel was counted.
-std::optional<MeterReading> ReadMeter(const AeAlgoInput& input, const RectF& shown);
+// Remembers the last clear picture. A washed-out one is taken to show the same in more light, which tells how bright
+// its white parts are; until it looks different for some frames. Then only less exposure can tell.
+class ExposureMeter {
+ public:
+  // Only what `shown` holds counts, in sensor-output pixels, or all if that is empty; and of it a head four times as
+  // much. Where a region was touched, that alone counts, and is to become middle grey. Nothing when no pixel was
+  // counted.
+  std::optional<MeterReading> Read(const AeAlgoInput& input, const RectF& shown);
+
+ private:
+  // By how many times a washed-out picture has more light than the last clear one. Nothing if that showed other things.
+  std::optional<double> CompareLight(const ExposureForecast& picture);
+
+  std::optional<ExposureForecast> last_clear_;
+  int unlike_frames_ = 0;  // the latest
+};
 
 }  // namespace rezaz::z3a

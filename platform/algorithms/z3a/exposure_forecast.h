@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+
+#include "platform/algorithms/z3a/parsed_inputs.h"
+
+namespace rezaz::z3a {
+
+// What less exposure would do to washed-out parts: they may be hardly brighter than they look and darken like the rest,
+// or so much brighter that they stay white.
+enum class WashedOut { kDarken, kStay };
+
+// Tells from a frame's histogram how the picture would look with `gain` times the exposure, or the light.
+class ExposureForecast {
+ public:
+  // From the level `washed_out` on, pixels may be brighter than they look.
+  ExposureForecast(const ParsedRgbyHistogram::Region& histogram, double washed_out);
+
+  // Moves the pixels inside their bins towards that mean level, since one bin alone may hold all shadows.
+  void AdjustTo(double mean_level);
+
+  double count() const { return below_[bins_].count; }  // of pixels; without any, there is nothing to tell
+  double Mean(double gain, WashedOut parts = WashedOut::kStay) const;
+  double WhiteShare(double gain, WashedOut parts = WashedOut::kStay) const;
+
+ private:
+  static constexpr size_t kMostBins = 512;
+
+  struct Pixels {
+    double sum = 0;
+    double count = 0;
+  };
+
+  double EndOfKnown(double gain, WashedOut parts) const;
+  Pixels Below(double level) const;
+
+  size_t bins_;
+  double bin_width_;
+  double washed_out_;
+  double shift_ = 0;  // from the middle of the bins
+  std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
+};
+
+}  // namespace rezaz::z3a
