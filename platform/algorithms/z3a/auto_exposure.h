@@ -44,7 +44,7 @@ class AutoExposure final : public AeInterface {
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
     UsualExposure usual;
-    ExposureMeter meter;                // by which that is found, and
+    ExposureMeter meter;  // by which that is found, and
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can

@@ -38,7 +38,7 @@ class ExposureForecast {
   size_t bins_;
   double bin_width_;
   double washed_out_;
-  double shift_ = 0;  // from the middle of the bins
+  double shift_ = 0;                         // from the middle of the bins
   std::array<Pixels, kMostBins + 1> below_;  // the lower edge of each bin
 };
 
