@@ -337,7 +337,7 @@ Status SensorFrameWriter::SubmitNextFrame(const SensorFrameRequest& request, int
                  << before.current_frame_count;
   }
   const int64_t effective = FirstFrameOf(trigger + latency, frames_per_event);
-  if (std::exchange(stream_.last_trigger_count, trigger) > 0) {
+  if (std::exchange(stream_.last_trigger_count, trigger) > 0 || sync.dropped_frames > 0) {
     ReportDrop(request, before, trigger, effective,
                sync.dropped_frames > 0 ? DropKind::kSync
                : late                  ? DropKind::kLateRequest

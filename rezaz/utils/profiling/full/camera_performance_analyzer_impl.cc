@@ -190,15 +190,22 @@ void CameraPerformanceAnalyzerImpl::RecordStartOfFrame(uint32_t camera, int64_t 
   for (const uint32_t peer : lite_.GetSensorPeers(camera)) {
     FindCamera(peer)->WithData([](PerCameraData& data) { data.drops.ForgetEventCounter(); });
   }
-  bool is_recorded = false;
+  bool is_recorded = false, has_started = false;
   RecordWithLocks(camera, frame_number, [&](FrameRecord& frame, PerCameraData& data, PostActions& post) {
     is_recorded = true;
     frame.start_of_exposure_time = start_of_exposure;
     frame.end_of_exposure_time = end_of_exposure;
     frame.shutter_time = shutter_time;
-    return data.drops.OnStartOfFrame(frame, event_counter, lite_.IsDropExempt(frame.request.framework_request_id),
-                                     post);
+    const bool retain =
+        data.drops.OnStartOfFrame(frame, event_counter, lite_.IsDropExempt(frame.request.framework_request_id), post);
+    has_started = frame.raw_sensor_drops > frame.counted_sensor_drops;
+    return retain;
   });
+  if (has_started) {
+    for (const std::unique_ptr<CameraRecorder>& other : cameras_) {
+      if (other.get() != recorder) other->WithData([](PerCameraData& data) { data.drops.OnNeighbourStarted(); });
+    }
+  }
   if (is_recorded) return;
   recorder->WithData([&](PerCameraData& data) { data.drops.SkipStartOfFrame(frame_number, event_counter); });
 }

@@ -35,6 +35,7 @@ constexpr ReportStage kReportStages[] = {  // by LateConfigurationStage
     {7, "FRONT_END_CONTROLLER"},
     {8, "OTHER"}};
 constexpr std::string_view kLateCauseNames[] = {"UNSPECIFIED", "KERNEL_DELAY", "SYNCHRONIZATION", "LATE_REQUEST"};
+constexpr uint32_t kSynchronization = 2;
 constexpr uint32_t kLateRequest = 3;
 
 DropReason ToDropReason(uint32_t response_reason) {
@@ -62,6 +63,7 @@ bool DropDetector::OnRequestAccepted(FrameRecord& frame) {
   const bool was_leader = std::exchange(is_leader_, request.leader_camera == camera_);
   const bool was_follower = std::exchange(is_follower_, request.follower_camera == camera_);
   frame.role_changed = was_leader != is_leader_ || was_follower != is_follower_;
+  frame.keeps_step = std::exchange(neighbour_started_, false);
   frame.mode_changed = std::exchange(video_recording_, request.video_recording) != request.video_recording;
   return request.capture_intent == kCaptureIntentCustom;
 }
@@ -122,10 +124,11 @@ void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, b
                               camera_));
   }
   if (drops.counted > 0) {
-    LogErrorLater(post, StrCat("[CPA] detected ", drops.counted, " dropped sensor frame(s) between frames ",
-                               previous_frame_number_, " and ", frame.frame_number, " on camera ", camera_, " request ",
-                               request.framework_request_id, " zoom ratio ", request.zoom_ratio, " lead ",
-                               request.leader_camera, " follower ", request.follower_camera));
+    (frame.keeps_step ? LogInfoLater : LogErrorLater)(
+        post, StrCat("[CPA] detected ", drops.counted, " dropped sensor frame(s) between frames ",
+                     previous_frame_number_, " and ", frame.frame_number, " on camera ", camera_, " request ",
+                     request.framework_request_id, " zoom ratio ", request.zoom_ratio, " lead ", request.leader_camera,
+                     " follower ", request.follower_camera));
   }
 }
 
@@ -134,8 +137,11 @@ bool DropDetector::OnLateConfiguration(FrameRecord& frame, LateConfigurationStag
   if (EnumToValue(stage) >= std::size(kReportStages)) return false;
   const ReportStage& report_stage = kReportStages[EnumToValue(stage)];
   frame.late_configurations.Add({report_stage.number, cause});
+  const bool is_sensor = stage == LateConfigurationStage::kSensor;
+  frame.keeps_step |= is_sensor && cause == kSynchronization;
   // After a pause the sensor is always ahead of the request.
-  const bool is_normal = cause == kLateRequest && ResumesFromIdle(frame.request, camera_);
+  const bool is_normal =
+      (is_sensor && frame.keeps_step) || (cause == kLateRequest && ResumesFromIdle(frame.request, camera_));
   (is_normal ? LogInfoLater : LogErrorLater)(
       post, StrCat("[CPA] frame ", frame.frame_number, " on camera ", camera_, " late configured: ", report_stage.name,
                    " (", cause < std::size(kLateCauseNames) ? kLateCauseNames[cause] : "OTHER", ")"));

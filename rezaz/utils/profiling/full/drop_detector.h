@@ -22,6 +22,10 @@ class DropDetector {
   bool OnLateConfiguration(FrameRecord& frame, LateConfigurationStage stage, uint32_t cause, PostActions& post) const;
   bool OnFrameworkResponse(FrameRecord& frame, uint32_t reason, PostActions& post);
 
+  // A sensor's second frame belongs to no request. Those beside it must leave one out too, or they would be a frame
+  // ahead of it from then on: the next request comes late for them.
+  void OnNeighbourStarted() { neighbour_started_ = true; }
+
   // For starts of frame that were not recorded, so that they do not count as missing.
   void SkipStartOfFrame(int64_t frame_number, int64_t event_counter);
 
@@ -53,7 +57,8 @@ class DropDetector {
 
   int64_t previous_frame_number_ = -1;
   int64_t previous_event_counter_ = kUnknownCounter;
-  bool flushed_ = false;  // the latest response was a flush
+  bool neighbour_started_ = false;  // since the latest request
+  bool flushed_ = false;            // the latest response was a flush
 
   DropWindow drop_window_;
   bool saw_frequent_drops_ = false;

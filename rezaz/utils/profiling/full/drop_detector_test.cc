@@ -107,6 +107,25 @@ TEST_F(DropDetectorTest, OnlyARequestThatDoesNotFollowAPauseCanBeLate) {
   EXPECT_EQ(errors.text(), "[CPA] frame 2 on camera 0 late configured: SENSOR (LATE_REQUEST)\n");
 }
 
+TEST_F(DropDetectorTest, ASensorThatKeepsStepWithAnotherLosesFramesWithoutAnError) {
+  constexpr uint32_t kSynchronization = 2, kLateRequest = 3;
+  // The camera loses a frame before each of these.
+  const auto play_late = [&](int64_t frame, uint32_t cause) {
+    analyzer().RecordRequestAccepted(0, frame, {});
+    analyzer().RecordLateConfiguration(0, frame, LateConfigurationStage::kSensor, cause);
+    analyzer().RecordStartOfFrame(0, frame, 2 * frame, 0, 0, frame * kFrameNs);
+  };
+  const LogCapture errors(android::base::ERROR);
+  Play({.number = 4, .counter = 8});
+  play_late(5, kSynchronization);
+  for (const int64_t frame : {0, 1}) Play({.number = frame, .counter = 1 + 2 * frame, .camera = 2});  // that starts
+  play_late(6, kLateRequest);
+  EXPECT_EQ(errors.text(), "");
+  play_late(7, kLateRequest);
+  EXPECT_THAT(errors.text(),
+              AllOf(HasSubstr("frame 7 on camera 0 late configured"), HasSubstr("between frames 6 and 7")));
+}
+
 TEST_F(DropDetectorTest, FramesDuringAFlushAreNeitherRecordedNorMissed) {
   Play({.number = 0, .counter = 10});
   analyzer().SetFlushing(true);
