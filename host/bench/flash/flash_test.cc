@@ -180,6 +180,30 @@ TEST(FlashTest, APictureIsWellExposedHoweverSoonItFollowsTheTrigger) {
   }
 }
 
+TEST(FlashTest, ExposureFollowsTheTorchAtOneStroke) {
+  constexpr int kPeriod = 12, kDelay = 3;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->Skip(25);
+  const std::vector<Photo> photos = session->TakeSeries(4 * kPeriod, [](int index, hal::CaptureRequest& request) {
+    const bool is_on = index / kPeriod % 2 == 0;
+    request.settings->Set(ANDROID_FLASH_MODE, uint8_t{is_on ? ANDROID_FLASH_MODE_TORCH : ANDROID_FLASH_MODE_OFF});
+  });
+  for (int index = 0; const Photo& photo : photos) {
+    EXPECT_LT(Luma(photo), kGreyLuma + 30) << index;
+    if (index % kPeriod >= kDelay) EXPECT_GT(Luma(photo), kGreyLuma - 30) << index;
+    ++index;
+  }
+
+  // Nor is its light taken for that of the scene, where a photo follows.
+  session->Set({"android.flash.mode=2"});
+  session->Skip(kPeriod);
+  session->Set({"android.flash.mode=0", kAutoFlash});
+  session->Skip(1, kTrigger);
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_FIRED);
+}
+
 TEST(FlashTest, ThePictureOfAnApplicationThatFlashesByItselfIsWellExposed) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {"yuv:640x480"});

@@ -137,6 +137,7 @@ struct AutoExposure::Request {
   uint8_t antibanding_mode;
   std::optional<int32_t> mains_hz;
   bool single_flash;
+  bool torch;
   bool is_still_capture;
   LedCurrents led;
 
@@ -147,10 +148,7 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (config.sensor_mode == nullptr) return InvalidArgumentError("Auto-exposure needs a sensor mode");
   const platform::MutexLock lock(mutex_);
   Scene scene = session_ ? session_->scene : Scene();  // seldom has it changed between two sessions
-  scene.usual.is_found = scene.converged = false;
-  scene.meter = {};
-  scene.loop = {};
-  scene.scene_total.reset();  // but the light may have, and a precapture is to wait until a frame has told
+  scene.ExpectOtherLight();                            // but that may have
   scene.precapture = {};
   const rezaz_api::SensorModeInfo& mode = *config.sensor_mode;
   session_ =
@@ -231,8 +229,9 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
                                        .value_or(ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO);
   const uint8_t mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
   const bool can_serve = session_->has_flash || mode == ANDROID_CONTROL_AE_MODE_OFF;
-  const bool single_flash =
-      session_->has_flash && ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE;
+  const auto flash_mode =
+      session_->has_flash ? ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) : std::optional<uint8_t>();
+  const bool single_flash = flash_mode == ANDROID_FLASH_MODE_SINGLE;
   LedCurrents led(input.flash_device_state);
   const auto strength = ReadValue<int32_t>(settings, ANDROID_FLASH_STRENGTH_LEVEL);
   if (mode == ANDROID_CONTROL_AE_MODE_ON && single_flash && strength)
@@ -245,6 +244,7 @@ AutoExposure::Request AutoExposure::ReadRequest(const AeControllerInput& input) 
           .antibanding_mode = antibanding_mode,
           .mains_hz = GetMainsFrequency(antibanding_mode, session_->scene.mains_hz),
           .single_flash = single_flash,
+          .torch = flash_mode == ANDROID_FLASH_MODE_TORCH && Precapture::LeavesFlashToRequest(mode),
           .is_still_capture = ReadValue<uint8_t>(settings, ANDROID_CONTROL_CAPTURE_INTENT) ==
                               ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE,
           .led = led};
@@ -290,7 +290,8 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const int64_t frame_number = input.synchronized_input.back().frame_number;
   const Shot shot = FindShot(frame_number);
   const bool is_light_known = shot.led == Led::kOff
-                                  ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame
+                                  ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame &&
+                                        shot.has_torch == session_->scene.has_torch
                                   : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
   if (!is_light_known) return;
 
@@ -313,7 +314,9 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.is_manual) return;
   if (shot.led != Led::kOff)
     return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
-  scene.scene_total = session_->brightness_total;
+  const bool is_first = !std::exchange(scene.scene_total, session_->brightness_total);
+  if (is_first && reading->is_clear() && !request.locked)  // leads there at one stroke
+    scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
@@ -345,6 +348,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                      HasSettled());
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
+  if (led == Led::kOff && request.torch != session.scene.has_torch) SwitchTorch(request);
   // The application has long chosen the exposure, and no frame has told how the scene is now.
   if (std::ranges::all_of(session.shots, &Shot::is_manual)) session.scene.converged = false;
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
@@ -352,10 +356,19 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .frame_number = input.frame_number,
       .is_manual = request.is_manual(),
       .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
+      .has_torch = session.scene.has_torch,
       .led = led,
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
                                          : 0};
+}
+
+// The scene has another light with it. What it adds is about what the preflash does.
+void AutoExposure::SwitchTorch(const Request& request) {
+  Scene& scene = session_->scene;
+  scene.has_torch = request.torch;
+  scene.ExpectOtherLight();
+  if (scene.has_torch && !request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.

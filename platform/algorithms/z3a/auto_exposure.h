@@ -43,11 +43,20 @@ class AutoExposure final : public AeInterface {
 
   // What is known of a scene. It outlasts a session, and serves the other lenses of a logical camera.
   struct Scene {
+    // Forgets what the frames have told so far, but for the exposure, which becomes a guess.
+    void ExpectOtherLight() {
+      usual.is_found = converged = false;
+      meter = {};
+      loop = {};
+      scene_total.reset();
+    }
+
     UsualExposure usual;
     ExposureMeter meter;  // by which that is found, and
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
+    bool has_torch = false;             // which the application has switched on
     LitExposure lit;
     Precapture precapture;
 
@@ -75,6 +84,7 @@ class AutoExposure final : public AeInterface {
     int64_t frame_number = -1;
     bool is_manual = false;
     bool shows_pattern = false;  // of the sensor, in place of the scene
+    bool has_torch = false;
     Precapture::Led led = Precapture::Led::kOff;
     float milliamps = 0;  // of the LED
   };
@@ -104,6 +114,7 @@ class AutoExposure final : public AeInterface {
   void FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void SwitchTorch(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -9,9 +9,6 @@ constexpr int kMostFrames = 30;
 
 bool IsManual(uint8_t ae_mode) { return ae_mode == ANDROID_CONTROL_AE_MODE_OFF; }
 
-// Then the request's own flash mode counts.
-bool LeavesFlashToRequest(uint8_t ae_mode) { return IsManual(ae_mode) || ae_mode == ANDROID_CONTROL_AE_MODE_ON; }
-
 }  // namespace
 
 void Precapture::Advance(const Request& request, bool has_settled) {

@@ -26,6 +26,11 @@ class Precapture {
     bool is_still_capture;
   };
 
+  // Then the request's own flash mode counts.
+  static bool LeavesFlashToRequest(uint8_t ae_mode) {
+    return ae_mode == ANDROID_CONTROL_AE_MODE_OFF || ae_mode == ANDROID_CONTROL_AE_MODE_ON;
+  }
+
   // Once for each request, in their order. `has_settled`: the last measured frame had a good exposure. Once a preflash
   // has begun, that is for a frame with its light to say.
   void Advance(const Request& request, bool has_settled);
