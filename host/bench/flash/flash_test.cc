@@ -162,9 +162,9 @@ TEST(FlashTest, APictureIsWellExposedHoweverSoonItFollowsTheTrigger) {
   constexpr int kPeriod = 13, kTriggerAt = 2, kMostFrames = 7;
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
-  for (const char* const mode : {kAutoFlash, "android.control.aeMode=3"}) {
+  for (const auto& [mode, frame_rates] : {std::pair(kAutoFlash, "15,30"), {"android.control.aeMode=3", "30,30"}}) {
     SCOPED_TRACE(mode);
-    session->Set({mode});
+    session->Set({mode, std::string("android.control.aeTargetFpsRange=") + frame_rates});
     session->Skip(25);
     const std::vector<Photo> photos =
         session->TakeSeries(kMostFrames * kPeriod, [&](int index, hal::CaptureRequest& request) {
@@ -172,9 +172,7 @@ TEST(FlashTest, APictureIsWellExposedHoweverSoonItFollowsTheTrigger) {
           if (index % kPeriod == kTriggerAt + index / kPeriod) kStill(0, request);
         });
     for (int index = 0; const Photo& photo : photos) {
-      const int place = index % kPeriod, frames = index / kPeriod;
-      // A pulse outlasts a picture's frame, and may light the next.
-      if (place != kTriggerAt + frames + 1) EXPECT_NEAR(Luma(photo), kGreyLuma, 30) << place << " of " << frames;
+      EXPECT_NEAR(Luma(photo), kGreyLuma, 30) << index % kPeriod << " of " << index / kPeriod;
       ++index;
     }
   }

@@ -71,8 +71,6 @@ uint32_t GetTorch(const AeSynchronizedInput& frame) {
   return frame.torch_applied_result ? frame.torch_applied_result->state : kTorchWasOff;
 }
 
-int64_t LongestFrame(ExposureProgram::FpsRange fps) { return SaturatingRound<int64_t>(1e3 * kNsPerMs / fps.min); }
-
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
 
 // MA. A picture is to have the light by which it was metered, as far as the LED can do both.
@@ -315,7 +313,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.led != Led::kOff)
     return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
   const bool is_first = !std::exchange(scene.scene_total, session_->brightness_total);
-  if (is_first && reading->is_clear() && !request.locked)  // leads there at one stroke
+  if (is_first && reading->is_clear && !request.locked)  // leads there at one stroke
     scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
@@ -392,10 +390,7 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
     needed = {.total = std::min(needed.total, scene.lit.total / (1 + (strength - 1) * led_share)), .is_found = true};
   }
   const double total = session_->program.Clamp(needed.With(request.compensation), request.fps);
-  ExposureConfig exposure = session_->program.Split(total, request.fps, request.mains_hz);
-  // A pulse outlasts most frames. The longer this one takes, the less of it is left for the next, which is a preview's.
-  if (shot.led == Led::kPulse) exposure.frame_time_ns = std::max(*exposure.frame_time_ns, LongestFrame(request.fps));
-  return exposure;
+  return session_->program.Split(total, request.fps, request.mains_hz);
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {

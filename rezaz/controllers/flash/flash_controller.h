@@ -30,6 +30,8 @@ struct FlashSetting {
   bool is_torch_control = false;  // switched by the user, not by a frame
   // Of a single flash: which frame's start it waits for. None, or one that has passed: it fires at once.
   std::optional<SensorProperties::FrameEvent> fires_at = {};
+  // Of a single flash: its frame's end, so that it does not light the next one. None: it lasts as long as it can.
+  std::optional<SensorProperties::FrameEvent> ends_at = {};
 };
 
 // What the driver did with a setting.

@@ -225,6 +225,7 @@ void FlashNode::Apply(const SensorProperties* frame) {
   if (frame != nullptr && frame->frame_start_event && spec_.batch_size == 1) {
     setting.fires_at = frame->frame_start_event;
     --setting.fires_at->sensor_frame_count;
+    setting.ends_at = frame->frame_end_event;
   }
   if (const Status status = controller_->Apply(setting); !status.ok()) {
     LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;

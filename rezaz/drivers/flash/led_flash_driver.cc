@@ -58,7 +58,7 @@ class LedFlashDriver : public FlashDriver {
 
   Status PowerDown() override {
     MutexLock lock(mutex_);
-    CancelWaitingPulse();
+    CancelWaitingWrites();
     client_->DeviceDisable();
     output_ = {};
     return OkStatus();
@@ -69,10 +69,13 @@ class LedFlashDriver : public FlashDriver {
     MutexLock lock(mutex_);
     RETURN_IF_ERROR(NoticeEndOfPulse());
     if (wanted == output_ && wanted.mode != registers::kPulse) return ApplyDetail();
-    CancelWaitingPulse();
+    CancelWaitingWrites();
     const int64_t begin = GetCurrentBootTimeNanos();
-    const bool waits = wanted.mode == registers::kPulse && setting.fires_at.has_value();
-    if (!waits || !FireAt(*setting.fires_at, wanted)) RETURN_IF_ERROR(Write(wanted));
+    if (wanted.mode == registers::kPulse) {
+      if (setting.fires_at) waiting_pulse_ = WriteAt(*setting.fires_at, wanted);
+      if (setting.ends_at) waiting_end_ = WriteAt(*setting.ends_at, {});
+    }
+    if (!waiting_pulse_) RETURN_IF_ERROR(Write(wanted));
     const Output previous = std::exchange(output_, wanted);
 
     const std::pair interval(begin, GetCurrentBootTimeNanos());
@@ -89,7 +92,7 @@ class LedFlashDriver : public FlashDriver {
   }
 
  private:
-  struct WaitingPulse {
+  struct WaitingWrite {
     int64_t transaction_id = 0;
     std::shared_ptr<QmisFence> done;
   };
@@ -99,25 +102,27 @@ class LedFlashDriver : public FlashDriver {
     return client_->RegisterWrite(0, registers::kMode, output.mode);
   }
 
-  // False when that frame has begun already, or the kernel refuses.
-  bool FireAt(const SensorProperties::FrameEvent& frame, const Output& pulse) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+  // Nothing when that has happened already, or the kernel refuses.
+  std::optional<WaitingWrite> WriteAt(const SensorProperties::FrameEvent& event, const Output& output)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     TransactionBuilder transaction(client_.get());
-    transaction.SetTriggerEventId(EventId{frame.flags, frame.code})
-        .SetTriggerEventDeviceId(frame.device_id)
-        .SetTriggerEventCounter(frame.sensor_frame_count)
+    transaction.SetTriggerEventId(EventId{event.flags, event.code})
+        .SetTriggerEventDeviceId(event.device_id)
+        .SetTriggerEventCounter(event.sensor_frame_count)
         .SetCreateCompletionFence(true)
-        .Write(0, {.offset = registers::kMicroamps}, Microamps(pulse))
-        .Write(0, {.offset = registers::kMode}, pulse.mode);
+        .Write(0, {.offset = registers::kMicroamps}, Microamps(output))
+        .Write(0, {.offset = registers::kMode}, output.mode);
     TransactionSubmitResult result = transaction.Submit(client_.get());
-    if (!result.status.ok()) return false;
-    waiting_pulse_ = {result.transaction_id, std::move(result.completion_fence)};
-    return true;
+    if (!result.status.ok()) return std::nullopt;
+    return WaitingWrite{result.transaction_id, std::move(result.completion_fence)};
   }
 
-  void CancelWaitingPulse() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-    // It may have fired meanwhile.
-    if (waiting_pulse_) client_->TransactionCancel(waiting_pulse_->transaction_id).IgnoreError();
-    waiting_pulse_.reset();
+  void CancelWaitingWrites() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    for (std::optional<WaitingWrite>* const write : {&waiting_pulse_, &waiting_end_}) {
+      // It may have happened meanwhile.
+      if (*write) client_->TransactionCancel((*write)->transaction_id).IgnoreError();
+      write->reset();
+    }
   }
 
   // One that still waits has not ended.
@@ -137,7 +142,8 @@ class LedFlashDriver : public FlashDriver {
   const FlashLed led_;
   Mutex mutex_;
   Output output_ ABSL_GUARDED_BY(mutex_);
-  std::optional<WaitingPulse> waiting_pulse_ ABSL_GUARDED_BY(mutex_);  // which output_ is already
+  std::optional<WaitingWrite> waiting_pulse_ ABSL_GUARDED_BY(mutex_);  // which output_ is already
+  std::optional<WaitingWrite> waiting_end_ ABSL_GUARDED_BY(mutex_);    // of the latest pulse, which may end sooner
 };
 
 }  // namespace

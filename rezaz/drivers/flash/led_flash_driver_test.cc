@@ -14,6 +14,7 @@ namespace {
 constexpr char kDevice[] = "flash-bench-rear";
 constexpr char kReceiver[] = "csi";
 constexpr EventId kFrameStart = HwEvent(0);
+constexpr EventId kFrameEnd = HwEvent(1);
 constexpr FlashLed kLed = {.spec = {.max_torch_current = 200, .max_strobe_current = 1000},
                            .default_torch_current = 100,
                            .default_strobe_current = 500};
@@ -22,12 +23,15 @@ struct LedFlashDriverTest : testing::Test, SimulatedMachine {
   LedFlashDriverTest() : SimulatedMachine({.device = "bench"}) {
     UseRegisterFile(kReceiver);
     receiver = OpenEnabledClient(kReceiver);
-    EXPECT_OK(receiver->EventControlSet(receiver->GetDeviceId(), kFrameStart, kEventIrqEnable));
+    for (const EventId& event : {kFrameStart, kFrameEnd})
+      EXPECT_OK(receiver->EventControlSet(receiver->GetDeviceId(), event, kEventIrqEnable));
   }
 
+  SensorProperties::FrameEvent Nth(const EventId& event, int64_t frame) const {
+    return {event.flags, event.code, receiver->GetDeviceId(), frame};
+  }
   FlashSetting PulseAt(int64_t frame) const {
-    return {.mode = FlashControlMode::kFlash,
-            .fires_at = {{kFrameStart.flags, kFrameStart.code, receiver->GetDeviceId(), frame}}};
+    return {.mode = FlashControlMode::kFlash, .fires_at = Nth(kFrameStart, frame)};
   }
 
   std::unique_ptr<QmisClient> receiver;
@@ -50,6 +54,18 @@ TEST_F(LedFlashDriverTest, APulseThatWaitsForItsFrameLeavesTheTorchOnUntilItFire
     }
     while (*driver->GetState() == ANDROID_FLASH_STATE_FIRED) std::this_thread::yield();  // a pulse ends by itself
     EXPECT_EQ(machine().flash_milliamps(), 0);
+  }
+}
+
+TEST_F(LedFlashDriverTest, APulseEndsWithItsFrameUnlessTheNextFrameHasOneToo) {
+  ASSERT_OK_AND_ASSIGN(const auto driver, MakeLedFlashDriver(OpenClient(kDevice), kLed));
+  ASSERT_OK(driver->PowerUp());
+  for (const int frame : {1, 2, 3}) {
+    ASSERT_OK(driver->Apply({.mode = FlashControlMode::kFlash, .ends_at = Nth(kFrameEnd, frame)}));
+    if (frame == 1) ASSERT_OK(driver->Apply({.mode = FlashControlMode::kFlash, .ends_at = Nth(kFrameEnd, 2)}));
+    EXPECT_EQ(machine().flash_milliamps(), 500);
+    RaiseInterrupt(kReceiver, kFrameEnd.code);
+    EXPECT_EQ(machine().flash_milliamps(), frame == 1 ? 500 : 0);
   }
 }
 
