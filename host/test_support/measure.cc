@@ -126,13 +126,24 @@ double MeasureDifference(const Image& a, const Image& b, const Area& area) {
   return sum / count;
 }
 
-// Only the oval is much redder than blue. An ellipse is four standard deviations of its pixels wide.
+// Only the oval is much redder than blue, and not just in single pixels as at sharp edges. An ellipse is four standard
+// deviations of its pixels wide.
 Area MeasureOval(const Image& image) {
   constexpr double kLeastShare = 0.005;
-  const int least_red = image.maximum / 10;
+  constexpr int kStep = 3;
+  const auto is_red = [&image](int x, int y) {
+    int sum = 0;
+    for (const int dy : {-kStep, 0, kStep}) {
+      for (const int dx : {-kStep, 0, kStep}) {
+        const int column = std::clamp(x + dx, 0, image.width - 1), row = std::clamp(y + dy, 0, image.height - 1);
+        sum += image.At(column, row, 0) - image.At(column, row, 2);
+      }
+    }
+    return sum >= 9 * image.maximum / 10;
+  };
   double count = 0, x_sum = 0, y_sum = 0, x_squares = 0, y_squares = 0;
   const double pixels = ForEachPixel(image, {}, [&](int x, int y) {
-    if (image.At(x, y, 0) - image.At(x, y, 2) < least_red) return;
+    if (!is_red(x, y)) return;
     ++count;
     x_sum += x;
     y_sum += y;
