@@ -63,7 +63,8 @@ bool DropDetector::OnRequestAccepted(FrameRecord& frame) {
   const bool was_leader = std::exchange(is_leader_, request.leader_camera == camera_);
   const bool was_follower = std::exchange(is_follower_, request.follower_camera == camera_);
   frame.role_changed = was_leader != is_leader_ || was_follower != is_follower_;
-  frame.keeps_step = std::exchange(neighbour_started_, false);
+  // After a pause the sensor is always ahead of the request.
+  frame.follows_skip = std::exchange(neighbour_started_, false) || request.inflight_requests == 1;
   frame.mode_changed = std::exchange(video_recording_, request.video_recording) != request.video_recording;
   return request.capture_intent == kCaptureIntentCustom;
 }
@@ -124,7 +125,7 @@ void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, b
                               camera_));
   }
   if (drops.counted > 0) {
-    (frame.keeps_step ? LogInfoLater : LogErrorLater)(
+    (frame.follows_skip ? LogInfoLater : LogErrorLater)(
         post, StrCat("[CPA] detected ", drops.counted, " dropped sensor frame(s) between frames ",
                      previous_frame_number_, " and ", frame.frame_number, " on camera ", camera_, " request ",
                      request.framework_request_id, " zoom ratio ", request.zoom_ratio, " lead ", request.leader_camera,
@@ -137,11 +138,8 @@ bool DropDetector::OnLateConfiguration(FrameRecord& frame, LateConfigurationStag
   if (EnumToValue(stage) >= std::size(kReportStages)) return false;
   const ReportStage& report_stage = kReportStages[EnumToValue(stage)];
   frame.late_configurations.Add({report_stage.number, cause});
-  const bool is_sensor = stage == LateConfigurationStage::kSensor;
-  frame.keeps_step |= is_sensor && cause == kSynchronization;
-  // After a pause the sensor is always ahead of the request.
-  const bool is_normal =
-      (is_sensor && frame.keeps_step) || (cause == kLateRequest && ResumesFromIdle(frame.request, camera_));
+  frame.follows_skip |= cause == kSynchronization;
+  const bool is_normal = frame.follows_skip && (cause == kSynchronization || cause == kLateRequest);
   (is_normal ? LogInfoLater : LogErrorLater)(
       post, StrCat("[CPA] frame ", frame.frame_number, " on camera ", camera_, " late configured: ", report_stage.name,
                    " (", cause < std::size(kLateCauseNames) ? kLateCauseNames[cause] : "OTHER", ")"));
