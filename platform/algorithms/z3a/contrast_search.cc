@@ -19,12 +19,7 @@ constexpr double kCloseContrast = 0.6;
 
 }  // namespace
 
-ContrastSearch::ContrastSearch(float start, float reach)
-    : start_(start),
-      nearest_(std::max(start - reach, 0.0F)),
-      farthest_(std::min(start + reach, 1.0F)),
-      step_(std::min(reach / 2, kLongestStep)),
-      position_(start) {}
+ContrastSearch::ContrastSearch(float start, float reach) : start_(start), reach_(reach), position_(start) {}
 
 void ContrastSearch::Advance(double contrast) {
   Remember(contrast);
@@ -45,7 +40,7 @@ void ContrastSearch::Remember(double contrast) {
     const double least = distance == 0 ? kSameContrast : distance <= kClose ? kCloseContrast : 0;
     return std::min(contrast, sight.contrast) < least * std::max(contrast, sight.contrast);
   };
-  if (std::ranges::any_of(seen_, has_changed)) *this = ContrastSearch(position_);
+  if (std::ranges::any_of(seen_, has_changed)) *this = ContrastSearch(position_, reach_);
   std::erase_if(seen_, [&](const Sight& sight) { return sight.position == position_; });
   seen_.insert(std::ranges::lower_bound(seen_, position_, {}, &Sight::position),
                {position_, contrast, ++measurements_});
@@ -55,20 +50,24 @@ void ContrastSearch::Remember(double contrast) {
 void ContrastSearch::GoOnAcrossTheReach() {
   const float nearest = seen_.front().position;
   const float farthest = seen_.back().position;
-  const bool can_come_nearer = nearest > nearest_;
-  const bool can_go_farther = farthest < farthest_;
+  const float nearest_end = std::max(start_ - reach_, 0.0F);
+  const float farthest_end = std::min(start_ + reach_, 1.0F);
+  const bool can_come_nearer = nearest > nearest_end;
+  const bool can_go_farther = farthest < farthest_end;
   if (!can_come_nearer && !can_go_farther) return End();
   const bool prefers_nearer = seen_.size() == 1 ? position_ > 0.5F : position_ == nearest;
   const bool comes_nearer = can_come_nearer && (prefers_nearer || !can_go_farther);
-  position_ = comes_nearer ? StepNearer(nearest, nearest_) : StepFarther(farthest, farthest_);
+  position_ = comes_nearer ? StepNearer(nearest, nearest_end) : StepFarther(farthest, farthest_end);
 }
+
+float ContrastSearch::Step() const { return std::min(reach_ / 2, kLongestStep); }
 
 // They leave no short step before the end.
 float ContrastSearch::StepNearer(float from, float end) const {
-  return from - step_ < end + step_ / 2 ? end : from - step_;
+  return from - 1.5F * Step() < end ? end : from - Step();
 }
 float ContrastSearch::StepFarther(float from, float end) const {
-  return from + step_ > end - step_ / 2 ? end : from + step_;
+  return from + 1.5F * Step() > end ? end : from + Step();
 }
 
 void ContrastSearch::GoOnBesideTheBest() {

@@ -46,14 +46,13 @@ class ContrastSearch {
   void Remember(double contrast);
   void GoOnAcrossTheReach();
   void GoOnBesideTheBest();
+  float Step() const;
   float StepNearer(float from, float end) const;
   float StepFarther(float from, float end) const;
   void End();
 
   float start_;
-  float nearest_;
-  float farthest_;
-  float step_;
+  float reach_;
   float position_;
   bool done_ = false;
   int measurements_ = 0;

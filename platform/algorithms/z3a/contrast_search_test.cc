@@ -36,6 +36,15 @@ TEST(ContrastSearchTest, FindsAPeakBetweenTheEndsOfAShortReach) {
   EXPECT_NEAR(search.position(), 0.968, 0.015);
 }
 
+TEST(ContrastSearchTest, KeepsItsReachWhenTheSubjectChanges) {
+  constexpr float kStart = 0.5F;
+  ContrastSearch search(kStart, 0.06F);
+  for (int step = 0; !search.done(); ++step) {
+    EXPECT_NEAR(search.position(), kStart, 0.061);
+    search.Advance((step < 3 ? 1 : 0.5) / (0.1 + std::abs(search.position() - kStart)));
+  }
+}
+
 TEST(ContrastSearchTest, ReachesASubjectThatMovesAwayDuringTheSearch) {
   constexpr float kTooNear = -0.2F;
   for (const float peak : {0.6F, 0.8F, 1.0F}) {
