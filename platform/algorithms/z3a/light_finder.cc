@@ -134,14 +134,6 @@ float Greyness(const Illuminant& distance) {
   return 1 / (one * one);
 }
 
-// Of a saturated thing, of which only a limit is known, under a light that many mireds beyond it. The farther, the
-// brighter the thing would have to be.
-float GreynessBeyond(float mireds) {
-  if (mireds < 0) return Greyness({mireds, 0});
-  const float distance = mireds / 45;
-  return 1 / (1 + distance * distance);
-}
-
 // How common a colour is among things that are not grey, as a logarithm.
 float Commonness(const Illuminant& distance) {
   const float mireds = (distance.mired - 60) / 60;
@@ -161,11 +153,11 @@ class Table {
   // For the belief's first light, which is that many steps from the thing's.
   const float* At(int greens, int mireds) const { return &values_[Index(greens, mireds)]; }
 
-  static constexpr int kRow = 2 * 44 + 1;
+  static constexpr int kGreens = LightFinder::Histogram::kMargin + Belief::kGreens;
+  static constexpr int kMireds = LightFinder::Histogram::kMargin + Belief::kMireds;
+  static constexpr int kRow = 2 * kMireds + 1;
 
  private:
-  static constexpr int kGreens = 25;
-  static constexpr int kMireds = 44;
   static constexpr int Index(int greens, int mireds) { return (greens + kGreens) * kRow + mireds + kMireds; }
 
   std::array<float, (2 * kGreens + 1) * kRow> values_;
@@ -238,7 +230,6 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   NoticeChange(std::move(view.patches), colors);
   belief_ = Expect(memory_, brightness);
   AddEvidence(colors, belief_);
-  colors_ = colors;
   return belief_.light = Refine(FindMean(belief_), view);
 }
 
@@ -288,17 +279,11 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) co
     if (saturated.count == 0) continue;
     const float weight = saturated.count / count;
     view.weight += weight;
-    // Red and blue still tell how warm the light is that makes it grey. Where one is cut off, it was even more.
+    // Red and blue still tell how warm the light is that makes it grey, and it is taken to be as grey as it can be.
     const float ceiling = 0.98F * saturation * saturated.count;
-    const bool lacks_red = saturated.red > ceiling;
-    const bool lacks_blue = saturated.blue > ceiling;
-    if (!saturated.has_color() || (lacks_red && lacks_blue)) continue;
+    if (!saturated.has_color() || (saturated.red > ceiling && saturated.blue > ceiling)) continue;
     const Illuminant grey_under = locus_.FindIlluminant(saturated.GreyingGains());
-    if (lacks_red || lacks_blue) {
-      view.limits.push_back({grey_under.mired, weight, lacks_red});
-    } else {
-      view.colors.push_back({{grey_under.mired, std::max(grey_under.green, 0.0F)}, weight});  // as grey as it can be
-    }
+    view.colors.push_back({{grey_under.mired, std::max(grey_under.green, 0.0F)}, weight});
   }
   return view;
 }
@@ -322,11 +307,6 @@ LightFinder::Histogram LightFinder::Count(const View& view) {
     bins[Histogram::kMireds] += lower * (column + 1 - x);
     bins[Histogram::kMireds + 1] += lower * (x - column);
   }
-  for (const Limit& limit : view.limits) {
-    const float x = (limit.mired - kFirst.mired) / kStep.mired + Histogram::kMargin;
-    auto& limits = limit.or_warmer ? histogram.or_warmer : histogram.or_cooler;
-    limits[std::lround(std::clamp(x, 0.0F, Histogram::kMireds - 1.0F))] += limit.weight / view.weight;
-  }
   return histogram;
 }
 
@@ -340,7 +320,7 @@ float LightFinder::Difference(const Histogram& a, const Histogram& b) {
 void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
   constexpr float kChance = 0.06F;  // so much of a view may look grey under any light
   constexpr float kWeightOfGrey = 4;
-  constexpr float kWeightOfOthers = 1.5F;
+  constexpr float kWeightOfOthers = 3;
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
   Belief grey;
@@ -350,14 +330,6 @@ void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
     const int greens = Histogram::kMargin - i;
     AddShares(shares, kGreyness.At(greens, Histogram::kMargin), kCommonness.At(greens, Histogram::kMargin),
               grey.odds[0].data(), common.odds[0].data());
-  }
-  for (int k = 0; k < Histogram::kMireds; ++k) {
-    if (colors.or_warmer[k] == 0 && colors.or_cooler[k] == 0) continue;
-    for (int j = 0; j < Belief::kMireds; ++j) {
-      const float warmer = (j + Histogram::kMargin - k) * kStep.mired;
-      const float share = colors.or_warmer[k] * GreynessBeyond(warmer) + colors.or_cooler[k] * GreynessBeyond(-warmer);
-      for (auto& row : grey.odds) row[j] += share;
-    }
   }
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
@@ -456,7 +428,6 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
   const std::optional<Illuminant> change = FindChange(patches);
   // Small changes are left to add up.
   if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return;
-  const float leap = patches_.empty() ? 0 : Difference(colors, colors_);
   patches_ = std::move(patches);
   if (change) {
     // Both the light before and the one after it are usual ones, so they tell of each other.
@@ -468,10 +439,9 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
       odds += std::min(difference, 1.0F) * likely(light);
     });
   } else if (view_ && Difference(colors, *view_) > kNewView) {
-    // A pan shows its way, and a plain view may be anything; but whoever leaps into a room full of things may be
-    // anywhere.
+    // A plain view may be a thing in the same room; one that is full of things may be anywhere.
     memory_ = belief_;
-    memory_.doubt = leap * FindVariety(patches_) / 2;
+    memory_.doubt = FindVariety(patches_) / 2;
   } else if (view_) {
     return;
   }

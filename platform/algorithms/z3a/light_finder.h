@@ -14,15 +14,16 @@ namespace rezaz::z3a {
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
 //   changes each part of the picture in its own way.
-// - What is remembered is doubted: the more, the more of the view changes at one stroke, and the brighter or darker it
-//   becomes. If the light is another, it is one that is usual in such brightness.
+// - What is remembered is doubted in another view: the more, the more things it shows, and the brighter or darker it
+// is.
+//   If the light is another, it is one that is usual in such brightness.
 // Nothing else is kept, so a wrong belief ends with the first view that plainly contradicts it.
 class LightFinder {
  public:
   // How likely each light is, as a logarithm, whichever lens has looked at the scene.
   struct Belief {
     static constexpr int kGreens = 5;
-    static constexpr int kMireds = 24;
+    static constexpr int kMireds = 28;
 
     std::array<std::array<float, kMireds>, kGreens> odds{};
     float brightness = 0;  // in which this was believed
@@ -37,8 +38,6 @@ class LightFinder {
     static constexpr int kMireds = Belief::kMireds + 2 * kMargin;
 
     std::array<float, kGreens * kMireds> shares{};
-    std::array<float, kMireds> or_warmer{};  // of limits
-    std::array<float, kMireds> or_cooler{};
   };
 
   // What a lens hands over to the next one, which may see the same or only a part of it.
@@ -70,13 +69,6 @@ class LightFinder {
     float weight = 0;
   };
 
-  // A saturated thing without its red or blue: it is grey under this light or under any warmer or cooler one.
-  struct Limit {
-    float mired = 0;
-    float weight = 0;
-    bool or_warmer = false;
-  };
-
   // A part of the picture, by which it is recognised.
   struct Patch {
     bool HasColorOf(const Patch& other, const Illuminant& change) const;
@@ -88,8 +80,7 @@ class LightFinder {
   };
 
   struct View {
-    std::vector<Color> colors;  // with those of saturated things, as far as known
-    std::vector<Limit> limits;
+    std::vector<Color> colors;
     std::vector<Patch> patches;
     float weight = 0;  // with what is too bright to have a colour
   };
@@ -116,7 +107,6 @@ class LightFinder {
   Belief memory_;  // these three as in Findings
   Belief belief_;
   std::optional<Histogram> view_;
-  Histogram colors_;            // to which belief_ belongs
   std::vector<Patch> patches_;  // with which the next ones are compared; none before the first frame
   int patience_ = 0;            // for how many frames a better exposed picture is waited for
 };
