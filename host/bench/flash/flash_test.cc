@@ -376,6 +376,23 @@ TEST(FlashTest, InBrightLightItDoesNotFire) {
   EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
 }
 
+// However long it was dark before the application chose the exposure.
+TEST(FlashTest, AfterAManualExposureTheLightDecidesThatThereIsNow) {
+  LoadedDevice bench(kBench, GreyWall("5"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->Set({kAutoFlash});
+  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED)));
+  session->SetExposure();
+  session->Skip(5);
+  bench.SetProperty("vendor.camera.sim.lux", "1600");
+  session->Skip(20);
+  session->Set({kAutoFlash});
+  for (const Photo& photo : session->TakeSeries(12, kTrigger)) {
+    EXPECT_EQ(FlashState(photo), ANDROID_FLASH_STATE_READY) << photo.number;
+    EXPECT_NEAR(Luma(photo), kGreyLuma, 40) << photo.number;
+  }
+}
+
 TEST(FlashTest, TurnedOffAfterThePrecaptureItDoesNotFire) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});

@@ -335,6 +335,12 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, double sho
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
   Session& session = *session_;
+  // The application has long chosen the exposure, so no frame has told more of the scene than how bright it is.
+  if (!request.is_manual() && std::ranges::all_of(session.shots, &Shot::is_manual)) {
+    session.scene.ExpectOtherLight();
+    session.scene.usual.total = session.brightness_total.value_or(session.scene.usual.total);
+  }
+
   Precapture& precapture = session.scene.precapture;
   const Led last_led = precapture.led();
   precapture.Advance({.ae_mode = request.mode,
@@ -347,8 +353,6 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
   if (led == Led::kOff && request.torch != session.scene.has_torch) SwitchTorch(request);
-  // The application has long chosen the exposure, and no frame has told how the scene is now.
-  if (std::ranges::all_of(session.shots, &Shot::is_manual)) session.scene.converged = false;
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
   session.shots.back() = {
       .frame_number = input.frame_number,
