@@ -313,7 +313,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.led != Led::kOff)
     return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
   const bool is_first = !std::exchange(scene.scene_total, session_->brightness_total);
-  if (is_first && reading->is_clear() && !request.locked)  // leads there at one stroke
+  if (is_first && reading->is_clear && !request.locked)  // leads there at one stroke
     scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,

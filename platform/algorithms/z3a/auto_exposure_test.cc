@@ -118,6 +118,7 @@ class Camera {
     const float flash = was_lit_ ? 0.05F : 0;
     const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
     measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8]);
+    if (is_touched) measured_->input->touch_roi = {.enabled = true, .roi = RectF(0.1F, 0.1F, 0.6F, 0.6F)};
     return frame;
   }
 
@@ -128,6 +129,7 @@ class Camera {
 
   Scene scene = kScenes[0];
   float light = 1;
+  bool is_touched = false;
 
  private:
   static constexpr int kDelay = 3;  // frames, from a request to the statistics of its frame
@@ -199,17 +201,20 @@ TEST(AutoExposureTest, EachPictureOfABracketGetsItsCompensation) {
 // Also where the sensor cannot give all of the compensation.
 TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
   for (const Scene& scene : kScenes) {
-    for (float light = 16; light > 0.001F; light /= 2) {
-      SCOPED_TRACE(testing::Message() << &scene - kScenes << " in light " << light);
-      Camera camera;
-      camera.scene = scene;
-      camera.light = light;
-      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
-      const double settled = camera.Run(100).total;
-      for (int i = 0; i < 60; ++i) {
-        const Camera::Frame frame = camera.Step();
-        EXPECT_NEAR(std::log2(frame.total / settled), 0, 0.1);
-        EXPECT_EQ(frame.state, ANDROID_CONTROL_AE_STATE_CONVERGED);
+    for (const bool is_touched : {false, true}) {
+      for (float light = 16; light > 0.001F; light /= 2) {
+        SCOPED_TRACE(testing::Message() << &scene - kScenes << " in light " << light << ", touched " << is_touched);
+        Camera camera;
+        camera.scene = scene;
+        camera.light = light;
+        camera.is_touched = is_touched;
+        camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+        const double settled = camera.Run(100).total;
+        for (int i = 0; i < 60; ++i) {
+          const Camera::Frame frame = camera.Step();
+          EXPECT_NEAR(std::log2(frame.total / settled), 0, 0.1);
+          EXPECT_EQ(frame.state, ANDROID_CONTROL_AE_STATE_CONVERGED);
+        }
       }
     }
   }
@@ -230,9 +235,9 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
         const auto [low, high] = std::minmax(before, after);
         for (int i = 0; i < 100; ++i) {
           const double exposure = std::log2(camera.Step().total);
-          EXPECT_GT(exposure, low - 0.15) << i;
-          EXPECT_LT(exposure, high + 0.15) << i;
-          if (i > 10) EXPECT_NEAR(exposure, after, 0.15) << i;
+          EXPECT_GT(exposure, low - 0.35) << i;
+          EXPECT_LT(exposure, high + 0.35) << i;
+          if (i > 10) EXPECT_NEAR(exposure, after, 0.25) << i;  // little of the picture tells
         }
         before = after;
       }

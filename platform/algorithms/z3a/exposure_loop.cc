@@ -46,7 +46,7 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   const double next = std::clamp(std::lerp(current, nearest(wish), kStride), wish.least, wish.most);
   const bool rests = std::abs(reachable(next) - current) < kRestingError;
 
-  UsualExposure result = {.total = usual.total, .is_found = frame.is_clear()};
+  UsualExposure result = {.total = usual.total, .is_found = frame.is_clear};
   if (!rests) result.total = std::exp2(current + std::clamp(next - current, -kMaxStep, kMaxStep));
   return result;
 }

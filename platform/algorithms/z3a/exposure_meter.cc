@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <tuple>
+#include <utility>
 
 #include "platform/processor/widest_vectors.h"
 
@@ -13,12 +15,13 @@ namespace {
 constexpr int kSubjectWeight = 4;
 
 // In stops.
-constexpr double kDark = 0.5;              // by which a picture is too dark to tell much about shadows
-constexpr double kComparisonError = 0.09;  // so near, two pictures tell how much light lies between them
+constexpr double kClear = 0.2;  // to which a clear frame tells its shortfall
+constexpr double kDark = 0.5;   // by which a picture is too dark to tell much about shadows
 
-// A picture looks different where the share of white differs by more than this, and for so many frames that no passing
-// flash can be the cause.
-constexpr double kSameWhite = 0.05;
+// Two pictures that are equally bright, but for noise, are alike if they also are with twice the light. They show other
+// things when they are not for so many frames that no passing flash can be the cause.
+constexpr double kSameMean = 1.01;
+constexpr double kAlike = 1.06;
 constexpr int kFramesUntilUnlike = 3;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
@@ -181,28 +184,37 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   MeterReading reading = {.mean_level = std::max(mean_level, 1.0),
                           .least_shortfall = find_shortfall(picture, 1, WashedOut::kStay),
                           .most_shortfall = find_shortfall(picture, 1, WashedOut::kDarken)};
-  if (is_touched) return reading;
-
-  picture.AdjustTo(mean_level);
-  if (reading.is_clear()) {
-    if (reading.most_shortfall < kDark) last_clear_ = picture;
+  reading.is_clear = reading.most_shortfall - reading.least_shortfall < kClear;
+  if (!is_touched) picture.AdjustTo(mean_level);
+  if (last_clear_ && last_clear_->is_touched != is_touched) last_clear_.reset();
+  if (reading.is_clear) {
+    if (reading.most_shortfall < kDark) last_clear_ = {picture, mean_level, is_touched};
     unlike_frames_ = 0;
-  } else if (const std::optional<double> more_light = CompareLight(picture)) {
-    const double shortfall = std::clamp(find_shortfall(*last_clear_, *more_light, WashedOut::kDarken),
-                                        reading.least_shortfall, reading.most_shortfall);
-    reading.least_shortfall = shortfall - kComparisonError;
-    reading.most_shortfall = shortfall + kComparisonError;
+  } else if (const std::optional<Gains> more_light = CompareLight(picture)) {
+    const auto recall = [&](double gain) {
+      const double shortfall = is_touched ? std::log2(kGreyLevel / (gain * last_clear_->mean_level))
+                                          : find_shortfall(last_clear_->picture, gain, WashedOut::kDarken);
+      return std::clamp(shortfall, reading.least_shortfall, reading.most_shortfall);
+    };
+    std::tie(reading.least_shortfall, reading.most_shortfall) =
+        std::pair(recall(more_light->max), recall(more_light->min));
+    reading.is_clear = true;
   }
   return reading;
 }
 
-std::optional<double> ExposureMeter::CompareLight(const ExposureForecast& picture) {
+std::optional<ExposureMeter::Gains> ExposureMeter::CompareLight(const ExposureForecast& picture) {
   if (!last_clear_) return std::nullopt;
+  const auto find_gain = [&](double mean) {
+    return std::exp2(FindMost([&](double gain) { return last_clear_->picture.Mean(gain) > mean; }));
+  };
   const double mean = picture.Mean(1);
-  const double more_light = std::exp2(FindMost([&](double gain) { return last_clear_->Mean(gain) > mean; }));
-  const bool is_like = std::abs(last_clear_->WhiteShare(more_light) - picture.WhiteShare(1)) < kSameWhite;
+  const Gains gains = {find_gain(mean / kSameMean), find_gain(mean * kSameMean)};
+  const double brightened = picture.Mean(2);
+  const bool is_like = last_clear_->picture.Mean(2 * gains.min) < brightened * kAlike &&
+                       last_clear_->picture.Mean(2 * gains.max) > brightened / kAlike;
   unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
-  if (unlike_frames_ < kFramesUntilUnlike) return more_light;
+  if (unlike_frames_ < kFramesUntilUnlike) return gains;
   last_clear_.reset();
   return std::nullopt;
 }

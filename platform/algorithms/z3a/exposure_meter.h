@@ -18,9 +18,6 @@ inline constexpr double kTargetLevel = 4000;
 inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
 
 struct MeterReading {
-  // False if washed-out parts hide by how much the frame should have been darker.
-  bool is_clear() const { return most_shortfall - least_shortfall < 0.2; }
-
   double mean_level = 0;  // at least 1
 
   // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
@@ -32,6 +29,8 @@ struct MeterReading {
   // suits a scene, and whoever goes where the frames point ends there, from wherever they come.
   double least_shortfall = 0;
   double most_shortfall = 0;
+
+  bool is_clear = false;  // nothing that matters is washed out, or it was seen before
 };
 
 // Remembers the last clear picture. A washed-out one is taken to show the same in more light, which tells how bright
@@ -44,10 +43,17 @@ class ExposureMeter {
   std::optional<MeterReading> Read(const AeAlgoInput& input, const RectF& shown);
 
  private:
-  // By how many times a washed-out picture has more light than the last clear one. Nothing if that showed other things.
-  std::optional<double> CompareLight(const ExposureForecast& picture);
+  using Gains = rezaz_api::Range<double>;
 
-  std::optional<ExposureForecast> last_clear_;
+  // How many times more light a picture has than the last clear one. Nothing if that showed other things.
+  std::optional<Gains> CompareLight(const ExposureForecast& picture);
+
+  struct Clear {
+    ExposureForecast picture;
+    double mean_level;  // of what counted
+    bool is_touched;
+  };
+  std::optional<Clear> last_clear_;
   int unlike_frames_ = 0;  // the latest
 };
 
