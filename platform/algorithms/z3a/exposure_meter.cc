@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 #include <span>
-#include <tuple>
 #include <utility>
 
 #include "platform/processor/widest_vectors.h"
@@ -171,50 +170,43 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   ExposureForecast picture(histograms->regions[0], stats->saturation[0]);
   const double pixels = picture.count();
   if (pixels == 0) return std::nullopt;
-  // Of a picture that looks as the forecast does with `more_light`.
-  const auto find_shortfall = [&](const ExposureForecast& forecast, double more_light, WashedOut parts) {
+  const auto find_shortfall = [&](WashedOut parts) {
     return FindMost([&](double gain) {
       if (is_touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
-      const double picture_sum = pixels * forecast.Mean(more_light * gain, parts);
-      const double mean = (picture_sum + heads.Sum(gain, parts)) / (pixels + heads.count);
-      return mean > LevelFor(forecast.WhiteShare(more_light * gain, parts));
+      const double mean = (pixels * picture.Mean(gain, parts) + heads.Sum(gain, parts)) / (pixels + heads.count);
+      return mean > LevelFor(picture.WhiteShare(gain, parts));
     });
   };
   const double mean_level = 1.0 * light.sum / light.count;
   MeterReading reading = {.mean_level = std::max(mean_level, 1.0),
-                          .least_shortfall = find_shortfall(picture, 1, WashedOut::kStay),
-                          .most_shortfall = find_shortfall(picture, 1, WashedOut::kDarken)};
+                          .least_shortfall = find_shortfall(WashedOut::kStay),
+                          .most_shortfall = find_shortfall(WashedOut::kDarken)};
   reading.is_clear = reading.most_shortfall - reading.least_shortfall < kClear;
   if (!is_touched) picture.AdjustTo(mean_level);
   if (last_clear_ && last_clear_->is_touched != is_touched) last_clear_.reset();
   if (reading.is_clear) {
-    if (reading.most_shortfall < kDark) last_clear_ = {picture, mean_level, is_touched};
+    if (reading.most_shortfall < kDark) last_clear_ = {picture, reading.most_shortfall, is_touched};
     unlike_frames_ = 0;
-  } else if (const std::optional<Gains> more_light = CompareLight(picture)) {
-    const auto recall = [&](double gain) {
-      const double shortfall = is_touched ? std::log2(kGreyLevel / (gain * last_clear_->mean_level))
-                                          : find_shortfall(last_clear_->picture, gain, WashedOut::kDarken);
-      return std::clamp(shortfall, reading.least_shortfall, reading.most_shortfall);
-    };
-    std::tie(reading.least_shortfall, reading.most_shortfall) =
-        std::pair(recall(more_light->max), recall(more_light->min));
+  } else if (const std::optional<Stops> more_light = CompareLight(picture)) {
+    const auto limit = std::pair(reading.least_shortfall, reading.most_shortfall);
+    reading.least_shortfall = std::clamp(last_clear_->shortfall - more_light->max, limit.first, limit.second);
+    reading.most_shortfall = std::clamp(last_clear_->shortfall - more_light->min, limit.first, limit.second);
     reading.is_clear = true;
   }
   return reading;
 }
 
-std::optional<ExposureMeter::Gains> ExposureMeter::CompareLight(const ExposureForecast& picture) {
+std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureForecast& picture) {
   if (!last_clear_) return std::nullopt;
-  const auto find_gain = [&](double mean) {
-    return std::exp2(FindMost([&](double gain) { return last_clear_->picture.Mean(gain) > mean; }));
-  };
+  const ExposureForecast& known = last_clear_->picture;
+  const auto find_light = [&](double mean) { return FindMost([&](double gain) { return known.Mean(gain) > mean; }); };
   const double mean = picture.Mean(1);
-  const Gains gains = {find_gain(mean / kSameMean), find_gain(mean * kSameMean)};
+  const Stops more_light = {find_light(mean / kSameMean), find_light(mean * kSameMean)};
   const double brightened = picture.Mean(2);
-  const bool is_like = last_clear_->picture.Mean(2 * gains.min) < brightened * kAlike &&
-                       last_clear_->picture.Mean(2 * gains.max) > brightened / kAlike;
+  const bool is_like = known.Mean(2 * std::exp2(more_light.min)) < brightened * kAlike &&
+                       known.Mean(2 * std::exp2(more_light.max)) > brightened / kAlike;
   unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
-  if (unlike_frames_ < kFramesUntilUnlike) return gains;
+  if (unlike_frames_ < kFramesUntilUnlike) return more_light;
   last_clear_.reset();
   return std::nullopt;
 }

@@ -43,15 +43,15 @@ class ExposureMeter {
   std::optional<MeterReading> Read(const AeAlgoInput& input, const RectF& shown);
 
  private:
-  using Gains = rezaz_api::Range<double>;
+  using Stops = rezaz_api::Range<double>;
 
-  // How many times more light a picture has than the last clear one. Nothing if that showed other things.
-  std::optional<Gains> CompareLight(const ExposureForecast& picture);
+  // How much more light a picture has than the last clear one. Nothing if that showed other things.
+  std::optional<Stops> CompareLight(const ExposureForecast& picture);
 
   struct Clear {
     ExposureForecast picture;
-    double mean_level;  // of what counted
-    bool is_touched;
+    double shortfall;
+    bool is_touched;  // a region, which alone counted
   };
   std::optional<Clear> last_clear_;
   int unlike_frames_ = 0;  // the latest
