@@ -20,7 +20,7 @@ constexpr double kDark = 0.5;   // by which a picture is too dark to tell much a
 // Two pictures that are equally bright, but for noise, are alike if they also are with twice the light. They show other
 // things when they are not for so many frames that no passing flash can be the cause.
 constexpr double kSameMean = 1.01;
-constexpr double kAlike = 1.06;
+constexpr double kAlike = 1.08;
 constexpr int kFramesUntilUnlike = 3;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
