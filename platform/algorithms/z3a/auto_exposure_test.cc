@@ -237,7 +237,7 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
           const double exposure = std::log2(camera.Step().total);
           EXPECT_GT(exposure, low - 0.35) << i;
           EXPECT_LT(exposure, high + 0.35) << i;
-          if (i > 10) EXPECT_NEAR(exposure, after, 0.25) << i;  // little of the picture tells
+          if (i > 10) EXPECT_NEAR(exposure, after, 0.35) << i;  // little of the picture tells
         }
         before = after;
       }

@@ -10,8 +10,12 @@ namespace {
 // With more it would often go too far.
 constexpr double kStride = 2;
 
+// Of the way that is left, for each frame. The sensor answers some frames later, and where two exposures want each
+// other, larger steps would lead to and fro.
+constexpr double kStep = 0.5;
+
 // In stops.
-constexpr double kMaxStep = 1;  // for each frame, since the sensor answers some frames later
+constexpr double kMaxStep = 1;
 constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
@@ -47,7 +51,7 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   const bool rests = std::abs(reachable(next) - current) < kRestingError;
 
   UsualExposure result = {.total = usual.total, .is_found = frame.is_clear};
-  if (!rests) result.total = std::exp2(current + std::clamp(next - current, -kMaxStep, kMaxStep));
+  if (!rests) result.total = std::exp2(current + std::clamp(kStep * (next - current), -kMaxStep, kMaxStep));
   return result;
 }
 
