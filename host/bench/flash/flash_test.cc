@@ -141,6 +141,28 @@ TEST(FlashTest, APictureIsLitThoughTheLensChangesAfterThePrecapture) {
   }
 }
 
+// Its sensor has only just started then, which is too late for a flash.
+TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesWithIt) {
+  constexpr int kCount = 6;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  bench.warnings().TolerateLostFrames();
+  const auto session = bench.Open(kLogical, {"yuv:640x480"});
+  for (const bool is_single : {false, true}) {
+    SCOPED_TRACE(is_single);
+    session->Set({is_single ? "android.control.aeMode=1" : kAutoFlash});
+    session->Skip(20);
+    const double before = Luma(session->Take());
+    if (!is_single) session->Skip(12, kTrigger);
+    const auto photos = session->TakeSeries(kCount, [=](int index, hal::CaptureRequest& request) {
+      if (index < kCount - 1) return;
+      request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 0.6F);
+      request.settings->Set(ANDROID_FLASH_MODE, uint8_t{is_single});
+      kStill(0, request);
+    });
+    EXPECT_NEAR(Luma(photos.back()), before, 30);
+  }
+}
+
 TEST(FlashTest, WithoutAPreflashAPictureIsAsBrightAsThePreview) {
   LoadedDevice bench(kBench, GreyWall("10"));
   for (const char* const prevents_it : {"android.control.aeLock=1", "android.control.captureIntent=2"}) {

@@ -174,9 +174,16 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
-  if (const std::optional<Scene> others = lead_lens_->FindOther(roles)) session.scene = *others;
+  const std::optional<Scene> others = lead_lens_->FindOther(roles);
+  if (others) session.scene = *others;
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
-  const Request request = ReadRequest(input);
+  Request request = ReadRequest(input);
+  // A flash goes off when the sensor begins the frame before. One that has just started has none.
+  const int64_t last_frame = session.shots.back().frame_number;
+  if (others && (last_frame < 0 || input.frame_number > last_frame + 1)) {
+    request.single_flash = false;
+    if (request.is_still_capture) session.scene.precapture = {};
+  }
   NoticePulse(input);
   if (!roles || roles->is_seen()) Meter(input, request);
   // A photo comes but once, and while exposure is locked, nothing is found.
