@@ -18,6 +18,9 @@ namespace {
 constexpr double kSceneChange = 0.2;  // a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
 
+// A frame that got so many times more than exposure has chosen since is too bright to show all detail.
+constexpr double kOverexposed = 1.4;
+
 // A frame whose subject is much brighter than usual may be too bright to show detail. After some ten frames, when the
 // exposure has followed it, the light is the usual one.
 constexpr double kTooBright = 2;
@@ -65,6 +68,10 @@ std::optional<Sight> MeasureSight(const AfInput& input) {
   if (brightness == 0) return std::nullopt;
   const rezaz_api::SensorPerFrameProperties* sensor = frame->sensor_properties.get();
   const double exposure = sensor != nullptr ? sensor->GetTotalExposureMs() : 0;
+  if (const ExposureConfig* next = frame->ae_exposure_config.get();
+      next != nullptr && exposure > kOverexposed * next->exposure_time_ns / 1e6 * next->total_gain) {
+    return std::nullopt;
+  }
   return Sight{contrast / brightness, exposure > 0 ? brightness / exposure : brightness};
 }
 

@@ -47,6 +47,10 @@ class Camera {
     frame->cdaf_roi_stats = std::make_shared<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>>(
         ExposureSetBase<std::shared_ptr<rezaz_api::CdafCommonStatistics>>(
             rezaz_api::ExposureMode::kSingleExposure, {std::make_shared<Contrast>(detail / (1 + std::abs(error)))}));
+    frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
+    frame->sensor_properties->exposure_time = Milliseconds(10);
+    frame->ae_exposure_config =
+        std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = is_overexposed ? 5'000'000 : 10'000'000});
     const rezaz_api::PdafDefocusValue phase = {
         .defocus = std::round(error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
         .confidence = is_phase_sure ? 1.0F : 0.0F};
@@ -82,6 +86,7 @@ class Camera {
   float subject_diopters = 2;
   float detail = 1;
   bool is_phase_sure = true;
+  bool is_overexposed = false;
 
  private:
   static constexpr int kTravel = 1000;  // codes
@@ -110,6 +115,13 @@ TEST_F(AutoFocusTest, SingleOddFramesStartNoSearch) {
     wide_.detail = 1;
     EXPECT_EQ(wide_.CountScanFrames(10), 0);
   }
+}
+
+TEST_F(AutoFocusTest, FramesThatExposureHasFoundTooBrightDoNotShowAnotherSubject) {
+  wide_.CountScanFrames(60);
+  wide_.is_overexposed = true;
+  wide_.detail = 0.1F;
+  EXPECT_EQ(wide_.CountScanFrames(20), 0);
 }
 
 TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNotInFocus) {
