@@ -12,6 +12,8 @@ namespace rezaz::z3a {
 struct Illuminant {
   float mired = 200;  // 1,000,000 / kelvin of the glowing body that it resembles most
   float green = 0;    // logarithm of how much greener it is than that, as tubes are
+
+  Illuminant operator-(const Illuminant& other) const { return {mired - other.mired, green - other.green}; }
 };
 
 // The white-balance gains that one sensor needs at each colour temperature, and the way back. Under a glowing body the

@@ -69,41 +69,17 @@ void Change(Belief& belief, const Illuminant& change) {
   });
 }
 
-// How likely a light is before anything is seen of it, as a logarithm: the brighter, the less a lamp, under which
-// yellow flowers would be white. But a lamp close by and the evening sun are bright too, only rare: a plain view that
-// such a light would make grey, like a white wall, is taken for grey.
-class LikelyLights {
- public:
-  explicit LikelyLights(float brightness) {
-    constexpr float kDimRoom = -1;
-    constexpr float kOutdoors = 5.5F;
-    const float daylight = std::clamp((brightness - kDimRoom) / (kOutdoors - kDimRoom), 0.0F, 1.0F);
-    likeliest_ = std::lerp(240.0F, 185.0F, daylight);
-    cooler_spread_ = std::lerp(70.0F, 50.0F, daylight);
-    warmer_spread_ = std::lerp(80.0F, 20.0F, daylight);
-    certainty_ = 1 + 8 * daylight * daylight * daylight;
-    green_spread_ = std::lerp(0.08F, 0.04F, daylight);
-    warmest_ = 500 - 35 * brightness;
-  }
-
-  float operator()(const Illuminant& light) const {
-    constexpr float kPurpleSpread = 0.03F;
-    constexpr float kRare = 7;
-    const bool is_cooler = light.mired < likeliest_;
-    const float offset = (light.mired - likeliest_) / (is_cooler ? cooler_spread_ : warmer_spread_);
-    const float usual = -(is_cooler ? 1 : certainty_) * std::log(1 + offset * offset);
-    const float possible = -kRare - std::max(light.mired - warmest_, 0.0F) / 15;
-    return std::max(usual, possible) - std::abs(light.green) / (light.green < 0 ? kPurpleSpread : green_spread_);
-  }
-
- private:
-  float likeliest_;
-  float cooler_spread_;
-  float warmer_spread_;
-  float certainty_;  // that it is not a warmer one
-  float green_spread_;
-  float warmest_;  // that is found so bright: some 2900 K close to a lamp, 4200 K in sunshine
-};
+// How usual a light is where it is so bright, as a logarithm. All are, from an overcast sky to the warmest one, which
+// is a lamp in a dim room and the sun outdoors: there a yellow wall is yellow. Warmer ones are rare, like a lamp close
+// by, but not impossible: there a wall may be white.
+float Usualness(const Illuminant& light, float brightness) {
+  constexpr float kOvercast = 150;
+  constexpr float kSun = 180;
+  const float warmest = std::max(375 - 25 * brightness, kSun);  // 2700 K where 200 lux light a room
+  const float bluer = std::max(kOvercast - light.mired, 0.0F);
+  const float warmer = std::max(light.mired - warmest, 0.0F);
+  return -bluer / 50 - warmer / 12 - std::abs(light.green) / 0.03F;
+}
 
 // What is to be expected before anything is seen.
 Belief Expect(Belief memory, float brightness) {
@@ -112,8 +88,7 @@ Belief Expect(Belief memory, float brightness) {
   const float stops = (brightness - memory.brightness) / kSameLight;
   const float doubt = std::max(1 - (1 - memory.doubt) * std::exp(-stops * stops / 2), kLeastDoubt);
   Belief usual;
-  ForEachLight(usual,
-               [likely = LikelyLights(brightness)](const Illuminant& light, float& odds) { odds = likely(light); });
+  ForEachLight(usual, [&](const Illuminant& light, float& odds) { odds = Usualness(light, brightness); });
   Normalise(usual);
   Normalise(memory);
   Belief expected = {.brightness = brightness, .doubt = 0, .light = memory.light};
@@ -124,21 +99,24 @@ Belief Expect(Belief memory, float brightness) {
   return expected;
 }
 
-// Two of these take how far the light under which a thing would be grey is from the real one.
+float Square(const Illuminant& distance, const Illuminant& unit) {
+  const float mireds = distance.mired / unit.mired;
+  const float greens = distance.green / unit.green;
+  return mireds * mireds + greens * greens;
+}
+
+// These two take how far the light under which a thing would be grey is from the real one.
 
 // Up to 1.
 float Greyness(const Illuminant& distance) {
-  const float mireds = distance.mired / 12;
-  const float greens = distance.green / 0.035F;
-  const float one = 1 + mireds * mireds + greens * greens;
+  const float one = 1 + Square(distance, {.mired = 12, .green = 0.035F});
   return 1 / (one * one);
 }
 
-// How common a colour is among things that are not grey, as a logarithm.
+// How common a colour is among things that are not grey, as a logarithm: most are warm, like wood and skin.
 float Commonness(const Illuminant& distance) {
-  const float mireds = (distance.mired - 60) / 60;
-  const float greens = (distance.green - 0.15F) / 0.4F;
-  return std::log(std::pow(1 + mireds * mireds + greens * greens, -1.5F) + 0.02F);
+  constexpr Illuminant kCommonest = {.mired = 60, .green = 0.1F};
+  return -std::log(1 + Square(distance - kCommonest, {.mired = 50, .green = 0.4F}));
 }
 
 // The values of such a function for all lights of a belief, in a row for each green.
@@ -241,9 +219,7 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
-    const float mireds = (light.mired - expected.mired) / kSpread.mired;
-    const float greens = (light.green - expected.green) / kSpread.green;
-    odds = -kCertainty * std::log(1 + mireds * mireds + greens * greens);
+    odds = -kCertainty * std::log(1 + Square(light - expected, kSpread));
   });
   AddEvidence(Count(view), belief);
   return FindMean(belief);
@@ -345,7 +321,7 @@ Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const 
   float sum = kWeakShare * view.weight;
   Illuminant sums = {sum * light.mired, sum * light.green};
   const auto add = [&](const Illuminant& grey, float weight) {
-    const float greyness = weight * Greyness({grey.mired - light.mired, grey.green - light.green});
+    const float greyness = weight * Greyness(grey - light);
     sum += greyness;
     sums.mired += greyness * grey.mired;
     sums.green += greyness * grey.green;
@@ -435,13 +411,13 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
     memory_ = Expect(memory_, belief_.brightness);
     memory_.light = belief_.light;
     Change(memory_, *change);
-    ForEachLight(memory_, [&, likely = LikelyLights(belief_.brightness)](const Illuminant& light, float& odds) {
-      odds += std::min(difference, 1.0F) * likely(light);
+    ForEachLight(memory_, [&](const Illuminant& light, float& odds) {
+      odds += std::min(difference, 1.0F) * Usualness(light, belief_.brightness);
     });
   } else if (view_ && Difference(colors, *view_) > kNewView) {
     // A plain view may be a thing in the same room; one that is full of things may be anywhere.
     memory_ = belief_;
-    memory_.doubt = FindVariety(patches_) / 2;
+    memory_.doubt = FindVariety(patches_);
   } else if (view_) {
     return;
   }

@@ -6,6 +6,7 @@
 #include <array>
 #include <memory>
 #include <span>
+#include <utility>
 
 namespace rezaz::z3a {
 namespace {
@@ -23,8 +24,10 @@ constexpr Rgb kOrange = {0.75F, 0.48F, 0.21F};  // in daylight it looks as white
 constexpr Illuminant kDaylight = {.mired = 180};
 constexpr Illuminant kLamp = {.mired = 345};
 constexpr Illuminant kTube = {.mired = 240, .green = 0.11F};
+constexpr Illuminant kCandle = {.mired = 525};
 
 // APEX values.
+constexpr float kByACandle = -4;
 constexpr float kIndoors = 1;
 constexpr float kByALamp = 4.5F;
 constexpr float kSunshine = 7.5F;
@@ -65,10 +68,12 @@ class LightFinderTest : public ::testing::Test {
 };
 
 TEST_F(LightFinderTest, GreyThingsAmongOthersTellEachLight) {
-  for (const Illuminant& light : {kDaylight, kLamp, kTube}) {
+  constexpr std::array kRoom = {kLawn, kGrey, kWood, kRed, kWhite, kBlue};
+  for (const auto& [light, brightness] : {std::pair(kDaylight, kIndoors), std::pair(kLamp, kIndoors),
+                                          std::pair(kTube, kIndoors), std::pair(kCandle, kByACandle)}) {
     SCOPED_TRACE(light.mired);
     finder_ = LightFinder(locus_);
-    ExpectLight(Look(std::array{kLawn, kGrey, kWood, kRed, kWhite, kBlue}, light), light);
+    ExpectLight(Look(kRoom, light, /*exposure=*/0.8F, brightness), light);
   }
 }
 
