@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <random>
 
 #include "platform/algorithms/z3a/exposure_telemeter.h"
@@ -118,7 +119,7 @@ class Camera {
     const float flash = was_lit_ ? 0.05F : 0;
     const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
     measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8]);
-    if (is_touched) measured_->input->touch_roi = {.enabled = true, .roi = RectF(0.1F, 0.1F, 0.6F, 0.6F)};
+    if (touched) measured_->input->touch_roi = {.enabled = true, .roi = *touched};
     return frame;
   }
 
@@ -129,7 +130,7 @@ class Camera {
 
   Scene scene = kScenes[0];
   float light = 1;
-  bool is_touched = false;
+  std::optional<RectF> touched;
 
  private:
   static constexpr int kDelay = 3;  // frames, from a request to the statistics of its frame
@@ -207,7 +208,7 @@ TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
         Camera camera;
         camera.scene = scene;
         camera.light = light;
-        camera.is_touched = is_touched;
+        if (is_touched) camera.touched = RectF(0.1F, 0.1F, 0.6F, 0.6F);
         camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
         const double settled = camera.Run(100).total;
         for (int i = 0; i < 60; ++i) {
@@ -240,6 +241,25 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
           if (i > 10) EXPECT_NEAR(exposure, after, 0.35) << i;  // little of the picture tells
         }
         before = after;
+      }
+    }
+  }
+}
+
+TEST(AutoExposureTest, EachTouchedRegionIsExposedForItself) {
+  const RectF regions[] = {{0, 0, 0.2F, 0.6F}, {0.7F, 0.4F, 1, 1}};
+  for (const Scene& scene : kScenes) {
+    for (const int32_t steps : {0, 12}) {
+      Camera camera;
+      camera.scene = scene;
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      for (const RectF& region : {regions[0], regions[1], regions[0]}) {
+        SCOPED_TRACE(testing::Message() << &scene - kScenes << " with " << steps << " at " << region);
+        Camera opened;
+        opened.scene = scene;
+        opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+        opened.touched = camera.touched = region;
+        EXPECT_NEAR(std::log2(camera.Run(40).total / opened.Run(100).total), 0, 0.15);
       }
     }
   }

@@ -126,6 +126,14 @@ WIDEST_VECTORS Light Measure(const Channel& channel, Span cells) {
   return {sum, washed_out_sum, count};
 }
 
+// Of touched regions, which may follow what moves.
+bool IsSameSubject(const std::optional<RectF>& a, const std::optional<RectF>& b) {
+  if (!a || !b) return !a && !b;
+  const float x = (a->left() + a->right()) / 2;
+  const float y = (a->top() + a->bottom()) / 2;
+  return b->left() <= x && x <= b->right() && b->top() <= y && y <= b->bottom();
+}
+
 // In stops, the most exposure with which the picture is not too bright.
 double FindMost(const auto& is_too_bright) {
   double low = -8, high = 14;
@@ -158,8 +166,9 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
                     {crop.left() + part.left() * crop.width(), crop.top() + part.top() * crop.height(),
                      crop.left() + part.right() * crop.width(), crop.top() + part.bottom() * crop.height()}});
   };
-  const bool is_touched = input.touch_roi && input.touch_roi->enabled;
-  const Light light = is_touched ? measure_in_crop(input.touch_roi->roi) : measure({*stats, shown});
+  std::optional<RectF> touched;
+  if (input.touch_roi && input.touch_roi->enabled) touched = input.touch_roi->roi;
+  const Light light = touched ? measure_in_crop(*touched) : measure({*stats, shown});
   if (light.count == 0) return std::nullopt;
   Light heads;
   if (input.heads) {
@@ -172,7 +181,7 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   if (pixels == 0) return std::nullopt;
   const auto find_shortfall = [&](WashedOut parts) {
     return FindMost([&](double gain) {
-      if (is_touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
+      if (touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
       const double mean = (pixels * picture.Mean(gain, parts) + heads.Sum(gain, parts)) / (pixels + heads.count);
       return mean > LevelFor(picture.WhiteShare(gain, parts));
     });
@@ -182,10 +191,10 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
                           .least_shortfall = find_shortfall(WashedOut::kStay),
                           .most_shortfall = find_shortfall(WashedOut::kDarken)};
   reading.is_clear = reading.most_shortfall - reading.least_shortfall < kClear;
-  if (!is_touched) picture.AdjustTo(mean_level);
-  if (last_clear_ && last_clear_->is_touched != is_touched) last_clear_.reset();
+  if (!touched) picture.AdjustTo(mean_level);
+  if (last_clear_ && !IsSameSubject(last_clear_->touched, touched)) last_clear_.reset();
   if (reading.is_clear) {
-    if (reading.most_shortfall < kDark) last_clear_ = {picture, reading.most_shortfall, is_touched};
+    if (reading.most_shortfall < kDark) last_clear_ = {picture, reading.most_shortfall, touched};
     unlike_frames_ = 0;
   } else if (const std::optional<Stops> more_light = CompareLight(picture)) {
     const auto limit = std::pair(reading.least_shortfall, reading.most_shortfall);

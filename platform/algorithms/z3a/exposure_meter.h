@@ -51,7 +51,7 @@ class ExposureMeter {
   struct Clear {
     ExposureForecast picture;
     double shortfall;
-    bool is_touched;  // a region, which alone counted
+    std::optional<RectF> touched;  // which alone counted
   };
   std::optional<Clear> last_clear_;
   int unlike_frames_ = 0;  // the latest
