@@ -173,10 +173,10 @@ struct Rest {
 
 std::string Compare(const Rest& rest, const Rest& expected) {
   for (const Look& look : rest.preview) {
-    const std::string difference = Compare(look, expected.preview.front());
+    const std::string difference = Compare(look, expected.preview.back());
     if (!difference.empty()) {
       return fmt::format("preview:{}\n    {}\n    instead of {}", difference, look.Describe(),
-                         expected.preview.front().Describe());
+                         expected.preview.back().Describe());
     }
   }
   const std::string difference = Compare(rest.photo, expected.photo);
@@ -245,14 +245,16 @@ class Phone {
     return Look::Of(photos.back().image());
   }
 
-  // Lets go of all that keeps the camera from following the scene, and waits.
+  // Lets go of all that keeps the camera from following the scene, waits until nothing should change any more, and
+  // looks for another second.
   Rest ComeToRest() {
-    constexpr int kFrames = 70;
+    constexpr int kFramesToSettle = 45;
+    constexpr int kFramesToWatch = 30;
     SetAsUsual();
     if (options_.can_focus) Trigger(ANDROID_CONTROL_AF_TRIGGER, ANDROID_CONTROL_AF_TRIGGER_CANCEL);
-    Skip(kFrames);
+    Skip(kFramesToSettle);
     Rest rest;
-    for (const Photo& photo : session_->TakeSeries(4)) rest.preview.push_back(Look::Of(photo.image()));
+    for (const Photo& photo : session_->TakeSeries(kFramesToWatch)) rest.preview.push_back(Look::Of(photo.image()));
     rest.photo = Photograph();
     return rest;
   }
@@ -516,6 +518,7 @@ class DayTest {
     const auto [found, is_new] = expected_.try_emplace(situation);
     if (!is_new) return found->second;
     found->second = Phone(options_, situation).ComeToRest();
+    EXPECT_EQ(Compare(found->second, found->second), "") << situation.Describe() << ": restless without a past";
     const double luma = found->second.preview.front().luma;
     if (situation.compensation == 0 && !situation.touch) {
       EXPECT_TRUE(70 < luma && luma < 200) << situation.Describe() << ": luma " << luma << " without a past";
