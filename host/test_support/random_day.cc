@@ -151,7 +151,7 @@ struct Look {
 };
 
 constexpr double kLumaTolerance = 8;
-constexpr double kColorTolerance = 24;  // a view of one colour leaves the light in doubt
+constexpr double kColorTolerance = 12;
 constexpr double kSharpnessTolerance = 0.2;
 
 // What a person would notice. Empty: nothing.
