@@ -296,7 +296,7 @@ float LightFinder::Difference(const Histogram& a, const Histogram& b) {
 void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
   constexpr float kChance = 0.06F;  // so much of a view may look grey under any light
   constexpr float kWeightOfGrey = 4;
-  constexpr float kWeightOfOthers = 3;
+  constexpr float kWeightOfOthers = 1.5F;
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
   Belief grey;
