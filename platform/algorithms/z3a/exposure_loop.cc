@@ -6,12 +6,11 @@
 namespace rezaz::z3a {
 namespace {
 
-// What is washed out is mostly brighter than it looks, so exposure goes down by this many times what it surely has to.
-// With more it would often go too far.
-constexpr double kStride = 2;
+// What is washed out is mostly brighter than it looks, so exposure goes for this many times what it surely has to do.
+constexpr double kStride = 4;
 
-// Of the way that is left, for each frame. The sensor answers some frames later, and where two exposures want each
-// other, larger steps would lead to and fro.
+// Of the way there, in each frame. The sensor answers some frames later, and where two exposures want each other,
+// larger steps would lead to and fro.
 constexpr double kStep = 0.5;
 
 // In stops.

@@ -156,6 +156,12 @@ WIDEST_VECTORS void AddShares(const float* __restrict shares, const float* __res
   }
 }
 
+// A change of the light.
+bool IsUnseen(const Illuminant& change) {
+  constexpr Illuminant kUnseen = {.mired = 4, .green = 0.012F};
+  return std::abs(change.mired) < kUnseen.mired && std::abs(change.green) < kUnseen.green;
+}
+
 float FindMedian(std::vector<float>& values) {
   const auto middle = values.begin() + values.size() / 2;
   std::ranges::nth_element(values, middle);
@@ -338,6 +344,7 @@ bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
     patience_ = kLongestAdjustment;
     return false;
   }
+  if (const std::optional<Illuminant> change = FindChange(patches); change && IsUnseen(*change)) return true;
   return patience_ > 0 && --patience_ > 0;
 }
 
@@ -398,12 +405,11 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patc
 }
 
 void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colors) {
-  constexpr Illuminant kUnseen = {.mired = 4, .green = 0.012F};
   constexpr Illuminant kOtherLight = {.mired = 100, .green = 0.1F};
   constexpr float kNewView = 0.3F;
   const std::optional<Illuminant> change = FindChange(patches);
   // Small changes are left to add up.
-  if (change && std::abs(change->mired) < kUnseen.mired && std::abs(change->green) < kUnseen.green) return;
+  if (change && IsUnseen(*change)) return;
   patches_ = std::move(patches);
   if (change) {
     // Both the light before and the one after it are usual ones, so they tell of each other.

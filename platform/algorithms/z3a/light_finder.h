@@ -14,9 +14,8 @@ namespace rezaz::z3a {
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
 //   changes each part of the picture in its own way.
-// - What is remembered is doubted in another view: the more, the more things it shows, and the brighter or darker it
-// is.
-//   If the light is another, it is one that is usual in such brightness.
+// - What is remembered is doubted in another view, the more, the more things that shows and the brighter or darker it
+//   is. If the light is another, it is one that is usual in such brightness.
 // Nothing else is kept, so a wrong belief ends with the first view that plainly contradicts it.
 class LightFinder {
  public:
@@ -91,7 +90,8 @@ class LightFinder {
   static void AddEvidence(const Histogram& colors, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
-  // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones.
+  // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones. If
+  // it stays so, as where something dark was touched, the same view told more before.
   bool IsWorthWaiting(const std::vector<Patch>& patches);
 
   // From 0 for a plain wall to 1.

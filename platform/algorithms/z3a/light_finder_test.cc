@@ -142,6 +142,13 @@ TEST_F(LightFinderTest, OddFramesLeaveNoTraceInAViewThatStays) {
   }
 }
 
+// As where something dark was touched.
+TEST_F(LightFinderTest, AViewThatStaysWashedOutKeepsItsColors) {
+  constexpr std::array kRoom = {kWhite, kWood, kWhite, kOrange, kRed};
+  const std::optional<Illuminant> before = Look(kRoom, kLamp);
+  for (int i = 0; i < 60; ++i) EXPECT_NEAR(Look(kRoom, kLamp, /*exposure=*/2)->mired, before->mired, 1) << i;
+}
+
 TEST_F(LightFinderTest, APlainViewIsGreyWhereALightCanBeSoWarmAndBright) {
   ExpectLight(Look(std::array{kWhite, kWhite}, kLamp, /*exposure=*/1, kByALamp), kLamp);
   finder_ = LightFinder(locus_);
