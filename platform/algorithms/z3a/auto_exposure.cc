@@ -186,9 +186,9 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   }
   NoticePulse(input);
   if (!roles || roles->is_seen()) Meter(input, request);
+  PlanShot(input, request);
   // A photo comes but once, and while exposure is locked, nothing is found.
   if (request.is_still_capture || request.locked) session.scene.usual.is_found = true;
-  PlanShot(input, request);
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
@@ -216,9 +216,11 @@ StatusOr<std::vector<ZovaAeOutput>> AutoExposure::ProcessMl(const AeMlInput& inp
   return outputs;
 }
 
-void AutoExposure::Flush(uint32_t) {
+void AutoExposure::Flush(uint32_t camera_id) {
   const platform::MutexLock lock(mutex_);
-  if (session_) session_->scene.precapture.Flush();
+  if (!session_) return;
+  session_->scene.precapture.Flush();
+  lead_lens_->Replace(camera_id, session_->scene);
 }
 
 void AutoExposure::ReleaseCamera(uint32_t camera_id) { lead_lens_->Forget(camera_id); }
@@ -317,8 +319,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->mean_level;
   // Such a frame may be all white or all black, which says little about the scene.
   if (shot.is_manual) return;
-  if (shot.led != Led::kOff)
-    return FollowLit(shot, measured_total, reading->most_shortfall + request.compensation, request);
+  if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
   const bool is_first = !std::exchange(scene.scene_total, session_->brightness_total);
   if (is_first && reading->is_clear && !request.locked)  // leads there at one stroke
     scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
@@ -330,14 +331,17 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 }
 
 // At one stroke: nobody minds a jump while the LED changes all, and the sooner it is off again the better.
-void AutoExposure::FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request) {
+void AutoExposure::FollowLit(const Shot& shot, double measured_total, const MeterReading& reading,
+                             const Request& request) {
   Scene& scene = session_->scene;
-  const double wanted = session_->program.Clamp(measured_total * std::exp2(shortfall), request.fps);
-  scene.lit = {.total = wanted / std::exp2(request.compensation),
+  // A photo that its compensation has washed out may leave open what is usual. Then that stays.
+  const double shortfall = std::clamp(-shot.compensation, reading.least_shortfall, reading.most_shortfall);
+  const double wanted = session_->program.Clamp(measured_total * std::exp2(shortfall + shot.compensation), request.fps);
+  scene.lit = {.total = wanted / std::exp2(shot.compensation),
                .milliamps = shot.milliamps,
                .converged = std::abs(std::log2(wanted / measured_total)) < kLitError};
   // The scene's own light is less than both together.
-  if (!request.locked && scene.lit.total > scene.usual.total) scene.usual = {.total = scene.lit.total};
+  if (!request.locked) scene.usual.total = std::max(scene.usual.total, scene.lit.total);
 }
 
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
@@ -366,6 +370,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .is_manual = request.is_manual(),
       .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
       .has_torch = session.scene.has_torch,
+      .compensation = led == Led::kPreflash ? 0 : request.compensation,  // which could hide what the photo needs
       .led = led,
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
@@ -400,7 +405,7 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
     const double strength = shot.milliamps / scene.lit.milliamps;
     needed = {.total = std::min(needed.total, scene.lit.total / (1 + (strength - 1) * led_share)), .is_found = true};
   }
-  const double total = session_->program.Clamp(needed.With(request.compensation), request.fps);
+  const double total = session_->program.Clamp(needed.With(shot.compensation), request.fps);
   return session_->program.Split(total, request.fps, request.mains_hz);
 }
 

@@ -85,6 +85,7 @@ class AutoExposure final : public AeInterface {
     bool is_manual = false;
     bool shows_pattern = false;  // of the sensor, in place of the scene
     bool has_torch = false;
+    double compensation = 0;  // stops
     Precapture::Led led = Precapture::Led::kOff;
     float milliamps = 0;  // of the LED
   };
@@ -111,7 +112,7 @@ class AutoExposure final : public AeInterface {
   Shot FindShot(int64_t frame_number) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void NoticePulse(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void FollowLit(const Shot& shot, double measured_total, double shortfall, const Request& request)
+  void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void PlanShot(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SwitchTorch(const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -246,6 +246,30 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
   }
 }
 
+TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
+  for (const Scene& scene : kScenes) {
+    double usual = 0;
+    for (const int32_t steps : {0, -6, 6, 12}) {
+      SCOPED_TRACE(testing::Message() << &scene - kScenes << " with " << steps);
+      Camera camera;
+      camera.scene = scene;
+      camera.light = 0.03F;
+      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+      camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH);
+      camera.Run(60);
+      camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START);
+      camera.Step();
+      camera.Set<uint8_t>(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, 0);
+      while (camera.Step().state == ANDROID_CONTROL_AE_STATE_PRECAPTURE) {
+      }
+      camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+      const double photo = camera.Step().total;
+      if (steps == 0) usual = photo;
+      EXPECT_NEAR(std::log2(photo / usual), steps / 6.0, 0.1);
+    }
+  }
+}
+
 TEST(AutoExposureTest, EachTouchedRegionIsExposedForItself) {
   const RectF regions[] = {{0, 0, 0.2F, 0.6F}, {0.7F, 0.4F, 1, 1}};
   for (const Scene& scene : kScenes) {

@@ -1,6 +1,7 @@
 #include "platform/algorithms/z3a/exposure_forecast.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace rezaz::z3a {
@@ -36,6 +37,16 @@ double ExposureForecast::Mean(double gain, WashedOut parts) const {
 
 double ExposureForecast::WhiteShare(double gain, WashedOut parts) const {
   return 1 - Below(std::min(kWhite / gain, EndOfKnown(gain, parts))).count / below_[bins_].count;
+}
+
+double ExposureForecast::Difference(double gain, const ExposureForecast& other) const {
+  constexpr int kLevels = 64;
+  double sum = 0;
+  for (int i = 1; i < kLevels; ++i) {
+    const double level = kFullScale * i / kLevels;
+    sum += std::abs(Below(level / gain).count / count() - other.Below(level).count / other.count());
+  }
+  return sum * kFullScale / kLevels;
 }
 
 // From there on, pixels would look as they do.

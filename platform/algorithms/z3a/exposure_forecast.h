@@ -24,6 +24,9 @@ class ExposureForecast {
   double Mean(double gain, WashedOut parts = WashedOut::kStay) const;
   double WhiteShare(double gain, WashedOut parts = WashedOut::kStay) const;
 
+  // By how much the pixels of both pictures differ, ordered by brightness, if this one gets `gain` times the light.
+  double Difference(double gain, const ExposureForecast& other) const;
+
  private:
   static constexpr size_t kMostBins = 512;
 

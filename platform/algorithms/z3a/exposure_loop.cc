@@ -40,7 +40,8 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   std::array<Wish, 3> sorted = latest_;
   std::ranges::sort(sorted, {}, &Wish::error);
   const bool is_content = std::abs(sorted[1].error) < kConvergedError && std::abs(latest_.back().error) < kFlicker;
-  has_arrived_ = is_content && compensation == limits.compensation;
+  const bool is_darkest = most < reachable(-std::numeric_limits<double>::infinity());  // and still washed out
+  has_arrived_ = is_content && (compensation == limits.compensation || is_darkest);
 
   const auto nearest = [&](const Wish& wish) { return std::clamp(current, wish.least, wish.most); };
   std::ranges::sort(sorted, {}, nearest);

@@ -17,10 +17,10 @@ constexpr int kSubjectWeight = 4;
 constexpr double kClear = 0.2;  // to which a clear frame tells its shortfall
 constexpr double kDark = 0.5;   // by which a picture is too dark to tell much about shadows
 
-// Two pictures that are equally bright, but for noise, are alike if they also are with twice the light. They show other
-// things when they are not for so many frames that no passing flash can be the cause.
+// Two pictures that are equally bright, but for noise, are alike if their pixels differ by less than this share of it.
+// They show other things when they are not for so many frames that no passing flash can be the cause.
 constexpr double kSameMean = 1.01;
-constexpr double kAlike = 1.08;
+constexpr double kAlike = 0.12;
 constexpr int kFramesUntilUnlike = 3;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
@@ -126,12 +126,15 @@ WIDEST_VECTORS Light Measure(const Channel& channel, Span cells) {
   return {sum, washed_out_sum, count};
 }
 
+float Area(const RectF& rect) { return std::max(rect.width(), 0.0F) * std::max(rect.height(), 0.0F); }
+
 // Of touched regions, which may follow what moves.
 bool IsSameSubject(const std::optional<RectF>& a, const std::optional<RectF>& b) {
-  if (!a || !b) return !a && !b;
-  const float x = (a->left() + a->right()) / 2;
-  const float y = (a->top() + a->bottom()) / 2;
-  return b->left() <= x && x <= b->right() && b->top() <= y && y <= b->bottom();
+  if (a == b) return true;
+  if (!a || !b) return false;
+  const RectF shared(std::max(a->left(), b->left()), std::max(a->top(), b->top()), std::min(a->right(), b->right()),
+                     std::min(a->bottom(), b->bottom()));
+  return 3 * Area(shared) > Area(*a) + Area(*b);  // more than half of what both hold
 }
 
 // In stops, the most exposure with which the picture is not too bright.
@@ -201,6 +204,8 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     reading.least_shortfall = std::clamp(last_clear_->shortfall - more_light->max, limit.first, limit.second);
     reading.most_shortfall = std::clamp(last_clear_->shortfall - more_light->min, limit.first, limit.second);
     reading.is_clear = true;
+    // As without a limit to what a pixel can say, since the flash is not to depend on the compensation.
+    if (!touched) reading.mean_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
   }
   return reading;
 }
@@ -211,9 +216,7 @@ std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureFo
   const auto find_light = [&](double mean) { return FindMost([&](double gain) { return known.Mean(gain) > mean; }); };
   const double mean = picture.Mean(1);
   const Stops more_light = {find_light(mean / kSameMean), find_light(mean * kSameMean)};
-  const double brightened = picture.Mean(2);
-  const bool is_like = known.Mean(2 * std::exp2(more_light.min)) < brightened * kAlike &&
-                       known.Mean(2 * std::exp2(more_light.max)) > brightened / kAlike;
+  const bool is_like = known.Difference(std::exp2((more_light.min + more_light.max) / 2), picture) < kAlike * mean;
   unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
   if (unlike_frames_ < kFramesUntilUnlike) return more_light;
   last_clear_.reset();

@@ -55,6 +55,14 @@ class LeadLens {
     latest_.insert_or_assign(roles->logical_camera_id, std::pair(roles->current_camera_id, findings));
   }
 
+  // For findings that change between frames.
+  void Replace(uint32_t camera_id, const Findings& findings) {
+    const platform::MutexLock lock(mutex_);
+    for (auto& [logical_camera_id, latest] : latest_) {
+      if (latest.first == camera_id) latest.second = findings;
+    }
+  }
+
   // For findings that end with the lens's session.
   void Forget(uint32_t camera_id) {
     const platform::MutexLock lock(mutex_);
