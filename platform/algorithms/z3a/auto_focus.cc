@@ -283,7 +283,7 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.finding.reset();
   if (!focus.finding || focus.finding->frames_changed > 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true};
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true, .phase_error = 0};
 }
 
 // In lens positions, near enough.
@@ -300,7 +300,7 @@ void AutoFocus::Measure(const AfInput& input) {
   if (search && ++search->frames > kLongestSearch) return GiveUp();
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
-  if (!GoWherePhaseSays(input) && contrast) Climb(*contrast);
+  if (!GoWherePhaseSays(input) && contrast) Climb(input, *contrast);
 }
 
 // None while the subject is much brighter than usual, until the exposure has followed the light.
@@ -355,9 +355,15 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
   return ContrastSearch(position, is_near ? TravelOf(kPhaseError) : 1);
 }
 
-void AutoFocus::Climb(double contrast) {
-  ContrastSearch& climb = session_->search->climb;
+void AutoFocus::Climb(const AfInput& input, double contrast) {
+  Search& search = *session_->search;
+  ContrastSearch& climb = search.climb;
   climb.Advance(contrast);
+  // What phase detection had seen is gone, so the subject may be anywhere.
+  if (climb.done() && !climb.found_peak() && search.agrees_with_phase && !FindSubjectByPhase(input)) {
+    search.agrees_with_phase = false;
+    climb = ClimbFrom(session_->position, /*is_near=*/false);
+  }
   MoveLens(climb.position());
   if (climb.done()) FinishSearch();
 }
@@ -399,9 +405,10 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const std::optional<float> subject =
       finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
   if (!contrast && !subject) return;  // the next frame may tell
-  const bool differs =
-      (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
-      (subject && std::abs(std::clamp(*subject, 0.0F, 1.0F) - session_->position) > TravelOf(kPhaseError));
+  const float phase_error = subject ? std::clamp(*subject, 0.0F, 1.0F) - session_->position : 0;
+  if (subject && !finding.phase_error) finding.phase_error = phase_error;
+  const bool differs = (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
+                       (subject && std::abs(phase_error - *finding.phase_error) > TravelOf(kPhaseError));
   finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
   if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
 }

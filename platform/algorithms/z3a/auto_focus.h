@@ -32,7 +32,8 @@ class AutoFocus final : public AfInterface {
     bool is_sharp = false;
     bool trusts_phase = false;       // it has not led astray
     std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
-    int frames_changed = 0;          // for which the scene has looked different
+    std::optional<float> phase_error;  // by how much phase detection is off where the search ended, as lens positions
+    int frames_changed = 0;            // for which the scene has looked different
   };
 
   // What a lens that takes over keeps.
@@ -103,7 +104,7 @@ class AutoFocus final : public AfInterface {
   std::optional<float> FindSubjectByPhase(const AfInput& input) const;
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
-  void Climb(double contrast);
+  void Climb(const AfInput& input, double contrast);
   void GiveUp();
   void FinishSearch();
   void FinishScan();

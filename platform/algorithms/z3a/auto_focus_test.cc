@@ -52,7 +52,7 @@ class Camera {
     frame->ae_exposure_config =
         std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = is_overexposed ? 5'000'000 : 10'000'000});
     const rezaz_api::PdafDefocusValue phase = {
-        .defocus = std::round(error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
+        .defocus = std::round(error + phase_error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
         .confidence = is_phase_sure ? 1.0F : 0.0F};
     frame->hw_pdaf_stats = std::make_shared<rezaz_api::PdafStatsResults>();
     frame->hw_pdaf_stats->primary_results = std::make_unique<rezaz_api::PdafGridDefocusResults>(
@@ -85,6 +85,7 @@ class Camera {
 
   float subject_diopters = 2;
   float detail = 1;
+  float phase_error = 0;  // dioptres
   bool is_phase_sure = true;
   bool is_overexposed = false;
 
@@ -114,6 +115,21 @@ TEST_F(AutoFocusTest, SingleOddFramesStartNoSearch) {
     EXPECT_EQ(wide_.CountScanFrames(1), 0);
     wide_.detail = 1;
     EXPECT_EQ(wide_.CountScanFrames(10), 0);
+  }
+}
+
+// Heat and wear do that.
+TEST_F(AutoFocusTest, PhaseDetectionThatIsAlwaysALittleOffStartsNoSearchInASceneThatStays) {
+  for (const float error : {-1.0F, 0.7F, 1.0F}) {
+    SCOPED_TRACE(error);
+    Camera camera(3, 10, lead_lens_);
+    camera.phase_error = error;
+    camera.CountScanFrames(100);
+    EXPECT_EQ(camera.CountScanFrames(100), 0);
+    EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
+    camera.subject_diopters = 5;
+    camera.CountScanFrames(100);
+    EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
   }
 }
 
