@@ -340,12 +340,17 @@ Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const 
 bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
   constexpr float kEnough = 0.6F;  // of all patches
   constexpr int kLongestAdjustment = 30;
-  if (std::ranges::count(patches, true, &Patch::is_valid) >= kEnough * patches.size()) {
-    patience_ = kLongestAdjustment;
-    return false;
+  const ptrdiff_t clear_patches = std::ranges::count(patches, true, &Patch::is_valid);
+  if (clear_patches < clear_patches_) {
+    if (const std::optional<Illuminant> change = FindChange(patches); change && IsUnseen(*change)) return true;
   }
-  if (const std::optional<Illuminant> change = FindChange(patches); change && IsUnseen(*change)) return true;
-  return patience_ > 0 && --patience_ > 0;
+  if (clear_patches >= kEnough * patches.size()) {
+    patience_ = kLongestAdjustment;
+  } else if (patience_ > 0 && --patience_ > 0) {
+    return true;
+  }
+  clear_patches_ = clear_patches;
+  return false;
 }
 
 bool LightFinder::Patch::HasColorOf(const Patch& other, const Illuminant& change) const {

@@ -91,7 +91,7 @@ class LightFinder {
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
   // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones. If
-  // it stays so, as where something dark was touched, the same view told more before.
+  // it stays so, as where something dark was touched, the same view may have told more before.
   bool IsWorthWaiting(const std::vector<Patch>& patches);
 
   // From 0 for a plain wall to 1.
@@ -107,8 +107,9 @@ class LightFinder {
   Belief memory_;  // these three as in Findings
   Belief belief_;
   std::optional<Histogram> view_;
-  std::vector<Patch> patches_;  // with which the next ones are compared; none before the first frame
-  int patience_ = 0;            // for how many frames a better exposed picture is waited for
+  std::vector<Patch> patches_;   // with which the next ones are compared; none before the first frame
+  ptrdiff_t clear_patches_ = 0;  // in the frame from which belief_ comes
+  int patience_ = 0;             // for how many frames a better exposed picture is waited for
 };
 
 }  // namespace rezaz::z3a

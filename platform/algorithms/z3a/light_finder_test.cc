@@ -149,6 +149,16 @@ TEST_F(LightFinderTest, AViewThatStaysWashedOutKeepsItsColors) {
   for (int i = 0; i < 60; ++i) EXPECT_NEAR(Look(kRoom, kLamp, /*exposure=*/2)->mired, before->mired, 1) << i;
 }
 
+TEST_F(LightFinderTest, ACameraThatOpensTooBrightFindsTheLightAsItSeesMore) {
+  constexpr std::array kRoom = {kWhite, kWood, kWhite, kOrange, kRed};
+  for (const Illuminant& light : {kDaylight, kLamp}) {
+    SCOPED_TRACE(light.mired);
+    finder_ = LightFinder(locus_);
+    for (const float exposure : {8.0F, 4.0F, 2.5F}) Look(kRoom, light, exposure);
+    ExpectLight(Look(kRoom, light, /*exposure=*/1.6F), light);
+  }
+}
+
 TEST_F(LightFinderTest, APlainViewIsGreyWhereALightCanBeSoWarmAndBright) {
   ExpectLight(Look(std::array{kWhite, kWhite}, kLamp, /*exposure=*/1, kByALamp), kLamp);
   finder_ = LightFinder(locus_);
