@@ -327,9 +327,14 @@ std::shared_ptr<IntermediateResult> RequestManager::GetIntermediateResult(uint32
 }
 
 void RequestManager::RemoveIntermediateResult(uint32_t frame_number, uint32_t pipeline_id) {
+  bool is_last = false;
   {
     MutexLock lock(intermediate_results_mutex_);
-    intermediate_results_.erase({frame_number, pipeline_id});
+    is_last = intermediate_results_.erase({frame_number, pipeline_id}) != 0 && intermediate_results_.empty();
+  }
+  // A member that was lost without a shutter leaves its batch incomplete, and no later one pushes the others out.
+  if (is_last) {
+    for (Pipeline& pipeline : pipelines_) pipeline.batcher.ReleaseAll();
   }
   MutexLock lock(flush_mutex_);
   if (flushing_) answered_.SignalAll();

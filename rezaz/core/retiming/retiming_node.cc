@@ -465,8 +465,6 @@ Status RetimingNode::ProcessInput(const InputFrameMap& input) {
   } else if (port == &metadata_response_input_ || port == &early_metadata_response_input_) {
     const bool early = port == &early_metadata_response_input_;
     for (const RelFrame& entry : rel_frame_bundle) RETURN_IF_ERROR(AcceptMetadata(*entry.frame(), early));
-    // A good shutter that is on its way must not be overtaken by the loss of its metadata, which would end the request.
-    SendResponses<ShutterResponse>(shutter_delivery_mutex_);
     SendResponses<MetadataResponse>(metadata_delivery_mutex_);
   } else {
     const auto stream = stream_id_by_port_.find(port);
@@ -535,6 +533,8 @@ Status RetimingNode::Report(ShutterResponse& response) {
 }
 
 Status RetimingNode::Report(MetadataResponse& response) {
+  // The loss of metadata ends the request, and must not overtake a good shutter that is on its way.
+  if (response.metadata == nullptr) SendResponses<ShutterResponse>(shutter_delivery_mutex_);
   return session_context_->OnMetadataFrameDone(response.metadata, response.request_id, camera_id_,
                                                response.partial_result, {});
 }

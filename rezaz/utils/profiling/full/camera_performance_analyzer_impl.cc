@@ -198,7 +198,7 @@ void CameraPerformanceAnalyzerImpl::RecordStartOfFrame(uint32_t camera, int64_t 
     frame.shutter_time = shutter_time;
     const bool retain =
         data.drops.OnStartOfFrame(frame, event_counter, lite_.IsDropExempt(frame.request.framework_request_id), post);
-    has_started = frame.raw_sensor_drops > frame.counted_sensor_drops;
+    has_started = frame.has_started;
     return retain;
   });
   if (has_started) {

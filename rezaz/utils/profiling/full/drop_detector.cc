@@ -64,13 +64,14 @@ bool DropDetector::OnRequestAccepted(FrameRecord& frame) {
   const bool was_follower = std::exchange(is_follower_, request.follower_camera == camera_);
   frame.role_changed = was_leader != is_leader_ || was_follower != is_follower_;
   // After a pause the sensor is always ahead of the request.
-  frame.follows_skip = std::exchange(neighbour_started_, false) || request.inflight_requests == 1;
+  frame.follows_skip = request.inflight_requests == 1;
   frame.mode_changed = std::exchange(video_recording_, request.video_recording) != request.video_recording;
   return request.capture_intent == kCaptureIntentCustom;
 }
 
 bool DropDetector::OnStartOfFrame(FrameRecord& frame, int64_t event_counter, bool exempt, PostActions& post) {
   const bool counter_not_advanced = event_counter <= previous_event_counter_;
+  frame.has_started = false;
   CountSensorDrops(frame, event_counter, exempt, post);
   SkipStartOfFrame(frame.frame_number, event_counter);
 
@@ -117,7 +118,8 @@ void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, b
                                                           .previous_frame_number = previous_frame_number_,
                                                           .current_event_counter = event_counter,
                                                           .previous_event_counter = previous_event_counter_});
-  frame.counted_sensor_drops = drops.counted;
+  frame.has_started = drops.raw > drops.counted;
+  frame.counted_sensor_drops = frame.follows_skip ? 0 : drops.counted;
   frame.raw_sensor_drops = drops.raw;
   if (drops.raw > drops.counted) {
     LogInfoLater(post, StrCat("[CPA] ignoring a single unavoidably dropped sensor frame between the first and second "
@@ -134,11 +136,12 @@ void DropDetector::CountSensorDrops(FrameRecord& frame, int64_t event_counter, b
 }
 
 bool DropDetector::OnLateConfiguration(FrameRecord& frame, LateConfigurationStage stage, uint32_t cause,
-                                       PostActions& post) const {
+                                       PostActions& post) {
   if (EnumToValue(stage) >= std::size(kReportStages)) return false;
   const ReportStage& report_stage = kReportStages[EnumToValue(stage)];
   frame.late_configurations.Add({report_stage.number, cause});
   frame.follows_skip |= cause == kSynchronization;
+  if (cause == kLateRequest) frame.follows_skip |= std::exchange(neighbour_started_, false);
   const bool is_normal = frame.follows_skip && (cause == kSynchronization || cause == kLateRequest);
   (is_normal ? LogInfoLater : LogErrorLater)(
       post, StrCat("[CPA] frame ", frame.frame_number, " on camera ", camera_, " late configured: ", report_stage.name,

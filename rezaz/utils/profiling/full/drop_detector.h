@@ -19,7 +19,7 @@ class DropDetector {
   // Each after the frame has its request or times. `exempt`: the request resumes a repeating one, so gaps are expected.
   bool OnRequestAccepted(FrameRecord& frame);
   bool OnStartOfFrame(FrameRecord& frame, int64_t event_counter, bool exempt, PostActions& post);
-  bool OnLateConfiguration(FrameRecord& frame, LateConfigurationStage stage, uint32_t cause, PostActions& post) const;
+  bool OnLateConfiguration(FrameRecord& frame, LateConfigurationStage stage, uint32_t cause, PostActions& post);
   bool OnFrameworkResponse(FrameRecord& frame, uint32_t reason, PostActions& post);
 
   // A sensor's second frame belongs to no request. Those beside it must leave one out too, or they would be a frame
@@ -57,7 +57,7 @@ class DropDetector {
 
   int64_t previous_frame_number_ = -1;
   int64_t previous_event_counter_ = kUnknownCounter;
-  bool neighbour_started_ = false;  // since the latest request
+  bool neighbour_started_ = false;  // and no request has come late since
   bool flushed_ = false;            // the latest response was a flush
 
   DropWindow drop_window_;

@@ -131,6 +131,7 @@ struct FrameTimeline {
   bool mode_changed = false;  // from the camera's request before
   bool role_changed = false;  // from the camera's request before
 
+  bool has_started = false;          // the sensor, whose second frame belongs to no request
   bool follows_skip = false;         // sensor frames before it belong to no request, and are no loss
   int32_t counted_sensor_drops = 0;  // sensor frames missing before this one
   int32_t raw_sensor_drops = 0;      // with the one that is always lost after stream-on

@@ -224,7 +224,7 @@ void CsiWdmaDriver::HandleFrameEnd(int32_t channel, std::optional<int64_t> seen_
   bool is_oldest = true;
   Complete(OkStatus(), [&](CsiDmaBatch& batch) {
     if (batch.channel != channel || !std::exchange(is_oldest, false)) return false;
-    if (may_be_earlier && ended_frame < batch.target_frame + batch.size() - 1) {
+    if (may_be_earlier && batch.started && ended_frame < batch.target_frame + batch.size() - 1) {
       batch.took_earlier_end = true;
       return false;
     }
