@@ -316,11 +316,11 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, shown);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
 
-  if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->mean_level;
+  if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->picture_level;
   // Such a frame may be all white or all black, which says little about the scene.
   if (shot.is_manual) return;
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
-  const bool is_first = !std::exchange(scene.scene_total, session_->brightness_total);
+  const bool is_first = !std::exchange(scene.scene_total, measured_total * kTargetLevel / reading->mean_level);
   if (is_first && reading->is_clear && !request.locked)  // leads there at one stroke
     scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
   const UsualExposure next =

@@ -103,7 +103,7 @@ class AutoExposure final : public AeInterface {
     Scene scene;
     std::array<Shot, 16> shots;                 // the latest last; more than are ever under way
     int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for
-    std::optional<double> brightness_total;     // as Scene::scene_total, but also of frames exposed by the application
+    std::optional<double> brightness_total;     // as Scene::scene_total, but of all in view and of any exposure
     std::optional<ExposureConfig> last_result;  // whoever chose it
   };
 

@@ -74,6 +74,7 @@ class Camera {
     double total = 0;  // that its request asked for
     uint8_t state = 0;
     bool fires = false;
+    float brightness = 0;
   };
 
   Camera() {
@@ -112,7 +113,7 @@ class Camera {
     const AeControllerResult result = exposure_.Process(input, {})->front();
     const Frame frame = {result.exposure_config->exposure_time_ns / 1e6 * result.exposure_config->total_gain,
                          static_cast<const ExposureTelemetry&>(*result.telemetry).state,
-                         result.flash_result->main_flash_required};
+                         result.flash_result->main_flash_required, result.brightness->bv};
     totals_[number_ % 8] = frame.total;
     ++number_;
     was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
@@ -268,6 +269,15 @@ TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
       EXPECT_NEAR(std::log2(photo / usual), steps / 6.0, 0.1);
     }
   }
+}
+
+// By it white balance tells lamps from daylight.
+TEST(AutoExposureTest, ATouchedWindowDoesNotChangeHowBrightTheSceneIs) {
+  Camera camera;
+  camera.scene = kScenes[2];
+  const float before = camera.Run(60).brightness;
+  camera.touched = RectF(0, 0, 0.2F, 0.6F);
+  EXPECT_NEAR(camera.Run(60).brightness, before, 0.2);
 }
 
 TEST(AutoExposureTest, EachTouchedRegionIsExposedForItself) {

@@ -171,8 +171,9 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   };
   std::optional<RectF> touched;
   if (input.touch_roi && input.touch_roi->enabled) touched = input.touch_roi->roi;
-  const Light light = touched ? measure_in_crop(*touched) : measure({*stats, shown});
-  if (light.count == 0) return std::nullopt;
+  const Light all = measure({*stats, shown});
+  const Light light = touched ? measure_in_crop(*touched) : all;
+  if (light.count == 0 || all.count == 0) return std::nullopt;
   Light heads;
   if (input.heads) {
     for (const FaceRoiSet::Face& head : std::span(input.heads->faces).first(input.heads->count))
@@ -189,12 +190,12 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
       return mean > LevelFor(picture.WhiteShare(gain, parts));
     });
   };
-  const double mean_level = 1.0 * light.sum / light.count;
-  MeterReading reading = {.mean_level = std::max(mean_level, 1.0),
+  MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
+                          .picture_level = std::max(1.0 * all.sum / all.count, 1.0),
                           .least_shortfall = find_shortfall(WashedOut::kStay),
                           .most_shortfall = find_shortfall(WashedOut::kDarken)};
   reading.is_clear = reading.most_shortfall - reading.least_shortfall < kClear;
-  if (!touched) picture.AdjustTo(mean_level);
+  picture.AdjustTo(reading.picture_level);
   if (last_clear_ && !IsSameSubject(last_clear_->touched, touched)) last_clear_.reset();
   if (reading.is_clear) {
     if (reading.most_shortfall < kDark) last_clear_ = {picture, reading.most_shortfall, touched};
@@ -205,7 +206,8 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     reading.most_shortfall = std::clamp(last_clear_->shortfall - more_light->min, limit.first, limit.second);
     reading.is_clear = true;
     // As without a limit to what a pixel can say, since the flash is not to depend on the compensation.
-    if (!touched) reading.mean_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
+    reading.picture_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
+    if (!touched) reading.mean_level = reading.picture_level;
   }
   return reading;
 }

@@ -18,7 +18,9 @@ inline constexpr double kTargetLevel = 4000;
 inline constexpr int16_t kDarkThreshold = std::numeric_limits<int16_t>::min();
 
 struct MeterReading {
-  double mean_level = 0;  // at least 1
+  // At least 1.
+  double mean_level = 0;     // of what counts
+  double picture_level = 0;  // of all
 
   // The frame should have been brighter by something between these, in stops, whatever compensation is asked for. The
   // meter asks how the picture would look with other exposures, so it hardly matters which one the frame had: all want
