@@ -11,6 +11,7 @@ namespace {
 using Stage = ResponseState::Stage;
 
 bool IsSending(const ResponseState& state) { return state.stage == Stage::kSending; }
+bool IsUndecided(const ResponseState& state) { return !state.IsDecided(); }
 bool IsOutstanding(const ResponseState& state) { return state.stage != Stage::kSent; }
 bool HasFailed(const ResponseState& state) { return state.HasFailed(); }
 bool WasSentAsError(const ResponseState& state) { return state.stage == Stage::kSent && state.HasFailed(); }
@@ -113,6 +114,8 @@ bool InflightRequest::AnyImageState(Predicate predicate) const {
 }
 
 bool InflightRequest::HasResponsesBeingSent() const { return AnyMetadataState(IsSending) || AnyImageState(IsSending); }
+
+bool InflightRequest::IsAnswered() const { return !AnyMetadataState(IsUndecided) && !AnyImageState(IsUndecided); }
 
 bool InflightRequest::IsComplete() const { return !AnyMetadataState(IsOutstanding) && !AnyImageState(IsOutstanding); }
 

@@ -88,6 +88,7 @@ class InflightRequest {
   bool flushed() const { return flushed_; }
 
   bool HasResponsesBeingSent() const;
+  bool IsAnswered() const;  // all its responses are on their way, and the session may know them
   bool IsComplete() const;
   bool HadError() const;
 

@@ -35,7 +35,7 @@ std::string Play(InflightRequest& request, std::string_view arrivals, bool has_e
       response.state->stage = ResponseState::Stage::kSent;
     }
   };
-  for (const char arrival : arrivals) {
+  for (const char& arrival : arrivals) {
     EXPECT_FALSE(request.IsComplete());
     const bool good = std::isupper(arrival);
     const auto image = good ? std::optional(FilledImage()) : std::nullopt;
@@ -48,6 +48,7 @@ std::string Play(InflightRequest& request, std::string_view arrivals, bool has_e
       case 'R': request.AcceptImage(kToleratedStream, image, images); break;
       default: request.MarkFlushed();
     }
+    EXPECT_EQ(request.IsAnswered(), &arrival == &arrivals.back()) << "also while the last response is on its way";
     send(shutters, [](const ShutterResponse& r) { return r.shutter.IsDrop() ? 's' : 'S'; });
     send(images, [](const ImageResponse& r) { return (r.image ? "YR" : "yr")[r.stream_id]; });
     send(metadata,

@@ -13,7 +13,7 @@ size_t InflightRequests::Add(InflightRequest request) {
   // Streams whose images come through another node are counted too. Theirs only grow, and nobody asks for them.
   for (const int32_t stream_id : request.request().requested_output_streams()) ++image_count_by_stream_[stream_id];
   requests_.push_back(std::move(request));
-  return requests_.size();
+  return requests_.size() - std::ranges::count_if(requests_, &InflightRequest::IsAnswered);
 }
 
 InflightRequest* InflightRequests::Find(int64_t frame_number) {

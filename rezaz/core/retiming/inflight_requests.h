@@ -30,7 +30,9 @@ class InflightRequests {
     bool stays_in_standby = false;  // neither it nor a later request lets the camera run
   };
 
-  size_t Add(InflightRequest request);  // returns how many there are now
+  // Returns how many are not answered now. An application may send the next request before its last answer has
+  // returned.
+  size_t Add(InflightRequest request);
 
   // What the graph returned for a frame, empty or null for a drop. `read` is called unless the request was flushed.
   // False, or nothing happens, for a filler frame that stands for no request.

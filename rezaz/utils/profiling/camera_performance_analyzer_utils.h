@@ -6,11 +6,14 @@
 
 namespace rezaz {
 
-// Whether the sensor has run on without a request until this one. A camera that works alone leads itself, and its
-// requests name no leader.
+// A camera that works alone leads itself, and its requests name no leader.
+inline bool Leads(const RequestAnalyzerRecord& request, uint32_t camera) {
+  return request.leader_camera == camera || request.leader_camera == UINT32_MAX;
+}
+
+// Whether the sensor has run on without a request until this one.
 inline bool ResumesFromIdle(const RequestAnalyzerRecord& request, uint32_t camera) {
-  const bool leads = request.leader_camera == camera || request.leader_camera == UINT32_MAX;
-  return request.inflight_requests == 1 && leads;
+  return request.inflight_requests == 1 && Leads(request, camera);
 }
 
 // Two consecutive starts of frame of one camera, as the graph numbers them and as the sensor counts them.

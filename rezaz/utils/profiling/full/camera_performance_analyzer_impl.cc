@@ -15,6 +15,7 @@
 #include "rezaz/fabric/graph/processing_graph.h"
 #include "rezaz/fabric/node/node_input_group_holder.h"
 #include "rezaz/utils/profiling/analyzer_properties.h"
+#include "rezaz/utils/profiling/camera_performance_analyzer_utils.h"
 #include "rezaz/utils/profiling/full/drop_summary.h"
 #include "rezaz/utils/profiling/full/graph_runner_stats.h"
 #include "rezaz/utils/profiling/full/thread_usage.h"
@@ -134,11 +135,15 @@ void CameraPerformanceAnalyzerImpl::RecordRequestAccepted(uint32_t camera, int64
     return StrCat("CPA: RecordRequestAccepted for frame ", frame_number, " for Camera ", camera, " (",
                   DescribeAcceptedReason(camera, request), ")");
   });
+  // A pause is that of the whole session, and the lead gets each request first. A camera whose pictures nobody awaits
+  // may still be busy with the request before.
+  if (Leads(request, camera)) session_resumes_ = ResumesFromIdle(request, camera);
+  const bool follows_pause = request.inflight_requests == 1 || session_resumes_;
   const int64_t now = GetCurrentBootTimeNanos();
   RecordWithLocks(camera, frame_number, [&](FrameRecord& frame, PerCameraData& data, PostActions&) {
     frame.request_accepted_time = now;
     frame.request = std::move(request);
-    return data.drops.OnRequestAccepted(frame);
+    return data.drops.OnRequestAccepted(frame, follows_pause);
   });
 }
 

@@ -181,7 +181,8 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
   const AnalyzerOptions options_;
   CameraPerformanceAnalyzerLite lite_;
 
-  std::atomic<bool> stopped_ = false;  // the session is flushed or dumped
+  std::atomic<bool> stopped_ = false;          // the session is flushed or dumped
+  std::atomic<bool> session_resumes_ = false;  // with the lead's latest request, after a pause
 
   NodeGroupTable node_groups_;                            // frame records point into it
   std::vector<std::unique_ptr<CameraRecorder>> cameras_;  // by ascending id; fixed

@@ -58,13 +58,12 @@ void LogErrorLater(PostActions& post, std::string text) {
 
 }  // namespace
 
-bool DropDetector::OnRequestAccepted(FrameRecord& frame) {
+bool DropDetector::OnRequestAccepted(FrameRecord& frame, bool follows_pause) {
   const RequestAnalyzerRecord& request = frame.request;
   const bool was_leader = std::exchange(is_leader_, request.leader_camera == camera_);
   const bool was_follower = std::exchange(is_follower_, request.follower_camera == camera_);
   frame.role_changed = was_leader != is_leader_ || was_follower != is_follower_;
-  // After a pause the sensor is always ahead of the request.
-  frame.follows_skip = request.inflight_requests == 1;
+  frame.follows_skip = follows_pause;
   frame.mode_changed = std::exchange(video_recording_, request.video_recording) != request.video_recording;
   return request.capture_intent == kCaptureIntentCustom;
 }

@@ -16,8 +16,9 @@ class DropDetector {
  public:
   explicit DropDetector(uint32_t camera) : camera_(camera) {}
 
-  // Each after the frame has its request or times. `exempt`: the request resumes a repeating one, so gaps are expected.
-  bool OnRequestAccepted(FrameRecord& frame);
+  // Each after the frame has its request or times. `follows_pause`: the sensor is always ahead of such a request.
+  // `exempt`: the request resumes a repeating one, so gaps are expected.
+  bool OnRequestAccepted(FrameRecord& frame, bool follows_pause);
   bool OnStartOfFrame(FrameRecord& frame, int64_t event_counter, bool exempt, PostActions& post);
   bool OnLateConfiguration(FrameRecord& frame, LateConfigurationStage stage, uint32_t cause, PostActions& post);
   bool OnFrameworkResponse(FrameRecord& frame, uint32_t reason, PostActions& post);

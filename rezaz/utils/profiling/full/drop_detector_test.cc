@@ -101,10 +101,18 @@ TEST_F(DropDetectorTest, OnlyARequestThatDoesNotFollowAPauseCanBeLate) {
   constexpr uint32_t kLateRequest = 3;
   const LogCapture errors(android::base::ERROR);
   for (const int requests : {1, 2}) {
-    Play({.number = requests, .counter = 10 + requests, .request = {.inflight_requests = requests}});
-    analyzer().RecordLateConfiguration(0, requests, LateConfigurationStage::kSensor, kLateRequest);
+    // The other camera is still busy with the request before.
+    for (const uint32_t camera : {0, 2}) {
+      Play({.number = requests,
+            .counter = 10 + requests,
+            .camera = camera,
+            .request = {.inflight_requests = camera == 0 ? requests : 2, .leader_camera = 0}});
+      analyzer().RecordLateConfiguration(camera, requests, LateConfigurationStage::kSensor, kLateRequest);
+    }
   }
-  EXPECT_EQ(errors.text(), "[CPA] frame 2 on camera 0 late configured: SENSOR (LATE_REQUEST)\n");
+  EXPECT_EQ(errors.text(),
+            "[CPA] frame 2 on camera 0 late configured: SENSOR (LATE_REQUEST)\n"
+            "[CPA] frame 2 on camera 2 late configured: SENSOR (LATE_REQUEST)\n");
 }
 
 TEST_F(DropDetectorTest, ASensorThatKeepsStepWithAnotherLosesFramesWithoutAnError) {

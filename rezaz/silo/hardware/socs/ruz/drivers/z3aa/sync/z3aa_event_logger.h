@@ -27,15 +27,22 @@ class Z3aaEventLogger {
   // it has listed.
   int32_t Dump(std::ostream& out, bool full, int64_t first_frame, int64_t last_frame) const;
 
+  // How many of those that such a summary lists had been submitted. The others belong to no request, or the sensor has
+  // reported them.
+  int32_t CountLostSubmissions(int64_t first_frame, int64_t last_frame) const;
+
  private:
   struct Entry {
     std::optional<int64_t> frame_number;
     SubmissionStatus status = SubmissionStatus::kMissing;
     std::optional<SofSyncRecord> sof;
     std::string info;
+
+    bool is_dropped() const { return sof.has_value() && (sof->stale || !sof->valid); }
   };
 
   Entry& TakeEntry(int64_t frame_number);
+  std::vector<const Entry*> Choose(int64_t first_frame, int64_t last_frame) const;
   int32_t DumpAll(std::ostream& out, const std::vector<const Entry*>& entries) const;
   int32_t DumpDrops(std::ostream& out, const std::vector<const Entry*>& entries) const;
 

@@ -575,12 +575,11 @@ void Z3aaFrameSynchronizer::LogFrameDropRate(int64_t up_to_frame) {
   up_to_frame = std::min(up_to_frame, state_.last_sw_process_call);
   if (logger_ == nullptr || up_to_frame <= summarized_up_to_) return;
   std::ostringstream text;
-  const int32_t count = logger_->Dump(text, /*full=*/false, summarized_up_to_ + 1, up_to_frame);
-  summarized_up_to_ = up_to_frame;
-  if (count == 0) return;
+  const int64_t first_frame = std::exchange(summarized_up_to_, up_to_frame) + 1;
+  if (logger_->Dump(text, /*full=*/false, first_frame, up_to_frame) == 0) return;
   text << fmt::format("Frame drop rate: {:.2f}%",
                       100.0 * state_.num_frames_dropped / (std::max<int64_t>(state_.next_frame_number, 0) + 1));
-  if (count <= kManyFrames) {
+  if (logger_->CountLostSubmissions(first_frame, up_to_frame) <= kManyFrames) {
     LOG(INFO) << text.str();
   } else {
     LOG(WARNING) << text.str();

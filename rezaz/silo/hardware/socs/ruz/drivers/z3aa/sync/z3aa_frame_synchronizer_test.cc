@@ -115,6 +115,7 @@ TEST(Z3aaEventLoggerTest, SummarisesDropsByCauseAndForgetsOldFrames) {
   std::ostringstream summary;
   EXPECT_EQ(logger.Dump(summary, /*full=*/false, 0, 1000), 6);
   EXPECT_EQ(summary.str(), "[Bayer0] Frame Drop Dump; Late: [7-9, 11]. Missing: [355]. Skipped: [12]. ");
+  EXPECT_EQ(logger.CountLostSubmissions(0, 1000), 4) << "nobody has asked for the others";
   std::ostringstream full;
   EXPECT_EQ(logger.Dump(full, /*full=*/true, 10, 11), 2);
   EXPECT_THAT(full.str(), HasSubstr("[Bayer0][Frame 10][SOF -1][ VALID ] frame_id: [0]:0"));
