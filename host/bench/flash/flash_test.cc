@@ -337,7 +337,8 @@ TEST(FlashTest, ThePreviewIsAsBeforeBetweenThePreflashAndThePictureAndAfterIt) {
   }
 }
 
-TEST(FlashTest, APictureByFlashHasItsLightAndThePreviewKeepsThatOfTheLamp) {
+TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {
+  constexpr int kPeriod = 10, kDelay = 3;
   LoadedDevice bench(kBench, GreyWall("10", {"vendor.camera.sim.color_temperature=2850"}));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
   const auto expect_grey = [](const Photo& photo) {
@@ -348,11 +349,22 @@ TEST(FlashTest, APictureByFlashHasItsLightAndThePreviewKeepsThatOfTheLamp) {
   session->Set({kAutoFlash});
   ASSERT_TRUE(session->Settle());
   expect_grey(session->Take());
-  session->Skip(1, kTrigger);
-  ASSERT_TRUE(session->SkipUntil(HasAeState(ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED), 60));
+  for (const Photo& photo : session->TakeSeries(20, kTrigger)) expect_grey(photo);
   expect_grey(TakeStill(*session));
   ASSERT_TRUE(session->SkipUntil([](const Photo& photo) { return FlashState(photo) == ANDROID_FLASH_STATE_READY; }));
   for (const Photo& photo : session->TakeSeries(20)) expect_grey(photo);
+
+  session->Set({"android.control.aeMode=1"});
+  const std::vector<Photo> photos = session->TakeSeries(3 * kPeriod, [](int index, hal::CaptureRequest& request) {
+    constexpr uint8_t kModes[] = {ANDROID_FLASH_MODE_TORCH, ANDROID_FLASH_MODE_OFF, ANDROID_FLASH_MODE_OFF};
+    const bool is_last = index == 3 * kPeriod - 1;
+    request.settings->Set(ANDROID_FLASH_MODE, is_last ? uint8_t{ANDROID_FLASH_MODE_SINGLE} : kModes[index / kPeriod]);
+  });
+  for (int index = 0; const Photo& photo : photos) {
+    const bool is_dark = kPeriod <= index && index < kPeriod + kDelay;  // until exposure has seen that the torch is off
+    if (!is_dark) expect_grey(photo);
+    ++index;
+  }
 }
 
 // Nor does a preflash for which no picture follows make it dark, whether it is cancelled or its session ends.

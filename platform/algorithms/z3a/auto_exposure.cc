@@ -298,7 +298,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const Shot shot = FindShot(frame_number);
   const bool is_light_known = shot.led == Led::kOff
                                   ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame &&
-                                        shot.has_torch == session_->scene.has_torch
+                                        shot.has_torch == session_->scene.total_without_torch.has_value()
                                   : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
   if (!is_light_known) return;
 
@@ -363,13 +363,13 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                      HasSettled());
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
-  if (led == Led::kOff && request.torch != session.scene.has_torch) SwitchTorch(request);
+  if (led == Led::kOff && request.torch != session.scene.total_without_torch.has_value()) SwitchTorch(request);
   std::ranges::rotate(session.shots, session.shots.begin() + 1);
   session.shots.back() = {
       .frame_number = input.frame_number,
       .is_manual = request.is_manual(),
       .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
-      .has_torch = session.scene.has_torch,
+      .has_torch = session.scene.total_without_torch.has_value(),
       .compensation = led == Led::kPreflash ? 0 : request.compensation,  // which could hide what the photo needs
       .led = led,
       .milliamps = led == Led::kPreflash ? request.led.preflash
@@ -380,9 +380,9 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
 // The scene has another light with it. What it adds is about what the preflash does.
 void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
-  scene.has_torch = request.torch;
+  scene.total_without_torch = request.torch ? std::optional(scene.usual.total) : std::nullopt;
   scene.ExpectOtherLight();
-  if (scene.has_torch && !request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
+  if (request.torch && !request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -400,13 +400,19 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
   UsualExposure needed = scene.usual;
-  if (shot.led != Led::kOff) {
-    const double led_share = std::max(1 - scene.lit.total / scene.usual.total, 0.0);  // of the light
-    const double strength = shot.milliamps / scene.lit.milliamps;
-    needed = {.total = std::min(needed.total, scene.lit.total / (1 + (strength - 1) * led_share)), .is_found = true};
-  }
+  if (shot.led != Led::kOff) needed = {.total = needed.total * (1 - FindLedShare()), .is_found = true};
   const double total = session_->program.Clamp(needed.With(shot.compensation), request.fps);
   return session_->program.Split(total, request.fps, request.mains_hz);
+}
+
+// Of the light that the latest request's frame will have, as far as is known.
+double AutoExposure::FindLedShare() const {
+  const Scene& scene = session_->scene;
+  const Shot& shot = session_->shots.back();
+  const double usual_total = scene.usual.total;
+  if (shot.led == Led::kOff) return std::max(1 - usual_total / scene.total_without_torch.value_or(usual_total), 0.0);
+  const double led_light = shot.milliamps / scene.lit.milliamps * std::max(usual_total / scene.lit.total - 1, 0.0);
+  return led_light / (1 + led_light);
 }
 
 bool AutoExposure::NeedsFlash(const Request& request) const {
@@ -452,7 +458,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
   const float brightness = BrightnessValue(session.brightness_total.value_or(total), session.aperture);
   const auto stats_config = std::make_shared<AeStatsConfig>(session.stats_config);
   if (request.antibanding_mode == ANDROID_CONTROL_AE_ANTIBANDING_MODE_AUTO) stats_config->flicker.emplace();
-  return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{.led_influence = 0}),
+  return {.led = std::make_shared<AeLedInfluence>(AeLedInfluence{static_cast<float>(FindLedShare())}),
           .exposure_config = std::make_shared<ExposureConfig>(exposure),
           .brightness = std::make_shared<AeBrightness>(AeBrightness{.bv = brightness}),
           .algo_result = std::make_shared<AlgoResult>(),

@@ -56,8 +56,9 @@ class AutoExposure final : public AeInterface {
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
-    bool has_torch = false;             // which the application has switched on
     LitExposure lit;
+    // UsualExposure::total from before the application has switched the torch on; nothing while that is off.
+    std::optional<double> total_without_torch;
     Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.
@@ -119,6 +120,7 @@ class AutoExposure final : public AeInterface {
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  double FindLedShare() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool HasSettled() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   uint8_t GetState(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

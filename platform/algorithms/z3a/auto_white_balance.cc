@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
@@ -30,7 +31,9 @@ constexpr uint32_t kNoFlash = 0;
 constexpr uint32_t kPreflashOn = 1;
 constexpr uint32_t kPreflashDone = 2;
 
-constexpr uint32_t kTorchWasOn = 1;      // of TorchAppliedResult::state
+constexpr uint32_t kTorchWasOff = 0;  // these three of TorchAppliedResult::state
+constexpr uint32_t kTorchWasOn = 1;
+constexpr uint32_t kTorchChanged = 2;
 constexpr int kPulseFrames = 4;          // that a flash may light after the one that it is for
 constexpr int kLongestFlashSeries = 10;  // requests; in a longer one the flash is part of the light
 
@@ -75,6 +78,16 @@ const AwbSynchronizedInput* NewestFrame(const AwbControllerInput& input) {
 uint32_t GetPreflashState(const AwbControllerInput& input) {
   const AwbSynchronizedInput* const frame = NewestFrame(input);
   return frame != nullptr && frame->flash_result != nullptr ? frame->flash_result->preflash_state : kNoFlash;
+}
+
+// How much of the light of that frame comes from the LED, as far as exposure knows.
+float GetLedShare(const AwbControllerInput& input) {
+  const AwbSynchronizedInput* const frame = NewestFrame(input);
+  return frame != nullptr && frame->led != nullptr ? frame->led->led_influence.value_or(0) : 0;
+}
+
+Illuminant MixWithLed(const Illuminant& scene, float led_share) {
+  return {std::lerp(scene.mired, kWhiteLed.mired, led_share), (1 - led_share) * scene.green};
 }
 
 // The one that a preflash was for.
@@ -181,8 +194,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
     chosen = Limit(session.locus.GainsAt(preset->kelvin));
   } else {
     if (!locked && (!roles || roles->is_seen())) FollowScene(input);
-    const bool is_lit = GetPreflashState(input) == kPreflashOn || IsFlashPicture(input);
-    chosen = is_lit ? session.flash_gains.value_or(session.gains) : session.gains;
+    chosen = ChooseGains(GetLedShare(input), locked);
     state = locked              ? ANDROID_CONTROL_AWB_STATE_LOCKED
             : session.converged ? ANDROID_CONTROL_AWB_STATE_CONVERGED
                                 : ANDROID_CONTROL_AWB_STATE_SEARCHING;
@@ -208,9 +220,22 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
   return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
 }
 
+WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) const {
+  const Session& session = *session_;
+  const bool is_known = session.has_torch && session.has_looked;
+  if (led_share == 0 || is_known) return session.gains;
+  if (session.flash_gains) return *session.flash_gains;
+  if (locked) return session.gains;
+  const Illuminant scene = session.locus.FindIlluminant(session.gains);
+  return Limit(session.locus.GainsUnder(MixWithLed(scene, led_share)));
+}
+
 AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
   const Session& session = *session_;
-  Light light = {session.locus.FindIlluminant(session.gains), {}, session.finder.findings(), session.converged};
+  Light light = {.scene = session.locus.FindIlluminant(session.gains),
+                 .has_torch = session.has_torch,
+                 .findings = session.finder.findings(),
+                 .converged = session.converged};
   if (session.flash_gains) light.flash = session.locus.FindIlluminant(*session.flash_gains);
   return light;
 }
@@ -218,6 +243,7 @@ AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
 void AutoWhiteBalance::Adopt(const Light& light) {
   Session& session = *session_;
   session.gains = Limit(session.locus.GainsUnder(light.scene));
+  session.has_torch = light.has_torch;
   session.flash_gains.reset();
   if (light.flash) session.flash_gains = Limit(session.locus.GainsUnder(*light.flash));
   session.converged = light.converged;
@@ -252,24 +278,28 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
 
   const AwbSynchronizedInput* const frame = NewestFrame(input);
   const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
-  const bool is_preflash = GetPreflashState(input) != kNoFlash && frame->torch_applied_result &&
-                           frame->torch_applied_result->state == kTorchWasOn;
+  const uint32_t torch =
+      frame != nullptr && frame->torch_applied_result ? frame->torch_applied_result->state : kTorchWasOff;
+  const bool is_preflash = GetPreflashState(input) != kNoFlash && torch == kTorchWasOn;
   const std::optional<float> luminance = MeasureLuminance(stats, frame);
   if (is_preflash) {
-    const float scene_share = luminance ? std::min(session.unlit_luminance / *luminance, 1.0F) : 0;
+    const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
     const Illuminant scene = session.locus.FindIlluminant(session.gains);
-    const Illuminant mixture = {std::lerp(kWhiteLed.mired, scene.mired, scene_share), scene_share * scene.green};
-    if (const auto light = session.finder.Judge(stats, mixture))
+    if (const auto light = session.finder.Judge(stats, MixWithLed(scene, led_share)))
       session.flash_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
   if (newest->frame_number < session.first_frame) return;
   if (session.has_looked && newest->frame_number <= session.last_flash_frame) return;
+  if (torch == kTorchChanged) return;
+  // All of the light has changed at one stroke, and so do the gains.
+  if (const bool has_torch = torch == kTorchWasOn; std::exchange(session.has_torch, has_torch) != has_torch)
+    session.has_looked = false;
 
   session.unlit_luminance = luminance.value_or(0);
   const float brightness = frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0;
   const std::optional<Illuminant> light = session.finder.Follow(stats, brightness);
-  if (!light) return;
+  if (!light || (!session.has_looked && session.finder.is_waiting())) return;
   WhiteBalanceConfig& gains = session.gains;
   const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };

@@ -15,8 +15,9 @@
 
 namespace rezaz::z3a {
 
-// The white balance of one camera. Its gains follow the light that LightFinder finds, a tenth of the way each frame. A
-// picture with flash has gains of its own, which the preflash shows.
+// The white balance of one camera. Its gains follow the light that LightFinder finds, a tenth of the way each frame; at
+// one stroke when the torch goes on or off. A picture with flash has gains of its own, which the preflash shows. Until
+// a frame has shown the LED's light, exposure tells how much of it there will be.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.
@@ -24,6 +25,7 @@ class AutoWhiteBalance final : public AwbInterface {
 
   struct Light {
     Illuminant scene;                 // for which the picture is balanced
+    bool has_torch = false;           // which the application has switched on
     std::optional<Illuminant> flash;  // with that of the scene, as a preflash has shown it
     LightFinder::Findings findings;   // where it comes from
     bool converged = false;
@@ -50,6 +52,7 @@ class AutoWhiteBalance final : public AwbInterface {
     WhiteBalanceConfig gains;       // as found by itself, from which it goes on
     WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
     bool has_looked = false;        // at the scene; the first time, the gains leap
+    bool has_torch = false;         // they are for the light with it
     bool converged = false;
     int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
 
@@ -62,6 +65,8 @@ class AutoWhiteBalance final : public AwbInterface {
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
+  // For a frame with so much light from the LED.
+  WhiteBalanceConfig ChooseGains(float led_share, bool locked) const;
   Light DescribeLight() const;
   void Adopt(const Light& light);
   // Keeps what will be asked of the request's frame when its statistics come.

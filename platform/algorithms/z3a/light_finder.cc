@@ -209,7 +209,8 @@ void LightFinder::TakeOver(const Findings& findings) {
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
   View view = LookAt(stats);
   if (view.colors.empty()) return std::nullopt;
-  if (IsWorthWaiting(view.patches)) return belief_.light;
+  is_waiting_ = IsWorthWaiting(view.patches);
+  if (is_waiting_) return belief_.light;
   const Histogram colors = Count(view);
   NoticeChange(std::move(view.patches), colors);
   belief_ = Expect(memory_, brightness);

@@ -57,6 +57,9 @@ class LightFinder {
   // `brightness` is an APEX value. Nothing while all is black or saturated.
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float brightness);
 
+  // The last frame told nothing, since better ones are to come.
+  bool is_waiting() const { return is_waiting_; }
+
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const;
 
@@ -110,6 +113,7 @@ class LightFinder {
   std::vector<Patch> patches_;   // with which the next ones are compared; none before the first frame
   ptrdiff_t clear_patches_ = 0;  // in the frame from which belief_ comes
   int patience_ = 0;             // for how many frames a better exposed picture is waited for
+  bool is_waiting_ = false;      // for one
 };
 
 }  // namespace rezaz::z3a
