@@ -300,14 +300,10 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
                                   ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame &&
                                         shot.has_torch == session_->scene.total_without_torch.has_value()
                                   : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
-  if (!is_light_known) return;
+  if (!is_light_known || shot.shows_pattern) return;
 
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
-  if (shot.shows_pattern) {
-    scene.converged = true;  // no exposure would suit it better
-    return;
-  }
   const RectF shown = FindShownArea(input);
   rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
   histogram.crop = ToHistogramRegion(shown, histogram.crop.image_size());
@@ -375,6 +371,8 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
                                          : 0};
+  // Behind it, the scene may change.
+  if (session.shots.back().shows_pattern) session.scene.converged = false;
 }
 
 // The scene has another light with it. What it adds is about what the preflash does.
@@ -428,6 +426,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 // By the light of the latest request.
 bool AutoExposure::HasSettled() const {
   const Scene& scene = session_->scene;
+  if (session_->shots.back().shows_pattern) return true;  // no exposure would suit it better
   return scene.precapture.led() == Led::kOff ? scene.converged : scene.lit.converged;
 }
 

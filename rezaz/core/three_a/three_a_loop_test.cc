@@ -107,6 +107,17 @@ TEST(ThreeALoopTest, CompensationCountsAndLocksHoldFromTheirOwnRequestOn) {
   }
 }
 
+TEST(ThreeALoopTest, WhatASensorsTestPatternHidesIsNotTakenForWellExposed) {
+  ThreeALoop loop({});
+  loop.Run(kSettlingRequests);
+  loop.Set(ANDROID_SENSOR_TEST_PATTERN_MODE, int32_t{ANDROID_SENSOR_TEST_PATTERN_MODE_COLOR_BARS});
+  EXPECT_EQ(loop.Run(10).ae_state(), ANDROID_CONTROL_AE_STATE_CONVERGED);
+  loop.light.lux *= 8;
+  loop.Set(ANDROID_SENSOR_TEST_PATTERN_MODE, int32_t{ANDROID_SENSOR_TEST_PATTERN_MODE_OFF});
+  EXPECT_THAT(RunUntilSettled(loop),
+              ElementsAre(ANDROID_CONTROL_AE_STATE_SEARCHING, ANDROID_CONTROL_AE_STATE_CONVERGED));
+}
+
 TEST(ThreeALoopTest, HostileSettingsAndLostStatisticsLeaveEveryRequestAnswered) {
   constexpr int32_t kMin = std::numeric_limits<int32_t>::min();
   constexpr int32_t kMax = std::numeric_limits<int32_t>::max();
