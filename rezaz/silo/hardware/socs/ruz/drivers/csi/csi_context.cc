@@ -422,7 +422,7 @@ bool CsiContext::HandleFrameEnd(const QmisEvent& event) {
   const bool is_miscounting = frames_.HandleFrameEnd(event);
   if (is_miscounting) FailFramesOutOfStep();
   if (routing_.IsImmediate()) return is_miscounting;
-  const int64_t frame = std::min(event.counter, frames_.GetSofCount());
+  const int64_t frame = std::min(frames_.GetEofCount(), frames_.GetSofCount());
   for (CsiWdmaDriver* wdma : wdmas()) {
     wdma->HandleLinkFrameEnd(frame);
     if (device_.settings().wdma_detect) wdma->CheckEnabledAtSof(frame);

@@ -55,11 +55,12 @@ void CsiFrameTracker::LogTiming(const QmisEvent& start) {
 
 bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
   const MutexLock lock(mutex_);
-  last_end_ = {event.counter, event.timestamp_ns};
+  last_end_ = {event.counter + lost_ends_, event.timestamp_ns};
   const int64_t difference = last_end_.counter - last_start_.counter;
   const Duration span = Nanoseconds(last_end_.timestamp_ns - last_start_.timestamp_ns);
   continuous_errors_ = difference == 0 ? 0 : continuous_errors_ + 1;
-  if (miscounts_.IsMiscount(last_start_, last_end_)) {
+  const bool is_miscount = miscounts_.IsMiscount(last_start_, last_end_);
+  if (is_miscount) {
     LOG_EVERY_N_SEC(WARNING, 3) << "CSI Link(" << routing_.csis_link
                                 << ") unexpected event counts! diff: " << difference
                                 << ", count of continuous_errors: " << continuous_errors_
@@ -70,15 +71,28 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
     LOG(INFO) << "Camera ID(" << routing_.GetCameraText() << ") Csi Link(" << routing_.csis_link << "), EOF "
               << event.counter << ", timestamp " << event.timestamp_ns;
   }
+  const bool are_starts_miscounted = AreStartsMiscounted(is_miscount);
   frame_ended_.SignalAll();
-  return miscounts_.IsLasting() || (miscounts_.frames() == 1 && HasTooManyStarts());
+  return are_starts_miscounted;
 }
 
-// A start that comes after all, when the frames have been counted anew without it, is one of no frame. Other miscounts
-// may pass, since an interrupt can be a little late.
-bool CsiFrameTracker::HasTooManyStarts() const {
+// The hardware's count tells which interrupt it was. It may be a frame ahead, when the events are handled late.
+bool CsiFrameTracker::AreStartsMiscounted(bool is_miscount) {
+  if (!is_miscount && lost_ends_ == 0) return false;
   const StatusOr<int64_t> frames = ReadFrameCount();
-  return frames.ok() && last_start_.counter > *frames;
+  if (!frames.ok()) return miscounts_.IsLasting();
+  // A start that comes after all, when the frames have been counted anew without it, is one of no frame. When it was
+  // handled late, it has passed for that of a frame whose end was lost.
+  if (last_start_.counter > *frames) return true;
+  if (!is_miscount) return false;
+  // There is an end too few, or one that was lost has come after all.
+  if (last_end_.counter < last_start_.counter || last_start_.counter == *frames) {
+    lost_ends_ += last_start_.counter - last_end_.counter;
+    last_end_.counter = last_start_.counter;
+    miscounts_.Reset();
+    return false;
+  }
+  return miscounts_.IsLasting();  // a start can also be a little late
 }
 
 int64_t CsiFrameTracker::GetSofCount() const {
@@ -111,6 +125,7 @@ void CsiFrameTracker::SetWatching(bool watching) {
 void CsiFrameTracker::Reset() {
   const MutexLock lock(mutex_);
   last_start_ = last_end_ = {};
+  lost_ends_ = 0;
   continuous_errors_ = 0;
   miscounts_.Reset();
 }

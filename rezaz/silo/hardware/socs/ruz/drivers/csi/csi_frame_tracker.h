@@ -18,12 +18,12 @@ class CsiFrameTracker {
   CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang);
 
   Status HandleFrameStart(const QmisEvent& event);
-  // True when the interrupts' counts have stayed apart, since one was lost, or when more starts have come than frames:
-  // what waits for a count is out of step with the frames from now on.
+  // True when starts were lost, or more have come than frames: what waits for their count is out of step with the
+  // frames from now on. Nothing waits for the count of ends, so where that is wrong it is corrected.
   bool HandleFrameEnd(const QmisEvent& event);
 
   int64_t GetSofCount() const;               // by the events handled so far
-  int64_t GetEofCount() const;               // by the events handled so far
+  int64_t GetEofCount() const;               // the same, with those that were lost
   StatusOr<int64_t> ReadFrameCount() const;  // by the hardware
 
   // A sensor that is about to stop is not watched.
@@ -35,7 +35,7 @@ class CsiFrameTracker {
 
  private:
   void LogTiming(const QmisEvent& start) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool HasTooManyStarts() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool AreStartsMiscounted(bool is_miscount) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WaitOutIdleInterval();
 
   CsiDevice& device_;
@@ -46,6 +46,7 @@ class CsiFrameTracker {
   CondVar frame_ended_;
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
+  int64_t lost_ends_ ABSL_GUARDED_BY(mutex_) = 0;
   int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);

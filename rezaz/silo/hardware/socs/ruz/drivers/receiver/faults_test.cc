@@ -505,7 +505,6 @@ TEST(MiscountTest, AFrameInterruptTooFewOrTooManyIsReported) {
     bool is_lost;  // otherwise there is one that belongs to no frame
   } cases[] = {{"csi", imaging_driver::CsiModel::FrameStartCode(0), true},
                {"csi", imaging_driver::CsiModel::FrameStartCode(0), false},
-               {"csi", imaging_driver::CsiModel::FrameEndCode(0), true},
                {"ipp", ipp::FrameStartEvent(0).code, true},
                {"ipp", ipp::FrameEndEvent(0, /*fro=*/false).code, true}};
   for (const auto& [device, code, is_lost] : cases) {
@@ -530,6 +529,30 @@ TEST(MiscountTest, AFrameInterruptTooFewOrTooManyIsReported) {
     EXPECT_OK(Outcome(miscount));
     EXPECT_EQ(rig.hangs, 0);
   }
+}
+
+// Nothing waits for the count of the receiver's ends.
+TEST(MiscountTest, AnEndOfTheReceiverThatIsLostOrComesAfterAllCostsNothing) {
+  constexpr uint32_t kFrameEnd = imaging_driver::CsiModel::FrameEndCode(0);
+  ReceiverRig rig;
+  int miscounts = 0;
+  rig.csi.SetMiscountCallback([&] { ++miscounts; });
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  constexpr int kFrames = 9;
+  std::vector<TestCamera::Batch> batches = {camera.Program(1)};
+  for (int frame = 1; frame <= kFrames; ++frame) {
+    if (frame < kFrames) batches.push_back(camera.Program(frame + 1));
+    if (frame == 3) rig.machine().HoldEvent("csi", kFrameEnd);
+    const auto passage = camera.StartFrame();
+    if (frame == 6) rig.RaiseInterrupt("csi", kFrameEnd);
+    SleepFor(Milliseconds(2));  // an end right behind a start may belong to the frame before
+    TestCamera::EndFrame(passage);
+    EXPECT_OK(OutcomeOf(batches[frame - 1])) << frame;
+  }
+  ASSERT_TRUE(WaitUntilIdle());
+  EXPECT_EQ(rig.csi.GetSofCount(camera.csi_context), kFrames);
+  EXPECT_EQ(miscounts, 0);
 }
 
 class HangTest : public testing::Test {
