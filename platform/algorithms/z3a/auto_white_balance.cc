@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
@@ -222,8 +221,7 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
 
 WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) const {
   const Session& session = *session_;
-  const bool is_known = session.has_torch && session.has_looked;
-  if (led_share == 0 || is_known) return session.gains;
+  if (led_share == 0 || session.has_torch) return session.gains;
   if (session.flash_gains) return *session.flash_gains;
   if (locked) return session.gains;
   const Illuminant scene = session.locus.FindIlluminant(session.gains);
@@ -292,20 +290,20 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (newest->frame_number < session.first_frame) return;
   if (session.has_looked && newest->frame_number <= session.last_flash_frame) return;
   if (torch == kTorchChanged) return;
-  // All of the light has changed at one stroke, and so do the gains.
-  if (const bool has_torch = torch == kTorchWasOn; std::exchange(session.has_torch, has_torch) != has_torch)
-    session.has_looked = false;
 
   session.unlit_luminance = luminance.value_or(0);
   const float brightness = frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0;
   const std::optional<Illuminant> light = session.finder.Follow(stats, brightness);
-  if (!light || (!session.has_looked && session.finder.is_waiting())) return;
+  const bool has_torch = torch == kTorchWasOn;
+  const bool leaps = !session.has_looked || has_torch != session.has_torch;  // since all of the light has changed
+  if (!light || (leaps && session.finder.is_waiting())) return;
   WhiteBalanceConfig& gains = session.gains;
   const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
-  const float step = !session.has_looked ? 1 : error() <= kUnseenError ? 0 : kStepFraction;
+  const float step = leaps ? 1 : error() <= kUnseenError ? 0 : kStepFraction;
   gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
   session.has_looked = true;
+  session.has_torch = has_torch;
   session.converged = error() < kConvergedError;
 }
 

@@ -25,7 +25,7 @@ class AutoWhiteBalance final : public AwbInterface {
 
   struct Light {
     Illuminant scene;                 // for which the picture is balanced
-    bool has_torch = false;           // which the application has switched on
+    bool has_torch = false;           // with that of the torch
     std::optional<Illuminant> flash;  // with that of the scene, as a preflash has shown it
     LightFinder::Findings findings;   // where it comes from
     bool converged = false;
@@ -51,8 +51,8 @@ class AutoWhiteBalance final : public AwbInterface {
     WhiteBalanceConfig max_gains;
     WhiteBalanceConfig gains;       // as found by itself, from which it goes on
     WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
-    bool has_looked = false;        // at the scene; the first time, the gains leap
-    bool has_torch = false;         // they are for the light with it
+    bool has_torch = false;         // for whose light they are
+    bool has_looked = false;        // at the scene
     bool converged = false;
     int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
 
