@@ -9,6 +9,7 @@ namespace rezaz {
 namespace {
 
 constexpr uint32_t kLatestAnswer = 1000;  // in frames; what has none by then will never have one
+constexpr std::string_view kFlushed = "Aborted due to flush";
 
 }  // namespace
 
@@ -89,7 +90,9 @@ Status ProxyCameraContextImpl::HandleCaptureResult(uint32_t frame_number,
 Status ProxyCameraContextImpl::HandleError(uint32_t frame_number, std::string_view message) {
   const MutexLock lock(mutex_);
   ASSIGN_OR_RETURN(ProxyCaptureResult* const result, TakePending(frame_number));
-  if (result != nullptr) result->Signal(InternalErrorBuilder() << "Received error from remote HAL: " << message);
+  if (result == nullptr) return OkStatus();
+  result->Signal(flushing_ ? AbortedError(kFlushed)
+                           : InternalErrorBuilder() << "Received error from remote HAL: " << message);
   return OkStatus();
 }
 
@@ -101,11 +104,15 @@ Status ProxyCameraContextImpl::Flush() {
     LOG(INFO) << "Flushing " << pending_.size() << " pending results";
     for (const auto& [frame_number, result] : pending_) {
       flushed_.insert(frame_number);
-      result->Signal(AbortedError("Aborted due to flush"));
+      result->Signal(AbortedError(kFlushed));
     }
     pending_.clear();
+    flushing_ = true;
   }
-  return driver_->Flush(camera_id_);
+  const Status status = driver_->Flush(camera_id_);
+  const MutexLock lock(mutex_);
+  flushing_ = false;
+  return status;
 }
 
 }  // namespace rezaz

@@ -50,6 +50,7 @@ class ProxyCameraContextImpl : public ProxyCameraContext, public std::enable_sha
   Mutex mutex_;
   absl::flat_hash_map<uint32_t, ProxyCaptureResult*> pending_ ABSL_GUARDED_BY(mutex_);
   absl::flat_hash_set<uint32_t> flushed_ ABSL_GUARDED_BY(mutex_);  // frames that may still be answered
+  bool flushing_ ABSL_GUARDED_BY(mutex_) = false;  // the other camera, which also ends frames that have come since
 };
 
 }  // namespace rezaz

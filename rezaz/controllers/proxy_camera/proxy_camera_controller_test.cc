@@ -72,9 +72,11 @@ TEST_F(ProxyCameraTest, AFlushEndsTheWaitAndItsLateAnswerIsNoFault) {
       while (remote_.num_pending_requests() == 0 && !answered) std::this_thread::yield();
       EXPECT_OK(context->Flush());
     });
-    const auto result = context->AllocateImage(kPatience, settings_);
-    answered = true;
-    if (!result.ok()) EXPECT_THAT(result, StatusIs(StatusCode::kAborted, HasSubstr("Aborted due to flush")));
+    for (int frame = 0; frame < 3; ++frame) {  // some come while the other camera is still flushing
+      const auto result = context->AllocateImage(kPatience, settings_);
+      answered = true;
+      if (!result.ok()) EXPECT_THAT(result, StatusIs(StatusCode::kAborted, HasSubstr("Aborted due to flush")));
+    }
   }
   platform::DrainBinderThread();
   EXPECT_EQ(log.text(), "");

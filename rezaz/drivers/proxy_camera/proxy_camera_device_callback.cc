@@ -35,7 +35,8 @@ std::string ToString(const ErrorMsg& error) {
 
 std::shared_ptr<ProxyCameraContext> ProxyCameraDeviceCallback::GetContext() const {
   auto context = context_.lock();
-  if (context == nullptr) LOG_EVERY_N_SEC(WARNING, 1) << "ProxyCameraContext has already been destructed";
+  // As at each close with frames under way.
+  if (context == nullptr) LOG_EVERY_N_SEC(INFO, 1) << "ProxyCameraContext has already been destructed";
   return context;
 }
 

@@ -110,5 +110,13 @@ TEST(Z3aaDmaBufferTest, AWindowInsideAnotherSeesItsBytesAndAddress) {
   EXPECT_TRUE(Z3aaDmaBuffer().GetData().empty());
 }
 
+TEST(Z3aaDmaBufferTest, NobodyWaitsForAWindowThatIsGone) {
+  std::optional<StatsMemory> memory(128);
+  const std::shared_ptr<Buffer> buffer = memory->window()->buffer();
+  EXPECT_FALSE(buffer->IsSignaled());
+  memory.reset();
+  EXPECT_TRUE(buffer->IsSignaled());
+}
+
 }  // namespace
 }  // namespace rezaz

@@ -19,6 +19,10 @@ Z3aaDmaBuffer::Z3aaDmaBuffer(const Z3aaDmaBuffer& other, int32_t offset_in_bytes
   CHECK_LE(offset_in_bytes + buffer_size, other.size_);
 }
 
+Z3aaDmaBuffer::~Z3aaDmaBuffer() {
+  if (buffer_ != nullptr && !buffer_->IsSignaled()) Signal(CancelledError("The buffer's frame was given up"));
+}
+
 std::span<const uint8_t> Z3aaDmaBuffer::GetData() const {
   // Mapping invalidates by itself.
   if (data_ != nullptr) {

@@ -23,6 +23,8 @@ class Z3aaDmaBuffer {
   Z3aaDmaBuffer(std::shared_ptr<Buffer> in_buffer, uint64_t device_address, int32_t buffer_size,
                 int32_t offset_in_bytes);
   Z3aaDmaBuffer(const Z3aaDmaBuffer& other, int32_t offset_in_bytes, int32_t buffer_size);
+  // Nobody is left waiting for a buffer whose frame was not programmed in the end.
+  ~Z3aaDmaBuffer();
 
   const std::shared_ptr<Buffer>& buffer() const { return buffer_; }
   int32_t Size() const { return size_; }
