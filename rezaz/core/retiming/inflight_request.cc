@@ -80,7 +80,7 @@ void InflightRequest::DecideFinalMetadata(std::deque<MetadataResponse>& out) {
   if (flushed_ || shutter_.HasFailed() || early_.HasFailed()) metadata = nullptr;
   if (metadata != nullptr && !request_.requested_output_streams().empty() &&
       metadata->GetEntryData<int64_t>(ANDROID_SENSOR_TIMESTAMP).empty()) {
-    LOG(WARNING) << "No timestamp found in metadata, dropping";
+    LOG(INFO) << "No timestamp found in metadata, dropping";  // the sensor may have stopped before its frame
     metadata = nullptr;
   }
   metadata_sizes.final_metadata = SizeOf(metadata);
@@ -123,7 +123,8 @@ bool InflightRequest::HadError() const { return AnyMetadataState(HasFailed) || A
 
 ResponseError InflightRequest::GetErrorType(const absl::flat_hash_set<int32_t>& tolerated_streams) const {
   if (!HadError()) return ResponseError::kNone;
-  if (flushed_) return ResponseError::kFlushed;
+  // Nobody awaits a picture of a sensor that is sent to rest.
+  if (flushed_ || requested_power_mode == PowerMode::kStandby) return ResponseError::kFlushed;
   if (request_.requested_output_streams().empty()) return ResponseError::kNone;
   for (const ResponseState* state : {&final_, &early_, &shutter_}) {
     if (state->HasFailed()) return state->error;

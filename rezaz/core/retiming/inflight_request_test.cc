@@ -97,6 +97,8 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
     InflightRequest request(RequestPayload(param), 0, has_early_metadata, {kYuvStream, kToleratedStream});
     EXPECT_EQ(Play(request, arrivals, has_early_metadata), sent);
     EXPECT_EQ(request.GetErrorType({kToleratedStream}), error);
+    request.requested_power_mode = PowerMode::kStandby;
+    EXPECT_EQ(request.GetErrorType({}), request.HadError() ? kFlushed : kNone) << "in standby";
   }
 }
 

@@ -323,8 +323,8 @@ bool RetimingNode::IsWithinLimits(const QueuedRequest& queued) {
     });
     if (count == 0) continue;
     if (count + inflight_.GetImageCount(stream_id) > session_context_->GetStreamInflightLimit(stream_id)) {
-      LOG_EVERY_N_SEC(WARNING, 1) << "Too many inflight requests on stream " << stream_id
-                                  << " is blocking request injection.";
+      LOG_EVERY_N_SEC(INFO, 1) << "Too many inflight requests on stream " << stream_id
+                               << " is blocking request injection.";
       return false;
     }
   }

@@ -108,9 +108,9 @@ Status Z3aaFrameSynchronizer::AlignWithTarget(std::optional<int64_t> target_fram
 
   for (int64_t skipped = next; skipped < frame; ++skipped)
     logger_->LogSubmission(skipped, SubmissionStatus::kSkipped, "Skipped by Real-time Device Sync");
-  if (frame - next > kManyFrames) {
-    LOG(WARNING) << fmt::format("[{}] Z3AA driver is being asked to drop a large number of frames({})", name_,
-                                frame - next);
+  if (frame - next > kManyFrames) {  // as after a pause between requests
+    LOG(INFO) << fmt::format("[{}] Z3AA driver is being asked to drop a large number of frames({})", name_,
+                             frame - next);
   }
   // Every frame that is not programmed has a start of its own, also between batches.
   const int64_t trigger_count = std::max(state_.last_sw_sof_event_count, state_.next_trigger_count) + frame - next;
