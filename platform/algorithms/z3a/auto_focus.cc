@@ -18,8 +18,10 @@ namespace {
 constexpr double kSceneChange = 0.2;  // a quarter of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
 
-// A frame that got so many times more than exposure has chosen since is too bright to show all detail.
-constexpr double kOverexposed = 1.4;
+// A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
+// sensor that has not followed for so many frames cannot.
+constexpr double kOverexposed = 1.1;
+constexpr int kLongestWait = 15;
 
 // A frame whose subject is much brighter than usual may be too bright to show detail. After some ten frames, when the
 // exposure has followed it, the light is the usual one.
@@ -46,6 +48,7 @@ constexpr size_t kTelemetryLists = 30;
 struct Sight {
   double contrast;  // relative to the brightness, so that light and exposure do not pass for focus
   double light;     // the brightness per unit of exposure
+  bool is_overexposed;
 };
 
 // Of the newest frame, at the subject.
@@ -68,11 +71,11 @@ std::optional<Sight> MeasureSight(const AfInput& input) {
   if (brightness == 0) return std::nullopt;
   const rezaz_api::SensorPerFrameProperties* sensor = frame->sensor_properties.get();
   const double exposure = sensor != nullptr ? sensor->GetTotalExposureMs() : 0;
-  if (const ExposureConfig* next = frame->ae_exposure_config.get();
-      next != nullptr && exposure > kOverexposed * next->exposure_time_ns / 1e6 * next->total_gain) {
-    return std::nullopt;
-  }
-  return Sight{contrast / brightness, exposure > 0 ? brightness / exposure : brightness};
+  const ExposureConfig* next = frame->ae_exposure_config.get();
+  return Sight{
+      .contrast = contrast / brightness,
+      .light = exposure > 0 ? brightness / exposure : brightness,
+      .is_overexposed = next != nullptr && exposure > kOverexposed * next->exposure_time_ns / 1e6 * next->total_gain};
 }
 
 // In the actuator's codes; above 0 the lens is focused too close. Of the newest frame, at the subject.
@@ -283,7 +286,7 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.finding.reset();
   if (!focus.finding || focus.finding->frames_changed > 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true, .phase_error = 0};
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true};
 }
 
 // In lens positions, near enough.
@@ -300,13 +303,17 @@ void AutoFocus::Measure(const AfInput& input) {
   if (search && ++search->frames > kLongestSearch) return GiveUp();
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
-  if (!GoWherePhaseSays(input) && contrast) Climb(input, *contrast);
+  if (GoWherePhaseSays(input)) return;
+  if (search->climb.done()) return FinishSearch();
+  if (contrast) Climb(*contrast);
 }
 
-// None while the subject is much brighter than usual, until the exposure has followed the light.
+// None while the subject is much brighter than usual, or the frame than it should be, until the exposure has followed.
 std::optional<double> AutoFocus::MeasureContrast(const AfInput& input) {
   const std::optional<Sight> sight = MeasureSight(input);
   if (!sight || session_->frames_since_touch < session_->settling_frames) return std::nullopt;
+  session_->frames_overexposed = sight->is_overexposed ? session_->frames_overexposed + 1 : 0;
+  if (0 < session_->frames_overexposed && session_->frames_overexposed < kLongestWait) return std::nullopt;
   double& usual_light = session_->usual_light;
   if (usual_light == 0) usual_light = sight->light;
   const bool is_too_bright = sight->light > kTooBright * usual_light;
@@ -330,42 +337,49 @@ std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
   return defocus ? std::optional(session_->position + *defocus / session_->codes_of_travel) : std::nullopt;
 }
 
+// To half a step. Heat and wear can put phase detection off by as much everywhere.
+bool AutoFocus::IsWherePhaseSays(float subject) const {
+  const float error = std::clamp(subject, 0.0F, 1.0F) - session_->position;
+  return std::min(std::abs(error), std::abs(error - session_->phase_error)) < TravelOf(kPhaseError);
+}
+
 // True while phase detection leads. Then the contrast decides, within phase detection's error, or anywhere while that
-// is not sure or has led nowhere.
+// is not sure or has led nowhere. In the end both must agree, or be as far apart as the last time.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   Search& search = *session.search;
+  const bool is_done = search.climb.done();
   if (search.jumps_left == 0) return false;
-  if (!IsPhaseFresh()) return !search.agrees_with_phase;
+  if (!IsPhaseFresh()) return is_done || !search.agrees_with_phase;
   const std::optional<float> subject = FindSubjectByPhase(input);
-  if (!subject) return false;
+  if (!subject) {
+    // What phase detection had seen is gone, so the subject may be anywhere.
+    if (is_done && !search.climb.found_peak()) search.climb = ClimbFrom(session.position, /*is_near=*/false);
+    search.agrees_with_phase = search.agrees_with_phase && !is_done;
+    return false;
+  }
   const float target = std::clamp(*subject, 0.0F, 1.0F);
-  const bool is_near = std::abs(target - session.position) < TravelOf(kLastJump);
-  if (is_near && search.agrees_with_phase) return false;
-  const bool moves = target != session.position;
+  const float error = target - session.position;
+  const bool is_near = std::abs(error) < TravelOf(kLastJump);
+  if (is_done ? IsWherePhaseSays(*subject) : is_near && search.agrees_with_phase) return false;
+  if (is_done) session.phase_error = error;
   search.agrees_with_phase = is_near;
   search.is_too_near = *subject < -TravelOf(kPhaseError);
-  if (moves) --search.jumps_left;
+  if (error != 0) --search.jumps_left;
   search.climb = ClimbFrom(target, is_near);
   MoveLens(target);
-  return moves;
+  return error != 0;
 }
 
 ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
   return ContrastSearch(position, is_near ? TravelOf(kPhaseError) : 1);
 }
 
-void AutoFocus::Climb(const AfInput& input, double contrast) {
-  Search& search = *session_->search;
-  ContrastSearch& climb = search.climb;
-  climb.Advance(contrast);
-  // What phase detection had seen is gone, so the subject may be anywhere.
-  if (climb.done() && !climb.found_peak() && search.agrees_with_phase && !FindSubjectByPhase(input)) {
-    search.agrees_with_phase = false;
-    climb = ClimbFrom(session_->position, /*is_near=*/false);
-  }
-  MoveLens(climb.position());
-  if (climb.done()) FinishSearch();
+void AutoFocus::Climb(double contrast) {
+  const Search& search = *session_->search;
+  session_->search->climb.Advance(contrast);
+  MoveLens(search.climb.position());
+  if (search.climb.done() && (!search.agrees_with_phase || search.jumps_left == 0)) FinishSearch();
 }
 
 // The subject keeps changing, so that nothing is known of it. The continuous modes search again.
@@ -405,10 +419,8 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const std::optional<float> subject =
       finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
   if (!contrast && !subject) return;  // the next frame may tell
-  const float phase_error = subject ? std::clamp(*subject, 0.0F, 1.0F) - session_->position : 0;
-  if (subject && !finding.phase_error) finding.phase_error = phase_error;
   const bool differs = (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
-                       (subject && std::abs(phase_error - *finding.phase_error) > TravelOf(kPhaseError));
+                       (subject && !IsWherePhaseSays(*subject));
   finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
   if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
 }

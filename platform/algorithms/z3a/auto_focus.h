@@ -15,7 +15,8 @@
 namespace rezaz::z3a {
 
 // The focus of one camera, on the touched point or the middle of the image:
-// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first.
+// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first. It
+//   rests elsewhere only where phase detection is off by as much as after the search before, as one that has aged is.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
 // - Every search ends, at the latest after 90 frames.
@@ -32,8 +33,7 @@ class AutoFocus final : public AfInterface {
     bool is_sharp = false;
     bool trusts_phase = false;       // it has not led astray
     std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
-    std::optional<float> phase_error;  // by how much phase detection is off where the search ended, as lens positions
-    int frames_changed = 0;            // for which the scene has looked different
+    int frames_changed = 0;          // for which the scene has looked different
   };
 
   // What a lens that takes over keeps.
@@ -77,6 +77,8 @@ class AutoFocus final : public AfInterface {
     PointF subject;  // the middle of the measured grid
     int frames_since_touch = 0;
     double usual_light = 0;  // the subject's brightness per unit of exposure; 0: not known
+    int frames_overexposed = 0;
+    float phase_error = 0;  // of phase detection where the last search ended, in lens positions
 
     std::optional<Finding> finding;  // none: where the subject is must be searched for
     std::optional<Search> search;    // only while the state is a scan
@@ -102,9 +104,10 @@ class AutoFocus final : public AfInterface {
   int CountJumps(const AfInput& input) const;
   bool IsPhaseFresh() const;
   std::optional<float> FindSubjectByPhase(const AfInput& input) const;
+  bool IsWherePhaseSays(float subject) const;
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
-  void Climb(const AfInput& input, double contrast);
+  void Climb(double contrast);
   void GiveUp();
   void FinishSearch();
   void FinishScan();

@@ -35,7 +35,7 @@ class Camera {
     characteristics_.lens_infos = {{.focal_length = 4}};
     characteristics_.lens.info.minimum_focus_distance = closest_diopters;
     mode_.output.image.size = {4000, 3000};
-    AfConfigData config = {.camera_characteristics = &characteristics_, .sensor_mode = &mode_};
+    AfConfigData config = {.pipeline_delay = 2, .camera_characteristics = &characteristics_, .sensor_mode = &mode_};
     config.calibration.emplace().macro_select_dac = kTravel;
     EXPECT_TRUE(focus_.ConfigureForSession(config, {}).ok());
   }
@@ -46,11 +46,12 @@ class Camera {
     auto frame = std::make_shared<AfSynchronizedInput>();
     frame->cdaf_roi_stats = std::make_shared<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>>(
         ExposureSetBase<std::shared_ptr<rezaz_api::CdafCommonStatistics>>(
-            rezaz_api::ExposureMode::kSingleExposure, {std::make_shared<Contrast>(detail / (1 + std::abs(error)))}));
+            rezaz_api::ExposureMode::kSingleExposure,
+            {std::make_shared<Contrast>(detail * (0.2 + 1 / (1 + 2 * error * error)))}));
     frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
     frame->sensor_properties->exposure_time = Milliseconds(10);
     frame->ae_exposure_config =
-        std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = is_overexposed ? 5'000'000 : 10'000'000});
+        std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = std::lround(1e7 / overexposure)});
     const rezaz_api::PdafDefocusValue phase = {
         .defocus = std::round(error + phase_error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
         .confidence = is_phase_sure ? 1.0F : 0.0F};
@@ -87,7 +88,7 @@ class Camera {
   float detail = 1;
   float phase_error = 0;  // dioptres
   bool is_phase_sure = true;
-  bool is_overexposed = false;
+  double overexposure = 1;
 
  private:
   static constexpr int kTravel = 1000;  // codes
@@ -135,9 +136,33 @@ TEST_F(AutoFocusTest, PhaseDetectionThatIsAlwaysALittleOffStartsNoSearchInAScene
 
 TEST_F(AutoFocusTest, FramesThatExposureHasFoundTooBrightDoNotShowAnotherSubject) {
   wide_.CountScanFrames(60);
-  wide_.is_overexposed = true;
+  wide_.overexposure = 1.2;
   wide_.detail = 0.1F;
-  EXPECT_EQ(wide_.CountScanFrames(20), 0);
+  EXPECT_EQ(wide_.CountScanFrames(10), 0);
+}
+
+TEST_F(AutoFocusTest, FocusesAlsoWhereTheSensorNeverGetsAsDarkAsExposureWants) {
+  wide_.overexposure = 2;
+  for (const bool is_phase_sure : {true, false}) {
+    SCOPED_TRACE(is_phase_sure);
+    wide_.is_phase_sure = is_phase_sure;
+    wide_.subject_diopters += 3;
+    EXPECT_LT(wide_.CountScanFrames(100), 60);
+    EXPECT_NEAR(wide_.diopters(), wide_.subject_diopters, 0.3);
+  }
+}
+
+TEST_F(AutoFocusTest, NeverRestsWherePhaseDetectionSeesNothingWhateverMovesDuringTheSearch) {
+  for (const float subject : {0.0F, 4.0F, 8.0F}) {
+    for (int frames = 1; frames < 30; ++frames) {
+      SCOPED_TRACE(testing::Message() << "to " << subject << " after " << frames << " frames");
+      Camera camera(3, 10, lead_lens_);
+      camera.CountScanFrames(frames);
+      camera.subject_diopters = subject;
+      camera.CountScanFrames(100);
+      EXPECT_NEAR(camera.diopters(), subject, 0.3);
+    }
+  }
 }
 
 TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNotInFocus) {
