@@ -337,22 +337,23 @@ TEST(FlashTest, ThePreviewIsAsBeforeBetweenThePreflashAndThePictureAndAfterIt) {
   }
 }
 
+void ExpectGrey(const Photo& photo) {
+  const Patch wall = MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2});
+  EXPECT_NEAR(wall.red / wall.green, 1, 0.04) << photo.number;
+  EXPECT_NEAR(wall.blue / wall.green, 1, 0.04) << photo.number;
+}
+
 TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {
   constexpr int kPeriod = 10, kDelay = 3;
   LoadedDevice bench(kBench, GreyWall("10", {"vendor.camera.sim.color_temperature=2850"}));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
-  const auto expect_grey = [](const Photo& photo) {
-    const Patch wall = MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2});
-    EXPECT_NEAR(wall.red / wall.green, 1, 0.04) << photo.number;
-    EXPECT_NEAR(wall.blue / wall.green, 1, 0.04) << photo.number;
-  };
   session->Set({kAutoFlash});
   ASSERT_TRUE(session->Settle());
-  expect_grey(session->Take());
-  for (const Photo& photo : session->TakeSeries(20, kTrigger)) expect_grey(photo);
-  expect_grey(TakeStill(*session));
+  ExpectGrey(session->Take());
+  for (const Photo& photo : session->TakeSeries(20, kTrigger)) ExpectGrey(photo);
+  ExpectGrey(TakeStill(*session));
   ASSERT_TRUE(session->SkipUntil([](const Photo& photo) { return FlashState(photo) == ANDROID_FLASH_STATE_READY; }));
-  for (const Photo& photo : session->TakeSeries(20)) expect_grey(photo);
+  for (const Photo& photo : session->TakeSeries(20)) ExpectGrey(photo);
 
   session->Set({"android.control.aeMode=1"});
   const std::vector<Photo> photos = session->TakeSeries(3 * kPeriod, [](int index, hal::CaptureRequest& request) {
@@ -362,9 +363,17 @@ TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {
   });
   for (int index = 0; const Photo& photo : photos) {
     const bool is_dark = kPeriod <= index && index < kPeriod + kDelay;  // until exposure has seen that the torch is off
-    if (!is_dark) expect_grey(photo);
+    if (!is_dark) ExpectGrey(photo);
     ++index;
   }
+}
+
+TEST(FlashTest, SoHasOneThatTheApplicationExposesAndLightsByItself) {
+  LoadedDevice bench(kBench, GreyWall("10", {"vendor.camera.sim.color_temperature=2850"}));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->SetExposure(20'000'000, 100);
+  session->Skip(5);
+  ExpectGrey(session->Take(With(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_SINGLE)));
 }
 
 // Nor does a preflash for which no picture follows make it dark, whether it is cancelled or its session ends.

@@ -118,13 +118,12 @@ uint8_t ChooseOisAngleLimit(const ExposureConfig& exposure) {
   return time_ms < 10 ? 2 : time_ms < 20 ? 1 : 0;
 }
 
-// The APEX brightness value of a scene that needs this total exposure.
-float BrightnessValue(double total_ms, double aperture) {
-  constexpr double kIsoOfSpeedValueZero = 3.125;
-  return std::log2(aperture * aperture / (total_ms / 1000) * kIsoOfSpeedValueZero / AutoExposure::kBaseIso);
-}
-
 }  // namespace
+
+float AutoExposure::BrightnessValue(double total_ms, double aperture) {
+  constexpr double kIsoOfSpeedValueZero = 3.125;
+  return std::log2(aperture * aperture / (total_ms / 1000) * kIsoOfSpeedValueZero / kBaseIso);
+}
 
 struct AutoExposure::Request {
   uint8_t mode;
@@ -407,7 +406,9 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
 double AutoExposure::FindLedShare() const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
-  const double usual_total = scene.usual.total;
+  // An exposure that the application chooses does not tell how bright the scene is.
+  const double usual_total =
+      shot.is_manual ? session_->brightness_total.value_or(scene.usual.total) : scene.usual.total;
   if (shot.led == Led::kOff) return std::max(1 - usual_total / scene.total_without_torch.value_or(usual_total), 0.0);
   const double led_light = shot.milliamps / scene.lit.milliamps * std::max(usual_total / scene.lit.total - 1, 0.0);
   return led_light / (1 + led_light);
