@@ -33,6 +33,9 @@ class AutoExposure final : public AeInterface {
   static constexpr int32_t kCompensationStepsPerStop = 6;
   static constexpr int32_t kMaxCompensation = 12;  // steps, either way
 
+  // The APEX brightness value of a scene that needs this total exposure.
+  static float BrightnessValue(double total_ms, double aperture);
+
   // What the scene needs by the light of the LED. Until a frame has told, as for a subject near by, which gets 400 lux:
   // the preview begins dark rather than white, and a dark frame tells at once by how much.
   struct LitExposure {

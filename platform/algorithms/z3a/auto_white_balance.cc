@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "platform/algorithms/z3a/auto_exposure.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
@@ -110,6 +111,13 @@ const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
   return newest;
 }
 
+// The APEX brightness of scenes that the frame's exposure suits.
+float FindExposedBrightness(const AwbSynchronizedInput* frame, float aperture) {
+  const double total_ms =
+      frame != nullptr && frame->sensor_properties != nullptr ? frame->sensor_properties->GetTotalExposureMs() : 0;
+  return total_ms > 0 ? AutoExposure::BrightnessValue(total_ms, aperture) : 0;
+}
+
 // How bright the scene is, whatever the frame's exposure. Nothing when that is unknown.
 std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, const AwbSynchronizedInput* frame) {
   if (frame == nullptr || frame->sensor_properties == nullptr) return std::nullopt;
@@ -157,6 +165,10 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
                      .min_gains = limited ? *config.min_gains : kLowestGains,
                      .max_gains = limited ? *config.max_gains : kHighestGains};
   session_->stats_config.grid->dark_threshold = kDarkThreshold;
+  if (const CameraCharacteristics* camera = config.camera_characteristics;
+      camera != nullptr && !camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0) {
+    session_->aperture = camera->lens_infos[0].aperture;
+  }
   Adopt(before);
   session_->finder.StartFrom(before.findings.belief, kOtherLightThanLastTime);
   session_->last_gains = session_->gains;
@@ -213,7 +225,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
 }
 
 WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) const {
-  const auto limit = [&](float WhiteBalanceConfig::* channel) {
+  const auto limit = [&](float WhiteBalanceConfig::*channel) {
     return std::max(session_->min_gains.*channel, std::min(gains.*channel, session_->max_gains.*channel));
   };
   return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
@@ -292,8 +304,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (torch == kTorchChanged) return;
 
   session.unlit_luminance = luminance.value_or(0);
-  const float brightness = frame != nullptr && frame->brightness != nullptr ? frame->brightness->bv : 0;
-  const std::optional<Illuminant> light = session.finder.Follow(stats, brightness);
+  const std::optional<Illuminant> light = session.finder.Follow(stats, FindExposedBrightness(frame, session.aperture));
   const bool has_torch = torch == kTorchWasOn;
   const bool leaps = !session.has_looked || has_torch != session.has_torch;  // since all of the light has changed
   if (!light || (leaps && session.finder.is_waiting())) return;

@@ -13,6 +13,7 @@ struct Illuminant {
   float mired = 200;  // 1,000,000 / kelvin of the glowing body that it resembles most
   float green = 0;    // logarithm of how much greener it is than that, as tubes are
 
+  Illuminant operator+(const Illuminant& other) const { return {mired + other.mired, green + other.green}; }
   Illuminant operator-(const Illuminant& other) const { return {mired - other.mired, green - other.green}; }
 };
 

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/processor/widest_vectors.h"
 
 namespace rezaz::z3a {
@@ -16,7 +17,7 @@ using Belief = LightFinder::Belief;
 constexpr Illuminant kFirst = {.mired = 100, .green = -0.05F};
 constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
 
-// Each patch is compared with another this far away, too: a prime, so that no regular pattern meets itself.
+// Each landmark is compared with another this far away, too: a prime, so that no regular pattern meets itself.
 constexpr size_t kScatter = 389;
 
 template <typename Function>
@@ -194,7 +195,8 @@ void LightFinder::StartFrom(const Belief& known, float change) {
   memory_ = belief_ = known;
   memory_.doubt = std::lerp(known.doubt, 1.0F, change);
   view_.reset();
-  patches_.clear();
+  parts_.clear();
+  landmarks_.clear();
   patience_ = 0;
 }
 
@@ -202,27 +204,34 @@ void LightFinder::TakeOver(const Findings& findings) {
   memory_ = findings.memory;
   belief_ = findings.belief;
   view_ = findings.view;
-  patches_.clear();
+  parts_.clear();
+  landmarks_.clear();
   patience_ = 0;
 }
 
-std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float brightness) {
-  View view = LookAt(stats);
-  if (view.colors.empty()) return std::nullopt;
-  is_waiting_ = IsWorthWaiting(view.patches);
+std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for) {
+  View view = LookAt(stats, exposed_for);
+  const std::optional<Illuminant> change = FindChange(view.landmarks);
+  is_waiting_ = !change && IsWorthWaiting(view);
   if (is_waiting_) return belief_.light;
+  Complete(view, change);
+  Weigh(view);
+  if (view.colors.empty()) return std::nullopt;
   const Histogram colors = Count(view);
-  NoticeChange(std::move(view.patches), colors);
-  belief_ = Expect(memory_, brightness);
+  NoticeChange(view, colors, change);
+  belief_ = Expect(memory_, std::log2(view.light));
   AddEvidence(colors, belief_);
-  return belief_.light = Refine(FindMean(belief_), view);
+  belief_.light = Refine(FindMean(belief_), view);
+  parts_ = std::move(view.parts);
+  return belief_.light;
 }
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
   // Of a lamp that is known: only much that is grey, and a little off, tells more.
   constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
   constexpr float kCertainty = 3;
-  const View view = LookAt(stats);
+  View view = LookAt(stats, /*exposed_for=*/0);
+  Weigh(view);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
@@ -232,43 +241,81 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
   return FindMean(belief);
 }
 
-LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats) const {
-  constexpr uint32_t kCellsOfPatch = 4;  // in a row; fewer would be noisy in the dark
-  constexpr uint32_t kLandmarks = 5;     // every fifth patch is enough to recognise a view
+LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const {
+  constexpr uint32_t kCellsOfPart = 4;  // in a row; fewer would be noisy in the dark
+  constexpr uint32_t kLandmarks = 5;    // every fifth part is enough to recognise a view
   constexpr float kBlack = 0.003F;
-  const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
+  const uint32_t num_parts = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / kCellsOfPart;
   const float saturation = std::max(stats.saturation[0], 1);
+  const float light_of_level = std::exp2(exposed_for) / kTargetLevel;
   View view;
-  const uint32_t num_patches = num_cells / kCellsOfPatch;
-  view.patches.reserve(num_patches / kLandmarks + 1);
-  view.colors.reserve(num_patches);
-  for (uint32_t i = 0; i < num_patches; ++i) {
-    const Sums normal(stats.grid.block_a, i * kCellsOfPatch, kCellsOfPatch);
-    const Sums saturated(stats.grid.block_c, i * kCellsOfPatch, kCellsOfPatch);
-    Patch landmark;
-    const float count = normal.count + saturated.count;
-    if (normal.has_color()) {
-      const Illuminant grey_under = locus_.FindIlluminant(normal.GreyingGains());
-      const float level = normal.green / normal.count;
-      const float brightness = std::min(level / saturation, 1.0F);
-      const float weight = brightness * brightness * brightness * normal.count / count;
-      view.colors.push_back({grey_under, weight});
-      view.weight += weight;
-      // What is left of a partly saturated patch is its darker things.
-      if (i % kLandmarks == 0)
-        landmark = {grey_under, std::log(level), level > kBlack * saturation && normal.count > 10 * saturated.count};
+  view.parts.reserve(num_parts);
+  view.landmarks.reserve(num_parts / kLandmarks + 1);
+  for (uint32_t i = 0; i < num_parts; ++i) {
+    const Sums clear(stats.grid.block_a, i * kCellsOfPart, kCellsOfPart);
+    const Sums washed_out(stats.grid.block_c, i * kCellsOfPart, kCellsOfPart);
+    const float count = std::max(clear.count + washed_out.count, 1.0F);
+    Part& part = view.parts.emplace_back();
+    if (clear.has_color()) {
+      part.clear = {locus_.FindIlluminant(clear.GreyingGains()), clear.count / count,
+                    light_of_level * clear.green / clear.count};
     }
-    if (i % kLandmarks == 0) view.patches.push_back(landmark);
-    if (saturated.count == 0) continue;
-    const float weight = saturated.count / count;
-    view.weight += weight;
-    // Red and blue still tell how warm the light is that makes it grey, and it is taken to be as grey as it can be.
-    const float ceiling = 0.98F * saturation * saturated.count;
-    if (!saturated.has_color() || (saturated.red > ceiling && saturated.blue > ceiling)) continue;
-    const Illuminant grey_under = locus_.FindIlluminant(saturated.GreyingGains());
-    view.colors.push_back({{grey_under.mired, std::max(grey_under.green, 0.0F)}, weight});
+    if (washed_out.count > 0) {
+      part.washed_out = {std::nullopt, washed_out.count / count, light_of_level * saturation};
+      part.loss = (washed_out.red + washed_out.green + washed_out.blue) / (saturation * count);
+      // Red and blue still tell how warm the light is that makes it grey, and it is taken to be as grey as it can be.
+      const float ceiling = 0.98F * saturation * washed_out.count;
+      if (washed_out.has_color() && (washed_out.red <= ceiling || washed_out.blue <= ceiling)) {
+        const Illuminant grey_under = locus_.FindIlluminant(washed_out.GreyingGains());
+        part.washed_out.grey_under = {grey_under.mired, std::max(grey_under.green, 0.0F)};
+      }
+    }
+    if (i % kLandmarks != 0) continue;
+    // What is left of a partly saturated part is its darker things.
+    const float black = light_of_level * kBlack * saturation;
+    if (part.washed_out.share > 0.1F) {
+      view.landmarks.push_back({.least_light = light_of_level * (clear.green + washed_out.green) / count});
+    } else if (part.clear.light > black) {
+      view.landmarks.push_back({*part.clear.grey_under, true, part.clear.light, part.clear.light});
+    } else {
+      view.landmarks.push_back({.most_light = black});
+    }
   }
   return view;
+}
+
+void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) {
+  constexpr float kAnotherThing = 0.5F;  // was darker than that
+  if (!change || parts_.size() != view.parts.size()) return;
+  for (size_t i = 0; i < parts_.size(); ++i) {
+    Part& part = view.parts[i];
+    if (parts_[i].loss >= part.loss || parts_[i].light() < kAnotherThing * part.light()) continue;
+    part = parts_[i];
+    if (IsUnseen(*change)) continue;
+    for (Pixels* pixels : {&part.clear, &part.washed_out}) {
+      if (pixels->grey_under) pixels->grey_under = *pixels->grey_under + *change;
+    }
+  }
+}
+
+// Bright things count most, compared with the others, so that it does not matter how they are exposed.
+void LightFinder::Weigh(View& view) {
+  constexpr float kWhite = 5;  // times the mean
+  for (const Part& part : view.parts) view.light += part.light();
+  view.light /= view.parts.size();
+  const float of_white = 1 / (kWhite * view.light);
+  view.colors.reserve(view.parts.size());
+  const auto add = [&](const Pixels& pixels) {
+    if (pixels.share == 0) return;
+    const float brightness = std::min(pixels.light * of_white, 1.0F);
+    const float weight = brightness * brightness * brightness * pixels.share;
+    view.weight += weight;
+    if (pixels.grey_under) view.colors.push_back({*pixels.grey_under, weight});
+  };
+  for (const Part& part : view.parts) {
+    add(part.clear);
+    add(part.washed_out);
+  }
 }
 
 LightFinder::Histogram LightFinder::Count(const View& view) {
@@ -338,85 +385,98 @@ Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const 
   return {sums.mired / sum, sums.green / sum};
 }
 
-bool LightFinder::IsWorthWaiting(const std::vector<Patch>& patches) {
-  constexpr float kEnough = 0.6F;  // of all patches
+bool LightFinder::IsWorthWaiting(const View& view) {
+  constexpr float kEnough = 0.6F;  // of all landmarks
   constexpr int kLongestAdjustment = 30;
-  const ptrdiff_t clear_patches = std::ranges::count(patches, true, &Patch::is_valid);
-  if (clear_patches < clear_patches_) {
-    if (const std::optional<Illuminant> change = FindChange(patches); change && IsUnseen(*change)) return true;
-  }
-  if (clear_patches >= kEnough * patches.size()) {
+  if (std::ranges::count(view.landmarks, true, &Landmark::is_clear) >= kEnough * view.landmarks.size()) {
     patience_ = kLongestAdjustment;
-  } else if (patience_ > 0 && --patience_ > 0) {
-    return true;
+    return false;
   }
-  clear_patches_ = clear_patches;
-  return false;
+  return patience_ > 0 && --patience_ > 0;
 }
 
-bool LightFinder::Patch::HasColorOf(const Patch& other, const Illuminant& change) const {
+bool LightFinder::Landmark::HasColorOf(const Landmark& other, const Illuminant& change) const {
   return std::abs(grey_under.mired - other.grey_under.mired - change.mired) < kStep.mired &&
          std::abs(grey_under.green - other.grey_under.green - change.green) < kStep.green;
 }
 
-bool LightFinder::Patch::IsLike(const Patch& other, const Illuminant& change, float brighter) const {
-  constexpr float kSameLevel = 0.1F;
-  return std::abs(log_level - other.log_level - brighter) < kSameLevel && HasColorOf(other, change);
+bool LightFinder::Landmark::MayHaveLightOf(const Landmark& other, float brighter) const {
+  constexpr float kSameLight = 1.1F;
+  return least_light < kSameLight * brighter * other.most_light &&
+         kSameLight * most_light > brighter * other.least_light;
 }
 
-float LightFinder::FindVariety(const std::vector<Patch>& patches) {
+bool LightFinder::Landmark::IsLike(const Landmark& other, const Illuminant& change, float brighter) const {
+  return MayHaveLightOf(other, brighter) && HasColorOf(other, change);
+}
+
+float LightFinder::FindVariety(const std::vector<Landmark>& landmarks) {
   size_t count = 0;
   size_t unlike = 0;
-  for (size_t i = 0; i < patches.size(); ++i) {
-    const Patch& another = patches[i * kScatter % patches.size()];
-    if (!patches[i].is_valid || !another.is_valid) continue;
+  for (size_t i = 0; i < landmarks.size(); ++i) {
+    const Landmark& another = landmarks[i * kScatter % landmarks.size()];
+    if (!landmarks[i].is_clear || !another.is_clear) continue;
     ++count;
-    unlike += !patches[i].IsLike(another, /*change=*/{0, 0}, /*brighter=*/0);
+    unlike += !landmarks[i].IsLike(another, /*change=*/{0, 0}, /*brighter=*/1);
   }
   return count == 0 ? 0 : static_cast<float>(unlike) / count;
 }
 
-std::optional<Illuminant> LightFinder::FindChange(const std::vector<Patch>& patches) const {
-  constexpr size_t kFewPatches = 20;
-  constexpr float kAlike = 0.7F;   // of all patches
-  constexpr float kPlain = 0.75F;  // of the patches that are the same
-  const size_t count = std::min(patches.size(), patches_.size());
+std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& landmarks) const {
+  constexpr size_t kFew = 20;
+  constexpr float kAlike = 0.7F;   // of all landmarks
+  constexpr float kPlain = 0.75F;  // of those that are the same
+  const size_t count = landmarks.size();
+  if (count == 0 || count != landmarks_.size()) return std::nullopt;
   std::vector<float> mireds;
   std::vector<float> greens;
-  std::vector<float> levels;
-  for (auto* values : {&mireds, &greens, &levels}) values->reserve(count);
+  std::vector<float> lights;
+  for (auto* values : {&mireds, &greens, &lights}) values->reserve(count);
   for (size_t i = 0; i < count; ++i) {
-    if (!patches[i].is_valid || !patches_[i].is_valid) continue;
-    mireds.push_back(patches[i].grey_under.mired - patches_[i].grey_under.mired);
-    greens.push_back(patches[i].grey_under.green - patches_[i].grey_under.green);
-    levels.push_back(patches[i].log_level - patches_[i].log_level);
+    if (!landmarks[i].is_clear || !landmarks_[i].is_clear) continue;
+    mireds.push_back(landmarks[i].grey_under.mired - landmarks_[i].grey_under.mired);
+    greens.push_back(landmarks[i].grey_under.green - landmarks_[i].grey_under.green);
+    lights.push_back(landmarks[i].least_light / landmarks_[i].least_light);
   }
-  if (mireds.size() < kFewPatches) return std::nullopt;
-
-  const Illuminant change = {FindMedian(mireds), FindMedian(greens)};
-  const float brighter = FindMedian(levels);
-  // Nothing is recognised of a plain wall, where each patch is also like the others.
+  // Hardly anything may be clear both times. Then the light is taken to be the same, if that can be.
+  Illuminant change = {0, 0};
+  float brighter = 1;
+  if (mireds.size() >= kFew) {
+    change = {FindMedian(mireds), FindMedian(greens)};
+    brighter = FindMedian(lights);
+  }
   size_t alike = 0;
   size_t same = 0;
   size_t same_as_another = 0;
   for (size_t i = 0; i < count; ++i) {
-    const Patch& another = patches_[i * kScatter % count];
-    if (!patches[i].is_valid || !patches_[i].is_valid) continue;
-    alike += patches[i].HasColorOf(patches_[i], change);
-    same += patches[i].IsLike(patches_[i], change, brighter);
-    same_as_another += another.is_valid && patches[i].IsLike(another, change, brighter);
+    if (!landmarks[i].is_clear || !landmarks_[i].is_clear) {
+      alike += landmarks[i].MayHaveLightOf(landmarks_[i], brighter);
+      continue;
+    }
+    const Landmark& another = landmarks_[i * kScatter % count];
+    alike += landmarks[i].HasColorOf(landmarks_[i], change);
+    same += landmarks[i].IsLike(landmarks_[i], change, brighter);
+    same_as_another += another.is_clear && landmarks[i].IsLike(another, change, brighter);
   }
-  if (alike < kAlike * mireds.size() || same_as_another > kPlain * same) return std::nullopt;
+  if (alike < kAlike * count) return std::nullopt;
+  // A plain wall where each part is also like the others may be another one.
+  if (!IsUnseen(change) && same_as_another > kPlain * same) return std::nullopt;
   return change;
 }
 
-void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colors) {
+void LightFinder::NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change) {
   constexpr Illuminant kOtherLight = {.mired = 100, .green = 0.1F};
   constexpr float kNewView = 0.3F;
-  const std::optional<Illuminant> change = FindChange(patches);
-  // Small changes are left to add up.
-  if (change && IsUnseen(*change)) return;
-  patches_ = std::move(patches);
+  if (change && IsUnseen(*change)) {  // small ones are left to add up
+    for (size_t i = 0; i < landmarks_.size(); ++i) {
+      if (!view.landmarks[i].is_clear) continue;
+      const Illuminant before = landmarks_[i].is_clear ? landmarks_[i].grey_under : view.landmarks[i].grey_under;
+      landmarks_[i] = view.landmarks[i];
+      landmarks_[i].grey_under = before;
+    }
+    return;
+  }
+  landmarks_ = view.landmarks;
   if (change) {
     // Both the light before and the one after it are usual ones, so they tell of each other.
     const float difference = std::hypot(change->mired / kOtherLight.mired, change->green / kOtherLight.green);
@@ -429,7 +489,7 @@ void LightFinder::NoticeChange(std::vector<Patch> patches, const Histogram& colo
   } else if (view_ && Difference(colors, *view_) > kNewView) {
     // A plain view may be a thing in the same room; one that is full of things may be anywhere.
     memory_ = belief_;
-    memory_.doubt = FindVariety(patches_);
+    memory_.doubt = FindVariety(landmarks_);
   } else if (view_) {
     return;
   }

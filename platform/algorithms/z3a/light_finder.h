@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -11,7 +12,8 @@ namespace rezaz::z3a {
 
 // Finds the light of a scene, for white balance, by three laws:
 // - Every colour in view is evidence: bright things are often grey, and the others more often warm or green than blue.
-//   What a view says counts once, however long it is looked at, and is remembered when the next one says little.
+//   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
+//   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
 //   changes each part of the picture in its own way.
 // - What is remembered is doubted in another view, the more, the more things that shows and the brighter or darker it
@@ -54,8 +56,9 @@ class LightFinder {
   // Goes on in the place of another lens, in the same light.
   void TakeOver(const Findings& findings);
 
-  // `brightness` is an APEX value. Nothing while all is black or saturated.
-  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float brightness);
+  // `exposed_for` is the APEX brightness of scenes that the frame's exposure suits. Nothing while all is black or
+  // saturated.
+  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for);
 
   // The last frame told nothing, since better ones are to come.
   bool is_waiting() const { return is_waiting_; }
@@ -71,49 +74,71 @@ class LightFinder {
     float weight = 0;
   };
 
-  // A part of the picture, by which it is recognised.
-  struct Patch {
-    bool HasColorOf(const Patch& other, const Illuminant& change) const;
-    bool IsLike(const Patch& other, const Illuminant& change, float brighter) const;
+  // The pixels of a part of the picture that are washed out, or the others.
+  struct Pixels {
+    std::optional<Illuminant> grey_under;
+    float share = 0;  // of the part
+    float light = 0;  // 1 where usual exposure is for brightness 0; or more, if it is washed out
+  };
+
+  struct Part {
+    float light() const { return clear.share * clear.light + washed_out.share * washed_out.light; }
+
+    Pixels clear;
+    Pixels washed_out;
+    float loss = 0;  // how much of its light was washed out
+  };
+
+  // A part by which the view is recognised.
+  struct Landmark {
+    bool HasColorOf(const Landmark& other, const Illuminant& change) const;
+    bool MayHaveLightOf(const Landmark& other, float brighter) const;
+    bool IsLike(const Landmark& other, const Illuminant& change, float brighter) const;
 
     Illuminant grey_under;
-    float log_level = 0;
-    bool is_valid = false;  // neither black nor saturated
+    bool is_clear = false;  // neither black nor saturated, so that these are the same:
+    float least_light = 0;
+    float most_light = INFINITY;
   };
 
   struct View {
+    std::vector<Part> parts;
+    std::vector<Landmark> landmarks;
     std::vector<Color> colors;
-    std::vector<Patch> patches;
     float weight = 0;  // with what is too bright to have a colour
+    float light = 0;   // the mean
   };
 
-  View LookAt(const ParsedAwbSimpleStatistics& stats) const;
+  View LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const;
+  static void Weigh(View& view);
   static Histogram Count(const View& view);
   static float Difference(const Histogram& a, const Histogram& b);
   static void AddEvidence(const Histogram& colors, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
-  // While exposure still follows the light, most of a picture may be black or saturated; soon there are better ones. If
-  // it stays so, as where something dark was touched, the same view may have told more before.
-  bool IsWorthWaiting(const std::vector<Patch>& patches);
+  // While exposure still follows the light, most of a new view may be black or saturated; soon there are better frames.
+  bool IsWorthWaiting(const View& view);
 
   // From 0 for a plain wall to 1.
-  static float FindVariety(const std::vector<Patch>& patches);
+  static float FindVariety(const std::vector<Landmark>& landmarks);
 
-  // How the light has changed since patches_; nothing when they are not recognised.
-  std::optional<Illuminant> FindChange(const std::vector<Patch>& patches) const;
+  // How the light has changed since landmarks_; nothing when they are not recognised.
+  std::optional<Illuminant> FindChange(const std::vector<Landmark>& landmarks) const;
+
+  // Fills in what was seen clearer before.
+  void Complete(View& view, const std::optional<Illuminant>& change);
 
   // Remembers what was believed until now, if the light or the view has changed.
-  void NoticeChange(std::vector<Patch> patches, const Histogram& colors);
+  void NoticeChange(const View& view, const Histogram& colors, const std::optional<Illuminant>& change);
 
   IlluminantLocus locus_;
   Belief memory_;  // these three as in Findings
   Belief belief_;
   std::optional<Histogram> view_;
-  std::vector<Patch> patches_;   // with which the next ones are compared; none before the first frame
-  ptrdiff_t clear_patches_ = 0;  // in the frame from which belief_ comes
-  int patience_ = 0;             // for how many frames a better exposed picture is waited for
-  bool is_waiting_ = false;      // for one
+  std::vector<Part> parts_;          // of what is in view, each as it was seen best
+  std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
+  int patience_ = 0;                 // for how many frames a better exposed picture is waited for
+  bool is_waiting_ = false;          // for one
 };
 
 }  // namespace rezaz::z3a

@@ -4,9 +4,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <memory>
 #include <span>
 #include <utility>
+
+#include "platform/algorithms/z3a/exposure_meter.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -42,9 +45,11 @@ class LightFinderTest : public ::testing::Test {
     constexpr float kSaturation = 30'000;
     const WhiteBalanceConfig gains = locus_.GainsUnder(light);
     *stats_ = {.num_regions = ParsedAwbSimpleStatistics::kMaxRegions, .saturation = {30'000}};
+    double sum = 0;
     for (uint32_t cell = 0; cell < stats_->num_regions; ++cell) {
       const auto& [red, green, blue] = stripes[cell % kColumns / 4 % stripes.size()];
       Rgb value = {red / gains.r, green, blue / gains.b};
+      sum += exposure * value[1] * kSaturation;
       for (float& channel : value) channel = std::min(channel * exposure * kSaturation, 32'767.0F);
       const bool is_saturated = std::ranges::max(value) > kSaturation;
       ParsedAwbSimpleStatistics::Block& block = is_saturated ? stats_->grid.block_c : stats_->grid.block_a;
@@ -53,7 +58,7 @@ class LightFinderTest : public ::testing::Test {
       block.blue[cell] = value[2] * kPixels;
       block.pixel_count[cell] = kPixels;
     }
-    return finder_.Follow(*stats_, brightness);
+    return finder_.Follow(*stats_, brightness - std::log2(sum / stats_->num_regions / kTargetLevel));
   }
 
   static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
@@ -147,6 +152,26 @@ TEST_F(LightFinderTest, AViewThatStaysWashedOutKeepsItsColors) {
   constexpr std::array kRoom = {kWhite, kWood, kWhite, kOrange, kRed};
   const std::optional<Illuminant> before = Look(kRoom, kLamp);
   for (int i = 0; i < 60; ++i) EXPECT_NEAR(Look(kRoom, kLamp, /*exposure=*/2)->mired, before->mired, 1) << i;
+}
+
+// No part of it is clear before and after.
+TEST_F(LightFinderTest, ABrightPictureInADarkFrameKeepsItsColorsWhenTheFrameIsTouched) {
+  constexpr Rgb kFrame = {0.0012F, 0.0008F, 0.0005F};
+  constexpr std::array kPicture = {kFrame, kWhite, kFrame, kRed, kFrame, kGrey, kFrame, kLawn};
+  for (const Illuminant& light : {kDaylight, kLamp}) {
+    SCOPED_TRACE(light.mired);
+    finder_ = LightFinder(locus_);
+    const std::optional<Illuminant> before = Look(kPicture, light);
+    ExpectLight(before, light);
+    for (int i = 0; i < 60; ++i) EXPECT_NEAR(Look(kPicture, light, /*exposure=*/250)->mired, before->mired, 3) << i;
+  }
+}
+
+TEST_F(LightFinderTest, ALampThatChangesWhereMuchIsWashedOutIsFollowedAtOnce) {
+  constexpr std::array kRoom = {kWhite, kWood, kWhite, kOrange, kRed};
+  Look(kRoom, kLamp);
+  for (int i = 0; i < 60; ++i) Look(kRoom, kLamp, /*exposure=*/2);
+  ExpectLight(Look(kRoom, kDaylight, /*exposure=*/2), kDaylight);
 }
 
 TEST_F(LightFinderTest, ACameraThatOpensTooBrightFindsTheLightAsItSeesMore) {
