@@ -8,6 +8,7 @@
 #include "platform/algorithms/z3a/blank_telemeter.h"
 #include "platform/algorithms/z3a/focus_stats_configs.h"
 #include "platform/algorithms/z3a/metadata_access.h"
+#include "rezaz/api/algo/data_types/ranging_results.h"
 #include "rezaz/api/algo/data_types/software_focus_value.h"
 #include "rezaz/api/memory/exposure_set.h"
 
@@ -37,6 +38,7 @@ constexpr float kStride = 0.08F;
 constexpr float kPhaseError = 0.6F;
 constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
+constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
 
 constexpr int kLongestSearch = 90;     // frames; then it ends, so that no application waits for ever
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
@@ -80,7 +82,6 @@ std::optional<Sight> MeasureSight(const AfInput& input) {
 
 // In the actuator's codes; above 0 the lens is focused too close. Of the newest frame, at the subject.
 std::optional<float> MeasureDefocus(const AfInput& input) {
-  constexpr float kConfident = 0.5F;
   if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
   const AfSynchronizedInput* const frame = input.synchronized_input.back().input.get();
   if (frame == nullptr) return std::nullopt;
@@ -92,6 +93,25 @@ std::optional<float> MeasureDefocus(const AfInput& input) {
     if (value != nullptr && value->confidence >= kConfident) return value->defocus;
   }
   return std::nullopt;
+}
+
+// In dioptres, by the laser, which also sees in the dark, but only the middle of the picture. 0 beyond its reach.
+float MeasureRange(const AfInput& input) {
+  constexpr float kMillimetersPerMeter = 1000;
+  if (input.ldaf_data == nullptr || !input.ldaf_data->multi_target.valid) return 0;
+  if (input.parsed_af != nullptr && input.parsed_af->touch_region) return 0;
+  const RangingResults::MultiTarget& grid = input.ldaf_data->multi_target;
+  std::vector<float> distances;
+  for (size_t zone = 0; zone < grid.zones.size(); ++zone) {
+    const size_t first = zone * grid.targets_per_zone;
+    if (grid.zones[zone].target_count == 0 || first >= grid.targets.size()) continue;
+    const RangingResults::MultiTarget::Target& target = grid.targets[first];
+    if (target.confidence >= kConfident && target.distance > 0) distances.push_back(target.distance);
+  }
+  if (distances.empty()) return 0;
+  const auto median = distances.begin() + std::ssize(distances) / 2;
+  std::ranges::nth_element(distances, median);
+  return kMillimetersPerMeter / *median;
 }
 
 bool IsContinuous(uint8_t mode) {
@@ -304,8 +324,8 @@ void AutoFocus::Measure(const AfInput& input) {
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
   if (GoWherePhaseSays(input)) return;
-  if (search->climb.done()) return FinishSearch();
-  if (contrast) Climb(*contrast);
+  if (search->climb.done()) return FinishSearch(input);
+  if (contrast) Climb(input, *contrast);
 }
 
 // None while the subject is much brighter than usual, or the frame than it should be, until the exposure has followed.
@@ -375,11 +395,11 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
   return ContrastSearch(position, is_near ? TravelOf(kPhaseError) : 1);
 }
 
-void AutoFocus::Climb(double contrast) {
+void AutoFocus::Climb(const AfInput& input, double contrast) {
   const Search& search = *session_->search;
   session_->search->climb.Advance(contrast);
   MoveLens(search.climb.position());
-  if (search.climb.done() && (!search.agrees_with_phase || search.jumps_left == 0)) FinishSearch();
+  if (search.climb.done() && (!search.agrees_with_phase || search.jumps_left == 0)) FinishSearch(input);
 }
 
 // The subject keeps changing, so that nothing is known of it. The continuous modes search again.
@@ -389,15 +409,21 @@ void AutoFocus::GiveUp() {
   FinishScan();
 }
 
-// Where nothing has contrast, phase detection's word is enough.
-void AutoFocus::FinishSearch() {
+// Where nothing has contrast, phase detection's word is enough, or else the laser's.
+void AutoFocus::FinishSearch(const AfInput& input) {
   Session& session = *session_;
   const Search& search = *session.search;
-  const bool is_at_its_nearest = session.position < TravelOf(kPhaseError);
+  const bool is_too_near = search.is_too_near && session.position < TravelOf(kPhaseError);
   const bool has_found = search.agrees_with_phase || search.climb.found_peak();
-  session.finding = Finding{.is_sharp = has_found && !(search.is_too_near && is_at_its_nearest),
-                            .trusts_phase = search.jumps_left > 0,
-                            .contrast = search.climb.contrast()};
+  Finding finding = {.is_sharp = has_found && !is_too_near,
+                     .trusts_phase = search.jumps_left > 0,
+                     .contrast = search.climb.contrast()};
+  if (!has_found) finding.range = MeasureRange(input);
+  if (session.lens && finding.range > 0.0F) {
+    MoveLens(session.lens->PositionOf(std::min(*finding.range, 1 / session.lens->min_focus_distance_m)));
+    finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - *finding.range) < kPhaseError;
+  }
+  session.finding = finding;
   session.search.reset();
   FinishScan();
 }
@@ -418,9 +444,10 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const double expected = finding.contrast.value_or(0);
   const std::optional<float> subject =
       finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
-  if (!contrast && !subject) return;  // the next frame may tell
+  const bool has_come = finding.range && std::abs(MeasureRange(input) - *finding.range) > kPhaseError;
+  if (!contrast && !subject && !has_come) return;  // the next frame may tell
   const bool differs = (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
-                       (subject && !IsWherePhaseSays(*subject));
+                       (subject && !IsWherePhaseSays(*subject)) || has_come;
   finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
   if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
 }

@@ -18,7 +18,8 @@ namespace rezaz::z3a {
 // - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first. It
 //   rests elsewhere only where phase detection is off by as much as after the search before, as one that has aged is.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
-//   the whole way. Where there is no contrast, the lens stays where phase detection sent it, or where it was.
+//   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
+//   ranging sensor sees something, or stays where it was.
 // - Every search ends, at the latest after 90 frames.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
@@ -33,6 +34,7 @@ class AutoFocus final : public AfInterface {
     bool is_sharp = false;
     bool trusts_phase = false;       // it has not led astray
     std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
+    std::optional<float> range;      // of the laser, in dioptres; none where the subject is seen without it
     int frames_changed = 0;          // for which the scene has looked different
   };
 
@@ -107,9 +109,9 @@ class AutoFocus final : public AfInterface {
   bool IsWherePhaseSays(float subject) const;
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
-  void Climb(double contrast);
+  void Climb(const AfInput& input, double contrast);
   void GiveUp();
-  void FinishSearch();
+  void FinishSearch(const AfInput& input);
   void FinishScan();
   void WatchScene(const AfInput& input, std::optional<double> contrast);
   void WriteLens(ResultMetadata metadata) const;

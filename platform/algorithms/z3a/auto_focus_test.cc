@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
+#include "rezaz/api/algo/data_types/ranging_results.h"
 #include "rezaz/api/camera/camera_characteristics.h"
 #include "rezaz/api/memory/exposure_set.h"
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
@@ -69,6 +70,11 @@ class Camera {
     input.processing_mode = AfProcessingMode::kEarly;
     input.stats_sources = kAfStatsCdaf | kAfStatsHwPdaf;
     input.synchronized_input = {{frame, ++frames_}};
+    input.ldaf_data = std::make_shared<RangingResults>();
+    input.ldaf_data->multi_target = {.valid = laser_diopters > 0,
+                                     .targets_per_zone = 1,
+                                     .zones = {{.target_count = 1}},
+                                     .targets = {{.distance = 1000 / laser_diopters, .confidence = 1}}};
     CameraMetadata* const results[] = {&result};
     EXPECT_TRUE(focus_.Process(input, results).ok());
     diopters_ = result.GetEntryData<float>(ANDROID_LENS_FOCUS_DISTANCE)[0];
@@ -89,6 +95,7 @@ class Camera {
   float phase_error = 0;  // dioptres
   bool is_phase_sure = true;
   double overexposure = 1;
+  float laser_diopters = 0;  // 0: it sees nothing
 
  private:
   static constexpr int kTravel = 1000;  // codes
@@ -170,6 +177,21 @@ TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNot
   EXPECT_LT(wide_.CountScanFrames(100), 40);
   EXPECT_NEAR(wide_.diopters(), 10, 0.1);
   EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+}
+
+TEST_F(AutoFocusTest, WhereNothingHasContrastTheLaserTellsTheDistance) {
+  wide_.is_phase_sure = false;
+  wide_.detail = 0;
+  for (const float seen : {0.0F, 2.0F, 8.0F, 13.0F}) {
+    SCOPED_TRACE(seen);
+    wide_.laser_diopters = seen;
+    wide_.CountScanFrames(100);
+    EXPECT_NEAR(wide_.diopters(), std::min(seen, 10.0F), 0.1);
+    EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), seen == 2 || seen == 8
+                                                                ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED
+                                                                : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+    wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
+  }
 }
 
 TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
