@@ -156,11 +156,13 @@ TEST(FocusTest, FocusFollowsTheSubjectWithEveryLensAndNotTheLight) {
   EXPECT_NEAR(LensDiopters("sensor-bench-tele"), 2, kSharp);
 }
 
-TEST(FocusTest, ASearchEndsWhereNothingHasContrast) {
-  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0"});
+TEST(FocusTest, WhereNothingHasContrastASearchEndsWhereTheLaserSeesTheSubject) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.texture=0",
+                              "vendor.camera.sim.subject_diopters=3", "vendor.camera.debug.force_pd_node_on=false"});
   const auto session = bench.Open(kWide, {"yuv:320x240"});
   session->Set({"android.control.afMode=4"});
   ASSERT_TRUE(session->SkipUntil(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED), 60));
+  EXPECT_NEAR(LensDiopters(), 3, 0.1);
   EXPECT_THAT(session->Skip(20), Each(testing::Truly(HasState(ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED))));
 }
 
