@@ -243,7 +243,7 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
 
 LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const {
   constexpr uint32_t kCellsOfPart = 4;  // in a row; fewer would be noisy in the dark
-  constexpr uint32_t kLandmarks = 5;    // every fifth part is enough to recognise a view
+  constexpr uint32_t kLandmarks = 7;    // every seventh part is enough to recognise a view
   constexpr float kBlack = 0.003F;
   const uint32_t num_parts = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / kCellsOfPart;
   const float saturation = std::max(stats.saturation[0], 1);
@@ -300,14 +300,15 @@ void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) 
 
 // Bright things count most, compared with the others, so that it does not matter how they are exposed.
 void LightFinder::Weigh(View& view) {
-  constexpr float kWhite = 5;  // times the mean
+  constexpr float kWhite = 5;        // times the mean
+  constexpr float kNothing = 0.05F;  // counts so little that it is left out, which saves time
   for (const Part& part : view.parts) view.light += part.light();
   view.light /= view.parts.size();
   const float of_white = 1 / (kWhite * view.light);
   view.colors.reserve(view.parts.size());
   const auto add = [&](const Pixels& pixels) {
-    if (pixels.share == 0) return;
     const float brightness = std::min(pixels.light * of_white, 1.0F);
+    if (brightness < kNothing) return;
     const float weight = brightness * brightness * brightness * pixels.share;
     view.weight += weight;
     if (pixels.grey_under) view.colors.push_back({*pixels.grey_under, weight});
@@ -423,7 +424,7 @@ float LightFinder::FindVariety(const std::vector<Landmark>& landmarks) {
 }
 
 std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& landmarks) const {
-  constexpr size_t kFew = 20;
+  constexpr size_t kFew = 15;
   constexpr float kAlike = 0.7F;   // of all landmarks
   constexpr float kPlain = 0.75F;  // of those that are the same
   const size_t count = landmarks.size();
