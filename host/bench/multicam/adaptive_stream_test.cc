@@ -14,7 +14,6 @@ constexpr char kWantsAdaptiveStream[] = "0x83000057=1";
 std::string Zoom(float ratio) { return fmt::format("android.control.zoomRatio={}", ratio); }
 
 std::unique_ptr<PhotoSession> OpenAdaptive(LoadedDevice& bench) {
-  bench.warnings().TolerateLostFrames();  // when the ultra-wide joins
   auto session = bench.Open(kLogical, {"yuv:640x480,preview"}, {.settings = {kWantsAdaptiveStream}});
   session->SetExposure();
   return session;
@@ -88,6 +87,20 @@ TEST(AlwaysOnStreaming, AfterTheTeleTheUltraWideStreamsOnWhereTheProductSaysSo) 
     EXPECT_EQ(photo.Get<int32_t>(kDecision), 0) << "there is no face";
     EXPECT_EQ(photo.Get<uint8_t>(kHasSecondPicture), always_on);
   }
+}
+
+// The sensors run on between single pictures, and nobody has asked for those frames.
+TEST(AlwaysOnStreaming, APauseIsNoFault) {
+  LoadedDevice bench(kBench, {"vendor.camera.bench.always_on=true", "vendor.camera.debug.maximum_active_sensor=3"});
+  WatchedSession session(bench.camera(kLogical), bench.MakeStreams(kLogical, {"yuv:640x480,preview"}),
+                         {.settings = {kWantsAdaptiveStream}});
+  for (int i = 0; i < 36; ++i) {
+    session.Submit([&](hal::CaptureRequest& request) {
+      request.settings->Set<float>(ANDROID_CONTROL_ZOOM_RATIO, i < 12 ? 6 : 3);
+    });
+    session.WaitUntilAllEnded();
+  }
+  EXPECT_EQ(session.counts().good, 36);
 }
 
 }  // namespace

@@ -90,7 +90,6 @@ TEST_F(LogicalCamera, ZoomsAcrossItsLensesAndBack) {
 
 TEST_F(LogicalCamera, TheWidesTwinLeadsBetweenWideAndTeleWhenPicturesAreLarge) {
   const std::vector<float> zooms = {1.5, 1.8, 2.2, 2.5, 3, 4, 3, 2.2, 1.8};
-  bench_.warnings().Tolerate("asked to drop a large number of frames");  // those between the single pictures
   // After a pause the old lead's last frame is long over when the sensor switches.
   for (const auto take : {TakeAt, TakeSinglyAt}) {
     const auto session = OpenManual({"yuv:1280x960"});  // in a long one the lead would stop going back and forth
