@@ -225,7 +225,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
 }
 
 WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) const {
-  const auto limit = [&](float WhiteBalanceConfig::*channel) {
+  const auto limit = [&](float WhiteBalanceConfig::* channel) {
     return std::max(session_->min_gains.*channel, std::min(gains.*channel, session_->max_gains.*channel));
   };
   return {.r = limit(&WhiteBalanceConfig::r), .b = limit(&WhiteBalanceConfig::b)};
