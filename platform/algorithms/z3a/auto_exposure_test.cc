@@ -119,7 +119,8 @@ class Camera {
     was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
     const float flash = was_lit_ ? 0.05F : 0;
     const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
-    measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8]);
+    measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8], speck);
+    if (head) measured_->input->heads = {.count = 1, .faces = {{{.rect = *head}}}};
     if (touched) measured_->input->touch_roi = {.enabled = true, .roi = *touched};
     return frame;
   }
@@ -131,7 +132,9 @@ class Camera {
 
   Scene scene = kScenes[0];
   float light = 1;
+  float speck = 1;  // as for Measured
   std::optional<RectF> touched;
+  std::optional<RectF> head;
 
  private:
   static constexpr int kDelay = 3;  // frames, from a request to the statistics of its frame
@@ -174,14 +177,17 @@ TEST(ExposureMeterTest, AFrameWantsTheLessLightTheMoreItHad) {
 
 TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
   for (const Scene& scene : kScenes) {
-    SCOPED_TRACE(&scene - kScenes);
-    Camera camera;
-    camera.scene = scene;
-    const double usual = camera.Run(60).total;
-    for (const int32_t steps : {1, 3, 6, 9, 12, 6, 0, -6, -12, 12, 0}) {
-      camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
-      for (const int frames : {1, 20})
-        EXPECT_NEAR(std::log2(camera.Run(frames).total / usual), steps / 6.0, 0.1) << steps;
+    for (const float speck : {1, 30}) {
+      SCOPED_TRACE(testing::Message() << &scene - kScenes << ", specks " << speck);
+      Camera camera;
+      camera.scene = scene;
+      camera.speck = speck;
+      const double usual = camera.Run(60).total;
+      for (const int32_t steps : {1, 3, 6, 9, 12, 6, 0, -6, -12, 12, 0}) {
+        camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+        for (const int frames : {1, 20})
+          EXPECT_NEAR(std::log2(camera.Run(frames).total / usual), steps / 6.0, speck > 1 ? 0.2 : 0.1) << steps;
+      }
     }
   }
 }
@@ -244,6 +250,18 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
         before = after;
       }
     }
+  }
+}
+
+TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
+  for (const Scene& scene : kScenes) {
+    SCOPED_TRACE(&scene - kScenes);
+    Camera camera, opened;
+    opened.scene = camera.scene = scene;
+    for (Camera* each : {&camera, &opened}) each->Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+    camera.Run(60);
+    opened.head = camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
+    EXPECT_NEAR(std::log2(camera.Run(20).total / opened.Run(100).total), 0, 0.2);
   }
 }
 
