@@ -1,5 +1,6 @@
 #include "rezaz/controllers/proxy_camera/proxy_camera_context_impl.h"
 
+#include <limits>
 #include <utility>
 
 #include "rezaz/api/log/log.h"
@@ -91,8 +92,8 @@ Status ProxyCameraContextImpl::HandleError(uint32_t frame_number, std::string_vi
   const MutexLock lock(mutex_);
   ASSIGN_OR_RETURN(ProxyCaptureResult* const result, TakePending(frame_number));
   if (result == nullptr) return OkStatus();
-  result->Signal(flushing_ ? AbortedError(kFlushed)
-                           : InternalErrorBuilder() << "Received error from remote HAL: " << message);
+  result->Signal(frame_number < flush_end_ ? AbortedError(kFlushed)
+                                           : InternalErrorBuilder() << "Received error from remote HAL: " << message);
   return OkStatus();
 }
 
@@ -107,11 +108,11 @@ Status ProxyCameraContextImpl::Flush() {
       result->Signal(AbortedError(kFlushed));
     }
     pending_.clear();
-    flushing_ = true;
+    flush_end_ = std::numeric_limits<uint32_t>::max();
   }
   const Status status = driver_->Flush(camera_id_);
   const MutexLock lock(mutex_);
-  flushing_ = false;
+  flush_end_ = next_frame_number_;
   return status;
 }
 

@@ -50,7 +50,8 @@ class ProxyCameraContextImpl : public ProxyCameraContext, public std::enable_sha
   Mutex mutex_;
   absl::flat_hash_map<uint32_t, ProxyCaptureResult*> pending_ ABSL_GUARDED_BY(mutex_);
   absl::flat_hash_set<uint32_t> flushed_ ABSL_GUARDED_BY(mutex_);  // frames that may still be answered
-  bool flushing_ ABSL_GUARDED_BY(mutex_) = false;  // the other camera, which also ends frames that have come since
+  // A flush of the other camera also ends frames that come meanwhile, and may say so later: all before this one.
+  uint32_t flush_end_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace rezaz
