@@ -15,10 +15,14 @@ class MiscountDetector {
   // little blanking.
   bool IsMiscount(const FrameEvent& start, const FrameEvent& end) {
     const int64_t difference = end.counter - start.counter;
-    const Duration span = Nanoseconds(end.timestamp_ns - start.timestamp_ns);
-    const bool is_miscount = difference > 0 || difference < -1 || (difference == -1 && span > Milliseconds(1));
+    const bool is_miscount = difference > 0 || difference < -1 || (difference == -1 && !HasOvertaken(start, end));
     frames_ = is_miscount ? frames_ + 1 : 0;
     return is_miscount;
+  }
+
+  // Whether the start is that of the next frame.
+  static bool HasOvertaken(const FrameEvent& start, const FrameEvent& end) {
+    return Nanoseconds(end.timestamp_ns - start.timestamp_ns) <= Milliseconds(1);
   }
 
   int32_t frames() const { return frames_; }  // that were miscounted in a row

@@ -85,14 +85,17 @@ bool CsiFrameTracker::AreStartsMiscounted(bool is_miscount) {
   // handled late, it has passed for that of a frame whose end was lost.
   if (last_start_.counter > *frames) return true;
   if (!is_miscount) return false;
-  // There is an end too few, or one that was lost has come after all.
-  if (last_end_.counter < last_start_.counter || last_start_.counter == *frames) {
-    lost_ends_ += last_start_.counter - last_end_.counter;
-    last_end_.counter = last_start_.counter;
-    miscounts_.Reset();
-    return false;
-  }
-  return miscounts_.IsLasting();  // a start can also be a little late
+  // A frame has begun whose start has not come. That is lost, unless it is only late: then the next end agrees.
+  const bool is_behind = last_end_.counter < last_start_.counter;
+  if (!is_behind && last_start_.counter < *frames) return miscounts_.IsLasting();
+  // The same holds for an end that has not come. Counted too early, it would pass for that of the frame that has begun.
+  if (is_behind && !miscounts_.IsLasting()) return false;
+  // An end was lost, or one that was has come after all.
+  const int64_t ended = last_start_.counter - (MiscountDetector::HasOvertaken(last_start_, last_end_) ? 1 : 0);
+  lost_ends_ += ended - last_end_.counter;
+  last_end_.counter = ended;
+  miscounts_.Reset();
+  return false;
 }
 
 int64_t CsiFrameTracker::GetSofCount() const {

@@ -196,7 +196,7 @@ Status CsiWdmaDriver::HandleFrameStart(int32_t channel, std::optional<int64_t> l
     Complete(OkStatus(), [&](CsiDmaBatch& batch) {
       if (batch.channel != channel || *link_frame < batch.target_frame + batch.size()) return false;
       const PerfTrace trace(0, "CsiWdmaDriver-obsoleted-frame-detected");
-      is_end_missing = !batch.took_earlier_end;
+      is_end_missing = true;
       return true;
     });
   }

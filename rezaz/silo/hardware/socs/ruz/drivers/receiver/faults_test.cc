@@ -222,6 +222,38 @@ TEST(LostBufferTest, EndsThatAllComeBehindTheNextStartHandOutNoPictureThatIsBein
   EXPECT_OK(Outcome(*batches[3].raw.images[0]));
 }
 
+// The link's end may be late as well: once and by much, or always and by little, when there is little blanking.
+TEST(LostBufferTest, NorDoEndsThatComeTogetherWithALateOneOfTheLink) {
+  constexpr uint32_t kCsisDma0End = 0x4C8;
+  constexpr uint32_t kEnds[] = {imaging_driver::CsiModel::FrameEndCode(0), kCsisDma0End};
+  for (const bool is_always : {false, true}) {
+    ReceiverRig rig;
+    TestCamera camera(rig, {});
+    ASSERT_OK(camera.Acquire());
+    std::vector<TestCamera::Batch> batches;
+    for (const int64_t target : {1, 2, 3, 4, 5}) batches.push_back(camera.Program(target));
+    auto passage = camera.StartFrame();
+    for (int frame = 0; frame < 4; ++frame) {
+      SCOPED_TRACE(testing::Message() << (is_always ? "always " : "once ") << frame);
+      const bool is_late = is_always || frame == 1;
+      if (is_late) {
+        for (const uint32_t end : kEnds) rig.machine().HoldEvent("csi", end);
+      }
+      TestCamera::EndFrame(passage);
+      const auto end_time = imaging_driver::BootTime() + std::chrono::milliseconds(is_always ? 0 : 20);
+      passage = camera.StartFrame();
+      if (is_late) {
+        for (const uint32_t end : kEnds) rig.machine().node("csi").RaiseEvent(end, QMIS_EVENT_HW, end_time);
+      }
+      ASSERT_TRUE(WaitUntilIdle());
+      EXPECT_OK(Outcome(*batches[frame].raw.images[0]));
+      EXPECT_FALSE(batches[frame + 1].raw.images[0]->IsSignaled());
+    }
+    TestCamera::EndFrame(passage);
+    EXPECT_OK(Outcome(*batches[4].raw.images[0]));
+  }
+}
+
 TEST(LostBufferTest, AnEndThatComesAfterAPauseDoesNotEndTheNextPicture) {
   constexpr uint32_t kCsisDma0End = 0x4C8;
   ReceiverRig rig;
