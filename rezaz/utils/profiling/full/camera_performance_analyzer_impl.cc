@@ -136,8 +136,11 @@ void CameraPerformanceAnalyzerImpl::RecordRequestAccepted(uint32_t camera, int64
                   DescribeAcceptedReason(camera, request), ")");
   });
   // A pause is that of the whole session, and the lead gets each request first. A camera whose pictures nobody awaits
-  // may still be busy with the request before.
-  if (Leads(request, camera)) session_resumes_ = ResumesFromIdle(request, camera);
+  // may still be busy with the request before. A new lead has no other request, though the session streams on.
+  if (Leads(request, camera)) {
+    const uint32_t lead_before = lead_.exchange(camera);
+    session_resumes_ = (lead_before == camera || lead_before == UINT32_MAX) && ResumesFromIdle(request, camera);
+  }
   const bool follows_pause = request.inflight_requests == 1 || session_resumes_;
   const int64_t now = GetCurrentBootTimeNanos();
   RecordWithLocks(camera, frame_number, [&](FrameRecord& frame, PerCameraData& data, PostActions&) {

@@ -183,6 +183,7 @@ class CameraPerformanceAnalyzerImpl final : public CameraPerformanceAnalyzer {
 
   std::atomic<bool> stopped_ = false;          // the session is flushed or dumped
   std::atomic<bool> session_resumes_ = false;  // with the lead's latest request, after a pause
+  std::atomic<uint32_t> lead_ = UINT32_MAX;    // of the latest request, if any
 
   NodeGroupTable node_groups_;                            // frame records point into it
   std::vector<std::unique_ptr<CameraRecorder>> cameras_;  // by ascending id; fixed

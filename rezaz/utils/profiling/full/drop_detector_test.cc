@@ -115,6 +115,18 @@ TEST_F(DropDetectorTest, OnlyARequestThatDoesNotFollowAPauseCanBeLate) {
             "[CPA] frame 2 on camera 2 late configured: SENSOR (LATE_REQUEST)\n");
 }
 
+// Where the lens changes, the new lead has no other request, but there was no pause.
+TEST_F(DropDetectorTest, WhatIsLostWhileTheLensChangesIsALoss) {
+  const RequestAnalyzerRecord before = {.inflight_requests = 3, .leader_camera = 0};
+  const auto after = [](int32_t inflight_requests) {
+    return RequestAnalyzerRecord{.inflight_requests = inflight_requests, .leader_camera = 2, .follower_camera = 0};
+  };
+  for (const int number : {1, 2}) Play({.number = number, .counter = number + 1, .request = before});
+  Play({.number = 1, .counter = 1, .camera = 2, .request = after(1)});
+  Play({.number = 3, .counter = 10, .request = after(3)});
+  EXPECT_EQ(analyzer().ConvertToProto().cameras(0).session().entire_session().counted_sensor_drops(), 6);
+}
+
 TEST_F(DropDetectorTest, ASensorThatKeepsStepWithAnotherLosesFramesWithoutAnError) {
   constexpr uint32_t kSynchronization = 2, kLateRequest = 3;
   // The camera loses a frame before each of these.

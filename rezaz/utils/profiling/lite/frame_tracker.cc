@@ -93,7 +93,7 @@ FrameTracker::SensorGap FrameTracker::OnStartOfFrame(const StartOfFrame& start, 
   return gap;
 }
 
-// The same rule as that of DropDetector::CountSensorDrops, which also logs what it leaves out.
+// DropDetector::CountSensorDrops says it for the full analyzer, which also knows when the whole session has paused.
 bool FrameTracker::IsGapMeaningful(const StartOfFrame& start, int64_t exempt_request) {
   if (last_.event_counter == kNone || start.event_counter <= last_.event_counter) return false;
   const LiteFrameEntry& slot = Slot(start.frame_number);
