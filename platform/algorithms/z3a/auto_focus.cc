@@ -378,13 +378,16 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
     search.agrees_with_phase = search.agrees_with_phase && !is_done;
     return false;
   }
+  search.is_too_near = *subject < -TravelOf(kPhaseError);
   const float target = std::clamp(*subject, 0.0F, 1.0F);
   const float error = target - session.position;
   const bool is_near = std::abs(error) < TravelOf(kLastJump);
-  if (is_done ? IsWherePhaseSays(*subject) : is_near && search.agrees_with_phase) return false;
-  if (is_done) session.phase_error = error;
+  const bool agrees = is_done ? IsWherePhaseSays(*subject) : is_near && search.agrees_with_phase;
+  // Age shows at every search's end; a subject that has moved during one does not.
+  const bool is_as_before = std::abs(error - session.phase_error) < TravelOf(kLastJump);
+  if (is_done && !(agrees && is_as_before)) session.phase_error = error;
+  if (agrees) return false;
   search.agrees_with_phase = is_near;
-  search.is_too_near = *subject < -TravelOf(kPhaseError);
   if (error != 0) --search.jumps_left;
   search.climb = ClimbFrom(target, is_near);
   MoveLens(target);

@@ -80,7 +80,7 @@ class AutoFocus final : public AfInterface {
     int frames_since_touch = 0;
     double usual_light = 0;  // the subject's brightness per unit of exposure; 0: not known
     int frames_overexposed = 0;
-    float phase_error = 0;  // of phase detection where the last search ended, in lens positions
+    float phase_error = 0;  // of phase detection at a search's end, in lens positions
 
     std::optional<Finding> finding;  // none: where the subject is must be searched for
     std::optional<Search> search;    // only while the state is a scan

@@ -159,15 +159,18 @@ TEST_F(AutoFocusTest, FocusesAlsoWhereTheSensorNeverGetsAsDarkAsExposureWants) {
   }
 }
 
-TEST_F(AutoFocusTest, NeverRestsWherePhaseDetectionSeesNothingWhateverMovesDuringTheSearch) {
-  for (const float subject : {0.0F, 4.0F, 8.0F}) {
+TEST_F(AutoFocusTest, WhateverMovesDuringASearchFocusIsRightInTheEndAndAfterTheNextOne) {
+  for (const auto [from, to] : {std::pair(5.0F, 0.0F), {1, 5}, {1, 8}, {9.8F, 13}, {13, 9.8F}}) {
     for (int frames = 1; frames < 30; ++frames) {
-      SCOPED_TRACE(testing::Message() << "to " << subject << " after " << frames << " frames");
-      Camera camera(3, 10, lead_lens_);
-      camera.CountScanFrames(frames);
-      camera.subject_diopters = subject;
-      camera.CountScanFrames(100);
-      EXPECT_NEAR(camera.diopters(), subject, 0.3);
+      SCOPED_TRACE(testing::Message() << "from " << from << " to " << to << " after " << frames << " frames");
+      wide_.subject_diopters = from;
+      wide_.CountScanFrames(frames);
+      wide_.subject_diopters = to;
+      wide_.CountScanFrames(100);
+      EXPECT_NEAR(wide_.diopters(), std::min(to, 10.0F), 0.3);
+      EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START),
+                to < 10 ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+      wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
     }
   }
 }
