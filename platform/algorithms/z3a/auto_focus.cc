@@ -55,11 +55,11 @@ struct Sight {
 
 // Of the newest frame, at the subject.
 std::optional<Sight> MeasureSight(const AfInput& input) {
-  if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
+  if (input.synchronized_input.empty()) return std::nullopt;
   const AfSynchronizedInput* frame = input.synchronized_input.back().input.get();
   if (frame == nullptr || frame->cdaf_roi_stats == nullptr) return std::nullopt;
   const rezaz_api::CdafCommonStatistics* stats = frame->cdaf_roi_stats->GetPrimaryExposure().get();
-  if (stats == nullptr) return std::nullopt;
+  if (stats == nullptr || stats->GetNumRegions() == 0) return std::nullopt;
 
   constexpr size_t kHorizontalMid = 1;  // noise counts for less there than in the finest detail
   constexpr size_t kVerticalMid = 3;
@@ -70,19 +70,18 @@ std::optional<Sight> MeasureSight(const AfInput& input) {
     contrast += static_cast<double>(cell.values[kHorizontalMid]) + cell.values[kVerticalMid];
     brightness += static_cast<double>(cell.extended[0].value_or(0)) + cell.extended[1].value_or(0);
   }
-  if (brightness == 0) return std::nullopt;
   const rezaz_api::SensorPerFrameProperties* sensor = frame->sensor_properties.get();
   const double exposure = sensor != nullptr ? sensor->GetTotalExposureMs() : 0;
   const ExposureConfig* next = frame->ae_exposure_config.get();
   return Sight{
-      .contrast = contrast / brightness,
+      .contrast = brightness > 0 ? contrast / brightness : 0,
       .light = exposure > 0 ? brightness / exposure : brightness,
       .is_overexposed = next != nullptr && exposure > kOverexposed * next->exposure_time_ns / 1e6 * next->total_gain};
 }
 
 // In the actuator's codes; above 0 the lens is focused too close. Of the newest frame, at the subject.
 std::optional<float> MeasureDefocus(const AfInput& input) {
-  if (input.processing_mode != AfProcessingMode::kEarly || input.synchronized_input.empty()) return std::nullopt;
+  if (input.synchronized_input.empty()) return std::nullopt;
   const AfSynchronizedInput* const frame = input.synchronized_input.back().input.get();
   if (frame == nullptr) return std::nullopt;
   for (const auto& results : {frame->hw_pdaf_stats, frame->sw_pdaf_stats, frame->sparse_pdaf_stats}) {
@@ -95,11 +94,10 @@ std::optional<float> MeasureDefocus(const AfInput& input) {
   return std::nullopt;
 }
 
-// In dioptres, by the laser, which also sees in the dark, but only the middle of the picture. 0 beyond its reach.
+// In dioptres, by the laser, which also sees in the dark, but only the middle of the picture. 0 where it sees nothing.
 float MeasureRange(const AfInput& input) {
   constexpr float kMillimetersPerMeter = 1000;
   if (input.ldaf_data == nullptr || !input.ldaf_data->multi_target.valid) return 0;
-  if (input.parsed_af != nullptr && input.parsed_af->touch_region) return 0;
   const RangingResults::MultiTarget& grid = input.ldaf_data->multi_target;
   std::vector<float> distances;
   for (size_t zone = 0; zone < grid.zones.size(); ++zone) {
@@ -180,7 +178,9 @@ StatusOr<std::vector<AutoFocusResult>> AutoFocus::Process(AfInput& input, Result
              ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_AF_TRIGGER).value_or(0));
   WriteLens(metadata);
   if (session.lens) {
-    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position), session.finding, session.states,
+    // At its closest a lens may look sharpest though the subject is nearer, so another one must search for itself.
+    lead_lens_->Report(roles, {session.lens->FocusDistanceOf(session.position),
+                               session.position > kFinestMove ? session.finding : std::nullopt, session.states,
                                session.lock_is_due, roles ? roles->current_camera_id : 0});
   }
   EchoRegions(input.settings_view, ANDROID_CONTROL_AF_REGIONS, metadata);
@@ -254,8 +254,7 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_as
   if (input.parsed_af == nullptr) return;
   Session& session = *session_;
   const PointF subject = FindSubject(*input.parsed_af, session.image_size);
-  const float distance =
-      std::hypot(subject.x - session.subject.x, subject.y - session.subject.y) / session.image_size.width;
+  const float distance = DistanceFrom(subject);
   if (distance <= kJitter) return;
   const bool is_another = is_asked || distance > kStride;
   if (is_another && !is_asked && session.search) return;
@@ -265,6 +264,12 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_as
   session.usual_light = 0;
   session.search.reset();
   if (!has_adopted) session.finding.reset();
+}
+
+// From the subject, as a part of the image width.
+float AutoFocus::DistanceFrom(PointF point) const {
+  const PointF subject = session_->subject;
+  return std::hypot(point.x - subject.x, point.y - subject.y) / session_->image_size.width;
 }
 
 void AutoFocus::StartOrStopSearch(const AfInput& input) {
@@ -306,7 +311,8 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.finding.reset();
   if (!focus.finding || focus.finding->frames_changed > 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true};
+  session.finding =
+      Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true, .range = focus.finding->range};
 }
 
 // In lens positions, near enough.
@@ -318,9 +324,10 @@ float AutoFocus::TravelOf(float diopters) const {
 int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since_move, session_->frames_since_touch); }
 
 void AutoFocus::Measure(const AfInput& input) {
-  const std::optional<double> contrast = MeasureContrast(input);
   std::optional<Search>& search = session_->search;
   if (search && ++search->frames > kLongestSearch) return GiveUp();
+  if (input.processing_mode != AfProcessingMode::kEarly) return;  // there are no statistics
+  const std::optional<double> contrast = MeasureContrast(input);
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
   if (GoWherePhaseSays(input)) return;
@@ -334,6 +341,7 @@ std::optional<double> AutoFocus::MeasureContrast(const AfInput& input) {
   if (!sight || session_->frames_since_touch < session_->settling_frames) return std::nullopt;
   session_->frames_overexposed = sight->is_overexposed ? session_->frames_overexposed + 1 : 0;
   if (0 < session_->frames_overexposed && session_->frames_overexposed < kLongestWait) return std::nullopt;
+  if (sight->light == 0) return 0;  // a black picture does not tell which light is usual
   double& usual_light = session_->usual_light;
   if (usual_light == 0) usual_light = sight->light;
   const bool is_too_bright = sight->light > kTooBright * usual_light;
@@ -394,6 +402,11 @@ bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   return error != 0;
 }
 
+// By the laser, while the subject is where that looks.
+float AutoFocus::MeasureRangeOfSubject(const AfInput& input) const {
+  return DistanceFrom(MiddleOf(session_->image_size)) <= kStride ? MeasureRange(input) : 0;
+}
+
 ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
   return ContrastSearch(position, is_near ? TravelOf(kPhaseError) : 1);
 }
@@ -421,7 +434,7 @@ void AutoFocus::FinishSearch(const AfInput& input) {
   Finding finding = {.is_sharp = has_found && !is_too_near,
                      .trusts_phase = search.jumps_left > 0,
                      .contrast = search.climb.contrast()};
-  if (!has_found) finding.range = MeasureRange(input);
+  if (!has_found) finding.range = MeasureRangeOfSubject(input);
   if (session.lens && finding.range > 0.0F) {
     MoveLens(session.lens->PositionOf(std::min(*finding.range, 1 / session.lens->min_focus_distance_m)));
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - *finding.range) < kPhaseError;
@@ -447,7 +460,8 @@ void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast)
   const double expected = finding.contrast.value_or(0);
   const std::optional<float> subject =
       finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
-  const bool has_come = finding.range && std::abs(MeasureRange(input) - *finding.range) > kPhaseError;
+  const float range = MeasureRangeOfSubject(input);
+  const bool has_come = finding.range && range > 0 && std::abs(range - *finding.range) > kPhaseError;
   if (!contrast && !subject && !has_come) return;  // the next frame may tell
   const bool differs = (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
                        (subject && !IsWherePhaseSays(*subject)) || has_come;

@@ -93,6 +93,7 @@ class AutoFocus final : public AfInterface {
   void FollowRequest(const AfInput& input, bool has_adopted);
   bool HoldForPicture(const CameraMetadata* settings);
   void FollowSubject(const AfInput& input, bool has_adopted, bool is_asked);
+  float DistanceFrom(PointF point) const;
   void StartOrStopSearch(const AfInput& input);
   bool IsSharp() const;
   void MoveLens(float position);
@@ -106,6 +107,7 @@ class AutoFocus final : public AfInterface {
   int CountJumps(const AfInput& input) const;
   bool IsPhaseFresh() const;
   std::optional<float> FindSubjectByPhase(const AfInput& input) const;
+  float MeasureRangeOfSubject(const AfInput& input) const;
   bool IsWherePhaseSays(float subject) const;
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;

@@ -18,9 +18,9 @@ namespace {
 
 class Contrast final : public rezaz_api::CdafCommonStatistics {
  public:
-  explicit Contrast(double contrast) : CdafCommonStatistics(1) {
-    cell_.values[1] = std::lround(1e6 * contrast);
-    cell_.extended[0] = 1'000'000;
+  Contrast(double contrast, double light) : CdafCommonStatistics(1) {
+    cell_.values[1] = std::lround(1e6 * light * contrast);
+    cell_.extended[0] = std::lround(1e6 * light);
   }
   rezaz_api::CdafStatsV1 GetCdafStatsV1(size_t) const override { return cell_; }
 
@@ -48,7 +48,7 @@ class Camera {
     frame->cdaf_roi_stats = std::make_shared<ExposureSet<std::shared_ptr<rezaz_api::CdafCommonStatistics>>>(
         ExposureSetBase<std::shared_ptr<rezaz_api::CdafCommonStatistics>>(
             rezaz_api::ExposureMode::kSingleExposure,
-            {std::make_shared<Contrast>(detail * (0.2 + 1 / (1 + 2 * error * error)))}));
+            {std::make_shared<Contrast>(detail * (0.2 + 1 / (1 + 2 * error * error)), light)}));
     frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
     frame->sensor_properties->exposure_time = Milliseconds(10);
     frame->ae_exposure_config =
@@ -67,6 +67,7 @@ class Camera {
     AfInput input;
     input.settings_view = &settings;
     input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
+    input.parsed_af = parsed_af;
     input.processing_mode = AfProcessingMode::kEarly;
     input.stats_sources = kAfStatsCdaf | kAfStatsHwPdaf;
     input.synchronized_input = {{frame, ++frames_}};
@@ -92,10 +93,12 @@ class Camera {
 
   float subject_diopters = 2;
   float detail = 1;
+  float light = 1;        // 0: the picture is black
   float phase_error = 0;  // dioptres
   bool is_phase_sure = true;
   double overexposure = 1;
   float laser_diopters = 0;  // 0: it sees nothing
+  std::shared_ptr<AfAlgoInput> parsed_af = std::make_shared<AfAlgoInput>();
 
  private:
   static constexpr int kTravel = 1000;  // codes
@@ -185,16 +188,42 @@ TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNot
 TEST_F(AutoFocusTest, WhereNothingHasContrastTheLaserTellsTheDistance) {
   wide_.is_phase_sure = false;
   wide_.detail = 0;
-  for (const float seen : {0.0F, 2.0F, 8.0F, 13.0F}) {
-    SCOPED_TRACE(seen);
-    wide_.laser_diopters = seen;
-    wide_.CountScanFrames(100);
-    EXPECT_NEAR(wide_.diopters(), std::min(seen, 10.0F), 0.1);
-    EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), seen == 2 || seen == 8
-                                                                ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED
-                                                                : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
-    wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
+  for (const float light : {1.0F, 0.0F}) {
+    wide_.light = light;
+    for (const float seen : {0.0F, 2.0F, 8.0F, 13.0F}) {
+      SCOPED_TRACE(testing::Message() << seen << " in light " << light);
+      wide_.laser_diopters = seen;
+      wide_.CountScanFrames(100);
+      if (seen > 0) EXPECT_NEAR(wide_.diopters(), std::min(seen, 10.0F), 0.1);
+      EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), seen == 2 || seen == 8
+                                                                  ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED
+                                                                  : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
+      wide_.Step(ANDROID_CONTROL_AF_TRIGGER_CANCEL);
+    }
   }
+}
+
+TEST_F(AutoFocusTest, TheLaserIsHeardAfterATapOnTheMiddleAndByALensThatTakesOver) {
+  for (Camera* camera : {&wide_, &tele_}) {
+    camera->is_phase_sure = false;
+    camera->detail = 0;
+    camera->laser_diopters = 1;
+  }
+  wide_.CountScanFrames(100);
+  wide_.parsed_af->touch_region = MeteringRegion{RectF(1900, 1400, 2100, 1600), /*weight=*/1};
+  EXPECT_EQ(wide_.CountScanFrames(20), 0);
+  wide_.laser_diopters = 0;
+  EXPECT_EQ(wide_.CountScanFrames(20), 0) << "nothing can be found where it sees nothing";
+  wide_.laser_diopters = 3;
+  wide_.CountScanFrames(100);
+  EXPECT_NEAR(wide_.diopters(), 3, 0.1);
+
+  tele_.laser_diopters = 3;
+  tele_.Step(/*lead=*/2, /*last_lead=*/1);
+  EXPECT_EQ(tele_.CountScanFrames(20), 0);
+  tele_.laser_diopters = 1;
+  tele_.CountScanFrames(100);
+  EXPECT_NEAR(tele_.diopters(), 1, 0.1);
 }
 
 TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
@@ -209,6 +238,16 @@ TEST_F(AutoFocusTest, ALensThatTakesOverIsInFocusOnlyWhereItCanReach) {
               subject < 5 ? ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED : ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
     wide_.Step(/*lead=*/1, /*last_lead=*/2, ANDROID_CONTROL_AF_TRIGGER_CANCEL);
   }
+}
+
+TEST_F(AutoFocusTest, ALensThatCanReachTheSubjectDoesNotStayWhereAnotherOneEnded) {
+  wide_.subject_diopters = tele_.subject_diopters = 9;
+  wide_.is_phase_sure = tele_.is_phase_sure = false;
+  tele_.CountScanFrames(100);
+  EXPECT_NEAR(tele_.diopters(), 5, 0.1);
+  wide_.Step(/*lead=*/1, /*last_lead=*/2);
+  wide_.CountScanFrames(100);
+  EXPECT_NEAR(wide_.diopters(), 9, 0.3);
 }
 
 }  // namespace

@@ -226,7 +226,7 @@ TEST_F(FocusLoopTest, WithoutDetailTheScanFailsWhereItBegan) {
   Start();
   const Frame& frame = FinishScan();
   EXPECT_EQ(State(frame), kNotFocusedLocked);
-  EXPECT_EQ(frame.lens_position, 1);
+  EXPECT_EQ(frame.af.lens_position, 1);
 }
 
 TEST_F(FocusLoopTest, TriggersInEveryModeAndTheLensStopsWithTheScan) {
