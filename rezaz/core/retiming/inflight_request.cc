@@ -1,6 +1,7 @@
 #include "rezaz/core/retiming/inflight_request.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "platform/android/metadata/camera_metadata_tags.h"
 #include "rezaz/api/log/log.h"
@@ -80,7 +81,12 @@ void InflightRequest::DecideFinalMetadata(std::deque<MetadataResponse>& out) {
   if (flushed_ || shutter_.HasFailed() || early_.HasFailed()) metadata = nullptr;
   if (metadata != nullptr && !request_.requested_output_streams().empty() &&
       metadata->GetEntryData<int64_t>(ANDROID_SENSOR_TIMESTAMP).empty()) {
-    LOG(INFO) << "No timestamp found in metadata, dropping";  // the sensor may have stopped before its frame
+    constexpr std::string_view kText = "No timestamp found in metadata, dropping";
+    if (requested_power_mode == PowerMode::kStandby) {
+      LOG(INFO) << kText;  // the sensor may have stopped before its frame
+    } else {
+      LOG(WARNING) << kText;
+    }
     metadata = nullptr;
   }
   metadata_sizes.final_metadata = SizeOf(metadata);
@@ -123,9 +129,10 @@ bool InflightRequest::HadError() const { return AnyMetadataState(HasFailed) || A
 
 ResponseError InflightRequest::GetErrorType(const absl::flat_hash_set<int32_t>& tolerated_streams) const {
   if (!HadError()) return ResponseError::kNone;
-  // Nobody awaits a picture of a sensor that is sent to rest.
-  if (flushed_ || requested_power_mode == PowerMode::kStandby) return ResponseError::kFlushed;
+  if (flushed_) return ResponseError::kFlushed;
   if (request_.requested_output_streams().empty()) return ResponseError::kNone;
+  // Nobody awaits a picture of a sensor that is sent to rest.
+  if (requested_power_mode == PowerMode::kStandby) return ResponseError::kFlushed;
   for (const ResponseState* state : {&final_, &early_, &shutter_}) {
     if (state->HasFailed()) return state->error;
   }

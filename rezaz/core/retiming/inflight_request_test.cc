@@ -98,7 +98,7 @@ TEST(InflightRequestTest, DecidesEachResponseOnce) {
     EXPECT_EQ(Play(request, arrivals, has_early_metadata), sent);
     EXPECT_EQ(request.GetErrorType({kToleratedStream}), error);
     request.requested_power_mode = PowerMode::kStandby;
-    EXPECT_EQ(request.GetErrorType({}), request.HadError() ? kFlushed : kNone) << "in standby";
+    EXPECT_EQ(request.GetErrorType({}), request.HadError() && !streams.empty() ? kFlushed : kNone) << "in standby";
   }
 }
 
