@@ -13,7 +13,7 @@
 namespace host {
 namespace {
 
-constexpr uint32_t kWide = 2;
+constexpr uint32_t kLogical = 0, kWide = 2;
 constexpr Area kPatches = {0.08, 0.1, 0.84, 0.7};  // without the square that moves below them
 
 struct Change {
@@ -79,14 +79,18 @@ TEST(SettingsTest, CountForTheirOwnPictureOnly) {
 
 TEST(SettingsTest, AfterATestPatternThePreviewIsAsBrightAsBefore) {
   LoadedDevice bench(kBench);
-  const auto session = bench.Open(kWide, {"yuv:640x480,preview"});
-  ASSERT_TRUE(session->Settle());
-  const double before = MeasurePatch(session->Take().image()).luma;
-  const std::vector<Photo> photos = session->TakeSeries(8, [&](int index, hal::CaptureRequest& request) {
-    if (index < 2) request.settings->Set<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE, 1);
-  });
-  EXPECT_LT(MeasurePatch(photos[1].image()).luma, before / 2);
-  for (size_t i = 2; i < photos.size(); ++i) EXPECT_NEAR(MeasurePatch(photos[i].image()).luma, before, 8) << i;
+  for (const char* const zoom : {"1", "0.6"}) {  // the ultra-wide's sensor measures its phase differences itself
+    SCOPED_TRACE(zoom);
+    const auto session = bench.Open(kLogical, {"yuv:640x480,preview"});
+    session->Set({std::string("android.control.zoomRatio=") + zoom});
+    ASSERT_TRUE(session->Settle());
+    const double before = MeasurePatch(session->Take().image()).luma;
+    const std::vector<Photo> photos = session->TakeSeries(8, [&](int index, hal::CaptureRequest& request) {
+      if (index < 2) request.settings->Set<int32_t>(ANDROID_SENSOR_TEST_PATTERN_MODE, 1);
+    });
+    EXPECT_LT(MeasurePatch(photos[1].image()).luma, before / 2);
+    for (size_t i = 2; i < photos.size(); ++i) EXPECT_NEAR(MeasurePatch(photos[i].image()).luma, before, 8) << i;
+  }
 }
 
 // The statistics engine serves a stream itself when its size is published; any other goes the usual way. Both must give

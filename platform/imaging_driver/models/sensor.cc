@@ -38,6 +38,7 @@ RawFramePtr DrawTestPattern(const SensorModel::FrameSettings& settings, uint32_t
                                                    .number = number,
                                                    .start = start,
                                                    .end = start + settings.readout_time});
+  frame->has_pd_records = settings.optics.measures_phase;  // of a picture without defocus
   const size_t width = frame->width;
   frame->pixels = Pixels(width * frame->height);
   if (settings.test_pattern == kNoisePattern) {
