@@ -70,16 +70,15 @@ void Change(Belief& belief, const Illuminant& change) {
   });
 }
 
-// How usual a light is where it is so bright, as a logarithm. All are, from an overcast sky to the warmest one, which
-// is a lamp in a dim room and the sun outdoors: there a yellow wall is yellow. Warmer ones are rare, like a lamp close
-// by, but not impossible: there a wall may be white.
+// How usual a light is where it is so bright, as a logarithm. All are, from light shade to the warmest one, which is a
+// lamp in a dim room and the sun outdoors: there a yellow wall is yellow and the sky is blue. Others are rare, like a
+// lamp close by, but not impossible: there a wall may be white.
 float Usualness(const Illuminant& light, float brightness) {
-  constexpr float kOvercast = 150;
+  constexpr float kShade = 140;
   constexpr float kSun = 180;
-  const float warmest = std::max(375 - 25 * brightness, kSun);  // 2700 K where 200 lux light a room
-  const float bluer = std::max(kOvercast - light.mired, 0.0F);
-  const float warmer = std::max(light.mired - warmest, 0.0F);
-  return -bluer / 50 - warmer / 12 - std::abs(light.green) / 0.03F;
+  const float warmest = std::max(370 - 28 * brightness, kSun);  // 2700 K where 200 lux light a room
+  const float outside = std::max({kShade - light.mired, light.mired - warmest, 0.0F});
+  return -outside / 12 - std::abs(light.green) / 0.03F;
 }
 
 // What is to be expected before anything is seen.
@@ -108,16 +107,20 @@ float Square(const Illuminant& distance, const Illuminant& unit) {
 
 // These two take how far the light under which a thing would be grey is from the real one.
 
-// Up to 1.
-float Greyness(const Illuminant& distance) {
-  const float one = 1 + Square(distance, {.mired = 12, .green = 0.035F});
+// Up to 1, for one of this spread.
+float Closeness(const Illuminant& distance, const Illuminant& spread) {
+  const float one = 1 + Square(distance, spread);
   return 1 / (one * one);
 }
 
-// How common a colour is among things that are not grey, as a logarithm: most are warm, like wood and skin.
+// White and grey things are often a little warm or cold, but neither green nor purple.
+float Greyness(const Illuminant& distance) { return Closeness(distance, {.mired = 30, .green = 0.02F}); }
+
+// How common a colour is among all things, as a logarithm. Leaves are green, wood and skin are warm, the sky is blue,
+// but hardly anything is purple.
 float Commonness(const Illuminant& distance) {
-  constexpr Illuminant kCommonest = {.mired = 60, .green = 0.1F};
-  return -std::log(1 + Square(distance - kCommonest, {.mired = 50, .green = 0.4F}));
+  constexpr Illuminant kCommonest = {.mired = 30, .green = 0.43F};
+  return -std::log(1 + Square(distance - kCommonest, {.mired = 25, .green = 0.0875F}));
 }
 
 // The values of such a function for all lights of a belief, in a row for each green.
@@ -142,19 +145,25 @@ class Table {
   std::array<float, (2 * kGreens + 1) * kRow> values_;
 };
 
-// Of a histogram's row. The tables are what At() gives for its first bin.
-WIDEST_VECTORS void AddShares(const float* __restrict shares, const float* __restrict greyness,
-                              const float* __restrict commonness, float* __restrict grey, float* __restrict common) {
-  for (int bin = 0; bin < LightFinder::Histogram::kMireds; ++bin, --greyness, --commonness) {
+// Of a histogram's row. The values are what At() gives for its first bin.
+WIDEST_VECTORS void AddRow(const float* __restrict shares, const float* __restrict values, float* __restrict odds) {
+  for (int bin = 0; bin < LightFinder::Histogram::kMireds; ++bin, --values) {
     const float share = shares[bin];
     if (share == 0) continue;
     for (int i = 0; i < Belief::kGreens; ++i) {
-      for (int j = 0; j < Belief::kMireds; ++j) {
-        grey[i * Belief::kMireds + j] += share * greyness[i * Table::kRow + j];
-        common[i * Belief::kMireds + j] += share * commonness[i * Table::kRow + j];
-      }
+      for (int j = 0; j < Belief::kMireds; ++j) odds[i * Belief::kMireds + j] += share * values[i * Table::kRow + j];
     }
   }
+}
+
+// The mean of the table's function over all colours, for each light.
+Belief Average(const LightFinder::Histogram& colors, const Table& table) {
+  Belief means;
+  for (int i = 0; i < LightFinder::Histogram::kGreens; ++i) {
+    AddRow(&colors.shares[i * LightFinder::Histogram::kMireds],
+           table.At(LightFinder::Histogram::kMargin - i, LightFinder::Histogram::kMargin), means.odds[0].data());
+  }
+  return means;
 }
 
 // A change of the light.
@@ -217,10 +226,10 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   Complete(view, change);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
-  const Histogram colors = Count(view);
+  const Histogram colors = Count(view, &Color::weight, view.weight);
   NoticeChange(view, colors, change);
   belief_ = Expect(memory_, std::log2(view.light));
-  AddEvidence(colors, belief_);
+  AddEvidence(view, colors, belief_);
   belief_.light = Refine(FindMean(belief_), view);
   parts_ = std::move(view.parts);
   return belief_.light;
@@ -237,7 +246,7 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
     odds = -kCertainty * std::log(1 + Square(light - expected, kSpread));
   });
-  AddEvidence(Count(view), belief);
+  AddEvidence(view, Count(view, &Color::weight, view.weight), belief);
   return FindMean(belief);
 }
 
@@ -298,20 +307,21 @@ void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) 
   }
 }
 
-// Bright things count most, compared with the others, so that it does not matter how they are exposed.
+// Things are bright compared with the others, so that it does not matter how they are exposed.
 void LightFinder::Weigh(View& view) {
-  constexpr float kWhite = 5;        // times the mean
-  constexpr float kNothing = 0.05F;  // counts so little that it is left out, which saves time
+  constexpr float kWhite = 5;      // times the mean
+  constexpr float kBlack = 0.02F;  // of white; its colour would be noise
   for (const Part& part : view.parts) view.light += part.light();
   view.light /= view.parts.size();
   const float of_white = 1 / (kWhite * view.light);
   view.colors.reserve(view.parts.size());
   const auto add = [&](const Pixels& pixels) {
     const float brightness = std::min(pixels.light * of_white, 1.0F);
-    if (brightness < kNothing) return;
+    if (brightness < kBlack) return;
     const float weight = brightness * brightness * brightness * pixels.share;
+    view.share += pixels.share;
     view.weight += weight;
-    if (pixels.grey_under) view.colors.push_back({*pixels.grey_under, weight});
+    if (pixels.grey_under) view.colors.push_back({*pixels.grey_under, pixels.share, weight});
   };
   for (const Part& part : view.parts) {
     add(part.clear);
@@ -319,7 +329,7 @@ void LightFinder::Weigh(View& view) {
   }
 }
 
-LightFinder::Histogram LightFinder::Count(const View& view) {
+LightFinder::Histogram LightFinder::Count(const View& view, float Color::*amount, float sum) {
   Histogram histogram;
   for (const Color& color : view.colors) {
     const auto place = [](float value, float step, int bins) {
@@ -329,7 +339,7 @@ LightFinder::Histogram LightFinder::Count(const View& view) {
     const float x = place(color.grey_under.mired - kFirst.mired, kStep.mired, Histogram::kMireds);
     const int row = static_cast<int>(y);
     const int column = static_cast<int>(x);
-    const float share = color.weight / view.weight;
+    const float share = color.*amount / sum;
     const float lower = share * (y - row);
     const float upper = share - lower;
     float* bins = &histogram.shares[row * Histogram::kMireds + column];
@@ -348,35 +358,30 @@ float LightFinder::Difference(const Histogram& a, const Histogram& b) {
   return difference;
 }
 
-void LightFinder::AddEvidence(const Histogram& colors, Belief& belief) {
-  constexpr float kChance = 0.06F;  // so much of a view may look grey under any light
-  constexpr float kWeightOfGrey = 4;
-  constexpr float kWeightOfOthers = 1.5F;
+void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief& belief) {
+  constexpr float kChance = 0.03F;  // so much of a view may look grey under any light
+  constexpr float kTrustInGrey = 2.5F;
+  constexpr float kTrustInColors = 5;
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
-  Belief grey;
-  Belief common;
-  for (int i = 0; i < Histogram::kGreens; ++i) {
-    const float* const shares = &colors.shares[i * Histogram::kMireds];
-    const int greens = Histogram::kMargin - i;
-    AddShares(shares, kGreyness.At(greens, Histogram::kMargin), kCommonness.At(greens, Histogram::kMargin),
-              grey.odds[0].data(), common.odds[0].data());
-  }
+  const Belief grey = Average(weights, kGreyness);
+  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness);
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
-      belief.odds[i][j] += kWeightOfGrey * std::log(kChance + grey.odds[i][j]) + kWeightOfOthers * common.odds[i][j];
+      belief.odds[i][j] += kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j];
     }
   }
 }
 
 // What is grey tells the light exactly, unless it is too little. So does what was known, if it is the same light.
 Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const {
+  constexpr Illuminant kSpread = {.mired = 12, .green = 0.035F};
   constexpr float kWeakShare = 0.02F;
   constexpr float kShareOfKnown = 0.1F;
   float sum = kWeakShare * view.weight;
   Illuminant sums = {sum * light.mired, sum * light.green};
   const auto add = [&](const Illuminant& grey, float weight) {
-    const float greyness = weight * Greyness(grey - light);
+    const float greyness = weight * Closeness(grey - light, kSpread);
     sum += greyness;
     sums.mired += greyness * grey.mired;
     sums.green += greyness * grey.green;

@@ -11,7 +11,7 @@
 namespace rezaz::z3a {
 
 // Finds the light of a scene, for white balance, by three laws:
-// - Every colour in view is evidence: bright things are often grey, and the others more often warm or green than blue.
+// - Every colour in view is evidence: things are more often green or warm than purple, and bright ones often grey.
 //   What a view says counts once, however long it is looked at, and is remembered when the next one says little. It is
 //   put together from all frames that show it: what is washed out now has the colour that it had.
 // - A change of the light changes all colours alike, and what is believed of the light changes with it. Another view
@@ -71,7 +71,8 @@ class LightFinder {
  private:
   struct Color {
     Illuminant grey_under;  // the light under which it would be grey
-    float weight = 0;
+    float share = 0;        // of the view
+    float weight = 0;       // more for bright things
   };
 
   // The pixels of a part of the picture that are washed out, or the others.
@@ -105,15 +106,16 @@ class LightFinder {
     std::vector<Part> parts;
     std::vector<Landmark> landmarks;
     std::vector<Color> colors;
-    float weight = 0;  // with what is too bright to have a colour
-    float light = 0;   // the mean
+    float share = 0;  // of all colours together, and with what is too bright to have one
+    float weight = 0;
+    float light = 0;  // the mean
   };
 
   View LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const;
   static void Weigh(View& view);
-  static Histogram Count(const View& view);
+  static Histogram Count(const View& view, float Color::*amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);
-  static void AddEvidence(const Histogram& colors, Belief& belief);
+  static void AddEvidence(const View& view, const Histogram& weights, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
   // While exposure still follows the light, most of a new view may be black or saturated; soon there are better frames.
