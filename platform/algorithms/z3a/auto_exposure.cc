@@ -328,6 +328,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 // At one stroke: nobody minds a jump while the LED changes all, and the sooner it is off again the better.
 void AutoExposure::FollowLit(const Shot& shot, double measured_total, const MeterReading& reading,
                              const Request& request) {
+  if (shot.milliamps <= 0) return;  // the lowest strength of some LEDs, which tells nothing of the others
   Scene& scene = session_->scene;
   // A photo that its compensation has washed out may leave open what is usual. Then that stays.
   const double shortfall = std::clamp(-shot.compensation, reading.least_shortfall, reading.most_shortfall);
@@ -377,9 +378,11 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
 // The scene has another light with it. What it adds is about what the preflash does.
 void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
-  scene.total_without_torch = request.torch ? std::optional(scene.usual.total) : std::nullopt;
+  scene.total_without_torch = request.torch ? std::optional(FindUsualTotal(request.is_manual())) : std::nullopt;
   scene.ExpectOtherLight();
-  if (request.torch && !request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
+  if (!request.torch) return;
+  if (!request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
+  if (session_->brightness_total) session_->brightness_total = std::min(*session_->brightness_total, scene.lit.total);
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -402,13 +405,17 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   return session_->program.Split(total, request.fps, request.mains_hz);
 }
 
+// An exposure that the application chooses does not follow the scene.
+double AutoExposure::FindUsualTotal(bool is_manual) const {
+  const double usual_total = session_->scene.usual.total;
+  return is_manual ? session_->brightness_total.value_or(usual_total) : usual_total;
+}
+
 // Of the light that the latest request's frame will have, as far as is known.
 double AutoExposure::FindLedShare() const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
-  // An exposure that the application chooses does not tell how bright the scene is.
-  const double usual_total =
-      shot.is_manual ? session_->brightness_total.value_or(scene.usual.total) : scene.usual.total;
+  const double usual_total = FindUsualTotal(shot.is_manual);
   if (shot.led == Led::kOff) return std::max(1 - usual_total / scene.total_without_torch.value_or(usual_total), 0.0);
   const double led_light = shot.milliamps / scene.lit.milliamps * std::max(usual_total / scene.lit.total - 1, 0.0);
   return led_light / (1 + led_light);

@@ -60,7 +60,7 @@ class AutoExposure final : public AeInterface {
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
     bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
-    // UsualExposure::total from before the application has switched the torch on; nothing while that is off.
+    // What the scene needed before the application has switched the torch on; nothing while that is off.
     std::optional<double> total_without_torch;
     Precapture precapture;
 
@@ -123,6 +123,7 @@ class AutoExposure final : public AeInterface {
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  double FindUsualTotal(bool is_manual) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   double FindLedShare() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool HasSettled() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
