@@ -111,6 +111,16 @@ const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
   return newest;
 }
 
+// What the spectral sensor beside the camera sees, whose filters are taken to answer as the camera's do.
+std::optional<Illuminant> ReadSpectralSensor(const AmbientLightData& ambient, CameraPosition position,
+                                             const IlluminantLocus& locus) {
+  const std::optional<AlsSample>& sample = position == CameraPosition::kRear ? ambient.rear : ambient.front;
+  if (!sample) return std::nullopt;
+  const auto [clear, red, green, blue, custom, flicker] = sample->channels;
+  if (!(red > 0 && green > 0 && blue > 0)) return std::nullopt;
+  return locus.FindIlluminant({.r = green / red, .b = green / blue});
+}
+
 // The APEX brightness of scenes that the frame's exposure suits.
 float FindExposedBrightness(const AwbSynchronizedInput* frame, float aperture) {
   const double total_ms =
@@ -169,6 +179,8 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
       camera != nullptr && !camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0) {
     session_->aperture = camera->lens_infos[0].aperture;
   }
+  if (config.camera_characteristics != nullptr)
+    session_->position = config.camera_characteristics->module_spec.position;
   Adopt(before);
   session_->finder.StartFrom(before.findings.belief, kOtherLightThanLastTime);
   session_->last_gains = session_->gains;
@@ -304,8 +316,11 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (torch == kTorchChanged) return;
 
   session.unlit_luminance = luminance.value_or(0);
-  const std::optional<Illuminant> light = session.finder.Follow(stats, FindExposedBrightness(frame, session.aperture));
   const bool has_torch = torch == kTorchWasOn;
+  const std::optional<Illuminant> sensed =
+      has_torch ? std::nullopt : ReadSpectralSensor(input.ambient_light, session.position, session.locus);
+  const std::optional<Illuminant> light =
+      session.finder.Follow(stats, FindExposedBrightness(frame, session.aperture), sensed);
   const bool leaps = !session.has_looked || has_torch != session.has_torch;  // since all of the light has changed
   if (!light || (leaps && session.finder.is_waiting())) return;
   WhiteBalanceConfig& gains = session.gains;

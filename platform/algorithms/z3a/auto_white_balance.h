@@ -49,7 +49,8 @@ class AutoWhiteBalance final : public AwbInterface {
     AwbStatsConfig stats_config;
     WhiteBalanceConfig min_gains;
     WhiteBalanceConfig max_gains;
-    float aperture = 2;             // f-number
+    float aperture = 2;  // f-number
+    CameraPosition position = CameraPosition::kRear;
     WhiteBalanceConfig gains;       // as found by itself, from which it goes on
     WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
     bool has_torch = false;         // for whose light they are

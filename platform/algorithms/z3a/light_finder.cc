@@ -123,6 +123,14 @@ float Commonness(const Illuminant& distance) {
   return -std::log(1 + Square(distance - kCommonest, {.mired = 25, .green = 0.0875F}));
 }
 
+// Of a light that something else tells nearly.
+void AddKnown(const Illuminant& known, float certainty, Belief& belief) {
+  constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
+  ForEachLight(belief, [&](const Illuminant& light, float& odds) {
+    odds -= certainty * std::log(1 + Square(light - known, kSpread));
+  });
+}
+
 // The values of such a function for all lights of a belief, in a row for each green.
 class Table {
  public:
@@ -156,12 +164,14 @@ WIDEST_VECTORS void AddRow(const float* __restrict shares, const float* __restri
   }
 }
 
-// The mean of the table's function over all colours, for each light.
-Belief Average(const LightFinder::Histogram& colors, const Table& table) {
+// The mean of the table's function over all colours, for each light. It is 0 for those whose green is more steps beyond
+// the lights' than `reach`.
+Belief Average(const LightFinder::Histogram& colors, const Table& table, int reach) {
+  using Histogram = LightFinder::Histogram;
   Belief means;
-  for (int i = 0; i < LightFinder::Histogram::kGreens; ++i) {
-    AddRow(&colors.shares[i * LightFinder::Histogram::kMireds],
-           table.At(LightFinder::Histogram::kMargin - i, LightFinder::Histogram::kMargin), means.odds[0].data());
+  for (int i = Histogram::kMargin - reach; i < Histogram::kGreens - Histogram::kMargin + reach; ++i) {
+    AddRow(&colors.shares[i * Histogram::kMireds], table.At(Histogram::kMargin - i, Histogram::kMargin),
+           means.odds[0].data());
   }
   return means;
 }
@@ -218,7 +228,9 @@ void LightFinder::TakeOver(const Findings& findings) {
   patience_ = 0;
 }
 
-std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for) {
+std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for,
+                                              const std::optional<Illuminant>& sensed) {
+  constexpr float kSensedCertainty = 1;  // so little that grey things win, as behind a window
   View view = LookAt(stats, exposed_for);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
   is_waiting_ = !change && IsWorthWaiting(view);
@@ -230,22 +242,21 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   NoticeChange(view, colors, change);
   belief_ = Expect(memory_, std::log2(view.light));
   AddEvidence(view, colors, belief_);
-  belief_.light = Refine(FindMean(belief_), view);
+  Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
+  if (sensed) AddKnown(*sensed, kSensedCertainty, with_sensed);
+  belief_.light = Refine(FindMean(with_sensed), view);
   parts_ = std::move(view.parts);
   return belief_.light;
 }
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
   // Of a lamp that is known: only much that is grey, and a little off, tells more.
-  constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
   constexpr float kCertainty = 3;
   View view = LookAt(stats, /*exposed_for=*/0);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
-  ForEachLight(belief, [&](const Illuminant& light, float& odds) {
-    odds = -kCertainty * std::log(1 + Square(light - expected, kSpread));
-  });
+  AddKnown(expected, kCertainty, belief);
   AddEvidence(view, Count(view, &Color::weight, view.weight), belief);
   return FindMean(belief);
 }
@@ -329,7 +340,7 @@ void LightFinder::Weigh(View& view) {
   }
 }
 
-LightFinder::Histogram LightFinder::Count(const View& view, float Color::*amount, float sum) {
+LightFinder::Histogram LightFinder::Count(const View& view, float Color::* amount, float sum) {
   Histogram histogram;
   for (const Color& color : view.colors) {
     const auto place = [](float value, float step, int bins) {
@@ -364,8 +375,8 @@ void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief
   constexpr float kTrustInColors = 5;
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
-  const Belief grey = Average(weights, kGreyness);
-  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness);
+  const Belief grey = Average(weights, kGreyness, /*reach=*/2);
+  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness, /*reach=*/Histogram::kMargin);
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
       belief.odds[i][j] += kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j];

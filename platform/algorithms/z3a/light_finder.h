@@ -56,9 +56,10 @@ class LightFinder {
   // Goes on in the place of another lens, in the same light.
   void TakeOver(const Findings& findings);
 
-  // `exposed_for` is the APEX brightness of scenes that the frame's exposure suits. Nothing while all is black or
-  // saturated.
-  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for);
+  // `exposed_for` is the APEX brightness of scenes that the frame's exposure suits. `sensed` is the light that falls on
+  // the phone, where a sensor sees it; the scene may be lit otherwise. Nothing while all is black or saturated.
+  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for,
+                                   const std::optional<Illuminant>& sensed = std::nullopt);
 
   // The last frame told nothing, since better ones are to come.
   bool is_waiting() const { return is_waiting_; }
@@ -113,7 +114,7 @@ class LightFinder {
 
   View LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const;
   static void Weigh(View& view);
-  static Histogram Count(const View& view, float Color::*amount, float sum);
+  static Histogram Count(const View& view, float Color::* amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);
   static void AddEvidence(const View& view, const Histogram& weights, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;

@@ -58,7 +58,7 @@ class LightFinderTest : public ::testing::Test {
       block.blue[cell] = value[2] * kPixels;
       block.pixel_count[cell] = kPixels;
     }
-    return finder_.Follow(*stats_, brightness - std::log2(sum / stats_->num_regions / kTargetLevel));
+    return finder_.Follow(*stats_, brightness - std::log2(sum / stats_->num_regions / kTargetLevel), sensed_);
   }
 
   static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
@@ -69,6 +69,7 @@ class LightFinderTest : public ::testing::Test {
 
   const IlluminantLocus locus_{{}};
   LightFinder finder_{locus_};
+  std::optional<Illuminant> sensed_;
   const std::unique_ptr<ParsedAwbSimpleStatistics> stats_ = std::make_unique<ParsedAwbSimpleStatistics>();
 };
 
@@ -79,6 +80,18 @@ TEST_F(LightFinderTest, GreyThingsAmongOthersTellEachLight) {
     SCOPED_TRACE(light.mired);
     finder_ = LightFinder(locus_);
     ExpectLight(Look(kRoom, light, /*exposure=*/0.8F, brightness), light);
+  }
+}
+
+TEST_F(LightFinderTest, WhatTheSpectralSensorSeesDecidesWhereNothingIsGreyAndNotWhereMuchIs) {
+  constexpr std::array kGarden = {kLawn, kBlue};
+  for (const Illuminant& sensed : {kDaylight, kLamp}) {
+    SCOPED_TRACE(sensed.mired);
+    sensed_ = sensed;
+    finder_ = LightFinder(locus_);
+    EXPECT_NEAR(Look(kGarden, sensed)->mired, sensed.mired, 20);
+    finder_ = LightFinder(locus_);
+    ExpectLight(Look(std::array{kWhite, kGrey, kWood, kLawn}, kDaylight), kDaylight);  // through a window
   }
 }
 
