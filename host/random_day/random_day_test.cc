@@ -5,7 +5,7 @@
 namespace host {
 namespace {
 
-TEST(RandomDayTest, AtRestTheTabletShowsNoTraceOfWhatCameBefore) { ExpectNoTraceOfRandomDays({.seed = 83}); }
+TEST(RandomDayTest, AtRestTheTabletShowsNoTraceOfWhatCameBefore) { ExpectNoTraceOfRandomDays({.seed = 121}); }
 
 }  // namespace
 }  // namespace host

@@ -71,6 +71,13 @@ const View kViews[] = {
       {{0, 0.7, 1, 0.3}, 92, 92, 94},
       {{0.3, 0.6, 0.25, 0.18}, 170, 40, 35},
       {{0.7, 0.35, 0.1, 0.2}, 60, 60, 65}}},
+    {"flowers in a meadow",
+     {{{0, 0, 1, 1}, 70, 105, 45}, {{0.38, 0.35, 0.2, 0.3}, 235, 90, 130}, {{0.44, 0.45, 0.08, 0.1}, 245, 205, 50}}},
+    {"a sunset over the sea",
+     {{{0, 0, 1, 0.5}, 235, 160, 110},
+      {{0, 0.5, 1, 0.5}, 70, 75, 90},
+      {{0.45, 0.4, 0.08, 0.1}, 255, 250, 220},
+      {{0.1, 0.6, 0.2, 0.3}, 120, 120, 120}}},
 };
 
 // What is seen in a direction, which counts the views: between two whole numbers there is a part of each. Returns the
@@ -149,6 +156,14 @@ struct Look {
                        red_over_blue, green_over_others, sharpness);
   }
 };
+
+// As the view is painted, which is how people see it in any light.
+Look LookOfView(const Situation& situation) {
+  const double shown = 1 / std::max(situation.zoom, 1.f);
+  const Image painted = ReadImage(Paint(situation.direction));
+  const Patch mean = MeasurePatch(painted, {(1 - shown) / 2, (1 - shown) / 2, shown, shown});
+  return {.luma = mean.luma, .red_over_blue = mean.red - mean.blue};
+}
 
 constexpr double kLumaTolerance = 8;
 constexpr double kColorTolerance = 12;
@@ -519,9 +534,12 @@ class DayTest {
     if (!is_new) return found->second;
     found->second = Phone(options_, situation).ComeToRest();
     EXPECT_EQ(Compare(found->second, found->second), "") << situation.Describe() << ": restless without a past";
-    const double luma = found->second.preview.front().luma;
     if (situation.compensation == 0 && !situation.touch) {
-      EXPECT_TRUE(70 < luma && luma < 200) << situation.Describe() << ": luma " << luma << " without a past";
+      constexpr double kPlainlyWrong = 25;
+      const Look look = found->second.preview.back(), view = LookOfView(situation);
+      EXPECT_TRUE(70 < look.luma && look.luma < 200 &&
+                  std::abs(look.red_over_blue - view.red_over_blue * look.luma / view.luma) < kPlainlyWrong)
+          << situation.Describe() << " without a past: " << look.Describe() << "; the view has " << view.Describe();
     }
     return found->second;
   }
