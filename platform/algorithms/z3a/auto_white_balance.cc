@@ -316,7 +316,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (torch == kTorchChanged) return;
 
   session.unlit_luminance = luminance.value_or(0);
-  const bool has_torch = torch == kTorchWasOn;
+  const bool has_torch = torch == kTorchWasOn || session.flash_series > kLongestFlashSeries;
   const std::optional<Illuminant> sensed =
       has_torch ? std::nullopt : ReadSpectralSensor(input.ambient_light, session.position, session.locus);
   const std::optional<Illuminant> light =

@@ -21,7 +21,7 @@ constexpr double kDark = 0.5;   // by which a picture is too dark to tell much a
 // They show other things when they are not for so many frames that no passing flash can be the cause.
 constexpr double kSameMean = 1.01;
 constexpr double kAlike = 0.12;
-constexpr int kFramesUntilUnlike = 3;
+constexpr int kFramesUntilUnlike = 6;
 
 // The mean levels that a picture may have: the 18 % grey of a photographer's card where hardly more of it than this is
 // white, and half as much where eight times more of it is, but not less than the last.
