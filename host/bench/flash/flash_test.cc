@@ -447,6 +447,30 @@ TEST(FlashTest, TurnedOffAfterThePrecaptureItDoesNotFire) {
   EXPECT_EQ(FlashState(TakeStill(*session)), ANDROID_FLASH_STATE_READY);
 }
 
+// The precapture was for a picture with flash, which the user no longer wants.
+TEST(FlashTest, WhoeverChangesHisMindAfterAPrecaptureGetsTheLightThatHeAsksFor) {
+  constexpr int kTriggerAt = 3, kChange = 20, kDelay = 3;
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->Skip(25);
+  for (const uint8_t flash_mode : {ANDROID_FLASH_MODE_OFF, ANDROID_FLASH_MODE_TORCH}) {
+    SCOPED_TRACE(+flash_mode);
+    const bool is_torch = flash_mode == ANDROID_FLASH_MODE_TORCH;
+    const auto photos = session->TakeSeries(kChange + 10, [&](int index, hal::CaptureRequest& request) {
+      request.settings->Set(ANDROID_FLASH_MODE, index < kChange ? uint8_t{ANDROID_FLASH_MODE_OFF} : flash_mode);
+      if (index == kTriggerAt) {
+        request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
+        kTrigger(0, request);
+      }
+      if (index == kChange && !is_torch) kStill(0, request);
+    });
+    for (int index = kChange; index < std::ssize(photos); ++index) {
+      if (!is_torch || index >= kChange + kDelay) EXPECT_NEAR(Luma(photos[index]), kGreyLuma, 30) << index;
+      EXPECT_EQ(FlashState(photos[index]) == ANDROID_FLASH_STATE_FIRED, is_torch) << index;
+    }
+  }
+}
+
 TEST(FlashTest, ACancelAFlushOrACloseAnywhereInTheSequenceLeavesItOff) {
   LoadedDevice bench(kBench, GreyWall("10"));
   const auto session = bench.Open(kWide, {kRaw});

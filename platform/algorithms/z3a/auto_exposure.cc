@@ -354,6 +354,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                       .trigger = request.precapture_trigger,
                       .needs_flash = NeedsFlash(request),
                       .wants_single_flash = request.single_flash,
+                      .wants_torch = request.torch,
                       .is_locked = request.locked,
                       .is_still_capture = request.is_still_capture},
                      HasSettled());

@@ -12,16 +12,17 @@ bool IsManual(uint8_t ae_mode) { return ae_mode == ANDROID_CONTROL_AE_MODE_OFF; 
 }  // namespace
 
 void Precapture::Advance(const Request& request, bool has_settled) {
-  const bool wants_single_flash = LeavesFlashToRequest(request.ae_mode) && request.wants_single_flash;
   if (IsEndedBy(request)) {
     stage_ = Stage::kIdle;
     frames_left_ = 0;
     awaits_picture_ = false;
   }
 
+  const bool leaves_flash = LeavesFlashToRequest(request.ae_mode);
+  const bool wants_single_flash = leaves_flash && request.wants_single_flash;
   if (request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && !IsManual(request.ae_mode)) {
     frames_left_ = kMostFrames;
-    awaits_picture_ = awaits_picture_ || !LeavesFlashToRequest(request.ae_mode) || wants_single_flash;
+    awaits_picture_ = awaits_picture_ || !leaves_flash || wants_single_flash;
   } else if (frames_left_ > 0) {
     frames_left_ = has_settled ? 0 : frames_left_ - 1;
   }
@@ -29,13 +30,12 @@ void Precapture::Advance(const Request& request, bool has_settled) {
 
   const bool is_picture = awaits_picture_ && request.is_still_capture;
   const bool insists = request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH || wants_single_flash;
-  if (is_picture && (stage_ == Stage::kLit || insists)) {
-    stage_ = Stage::kReady;  // it does not wait, and may be lit though nothing has been metered for it
-    frames_left_ = 0;
-  } else if (!is_picture && awaits_picture_ && is_running() && (request.needs_flash || wants_single_flash)) {
+  const bool is_lit = stage_ == Stage::kLit;
+  if (awaits_picture_ && !is_picture && is_running() && (is_lit || insists || request.needs_flash)) {
     stage_ = Stage::kLit;  // not only at the trigger, which may come before the first frame has told how dark it is
-  } else if (stage_ == Stage::kLit) {
-    stage_ = Stage::kReady;
+  } else if (is_lit || (awaits_picture_ && insists)) {
+    stage_ = Stage::kReady;  // a picture does not wait, and may be lit though nothing has been metered for it
+    frames_left_ = 0;
   }
 
   const bool is_pulse = awaits_picture_ ? is_picture && stage_ == Stage::kReady : wants_single_flash;
@@ -45,7 +45,9 @@ void Precapture::Advance(const Request& request, bool has_settled) {
 bool Precapture::IsEndedBy(const Request& request) {
   const bool is_mode_new = std::exchange(last_ae_mode_, request.ae_mode) != request.ae_mode;
   const bool was_still_capture = std::exchange(was_still_capture_, request.is_still_capture);
-  return IsManual(request.ae_mode) || (is_mode_new && LeavesFlashToRequest(request.ae_mode)) ||
+  const bool wants_other_light = awaits_picture_ && LeavesFlashToRequest(request.ae_mode) &&
+                                 (request.wants_torch || (request.is_still_capture && !request.wants_single_flash));
+  return IsManual(request.ae_mode) || (is_mode_new && LeavesFlashToRequest(request.ae_mode)) || wants_other_light ||
          (was_still_capture && !request.is_still_capture) ||
          request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL;
 }

@@ -8,9 +8,10 @@
 
 namespace rezaz::z3a {
 
-// Foretells what the LED gives to each request's frame, by the same rules as the flash node. After a precapture trigger
-// that wants the flash it burns as a preflash, until exposure has settled by its light. Then it is off up to the still
-// captures, each of which gets a pulse. The first request after them that is none ends it all.
+// Decides what the LED gives to each request's frame; the flash node obeys. After a precapture trigger that wants the
+// flash it burns as a preflash, until exposure has settled by its light. Then it is off up to the still captures, each
+// of which gets a pulse. The first request after them that is none ends it all, and so does one that wants another
+// light.
 //
 // Plain data, with which another lens can go on.
 class Precapture {
@@ -22,6 +23,7 @@ class Precapture {
     uint8_t trigger;  // of android.control.aePrecaptureTrigger
     bool needs_flash;
     bool wants_single_flash;  // by its own flash mode, which counts where exposure leaves the flash to it
+    bool wants_torch;         // likewise
     bool is_locked;           // what is locked is not to be metered anew by another light
     bool is_still_capture;
   };

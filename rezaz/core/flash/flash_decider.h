@@ -32,12 +32,8 @@ class FlashDecider {
  public:
   explicit FlashDecider(const rezaz_api::FlashDeviceSpec& device) : device_(device) {}
 
-  // False when setting() is not to be applied for this request: that would cut the flash of an earlier one short, or
-  // fire it again.
+  // False when setting() is not to be applied for this request: that would cut the flash of an earlier one short.
   bool Decide(const FlashRequest& request);
-
-  // The device is ready again, so a single flash is over.
-  void OnDeviceReady();
 
   // The requests that would have ended the preflash are gone. False when it is not lit. The still capture that the
   // precapture was for may come yet.
@@ -46,19 +42,16 @@ class FlashDecider {
   const FlashSetting& setting() const { return setting_; }
 
  private:
-  void FollowExposure(const FlashRequest& request);
-  void FollowFlashMode(const FlashRequest& request, uint8_t flash_mode);
-  void FireSingleFlash(const FlashRequest& request);
+  bool IsPrecaptureUnderWay(const FlashRequest& request) const;
+  FlashSetting FollowExposure(const FlashRequest& request) const;
+  FlashSetting FollowFlashMode(const FlashRequest& request) const;
+  FlashSetting FireSingleFlash(const FlashRequest& request) const;
   std::vector<float> GetTorchCurrents(const FlashRequest& request) const;
-  void SwitchOffAfterFlash();
 
   rezaz_api::FlashDeviceSpec device_;
   FlashSetting setting_;
-  bool precapture_flash_pending_ = false;  // until the first request after its still captures
+  bool precapture_flash_pending_ = false;  // a precapture is under way that may end in a flash
   bool was_still_capture_ = false;
-  uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
-  bool skip_apply_ = false;
-  bool fires_ = false;  // the request itself wants the single flash
 };
 
 }  // namespace rezaz

@@ -192,9 +192,6 @@ void FlashNode::ControlFlash(NodeRun& run) {
   uint8_t state;
   {
     MutexLock lock(mutex_);
-    if (decider_.setting().mode == FlashControlMode::kFlash && ReadState() == ANDROID_FLASH_STATE_READY) {
-      decider_.OnDeviceReady();
-    }
     const RequestPayload* const payload = run.Get(control_request_);
     if (payload == nullptr || (run.Get(exposure_config_) == nullptr && run.Get(ae_frame_data_) == nullptr)) return;
     const CameraMetadata* const settings = payload->request_metadata().get();
