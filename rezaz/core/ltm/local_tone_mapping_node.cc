@@ -160,7 +160,9 @@ Status LocalToneMappingNode::SendIdentity(NodeRun& run) {
 StatusOr<LocalToneMappingControllerInput> LocalToneMappingNode::AssembleInput(const NodeRun& run,
                                                                               const RequestPayload& request) {
   const AeFrameData* const ae = run.Get(ae_data_);
-  if (ae == nullptr || ae->zova == nullptr) return FailedPreconditionError("ZovaAeOutput from ae_data is missing");
+  constexpr std::string_view kNoExposure = "ZovaAeOutput from ae_data is missing";
+  if (ae == nullptr) return AbortedError(kNoExposure);  // whoever dropped it has said why
+  if (ae->zova == nullptr) return FailedPreconditionError(kNoExposure);
   if (ae->algo_result == nullptr) return FailedPreconditionError("AlgoResult from ae_data is missing");
   const CameraMetadata& settings = *request.request_metadata();
   LocalToneMappingControllerInput input = {

@@ -33,10 +33,9 @@ class StatsParsingNodeTest : public testing::Test {
   }
 
   void PutFrame(FedNode& fed, const std::shared_ptr<ShutterNotification>& shutter) {
-    const ThreeARequestHead head = {.settings = MakeAutoSettings()};
-    fed.Put(node_->ae_request(), AeRequest{head})
-        .Put(node_->awb_request(), AwbRequest{head})
-        .Put(node_->flicker_request(), FlickerProcessingRequest{head})
+    fed.Put(node_->ae_request(), AeRequest{head_})
+        .Put(node_->awb_request(), AwbRequest{head_})
+        .Put(node_->flicker_request(), FlickerProcessingRequest{head_})
         .Put(node_->ae_exposure_stats(), stats_)
         .Put(node_->awb_exposure_stats(), stats_)
         .Put(node_->flicker_exposure_stats(), stats_)
@@ -47,6 +46,7 @@ class StatsParsingNodeTest : public testing::Test {
   }
 
   ThreeADevice device_;
+  const ThreeARequestHead head_ = {.settings = MakeAutoSettings()};
   const std::shared_ptr<ExposureStats> stats_ =
       MeasureAsFrontEnd(BayerImage::Uniform(kSize, {2000, 4000, 3000}),
                         {.grid = GridOver(kSize), .flicker = rezaz_api::FlickerStatisticsConfig()}, {GridOver(kSize)});
@@ -59,9 +59,9 @@ TEST_F(StatsParsingNodeTest, AnswersEveryFrame) {
     const auto stats = [&](int64_t) { return stats_; };
     const auto sensor = [](int64_t) { return MakeSensorProperties(); };
     ExpectAnswersEveryFrame(node_,
-                            {Feed(node_->ae_request(), [](int64_t) { return AeRequest(); }),
-                             Feed(node_->awb_request(), [](int64_t) { return AwbRequest(); }),
-                             Feed(node_->flicker_request(), [](int64_t) { return FlickerProcessingRequest(); }),
+                            {Feed(node_->ae_request(), [&](int64_t) { return AeRequest{head_}; }),
+                             Feed(node_->awb_request(), [&](int64_t) { return AwbRequest{head_}; }),
+                             Feed(node_->flicker_request(), [&](int64_t) { return FlickerProcessingRequest{head_}; }),
                              Feed(node_->ae_exposure_stats(), stats), Feed(node_->awb_exposure_stats(), stats),
                              Feed(node_->flicker_exposure_stats(), stats), Feed(node_->ae_sensor_properties(), sensor),
                              Feed(node_->flicker_sensor_properties(), sensor)});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fmt/format.h"
 #include "rezaz/api/image/image_pyramid.h"
 #include "rezaz/api/log/log.h"
 #include "rezaz/api/status/status_builder.h"
@@ -133,12 +134,16 @@ Status TnrAlignNode::ProcessInput(const InputFrameMap& inputs) {
   if (status.ok() && has_work) status = AlignBatch(run);
   if (!status.ok()) {
     alignment_drops_ += run.batch_size();
-    LOG_EVERY_N_SEC(WARNING, 1) << "TnrAlignNode producing alignment and noise frame drops for batch with first frame "
-                                   "number: "
-                                << run.frame_number() << " due to error: " << status << "; Produced "
-                                << alignment_drops_
-                                << " alignment and noise frame drops since started. The corresponding image frame(s) "
-                                   "will still be processed without denoising in TNR merge.";
+    const std::string text = fmt::format(
+        "TnrAlignNode producing alignment and noise frame drops for batch with first frame number: {} due to error: {}; "
+        "Produced {} alignment and noise frame drops since started. The corresponding image frame(s) will still be "
+        "processed without denoising in TNR merge.",
+        run.frame_number(), status.ToString(), alignment_drops_);
+    if (IsNoFault(status)) {
+      LOG_EVERY_N_SEC(INFO, 1) << text;
+    } else {
+      LOG_EVERY_N_SEC(WARNING, 1) << text;
+    }
   }
   return run.Finish();
 }
@@ -239,7 +244,7 @@ Status TnrAlignNode::CollectNoiseModelInputs(const NodeRun& run, ZtnrAlignContro
     missing = "lsc table.";
   }
   if (missing == nullptr) return OkStatus();
-  return FailedPreconditionErrorBuilder() << "Cannot produce correct noise map without " << missing;
+  return AbortedErrorBuilder() << "Cannot produce correct noise map without " << missing;
 }
 
 void TnrAlignNode::ReadBrightness(const NodeRun& run, ZtnrAlignControllerInput& input) {

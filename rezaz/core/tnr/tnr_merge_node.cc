@@ -47,11 +47,6 @@ bool HaveSameView(const TnrAlignStats& a, const TnrAlignStats& b) {
          std::abs(to.top() - from.top()) <= reach;
 }
 
-// A flush is no fault.
-bool IsFlush(const Status& status) {
-  return status.code() == StatusCode::kAborted || status.code() == StatusCode::kCancelled;
-}
-
 }  // namespace
 
 StatusOr<std::shared_ptr<TnrMergeNode>> TnrMergeNode::Make(std::string_view name, const Settings& settings,
@@ -239,7 +234,7 @@ Status TnrMergeNode::ProcessInput(const InputFrameMap& inputs) {
     const std::string text =
         fmt::format("TnrMergeNode producing frame drops from context {} starting at frame number: {}",
                     fmt::ptr(context_.get()), run.frame_number());
-    if (IsFlush(status)) {
+    if (IsNoFault(status)) {
       LOG_EVERY_N_SEC(INFO, 1) << text << " due to error: " << status;
     } else {
       LOG_EVERY_N_SEC(WARNING, 1) << text << " due to error: " << status;
@@ -354,7 +349,7 @@ Status TnrMergeNode::GetTuningInputs(const NodeRun& run, ZtnrMergeControllerInpu
   if (settings_.tone_mapping_available && !settings_.bypass_sharpen) {
     input.tone_mapping = run.Get(tone_mapping_);
     if (input.tone_mapping == nullptr) {
-      return FailedPreconditionError(
+      return AbortedError(
           "Cannot correctly sharpen TNR image without GTM when tone mapping is supposed to be available.");
     }
   }

@@ -48,6 +48,11 @@ class BrightnessStatusTracker {
   State state_;
 };
 
+// Of a frame that a flush has ended, or that lacks an input: whoever dropped that has said why.
+inline bool IsNoFault(const Status& status) {
+  return status.code() == StatusCode::kAborted || status.code() == StatusCode::kCancelled;
+}
+
 // For an image of that size; with a fence that the caller sees to.
 StatusOr<std::shared_ptr<AlignmentMap>> AllocateAlignmentMap(Allocator& allocator, Size image_size,
                                                              const AllocationLogMetadata& requester);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/core/data_types/dpm.h"
 #include "rezaz/fabric/test_support/manual_graph.h"
 #include "rezaz/fabric/test_support/pairing_node.h"
@@ -83,12 +84,15 @@ class NodeTrial {
     Run();
   }
 
-  // An input for two cameras loses first the lead's frame and later the follower's.
+  // An input for two cameras loses first the lead's frame and later the follower's. Whoever loses it says why, and the
+  // node that misses it has nothing to warn of: so it is at every flush.
   void LoseEachInputInTurn() {
     for (const FedInput& fed : inputs_) {
       if (fed.feed == nullptr) continue;
+      const LogCapture log(android::base::WARNING);
       Send(1, PowerMode::kUndefined, &fed);
       Send(1);
+      EXPECT_EQ(log.text(), "") << "without a frame of " << fed.input;
     }
   }
 
