@@ -178,7 +178,7 @@ StatusOr<SensorExposureSet> ExposureModel::ConvertToRegisterSettings(SensorPerFr
     LOG(WARNING) << setup_.name << " reported_frame_time " << settings.frame_duration
                  << " is smaller than exposure time " << exposure_time;
   }
-  CheckTotalExposure(total_exposure, settings);
+  CheckTotalExposure(exposure_time * target, settings);  // who sets the gain, too, gets a time in whole lines
   return SensorExposureSet{.frame_length = frame_length,
                            .frame_length_line_lshift = shift,
                            .exposures = {ExposureMode::kSingleExposure, {exposure}},

@@ -1,4 +1,5 @@
 // What the tables of other sensors ask of the driver: wide registers, bursts, several exposures, more modes.
+#include "rezaz/api/test_support/log_capture.h"
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/drivers/sensors/common/exposure_model.h"
 #include "rezaz/drivers/sensors/common/exposure_registers.h"
@@ -183,6 +184,12 @@ TEST(ExposureModelTest, PreservesTheTotalExposureAndHonoursRequestedGains) {
   settings = {.gains = {.analog = 2}, .exposure_time = Milliseconds(1), .total_gain = 12, .isp_gain = 1.5};
   ASSERT_OK(ExposureModel(setup, mode).Convert(settings));
   EXPECT_EQ(std::tuple(settings.gains.analog, settings.gains.digital, settings.isp_gain), std::tuple(2, 4, 1.5));
+
+  const LogCapture log(android::base::WARNING);
+  settings = {.exposure_time = Microseconds(49), .total_gain = 4};
+  ASSERT_OK(ExposureModel(setup, mode).Convert(settings));
+  EXPECT_EQ(std::tuple(settings.exposure_time, settings.gains.analog), std::tuple(Microseconds(40), 4));
+  EXPECT_EQ(log.text(), "") << "a time between two lines is no fault";
 }
 
 TEST(ExposureModelTest, AnExposureReportedInWholeNanosecondsGivesItselfAgain) {
