@@ -121,16 +121,14 @@ std::optional<Illuminant> ReadSpectralSensor(const AmbientLightData& ambient, Ca
   return locus.FindIlluminant({.r = green / red, .b = green / blue});
 }
 
-// The APEX brightness of scenes that the frame's exposure suits.
-float FindExposedBrightness(const AwbSynchronizedInput* frame, float aperture) {
-  const double total_ms =
-      frame != nullptr && frame->sensor_properties != nullptr ? frame->sensor_properties->GetTotalExposureMs() : 0;
-  return total_ms > 0 ? AutoExposure::BrightnessValue(total_ms, aperture) : 0;
+LightFinder::Exposure DescribeExposure(const rezaz_api::SensorPerFrameProperties& frame, float aperture) {
+  return {.brightness = AutoExposure::BrightnessValue(frame.GetTotalExposureMs(), aperture),
+          .gain = static_cast<float>(frame.analog_gain * frame.digital_gain * frame.isp_gain)};
 }
 
 // How bright the scene is, whatever the frame's exposure. Nothing when that is unknown.
-std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, const AwbSynchronizedInput* frame) {
-  if (frame == nullptr || frame->sensor_properties == nullptr) return std::nullopt;
+std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats,
+                                      const rezaz_api::SensorPerFrameProperties& frame) {
   double sum = 0;
   double count = 0;
   const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
@@ -138,7 +136,7 @@ std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, co
     sum += std::reduce(block->green_red, block->green_red + num_cells);
     count += std::reduce(block->pixel_count, block->pixel_count + num_cells);
   }
-  const double luminance = sum / count / frame->sensor_properties->GetTotalExposureMs();
+  const double luminance = sum / count / frame.GetTotalExposureMs();
   return std::isnormal(luminance) && luminance > 0 ? std::optional(luminance) : std::nullopt;
 }
 
@@ -299,15 +297,18 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (!session.exposed_automatically[bit] && session.exposed_automatically.any()) return;
 
   const AwbSynchronizedInput* const frame = NewestFrame(input);
+  if (frame == nullptr || frame->sensor_properties == nullptr) return;
+  const rezaz_api::SensorPerFrameProperties& properties = *frame->sensor_properties;
+  if (!(properties.GetTotalExposureMs() > 0)) return;
+  const LightFinder::Exposure exposure = DescribeExposure(properties, session.aperture);
   const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
-  const uint32_t torch =
-      frame != nullptr && frame->torch_applied_result ? frame->torch_applied_result->state : kTorchWasOff;
+  const uint32_t torch = frame->torch_applied_result ? frame->torch_applied_result->state : kTorchWasOff;
   const bool is_preflash = GetPreflashState(input) != kNoFlash && torch == kTorchWasOn;
-  const std::optional<float> luminance = MeasureLuminance(stats, frame);
+  const std::optional<float> luminance = MeasureLuminance(stats, properties);
   if (is_preflash) {
     const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
     const Illuminant scene = session.locus.FindIlluminant(session.gains);
-    if (const auto light = session.finder.Judge(stats, MixWithLed(scene, led_share)))
+    if (const auto light = session.finder.Judge(stats, exposure, MixWithLed(scene, led_share)))
       session.flash_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
@@ -319,8 +320,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const bool has_torch = torch == kTorchWasOn || session.flash_series > kLongestFlashSeries;
   const std::optional<Illuminant> sensed =
       has_torch ? std::nullopt : ReadSpectralSensor(input.ambient_light, session.position, session.locus);
-  const std::optional<Illuminant> light =
-      session.finder.Follow(stats, FindExposedBrightness(frame, session.aperture), sensed);
+  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, sensed);
   const bool leaps = !session.has_looked || has_torch != session.has_torch;  // since all of the light has changed
   if (!light || (leaps && session.finder.is_waiting())) return;
   WhiteBalanceConfig& gains = session.gains;

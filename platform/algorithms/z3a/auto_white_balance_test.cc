@@ -31,6 +31,10 @@ WhiteBalanceConfig LookOnce(AutoWhiteBalance& white_balance, uint32_t lens, floa
   AwbControllerInput input;
   input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
   input.parsed_stats = {parsed};
+  const auto frame = std::make_shared<AwbSynchronizedInput>();
+  frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
+  frame->sensor_properties->exposure_time = rezaz::Milliseconds(10);
+  input.synchronized_input = {{.input = frame}};
   return *white_balance.Process(input, {})->front().white_balance_config;
 }
 

@@ -228,10 +228,10 @@ void LightFinder::TakeOver(const Findings& findings) {
   patience_ = 0;
 }
 
-std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for,
+std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                               const std::optional<Illuminant>& sensed) {
   constexpr float kSensedCertainty = 1;  // so little that grey things win, as behind a window
-  View view = LookAt(stats, exposed_for);
+  View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
   is_waiting_ = !change && IsWorthWaiting(view);
   if (is_waiting_) return belief_.light;
@@ -249,10 +249,11 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   return belief_.light;
 }
 
-std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const {
+std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
+                                             const Illuminant& expected) const {
   // Of a lamp that is known: only much that is grey, and a little off, tells more.
   constexpr float kCertainty = 3;
-  View view = LookAt(stats, /*exposed_for=*/0);
+  View view = LookAt(stats, exposure);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
@@ -261,13 +262,14 @@ std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& st
   return FindMean(belief);
 }
 
-LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const {
+LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure) const {
   constexpr uint32_t kCellsOfPart = 4;  // in a row; fewer would be noisy in the dark
   constexpr uint32_t kLandmarks = 7;    // every seventh part is enough to recognise a view
-  constexpr float kBlack = 0.003F;
+  constexpr float kNoise = 0.0003F;     // of a typical sensor's pixel, of full scale and for each gain
   const uint32_t num_parts = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions) / kCellsOfPart;
   const float saturation = std::max(stats.saturation[0], 1);
-  const float light_of_level = std::exp2(exposed_for) / kTargetLevel;
+  const float black = kNoise * exposure.gain * saturation;
+  const float light_of_level = std::exp2(exposure.brightness) / kTargetLevel;
   View view;
   view.parts.reserve(num_parts);
   view.landmarks.reserve(num_parts / kLandmarks + 1);
@@ -276,10 +278,9 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, fl
     const Sums washed_out(stats.grid.block_c, i * kCellsOfPart, kCellsOfPart);
     const float count = std::max(clear.count + washed_out.count, 1.0F);
     Part& part = view.parts.emplace_back();
-    if (clear.has_color()) {
-      part.clear = {locus_.FindIlluminant(clear.GreyingGains()), clear.count / count,
-                    light_of_level * clear.green / clear.count};
-    }
+    if (clear.count > 0) part.clear = {std::nullopt, clear.count / count, light_of_level * clear.green / clear.count};
+    if (clear.has_color() && clear.green > black * clear.count)
+      part.clear.grey_under = locus_.FindIlluminant(clear.GreyingGains());
     if (washed_out.count > 0) {
       part.washed_out = {std::nullopt, washed_out.count / count, light_of_level * saturation};
       part.loss = (washed_out.red + washed_out.green + washed_out.blue) / (saturation * count);
@@ -292,13 +293,12 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, fl
     }
     if (i % kLandmarks != 0) continue;
     // What is left of a partly saturated part is its darker things.
-    const float black = light_of_level * kBlack * saturation;
     if (part.washed_out.share > 0.1F) {
       view.landmarks.push_back({.least_light = light_of_level * (clear.green + washed_out.green) / count});
-    } else if (part.clear.light > black) {
+    } else if (part.clear.grey_under) {
       view.landmarks.push_back({*part.clear.grey_under, true, part.clear.light, part.clear.light});
     } else {
-      view.landmarks.push_back({.most_light = black});
+      view.landmarks.push_back({.most_light = light_of_level * black});
     }
   }
   return view;

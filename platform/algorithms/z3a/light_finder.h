@@ -48,6 +48,12 @@ class LightFinder {
     std::optional<Histogram> view;  // as it began
   };
 
+  // Of a frame.
+  struct Exposure {
+    float brightness = 0;  // the APEX value of scenes that it suits
+    float gain = 1;        // of the sensor, which amplifies its noise, too
+  };
+
   explicit LightFinder(const IlluminantLocus& locus) : locus_(locus) {}
 
   // Begins with what was known of the light. With this probability it has changed since.
@@ -56,16 +62,17 @@ class LightFinder {
   // Goes on in the place of another lens, in the same light.
   void TakeOver(const Findings& findings);
 
-  // `exposed_for` is the APEX brightness of scenes that the frame's exposure suits. `sensed` is the light that falls on
-  // the phone, where a sensor sees it; the scene may be lit otherwise. Nothing while all is black or saturated.
-  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, float exposed_for,
+  // `sensed` is the light that falls on the phone, where a sensor sees it; the scene may be lit otherwise. Nothing
+  // while all is black or saturated, which leaves what is known as it is.
+  std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                    const std::optional<Illuminant>& sensed = std::nullopt);
 
   // The last frame told nothing, since better ones are to come.
   bool is_waiting() const { return is_waiting_; }
 
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
-  std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Illuminant& expected) const;
+  std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
+                                  const Illuminant& expected) const;
 
   Findings findings() const { return {memory_, belief_, view_}; }
 
@@ -112,7 +119,7 @@ class LightFinder {
     float light = 0;  // the mean
   };
 
-  View LookAt(const ParsedAwbSimpleStatistics& stats, float exposed_for) const;
+  View LookAt(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure) const;
   static void Weigh(View& view);
   static Histogram Count(const View& view, float Color::* amount, float sum);
   static float Difference(const Histogram& a, const Histogram& b);

@@ -58,7 +58,8 @@ class LightFinderTest : public ::testing::Test {
       block.blue[cell] = value[2] * kPixels;
       block.pixel_count[cell] = kPixels;
     }
-    return finder_.Follow(*stats_, brightness - std::log2(sum / stats_->num_regions / kTargetLevel), sensed_);
+    return finder_.Follow(
+        *stats_, {brightness - std::log2(static_cast<float>(sum / stats_->num_regions / kTargetLevel))}, sensed_);
   }
 
   static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
@@ -205,7 +206,7 @@ TEST_F(LightFinderTest, APlainViewIsGreyWhereALightCanBeSoWarmAndBright) {
 
 TEST_F(LightFinderTest, WarmThingsByFlashAreNotTakenForItsLight) {
   Look(std::array{kWood, kRed, kWood, kLawn}, kDaylight);
-  const std::optional<Illuminant> found = finder_.Judge(*stats_, kDaylight);
+  const std::optional<Illuminant> found = finder_.Judge(*stats_, {}, kDaylight);
   ASSERT_TRUE(found);
   EXPECT_NEAR(found->mired, kDaylight.mired, 8);  // 4 % of the blue
   EXPECT_NEAR(found->green, kDaylight.green, 0.02);

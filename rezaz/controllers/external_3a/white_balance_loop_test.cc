@@ -198,5 +198,14 @@ TEST_F(WhiteBalanceLoopTest, FramesWithoutColourHoldTheGains) {
   EXPECT_EQ(Gains(loop.Run(2)), held);
 }
 
+// As in a pocket. All that it sees is the sensor's noise.
+TEST_F(WhiteBalanceLoopTest, ACoveredLensLeavesTheGainsAsTheyAre) {
+  ClosedLoop loop({.ae = &library_.ae, .awb = &library_.awb});
+  loop.SetLight(100, 2800);
+  const auto [red, blue] = Gains(loop.Run(60));
+  loop.SetLight(0, 2800);
+  EXPECT_THAT(Gains(loop.Run(60)), ElementsAre(FloatNear(red, 0.01F), FloatNear(blue, 0.01F)));
+}
+
 }  // namespace
 }  // namespace rezaz
