@@ -210,8 +210,9 @@ TEST(FlashTest, ExposureFollowsTheTorchAtOneStroke) {
     request.settings->Set(ANDROID_FLASH_MODE, uint8_t{is_on ? ANDROID_FLASH_MODE_TORCH : ANDROID_FLASH_MODE_OFF});
   });
   for (int index = 0; const Photo& photo : photos) {
+    const bool is_lit_anew = index / kPeriod % 2 == 0 && index % kPeriod < kDelay;  // by how much, nobody knows yet
     EXPECT_LT(Luma(photo), kGreyLuma + 30) << index;
-    if (index % kPeriod >= kDelay) EXPECT_GT(Luma(photo), kGreyLuma - 30) << index;
+    if (!is_lit_anew) EXPECT_GT(Luma(photo), kGreyLuma - 30) << index;
     ++index;
   }
 
@@ -344,7 +345,7 @@ void ExpectGrey(const Photo& photo) {
 }
 
 TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {
-  constexpr int kPeriod = 10, kDelay = 3;
+  constexpr int kPeriod = 10;
   LoadedDevice bench(kBench, GreyWall("10", {"vendor.camera.sim.color_temperature=2850"}));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
   session->Set({kAutoFlash});
@@ -361,11 +362,7 @@ TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {
     const bool is_last = index == 3 * kPeriod - 1;
     request.settings->Set(ANDROID_FLASH_MODE, is_last ? uint8_t{ANDROID_FLASH_MODE_SINGLE} : kModes[index / kPeriod]);
   });
-  for (int index = 0; const Photo& photo : photos) {
-    const bool is_dark = kPeriod <= index && index < kPeriod + kDelay;  // until exposure has seen that the torch is off
-    if (!is_dark) ExpectGrey(photo);
-    ++index;
-  }
+  for (const Photo& photo : photos) ExpectGrey(photo);
 }
 
 TEST(FlashTest, SoHasOneThatTheApplicationExposesAndLightsByItself) {
@@ -374,6 +371,20 @@ TEST(FlashTest, SoHasOneThatTheApplicationExposesAndLightsByItself) {
   session->SetExposure(20'000'000, 100);
   session->Skip(5);
   ExpectGrey(session->Take(With(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_SINGLE)));
+}
+
+TEST(FlashTest, ATorchThatDoesNotBurnLeavesThePreviewAsItWas) {
+  LoadedDevice bench(kBench, GreyWall("100", {"vendor.camera.sim.color_temperature=2850"}));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  ASSERT_TRUE(session->Settle());
+  imaging_driver::Machine::Get().FailCommand(kFlash, QMIS_CMD_ID_REGISTER_IO, -EIO, 100);
+  session->Set({"android.flash.mode=2"});
+  session->Skip(4);
+  for (const Photo& photo : session->TakeSeries(4)) {
+    ExpectGrey(photo);
+    EXPECT_NEAR(Luma(photo), kGreyLuma, 30);
+  }
+  EXPECT_FALSE(bench.warnings().Take().empty());
 }
 
 // Nor does a preflash for which no picture follows make it dark, whether it is cancelled or its session ends.

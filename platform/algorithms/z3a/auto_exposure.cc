@@ -300,6 +300,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
                                         shot.has_torch == session_->scene.total_without_torch.has_value()
                                   : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
   if (!is_light_known || shot.shows_pattern) return;
+  if (frame->torch_applied_result) session_->scene.torch_fails = shot.has_torch && GetTorch(*frame) == kTorchWasOff;
 
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
@@ -376,14 +377,15 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   if (session.shots.back().shows_pattern) session.scene.converged = false;
 }
 
-// The scene has another light with it. What it adds is about what the preflash does.
+// The scene has another light with it, or is as it was before. What the torch adds is about what the preflash does.
 void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
+  const std::optional<double> without_torch = scene.total_without_torch;
+  const auto foretell = [&](double total) { return without_torch.value_or(std::min(total, scene.lit.total)); };
   scene.total_without_torch = request.torch ? std::optional(FindUsualTotal(request.is_manual())) : std::nullopt;
   scene.ExpectOtherLight();
-  if (!request.torch) return;
-  if (!request.locked) scene.usual.total = std::min(scene.usual.total, scene.lit.total);
-  if (session_->brightness_total) session_->brightness_total = std::min(*session_->brightness_total, scene.lit.total);
+  if (!request.locked) scene.usual.total = foretell(scene.usual.total);
+  if (session_->brightness_total) session_->brightness_total = foretell(*session_->brightness_total);
 }
 
 // What the request leaves out stays as it was. The automatic modes go on from their own last exposure.
@@ -417,7 +419,10 @@ double AutoExposure::FindLedShare() const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
   const double usual_total = FindUsualTotal(shot.is_manual);
-  if (shot.led == Led::kOff) return std::max(1 - usual_total / scene.total_without_torch.value_or(usual_total), 0.0);
+  if (shot.led == Led::kOff) {
+    const double without_torch = scene.torch_fails ? usual_total : scene.total_without_torch.value_or(usual_total);
+    return std::max(1 - usual_total / without_torch, 0.0);
+  }
   const double led_light = shot.milliamps / scene.lit.milliamps * std::max(usual_total / scene.lit.total - 1, 0.0);
   return led_light / (1 + led_light);
 }

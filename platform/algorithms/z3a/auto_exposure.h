@@ -62,6 +62,7 @@ class AutoExposure final : public AeInterface {
     LitExposure lit;
     // What the scene needed before the application has switched the torch on; nothing while that is off.
     std::optional<double> total_without_torch;
+    bool torch_fails = false;  // the last measured frame was to have its light, and had none
     Precapture precapture;
 
     // The last that was detected. It is kept, since an exposure that suits it hides the bands from the detector.

@@ -34,8 +34,7 @@ constexpr uint32_t kPreflashDone = 2;
 constexpr uint32_t kTorchWasOff = 0;  // these three of TorchAppliedResult::state
 constexpr uint32_t kTorchWasOn = 1;
 constexpr uint32_t kTorchChanged = 2;
-constexpr int kPulseFrames = 4;          // that a flash may light after the one that it is for
-constexpr int kLongestFlashSeries = 10;  // requests; in a longer one the flash is part of the light
+constexpr int kPulseFrames = 4;  // that a flash may light after the one that it is for
 
 struct Preset {
   uint8_t mode;
@@ -202,7 +201,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
     session.first_frame = input.frame_number;
   }
 
-  NoticeRequest(input);
+  NoticeRequest(input, locked);
   uint8_t state = ANDROID_CONTROL_AWB_STATE_INACTIVE;
   ColorCorrectionTransformParams transform = kDefaultColorTransform;
   WhiteBalanceConfig& chosen = session.last_gains;
@@ -243,8 +242,8 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
 
 WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) const {
   const Session& session = *session_;
-  if (led_share == 0 || session.has_torch) return session.gains;
-  if (session.flash_gains) return *session.flash_gains;
+  if (led_share == 0 && !session.wants_torch) return session.gains;
+  if (session.lit_gains) return *session.lit_gains;
   if (locked) return session.gains;
   const Illuminant scene = session.locus.FindIlluminant(session.gains);
   return Limit(session.locus.GainsUnder(MixWithLed(scene, led_share)));
@@ -256,35 +255,37 @@ AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
                  .has_torch = session.has_torch,
                  .findings = session.finder.findings(),
                  .converged = session.converged};
-  if (session.flash_gains) light.flash = session.locus.FindIlluminant(*session.flash_gains);
+  if (session.lit_gains) light.lit = session.locus.FindIlluminant(*session.lit_gains);
   return light;
 }
 
 void AutoWhiteBalance::Adopt(const Light& light) {
   Session& session = *session_;
   session.gains = Limit(session.locus.GainsUnder(light.scene));
-  session.has_torch = light.has_torch;
-  session.flash_gains.reset();
-  if (light.flash) session.flash_gains = Limit(session.locus.GainsUnder(*light.flash));
+  session.lit_gains.reset();
+  if (light.lit) session.lit_gains = Limit(session.locus.GainsUnder(*light.lit));
+  session.has_torch = session.wants_torch = light.has_torch;
   session.converged = light.converged;
 }
 
-void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input) {
+void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input, bool locked) {
   Session& session = *session_;
   const CameraMetadata* settings = input.settings_view;
   const size_t bit = BitOf(input.frame_number);
-  session.exposed_automatically[bit] =
-      ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON) != ANDROID_CONTROL_AE_MODE_OFF;
+  const uint8_t ae_mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
+  session.exposed_automatically[bit] = ae_mode != ANDROID_CONTROL_AE_MODE_OFF;
   session.shows_pattern[bit] = ReadValue<int32_t>(settings, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0;
 
-  const uint32_t preflash = GetPreflashState(input);
-  if (preflash != kPreflashOn && preflash != kPreflashDone) session.flash_gains.reset();
-  if (preflash == kPreflashOn) session.last_flash_frame = input.frame_number + 1;
-  const bool is_unmetered =
-      !IsFlashPicture(input) && ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) == ANDROID_FLASH_MODE_SINGLE;
+  const bool is_precapture = GetPreflashState(input) != kNoFlash;
+  const auto flash_mode =
+      Precapture::LeavesFlashToRequest(ae_mode) ? ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) : std::nullopt;
+  const bool is_unmetered = !is_precapture && flash_mode == ANDROID_FLASH_MODE_SINGLE;
   session.flash_series = is_unmetered ? session.flash_series + 1 : 0;
-  if (IsFlashPicture(input) || (is_unmetered && session.flash_series <= kLongestFlashSeries))
-    session.last_flash_frame = input.frame_number + kPulseFrames;
+  if (GetPreflashState(input) == kPreflashOn) session.last_flash_frame = input.frame_number + 1;
+  if (IsFlashPicture(input) || is_unmetered) session.last_flash_frame = input.frame_number + kPulseFrames;
+
+  if (!locked) session.wants_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || session.is_strobed();
+  if (!session.wants_torch && !is_precapture) session.lit_gains.reset();
 }
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
@@ -309,21 +310,23 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
     const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
     const Illuminant scene = session.locus.FindIlluminant(session.gains);
     if (const auto light = session.finder.Judge(stats, exposure, MixWithLed(scene, led_share)))
-      session.flash_gains = Limit(session.locus.GainsUnder(*light));
+      session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
   if (newest->frame_number < session.first_frame) return;
-  if (session.has_looked && newest->frame_number <= session.last_flash_frame) return;
+  if (session.has_looked && newest->frame_number <= session.last_flash_frame && !session.is_strobed()) return;
   if (torch == kTorchChanged) return;
 
-  session.unlit_luminance = luminance.value_or(0);
-  const bool has_torch = torch == kTorchWasOn || session.flash_series > kLongestFlashSeries;
+  const bool has_torch = torch == kTorchWasOn || session.is_strobed();
+  if (!has_torch) session.unlit_luminance = luminance.value_or(0);
   const std::optional<Illuminant> sensed =
       has_torch ? std::nullopt : ReadSpectralSensor(input.ambient_light, session.position, session.locus);
   const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, sensed);
-  const bool leaps = !session.has_looked || has_torch != session.has_torch;  // since all of the light has changed
+  const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
+  const bool leaps = is_new || has_torch != session.has_torch;  // since all of the light has changed
   if (!light || (leaps && session.finder.is_waiting())) return;
-  WhiteBalanceConfig& gains = session.gains;
+  if (has_torch && !session.lit_gains) session.lit_gains = session.gains;
+  WhiteBalanceConfig& gains = has_torch ? *session.lit_gains : session.gains;
   const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
   const float step = leaps ? 1 : error() <= kUnseenError ? 0 : kStepFraction;

@@ -16,18 +16,18 @@
 namespace rezaz::z3a {
 
 // The white balance of one camera. Its gains follow the light that LightFinder finds, a tenth of the way each frame; at
-// one stroke when the torch goes on or off. A picture with flash has gains of its own, which the preflash shows. Until
-// a frame has shown the LED's light, exposure tells how much of it there will be.
+// one stroke when the torch goes on or off. Frames with the LED's light have gains of their own, so that those of the
+// scene stand ready when it goes off. Until a frame has shown that light, exposure tells how much of it there will be.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.
   using CalibrationSource = std::function<std::vector<WhiteBalanceCalibration>(const ModuleSpec& module)>;
 
   struct Light {
-    Illuminant scene;                 // for which the picture is balanced
-    bool has_torch = false;           // with that of the torch
-    std::optional<Illuminant> flash;  // with that of the scene, as a preflash has shown it
-    LightFinder::Findings findings;   // where it comes from
+    Illuminant scene;
+    std::optional<Illuminant> lit;   // with that of the LED, as frames have shown it
+    bool has_torch = false;          // the last frame that was followed
+    LightFinder::Findings findings;  // where it comes from
     bool converged = false;
   };
 
@@ -43,6 +43,8 @@ class AutoWhiteBalance final : public AwbInterface {
   void ReleaseCamera(uint32_t camera_id) override { lead_lens_->Forget(camera_id); }
 
  private:
+  static constexpr int kLongestFlashSeries = 10;  // requests
+
   struct Session {
     IlluminantLocus locus;
     LightFinder finder;
@@ -51,28 +53,32 @@ class AutoWhiteBalance final : public AwbInterface {
     WhiteBalanceConfig max_gains;
     float aperture = 2;  // f-number
     CameraPosition position = CameraPosition::kRear;
-    WhiteBalanceConfig gains;       // as found by itself, from which it goes on
-    WhiteBalanceConfig last_gains;  // of the last result, whoever chose them
-    bool has_torch = false;         // for whose light they are
-    bool has_looked = false;        // at the scene
+    WhiteBalanceConfig gains;                     // as found by itself, from which it goes on
+    std::optional<WhiteBalanceConfig> lit_gains;  // the same with the LED's light, once a frame has shown it
+    WhiteBalanceConfig last_gains;                // of the last result, whoever chose them
+    bool wants_torch = false;                     // the latest request, or the last one that was not locked
+    bool has_torch = false;                       // the last frame that was followed
+    bool has_looked = false;                      // at the scene
     bool converged = false;
     int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
 
-    std::bitset<64> exposed_automatically;          // by the last digits of the frame's number
-    std::bitset<64> shows_pattern;                  // of the sensor, in place of the scene; the same
-    std::optional<WhiteBalanceConfig> flash_gains;  // as Light::flash, for the pictures that it is for
-    int64_t last_flash_frame = -1;                  // up to it, a flash may have lit them
-    float unlit_luminance = 0;                      // of the scene, of which a preflash is a multiple
-    int flash_series = 0;                           // requests in a row that fire it without a preflash
+    std::bitset<64> exposed_automatically;  // by the last digits of the frame's number
+    std::bitset<64> shows_pattern;          // of the sensor, in place of the scene; the same
+    int64_t last_flash_frame = -1;          // up to it, a flash may have lit them
+    float unlit_luminance = 0;              // of the scene, of which a preflash is a multiple
+    int flash_series = 0;                   // requests in a row that fire it without a preflash
+
+    // The flash is part of the light.
+    bool is_strobed() const { return flash_series > kLongestFlashSeries; }
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
-  // For a frame with so much light from the LED.
+  // For the latest request's frame, with so much light from the LED.
   WhiteBalanceConfig ChooseGains(float led_share, bool locked) const;
   Light DescribeLight() const;
   void Adopt(const Light& light);
   // Keeps what will be asked of the request's frame when its statistics come.
-  void NoticeRequest(const AwbControllerInput& input);
+  void NoticeRequest(const AwbControllerInput& input, bool locked);
   void FollowScene(const AwbControllerInput& input);
 
   const CalibrationSource calibration_;
