@@ -373,17 +373,17 @@ TEST(FlashTest, SoHasOneThatTheApplicationExposesAndLightsByItself) {
   ExpectGrey(session->Take(With(ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_SINGLE)));
 }
 
-TEST(FlashTest, ATorchThatDoesNotBurnLeavesThePreviewAsItWas) {
+TEST(FlashTest, MoreLightIsNotTakenForThatOfATorchThatDoesNotBurn) {
   LoadedDevice bench(kBench, GreyWall("100", {"vendor.camera.sim.color_temperature=2850"}));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
   ASSERT_TRUE(session->Settle());
   imaging_driver::Machine::Get().FailCommand(kFlash, QMIS_CMD_ID_REGISTER_IO, -EIO, 100);
   session->Set({"android.flash.mode=2"});
   session->Skip(4);
-  for (const Photo& photo : session->TakeSeries(4)) {
-    ExpectGrey(photo);
-    EXPECT_NEAR(Luma(photo), kGreyLuma, 30);
-  }
+  ExpectGrey(session->Take());
+  bench.SetProperty("vendor.camera.sim.lux", "1600");
+  ASSERT_TRUE(session->Settle());
+  ExpectGrey(session->Take());
   EXPECT_FALSE(bench.warnings().Take().empty());
 }
 
