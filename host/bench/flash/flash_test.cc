@@ -238,6 +238,17 @@ TEST(FlashTest, ThePictureOfAnApplicationThatFlashesByItselfIsWellExposed) {
   for (const int index : {4, 12, 20}) EXPECT_NEAR(Luma(flashes[index]), kGreyLuma, 30) << index;
 }
 
+TEST(FlashTest, WhoAlwaysWantsAFlashNeedNotAnnounceThePicture) {
+  LoadedDevice bench(kBench, GreyWall("10"));
+  const auto session = bench.Open(kWide, {"yuv:640x480"});
+  session->Set({"android.control.aeMode=3"});
+  session->Skip(20);
+  const Photo still = TakeStill(*session);
+  EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
+  EXPECT_NEAR(Luma(still), kGreyLuma, 30);
+  EXPECT_EQ(FlashState(session->Skip(5).back()), ANDROID_FLASH_STATE_READY);
+}
+
 TEST(FlashTest, ALensThatReturnsDoesNotGoOnWithAPreflashThatHasEnded) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();

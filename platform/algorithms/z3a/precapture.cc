@@ -19,6 +19,7 @@ void Precapture::Advance(const Request& request, bool has_settled) {
   }
 
   const bool leaves_flash = LeavesFlashToRequest(request.ae_mode);
+  const bool is_always = request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH;
   const bool wants_single_flash = leaves_flash && request.wants_single_flash;
   if (request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && !IsManual(request.ae_mode)) {
     frames_left_ = kMostFrames;
@@ -27,9 +28,10 @@ void Precapture::Advance(const Request& request, bool has_settled) {
     frames_left_ = has_settled ? 0 : frames_left_ - 1;
   }
   if (request.is_locked && stage_ != Stage::kLit) frames_left_ = 0;
+  if (is_always && request.is_still_capture) awaits_picture_ = true;  // which need not be announced
 
   const bool is_picture = awaits_picture_ && request.is_still_capture;
-  const bool insists = request.ae_mode == ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH || wants_single_flash;
+  const bool insists = is_always || wants_single_flash;
   const bool is_lit = stage_ == Stage::kLit;
   if (awaits_picture_ && !is_picture && is_running() && (is_lit || insists || request.needs_flash)) {
     stage_ = Stage::kLit;  // not only at the trigger, which may come before the first frame has told how dark it is
