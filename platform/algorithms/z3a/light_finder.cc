@@ -123,11 +123,12 @@ float Commonness(const Illuminant& distance) {
   return -std::log(1 + Square(distance - kCommonest, {.mired = 25, .green = 0.0875F}));
 }
 
-// Of a light that something else tells nearly.
-void AddKnown(const Illuminant& known, float certainty, Belief& belief) {
+// Of a light that something else tells nearly. Much that is grey still tells more.
+void AddKnown(const Illuminant& known, Belief& belief) {
   constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
+  constexpr float kCertainty = 3;  // the best if one time in seven to one in four it is quite another light
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
-    odds -= certainty * std::log(1 + Square(light - known, kSpread));
+    odds -= kCertainty * std::log(1 + Square(light - known, kSpread));
   });
 }
 
@@ -230,7 +231,6 @@ void LightFinder::TakeOver(const Findings& findings) {
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                               const std::optional<Illuminant>& sensed) {
-  constexpr float kSensedCertainty = 1;  // so little that grey things win, as behind a window
   View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
   is_waiting_ = !change && IsWorthWaiting(view);
@@ -243,7 +243,7 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   belief_ = Expect(memory_, std::log2(view.light));
   AddEvidence(view, colors, belief_);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
-  if (sensed) AddKnown(*sensed, kSensedCertainty, with_sensed);
+  if (sensed) AddKnown(*sensed, with_sensed);
   belief_.light = Refine(FindMean(with_sensed), view);
   parts_ = std::move(view.parts);
   return belief_.light;
@@ -251,13 +251,11 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                              const Illuminant& expected) const {
-  // Of a lamp that is known: only much that is grey, and a little off, tells more.
-  constexpr float kCertainty = 3;
   View view = LookAt(stats, exposure);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
-  AddKnown(expected, kCertainty, belief);
+  AddKnown(expected, belief);
   AddEvidence(view, Count(view, &Color::weight, view.weight), belief);
   return FindMean(belief);
 }

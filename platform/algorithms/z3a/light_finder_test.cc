@@ -85,12 +85,13 @@ TEST_F(LightFinderTest, GreyThingsAmongOthersTellEachLight) {
 }
 
 TEST_F(LightFinderTest, WhatTheSpectralSensorSeesDecidesWhereNothingIsGreyAndNotWhereMuchIs) {
-  constexpr std::array kGarden = {kLawn, kBlue};
   for (const Illuminant& sensed : {kDaylight, kLamp}) {
     SCOPED_TRACE(sensed.mired);
     sensed_ = sensed;
-    finder_ = LightFinder(locus_);
-    EXPECT_NEAR(Look(kGarden, sensed)->mired, sensed.mired, 20);
+    for (const auto& subject : {std::array{kLawn, kBlue}, std::array{kBlue, kBlue}}) {
+      finder_ = LightFinder(locus_);
+      EXPECT_NEAR(Look(subject, sensed)->mired, sensed.mired, 20);
+    }
     finder_ = LightFinder(locus_);
     ExpectLight(Look(std::array{kWhite, kGrey, kWood, kLawn}, kDaylight), kDaylight);  // through a window
   }
