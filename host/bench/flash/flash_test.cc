@@ -147,16 +147,16 @@ TEST(FlashTest, APictureIsWellExposedThoughTheLensChangesWithIt) {
   LoadedDevice bench(kBench, GreyWall("10"));
   bench.warnings().TolerateLostFrames();
   const auto session = bench.Open(kLogical, {"yuv:640x480"});
-  for (const bool is_single : {false, true}) {
-    SCOPED_TRACE(is_single);
-    session->Set({is_single ? "android.control.aeMode=1" : kAutoFlash});
+  for (const char* const mode : {"android.control.aeMode=1", kAutoFlash, "android.control.aeMode=3"}) {
+    SCOPED_TRACE(mode);
+    session->Set({mode});
     session->Skip(20);
     const double before = Luma(session->Take());
-    if (!is_single) session->Skip(12, kTrigger);
-    const auto photos = session->TakeSeries(kCount, [=](int index, hal::CaptureRequest& request) {
+    session->Skip(12, kTrigger);
+    const auto photos = session->TakeSeries(kCount, [](int index, hal::CaptureRequest& request) {
       if (index < kCount - 1) return;
       request.settings->Set(ANDROID_CONTROL_ZOOM_RATIO, 0.6F);
-      request.settings->Set(ANDROID_FLASH_MODE, uint8_t{is_single});
+      request.settings->Set(ANDROID_FLASH_MODE, uint8_t{ANDROID_FLASH_MODE_SINGLE});
       kStill(0, request);
     });
     EXPECT_NEAR(Luma(photos.back()), before, 30);

@@ -136,6 +136,7 @@ struct AutoExposure::Request {
   bool single_flash;
   bool torch;
   bool is_still_capture;
+  bool can_flash = true;
   LedCurrents led;
 
   bool is_manual() const { return mode == ANDROID_CONTROL_AE_MODE_OFF; }
@@ -179,10 +180,8 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   Request request = ReadRequest(input);
   // A flash goes off when the sensor begins the frame before. One that has just started has none.
   const int64_t last_frame = session.shots.back().frame_number;
-  if (others && (last_frame < 0 || input.frame_number > last_frame + 1)) {
-    request.single_flash = false;
-    if (request.is_still_capture) session.scene.precapture = {};
-  }
+  request.can_flash = !others || (last_frame >= 0 && input.frame_number <= last_frame + 1);
+  if (!request.can_flash && request.is_still_capture) session.scene.precapture = {};
   NoticePulse(input);
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
@@ -330,6 +329,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
 void AutoExposure::FollowLit(const Shot& shot, double measured_total, const MeterReading& reading,
                              const Request& request) {
   if (shot.milliamps <= 0) return;  // the lowest strength of some LEDs, which tells nothing of the others
+  if (shot.is_metered) return;      // a single pulse may come too late
   Scene& scene = session_->scene;
   // A photo that its compensation has washed out may leave open what is usual. Then that stays.
   const double shortfall = std::clamp(-shot.compensation, reading.least_shortfall, reading.most_shortfall);
@@ -354,10 +354,10 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   precapture.Advance({.ae_mode = request.mode,
                       .trigger = request.precapture_trigger,
                       .needs_flash = NeedsFlash(request),
-                      .wants_single_flash = request.single_flash,
+                      .wants_single_flash = request.single_flash && request.can_flash,
                       .wants_torch = request.torch,
                       .is_locked = request.locked,
-                      .is_still_capture = request.is_still_capture},
+                      .is_still_capture = request.is_still_capture && request.can_flash},
                      HasSettled());
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
@@ -370,6 +370,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
       .has_torch = session.scene.total_without_torch.has_value(),
       .compensation = led == Led::kPreflash ? 0 : request.compensation,  // which could hide what the photo needs
       .led = led,
+      .is_metered = led == Led::kPulse && precapture.is_metered(),
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
                                          : 0};

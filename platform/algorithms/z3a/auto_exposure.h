@@ -92,6 +92,7 @@ class AutoExposure final : public AeInterface {
     bool has_torch = false;
     double compensation = 0;  // stops
     Precapture::Led led = Precapture::Led::kOff;
+    bool is_metered = false;  // by a preflash before it
     float milliamps = 0;  // of the LED
   };
 

@@ -15,7 +15,7 @@ void Precapture::Advance(const Request& request, bool has_settled) {
   if (IsEndedBy(request)) {
     stage_ = Stage::kIdle;
     frames_left_ = 0;
-    awaits_picture_ = false;
+    awaits_picture_ = is_metered_ = false;
   }
 
   const bool leaves_flash = LeavesFlashToRequest(request.ae_mode);
@@ -23,9 +23,11 @@ void Precapture::Advance(const Request& request, bool has_settled) {
   const bool wants_single_flash = leaves_flash && request.wants_single_flash;
   if (request.trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && !IsManual(request.ae_mode)) {
     frames_left_ = kMostFrames;
+    is_metered_ = false;
     awaits_picture_ = awaits_picture_ || !leaves_flash || wants_single_flash;
   } else if (frames_left_ > 0) {
     frames_left_ = has_settled ? 0 : frames_left_ - 1;
+    is_metered_ = has_settled && stage_ == Stage::kLit;
   }
   if (request.is_locked && stage_ != Stage::kLit) frames_left_ = 0;
   if (is_always && request.is_still_capture) awaits_picture_ = true;  // which need not be announced

@@ -47,6 +47,9 @@ class Precapture {
   // Exposure is still to settle.
   bool is_running() const { return frames_left_ > 0; }
 
+  // The preflash has shown how to expose the picture.
+  bool is_metered() const { return is_metered_; }
+
   // The picture is to be lit.
   bool is_for_flash() const { return stage_ != Stage::kIdle; }
 
@@ -62,6 +65,7 @@ class Precapture {
   Stage stage_ = Stage::kIdle;
   int frames_left_ = 0;          // in which exposure is to settle
   bool awaits_picture_ = false;  // from a trigger on that may end in a flash
+  bool is_metered_ = false;
   bool was_still_capture_ = false;
   uint8_t last_ae_mode_ = ANDROID_CONTROL_AE_MODE_ON;
   Led led_ = Led::kOff;
