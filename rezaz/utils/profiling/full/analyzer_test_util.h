@@ -24,7 +24,8 @@ inline constexpr int64_t kFrameNs = 40'000'000;
 inline constexpr uint32_t kImageFailed = 3;
 inline constexpr uint32_t kFlushed = 4;
 
-// Its request id is its number, and its shutter is at its counter times kFrameNs.
+// Its request id is its number, and its shutter is at its counter times kFrameNs. Others are in flight unless the
+// request says how many.
 struct TestFrame {
   int64_t number;
   int64_t counter;
@@ -74,6 +75,7 @@ class AnalyzerTest : public testing::Test {
 
   void Play(TestFrame frame) {
     frame.request.framework_request_id = frame.number;
+    if (frame.request.inflight_requests == 0) frame.request.inflight_requests = 5;
     analyzer().RecordRequestReceived(frame.camera, frame.number);
     analyzer().RecordRequestAccepted(frame.camera, frame.number, frame.request);
     analyzer().RecordStartOfFrame(frame.camera, frame.number, frame.counter, 0, 0, frame.counter * kFrameNs);

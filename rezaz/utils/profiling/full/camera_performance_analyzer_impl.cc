@@ -30,6 +30,15 @@ constexpr uint32_t kWatchdogReason = 0;
 constexpr std::string_view kPrefixOfReason[] = {"watchdog", "fatal-error"};
 constexpr double kRandomSessionProbability = 5e-6;  // for each response
 
+// Whether an application has so few requests in flight that frames pass between them. A sensor exposes one while it has
+// the next one's settings and the one before is processed. Of several lenses, each has only its own requests, and few
+// when it takes over: there only a request without any other tells of the application.
+bool SetsThePace(const RequestAnalyzerRecord& request) {
+  constexpr int32_t kSteadyStream = 3;
+  const bool has_neighbours = request.leader_camera != UINT32_MAX;
+  return request.inflight_requests < (has_neighbours ? 2 : kSteadyStream);
+}
+
 // The lite analyzer counts these; they belong to no frame. No driver sends them yet.
 constexpr std::string_view kSessionIspEvents[] = {"isp_be_hang_recovery", "isp_be_dynamic_boost", "isp_hang_recovery"};
 
@@ -141,7 +150,7 @@ void CameraPerformanceAnalyzerImpl::RecordRequestAccepted(uint32_t camera, int64
     const uint32_t lead_before = lead_.exchange(camera);
     session_resumes_ = (lead_before == camera || lead_before == UINT32_MAX) && ResumesFromIdle(request, camera);
   }
-  const bool follows_pause = request.inflight_requests == 1 || session_resumes_;
+  const bool follows_pause = SetsThePace(request) || session_resumes_;
   const int64_t now = GetCurrentBootTimeNanos();
   RecordWithLocks(camera, frame_number, [&](FrameRecord& frame, PerCameraData& data, PostActions&) {
     frame.request_accepted_time = now;

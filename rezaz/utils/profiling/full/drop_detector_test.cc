@@ -71,6 +71,8 @@ TEST_F(DropDetectorTest, AGapOfTheCounterCountsUnlessItHasAReason) {
   const RequestAnalyzerRecord leads = {.leader_camera = 0};
   const RequestAnalyzerRecord resumes = {.inflight_requests = 1, .leader_camera = 0};
   const RequestAnalyzerRecord resumes_alone = {.inflight_requests = 1};
+  const RequestAnalyzerRecord two = {.inflight_requests = 2};
+  const RequestAnalyzerRecord two_of_lead = {.inflight_requests = 2, .leader_camera = 0};
   const struct {
     const char* name;
     std::vector<TestFrame> frames;
@@ -83,6 +85,8 @@ TEST_F(DropDetectorTest, AGapOfTheCounterCountsUnlessItHasAReason) {
       {"after a flush", {{5, 10, kFlushed}, {6, 20}, {7, 22}}, 1, 1},
       {"after a pause", {{5, 10, 0, 0, leads}, {6, 20, 0, 0, resumes}}, 0, 0},
       {"after a pause of a camera without others", {{5, 10}, {6, 20, 0, 0, resumes_alone}}, 0, 0},
+      {"two requests at a time", {{5, 10}, {6, 12, 0, 0, two}, {7, 14, 0, 0, two}}, 0, 2},
+      {"two of one lens", {{5, 10, 0, 0, leads}, {6, 12, 0, 0, two_of_lead}}, 1, 1},
       {"exempt request", {{51, 10}, {52, 20}, {53, 22}}, 1, 1},
       {"sensor served another camera", {{5, 10}, {0, 11, 0, 1}, {6, 20}}, 0, 0},
       {"another sensor ran", {{5, 10}, {0, 11, 0, 2}, {6, 20}}, 9, 9},
@@ -131,7 +135,7 @@ TEST_F(DropDetectorTest, ASensorThatKeepsStepWithAnotherLosesFramesWithoutAnErro
   constexpr uint32_t kSynchronization = 2, kLateRequest = 3;
   // The camera loses a frame before each of these.
   const auto play_late = [&](int64_t frame, uint32_t cause) {
-    analyzer().RecordRequestAccepted(0, frame, {});
+    analyzer().RecordRequestAccepted(0, frame, {.inflight_requests = 5});
     analyzer().RecordLateConfiguration(0, frame, LateConfigurationStage::kSensor, cause);
     analyzer().RecordStartOfFrame(0, frame, 2 * frame, 0, 0, frame * kFrameNs);
   };
