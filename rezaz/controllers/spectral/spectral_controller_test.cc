@@ -63,6 +63,24 @@ TEST(SpectralController, SamplesAmbientLightAsItsMostDemandingUserWants) {
   EXPECT_EQ(log.text(), "");
 }
 
+TEST(SpectralDriver, NoReadingOutlivesItsSession) {
+  const std::shared_ptr<SpectralDriver> driver = *SpectralDriver::Create(BothSides());
+  AmbientLightSampler& sampler = driver->ambient_light();
+  const auto has_readings = [&](bool wanted) {
+    return WaitForSpectralState([&](const SpectralState&) {
+      const AmbientLightData light = sampler.GetAmbientLight();
+      return light.rear.has_value() == wanted && light.front.has_value() == wanted;
+    });
+  };
+  for (const bool disconnects : {false, true}) {
+    sampler.AddConsumer(kSensorReportOnChange);
+    EXPECT_TRUE(has_readings(true));
+    if (disconnects) driver->OnDisconnected();
+    if (!disconnects) sampler.RemoveConsumer(kSensorReportOnChange);
+    EXPECT_TRUE(has_readings(false));
+  }
+}
+
 TEST(SpectralController, FlickerSamplesShowTheMains) {
   const platform::ScopedProperty mains("vendor.camera.sim.mains_hz", "50");
   SpectralController controller(*SpectralDriver::Create(BothSides()));

@@ -62,8 +62,13 @@ void AmbientLightSampler::OnReport(uint32_t session_id, const vbf::AlsReport& re
     return;
   }
   const Sensor& sensor = *session->second;
-  (sensor.position == CameraPosition::kRear ? latest_.rear : latest_.front) =
+  LatestOf(sensor) =
       NormaliseAlsReport({report.values, report.values != nullptr ? report.count : 0}, sensor.api_mask, sensor.order);
+}
+
+void AmbientLightSampler::OnDisconnected() {
+  const MutexLock lock(als_mutex_);
+  latest_ = {};
 }
 
 AlsReportingMode AmbientLightSampler::RequestedMode() {
@@ -127,6 +132,7 @@ void AmbientLightSampler::DisableAls(vbf::VbfSpectralApi& api, AlsSession& sessi
 void AmbientLightSampler::Forget(AlsSession& session) {
   const MutexLock lock(als_mutex_);
   if (session.mode != kOff) open_sessions_.erase(session.id);
+  LatestOf(*session.sensor).reset();
   session = {session.sensor};
 }
 

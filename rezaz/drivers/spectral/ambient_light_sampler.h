@@ -1,5 +1,5 @@
 // Keeps the ambient-light sessions of the spectral sensors in the mode that their consumers need, and the latest sample
-// of each sensor. A session that fails is opened again after a second. Thread-safe.
+// of each sensor, until its session ends. A session that fails is opened again after a second. Thread-safe.
 #pragma once
 
 #include <map>
@@ -38,6 +38,8 @@ class AmbientLightSampler {
 
   AmbientLightData GetAmbientLight();
   void OnReport(uint32_t session_id, const vbf::AlsReport& report);
+  // What was seen before says nothing of the light by the time that reports come again.
+  void OnDisconnected();
 
  private:
   struct AlsSession {
@@ -51,6 +53,9 @@ class AmbientLightSampler {
   void ChangeAlsMode(vbf::VbfSpectralApi& api, AlsSession& session, AlsReportingMode mode);
   void DisableAls(vbf::VbfSpectralApi& api, AlsSession& session);
   void Forget(AlsSession& session);
+  std::optional<AlsSample>& LatestOf(const Sensor& sensor) ABSL_EXCLUSIVE_LOCKS_REQUIRED(als_mutex_) {
+    return sensor.position == CameraPosition::kRear ? latest_.rear : latest_.front;
+  }
 
   const std::vector<Sensor> sensors_;
 

@@ -54,7 +54,10 @@ void SpectralDriver::OnConnected() {
   torch_worker_.Change([this] { torch_pending_ = true; });
 }
 
-void SpectralDriver::OnDisconnected() { LOG(INFO) << "SpectralDriver disconnected from LPX."; }
+void SpectralDriver::OnDisconnected() {
+  LOG(INFO) << "SpectralDriver disconnected from LPX.";
+  ambient_light_.OnDisconnected();
+}
 
 void SpectralDriver::SendTorchStates() {
   bool on = false;
