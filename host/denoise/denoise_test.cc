@@ -190,6 +190,7 @@ TEST(Denoise, GoesOnAfterAFaultOfABlock) {
     int most_lost;  // of the frames in work
   } kFaults[] = {{"ztnr-merge", 1, 8}, {"ztnr-align", 2, 0}};
   LoadedDevice tablet(kTablet, {"vendor.camera.sim.timeout_scale=10"});
+  tablet.warnings().TolerateLostFrames();  // the session's report may come after its close
   const auto session = OpenFixed(tablet, {"yuv:640x480"});
   const double noisy = Noise(session->Take());
   for (const auto& [block, frame_end, most_lost] : kFaults) {

@@ -418,6 +418,7 @@ TEST(HostileSettingsTest, EveryRequestEndsAndTheNextGoodOnesConverge) {
 TEST(LostStatisticsTest, CostNoRequestAndExposureFollowsTheLightAfterwards) {
   constexpr uint32_t kFrameStart = 0, kFrameEnd = 1, kExposureStatistics = 4;
   LoadedDevice device(kTablet, GreyWall());
+  device.warnings().TolerateLostFrames();  // the session's report may come after its close
   const auto session = device.Open(0, {kYuv});
   ASSERT_TRUE(session->Settle());
   for (const uint32_t event : {kFrameStart, kFrameEnd, kExposureStatistics}) {

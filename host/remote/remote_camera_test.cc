@@ -87,8 +87,6 @@ int ReadCounter(const Image& image) {
 struct Rig {
   explicit Rig(const std::vector<std::string>& properties = {}) : tablet(kTablet, properties) {
     CHECK(remote->WaitUntilConnected());
-    // Requests wait for the pictures before them while the computer is busy.
-    tablet.warnings().Tolerate("Too many inflight requests on stream");
   }
 
   std::unique_ptr<PhotoSession> Open(const std::vector<std::string>& streams, std::vector<std::string> settings = {}) {

@@ -89,7 +89,6 @@ void PhotoSession::LeaveOutLostPictures() {
 }
 
 bool PhotoSession::Submit(int index, bool wants_files, const EditRequest& edit) {
-  if (index == 0 && session_->counts().accepted > 0) warnings_.TolerateLostFrames();
   const auto is_jpeg = [&](const hal::StreamBuffer& buffer) {
     return streams_.at(buffer.stream_id).format == android::ui::PixelFormat::BLOB;
   };

@@ -37,8 +37,6 @@ struct Photo {
 };
 
 // For one thread. Requests are sent ahead as far as the camera takes them, and each call returns when all have ended.
-// The sensor runs on between calls, so from the second call on the reports of late requests and of dropped sensor
-// frames are tolerated: a test that must see none takes one series.
 class PhotoSession {
  public:
   // Changes the request with this index, which counts from 0 in each call: sets a trigger, or removes an output.
