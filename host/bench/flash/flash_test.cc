@@ -43,6 +43,12 @@ double TotalExposure(const Photo& photo) {
 }
 uint8_t FlashState(const Photo& photo) { return photo.Get<uint8_t>(ANDROID_FLASH_STATE); }
 
+void ExpectGrey(const Photo& photo) {
+  const Patch wall = MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2});
+  EXPECT_NEAR(wall.red / wall.green, 1, 0.04) << photo.number;
+  EXPECT_NEAR(wall.blue / wall.green, 1, 0.04) << photo.number;
+}
+
 auto HasAeState(uint8_t state) {
   return [=](const Photo& photo) { return photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE) == state; };
 }
@@ -239,14 +245,17 @@ TEST(FlashTest, ThePictureOfAnApplicationThatFlashesByItselfIsWellExposed) {
 }
 
 TEST(FlashTest, WhoAlwaysWantsAFlashNeedNotAnnounceThePicture) {
-  LoadedDevice bench(kBench, GreyWall("10"));
+  LoadedDevice bench(kBench, GreyWall("300", {"vendor.camera.sim.color_temperature=2850"}));
   const auto session = bench.Open(kWide, {"yuv:640x480"});
   session->Set({"android.control.aeMode=3"});
   session->Skip(20);
-  const Photo still = TakeStill(*session);
-  EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
-  EXPECT_NEAR(Luma(still), kGreyLuma, 30);
-  EXPECT_EQ(FlashState(session->Skip(5).back()), ANDROID_FLASH_STATE_READY);
+  for (const bool is_first : {true, false}) {
+    const Photo still = TakeStill(*session);
+    EXPECT_EQ(FlashState(still), ANDROID_FLASH_STATE_FIRED);
+    EXPECT_NEAR(Luma(still), kGreyLuma, 30);
+    if (!is_first) ExpectGrey(still);  // now it is known how much of the light is the flash's
+    EXPECT_EQ(FlashState(session->Skip(5).back()), ANDROID_FLASH_STATE_READY);
+  }
 }
 
 TEST(FlashTest, ALensThatReturnsDoesNotGoOnWithAPreflashThatHasEnded) {
@@ -347,12 +356,6 @@ TEST(FlashTest, ThePreviewIsAsBeforeBetweenThePreflashAndThePictureAndAfterIt) {
     EXPECT_NEAR(TotalExposure(photo) / before, 1, 0.2) << photo.number;
     EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED) << photo.number;
   }
-}
-
-void ExpectGrey(const Photo& photo) {
-  const Patch wall = MeasurePatch(photo.image(), {0.4, 0.4, 0.2, 0.2});
-  EXPECT_NEAR(wall.red / wall.green, 1, 0.04) << photo.number;
-  EXPECT_NEAR(wall.blue / wall.green, 1, 0.04) << photo.number;
 }
 
 TEST(FlashTest, EachPictureHasTheColorsOfItsOwnLight) {

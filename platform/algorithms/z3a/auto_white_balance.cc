@@ -85,8 +85,9 @@ float GetLedShare(const AwbControllerInput& input) {
   return frame != nullptr && frame->led != nullptr ? frame->led->led_influence.value_or(0) : 0;
 }
 
-Illuminant MixWithLed(const Illuminant& scene, float led_share) {
-  return {std::lerp(scene.mired, kWhiteLed.mired, led_share), (1 - led_share) * scene.green};
+// Gains for a scene with so much light from the LED. Light adds, and each gain is the inverse of a channel's light.
+WhiteBalanceConfig MixWithLed(const WhiteBalanceConfig& scene, const WhiteBalanceConfig& led, float led_share) {
+  return {.r = 1 / std::lerp(1 / scene.r, 1 / led.r, led_share), .b = 1 / std::lerp(1 / scene.b, 1 / led.b, led_share)};
 }
 
 // The one that a preflash was for.
@@ -245,8 +246,7 @@ WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) c
   if (led_share == 0 && !session.wants_torch) return session.gains;
   if (session.lit_gains) return *session.lit_gains;
   if (locked) return session.gains;
-  const Illuminant scene = session.locus.FindIlluminant(session.gains);
-  return Limit(session.locus.GainsUnder(MixWithLed(scene, led_share)));
+  return Limit(MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share));
 }
 
 AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
@@ -308,8 +308,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const std::optional<float> luminance = MeasureLuminance(stats, properties);
   if (is_preflash) {
     const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
-    const Illuminant scene = session.locus.FindIlluminant(session.gains);
-    if (const auto light = session.finder.Judge(stats, exposure, MixWithLed(scene, led_share)))
+    const WhiteBalanceConfig expected = MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share);
+    if (const auto light = session.finder.Judge(stats, exposure, session.locus.FindIlluminant(expected)))
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
