@@ -186,7 +186,10 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
   // A photo comes but once, and while exposure is locked, nothing is found.
-  if (request.is_still_capture || request.locked) session.scene.usual.is_found = true;
+  if (request.is_still_capture || request.locked) {
+    double& most_compensation = session.scene.usual.most_compensation;
+    most_compensation = std::max(most_compensation, request.compensation);
+  }
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
@@ -404,7 +407,8 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
   const Shot& shot = session_->shots.back();
   UsualExposure needed = scene.usual;
-  if (shot.led != Led::kOff) needed = {.total = needed.total * (1 - FindLedShare()), .is_found = true};
+  if (shot.led != Led::kOff)
+    needed = {.total = needed.total * (1 - FindLedShare()), .most_compensation = shot.compensation};
   const double total = session_->program.Clamp(needed.With(shot.compensation), request.fps);
   return session_->program.Split(total, request.fps, request.mains_hz);
 }

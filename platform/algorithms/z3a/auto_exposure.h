@@ -48,7 +48,8 @@ class AutoExposure final : public AeInterface {
   struct Scene {
     // Forgets what the frames have told so far, but for the exposure, which becomes a guess.
     void ExpectOtherLight() {
-      usual.is_found = converged = false;
+      usual.most_compensation = 0;
+      converged = false;
       meter = {};
       loop = {};
       scene_total.reset();
@@ -93,7 +94,7 @@ class AutoExposure final : public AeInterface {
     double compensation = 0;  // stops
     Precapture::Led led = Precapture::Led::kOff;
     bool is_metered = false;  // by a preflash before it
-    float milliamps = 0;  // of the LED
+    float milliamps = 0;      // of the LED
   };
 
   struct Session {

@@ -363,7 +363,7 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
     opened.light = camera.light;
     opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
     const double expected = opened.Run(300).total;
-    camera.Run(30);
+    camera.Run(40);
     for (int i = 0; i < 15; ++i) {
       const Camera::Frame frame = camera.Step();
       EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;

@@ -19,6 +19,10 @@ constexpr double kRestingError = 0.05;
 constexpr double kConvergedError = 0.15;  // wider, so that noise does not make the state flutter
 constexpr double kFlicker = 0.5;  // a frame that wants to go further shows no lamp between two flashes, but new light
 
+// Of the compensation, for each frame. Slow enough that whoever walks through the picture hardly darkens it.
+constexpr double kTakenBack = 0.1;
+constexpr double kReturned = 0.2;
+
 }  // namespace
 
 // Under a lamp that flickers, each frame wants another exposure, so the middle one of the latest counts.
@@ -41,7 +45,7 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   std::ranges::sort(sorted, {}, &Wish::error);
   const bool is_content = std::abs(sorted[1].error) < kConvergedError && std::abs(latest_.back().error) < kFlicker;
   const bool is_darkest = most < reachable(-std::numeric_limits<double>::infinity());  // and still washed out
-  has_arrived_ = is_content && (compensation == limits.compensation || is_darkest);
+  has_arrived_ = is_content && (compensation > limits.compensation - kConvergedError || is_darkest);
 
   const auto nearest = [&](const Wish& wish) { return std::clamp(current, wish.least, wish.most); };
   std::ranges::sort(sorted, {}, nearest);
@@ -50,7 +54,9 @@ UsualExposure ExposureLoop::Follow(const UsualExposure& usual, double frame_tota
   const double next = std::clamp(std::lerp(current, nearest(wish), kStride), wish.least, wish.most);
   const bool rests = std::abs(reachable(next) - current) < kRestingError;
 
-  UsualExposure result = {.total = usual.total, .is_found = frame.is_clear};
+  UsualExposure result = usual;
+  result.most_compensation = frame.is_clear ? usual.most_compensation + kReturned
+                                            : std::max(usual.Applicable(limits.compensation) - kTakenBack, 0.0);
   if (!rests) result.total = std::exp2(current + std::clamp(kStep * (next - current), -kMaxStep, kMaxStep));
   return result;
 }

@@ -12,12 +12,13 @@ namespace rezaz::z3a {
 
 // What a scene needs.
 struct UsualExposure {
-  // With the compensation, in stops. One above 0 washes more out, so it waits while that hides the usual exposure.
+  // With the compensation, in stops.
   double With(double compensation) const { return total * std::exp2(Applicable(compensation)); }
-  double Applicable(double compensation) const { return is_found ? compensation : std::min(compensation, 0.0); }
+  double Applicable(double compensation) const { return std::min(compensation, most_compensation); }
 
   double total = 10 * 8;  // ms times gain
-  bool is_found = false;  // the latest frame told it
+  // One above 0 washes more out. While that hides the usual exposure, it is taken back step by step.
+  double most_compensation = 0;
 };
 
 // Moves exposure to where the frames want it, by the usual exposure alone, so that nothing that came before leads it
