@@ -285,6 +285,12 @@ TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
       const double photo = camera.Step().total;
       if (steps == 0) usual = photo;
       EXPECT_NEAR(std::log2(photo / usual), steps / 6.0, 0.1);
+
+      // No pulse lights its picture here, as when it comes too late. What the preflash has shown still holds.
+      camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_PREVIEW);
+      camera.Run(10);
+      camera.Set<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+      EXPECT_NEAR(std::log2(camera.Step().total / photo), 0, 0.1);
     }
   }
 }
