@@ -40,7 +40,8 @@ constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
 
-constexpr int kLongestSearch = 90;     // frames; then it ends, so that no application waits for ever
+constexpr int kMostMeasurements = 16;  // that a search may take the time for; for a subject that stays it is enough
+constexpr int kSecondLook = 30;        // frames after a search whose subject has moved
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
 constexpr float kFinestMove = 0.001F;  // lens positions; less than the actuator can tell
@@ -325,7 +326,10 @@ int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since
 
 void AutoFocus::Measure(const AfInput& input) {
   std::optional<Search>& search = session_->search;
-  if (search && ++search->frames > kLongestSearch) return GiveUp();
+  if (search && ++search->frames > kMostMeasurements * (session_->settling_frames + 1)) {
+    MoveLens(search->climb.result());
+    return FinishSearch(input);
+  }
   if (input.processing_mode != AfProcessingMode::kEarly) return;  // there are no statistics
   const std::optional<double> contrast = MeasureContrast(input);
   if (FramesOfThisView() < session_->settling_frames) return;
@@ -418,13 +422,6 @@ void AutoFocus::Climb(const AfInput& input, double contrast) {
   if (search.climb.done() && (!search.agrees_with_phase || search.jumps_left == 0)) FinishSearch(input);
 }
 
-// The subject keeps changing, so that nothing is known of it. The continuous modes search again.
-void AutoFocus::GiveUp() {
-  MoveLens(session_->search->climb.result());
-  session_->search.reset();
-  FinishScan();
-}
-
 // Where nothing has contrast, phase detection's word is enough, or else the laser's.
 void AutoFocus::FinishSearch(const AfInput& input) {
   Session& session = *session_;
@@ -433,6 +430,7 @@ void AutoFocus::FinishSearch(const AfInput& input) {
   const bool has_found = search.agrees_with_phase || search.climb.found_peak();
   Finding finding = {.is_sharp = has_found && !is_too_near,
                      .trusts_phase = search.jumps_left > 0,
+                     .has_moved = search.climb.saw_change() || (search.climb.found_peak() && !search.climb.done()),
                      .contrast = search.climb.contrast()};
   if (!has_found) finding.range = MeasureRangeOfSubject(input);
   if (session.lens && finding.range > 0.0F) {
@@ -456,6 +454,7 @@ void AutoFocus::FinishScan() {
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!session_->finding) return;
   Finding& finding = *session_->finding;
+  if (finding.has_moved && FramesOfThisView() >= kSecondLook) return session_->finding.reset();
   if (!finding.contrast && finding.is_sharp) finding.contrast = contrast;
   const double expected = finding.contrast.value_or(0);
   const std::optional<float> subject =

@@ -20,7 +20,8 @@ namespace rezaz::z3a {
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
-// - Every search ends, at the latest after 90 frames.
+// - Every search ends, at the latest after some two seconds, with the best that it has seen. Where the subject moved
+//   meanwhile, the continuous modes look again a second later.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
@@ -33,6 +34,7 @@ class AutoFocus final : public AfInterface {
   struct Finding {
     bool is_sharp = false;
     bool trusts_phase = false;       // it has not led astray
+    bool has_moved = false;          // the subject, while it was searched for
     std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
     std::optional<float> range;      // of the laser, in dioptres; none where the subject is seen without it
     int frames_changed = 0;          // for which the scene has looked different
@@ -112,7 +114,6 @@ class AutoFocus final : public AfInterface {
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
   void Climb(const AfInput& input, double contrast);
-  void GiveUp();
   void FinishSearch(const AfInput& input);
   void FinishScan();
   void WatchScene(const AfInput& input, std::optional<double> contrast);

@@ -178,6 +178,33 @@ TEST_F(AutoFocusTest, WhateverMovesDuringASearchFocusIsRightInTheEndAndAfterTheN
   }
 }
 
+TEST_F(AutoFocusTest, ASubjectThatWalksAwayIsInFocusSoonAfterItStands) {
+  for (int frames = 10; frames < 100; ++frames) {
+    SCOPED_TRACE(frames);
+    wide_.subject_diopters = 3;
+    wide_.CountScanFrames(100);
+    for (int i = 1; i <= frames; ++i) {
+      wide_.subject_diopters = std::lerp(3.0F, 1.0F, static_cast<float>(i) / frames);
+      wide_.Step();
+    }
+    wide_.CountScanFrames(100);
+    EXPECT_NEAR(wide_.diopters(), 1, 0.3);
+  }
+}
+
+TEST_F(AutoFocusTest, ATriggerLocksASubjectThatSwingsInTwoSeconds) {
+  for (int period = 20; period < 120; period += 5) {
+    SCOPED_TRACE(period);
+    Camera camera(3, 10, lead_lens_);
+    uint8_t state = ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
+    for (int i = 0; i < 60 && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN; ++i) {
+      camera.subject_diopters = 3 + std::sin(6.28F * i / period);
+      state = camera.Step(ANDROID_CONTROL_AF_TRIGGER_START);
+    }
+    EXPECT_EQ(state, ANDROID_CONTROL_AF_STATE_FOCUSED_LOCKED);
+  }
+}
+
 TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNotInFocus) {
   wide_.subject_diopters = 13;
   EXPECT_LT(wide_.CountScanFrames(100), 40);

@@ -7,10 +7,11 @@ namespace rezaz::z3a {
 namespace {
 
 // Of the lens's way.
+constexpr float kFirstStep = 0.03F;   // a subject has mostly moved by little, and who records a video sees the search
 constexpr float kLongestStep = 0.1F;  // about as wide as a peak
 constexpr float kClose = 0.035F;      // between neighbours, where the picture is as sharp in the middle
 
-constexpr double kPeakRatio = 1.05;    // more than noise makes
+constexpr double kPeakRatio = 1.05;    // more than noise mostly makes
 constexpr int kFreshMeasurements = 3;  // the subject may have moved since older ones
 
 // What remains at least of the contrast if the subject is the same: at the same place, and at a close one.
@@ -40,7 +41,14 @@ void ContrastSearch::Remember(double contrast) {
     const double least = distance == 0 ? kSameContrast : distance <= kClose ? kCloseContrast : 0;
     return std::min(contrast, sight.contrast) < least * std::max(contrast, sight.contrast);
   };
-  if (std::ranges::any_of(seen_, has_changed)) *this = ContrastSearch(position_, reach_);
+  const auto looks_different = [&](const Sight& sight) {
+    const auto [least, most] = std::minmax(contrast, sight.contrast);
+    return sight.position == position_ && most > kPeakRatio * least;
+  };
+  const bool must_restart = std::ranges::any_of(seen_, has_changed);
+  const bool saw_change = saw_change_ || must_restart || std::ranges::any_of(seen_, looks_different);
+  if (must_restart) *this = ContrastSearch(position_, reach_);
+  saw_change_ = saw_change;
   std::erase_if(seen_, [&](const Sight& sight) { return sight.position == position_; });
   seen_.insert(std::ranges::lower_bound(seen_, position_, {}, &Sight::position),
                {position_, contrast, ++measurements_});
@@ -60,14 +68,16 @@ void ContrastSearch::GoOnAcrossTheReach() {
   position_ = comes_nearer ? StepNearer(nearest, nearest_end) : StepFarther(farthest, farthest_end);
 }
 
-float ContrastSearch::Step() const { return std::min(reach_ / 2, kLongestStep); }
+float ContrastSearch::StepFrom(float position) const {
+  return std::min(reach_ / 2, position == start_ ? kFirstStep : kLongestStep);
+}
 
 // They leave no short step before the end.
 float ContrastSearch::StepNearer(float from, float end) const {
-  return from - 1.5F * Step() < end ? end : from - Step();
+  return from - 1.5F * StepFrom(from) < end ? end : from - StepFrom(from);
 }
 float ContrastSearch::StepFarther(float from, float end) const {
-  return from + 1.5F * Step() > end ? end : from + Step();
+  return from + 1.5F * StepFrom(from) > end ? end : from + StepFrom(from);
 }
 
 void ContrastSearch::GoOnBesideTheBest() {

@@ -14,7 +14,7 @@ namespace rezaz::z3a {
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 //
 // The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and
-// where one is not what it was, the search starts again from there.
+// where one is not what it was at all, the search starts again from there.
 class ContrastSearch {
  public:
   // `reach` is how far away the peak is expected. It is followed farther.
@@ -24,6 +24,9 @@ class ContrastSearch {
   float position() const { return position_; }
   void Advance(double contrast);
   bool done() const { return done_; }
+
+  // Whether a place did not look as before, so that the result may be of another moment.
+  bool saw_change() const { return saw_change_; }
 
   // False while the contrast is about the same everywhere.
   bool found_peak() const;
@@ -46,7 +49,7 @@ class ContrastSearch {
   void Remember(double contrast);
   void GoOnAcrossTheReach();
   void GoOnBesideTheBest();
-  float Step() const;
+  float StepFrom(float position) const;
   float StepNearer(float from, float end) const;
   float StepFarther(float from, float end) const;
   void End();
@@ -55,6 +58,7 @@ class ContrastSearch {
   float reach_;
   float position_;
   bool done_ = false;
+  bool saw_change_ = false;
   int measurements_ = 0;
   Sights seen_;  // in the order of their positions
 };

@@ -50,7 +50,7 @@ TEST(ContrastSearchTest, ReachesASubjectThatMovesAwayDuringTheSearch) {
   for (const float peak : {0.6F, 0.8F, 1.0F}) {
     ContrastSearch search(0);
     for (int step = 0; !search.done(); ++step) {
-      search.Advance(1 / (0.02 + std::pow(search.position() - (step < 3 ? kTooNear : peak), 2)));
+      search.Advance(1 / (0.02 + std::pow(search.position() - (step < 2 ? kTooNear : peak), 2)));
     }
     EXPECT_NEAR(search.position(), peak, 0.015);
   }

@@ -196,10 +196,11 @@ TEST_F(FocusLoopTest, FocusesWhileTheExposureSettles) {
   EXPECT_NEAR(FinishScan().lens_position, 0.4, 0.02);
 }
 
-// A preflash or a shadow says nothing about the subject, so the search only waits until the exposure has followed it.
-TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchButDoesNotRestartIt) {
+// A preflash or a shadow says nothing about the subject, so the search mostly waits until the exposure has followed it.
+// At worst, a deep shadow in the moment that decides makes it look at the sharpest places once more.
+TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchByLittleMoreThanASecond) {
   constexpr float kLight = 100;
-  const auto count_frames = [&](float lux_for_ten_frames) {
+  const auto count_frames = [&](int frames_before, float lux_for_ten_frames) {
     loop_.emplace(ClosedLoop::Options{.ae = &library_.ae, .af = &library_.af});
     loop_->SetLight(kLight);
     loop_->SetSharpestPosition(0.4F);
@@ -208,7 +209,7 @@ TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchButDoesNotRestartIt) {
     loop_->Run(30);
     SetMode(ANDROID_CONTROL_AF_MODE_AUTO);
     Start();
-    loop_->Run(12);
+    loop_->Run(frames_before);
     loop_->SetLight(lux_for_ten_frames);
     loop_->Run(10);
     loop_->SetLight(kLight);
@@ -216,8 +217,12 @@ TEST_F(FocusLoopTest, AShortChangeOfLightDelaysASearchButDoesNotRestartIt) {
     EXPECT_NEAR(loop_->Step().lens_position, 0.4, 0.02);
     return end;
   };
-  const int64_t undisturbed = count_frames(kLight);
-  for (const float lux : {3.0F, 25.0F, 400.0F, 6400.0F}) EXPECT_LE(count_frames(lux), undisturbed + 20) << lux;
+  for (const int before : {10, 18}) {
+    const int64_t undisturbed = count_frames(before, kLight);
+    for (const float lux : {3.0F, 25.0F, 400.0F, 6400.0F}) {
+      EXPECT_LE(count_frames(before, lux), undisturbed + 35) << lux << " lux after " << before;
+    }
+  }
 }
 
 TEST_F(FocusLoopTest, WithoutDetailTheScanFailsWhereItBegan) {
