@@ -30,7 +30,7 @@ Area TakeOval(const std::vector<std::string>& properties) {
   LoadedDevice device(kTablet, properties);
   const auto session = device.Open(0, {"yuv:1280x960,preview"});
   session->SetExposure();
-  session->Skip(10);
+  session->Skip(20);  // until the face is found and fully rectified
   Area mean = {0, 0, 0, 0};
   for (const Photo& photo : session->TakeSeries(kFrames)) {
     const Area oval = MeasureOval(photo.image());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/murlane/node_kind.h"
@@ -25,6 +26,7 @@ constexpr float kMeshHeight = 6143;
 constexpr float kStretch = 0.1f;
 constexpr float kFullyWithin = 0.6f;  // these two in widths of the face, from its middle
 constexpr float kNoneBeyond = 1.2f;
+constexpr float kStrengthStep = 1.0f / 8;  // a frame: a quarter of a second in all
 constexpr uint8_t kHalf = 128;
 
 // In fractions of the frame, but for the aspect ratio.
@@ -70,7 +72,7 @@ class Rectifier : public NodeAlgorithm {
   void Process(const FrameInputs& inputs, TaggedValues& answers) override {
     const auto [columns, rows] = properties_.Get<std::array<int32_t, 2>>("mesh_size", {33, 33});
     if (columns < 2 || rows < 2) return;
-    const std::vector<Face> faces = GetFaces(inputs.data);
+    FollowFaces(GetFaces(inputs.data));
     const size_t count = size_t{1} * columns * rows;
     const std::span<float> mesh = answers.Make<float>(kMesh, 2 * count);
     const std::vector<float> x = SpreadEvenly(columns);
@@ -79,8 +81,8 @@ class Rectifier : public NodeAlgorithm {
       const size_t start = size_t{1} * row * columns;
       const std::span<float> across = mesh.subspan(start, columns);
       std::ranges::copy(x, across.begin());
-      for (const Face& face : faces) {
-        for (int32_t i = 0; i < columns; ++i) across[i] += face.GetShift(x[i], y[row]);
+      for (const Face& face : faces_) {
+        for (int32_t i = 0; i < columns; ++i) across[i] += strength_ * face.GetShift(x[i], y[row]);
       }
       for (float& position : across) position *= kMeshWidth;
       std::ranges::fill(mesh.subspan(count + start, columns), y[row] * kMeshHeight);
@@ -89,6 +91,13 @@ class Rectifier : public NodeAlgorithm {
   }
 
  private:
+  // The picture moves little by little, or it would jump where a face comes or goes. So what is taken for a face in a
+  // single frame hardly bends the things around it.
+  void FollowFaces(std::vector<Face> faces) {
+    strength_ = std::clamp(strength_ + (faces.empty() ? -kStrengthStep : kStrengthStep), 0.0f, 1.0f);
+    if (!faces.empty()) faces_ = std::move(faces);
+  }
+
   static void Fill(const MappedFrame& image) {
     const MurFrame& description = image.description();
     for (uint32_t plane = 0; plane < description.num_planes; ++plane) {
@@ -99,6 +108,8 @@ class Rectifier : public NodeAlgorithm {
   }
 
   const Properties& properties_;
+  std::vector<Face> faces_;  // the latest
+  float strength_ = 0;
 };
 
 bool Accepts(std::string_view port, const MurFrame*) { return std::ranges::find(kPorts, port) != std::end(kPorts); }

@@ -109,22 +109,23 @@ class MurlaneRectifaceControllerTest : public testing::Test {
   std::array<CameraCharacteristics, 2> characteristics_;
 };
 
-TEST_F(MurlaneRectifaceControllerTest, AFaceIsDrawnNarrowerAndTheRestAsItIs) {
+TEST_F(MurlaneRectifaceControllerTest, AFaceIsDrawnNarrowerLittleByLittleAndTheRestAsItIs) {
+  constexpr uint32_t kFirstFace = 6, kBypassed = 14;  // where that costs too much power
   MurlaneRectifaceController controller({});
   const auto context = *controller.CreateContext(MakeOptions());
-  for (uint32_t request = 5; request < 8; ++request) {
+  for (uint32_t request = kFirstFace - 1; request <= kBypassed; ++request) {
     RectifaceControllerInput input = MakeInput(request);
     input.video_stabilization_mode = 0;
-    if (request > 5) input.face_detection = MakeFace();
-    input.rectiface_mesh_bypassed = request == 7;
+    if (request >= kFirstFace) input.face_detection = MakeFace();
+    input.rectiface_mesh_bypassed = request == kBypassed;
     const auto output = context->Process(input);
     ASSERT_OK(output);
     ASSERT_TRUE(output->warp_mesh->IsDone());
     const std::vector<float>& mesh = output->warp_mesh->mesh();
-    const bool is_rectified = request == 6;  // not the first, nor when that costs too much power
+    const double strength = request == kBypassed ? 0 : (request + 1 - kFirstFace) / 8.;
     // Two columns from the middle are a sixteenth of the width.
-    EXPECT_NEAR(mesh[kMiddleRow + 18], is_rectified ? 8192 / 16. / 10 : 0, 0.1) << request;
-    EXPECT_NEAR(mesh[kMiddleRow + 14], is_rectified ? -8192 / 16. / 10 : 0, 0.1) << request;
+    EXPECT_NEAR(mesh[kMiddleRow + 18], strength * 8192 / 16 / 10, 0.1) << request;
+    EXPECT_NEAR(mesh[kMiddleRow + 14], strength * -8192 / 16 / 10, 0.1) << request;
     EXPECT_NEAR(mesh[0], 0, 0.01);
     EXPECT_THAT(std::span(mesh).subspan(mesh.size() / 2), Each(FloatNear(0, 0.01f)));
   }
