@@ -76,7 +76,7 @@ void Change(Belief& belief, const Illuminant& change) {
 float Usualness(const Illuminant& light, float brightness) {
   constexpr float kShade = 140;
   constexpr float kSun = 180;
-  const float warmest = std::max(370 - 28 * brightness, kSun);  // 2700 K where 200 lux light a room
+  const float warmest = std::max(370 - 28 * brightness, kSun);  // 2700 K where 130 lux fall on a desk
   const float outside = std::max({kShade - light.mired, light.mired - warmest, 0.0F});
   return -outside / 12 - std::abs(light.green) / 0.03F;
 }
