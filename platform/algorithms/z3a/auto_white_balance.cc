@@ -1,6 +1,7 @@
 #include "platform/algorithms/z3a/auto_white_balance.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 
@@ -116,7 +117,7 @@ std::optional<Illuminant> ReadSpectralSensor(const AmbientLightData& ambient, Ca
                                              const IlluminantLocus& locus) {
   const std::optional<AlsSample>& sample = position == CameraPosition::kRear ? ambient.rear : ambient.front;
   if (!sample) return std::nullopt;
-  const auto [clear, red, green, blue, custom, flicker] = sample->channels;
+  const auto [red, green, blue] = std::array{sample->channels[1], sample->channels[2], sample->channels[3]};
   if (!(red > 0 && green > 0 && blue > 0)) return std::nullopt;
   return locus.FindIlluminant({.r = green / red, .b = green / blue});
 }
