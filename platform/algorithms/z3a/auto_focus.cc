@@ -430,7 +430,7 @@ void AutoFocus::FinishSearch(const AfInput& input) {
   const bool has_found = search.agrees_with_phase || search.climb.found_peak();
   Finding finding = {.is_sharp = has_found && !is_too_near,
                      .trusts_phase = search.jumps_left > 0,
-                     .has_moved = search.climb.saw_change() || (search.climb.found_peak() && !search.climb.done()),
+                     .has_moved = search.climb.saw_change() || (has_found && !search.climb.done()),
                      .contrast = search.climb.contrast()};
   if (!has_found) finding.range = MeasureRangeOfSubject(input);
   if (session.lens && finding.range > 0.0F) {
