@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "platform/algorithms/z3a/exposure_meter.h"
@@ -319,8 +320,10 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   if (shot.is_manual) return;
   if (shot.led != Led::kOff) return FollowLit(shot, measured_total, *reading, request);
   const bool is_first = !std::exchange(scene.scene_total, measured_total * kTargetLevel / reading->mean_level);
-  if (is_first && reading->is_clear && !request.locked)  // leads there at one stroke
-    scene.usual.total = session_->program.Clamp(measured_total * std::exp2(reading->most_shortfall), request.fps);
+  if (is_first && reading->is_clear && !request.locked) {  // leads there at one stroke
+    const double shortfall = std::midpoint(reading->least_shortfall, reading->most_shortfall);
+    scene.usual.total = session_->program.Clamp(measured_total * std::exp2(shortfall), request.fps);
+  }
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});

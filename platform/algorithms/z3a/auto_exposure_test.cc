@@ -372,7 +372,8 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
     camera.Run(40);
     for (int i = 0; i < 15; ++i) {
       const Camera::Frame frame = camera.Step();
-      EXPECT_NEAR(std::log2(frame.total / expected), 0, 0.15) << i;
+      // What is washed out may have been judged by what is likely.
+      EXPECT_NEAR(std::log2(frame.total / expected), 0, compensation > 0 ? 0.35 : 0.15) << i;
       EXPECT_EQ(frame.state, ANDROID_CONTROL_AE_STATE_CONVERGED);
     }
   }

@@ -27,16 +27,18 @@ void ExposureForecast::AdjustTo(double mean_level) {
   for (Pixels& pixels : below_) pixels.sum += shift_ * pixels.count;
 }
 
-double ExposureForecast::Mean(double gain, WashedOut parts) const {
+double ExposureForecast::Mean(double gain, double staying) const {
   const Pixels& all = below_[bins_];
-  const double end = EndOfKnown(gain, parts);
-  const Pixels known = Below(end);
-  const Pixels grey = Below(std::min(kFullScale / gain, end));
-  return (gain * grey.sum + kFullScale * (known.count - grey.count) + (all.sum - known.sum)) / all.count;
+  const Pixels grey = Below(std::min(kFullScale / gain, kFullScale));
+  const double white_sum = kFullScale * (all.count - grey.count);
+  const double staying_sum = staying * std::max(1 - gain, 0.0) * (all.sum - Below(washed_out_).sum);
+  return (gain * grey.sum + white_sum + staying_sum) / all.count;
 }
 
-double ExposureForecast::WhiteShare(double gain, WashedOut parts) const {
-  return 1 - Below(std::min(kWhite / gain, EndOfKnown(gain, parts))).count / below_[bins_].count;
+double ExposureForecast::WhiteShare(double gain, double staying) const {
+  const double white_from = kWhite / gain;
+  const double grey = std::lerp(Below(white_from).count, Below(std::min(white_from, washed_out_)).count, staying);
+  return 1 - grey / below_[bins_].count;
 }
 
 double ExposureForecast::Difference(double gain, const ExposureForecast& other) const {
@@ -47,11 +49,6 @@ double ExposureForecast::Difference(double gain, const ExposureForecast& other) 
     sum += std::abs(Below(level / gain).count / count() - other.Below(level).count / other.count());
   }
   return sum * kFullScale / kLevels;
-}
-
-// From there on, pixels would look as they do.
-double ExposureForecast::EndOfKnown(double gain, WashedOut parts) const {
-  return parts == WashedOut::kStay && gain < 1 ? washed_out_ : kFullScale;
 }
 
 // Those of a bin are spread evenly over it.

@@ -7,11 +7,10 @@
 
 namespace rezaz::z3a {
 
-// What less exposure would do to washed-out parts: they may be hardly brighter than they look and darken like the rest,
-// or so much brighter that they stay white.
-enum class WashedOut { kDarken, kStay };
-
 // Tells from a frame's histogram how the picture would look with `gain` times the exposure, or the light.
+//
+// With less of it, washed-out parts may be hardly brighter than they look and darken like the rest, or so much brighter
+// that they stay white. So the caller says which share of them stays.
 class ExposureForecast {
  public:
   // From the level `washed_out` on, pixels may be brighter than they look.
@@ -21,8 +20,8 @@ class ExposureForecast {
   void AdjustTo(double mean_level);
 
   double count() const { return below_[bins_].count; }  // of pixels; without any, there is nothing to tell
-  double Mean(double gain, WashedOut parts = WashedOut::kStay) const;
-  double WhiteShare(double gain, WashedOut parts = WashedOut::kStay) const;
+  double Mean(double gain, double staying = 1) const;
+  double WhiteShare(double gain, double staying = 1) const;
 
   // By how much the pixels of both pictures differ, ordered by brightness, if this one gets `gain` times the light.
   double Difference(double gain, const ExposureForecast& other) const;
@@ -35,7 +34,6 @@ class ExposureForecast {
     double count = 0;
   };
 
-  double EndOfKnown(double gain, WashedOut parts) const;
   Pixels Below(double level) const;
 
   size_t bins_;

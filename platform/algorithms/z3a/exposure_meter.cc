@@ -15,6 +15,7 @@ constexpr int kSubjectWeight = 4;
 
 // In stops.
 constexpr double kClear = 0.2;  // to which a clear frame tells its shortfall
+constexpr double kFair = 1.5;   // to which it does so well enough that the likeliest one is about right
 constexpr double kDark = 0.5;   // by which a picture is too dark to tell much about shadows
 
 // Two pictures that are equally bright, but for noise, are alike if their pixels differ by less than this share of it.
@@ -104,9 +105,9 @@ struct Light {
     count += weight * other.count;
   }
 
-  // With `gain` times the exposure, and no limit to what a pixel can say.
-  double Sum(double gain, WashedOut parts) const {
-    return gain * sum + (parts == WashedOut::kStay ? std::max(1 - gain, 0.0) * washed_out_sum : 0);
+  // As ExposureForecast::Mean, but with no limit to what a pixel can say.
+  double Sum(double gain, double staying) const {
+    return gain * sum + staying * std::max(1 - gain, 0.0) * washed_out_sum;
   }
 
   uint64_t sum = 0;
@@ -183,18 +184,20 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
   ExposureForecast picture(histograms->regions[0], stats->saturation[0]);
   const double pixels = picture.count();
   if (pixels == 0) return std::nullopt;
-  const auto find_shortfall = [&](WashedOut parts) {
+  const auto find_shortfall = [&](auto find_staying) {
     return FindMost([&](double gain) {
-      if (touched) return light.Sum(gain, parts) > kGreyLevel * light.count;
-      const double mean = (pixels * picture.Mean(gain, parts) + heads.Sum(gain, parts)) / (pixels + heads.count);
-      return mean > LevelFor(picture.WhiteShare(gain, parts));
+      const double staying = find_staying(gain);
+      if (touched) return light.Sum(gain, staying) > kGreyLevel * light.count;
+      const double mean = (pixels * picture.Mean(gain, staying) + heads.Sum(gain, staying)) / (pixels + heads.count);
+      return mean > LevelFor(picture.WhiteShare(gain, staying));
     });
   };
   MeterReading reading = {.mean_level = std::max(1.0 * light.sum / light.count, 1.0),
                           .picture_level = std::max(1.0 * all.sum / all.count, 1.0),
-                          .least_shortfall = find_shortfall(WashedOut::kStay),
-                          .most_shortfall = find_shortfall(WashedOut::kDarken)};
-  reading.is_clear = reading.most_shortfall - reading.least_shortfall < kClear;
+                          .least_shortfall = find_shortfall([](double) { return 1; }),
+                          .most_shortfall = find_shortfall([](double) { return 0; })};
+  const double doubt = reading.most_shortfall - reading.least_shortfall;
+  reading.is_clear = doubt < kClear;
   picture.AdjustTo(reading.picture_level);
   if (last_clear_ && !IsSameSubject(last_clear_->touched, touched)) last_clear_.reset();
   if (reading.is_clear) {
@@ -208,6 +211,10 @@ std::optional<MeterReading> ExposureMeter::Read(const AeAlgoInput& input, const 
     // As without a limit to what a pixel can say, since the flash is not to depend on the compensation.
     reading.picture_level = std::max(last_clear_->picture.Mean(1) * std::exp2(more_light->min), 1.0);
     if (!touched) reading.mean_level = reading.picture_level;
+  } else if (doubt < kFair) {
+    // The brighter a thing, the rarer it is, so with half the exposure half of what is washed out is likely to stay so.
+    last_clear_ = {picture, find_shortfall([](double gain) { return std::min(gain, 1.0); }), touched};
+    reading.is_clear = true;
   }
   return reading;
 }
@@ -221,6 +228,7 @@ std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureFo
   const bool is_like = known.Difference(std::exp2((more_light.min + more_light.max) / 2), picture) < kAlike * mean;
   unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
   if (unlike_frames_ < kFramesUntilUnlike) return more_light;
+  unlike_frames_ = 0;
   last_clear_.reset();
   return std::nullopt;
 }

@@ -32,7 +32,7 @@ struct MeterReading {
   double least_shortfall = 0;
   double most_shortfall = 0;
 
-  bool is_clear = false;  // nothing that matters is washed out, or it was seen before
+  bool is_clear = false;  // little that matters is washed out, or it was seen before
 };
 
 // Remembers the last clear picture. A washed-out one is taken to show the same in more light, which tells how bright
