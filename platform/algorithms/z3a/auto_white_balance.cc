@@ -244,7 +244,7 @@ WhiteBalanceConfig AutoWhiteBalance::Limit(const WhiteBalanceConfig& gains) cons
 
 WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) const {
   const Session& session = *session_;
-  if (led_share == 0 && !session.wants_torch) return session.gains;
+  if (led_share == 0 && !session.expects_torch) return session.gains;
   if (session.lit_gains) return *session.lit_gains;
   if (locked) return session.gains;
   return Limit(MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share));
@@ -265,7 +265,7 @@ void AutoWhiteBalance::Adopt(const Light& light) {
   session.gains = Limit(session.locus.GainsUnder(light.scene));
   session.lit_gains.reset();
   if (light.lit) session.lit_gains = Limit(session.locus.GainsUnder(*light.lit));
-  session.has_torch = session.wants_torch = light.has_torch;
+  session.has_torch = session.wants_torch = session.expects_torch = light.has_torch;
   session.converged = light.converged;
 }
 
@@ -285,8 +285,16 @@ void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input, bool locke
   if (GetPreflashState(input) == kPreflashOn) session.last_flash_frame = input.frame_number + 1;
   if (IsFlashPicture(input) || is_unmetered) session.last_flash_frame = input.frame_number + kPulseFrames;
 
-  if (!locked) session.wants_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || session.is_strobed();
-  if (!session.wants_torch && !is_precapture) session.lit_gains.reset();
+  const bool wants_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || session.is_strobed();
+  if (!locked && wants_torch != session.wants_torch) {
+    session.wants_torch = session.expects_torch = wants_torch;
+    session.last_change_of_torch = input.frame_number + kPulseFrames;
+  }
+  if (!session.expects_torch && !is_precapture) session.lit_gains.reset();
+
+  if (is_precapture || is_unmetered || session.expects_torch) session.last_led_request = input.frame_number;
+  if (input.frame_number >= session.last_led_request + kSensorDelay)
+    session.sensed = ReadSpectralSensor(input.ambient_light, session.position, session.locus);
 }
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
@@ -319,10 +327,11 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (torch == kTorchChanged) return;
 
   const bool has_torch = torch == kTorchWasOn || session.is_strobed();
+  // It may fail, or burn for another camera.
+  if (newest->frame_number > session.last_change_of_torch) session.expects_torch = has_torch;
   if (!has_torch) session.unlit_luminance = luminance.value_or(0);
-  const std::optional<Illuminant> sensed =
-      has_torch ? std::nullopt : ReadSpectralSensor(input.ambient_light, session.position, session.locus);
-  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, sensed);
+  const std::optional<Illuminant> light =
+      session.finder.Follow(stats, exposure, has_torch ? std::nullopt : session.sensed);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
   const bool leaps = is_new || has_torch != session.has_torch;  // since all of the light has changed
   if (!light || (leaps && session.finder.is_waiting())) return;

@@ -44,6 +44,7 @@ class AutoWhiteBalance final : public AwbInterface {
 
  private:
   static constexpr int kLongestFlashSeries = 10;  // requests
+  static constexpr int kSensorDelay = 10;         // requests until the spectral sensor tells what it sees now
 
   struct Session {
     IlluminantLocus locus;
@@ -57,16 +58,20 @@ class AutoWhiteBalance final : public AwbInterface {
     std::optional<WhiteBalanceConfig> lit_gains;  // the same with the LED's light, once a frame has shown it
     WhiteBalanceConfig last_gains;                // of the last result, whoever chose them
     bool wants_torch = false;                     // the latest request, or the last one that was not locked
+    bool expects_torch = false;                   // in the next frame: as is wanted, until frames show otherwise
+    int64_t last_change_of_torch = -1;            // the last frame that may not show yet whether it obeys
     bool has_torch = false;                       // the last frame that was followed
     bool has_looked = false;                      // at the scene
+    std::optional<Illuminant> sensed;             // by the spectral sensor, without the LED's light
     bool converged = false;
     int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
 
-    std::bitset<64> exposed_automatically;  // by the last digits of the frame's number
-    std::bitset<64> shows_pattern;          // of the sensor, in place of the scene; the same
-    int64_t last_flash_frame = -1;          // up to it, a flash may have lit them
-    float unlit_luminance = 0;              // of the scene, of which a preflash is a multiple
-    int flash_series = 0;                   // requests in a row that fire it without a preflash
+    std::bitset<64> exposed_automatically;     // by the last digits of the frame's number
+    std::bitset<64> shows_pattern;             // of the sensor, in place of the scene; the same
+    int64_t last_flash_frame = -1;             // up to it, a flash may have lit them
+    int64_t last_led_request = -kSensorDelay;  // that wanted its light, in any way
+    float unlit_luminance = 0;                 // of the scene, of which a preflash is a multiple
+    int flash_series = 0;                      // requests in a row that fire it without a preflash
 
     // The flash is part of the light.
     bool is_strobed() const { return flash_series > kLongestFlashSeries; }
