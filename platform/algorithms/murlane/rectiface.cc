@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -12,8 +14,11 @@ namespace rezaz::murlane {
 namespace {
 
 constexpr CameraMetadataTagId kSensorCrop = 1;
+constexpr CameraMetadataTagId kCameraId = 13;
 constexpr CameraMetadataTagId kMesh = 14;
+constexpr CameraMetadataTagId kStartOfExposure = 54;
 constexpr CameraMetadataTagId kFaceRectangles = 66;
+constexpr CameraMetadataTagId kFaceIds = 67;
 
 constexpr std::string_view kBlendingMask = "fluxscope_blending_mask";
 constexpr std::string_view kPorts[] = {"frame_in", "frame_in_follower", "external_subject_mask",
@@ -26,7 +31,7 @@ constexpr float kMeshHeight = 6143;
 constexpr float kStretch = 0.1f;
 constexpr float kFullyWithin = 0.6f;  // these two in widths of the face, from its middle
 constexpr float kNoneBeyond = 1.2f;
-constexpr float kStrengthStep = 1.0f / 8;  // a frame: a quarter of a second in all
+constexpr float kGrowingTime = 250e6;  // nanoseconds until a face is fully rectified
 constexpr uint8_t kHalf = 128;
 
 // In fractions of the frame, but for the aspect ratio.
@@ -44,7 +49,8 @@ struct Face {
   float aspect_ratio;  // of the frame
 };
 
-std::vector<Face> GetFaces(const TaggedValues& data) {
+// By their ids.
+std::map<int32_t, Face> GetFaces(const TaggedValues& data) {
   const std::span<const int32_t> crop = data.Get<int32_t>(kSensorCrop);
   if (crop.size() != 4 || crop[2] <= 0 || crop[3] <= 0) return {};
   const auto left = static_cast<float>(crop[0]);
@@ -52,14 +58,15 @@ std::vector<Face> GetFaces(const TaggedValues& data) {
   const auto width = static_cast<float>(crop[2]);
   const auto height = static_cast<float>(crop[3]);
   const std::span<const float> corners = data.Get<float>(kFaceRectangles);
-  std::vector<Face> faces;
-  for (size_t i = 0; i + 4 <= corners.size(); i += 4) {
+  const std::span<const int32_t> ids = data.Get<int32_t>(kFaceIds);
+  std::map<int32_t, Face> faces;
+  for (size_t i = 0; i + 4 <= corners.size() && i / 4 < ids.size(); i += 4) {
     const float face_width = corners[i + 2] - corners[i];
     if (face_width <= 0) continue;
-    faces.push_back({.x = ((corners[i] + corners[i + 2]) / 2 - left) / width,
-                     .y = ((corners[i + 1] + corners[i + 3]) / 2 - top) / height,
-                     .width = face_width / width,
-                     .aspect_ratio = width / height});
+    faces[ids[i / 4]] = {.x = ((corners[i] + corners[i + 2]) / 2 - left) / width,
+                         .y = ((corners[i + 1] + corners[i + 3]) / 2 - top) / height,
+                         .width = face_width / width,
+                         .aspect_ratio = width / height};
   }
   return faces;
 }
@@ -72,7 +79,7 @@ class Rectifier : public NodeAlgorithm {
   void Process(const FrameInputs& inputs, TaggedValues& answers) override {
     const auto [columns, rows] = properties_.Get<std::array<int32_t, 2>>("mesh_size", {33, 33});
     if (columns < 2 || rows < 2) return;
-    FollowFaces(GetFaces(inputs.data));
+    FollowFaces(inputs.data);
     const size_t count = size_t{1} * columns * rows;
     const std::span<float> mesh = answers.Make<float>(kMesh, 2 * count);
     const std::vector<float> x = SpreadEvenly(columns);
@@ -81,8 +88,8 @@ class Rectifier : public NodeAlgorithm {
       const size_t start = size_t{1} * row * columns;
       const std::span<float> across = mesh.subspan(start, columns);
       std::ranges::copy(x, across.begin());
-      for (const Face& face : faces_) {
-        for (int32_t i = 0; i < columns; ++i) across[i] += strength_ * face.GetShift(x[i], y[row]);
+      for (const auto& [id, followed] : faces_) {
+        for (int32_t i = 0; i < columns; ++i) across[i] += followed.strength * followed.face.GetShift(x[i], y[row]);
       }
       for (float& position : across) position *= kMeshWidth;
       std::ranges::fill(mesh.subspan(count + start, columns), y[row] * kMeshHeight);
@@ -91,11 +98,25 @@ class Rectifier : public NodeAlgorithm {
   }
 
  private:
+  struct FollowedFace {
+    Face face;  // the latest
+    float strength = 0;
+  };
+
   // The picture moves little by little, or it would jump where a face comes or goes. So what is taken for a face in a
-  // single frame hardly bends the things around it.
-  void FollowFaces(std::vector<Face> faces) {
-    strength_ = std::clamp(strength_ + (faces.empty() ? -kStrengthStep : kStrengthStep), 0.0f, 1.0f);
-    if (!faces.empty()) faces_ = std::move(faces);
+  // single frame hardly bends the things around it. After a pause, and through another lens, there is nothing to jump
+  // from.
+  void FollowFaces(const TaggedValues& data) {
+    const std::map<int32_t, Face> seen = GetFaces(data);
+    const auto camera = data.GetFirst<uint32_t>(kCameraId);
+    const int64_t time = data.GetFirst<int64_t>(kStartOfExposure).value_or(last_time_);
+    const float elapsed = static_cast<float>(time - std::exchange(last_time_, time));
+    const float step = std::exchange(camera_, camera) == camera ? elapsed / kGrowingTime : 1;
+    for (const auto& [id, face] : seen) faces_[id].face = face;
+    for (auto& [id, followed] : faces_) {
+      followed.strength = std::clamp(followed.strength + (seen.contains(id) ? step : -step), 0.0f, 1.0f);
+    }
+    std::erase_if(faces_, [](const auto& entry) { return entry.second.strength == 0; });
   }
 
   static void Fill(const MappedFrame& image) {
@@ -108,8 +129,9 @@ class Rectifier : public NodeAlgorithm {
   }
 
   const Properties& properties_;
-  std::vector<Face> faces_;  // the latest
-  float strength_ = 0;
+  std::map<int32_t, FollowedFace> faces_;
+  int64_t last_time_ = 0;
+  std::optional<uint32_t> camera_;
 };
 
 bool Accepts(std::string_view port, const MurFrame*) { return std::ranges::find(kPorts, port) != std::end(kPorts); }

@@ -86,10 +86,13 @@ class MurlaneRectifaceControllerTest : public testing::Test {
             .yuv_image = MakePicture(heap_)};
   }
 
-  // One in the middle, a fifth of the picture wide.
-  static std::shared_ptr<rezaz_api::FaceDetectData> MakeFace() {
+  // One in the middle, a fifth of the picture wide, and perhaps another at the left.
+  static std::shared_ptr<rezaz_api::FaceDetectData> MakeFaces(size_t count = 1) {
+    std::vector<rezaz_api::DetectedFace> found = {{.id = 1, .rectangle = {1600, 1100, 2400, 1900}},
+                                                  {.id = 2, .rectangle = {100, 1100, 900, 1900}}};
+    found.resize(count);
     const auto faces = std::make_shared<FaceDetectDataImpl>();
-    faces->Complete({.faces = {{.id = 1, .rectangle = {1600, 1100, 2400, 1900}}}});
+    faces->Complete({.faces = std::move(found)});
     return faces;
   }
 
@@ -110,22 +113,26 @@ class MurlaneRectifaceControllerTest : public testing::Test {
 };
 
 TEST_F(MurlaneRectifaceControllerTest, AFaceIsDrawnNarrowerLittleByLittleAndTheRestAsItIs) {
-  constexpr uint32_t kFirstFace = 6, kBypassed = 14;  // where that costs too much power
+  constexpr uint32_t kFirstFace = 7, kSecondFace = 17, kBypassed = 20;  // where that costs too much power
   MurlaneRectifaceController controller({});
   const auto context = *controller.CreateContext(MakeOptions());
-  for (uint32_t request = kFirstFace - 1; request <= kBypassed; ++request) {
+  for (uint32_t request = 5; request <= kBypassed; ++request) {
     RectifaceControllerInput input = MakeInput(request);
     input.video_stabilization_mode = 0;
-    if (request >= kFirstFace) input.face_detection = MakeFace();
+    if (request >= kFirstFace) input.face_detection = MakeFaces(request >= kSecondFace ? 2 : 1);
     input.rectiface_mesh_bypassed = request == kBypassed;
     const auto output = context->Process(input);
     ASSERT_OK(output);
     ASSERT_TRUE(output->warp_mesh->IsDone());
     const std::vector<float>& mesh = output->warp_mesh->mesh();
-    const double strength = request == kBypassed ? 0 : (request + 1 - kFirstFace) / 8.;
+    const auto strength_since = [&](uint32_t first) {
+      return request == kBypassed || request < first ? 0 : std::min((request + 1 - first) * 33 / 250., 1.);
+    };
+    const double strength = strength_since(kFirstFace);
     // Two columns from the middle are a sixteenth of the width.
     EXPECT_NEAR(mesh[kMiddleRow + 18], strength * 8192 / 16 / 10, 0.1) << request;
     EXPECT_NEAR(mesh[kMiddleRow + 14], strength * -8192 / 16 / 10, 0.1) << request;
+    EXPECT_NEAR(mesh[kMiddleRow + 6], strength_since(kSecondFace) * 8192 / 16 / 10, 0.1) << request;
     EXPECT_NEAR(mesh[0], 0, 0.01);
     EXPECT_THAT(std::span(mesh).subspan(mesh.size() / 2), Each(FloatNear(0, 0.01f)));
   }
@@ -274,7 +281,7 @@ TEST_F(MurlaneRectifaceControllerTest, BypassedAndAsIdentityItLeavesThePictureAs
     options.mesh_size = controller->GetWarpMeshSize();
     const auto context = *controller->CreateContext(options);
     RectifaceControllerInput input = MakeInput(1);
-    input.face_detection = MakeFace();
+    input.face_detection = MakeFaces();
     const auto output = context->Process(input);
     ASSERT_OK(output);
     EXPECT_EQ(output->warp_mesh->size(), controller->GetWarpMeshSize());
