@@ -119,7 +119,7 @@ TEST(Compensation, ABrightenedWallKeepsItsBrightness) {
   LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey"});
   const auto session = bench.Open(2, {"yuv:640x480"});
   session->Set({"android.control.aeExposureCompensation=12"});
-  session->Skip(50);
+  session->Skip(90);  // the light changed while the camera focused, so it looks again a second later
   std::vector<double> exposures;
   for (const Photo& photo : session->Skip(15)) {
     EXPECT_EQ(photo.Get<uint8_t>(ANDROID_CONTROL_AE_STATE), ANDROID_CONTROL_AE_STATE_CONVERGED);

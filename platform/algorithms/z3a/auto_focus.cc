@@ -40,7 +40,7 @@ constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
 
-constexpr int kMostMeasurements = 16;  // that a search may take the time for; for a subject that stays it is enough
+constexpr int kMostMeasurements = 16;  // that a search may take the time for; a subject that stays mostly needs fewer
 constexpr int kSecondLook = 30;        // frames after a search whose subject has moved
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
@@ -282,7 +282,9 @@ void AutoFocus::StartOrStopSearch(const AfInput& input) {
   if (IsSharp() || (session.finding && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN)) return FinishScan();
   if (session.frames_to_hold > 0) return;
   session.finding.reset();
-  session.search = Search{.climb = ClimbFrom(session.position, /*is_near=*/false), .jumps_left = CountJumps(input)};
+  session.search = Search{.start = session.position,
+                          .climb = ClimbFrom(session.position, /*is_near=*/false),
+                          .jumps_left = CountJumps(input)};
 }
 
 bool AutoFocus::IsSharp() const { return session_->finding && session_->finding->is_sharp; }
@@ -312,8 +314,10 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.finding.reset();
   if (!focus.finding || focus.finding->frames_changed > 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding =
-      Finding{.is_sharp = focus.finding->is_sharp && can_reach, .trusts_phase = true, .range = focus.finding->range};
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach,
+                            .trusts_phase = true,
+                            .has_moved = focus.finding->has_moved,
+                            .range = focus.finding->range};
 }
 
 // In lens positions, near enough.
@@ -428,9 +432,10 @@ void AutoFocus::FinishSearch(const AfInput& input) {
   const Search& search = *session.search;
   const bool is_too_near = search.is_too_near && session.position < TravelOf(kPhaseError);
   const bool has_found = search.agrees_with_phase || search.climb.found_peak();
+  const bool has_gone = std::abs(session.position - search.start) > TravelOf(kDepthOfField);
   Finding finding = {.is_sharp = has_found && !is_too_near,
                      .trusts_phase = search.jumps_left > 0,
-                     .has_moved = search.climb.saw_change() || (has_found && !search.climb.done()),
+                     .has_moved = has_gone && (search.climb.saw_change() || !search.climb.done()),
                      .contrast = search.climb.contrast()};
   if (!has_found) finding.range = MeasureRangeOfSubject(input);
   if (session.lens && finding.range > 0.0F) {

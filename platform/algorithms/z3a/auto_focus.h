@@ -21,7 +21,7 @@ namespace rezaz::z3a {
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
 // - Every search ends, at the latest after some two seconds, with the best that it has seen. Where the subject moved
-//   meanwhile, the continuous modes look again a second later.
+//   meanwhile, the continuous modes look again a second later, until a search ends where it began.
 // - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
 //   is not what the last search found. Light alone changes neither.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
@@ -62,6 +62,7 @@ class AutoFocus final : public AfInterface {
 
  private:
   struct Search {
+    float start = 0;  // the lens's position before it
     ContrastSearch climb;
     int jumps_left = 0;  // that it may make by phase detection
     bool agrees_with_phase = false;

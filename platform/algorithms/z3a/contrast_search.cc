@@ -16,7 +16,7 @@ constexpr int kFreshMeasurements = 3;  // the subject may have moved since older
 
 // What remains at least of the contrast if the subject is the same: at the same place, and at a close one.
 constexpr double kSameContrast = 0.85;
-constexpr double kCloseContrast = 0.6;
+constexpr double kCloseContrast = 0.5;
 
 }  // namespace
 
