@@ -226,7 +226,9 @@ std::optional<ExposureMeter::Stops> ExposureMeter::CompareLight(const ExposureFo
   const double mean = picture.Mean(1);
   const Stops more_light = {find_light(mean / kSameMean), find_light(mean * kSameMean)};
   const bool is_like = known.Difference(std::exp2((more_light.min + more_light.max) / 2), picture) < kAlike * mean;
-  unlike_frames_ = is_like ? 0 : unlike_frames_ + 1;
+  // A picture of another scene may be like some exposures of this one, so two frames that are alike excuse one that is
+  // not.
+  unlike_frames_ = is_like ? std::max(unlike_frames_ - 0.5, 0.0) : unlike_frames_ + 1;
   if (unlike_frames_ < kFramesUntilUnlike) return more_light;
   unlike_frames_ = 0;
   last_clear_.reset();

@@ -56,7 +56,7 @@ class ExposureMeter {
     std::optional<RectF> touched;  // which alone counted
   };
   std::optional<Clear> last_clear_;
-  int unlike_frames_ = 0;  // the latest
+  double unlike_frames_ = 0;  // of late
 };
 
 }  // namespace rezaz::z3a
