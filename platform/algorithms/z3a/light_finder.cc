@@ -82,16 +82,20 @@ float Usualness(const Illuminant& light, float brightness) {
 }
 
 // What is to be expected before anything is seen.
-Belief Expect(Belief memory, float brightness) {
+Belief Expect(Belief memory, float brightness, const std::optional<Illuminant>& sensed) {
   constexpr float kSameLight = 2;        // views in one light seldom differ by more stops
+  constexpr float kSameSensed = 50;      // nor does the sensor see them in another one by more mireds
   constexpr float kLeastDoubt = 0.002F;  // so that no light becomes impossible
   const float stops = (brightness - memory.brightness) / kSameLight;
-  const float doubt = std::max(1 - (1 - memory.doubt) * std::exp(-stops * stops / 2), kLeastDoubt);
+  const float mireds = sensed && memory.sensed ? (sensed->mired - memory.sensed->mired) / kSameSensed : 0;
+  const float sameness = std::exp(-(stops * stops + mireds * mireds) / 2);
+  const float doubt = std::max(1 - (1 - memory.doubt) * sameness, kLeastDoubt);
   Belief usual;
   ForEachLight(usual, [&](const Illuminant& light, float& odds) { odds = Usualness(light, brightness); });
   Normalise(usual);
   Normalise(memory);
-  Belief expected = {.brightness = brightness, .doubt = 0, .light = memory.light};
+  Belief expected = {
+      .brightness = brightness, .sensed = sensed ? sensed : memory.sensed, .doubt = 0, .light = memory.light};
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j)
       expected.odds[i][j] = std::log(std::lerp(memory.odds[i][j], usual.odds[i][j], doubt));
@@ -240,7 +244,7 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   if (view.colors.empty()) return std::nullopt;
   const Histogram colors = Count(view, &Color::weight, view.weight);
   NoticeChange(view, colors, change);
-  belief_ = Expect(memory_, std::log2(view.light));
+  belief_ = Expect(memory_, std::log2(view.light), sensed);
   AddEvidence(view, colors, belief_);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
   if (sensed) AddKnown(*sensed, with_sensed);
@@ -495,7 +499,7 @@ void LightFinder::NoticeChange(const View& view, const Histogram& colors, const 
   if (change) {
     // Both the light before and the one after it are usual ones, so they tell of each other.
     const float difference = std::hypot(change->mired / kOtherLight.mired, change->green / kOtherLight.green);
-    memory_ = Expect(memory_, belief_.brightness);
+    memory_ = Expect(memory_, belief_.brightness, belief_.sensed);
     memory_.light = belief_.light;
     Change(memory_, *change);
     ForEachLight(memory_, [&](const Illuminant& light, float& odds) {

@@ -27,9 +27,10 @@ class LightFinder {
     static constexpr int kMireds = 28;
 
     std::array<std::array<float, kMireds>, kGreens> odds{};
-    float brightness = 0;  // in which this was believed
-    float doubt = 1;       // how probably the light is another by now
-    Illuminant light;      // the likeliest, more exactly
+    float brightness = 0;              // in which this was believed, and
+    std::optional<Illuminant> sensed;  // what a sensor beside the camera saw then
+    float doubt = 1;                   // how probably the light is another by now
+    Illuminant light;                  // the likeliest, more exactly
   };
 
   // How much of a view has which colour, in the lights' steps and beyond them.

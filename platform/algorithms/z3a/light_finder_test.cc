@@ -219,5 +219,20 @@ TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
   ExpectLight(Look(std::array{kLawn, kWood, kLawn, kGrey, kLawn, kRed}, kDaylight), kDaylight);
 }
 
+// Turquoise water by a lamp is as grey as any daylight could make it.
+TEST_F(LightFinderTest, WhatIsRememberedOfTheLightEndsWhereTheSensorSeesAnother) {
+  constexpr Rgb kWater = {0.1F, 0.32F, 0.4F};
+  constexpr std::array kPool = {kWater, kWater, kWater, kWood, kWater};
+  sensed_ = kLamp;
+  const std::optional<Illuminant> without_past = Look(kPool, kLamp);
+  ASSERT_TRUE(without_past);
+  finder_ = LightFinder(locus_);
+  sensed_ = kDaylight;
+  Look(std::array{kGrey, kWhite, kWood}, kDaylight);
+  finder_.StartFrom(finder_.findings().belief, /*change=*/0.3F);
+  sensed_ = kLamp;
+  EXPECT_NEAR(Look(kPool, kLamp)->mired, without_past->mired, 10);
+}
+
 }  // namespace
 }  // namespace rezaz::z3a
