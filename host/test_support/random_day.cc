@@ -162,39 +162,44 @@ Look LookOfView(const Situation& situation) {
   const double shown = 1 / std::max(situation.zoom, 1.f);
   const Image painted = ReadImage(Paint(situation.direction));
   const Patch mean = MeasurePatch(painted, {(1 - shown) / 2, (1 - shown) / 2, shown, shown});
-  return {.luma = mean.luma, .red_over_blue = mean.red - mean.blue};
+  return {mean.luma, mean.red - mean.blue, mean.green - (mean.red + mean.blue) / 2};
 }
 
 constexpr double kLumaTolerance = 8;
 constexpr double kColorTolerance = 12;
 constexpr double kSharpnessTolerance = 0.2;
 
-// What a person would notice. Empty: nothing.
-std::string Compare(const Look& look, const Look& expected) {
+bool HasColorsOf(const Look& look, const Look& other) {
+  const double light = look.luma / other.luma;
+  return std::abs(look.red_over_blue - light * other.red_over_blue) <= kColorTolerance &&
+         std::abs(look.green_over_others - light * other.green_over_others) <= kColorTolerance;
+}
+
+// What a person would notice. Empty: nothing. Where little is grey, what a camera saw before may have told it more of
+// the light, so that it is nearer to the painted colours.
+std::string Compare(const Look& look, const Look& expected, const Look& painted) {
   std::string text;
   if (!(std::abs(look.luma - expected.luma) <= kLumaTolerance)) text += " brightness";
-  if (!(std::abs(look.red_over_blue - expected.red_over_blue) <= kColorTolerance &&
-        std::abs(look.green_over_others - expected.green_over_others) <= kColorTolerance)) {
-    text += " colour";
-  }
+  if (!HasColorsOf(look, expected) && !HasColorsOf(look, painted)) text += " colour";
   if (!(std::abs(look.sharpness / expected.sharpness - 1) <= kSharpnessTolerance)) text += " sharpness";
   return text;
 }
 
 struct Rest {
+  Look painted;
   std::vector<Look> preview;
   Look photo;
 };
 
 std::string Compare(const Rest& rest, const Rest& expected) {
   for (const Look& look : rest.preview) {
-    const std::string difference = Compare(look, expected.preview.back());
+    const std::string difference = Compare(look, expected.preview.back(), expected.painted);
     if (!difference.empty()) {
       return fmt::format("preview:{}\n    {}\n    instead of {}", difference, look.Describe(),
                          expected.preview.back().Describe());
     }
   }
-  const std::string difference = Compare(rest.photo, expected.photo);
+  const std::string difference = Compare(rest.photo, expected.photo, expected.painted);
   if (difference.empty()) return "";
   return fmt::format("photo:{}\n    {}\n    instead of {}", difference, rest.photo.Describe(),
                      expected.photo.Describe());
@@ -268,7 +273,7 @@ class Phone {
     SetAsUsual();
     if (options_.can_focus) Trigger(ANDROID_CONTROL_AF_TRIGGER, ANDROID_CONTROL_AF_TRIGGER_CANCEL);
     Skip(kFramesToSettle);
-    Rest rest;
+    Rest rest = {.painted = LookOfView(situation_)};
     for (const Photo& photo : session_->TakeSeries(kFramesToWatch)) rest.preview.push_back(Look::Of(photo.image()));
     rest.photo = Photograph();
     return rest;
