@@ -135,7 +135,8 @@ Status TnrAlignNode::ProcessInput(const InputFrameMap& inputs) {
   if (!status.ok()) {
     alignment_drops_ += run.batch_size();
     const std::string text = fmt::format(
-        "TnrAlignNode producing alignment and noise frame drops for batch with first frame number: {} due to error: {}; "
+        "TnrAlignNode producing alignment and noise frame drops for batch with first frame number: {} due to error: "
+        "{}; "
         "Produced {} alignment and noise frame drops since started. The corresponding image frame(s) will still be "
         "processed without denoising in TNR merge.",
         run.frame_number(), status.ToString(), alignment_drops_);
