@@ -2,8 +2,11 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <iterator>
+#include <thread>
 #include <utility>
 
 #include "platform/android/binder.h"
@@ -64,6 +67,14 @@ void SimulatedMachine::RaiseInterrupt(std::string_view device, uint32_t code) co
   machine().node(device).RaiseEvent(code);
 }
 
-int CountOpenDescriptors() { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd")); }
+int CountOpenDescriptors() {
+  const auto count = [] { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd")); };
+  auto least = count();
+  for (int i = 0; i < 3; ++i) {  // other threads open some for a moment
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    least = std::min(least, count());
+  }
+  return static_cast<int>(least);
+}
 
 }  // namespace rezaz
