@@ -6,6 +6,15 @@
 #include "rezaz/api/time/time.h"
 
 namespace rezaz {
+namespace {
+
+// An application may leave the mode of exposure control as it was when it switches all of 3A off.
+bool IsExposureManual(const CameraMetadata& settings) {
+  return settings.GetFirst<uint8_t>(ANDROID_CONTROL_MODE) == ANDROID_CONTROL_MODE_OFF ||
+         settings.GetFirst<uint8_t>(ANDROID_CONTROL_AE_MODE) == ANDROID_CONTROL_AE_MODE_OFF;
+}
+
+}  // namespace
 
 size_t InflightRequests::Add(InflightRequest request) {
   MutexLock lock(mutex_);
@@ -135,11 +144,9 @@ std::optional<int64_t> InflightRequests::GetLongestManualExposure() const {
   MutexLock lock(mutex_);
   for (const InflightRequest& request : requests_) {
     const CameraMetadata* const settings = request.request().request_metadata().get();
-    if (settings == nullptr) continue;
-    const auto ae_mode = settings->GetEntryData<uint8_t>(ANDROID_CONTROL_AE_MODE);
-    const auto exposure_time = settings->GetEntryData<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME);
-    if (ae_mode.empty() || ae_mode[0] != ANDROID_CONTROL_AE_MODE_OFF || exposure_time.empty()) continue;
-    longest = std::max(longest.value_or(INT64_MIN), exposure_time[0]);
+    if (settings == nullptr || !IsExposureManual(*settings)) continue;
+    longest = std::max({longest, settings->GetFirst<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME),
+                        settings->GetFirst<int64_t>(ANDROID_SENSOR_FRAME_DURATION)});
   }
   return longest;
 }

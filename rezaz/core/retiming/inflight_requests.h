@@ -69,7 +69,7 @@ class InflightRequests {
   uint32_t GetFrameCount() const;                   // requests whose shutter has not come back
   uint32_t GetImageCount(int32_t stream_id) const;  // images of the stream that have not been returned
   std::optional<uint32_t> GetOldestRequestId() const;
-  std::optional<int64_t> GetLongestManualExposure() const;  // ns
+  std::optional<int64_t> GetLongestManualExposure() const;  // ns; with the pause after it, if that was asked for
   bool HasResponsesBeingSent() const;
   void Dump(std::ostream& out) const;
 

@@ -235,6 +235,29 @@ TEST_F(RetimingNodeTest, ReturnsTheFrameworksBufferAndForgetsThatOfALostImage) {
   android::GraphicBufferAllocator::get().free(buffer.native_handle);
 }
 
+// Or else the watchdog takes a long exposure for a hang.
+TEST_F(RetimingNodeTest, KnowsHowLongAManualFrameMayTake) {
+  constexpr struct {
+    Tag<uint8_t> mode;
+    Tag<int64_t> time;
+  } kManual[] = {{ANDROID_CONTROL_AE_MODE, ANDROID_SENSOR_EXPOSURE_TIME},
+                 {ANDROID_CONTROL_MODE, ANDROID_SENSOR_EXPOSURE_TIME},
+                 {ANDROID_CONTROL_AE_MODE, ANDROID_SENSOR_FRAME_DURATION}};
+  Start();
+  for (int64_t number = 0; const auto& [mode, time] : kManual) {
+    for (const uint8_t value : {1, 0}) {  // on, off
+      const auto settings = std::make_shared<CameraMetadataImplementation>();
+      UpdateMetadataOrDie(mode, value, settings.get());
+      UpdateMetadataOrDie(time, int64_t{500}, settings.get());
+      GraphRequestParam request = Request(number);
+      request.request_settings = settings;
+      ASSERT_OK(node_->InjectRequest({request}));
+      EXPECT_EQ(node_->GetMaxInflightManualExposureTime(), value == 0 ? std::optional<int64_t>(500) : std::nullopt);
+      Answer(number++);
+    }
+  }
+}
+
 TEST_F(RetimingNodeTest, RetiresOldestFirstAndShowsWhatIsMissing) {
   Start();
   GraphRequestParam manual = Request(41);

@@ -221,6 +221,7 @@ TEST(GraphRunnerTest, WatchdogAllowsForIdleGraphsLongExposuresAndCallbacks) {
       {0, std::nullopt, false, Not(HasSubstr("watchdog"))},
       {1, ToInt64Nanoseconds(Seconds(4)), false, HasSubstr("idle_count: 2, watchdog_count: 17000,")},
       {1, ToInt64Nanoseconds(Seconds(10)), false, HasSubstr("idle_count: 2, watchdog_count: 28000,")},
+      {1, INT64_MAX, false, HasSubstr("idle_count: 2, watchdog_count: 78000,")},
       {1, std::nullopt, true, HasSubstr("Not triggering the watchdog")},
   };
   for (const auto& c : cases) {

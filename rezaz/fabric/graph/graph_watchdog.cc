@@ -18,8 +18,10 @@ constexpr Property<int32_t> kPatience{
     "vendor.camera.debug.graph_runner_watchdog_count", 5,
     "ticks without progress after which a graph with requests in flight counts as stuck"};
 
-// How long a request with a manual exposure of this length may take.
+// How long a request with a manual exposure of this length may take. An application may ask for more than any sensor
+// does.
 Duration TimeAllowedFor(Duration exposure) {
+  exposure = std::min(exposure, Minutes(1));
   return exposure <= Seconds(4) ? 4 * exposure + Seconds(1) : exposure + Seconds(18);
 }
 
