@@ -76,7 +76,7 @@ Status ZtnrMergeCmdProcessor::Submit(InProcess& batch) {
     for (const auto& image : command.images.current) {
       const FenceState state = image->WaitForDone(ZeroDuration());
       if (!state || state->ok()) continue;
-      return InternalErrorBuilder() << command << " is already given up by ITP with error status: " << *state;
+      return StatusBuilder(*state) << command << " is already given up by ITP";  // also by a flush
     }
     return OkStatus();
   };
@@ -106,7 +106,9 @@ void ZtnrMergeCmdProcessor::StartNext() {
     pending_.pop_front();
     const Status status = Start(next);
     if (status.ok()) return;
-    LOG(ERROR) << next << " Failed to process the next command because of " << status;
+    if (status.code() != StatusCode::kAborted) {  // as by a flush
+      LOG(ERROR) << next << " Failed to process the next command because of " << status;
+    }
     Finish(next, status);
   }
 }

@@ -525,7 +525,7 @@ TEST_F(ZtnrMergeDriverTest, AnEndFromBeforeAFlushDoesNotCompleteTheNextFrame) {
   ASSERT_OK(driver_->Flush(context));
   Frame given_up = FrameOf(NewYuv(kSize, YCBCR_420_888, /*two_stage_fence=*/true), flat_);
   given_up.inputs.current_images[0]->Signal(AbortedError("dropped"));
-  EXPECT_FALSE(driver_->Process(context, given_up.inputs, given_up.outputs).ok());
+  EXPECT_THAT(driver_->Process(context, given_up.inputs, given_up.outputs), StatusIs(StatusCode::kAborted));
   machine().HoldEvent(kDevice, kFrameStart);  // until the old end has come
   const Frame next = QueueLinked(context);
   RaiseInterrupt(kDevice, kFrameEnd);
