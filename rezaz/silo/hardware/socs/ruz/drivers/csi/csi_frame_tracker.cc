@@ -23,6 +23,8 @@ Status CsiFrameTracker::HandleFrameStart(const QmisEvent& event) {
   const MutexLock lock(mutex_);
   if (device_.settings().debug_logging) LogTiming(event);
   last_start_ = {event.counter, event.timestamp_ns};
+  const int64_t frames = ReadFrameCount().value_or(0);
+  hardware_ = {frames, GetCurrentBootTimeNanos()};  // in this order
   if (!device_.settings().hang_detection || !watching_ || !kIspFeEventWatchdog.Get()) return OkStatus();
 
   const Duration period = Seconds(1) / (routing_.frame_rate > 0 ? routing_.frame_rate : routing_.max_fps);
@@ -78,6 +80,12 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
 
 // The hardware's count tells which interrupt it was. It may be a frame ahead, when the events are handled late.
 bool CsiFrameTracker::AreStartsMiscounted(bool is_miscount) {
+  // Where a frame has lost both its interrupts, their counts still agree. What was read before a frame's end is not yet
+  // the next one's count.
+  if (hardware_.timestamp_ns < last_end_.timestamp_ns) {
+    starts_behind_ = last_start_.counter < hardware_.counter ? starts_behind_ + 1 : 0;
+    if (!is_miscount && starts_behind_ == 2) return true;
+  }
   if (!is_miscount && lost_ends_ == 0) return false;
   const StatusOr<int64_t> frames = ReadFrameCount();
   if (!frames.ok()) return miscounts_.IsLasting();
@@ -127,7 +135,8 @@ void CsiFrameTracker::SetWatching(bool watching) {
 
 void CsiFrameTracker::Reset() {
   const MutexLock lock(mutex_);
-  last_start_ = last_end_ = {};
+  last_start_ = last_end_ = hardware_ = {};
+  starts_behind_ = 0;
   lost_ends_ = 0;
   continuous_errors_ = 0;
   miscounts_.Reset();

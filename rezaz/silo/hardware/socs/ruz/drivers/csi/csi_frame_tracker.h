@@ -47,6 +47,8 @@ class CsiFrameTracker {
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
   int64_t lost_ends_ ABSL_GUARDED_BY(mutex_) = 0;
+  FrameEvent hardware_ ABSL_GUARDED_BY(mutex_);        // its own count, and when that was read, at the last start
+  int32_t starts_behind_ ABSL_GUARDED_BY(mutex_) = 0;  // that count, in a row
   int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);

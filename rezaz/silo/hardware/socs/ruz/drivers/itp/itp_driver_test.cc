@@ -26,6 +26,8 @@ constexpr char kDevice[] = "itp";
 constexpr uint32_t kFrameStart = 0x00;
 constexpr uint32_t kFrameEnd = 0xA1;
 constexpr uint32_t kWatchedFrameEnd = 0x01;
+constexpr uint32_t kItpReady = 0x05;
+constexpr uint32_t kDnsReady = 0x45;
 constexpr Size kSize{256, 128};
 constexpr Rgb kOrange{8192, 4096, 2048};
 
@@ -418,6 +420,20 @@ TEST_F(ItpDriverTest, ALostInterruptLosesNoPicture) {
         EXPECT_THAT(ColorOf(outputs[k]), Near(k % 2 == 0 ? kWithIdentity : kWithRedAndBlueSwapped)) << k;
       }
     }
+  }
+}
+
+TEST_F(ItpDriverTest, APipeWhoseStartIsNotAnsweredStartsAnew) {
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  for (const uint32_t answer : {kItpReady, kDnsReady}) {
+    SCOPED_TRACE(answer);
+    Open();
+    machine().HoldEvent(kDevice, answer);
+    EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
+    Open();
+    machine().HoldEvent(kDevice, answer, /*times=*/2);
+    EXPECT_FALSE(driver_->AcquireProcessingContext(Stream()).ok());
+    EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
   }
 }
 

@@ -72,7 +72,7 @@ ItpFrameQueue::ItpFrameQueue(ChipRevision chip_revision, QmisClientWithEventThre
                      debug_logging) {}
 
 // The answer to the initialisation comes behind all events of earlier batches, so none of these meets a new batch.
-Status ItpFrameQueue::Start() {
+StatusOr<bool> ItpFrameQueue::InitializeCorex() {
   RETURN_IF_ERROR(event_handler_.EnableEvents());
   TransactionBuilder init(client_);
   init.SetEmitSuccessEventId(itp::kInitConfigSuccessEvent).SetEmitErrorEventId(itp::kInitConfigErrorEvent);
@@ -82,7 +82,17 @@ Status ItpFrameQueue::Start() {
   LOG(INFO) << "Initializing ITP/DNS COREX";
   corex_initialized_.ResetFence();
   RETURN_IF_ERROR(SubmitTransaction(transaction).status()) << "Submitting COREX initialization transaction failed.";
-  if (!corex_initialized_.WaitForDone(Stretched(kCorexTimeout))) {
+  return corex_initialized_.WaitForDone(Stretched(kCorexTimeout)).has_value();
+}
+
+Status ItpFrameQueue::Start() {
+  ASSIGN_OR_RETURN(bool answered, InitializeCorex());
+  // The interrupt may have been lost, and without the pipe the whole session has no picture.
+  if (!answered) {
+    RETURN_IF_ERROR(Abort(AbortedError("The image pipe starts anew")));
+    ASSIGN_OR_RETURN(answered, InitializeCorex());
+  }
+  if (!answered) {
     return (InternalErrorBuilder() << "Waiting for ITP corex to initialize timed out after " << kCorexTimeout << ".")
         .Log(android::base::ERROR);
   }

@@ -58,6 +58,8 @@ class ItpFrameQueue {
   using FramePtr = std::shared_ptr<FrameConfiguration>;
   using Clock = std::chrono::steady_clock;
 
+  StatusOr<bool> InitializeCorex();  // false: no answer came in time
+
   // On the event thread.
   void HandleFrameStart();
   void HandleFrameDeveloped();

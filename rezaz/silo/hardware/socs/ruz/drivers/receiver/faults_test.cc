@@ -1,4 +1,5 @@
 // Late batches, flushes, hangs and refused commands lose frames and nothing else.
+#include <atomic>
 #include <future>
 #include <iostream>
 
@@ -560,6 +561,28 @@ TEST(MiscountTest, AFrameInterruptTooFewOrTooManyIsReported) {
     }
     EXPECT_OK(Outcome(miscount));
     EXPECT_EQ(rig.hangs, 0);
+  }
+}
+
+// Its counts of starts and ends still agree.
+TEST(MiscountTest, AFrameThatLosesBothItsInterruptsIsReportedOnce) {
+  ReceiverRig rig;
+  std::atomic<int> miscounts = 0;
+  rig.csi.SetMiscountCallback([&] { ++miscounts; });
+  TestCamera camera(rig, {});
+  ASSERT_OK(camera.Acquire());
+  camera.Program(1);
+  for (int frame = 0; frame < 12; ++frame) {
+    if (frame == 4) {
+      for (const uint32_t code :
+           {imaging_driver::CsiModel::FrameStartCode(0), imaging_driver::CsiModel::FrameEndCode(0)})
+        rig.machine().HoldEvent("csi", code);
+    }
+    const auto passage = camera.StartFrame();
+    ASSERT_TRUE(WaitUntilIdle());
+    TestCamera::EndFrame(passage);
+    ASSERT_TRUE(WaitUntilIdle());
+    EXPECT_EQ(miscounts, frame < 6 ? 0 : 1) << frame;
   }
 }
 
