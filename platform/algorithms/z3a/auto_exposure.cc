@@ -327,7 +327,6 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   const UsualExposure next =
       scene.loop.Follow(scene.usual, measured_total, *reading,
                         {.program = session_->program, .fps = request.fps, .compensation = request.compensation});
-  scene.converged = scene.loop.has_arrived();
   if (!request.locked) scene.usual = next;
 }
 
@@ -381,7 +380,7 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
                    : led == Led::kPulse  ? request.led.main
                                          : 0};
   // Behind it, the scene may change.
-  if (session.shots.back().shows_pattern) session.scene.converged = false;
+  if (session.shots.back().shows_pattern) session.scene.loop = {};
 }
 
 // The scene has another light with it, or is as it was before. What the torch adds is about what the preflash does.
@@ -449,7 +448,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 bool AutoExposure::HasSettled() const {
   const Scene& scene = session_->scene;
   if (session_->shots.back().shows_pattern) return true;  // no exposure would suit it better
-  return scene.precapture.led() == Led::kOff ? scene.converged : scene.lit.converged;
+  return scene.precapture.led() == Led::kOff ? scene.loop.has_arrived() : scene.lit.converged;
 }
 
 uint8_t AutoExposure::GetState(const Request& request) const {

@@ -49,7 +49,6 @@ class AutoExposure final : public AeInterface {
     // Forgets what the frames have told so far, but for the exposure, which becomes a guess.
     void ExpectOtherLight() {
       usual.most_compensation = 0;
-      converged = false;
       meter = {};
       loop = {};
       scene_total.reset();
@@ -59,7 +58,6 @@ class AutoExposure final : public AeInterface {
     ExposureMeter meter;  // by which that is found, and
     ExposureLoop loop;
     std::optional<double> scene_total;  // what would bring the last measured frame without the LED to the target level
-    bool converged = false;             // the last of them was exposed well, or as well as the sensor can
     LitExposure lit;
     // What the scene needed before the application has switched the torch on; nothing while that is off.
     std::optional<double> total_without_torch;

@@ -101,6 +101,7 @@ class Camera {
     AeControllerInput input;
     input.frame_number = number_;
     input.settings_view = &settings_;
+    if (number_ - 1 <= pulse_frame_ + pulse_outlasts) input.flash_device_state.state = ANDROID_FLASH_STATE_FIRED;
     if (measured_ != nullptr && number_ - kDelay >= first_) {
       auto frame = std::make_shared<AeSynchronizedInput>();
       frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
@@ -117,7 +118,10 @@ class Camera {
     totals_[number_ % 8] = frame.total;
     ++number_;
     was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
-    const float flash = was_lit_ ? 0.05F : 0;
+    if (frame.fires) pulse_frame_ = number_ - 1;
+    const int64_t since_pulse = number_ - kDelay - pulse_frame_;
+    const bool is_lit_by_pulse = since_pulse > 0 && since_pulse <= pulse_outlasts;
+    const float flash = is_lit_by_pulse ? 1 : was_lit_ ? 0.05F : 0;
     const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
     measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8], speck);
     if (head) measured_->input->heads = {.count = 1, .faces = {{{.rect = *head}}}};
@@ -132,7 +136,8 @@ class Camera {
 
   Scene scene = kScenes[0];
   float light = 1;
-  float speck = 1;  // as for Measured
+  float speck = 1;         // as for Measured
+  int pulse_outlasts = 0;  // its frame, by so many
   std::optional<RectF> touched;
   std::optional<RectF> head;
 
@@ -146,6 +151,7 @@ class Camera {
   std::array<double, 8> totals_ = {};
   std::unique_ptr<Measured> measured_;
   int64_t number_ = 8, first_ = 8;
+  int64_t pulse_frame_ = -100;
   bool is_lit_ = false, was_lit_ = false;
 };
 
@@ -228,6 +234,32 @@ TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
   }
 }
 
+TEST(AutoExposureTest, WithCompensationItHasConvergedWhereNoExposureIsShortEnough) {
+  Camera camera;
+  camera.scene = kScenes[2];
+  camera.light = 3000;
+  camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
+  EXPECT_EQ(camera.Run(100).state, ANDROID_CONTROL_AE_STATE_CONVERGED);
+}
+
+TEST(AutoExposureTest, WithCompensationSomebodyWhoPassesHardlyDarkensAPictureThatIsALittleWashedOut) {
+  constexpr int kWidth = 4;
+  for (const int32_t steps : {3, 6}) {
+    SCOPED_TRACE(steps);
+    Camera camera;
+    camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
+    int place = -kWidth;
+    camera.scene = [&](int column, int row) {
+      const bool is_hidden = place <= column && column < place + kWidth && row > 0;
+      return is_hidden ? 0.05F : kScenes[4](column, row);
+    };
+    const double before = camera.Run(80).total;
+    for (; place < 2 * kColumns; ++place) {  // beyond the picture, too
+      for (int i = 0; i < 3; ++i) EXPECT_GT(std::log2(camera.Step().total / before), -0.4) << place;
+    }
+  }
+}
+
 // Though washed-out parts hide how bright they are, no picture is darkened to find out.
 TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
   for (const Scene& scene : kScenes) {
@@ -262,6 +294,26 @@ TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
     camera.Run(60);
     opened.head = camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
     EXPECT_NEAR(std::log2(camera.Run(20).total / opened.Run(100).total), 0, 0.2);
+  }
+}
+
+// As one does that can't be ended with it: its event may have passed, or stand for a batch.
+TEST(AutoExposureTest, AFlashThatOutlastsItsFrameDarkensNoPreview) {
+  for (const int frames : {1, 2, 4}) {
+    SCOPED_TRACE(frames);
+    Camera camera;
+    camera.light = 0.05F;
+    camera.pulse_outlasts = frames;
+    camera.Set(ANDROID_CONTROL_AE_MODE, uint8_t{ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH});
+    camera.Run(60);
+    camera.Set(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, uint8_t{ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START});
+    camera.Step();
+    camera.Set(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER, uint8_t{ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_IDLE});
+    const double before = camera.Run(40).total;
+    camera.Set(ANDROID_CONTROL_CAPTURE_INTENT, uint8_t{ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE});
+    EXPECT_TRUE(camera.Step().fires);
+    camera.Set(ANDROID_CONTROL_CAPTURE_INTENT, uint8_t{ANDROID_CONTROL_CAPTURE_INTENT_PREVIEW});
+    for (int i = 0; i < 20; ++i) EXPECT_NEAR(camera.Step().total / before, 1, 0.05) << i;
   }
 }
 

@@ -53,9 +53,9 @@ class Camera {
     frame->sensor_properties->exposure_time = Milliseconds(10);
     frame->ae_exposure_config =
         std::make_shared<ExposureConfig>(ExposureConfig{.exposure_time_ns = std::lround(1e7 / overexposure)});
-    const rezaz_api::PdafDefocusValue phase = {
-        .defocus = std::round(error + phase_error) * kTravel / characteristics_.lens.info.minimum_focus_distance,
-        .confidence = is_phase_sure ? 1.0F : 0.0F};
+    const rezaz_api::PdafDefocusValue phase = {.defocus = std::round(phase_slope * error + phase_error) * kTravel /
+                                                          characteristics_.lens.info.minimum_focus_distance,
+                                               .confidence = is_phase_sure ? 1.0F : 0.0F};
     frame->hw_pdaf_stats = std::make_shared<rezaz_api::PdafStatsResults>();
     frame->hw_pdaf_stats->primary_results = std::make_unique<rezaz_api::PdafGridDefocusResults>(
         std::vector{phase}, std::vector<rezaz_api::PdafRoi>(1), 1, 0);
@@ -95,6 +95,7 @@ class Camera {
   float detail = 1;
   float light = 1;        // 0: the picture is black
   float phase_error = 0;  // dioptres
+  float phase_slope = 1;  // of what phase detection tells by what is
   bool is_phase_sure = true;
   double overexposure = 1;
   float laser_diopters = 0;  // 0: it sees nothing
@@ -140,6 +141,18 @@ TEST_F(AutoFocusTest, PhaseDetectionThatIsAlwaysALittleOffStartsNoSearchInAScene
     EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
     camera.subject_diopters = 5;
     camera.CountScanFrames(100);
+    EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
+  }
+}
+
+TEST_F(AutoFocusTest, PhaseDetectionThatLeadsAstrayDoesNotKeepTheSearchGoing) {
+  for (const float error : {-1.5F, 2.0F, 4.0F}) {
+    SCOPED_TRACE(error);
+    Camera camera(3, 10, lead_lens_);
+    camera.phase_slope = 2.5F;
+    camera.phase_error = error;
+    camera.CountScanFrames(100);
+    EXPECT_EQ(camera.CountScanFrames(300), 0);
     EXPECT_NEAR(camera.diopters(), camera.subject_diopters, 0.3);
   }
 }
