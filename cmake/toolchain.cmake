@@ -1,7 +1,7 @@
 # How every file is compiled and linked: flags, sanitizers, ccache and the precompiled headers.
 
 set(REZAZ_SANITIZE "" CACHE STRING
-    "Sanitizer: address (with undefined behaviour), thread, profile (counts what runs), or empty")
+    "Sanitizer: address (with undefined behaviour), thread, profile (counts what runs), debug (none, for a debugger), or empty")
 
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
@@ -22,6 +22,8 @@ if(REZAZ_SANITIZE STREQUAL "address")
 elseif(REZAZ_SANITIZE STREQUAL "thread")
   set(sanitizer_flags -fsanitize=thread)
   list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
+elseif(REZAZ_SANITIZE STREQUAL "debug")
+  list(APPEND REZAZ_CODE_FLAGS -O0 -g -D_GLIBCXX_ASSERTIONS)
 elseif(REZAZ_SANITIZE MATCHES "^(profile)?$")
   # A frame passes through megabytes of code that the processor has not seen since the last frame, so what stands
   # everywhere must be short: copying and releasing a shared pointer is a call, and a call into another library needs no
@@ -36,7 +38,7 @@ elseif(REZAZ_SANITIZE MATCHES "^(profile)?$")
   list(APPEND REZAZ_CODE_FLAGS -O2 -fno-plt -mllvm=-force-attribute=${shared_count}10_M_releaseEv:noinline
     -mllvm=-force-attribute=${shared_count}15_M_add_ref_copyEv:noinline ${sanitizer_flags})
 else()
-  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread, profile or empty")
+  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread, profile, debug or empty")
 endif()
 
 add_compile_options(${REZAZ_CODE_FLAGS}
