@@ -333,7 +333,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const std::optional<Illuminant> light =
       session.finder.Follow(stats, exposure, has_torch ? std::nullopt : session.sensed);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
-  const bool leaps = is_new || has_torch != session.has_torch;  // since all of the light has changed
+  // Since all of the light has changed, or was a guess.
+  const bool leaps = is_new || has_torch != session.has_torch || session.finder.has_cleared_up();
   if (!light || (leaps && session.finder.is_waiting())) return;
   if (has_torch && !session.lit_gains) session.lit_gains = session.gains;
   WhiteBalanceConfig& gains = has_torch ? *session.lit_gains : session.gains;

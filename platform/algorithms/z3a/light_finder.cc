@@ -20,6 +20,9 @@ constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
 // Each landmark is compared with another this far away, too: a prime, so that no regular pattern meets itself.
 constexpr size_t kScatter = 389;
 
+// Frames that exposure may need until a view is neither black nor washed out.
+constexpr int kLongestAdjustment = 30;
+
 template <typename Function>
 void ForEachLight(Belief& belief, Function function) {
   for (int i = 0; i < Belief::kGreens; ++i) {
@@ -221,7 +224,8 @@ void LightFinder::StartFrom(const Belief& known, float change) {
   view_.reset();
   parts_.clear();
   landmarks_.clear();
-  patience_ = 0;
+  patience_ = kLongestAdjustment;
+  is_guess_ = true;
 }
 
 void LightFinder::TakeOver(const Findings& findings) {
@@ -231,13 +235,17 @@ void LightFinder::TakeOver(const Findings& findings) {
   parts_.clear();
   landmarks_.clear();
   patience_ = 0;
+  is_guess_ = false;
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                               const std::optional<Illuminant>& sensed) {
   View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
-  is_waiting_ = !change && IsWorthWaiting(view);
+  const bool gets_better = (is_guess_ || !change) && IsWorthWaiting(view);
+  is_waiting_ = gets_better && !is_guess_;
+  has_cleared_up_ = is_guess_ && !gets_better && patience_ > 0;
+  is_guess_ = is_guess_ && gets_better;
   if (is_waiting_) return belief_.light;
   Complete(view, change);
   Weigh(view);
@@ -406,7 +414,6 @@ Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const 
 
 bool LightFinder::IsWorthWaiting(const View& view) {
   constexpr float kEnough = 0.6F;  // of all landmarks
-  constexpr int kLongestAdjustment = 30;
   if (std::ranges::count(view.landmarks, true, &Landmark::is_clear) >= kEnough * view.landmarks.size()) {
     patience_ = kLongestAdjustment;
     return false;

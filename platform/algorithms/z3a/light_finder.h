@@ -71,6 +71,9 @@ class LightFinder {
   // The last frame told nothing, since better ones are to come.
   bool is_waiting() const { return is_waiting_; }
 
+  // The last frame was the first that was well exposed. What those before it told was a guess.
+  bool has_cleared_up() const { return has_cleared_up_; }
+
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
   std::optional<Illuminant> Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                   const Illuminant& expected) const;
@@ -150,6 +153,8 @@ class LightFinder {
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
   int patience_ = 0;                 // for how many frames a better exposed picture is waited for
   bool is_waiting_ = false;          // for one
+  bool is_guess_ = false;            // since the start, none has been
+  bool has_cleared_up_ = false;
 };
 
 }  // namespace rezaz::z3a
