@@ -16,8 +16,13 @@ namespace rezaz::z3a {
 namespace {
 
 // The scene has changed when its contrast has for some frames.
-constexpr double kSceneChange = 0.2;  // a quarter of a dioptre costs as much
+constexpr double kSceneChange = 0.13;  // a sixth of a dioptre costs as much
 constexpr int kSceneChangeFrames = 5;
+
+// A scene that brings on needless searches sways by itself, as leaves do. Each of so many lets it change by that much
+// more of the above.
+constexpr int kMostPatience = 4;
+constexpr double kPatience = 0.25;
 
 // A frame that got so many times more than exposure has chosen since may lack as much contrast as makes a peak. A
 // sensor that has not followed for so many frames cannot.
@@ -40,8 +45,8 @@ constexpr float kLastJump = 1.5F;
 constexpr int kMostJumps = 5;
 constexpr float kConfident = 0.5F;  // at least, of phase detection and of the laser
 
-constexpr int kMostMeasurements = 16;  // that a search may take the time for; a subject that stays mostly needs fewer
-constexpr int kSecondLook = 30;        // frames after a search whose subject has moved
+constexpr int kMostMeasurements = 16;  // that an application waits for; a subject that stays mostly needs fewer
+constexpr int kMostOfAll = 48;         // water or a flickering screen never look the same twice
 constexpr int kLongestSeries = 30;     // of pictures; whoever takes more shows them as the preview
 constexpr float kDepthOfField = 0.2F;  // dioptres to either side
 constexpr float kFinestMove = 0.001F;  // lens positions; less than the actuator can tell
@@ -227,7 +232,7 @@ void AutoFocus::FollowRequest(const AfInput& input, bool has_adopted) {
                           states.GetAfState() == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN;
     if (!session.lock_is_due) states.ProcessNewMetadata(mode, trigger, IsSharp()).IgnoreError();
   }
-  StartOrStopSearch(input);
+  StartOrStopSearch();
 
   const std::optional<float> diopters = ReadValue<float>(settings, ANDROID_LENS_FOCUS_DISTANCE);
   if (mode == ANDROID_CONTROL_AF_MODE_OFF && session.lens && diopters >= 0.0F)
@@ -258,10 +263,14 @@ void AutoFocus::FollowSubject(const AfInput& input, bool has_adopted, bool is_as
   const float distance = DistanceFrom(subject);
   if (distance <= kJitter) return;
   const bool is_another = is_asked || distance > kStride;
-  if (is_another && !is_asked && session.search) return;
+  if (is_another && !is_asked && session.search) {
+    session.search->is_awaited = true;
+    return;
+  }
   session.subject = subject;
   if (!is_another) return;
   session.frames_since_touch = 0;
+  session.needless_searches = 0;
   session.usual_light = 0;
   session.search.reset();
   if (!has_adopted) session.finding.reset();
@@ -273,7 +282,7 @@ float AutoFocus::DistanceFrom(PointF point) const {
   return std::hypot(point.x - subject.x, point.y - subject.y) / session_->image_size.width;
 }
 
-void AutoFocus::StartOrStopSearch(const AfInput& input) {
+void AutoFocus::StartOrStopSearch() {
   Session& session = *session_;
   const uint8_t state = session.states.GetAfState();
   if (!IsScan(state)) session.search.reset();
@@ -282,9 +291,7 @@ void AutoFocus::StartOrStopSearch(const AfInput& input) {
   if (IsSharp() || (session.finding && state == ANDROID_CONTROL_AF_STATE_PASSIVE_SCAN)) return FinishScan();
   if (session.frames_to_hold > 0) return;
   session.finding.reset();
-  session.search = Search{.start = session.position,
-                          .climb = ClimbFrom(session.position, /*is_near=*/false),
-                          .jumps_left = CountJumps(input)};
+  session.search = Search{.start = session.position, .climb = ClimbFrom(session.position, /*is_near=*/false)};
 }
 
 bool AutoFocus::IsSharp() const { return session_->finding && session_->finding->is_sharp; }
@@ -312,12 +319,9 @@ void AutoFocus::Adopt(const Focus& focus) {
   session.search.reset();
   MoveLens(session.lens->PositionOf(focus.diopters));
   session.finding.reset();
-  if (!focus.finding || focus.finding->frames_changed > 0) return;
+  if (!focus.finding || focus.finding->frames_changed != 0) return;
   const bool can_reach = std::abs(session.lens->FocusDistanceOf(session.position) - focus.diopters) < kDepthOfField;
-  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach,
-                            .trusts_phase = true,
-                            .has_moved = focus.finding->has_moved,
-                            .range = focus.finding->range};
+  session.finding = Finding{.is_sharp = focus.finding->is_sharp && can_reach, .range = focus.finding->range};
 }
 
 // In lens positions, near enough.
@@ -330,17 +334,23 @@ int AutoFocus::FramesOfThisView() const { return std::min(session_->frames_since
 
 void AutoFocus::Measure(const AfInput& input) {
   std::optional<Search>& search = session_->search;
-  if (search && ++search->frames > kMostMeasurements * (session_->settling_frames + 1)) {
-    MoveLens(search->climb.result());
-    return FinishSearch(input);
+  const bool has_trigger =
+      session_->lock_is_due || session_->states.GetAfState() == ANDROID_CONTROL_AF_STATE_ACTIVE_SCAN;
+  if (search) {
+    ++search->frames;
+    if (has_trigger || search->is_awaited) ++search->frames_awaited;
+    const int frames_to_measure = session_->settling_frames + 1;
+    if (search->frames > kMostOfAll * frames_to_measure ||
+        search->frames_awaited > kMostMeasurements * frames_to_measure) {
+      MoveLens(search->climb.result());
+      return FinishSearch(input);
+    }
   }
   if (input.processing_mode != AfProcessingMode::kEarly) return;  // there are no statistics
   const std::optional<double> contrast = MeasureContrast(input);
   if (FramesOfThisView() < session_->settling_frames) return;
   if (!search) return WatchScene(input, contrast);
-  if (GoWherePhaseSays(input)) return;
-  if (search->climb.done()) return FinishSearch(input);
-  if (contrast) Climb(input, *contrast);
+  if (!GoWherePhaseSays(input) && contrast) Climb(input, *contrast);
 }
 
 // None while the subject is much brighter than usual, or the frame than it should be, until the exposure has followed.
@@ -361,8 +371,6 @@ bool AutoFocus::HasPhaseDetection(const AfInput& input) const {
   return (input.stats_sources & kPhaseSources) != 0 && session_->codes_of_travel != 0;
 }
 
-int AutoFocus::CountJumps(const AfInput& input) const { return HasPhaseDetection(input) ? kMostJumps : 0; }
-
 // Its results come a frame later than the contrast.
 bool AutoFocus::IsPhaseFresh() const { return FramesOfThisView() > session_->settling_frames; }
 
@@ -373,41 +381,24 @@ std::optional<float> AutoFocus::FindSubjectByPhase(const AfInput& input) const {
   return defocus ? std::optional(session_->position + *defocus / session_->codes_of_travel) : std::nullopt;
 }
 
-// To half a step. Heat and wear can put phase detection off by as much everywhere.
-bool AutoFocus::IsWherePhaseSays(float subject) const {
-  const float error = std::clamp(subject, 0.0F, 1.0F) - session_->position;
-  return std::min(std::abs(error), std::abs(error - session_->phase_error)) < TravelOf(kPhaseError);
-}
-
-// True while phase detection leads. Then the contrast decides, within phase detection's error, or anywhere while that
-// is not sure or has led nowhere. In the end both must agree, or be as far apart as the last time.
+// True while phase detection leads. Then the contrast decides: beside the place where phase detection sees the subject,
+// for as long as it sees it there, or anywhere while phase detection is not sure or has led nowhere.
 bool AutoFocus::GoWherePhaseSays(const AfInput& input) {
   Session& session = *session_;
   Search& search = *session.search;
-  const bool is_done = search.climb.done();
-  if (search.jumps_left == 0) return false;
-  if (!IsPhaseFresh()) return is_done || !search.agrees_with_phase;
+  if (!HasPhaseDetection(input) || search.jumps == kMostJumps) return false;
   const std::optional<float> subject = FindSubjectByPhase(input);
-  if (!subject) {
-    // What phase detection had seen is gone, so the subject may be anywhere.
-    if (is_done && !search.climb.found_peak()) search.climb = ClimbFrom(session.position, /*is_near=*/false);
-    search.agrees_with_phase = search.agrees_with_phase && !is_done;
-    return false;
-  }
-  search.is_too_near = *subject < -TravelOf(kPhaseError);
+  if (search.phase && (!subject || std::abs(*subject - *search.phase) < TravelOf(kLastJump))) return false;
+  if (!IsPhaseFresh()) return true;
+  if (!subject) return false;
   const float target = std::clamp(*subject, 0.0F, 1.0F);
-  const float error = target - session.position;
-  const bool is_near = std::abs(error) < TravelOf(kLastJump);
-  const bool agrees = is_done ? IsWherePhaseSays(*subject) : is_near && search.agrees_with_phase;
-  // Age shows at every search's end; a subject that has moved during one does not.
-  const bool is_as_before = std::abs(error - session.phase_error) < TravelOf(kLastJump);
-  if (is_done && !(agrees && is_as_before)) session.phase_error = error;
-  if (agrees) return false;
-  search.agrees_with_phase = is_near;
-  if (error != 0) --search.jumps_left;
+  const bool is_near = std::abs(target - session.position) < TravelOf(kLastJump);
+  search.phase = is_near ? subject : std::nullopt;
   search.climb = ClimbFrom(target, is_near);
+  if (target == session.position) return false;
   MoveLens(target);
-  return error != 0;
+  ++search.jumps;
+  return true;
 }
 
 // By the laser, while the subject is where that looks.
@@ -420,28 +411,31 @@ ContrastSearch AutoFocus::ClimbFrom(float position, bool is_near) const {
 }
 
 void AutoFocus::Climb(const AfInput& input, double contrast) {
-  const Search& search = *session_->search;
-  session_->search->climb.Advance(contrast);
+  Search& search = *session_->search;
+  search.climb.Advance(contrast);
   MoveLens(search.climb.position());
-  if (search.climb.done() && (!search.agrees_with_phase || search.jumps_left == 0)) FinishSearch(input);
+  if (!search.climb.done()) return;
+  if (search.climb.found_peak() || !search.phase || FindSubjectByPhase(input)) return FinishSearch(input);
+  // What phase detection had seen is gone, so the subject may be anywhere.
+  search.phase.reset();
+  search.climb = ClimbFrom(session_->position, /*is_near=*/false);
 }
 
 // Where nothing has contrast, phase detection's word is enough, or else the laser's.
 void AutoFocus::FinishSearch(const AfInput& input) {
   Session& session = *session_;
   const Search& search = *session.search;
-  const bool is_too_near = search.is_too_near && session.position < TravelOf(kPhaseError);
-  const bool has_found = search.agrees_with_phase || search.climb.found_peak();
-  const bool has_gone = std::abs(session.position - search.start) > TravelOf(kDepthOfField);
-  Finding finding = {.is_sharp = has_found && !is_too_near,
-                     .trusts_phase = search.jumps_left > 0,
-                     .has_moved = has_gone && (search.climb.saw_change() || !search.climb.done()),
-                     .contrast = search.climb.contrast()};
+  const float reach = TravelOf(kPhaseError);
+  const bool is_too_near = search.phase.value_or(0) < -reach && session.position < reach;
+  const bool has_found = search.phase || search.climb.found_peak();
+  Finding finding = {.is_sharp = has_found && !is_too_near, .contrast = search.climb.contrast()};
   if (!has_found) finding.range = MeasureRangeOfSubject(input);
   if (session.lens && finding.range > 0.0F) {
     MoveLens(session.lens->PositionOf(std::min(*finding.range, 1 / session.lens->min_focus_distance_m)));
     finding.is_sharp = std::abs(session.lens->FocusDistanceOf(session.position) - *finding.range) < kPhaseError;
   }
+  const bool is_needless = std::abs(session.position - search.start) < TravelOf(kDepthOfField);
+  session.needless_searches = is_needless ? session.needless_searches + 1 : 0;
   session.finding = finding;
   session.search.reset();
   FinishScan();
@@ -455,22 +449,30 @@ void AutoFocus::FinishScan() {
       .IgnoreError();
 }
 
-// Phase detection sees a subject that moves by a step, and the contrast one that moves by less.
+// Phase detection sees a subject that moves by a step, and the contrast one that moves by less. Both are compared with
+// their mean since the lens came to rest: noise puts a single reading off, and age all those of phase detection. A
+// subject that has moved changes them for good, noise to either side.
 void AutoFocus::WatchScene(const AfInput& input, std::optional<double> contrast) {
   if (!session_->finding) return;
   Finding& finding = *session_->finding;
-  if (finding.has_moved && FramesOfThisView() >= kSecondLook) return session_->finding.reset();
   if (!finding.contrast && finding.is_sharp) finding.contrast = contrast;
   const double expected = finding.contrast.value_or(0);
-  const std::optional<float> subject =
-      finding.trusts_phase && IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
+  const std::optional<float> subject = IsPhaseFresh() ? FindSubjectByPhase(input) : std::nullopt;
+  const float place = std::clamp(subject.value_or(0), 0.0F, 1.0F);
+  const float phase_change = subject ? place - finding.phase.value_or(place) : 0;
   const float range = MeasureRangeOfSubject(input);
   const bool has_come = finding.range && range > 0 && std::abs(range - *finding.range) > kPhaseError;
   if (!contrast && !subject && !has_come) return;  // the next frame may tell
-  const bool differs = (contrast && std::abs(*contrast - expected) > kSceneChange * expected) ||
-                       (subject && !IsWherePhaseSays(*subject)) || has_come;
-  finding.frames_changed = differs ? finding.frames_changed + 1 : 0;
-  if (finding.frames_changed >= kSceneChangeFrames) session_->finding.reset();
+  const double contrast_change = contrast ? *contrast - expected : 0;
+  const double patience = 1 + kPatience * std::min(session_->needless_searches, kMostPatience);
+  const bool has_other_contrast = std::abs(contrast_change) > kSceneChange * patience * expected;
+  const bool differs = has_other_contrast || std::abs(phase_change) > TravelOf(kPhaseError) || has_come;
+  const int side = !differs ? 0 : (has_other_contrast ? contrast_change : phase_change) < 0 ? -1 : 1;
+  const float weight = 1.0F / (1 + FramesOfThisView());
+  if (subject) finding.phase = place - (1 - weight) * phase_change;
+  if (contrast && !differs) finding.contrast = std::lerp(expected, *contrast, weight);
+  finding.frames_changed = side * finding.frames_changed > 0 ? finding.frames_changed + side : side;
+  if (std::abs(finding.frames_changed) >= kSceneChangeFrames) session_->finding.reset();
 }
 
 void AutoFocus::WriteLens(ResultMetadata metadata) const {

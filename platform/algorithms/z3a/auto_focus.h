@@ -15,15 +15,16 @@
 namespace rezaz::z3a {
 
 // The focus of one camera, on the touched point or the middle of the image:
-// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first. It
-//   rests elsewhere only where phase detection is off by as much as after the search before, as one that has aged is.
+// - Phase detection, where it is sure, tells to half a dioptre where the subject is, so the lens goes there first, and
+//   again when that place changes. One that has aged is off by as much in each frame, which changes nothing.
 // - Contrast tells which of two places is sharper. The best is searched for as far as phase detection may err, or over
 //   the whole way. Where there is no contrast, the lens stays where phase detection sent it, goes where the laser
 //   ranging sensor sees something, or stays where it was.
-// - Every search ends, at the latest after some two seconds, with the best that it has seen. Where the subject moved
-//   meanwhile, the continuous modes look again a second later, until a search ends where it began.
-// - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere or the contrast
-//   is not what the last search found. Light alone changes neither.
+// - A search ends when it has seen the sharpest place and those beside it since the subject moved. An application that
+//   waits for a lock or another region gets the best so far after some two seconds, and one before a subject that never
+//   rests after three times as many.
+// - The continuous modes search again when, for some frames, phase detection sees the subject elsewhere than it did
+//   since the last search, or the contrast is another. Light alone changes neither.
 // - What a search has found holds in every mode, so neither a trigger nor a cancel searches again for a subject that is
 //   still sharp. A picture is focused as the preview was, whatever its own request says.
 // - A lens that takes over from another keeps its distance and state.
@@ -33,11 +34,10 @@ class AutoFocus final : public AfInterface {
   // What a search has found out. It is true until the lens moves or the subject changes.
   struct Finding {
     bool is_sharp = false;
-    bool trusts_phase = false;       // it has not led astray
-    bool has_moved = false;          // the subject, while it was searched for
+    std::optional<float> phase;      // where phase detection sees the subject from here, as a lens position
     std::optional<double> contrast;  // none where there was no detail, and until a lens that has taken over measures it
     std::optional<float> range;      // of the laser, in dioptres; none where the subject is seen without it
-    int frames_changed = 0;          // for which the scene has looked different
+    int frames_changed = 0;          // for which the scene has looked different; below 0: with less contrast
   };
 
   // What a lens that takes over keeps.
@@ -62,12 +62,13 @@ class AutoFocus final : public AfInterface {
 
  private:
   struct Search {
-    float start = 0;  // the lens's position before it
+    float start = 0;  // of the lens
     ContrastSearch climb;
-    int jumps_left = 0;  // that it may make by phase detection
-    bool agrees_with_phase = false;
-    bool is_too_near = false;  // the subject, for the lens, as phase detection tells
+    std::optional<float> phase;  // where phase detection saw the subject when the climb began beside it
+    int jumps = 0;               // to where phase detection saw the subject
+    bool is_awaited = false;     // by another region
     int frames = 0;
+    int frames_awaited = 0;  // by that or a trigger
   };
 
   struct Session {
@@ -83,10 +84,10 @@ class AutoFocus final : public AfInterface {
     int frames_since_touch = 0;
     double usual_light = 0;  // the subject's brightness per unit of exposure; 0: not known
     int frames_overexposed = 0;
-    float phase_error = 0;  // of phase detection at a search's end, in lens positions
 
     std::optional<Finding> finding;  // none: where the subject is must be searched for
     std::optional<Search> search;    // only while the state is a scan
+    int needless_searches = 0;       // in a row, which ended where they began
     AfStateMachine states;           // what the application is told
     bool lock_is_due = false;        // when the scan has ended
     int stills_in_a_row = 0;
@@ -97,7 +98,7 @@ class AutoFocus final : public AfInterface {
   bool HoldForPicture(const CameraMetadata* settings);
   void FollowSubject(const AfInput& input, bool has_adopted, bool is_asked);
   float DistanceFrom(PointF point) const;
-  void StartOrStopSearch(const AfInput& input);
+  void StartOrStopSearch();
   bool IsSharp() const;
   void MoveLens(float position);
   std::optional<Focus> FindFocusToKeep(const std::optional<LensRoles>& roles) const;
@@ -107,11 +108,9 @@ class AutoFocus final : public AfInterface {
   void Measure(const AfInput& input);
   std::optional<double> MeasureContrast(const AfInput& input);
   bool HasPhaseDetection(const AfInput& input) const;
-  int CountJumps(const AfInput& input) const;
   bool IsPhaseFresh() const;
   std::optional<float> FindSubjectByPhase(const AfInput& input) const;
   float MeasureRangeOfSubject(const AfInput& input) const;
-  bool IsWherePhaseSays(float subject) const;
   bool GoWherePhaseSays(const AfInput& input);
   ContrastSearch ClimbFrom(float position, bool is_near) const;
   void Climb(const AfInput& input, double contrast);

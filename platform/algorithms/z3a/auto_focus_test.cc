@@ -205,6 +205,81 @@ TEST_F(AutoFocusTest, ASubjectThatWalksAwayIsInFocusSoonAfterItStands) {
   }
 }
 
+TEST_F(AutoFocusTest, SaysFocusedOnlyOfASubjectThatIsThere) {
+  for (const bool is_phase_sure : {true, false}) {
+    for (int frames = 30; frames < 130; ++frames) {
+      SCOPED_TRACE(testing::Message() << frames << " frames, phase detection " << is_phase_sure);
+      Camera camera(3, 10, lead_lens_);
+      camera.is_phase_sure = is_phase_sure;
+      int blurred = 0;
+      for (int i = 0; i < frames + 100; ++i) {
+        camera.subject_diopters = std::lerp(6.0F, 1.0F, std::min(1.0F, static_cast<float>(i) / frames));
+        const bool is_focused = camera.Step() == ANDROID_CONTROL_AF_STATE_PASSIVE_FOCUSED;
+        const bool is_blurred = std::abs(camera.diopters() - camera.subject_diopters) > 0.5F;
+        blurred = is_focused && is_blurred ? blurred + 1 : 0;
+        EXPECT_LT(blurred, 12) << "at frame " << i;
+      }
+    }
+  }
+}
+
+TEST_F(AutoFocusTest, AnotherRegionWaitsTwoSecondsAtMostForASubjectThatKeepsMoving) {
+  int waiting = 0;
+  for (int frames = 0; frames < 200 && waiting < 60; ++frames) {
+    wide_.subject_diopters = 4 + 3 * std::sin(frames / 4.0F);
+    const bool searches = wide_.CountScanFrames(1) > 0;
+    if (waiting > 0 && !searches) break;
+    if (frames < 50 || !searches) continue;
+    wide_.parsed_af->touch_region = MeteringRegion{RectF(0, 0, 400, 400), /*weight=*/1};
+    ++waiting;
+  }
+  EXPECT_GT(waiting, 0);
+  EXPECT_LT(waiting, 60);
+}
+
+// As water does, a flickering screen, or noise in the dark.
+TEST_F(AutoFocusTest, ASubjectThatNeverLooksTheSameKeepsTheLensBusyForSomeSecondsAtMost) {
+  for (const int period : {2, 3, 4, 7}) {
+    for (const bool is_phase_sure : {true, false}) {
+      SCOPED_TRACE(testing::Message() << period << ", phase detection " << is_phase_sure);
+      Camera camera(3, 10, lead_lens_);
+      camera.is_phase_sure = is_phase_sure;
+      for (int frames = 0, scans = 0; frames < 600; ++frames) {
+        camera.detail = frames / period % 2 == 0 ? 1 : 0.7F;
+        scans = camera.CountScanFrames(1) > 0 ? scans + 1 : 0;
+        ASSERT_LT(scans, 150) << frames;
+      }
+    }
+  }
+}
+
+TEST_F(AutoFocusTest, LeavesThatSwayStartFewSearches) {
+  wide_.is_phase_sure = false;
+  int scans = 0;
+  for (int frames = 0; frames < 3000; ++frames) {
+    wide_.detail = 1 + 0.2F * std::sin(frames / 9.0F);
+    scans += wide_.CountScanFrames(1);
+  }
+  EXPECT_LT(scans, 300);
+}
+
+TEST_F(AutoFocusTest, NoiseToEitherSideStartsNoSearch) {
+  wide_.CountScanFrames(60);
+  for (int frames = 0; frames < 300; ++frames) {
+    wide_.detail = frames % 2 == 0 ? 1.3F : 0.7F;
+    wide_.phase_error = frames % 2 == 0 ? 1 : -1;
+    EXPECT_EQ(wide_.CountScanFrames(1), 0) << frames;
+  }
+}
+
+TEST_F(AutoFocusTest, AContrastThatSwaysALittleStartsNoSearch) {
+  for (int frames = 0; frames < 300; ++frames) {
+    wide_.detail = 1 + 0.08F * std::sin(frames / 6.0F);
+    const int scans = wide_.CountScanFrames(1);
+    if (frames > 60) EXPECT_EQ(scans, 0) << frames;
+  }
+}
+
 TEST_F(AutoFocusTest, ATriggerLocksASubjectThatSwingsInTwoSeconds) {
   for (int period = 20; period < 120; period += 5) {
     SCOPED_TRACE(period);
@@ -222,6 +297,8 @@ TEST_F(AutoFocusTest, ASubjectNearerThanTheLensCanFocusEndsTheSearchSoonAndIsNot
   wide_.subject_diopters = 13;
   EXPECT_LT(wide_.CountScanFrames(100), 40);
   EXPECT_NEAR(wide_.diopters(), 10, 0.1);
+  wide_.subject_diopters = 14;
+  EXPECT_EQ(wide_.CountScanFrames(20), 0) << "a search can't bring it into reach";
   EXPECT_EQ(wide_.Step(ANDROID_CONTROL_AF_TRIGGER_START), ANDROID_CONTROL_AF_STATE_NOT_FOCUSED_LOCKED);
 }
 

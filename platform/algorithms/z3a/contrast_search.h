@@ -14,7 +14,8 @@ namespace rezaz::z3a {
 //   while (!search.done()) search.Advance(ContrastAt(search.position()));
 //
 // The subject may move or change on the way. So the result and its neighbours count only while they are fresh, and
-// where one is not what it was at all, the search starts again from there.
+// where one is not what it was at all, the search starts again from there. Each time it then bears more, since what
+// changes again and again is the subject's look and not its place.
 class ContrastSearch {
  public:
   // `reach` is how far away the peak is expected. It is followed farther.
@@ -24,9 +25,6 @@ class ContrastSearch {
   float position() const { return position_; }
   void Advance(double contrast);
   bool done() const { return done_; }
-
-  // Whether a place did not look as before, so that the result may be of another moment.
-  bool saw_change() const { return saw_change_; }
 
   // False while the contrast is about the same everywhere.
   bool found_peak() const;
@@ -58,8 +56,8 @@ class ContrastSearch {
   float reach_;
   float position_;
   bool done_ = false;
-  bool saw_change_ = false;
   int measurements_ = 0;
+  int restarts_ = 0;
   Sights seen_;  // in the order of their positions
 };
 
