@@ -1,4 +1,3 @@
-// Exposure in a loop with a sensor of few pixels, which clips and is late as real ones are.
 #include "platform/algorithms/z3a/auto_exposure.h"
 
 #include <gtest/gtest.h>
@@ -6,20 +5,18 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <optional>
 #include <random>
+#include <string>
 
-#include "platform/algorithms/z3a/exposure_telemeter.h"
-#include "platform/algorithms/z3a/metadata_access.h"
-#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "platform/algorithms/z3a/exposure_camera_test_util.h"
 
 namespace rezaz::z3a {
 namespace {
 
-constexpr int kColumns = 8, kRows = 6, kDotPixels = 25;
-constexpr float kWhite = 32767;
+using Camera = ExposureCamera;
 
-// How bright each cell is; a grey wall of 1 needs the exposure 55.
+constexpr int kColumns = MeteredFrame::kColumns;
+
 using Scene = std::function<float(int column, int row)>;
 const Scene kScenes[] = {
     [](int, int) { return 1; },                                             // a wall
@@ -28,131 +25,6 @@ const Scene kScenes[] = {
     [](int column, int) { return column % 2 ? 2 : 0.1F; },                  // a fence
     [](int column, int row) { return std::exp2(column + row - 6); },        // with deep shadows
     [](int, int row) { return row == 0 ? 5 : 0.05F; },                      // lamps at night
-};
-
-struct Measured {
-  // A quarter of each cell's pixels are `speck` times as bright as the scene.
-  Measured(const Scene& scene, float exposure, float speck = 1) {
-    stats->valid = true;
-    stats->grid_width = kColumns;
-    stats->valid_region_count = kColumns * kRows;
-    stats->region_pixel_width = stats->region_pixel_height = 1;
-    stats->saturation.fill(30000);
-    auto histograms = std::make_unique<ParsedRgbyHistogram>();
-    ParsedRgbyHistogram::Region& histogram = histograms->regions[0];
-    for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) bins->resize(256);
-    ParsedGridStats& grid = stats->post_lsc;
-    for (int dot = 0; dot < 4 * kColumns * kRows; ++dot) {
-      const int cell = dot / 4;
-      const float light = scene(cell % kColumns, cell / kColumns) * (dot % 4 == 0 ? speck : 1) * exposure * 6000 / 55;
-      const auto level = static_cast<uint32_t>(std::min(light, kWhite));
-      for (int channel = 0; channel < 4; ++channel) {
-        Plane<int32_t>* const sums[] = {&grid.red_sum, &grid.gr_sum, &grid.gb_sum, &grid.blue_sum};
-        Plane<uint16_t>* const counts[] = {&grid.red_counts, &grid.gr_counts, &grid.gb_counts, &grid.blue_counts};
-        Plane<uint16_t>* const saturated[] = {&grid.red_saturation_counts, &grid.gr_saturation_counts,
-                                              &grid.gb_saturation_counts, &grid.blue_saturation_counts};
-        const bool is_saturated = level >= 30000;
-        (*sums[channel])[cell] += is_saturated ? 0 : level * kDotPixels;
-        (*counts[channel])[cell] += is_saturated ? 0 : kDotPixels;
-        grid.saturation_sums[channel][cell] += is_saturated ? level * kDotPixels : 0;
-        (*saturated[channel])[cell] += is_saturated ? kDotPixels : 0;
-      }
-      for (auto* bins : {&histogram.red, &histogram.green, &histogram.blue}) (*bins)[level / 128] += kDotPixels;
-    }
-    input->single = stats.get();
-    input->final_crop_window = RectF(0, 0, kColumns, kRows);
-    input->single_histogram = std::move(histograms);
-  }
-
-  std::unique_ptr<ParsedSpatialStats> stats = std::make_unique<ParsedSpatialStats>();
-  std::shared_ptr<AeAlgoInput> input = std::make_shared<AeAlgoInput>();
-};
-
-class Camera {
- public:
-  struct Frame {
-    double total = 0;  // that its request asked for
-    uint8_t state = 0;
-    bool fires = false;
-    float brightness = 0;
-  };
-
-  Camera() {
-    mode_.output.image.size = {512, 384};
-    mode_.analog_gain_range = {1, 16};
-    mode_.digital_gain_range = {1, 8};
-    characteristics_.flash.info.available = true;
-    Open();
-  }
-
-  void Open() {
-    ASSERT_TRUE(
-        exposure_.ConfigureForSession({.sensor_mode = &mode_, .camera_characteristics = &characteristics_}).ok());
-    first_ = number_;
-  }
-
-  template <typename T>
-  void Set(uint32_t tag, T value) {
-    CameraMetadata* const settings[] = {&settings_};
-    WriteValue(settings, tag, value);
-  }
-
-  Frame Step() {
-    AeControllerInput input;
-    input.frame_number = number_;
-    input.settings_view = &settings_;
-    if (number_ - 1 <= pulse_frame_ + pulse_outlasts) input.flash_device_state.state = ANDROID_FLASH_STATE_FIRED;
-    if (measured_ != nullptr && number_ - kDelay >= first_) {
-      auto frame = std::make_shared<AeSynchronizedInput>();
-      frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
-      frame->sensor_properties->exposure_time =
-          Nanoseconds(static_cast<int64_t>(totals_[(number_ - kDelay) % 8] * 1e6));
-      frame->torch_applied_result = TorchAppliedResult{.state = was_lit_ ? 1U : 0U};
-      input.synchronized_input = {{frame, number_ - kDelay}};
-      input.parsed_ae = measured_->input;
-    }
-    const AeControllerResult result = exposure_.Process(input, {})->front();
-    const Frame frame = {result.exposure_config->exposure_time_ns / 1e6 * result.exposure_config->total_gain,
-                         static_cast<const ExposureTelemetry&>(*result.telemetry).state,
-                         result.flash_result->main_flash_required, result.brightness->bv};
-    totals_[number_ % 8] = frame.total;
-    ++number_;
-    was_lit_ = std::exchange(is_lit_, !result.flash_result->preflash_currents.empty()) && is_lit_;
-    if (frame.fires) pulse_frame_ = number_ - 1;
-    const int64_t since_pulse = number_ - kDelay - pulse_frame_;
-    const bool is_lit_by_pulse = since_pulse > 0 && since_pulse <= pulse_outlasts;
-    const float flash = is_lit_by_pulse ? 1 : was_lit_ ? 0.05F : 0;
-    const Scene lit = [&](int column, int row) { return scene(column, row) * (light + flash); };
-    measured_ = std::make_unique<Measured>(lit, totals_[(number_ - kDelay) % 8], speck);
-    if (head) measured_->input->heads = {.count = 1, .faces = {{{.rect = *head}}}};
-    if (touched) measured_->input->touch_roi = {.enabled = true, .roi = *touched};
-    return frame;
-  }
-
-  Frame Run(int frames) {
-    while (frames-- > 1) Step();
-    return Step();
-  }
-
-  Scene scene = kScenes[0];
-  float light = 1;
-  float speck = 1;         // as for Measured
-  int pulse_outlasts = 0;  // its frame, by so many
-  std::optional<RectF> touched;
-  std::optional<RectF> head;
-
- private:
-  static constexpr int kDelay = 3;  // frames, from a request to the statistics of its frame
-
-  rezaz_api::SensorModeInfo mode_;
-  CameraCharacteristics characteristics_;
-  AutoExposure exposure_{std::make_shared<LeadLens<AutoExposure::Scene>>()};
-  CameraMetadataImplementation settings_;
-  std::array<double, 8> totals_ = {};
-  std::unique_ptr<Measured> measured_;
-  int64_t number_ = 8, first_ = 8;
-  int64_t pulse_frame_ = -100;
-  bool is_lit_ = false, was_lit_ = false;
 };
 
 // What exposure rests on. The second kind of scene has specks smaller than a cell.
@@ -165,7 +37,7 @@ TEST(ExposureMeterTest, AFrameWantsTheLessLightTheMoreItHad) {
         MeterReading before = {.least_shortfall = 99, .most_shortfall = 99};
         int turns = 0;
         for (double stops = -12; stops < 20; stops += 0.08) {
-          const Measured frame(scene, static_cast<float>(std::exp2(stops)), speck);
+          const MeteredFrame frame(scene, static_cast<float>(std::exp2(stops)), speck);
           if (subject == std::string("head")) frame.input->heads = {.count = 1, .faces = {{{.rect = part}}}};
           if (subject == std::string("touched")) frame.input->touch_roi = {.enabled = true, .roi = part};
           const MeterReading reading = *ExposureMeter().Read(*frame.input, {});
@@ -186,7 +58,7 @@ TEST(AutoExposureTest, EachStepOfTheCompensationCountsInFull) {
     for (const float speck : {1, 30}) {
       SCOPED_TRACE(testing::Message() << &scene - kScenes << ", specks " << speck);
       Camera camera;
-      camera.scene = scene;
+      camera.view = scene;
       camera.speck = speck;
       const double usual = camera.Run(60).total;
       for (const int32_t steps : {1, 3, 6, 9, 12, 6, 0, -6, -12, 12, 0}) {
@@ -202,7 +74,7 @@ TEST(AutoExposureTest, EachPictureOfABracketGetsItsCompensation) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);
     Camera camera;
-    camera.scene = scene;
+    camera.view = scene;
     const double usual = camera.Run(100).total;
     camera.Set(ANDROID_CONTROL_CAPTURE_INTENT, static_cast<uint8_t>(ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE));
     for (const int32_t steps : {-12, -6, 0, 6, 12, -12, 12, 0, 6}) {
@@ -219,7 +91,7 @@ TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
       for (float light = 16; light > 0.001F; light /= 2) {
         SCOPED_TRACE(testing::Message() << &scene - kScenes << " in light " << light << ", touched " << is_touched);
         Camera camera;
-        camera.scene = scene;
+        camera.view = scene;
         camera.light = light;
         if (is_touched) camera.touched = RectF(0.1F, 0.1F, 0.6F, 0.6F);
         camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
@@ -236,7 +108,7 @@ TEST(AutoExposureTest, WithCompensationASteadyScenePulsatesNowhere) {
 
 TEST(AutoExposureTest, WithCompensationItHasConvergedWhereNoExposureIsShortEnough) {
   Camera camera;
-  camera.scene = kScenes[2];
+  camera.view = kScenes[2];
   camera.light = 3000;
   camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
   EXPECT_EQ(camera.Run(100).state, ANDROID_CONTROL_AE_STATE_CONVERGED);
@@ -249,7 +121,7 @@ TEST(AutoExposureTest, WithCompensationSomebodyWhoPassesHardlyDarkensAPictureTha
     Camera camera;
     camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
     int place = -kWidth;
-    camera.scene = [&](int column, int row) {
+    camera.view = [&](int column, int row) {
       const bool is_hidden = place <= column && column < place + kWidth && row > 0;
       return is_hidden ? 0.05F : kScenes[4](column, row);
     };
@@ -265,7 +137,7 @@ TEST(AutoExposureTest, WithCompensationTheLightIsFollowedWithoutADetour) {
   for (const Scene& scene : kScenes) {
     for (const int32_t steps : {3, 6, 12}) {
       Camera camera;
-      camera.scene = scene;
+      camera.view = scene;
       camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
       double before = std::log2(camera.Run(60).total);
       for (const float change : {1.5F, 0.4F, 3.0F, 0.7F}) {
@@ -289,7 +161,7 @@ TEST(AutoExposureTest, WithCompensationAHeadCountsAsSoonAsItAppears) {
   for (const Scene& scene : kScenes) {
     SCOPED_TRACE(&scene - kScenes);
     Camera camera, opened;
-    opened.scene = camera.scene = scene;
+    opened.view = camera.view = scene;
     for (Camera* each : {&camera, &opened}) each->Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, 6);
     camera.Run(60);
     opened.head = camera.head = RectF(0.5F, 0.3F, 0.8F, 0.9F);
@@ -323,7 +195,7 @@ TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
     for (const int32_t steps : {0, -6, 6, 12}) {
       SCOPED_TRACE(testing::Message() << &scene - kScenes << " with " << steps);
       Camera camera;
-      camera.scene = scene;
+      camera.view = scene;
       camera.light = 0.03F;
       camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
       camera.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON_ALWAYS_FLASH);
@@ -350,7 +222,7 @@ TEST(AutoExposureTest, AFlashPhotoGetsItsCompensationInFull) {
 // By it white balance tells lamps from daylight.
 TEST(AutoExposureTest, ATouchedWindowDoesNotChangeHowBrightTheSceneIs) {
   Camera camera;
-  camera.scene = kScenes[2];
+  camera.view = kScenes[2];
   const float before = camera.Run(60).brightness;
   camera.touched = RectF(0, 0, 0.2F, 0.6F);
   EXPECT_NEAR(camera.Run(60).brightness, before, 0.2);
@@ -361,12 +233,12 @@ TEST(AutoExposureTest, EachTouchedRegionIsExposedForItself) {
   for (const Scene& scene : kScenes) {
     for (const int32_t steps : {0, 12}) {
       Camera camera;
-      camera.scene = scene;
+      camera.view = scene;
       camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
       for (const RectF& region : {regions[0], regions[1], regions[0]}) {
         SCOPED_TRACE(testing::Message() << &scene - kScenes << " with " << steps << " at " << region);
         Camera opened;
-        opened.scene = scene;
+        opened.view = scene;
         opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, steps);
         opened.touched = camera.touched = region;
         EXPECT_NEAR(std::log2(camera.Run(40).total / opened.Run(100).total), 0, 0.5);  // nearly all white tells little
@@ -385,7 +257,7 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
     int32_t compensation = 0;
     for (int event = 0; event < 8; ++event) {
       switch (pick(8)) {
-        case 0: camera.scene = kScenes[pick(std::size(kScenes))]; break;
+        case 0: camera.view = kScenes[pick(std::size(kScenes))]; break;
         case 1: camera.light = std::exp2(pick(10) - 5.0F); break;
         case 2: camera.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation = pick(25) - 12); break;
         case 3:
@@ -417,7 +289,7 @@ TEST(AutoExposureTest, NoSequenceOfEventsLeadsItAstray) {
       camera.Run(1 + pick(12));
     }
     Camera opened;
-    opened.scene = camera.scene;
+    opened.view = camera.view;
     opened.light = camera.light;
     opened.Set(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, compensation);
     const double expected = opened.Run(300).total;

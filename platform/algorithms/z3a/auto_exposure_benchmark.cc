@@ -1,0 +1,232 @@
+// How often exposure goes wrong, and in which way, on random walks through a world of rooms, windows, lamps and
+// shadows.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "platform/algorithms/z3a/exposure_camera_test_util.h"
+#include "platform/test_support/random_sequences.h"
+
+namespace rezaz::z3a {
+namespace {
+
+constexpr int kEvents = 8;
+constexpr int kSettlingFrames = 15;  // after the last event
+constexpr int kJudgedFrames = 30;    // after those
+
+// In stops.
+constexpr double kTolerated = 0.5;
+constexpr double kPulse = 0.1;
+
+class Dice {
+ public:
+  explicit Dice(uint32_t seed) : random_(seed) {}
+
+  int Pick(int count) { return static_cast<int>(random_() % count); }
+  float Between(float low, float high) { return low + (high - low) * static_cast<float>(random_() / 0x1p32); }
+  float BetweenStops(float low, float high) { return std::exp2(Between(low, high)); }
+
+ private:
+  std::mt19937 random_;
+};
+
+// What stands around the camera, in dots of which a cell has two by two. Most of it is lit as its neighbours are.
+class Panorama {
+ public:
+  explicit Panorama(Dice& dice) {
+    float room = 1;
+    for (int left = 0; left < kWidth;) {
+      const int right = std::min(left + 6 + dice.Pick(20), kWidth);
+      if (dice.Pick(4) == 0) room = dice.BetweenStops(-5, 5);
+      Fill(dice, left, right, room);
+      left = right;
+    }
+  }
+
+  float At(float column, float row) const {
+    const float shift = 0.37F * row;  // so that what comes into view does so dot by dot
+    const int x = static_cast<int>(std::floor(2 * column + shift)) % kWidth;
+    return dots_[(x + kWidth) % kWidth][static_cast<int>(2 * row)];
+  }
+
+ private:
+  static constexpr int kWidth = 160, kHeight = 2 * MeteredFrame::kRows;
+
+  void Fill(Dice& dice, int left, int right, float light) {
+    const float contrast = dice.Pick(3) == 0 ? 0.1F : 3;  // a wall, or things
+    const int grain = 1 + dice.Pick(4);
+    for (int x = left; x < right; ++x) {
+      for (int y = 0; y < kHeight; ++y) {
+        const bool begins = (x - left) % grain == 0 && y % grain == 0;
+        dots_[x][y] =
+            begins ? light * dice.BetweenStops(-contrast, contrast / 3) : dots_[x - (x - left) % grain][y - y % grain];
+      }
+    }
+    switch (dice.Pick(5)) {
+      case 0: return Scale(dice, left, right, 4, dice.BetweenStops(3, 7));    // a window
+      case 1: return Scale(dice, left, right, 4, dice.BetweenStops(-6, -3));  // a shadow
+      case 2:
+        for (int i = dice.Pick(6); i >= 0; --i) Scale(dice, left, right, 1, dice.BetweenStops(5, 9));  // lamps
+    }
+  }
+
+  // A rectangle, whose sides are at least so long.
+  void Scale(Dice& dice, int left, int right, int side, float factor) {
+    const int begin = left + dice.Pick(right - left), top = dice.Pick(kHeight);
+    const int end = std::min(begin + side + dice.Pick(3 * side), right);
+    const int bottom = std::min(top + side + dice.Pick(2 * side), kHeight);
+    for (int x = begin; x < end; ++x) {
+      for (int y = top; y < bottom; ++y) dots_[x][y] *= factor;
+    }
+  }
+
+  std::array<std::array<float, kHeight>, kWidth> dots_;
+};
+
+// Somebody who walks about with a camera, and what happens in front of it.
+class Walk {
+ public:
+  Walk(uint32_t seed, std::ostream* frames) : frames_(frames), dice_(seed), panorama_(dice_) {
+    camera_.view = [this](float column, float row) {
+      const bool is_hidden = passer_ <= column && column < passer_ + passer_width_ && row >= 1;
+      return is_hidden ? passer_light_ : panorama_.At(place_ + column, row);
+    };
+    camera_.light = dice_.BetweenStops(-5, 6);
+    Play("opens", 20);
+  }
+
+  platform::Faults Judge() {
+    for (int event = 1; event < kEvents; ++event) {
+      PlayEvent();
+      // What the view wants now may still be followed when the last event begins.
+      knows_right_ = frames_ != nullptr || event == kEvents - 1;
+      lowest_ = highest_ = exposure_;
+      Play("waits", 1 + dice_.Pick(20));
+    }
+    is_astray_ = false;
+    PlayEvent();
+    Play("settles", kSettlingFrames);
+    const bool is_off = IsOff();
+    bool is_falsely_converged = false;
+    float up = 0, down = 0;
+    for (int i = 0; i < kJudgedFrames; ++i) {
+      const float before = exposure_;
+      Play("rests", 1);
+      up += std::max(exposure_ - before, 0.0F);
+      down += std::max(before - exposure_, 0.0F);
+      is_falsely_converged |= has_converged_ && IsOff();
+    }
+    const bool pulsates = std::min(up, down) > kPulse;
+    const bool searches = !has_converged_;
+    return {{"wrong_%", 100 * (is_off || pulsates || is_falsely_converged || searches)},
+            {"half_a_stop_off_%", 100 * is_off},
+            {"pulsates_%", 100 * pulsates},
+            {"falsely_converged_%", 100 * is_falsely_converged},
+            {"still_searches_%", 100 * searches},
+            {"went_astray_%", 100 * is_astray_}};
+  }
+
+ private:
+  // `advance` gets the share that is over.
+  void Play(const char* name, int frames, const std::function<void(float)>& advance = nullptr) {
+    for (int i = 1; i <= frames; ++i) {
+      if (advance) advance(1.0F * i / frames);
+      const ExposureCamera::Frame frame = camera_.Step();
+      exposure_ = std::log2(static_cast<float>(frame.total));
+      has_converged_ = frame.state == ANDROID_CONTROL_AE_STATE_CONVERGED;
+      if (!knows_right_) continue;
+      if (i == 1 || advance) right_ = std::log2(static_cast<float>(camera_.FindRightTotal()));
+      lowest_ = std::min(lowest_, right_);
+      highest_ = std::max(highest_, right_);
+      is_astray_ |= exposure_ < lowest_ - kTolerated || exposure_ > highest_ + kTolerated;
+      if (frames_ != nullptr) {
+        *frames_ << fmt::format("{:>12}: exposure {:6.2f}, right {:6.2f}, off by {:5.2f}{}{}{}{}\n", name, exposure_,
+                                right_, exposure_ - right_, has_converged_ ? ", converged" : "",
+                                is_astray_ ? ", astray" : "", camera_.head ? ", head" : "",
+                                camera_.touched ? ", touched" : "");
+      }
+    }
+  }
+
+  void PlayEvent() {
+    const int frames = 1 + dice_.Pick(dice_.Pick(2) == 0 ? 3 : 30);
+    switch (dice_.Pick(12)) {
+      case 0:
+      case 1:
+        return Play("pans", frames,
+                    [&, from = place_, by = dice_.Between(-8, 8)](float share) { place_ = from + share * by; });
+      case 2:
+      case 3:
+        return Play("turns", 1 + frames / 3,
+                    [&, from = place_, by = dice_.Between(-40, 40)](float share) { place_ = from + share * by; });
+      case 4: return ChangeLight("clouds", frames, camera_.light * dice_.BetweenStops(-3, 3));
+      case 5: return ChangeLight("dark or day", frames, dice_.BetweenStops(-5, 6));
+      case 6:
+        passer_width_ = dice_.Between(1, 6);
+        passer_light_ = panorama_.At(place_, 3) * dice_.BetweenStops(-3, 1);
+        return Play("passer", 5 + frames, [&, is_back = dice_.Pick(2) == 0](float share) {
+          passer_ = std::lerp(-passer_width_, 1.0F * MeteredFrame::kColumns, is_back ? 1 - share : share);
+        });
+      case 7: camera_.head = PickRegion(camera_.head); return Play("face", 1);
+      case 8: camera_.touched = PickRegion(camera_.touched); return Play("touch", 1);
+      case 9:
+        camera_.Set<int32_t>(ANDROID_CONTROL_AE_EXPOSURE_COMPENSATION, dice_.Pick(2) == 0 ? 0 : dice_.Pick(25) - 12);
+        return Play("compensation", 1);
+      case 10:
+        camera_.Set<uint8_t>(ANDROID_CONTROL_AE_LOCK, ANDROID_CONTROL_AE_LOCK_ON);
+        ChangeLight("locked", frames, camera_.light * dice_.BetweenStops(-3, 3));
+        return camera_.Set<uint8_t>(ANDROID_CONTROL_AE_LOCK, ANDROID_CONTROL_AE_LOCK_OFF);
+      default:
+        if (dice_.Pick(2) == 0) {
+          camera_.Open();
+          return Play("opens anew", 1);
+        }
+        constexpr std::array<int32_t, 2> kFpsRanges[] = {{15, 15}, {15, 30}, {30, 30}, {60, 60}, {240, 240}};
+        camera_.SetFps(kFpsRanges[dice_.Pick(std::size(kFpsRanges))]);
+        return Play("frame rate", 1);
+    }
+  }
+
+  void ChangeLight(const char* name, int frames, float to) {
+    Play(name, frames, [&, from = camera_.light](float share) { camera_.light = from * std::pow(to / from, share); });
+  }
+
+  // None where one was before.
+  std::optional<RectF> PickRegion(const std::optional<RectF>& last) {
+    if (last) return std::nullopt;
+    const float left = dice_.Between(0, 0.8F), top = dice_.Between(0, 0.8F);
+    return RectF{left, top, std::min(left + dice_.Between(0.1F, 0.5F), 1.0F),
+                 std::min(top + dice_.Between(0.1F, 0.5F), 1.0F)};
+  }
+
+  bool IsOff() const { return std::abs(exposure_ - right_) > kTolerated; }
+
+  std::ostream* const frames_;
+  Dice dice_;
+  Panorama panorama_;
+  ExposureCamera camera_;
+  float place_ = 0;  // in the panorama, in cells
+  float passer_ = -100, passer_width_ = 1, passer_light_ = 0;
+  bool knows_right_ = false;  // which takes long to find
+
+  // In stops.
+  float exposure_ = 0;
+  float right_ = 0;
+  float lowest_ = 0, highest_ = 0;  // right of late
+
+  bool has_converged_ = false;
+  bool is_astray_ = false;  // exposure has left what was right of late
+};
+
+void Exposure(benchmark::State& state) {
+  platform::PlaySequences(state, 10000, [](uint32_t seed, std::ostream* frames) { return Walk(seed, frames).Judge(); });
+}
+BENCHMARK(Exposure)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace
+}  // namespace rezaz::z3a
