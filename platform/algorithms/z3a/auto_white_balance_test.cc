@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
+#include <array>
 #include <memory>
 #include <vector>
+
+#include "platform/algorithms/z3a/color_camera_test_util.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -17,33 +19,19 @@ void Open(AutoWhiteBalance& white_balance) {
 // The gains of a request while a grey wall with orange things is in view under this light. The rest is black.
 WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, float kelvin, float share = 1,
                               float exposure = 1) {
-  constexpr float kLevel = 1e6F;
-  constexpr float kWhite = 3e6F;
+  constexpr float kLevel = 0.3F;
   const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
-  const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
-  stats->num_regions = ParsedAwbSimpleStatistics::kMaxRegions;
-  stats->saturation[0] = 30'000;
-  stats->fresh = 1;
-  for (uint32_t cell = 0; cell < stats->num_regions; ++cell) {
-    const float level = cell < share * stats->num_regions ? kLevel * exposure : 0;
+  std::array<Rgb, kGridCells> cells;
+  for (int cell = 0; cell < kGridCells; ++cell) {
+    const float level = cell < share * kGridCells ? kLevel * exposure : 0;
     const float warmth = cell / 4 % 5 < 2 ? 2 : 1;
-    ParsedAwbSimpleStatistics::Block& block = level < kWhite ? stats->grid.block_a : stats->grid.block_c;
-    block.red[cell] = std::min(level * warmth / gains.r, kWhite);
-    block.green_red[cell] = block.green_blue[cell] = std::min(level, kWhite);
-    block.blue[cell] = std::min(level / warmth / gains.b, kWhite);
-    block.pixel_count[cell] = 100;
+    cells[cell] = {level * warmth / gains.r, level, level / warmth / gains.b};
   }
-  const auto parsed = std::make_shared<ParsedAwbInput>();
-  parsed->bg_stats = ParsedAwbInput::Stats();
-  parsed->bg_stats->frame.primary_stats = stats.get();
+  const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
+  Measure(cells, *stats);
+  AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/10 * exposure);
   const LensRoles roles = {.current_camera_id = lens, .lead_camera_id = lens};
-  AwbControllerInput input;
   input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
-  input.parsed_stats = {parsed};
-  const auto frame = std::make_shared<AwbSynchronizedInput>();
-  frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
-  frame->sensor_properties->exposure_time = exposure * rezaz::Milliseconds(10);
-  input.synchronized_input = {{.input = frame}};
   return *white_balance.Process(input, {})->front().white_balance_config;
 }
 

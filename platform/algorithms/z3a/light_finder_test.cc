@@ -9,20 +9,11 @@
 #include <span>
 #include <utility>
 
+#include "platform/algorithms/z3a/color_camera_test_util.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 
 namespace rezaz::z3a {
 namespace {
-
-using Rgb = std::array<float, 3>;
-
-constexpr Rgb kWhite = {0.9F, 0.9F, 0.9F};
-constexpr Rgb kGrey = {0.3F, 0.3F, 0.3F};
-constexpr Rgb kWood = {0.42F, 0.25F, 0.14F};
-constexpr Rgb kLawn = {0.12F, 0.25F, 0.07F};
-constexpr Rgb kRed = {0.45F, 0.08F, 0.06F};
-constexpr Rgb kBlue = {0.08F, 0.12F, 0.35F};
-constexpr Rgb kOrange = {0.75F, 0.48F, 0.21F};  // in daylight it looks as white does by a lamp
 
 constexpr Illuminant kDaylight = {.mired = 180};
 constexpr Illuminant kLamp = {.mired = 345};
@@ -40,26 +31,17 @@ class LightFinderTest : public ::testing::Test {
   // Upright stripes, each 4 cells wide, in turn.
   std::optional<Illuminant> Look(std::span<const Rgb> stripes, const Illuminant& light, float exposure = 1,
                                  float brightness = kIndoors) {
-    constexpr int kColumns = 64;
-    constexpr int kPixels = 100;
-    constexpr float kSaturation = 30'000;
     const WhiteBalanceConfig gains = locus_.GainsUnder(light);
-    *stats_ = {.num_regions = ParsedAwbSimpleStatistics::kMaxRegions, .saturation = {30'000}};
-    double sum = 0;
-    for (uint32_t cell = 0; cell < stats_->num_regions; ++cell) {
-      const auto& [red, green, blue] = stripes[cell % kColumns / 4 % stripes.size()];
-      Rgb value = {red / gains.r, green, blue / gains.b};
-      sum += exposure * value[1] * kSaturation;
-      for (float& channel : value) channel = std::min(channel * exposure * kSaturation, 32'767.0F);
-      const bool is_saturated = std::ranges::max(value) > kSaturation;
-      ParsedAwbSimpleStatistics::Block& block = is_saturated ? stats_->grid.block_c : stats_->grid.block_a;
-      block.red[cell] = value[0] * kPixels;
-      block.green_red[cell] = block.green_blue[cell] = value[1] * kPixels;
-      block.blue[cell] = value[2] * kPixels;
-      block.pixel_count[cell] = kPixels;
+    std::array<Rgb, kGridCells> cells;
+    float sum = 0;
+    for (int cell = 0; cell < kGridCells; ++cell) {
+      const auto& [red, green, blue] = stripes[cell % kGridColumns / 4 % stripes.size()];
+      cells[cell] = {exposure * red / gains.r, exposure * green, exposure * blue / gains.b};
+      sum += cells[cell][1];
     }
-    return finder_.Follow(
-        *stats_, {brightness - std::log2(static_cast<float>(sum / stats_->num_regions / kTargetLevel))}, sensed_);
+    Measure(cells, *stats_);
+    const float level = sum / kGridCells * stats_->saturation[0];
+    return finder_.Follow(*stats_, {brightness - std::log2(level / static_cast<float>(kTargetLevel))}, sensed_);
   }
 
   static void ExpectLight(const std::optional<Illuminant>& found, const Illuminant& light) {
@@ -221,7 +203,6 @@ TEST_F(LightFinderTest, TheLightOfLastTimeSoonGivesWay) {
 
 // Turquoise water by a lamp is as grey as any daylight could make it.
 TEST_F(LightFinderTest, WhatIsRememberedOfTheLightEndsWhereTheSensorSeesAnother) {
-  constexpr Rgb kWater = {0.1F, 0.32F, 0.4F};
   constexpr std::array kPool = {kWater, kWater, kWater, kWood, kWater};
   sensed_ = kLamp;
   const std::optional<Illuminant> without_past = Look(kPool, kLamp);
