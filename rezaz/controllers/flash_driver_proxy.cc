@@ -11,9 +11,9 @@ namespace {
 TorchAppliedResult ResultAfter(const ApplyDetail& detail) {
   using enum ApplyDetail::Event;
   if (detail.event == kPowerUp || detail.event == kTorchOff || detail.event == kFlash) {
-    return {kTorchNotApplied, std::nullopt};
+    return {TorchAppliedResult::State::kOff, std::nullopt};
   }
-  return {kTorchApplied, detail.torch_current};
+  return {TorchAppliedResult::State::kOn, detail.torch_current};
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ StatusOr<TorchAppliedResult> FlashDriverProxy::GetTorchAppliedResult(int64_t beg
     CHECK(current_apply_detail.apply_interval.has_value());
     const auto [change_begin, change_end] = *current_apply_detail.apply_interval;
     if (begin > change_end) return ResultAfter(current_apply_detail);
-    if (end >= change_begin) return TorchAppliedResult{kTorchChanging, std::nullopt};
+    if (end >= change_begin) return TorchAppliedResult{TorchAppliedResult::State::kChanging, std::nullopt};
   }
   return InternalError(" failed to get torch applied result from the ring buffer");
 }

@@ -15,6 +15,7 @@ namespace {
 using testing::FieldsAre;
 using testing::HasSubstr;
 using enum ApplyDetail::Event;
+using Torch = TorchAppliedResult::State;
 
 class FlashDriverProxyTest : public testing::Test {
  protected:
@@ -31,12 +32,12 @@ class FlashDriverProxyTest : public testing::Test {
 
 TEST_F(FlashDriverProxyTest, ASecondUserTouchesNeitherThePowerNorTheHistory) {
   ASSERT_OK(flash_.PowerUp());
-  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(kTorchNotApplied, std::nullopt)));
+  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(Torch::kOff, std::nullopt)));
   Change(kTorchOn, 100, 50);
   ASSERT_OK(flash_.PowerUp());
-  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(kTorchApplied, 50)));
+  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(Torch::kOn, 50)));
   ASSERT_OK(flash_.PowerDown());
-  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(kTorchApplied, 50)));
+  EXPECT_THAT(Latest(), IsOkAndHolds(FieldsAre(Torch::kOn, 50)));
   EXPECT_EQ(script_.power_calls, "+");
 
   ASSERT_OK(flash_.PowerDown());
@@ -64,10 +65,10 @@ TEST_F(FlashDriverProxyTest, TellsWhatTheTorchDidDuringAnExposure) {
   Change(kFlash, 300, 900);
   const struct {
     int64_t begin, end;
-    uint32_t state;
+    Torch state;
     std::optional<float> current = std::nullopt;
-  } kCases[] = {{90, 100, kTorchChanging},  {110, 120, kTorchChanging},   {111, 199, kTorchApplied, 50},
-                {190, 250, kTorchChanging}, {211, 299, kTorchNotApplied}, {311, 400, kTorchNotApplied}};
+  } kCases[] = {{90, 100, Torch::kChanging},  {110, 120, Torch::kChanging}, {111, 199, Torch::kOn, 50},
+                {190, 250, Torch::kChanging}, {211, 299, Torch::kOff},      {311, 400, Torch::kOff}};
   for (const auto& [begin, end, state, current] : kCases) {
     EXPECT_THAT(flash_.GetTorchAppliedResult(begin, end), IsOkAndHolds(FieldsAre(state, current))) << begin;
   }

@@ -86,10 +86,12 @@ struct RealTimeFlashDeviceState {
 
 using FlashDeviceState = RealTimeFlashDeviceState;
 
-// 0 off, 1 on, 2 changing
+// What the torch did while a frame was exposed.
 struct TorchAppliedResult {
-  uint32_t state = 0;
-  std::optional<float> torch_current;
+  enum class State : uint32_t { kOff = 0, kOn = 1, kChanging = 2 };
+
+  State state = State::kOff;
+  std::optional<float> torch_current;  // mA
 };
 
 // 0..3
@@ -309,7 +311,7 @@ struct AeControllerResult {
   std::shared_ptr<ZovaAeOutput> zova;
   std::shared_ptr<AeLtmExposure> ltm_exposure;
   std::shared_ptr<AeStatsConfig> stats_config;
-  std::shared_ptr<const void> further;
+  std::shared_ptr<const z3a::ShotLog> shots;
   std::optional<SaliencyConfig> saliency_config;
   std::shared_ptr<RoiTrackingConfigList> roi_tracking_config;
   bool moon_detected = false;
@@ -350,8 +352,8 @@ struct AwbSynchronizedInput {
   std::shared_ptr<AeFlashResult> flash_result;
   std::shared_ptr<SceneDetectData> scene_detect_data;
   int64_t scene_detect_frame_number = 0;
-  std::optional<RectF> crop_roi;        // active-array pixels
-  std::shared_ptr<const void> further;  // AeFrameData::further
+  std::optional<RectF> crop_roi;  // active-array pixels
+  std::shared_ptr<const z3a::ShotLog> shots;
   std::optional<TorchAppliedResult> torch_applied_result;
   std::shared_ptr<AlignedDetectionAndSegmentation> aligned_detection_and_segmentation;
   const SaliencyData* saliency_data = nullptr;

@@ -16,6 +16,7 @@ namespace rezaz::z3a {
 namespace {
 
 using Led = Precapture::Led;
+using Torch = TorchAppliedResult::State;
 
 // A scene wants the flash that is darker than about 20 lux, for the noise; and one that the longest exposure leaves too
 // dark by so many stops.
@@ -24,11 +25,6 @@ constexpr double kFlashShortfall = 2;
 
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
-
-// Values of TorchAppliedResult::state.
-constexpr uint32_t kTorchWasOff = 0;
-constexpr uint32_t kTorchWasOn = 1;
-constexpr uint32_t kTorchChanged = 2;
 
 const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
   return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
@@ -68,8 +64,8 @@ uint8_t DescribeFlicker(std::optional<int32_t> mains_hz) {
   return mains_hz == 50 ? ANDROID_STATISTICS_SCENE_FLICKER_50HZ : ANDROID_STATISTICS_SCENE_FLICKER_60HZ;
 }
 
-uint32_t GetTorch(const AeSynchronizedInput& frame) {
-  return frame.torch_applied_result ? frame.torch_applied_result->state : kTorchWasOff;
+Torch GetTorch(const AeSynchronizedInput& frame) {
+  return frame.torch_applied_result ? frame.torch_applied_result->state : Torch::kOff;
 }
 
 double TotalOf(const ExposureConfig& exposure) { return exposure.exposure_time_ns / kNsPerMs * exposure.total_gain; }
@@ -180,10 +176,13 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   if (const std::optional<int32_t> mains_hz = DetectMainsFrequency(input)) session.scene.mains_hz = mains_hz;
   Request request = ReadRequest(input);
   // A flash goes off when the sensor begins the frame before. One that has just started has none.
-  const int64_t last_frame = session.shots.back().frame_number;
+  const int64_t last_frame = session.shots.latest().frame_number;
   request.can_flash = !others || (last_frame >= 0 && input.frame_number <= last_frame + 1);
   if (!request.can_flash && request.is_still_capture) session.scene.precapture = {};
-  NoticePulse(input);
+  const AeSynchronizedInput* const frame = NewestFrame(input);
+  const bool is_torch = frame != nullptr && GetTorch(*frame) == Torch::kOn;
+  session.shots.NoticeFlash(input.frame_number,
+                            input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !is_torch);
   if (!roles || roles->is_seen()) Meter(input, request);
   PlanShot(input, request);
   // A photo comes but once, and while exposure is locked, nothing is found.
@@ -194,7 +193,6 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
-  if (session.shots.back().led == Led::kOff) latest_total = TotalOf(exposure);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
@@ -273,37 +271,15 @@ RectF AutoExposure::FindShownArea(const AeControllerInput& input) const {
   return is_inside ? shown : window;
 }
 
-// A request may stand for several frames, from its own on.
-AutoExposure::Shot AutoExposure::FindShot(int64_t frame_number) const {
-  const auto& shots = session_->shots;
-  const auto shot = std::find_if(shots.rbegin(), shots.rend(),
-                                 [&](const Shot& candidate) { return candidate.frame_number <= frame_number; });
-  return shot != shots.rend() ? *shot : Shot();
-}
-
-// A pulse also lights frames that it is not for. Which ones is not known, but all of them have been requested by the
-// time when their statistics come.
-void AutoExposure::NoticePulse(const AeControllerInput& input) {
-  const auto& shots = session_->shots;
-  const AeSynchronizedInput* frame = NewestFrame(input);
-  const bool is_torch = frame != nullptr && GetTorch(*frame) == kTorchWasOn;
-  const bool may_burn = input.flash_device_state.state == ANDROID_FLASH_STATE_FIRED && !is_torch &&
-                        std::ranges::count(shots, Led::kPulse, &Shot::led) > 0;
-  if (may_burn || shots.back().led == Led::kPulse) session_->last_pulse_frame = input.frame_number;
-}
-
 void AutoExposure::Meter(const AeControllerInput& input, const Request& request) {
   const AeSynchronizedInput* frame = NewestFrame(input);
   if (input.parsed_ae == nullptr || frame == nullptr || frame->sensor_properties == nullptr) return;
 
   const int64_t frame_number = input.synchronized_input.back().frame_number;
-  const Shot shot = FindShot(frame_number);
-  const bool is_light_known = shot.led == Led::kOff
-                                  ? GetTorch(*frame) != kTorchChanged && frame_number > session_->last_pulse_frame &&
-                                        shot.has_torch == session_->scene.total_without_torch.has_value()
-                                  : shot.led == Led::kPulse || GetTorch(*frame) == kTorchWasOn;
-  if (!is_light_known || shot.shows_pattern) return;
-  if (frame->torch_applied_result) session_->scene.torch_fails = shot.has_torch && GetTorch(*frame) == kTorchWasOff;
+  const Shot shot = session_->shots.Find(frame_number);
+  if (shot.shows_pattern || session_->shots.FindLight(frame_number, GetTorch(*frame)) == ShotLog::Light::kUnknown)
+    return;
+  if (frame->torch_applied_result) session_->scene.torch_fails = shot.has_torch && GetTorch(*frame) == Torch::kOff;
 
   const double measured_total = frame->sensor_properties->GetTotalExposureMs();
   Scene& scene = session_->scene;
@@ -349,7 +325,7 @@ void AutoExposure::FollowLit(const Shot& shot, double measured_total, const Mete
 void AutoExposure::PlanShot(const AeControllerInput& input, const Request& request) {
   Session& session = *session_;
   // The application has long chosen the exposure, so no frame has told more of the scene than how bright it is.
-  if (!request.is_manual() && std::ranges::all_of(session.shots, &Shot::is_manual)) {
+  if (session.shots.AreAll(&Shot::is_manual)) {
     session.scene.ExpectOtherLight();
     session.scene.usual.total = session.brightness_total.value_or(session.scene.usual.total);
   }
@@ -367,20 +343,19 @@ void AutoExposure::PlanShot(const AeControllerInput& input, const Request& reque
   const Led led = precapture.led();
   if (led == Led::kPreflash && led != last_led) session.scene.lit.converged = false;
   if (led == Led::kOff && request.torch != session.scene.total_without_torch.has_value()) SwitchTorch(request);
-  std::ranges::rotate(session.shots, session.shots.begin() + 1);
-  session.shots.back() = {
+  const Shot shot = {
       .frame_number = input.frame_number,
       .is_manual = request.is_manual(),
       .shows_pattern = ReadValue<int32_t>(input.settings_view, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0,
       .has_torch = session.scene.total_without_torch.has_value(),
-      .compensation = led == Led::kPreflash ? 0 : request.compensation,  // which could hide what the photo needs
       .led = led,
-      .is_metered = led == Led::kPulse && precapture.is_metered(),
       .milliamps = led == Led::kPreflash ? request.led.preflash
                    : led == Led::kPulse  ? request.led.main
-                                         : 0};
-  // Behind it, the scene may change.
-  if (session.shots.back().shows_pattern) session.scene.loop = {};
+                                         : 0,
+      .is_metered = led == Led::kPulse && precapture.is_metered(),
+      .compensation = led == Led::kPreflash ? 0 : request.compensation};  // which could hide what the photo needs
+  session.shots.Add(shot);
+  if (shot.shows_pattern) session.scene.loop = {};  // behind it, the scene may change
 }
 
 // The scene has another light with it, or is as it was before. What the torch adds is about what the preflash does.
@@ -388,7 +363,7 @@ void AutoExposure::SwitchTorch(const Request& request) {
   Scene& scene = session_->scene;
   const std::optional<double> without_torch = scene.total_without_torch;
   const auto foretell = [&](double total) { return without_torch.value_or(std::min(total, scene.lit.total)); };
-  scene.total_without_torch = request.torch ? std::optional(FindUsualTotal(request.is_manual())) : std::nullopt;
+  scene.total_without_torch = request.torch ? std::optional(scene.usual.total) : std::nullopt;
   scene.ExpectOtherLight();
   if (!request.locked) scene.usual.total = foretell(scene.usual.total);
   if (session_->brightness_total) session_->brightness_total = foretell(*session_->brightness_total);
@@ -407,7 +382,7 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   const Scene& scene = session_->scene;
-  const Shot& shot = session_->shots.back();
+  const Shot& shot = session_->shots.latest();
   UsualExposure needed = scene.usual;
   if (shot.led != Led::kOff)
     needed = {.total = needed.total * (1 - FindLedShare()), .most_compensation = shot.compensation};
@@ -415,17 +390,11 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   return session_->program.Split(total, request.fps, request.mains_hz);
 }
 
-// An exposure that the application chooses does not follow the scene.
-double AutoExposure::FindUsualTotal(bool is_manual) const {
-  const double usual_total = session_->scene.usual.total;
-  return is_manual ? session_->brightness_total.value_or(usual_total) : usual_total;
-}
-
 // Of the light that the latest request's frame will have, as far as is known.
 double AutoExposure::FindLedShare() const {
   const Scene& scene = session_->scene;
-  const Shot& shot = session_->shots.back();
-  const double usual_total = FindUsualTotal(shot.is_manual);
+  const Shot& shot = session_->shots.latest();
+  const double usual_total = scene.usual.total;
   if (shot.led == Led::kOff) {
     const double without_torch = scene.torch_fails ? usual_total : scene.total_without_torch.value_or(usual_total);
     return std::max(1 - usual_total / without_torch, 0.0);
@@ -447,7 +416,7 @@ bool AutoExposure::NeedsFlash(const Request& request) const {
 // By the light of the latest request.
 bool AutoExposure::HasSettled() const {
   const Scene& scene = session_->scene;
-  if (session_->shots.back().shows_pattern) return true;  // no exposure would suit it better
+  if (session_->shots.latest().shows_pattern) return true;  // no exposure would suit it better
   return scene.precapture.led() == Led::kOff ? scene.loop.has_arrived() : scene.lit.converged;
 }
 
@@ -489,6 +458,7 @@ AeControllerResult AutoExposure::MakeResult(const ExposureConfig& exposure, cons
           .ltm_exposure = std::make_shared<AeLtmExposure>(
               AeLtmExposure{.total_exposure_ms = total, .base_gain = 1, .portrait_gain = 1}),
           .stats_config = stats_config,
+          .shots = std::make_shared<ShotLog>(session.shots),
           .ois_angle_limit = session.limits_ois_angle ? std::optional(ChooseOisAngleLimit(exposure)) : std::nullopt,
           .telemetry = std::make_shared<ExposureTelemetry>(ExposureTelemetry{.state = GetState(request)})};
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -13,6 +11,7 @@
 #include "platform/algorithms/z3a/exposure_program.h"
 #include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/precapture.h"
+#include "platform/algorithms/z3a/shot_log.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 #include "platform/thread/mutex.h"
 
@@ -68,9 +67,6 @@ class AutoExposure final : public AeInterface {
     std::optional<int32_t> mains_hz;
   };
 
-  // In ms times gain, of the latest result of any instance for a frame without the LED; 0: there is none.
-  static inline std::atomic<double> latest_total = 0;
-
   explicit AutoExposure(std::shared_ptr<LeadLens<Scene>> lead_lens) : lead_lens_(std::move(lead_lens)) {}
 
   Status ConfigureForSession(const AeRequirements& config) override;
@@ -83,18 +79,6 @@ class AutoExposure final : public AeInterface {
  private:
   struct Request;
 
-  // What a request made of its frame.
-  struct Shot {
-    int64_t frame_number = -1;
-    bool is_manual = false;
-    bool shows_pattern = false;  // of the sensor, in place of the scene
-    bool has_torch = false;
-    double compensation = 0;  // stops
-    Precapture::Led led = Precapture::Led::kOff;
-    bool is_metered = false;  // by a preflash before it
-    float milliamps = 0;      // of the LED
-  };
-
   struct Session {
     ExposureProgram program;
     AeStatsConfig stats_config;
@@ -106,16 +90,13 @@ class AutoExposure final : public AeInterface {
     Point binning{1, 1};              // active-array pixels for one of the output
 
     Scene scene;
-    std::array<Shot, 16> shots;                 // the latest last; more than are ever under way
-    int64_t last_pulse_frame = -1;              // up to it, a pulse may have lit frames that it was not for
+    ShotLog shots;
     std::optional<double> brightness_total;     // as Scene::scene_total, but of all in view and of any exposure
     std::optional<ExposureConfig> last_result;  // whoever chose it
   };
 
   Request ReadRequest(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   RectF FindShownArea(const AeControllerInput& input) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Shot FindShot(int64_t frame_number) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void NoticePulse(const AeControllerInput& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Meter(const AeControllerInput& input, const Request& request) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void FollowLit(const Shot& shot, double measured_total, const MeterReading& reading, const Request& request)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -124,7 +105,6 @@ class AutoExposure final : public AeInterface {
   ExposureConfig ExposeManually(const CameraMetadata* settings, const Request& request) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   ExposureConfig ExposeAutomatically(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  double FindUsualTotal(bool is_manual) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   double FindLedShare() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool NeedsFlash(const Request& request) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool HasSettled() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

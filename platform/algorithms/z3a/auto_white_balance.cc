@@ -15,6 +15,7 @@ namespace rezaz::z3a {
 namespace {
 
 using rezaz_api::ColorCorrectionTransformParams;
+using Torch = TorchAppliedResult::State;
 
 constexpr Illuminant kWhiteLed = {.mired = 1e6F / 5500};  // the flash
 constexpr float kOtherLightThanLastTime = 0.75F;          // how probable it is in a new session
@@ -26,16 +27,6 @@ constexpr float kUnseenError = 0.001F;
 // Wider than any light needs; they keep a scene of one colour from giving absurd gains.
 constexpr WhiteBalanceConfig kLowestGains = {0.25F, 1, 1, 0.25F};
 constexpr WhiteBalanceConfig kHighestGains = {8, 1, 1, 8};
-
-// Values of AeFlashResult::preflash_state: of a sequence that ends in a picture with flash.
-constexpr uint32_t kNoFlash = 0;
-constexpr uint32_t kPreflashOn = 1;
-constexpr uint32_t kPreflashDone = 2;
-
-constexpr uint32_t kTorchWasOff = 0;  // these three of TorchAppliedResult::state
-constexpr uint32_t kTorchWasOn = 1;
-constexpr uint32_t kTorchChanged = 2;
-constexpr int kPulseFrames = 4;  // that a flash may light after the one that it is for
 
 struct Preset {
   uint8_t mode;
@@ -74,10 +65,11 @@ const AwbSynchronizedInput* NewestFrame(const AwbControllerInput& input) {
   return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
 }
 
-// What exposure has decided for the frame that is asked for.
-uint32_t GetPreflashState(const AwbControllerInput& input) {
+// Whether the frame that is asked for belongs to a sequence that ends in a picture with flash.
+bool IsPrecapture(const AwbControllerInput& input) {
   const AwbSynchronizedInput* const frame = NewestFrame(input);
-  return frame != nullptr && frame->flash_result != nullptr ? frame->flash_result->preflash_state : kNoFlash;
+  return frame != nullptr && frame->flash_result != nullptr &&
+         frame->flash_result->preflash_state != AeFlashResult::Preflash::kNone;
 }
 
 // How much of the light of that frame comes from the LED, as far as exposure knows.
@@ -90,16 +82,6 @@ float GetLedShare(const AwbControllerInput& input) {
 WhiteBalanceConfig MixWithLed(const WhiteBalanceConfig& scene, const WhiteBalanceConfig& led, float led_share) {
   return {.r = 1 / std::lerp(1 / scene.r, 1 / led.r, led_share), .b = 1 / std::lerp(1 / scene.b, 1 / led.b, led_share)};
 }
-
-// The one that a preflash was for.
-bool IsFlashPicture(const AwbControllerInput& input) {
-  return GetPreflashState(input) == kPreflashDone &&
-         ReadValue<uint8_t>(input.settings_view, ANDROID_CONTROL_CAPTURE_INTENT) ==
-             ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE;
-}
-
-// Where Session::exposed_automatically and shows_pattern have a frame.
-size_t BitOf(int64_t frame_number) { return static_cast<uint64_t>(frame_number) % 64; }
 
 const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
   const ParsedAwbInput::Stats* newest = nullptr;
@@ -271,40 +253,25 @@ void AutoWhiteBalance::Adopt(const Light& light) {
 
 void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input, bool locked) {
   Session& session = *session_;
-  const CameraMetadata* settings = input.settings_view;
-  const size_t bit = BitOf(input.frame_number);
-  const uint8_t ae_mode = ReadAlgorithmMode(settings, ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_ON);
-  session.exposed_automatically[bit] = ae_mode != ANDROID_CONTROL_AE_MODE_OFF;
-  session.shows_pattern[bit] = ReadValue<int32_t>(settings, ANDROID_SENSOR_TEST_PATTERN_MODE).value_or(0) != 0;
+  const AwbSynchronizedInput* const frame = NewestFrame(input);
+  if (frame != nullptr && frame->shots != nullptr) session.shots = frame->shots;
 
-  const bool is_precapture = GetPreflashState(input) != kNoFlash;
-  const auto flash_mode =
-      Precapture::LeavesFlashToRequest(ae_mode) ? ReadValue<uint8_t>(settings, ANDROID_FLASH_MODE) : std::nullopt;
-  const bool is_unmetered = !is_precapture && flash_mode == ANDROID_FLASH_MODE_SINGLE;
-  session.flash_series = is_unmetered ? session.flash_series + 1 : 0;
-  if (GetPreflashState(input) == kPreflashOn) session.last_flash_frame = input.frame_number + 1;
-  if (IsFlashPicture(input) || is_unmetered) session.last_flash_frame = input.frame_number + kPulseFrames;
+  const bool wants_torch = session.shots->latest().has_torch || session.shots->is_strobed();
+  if (!locked && wants_torch != session.wants_torch) session.wants_torch = session.expects_torch = wants_torch;
+  if (!session.expects_torch && !IsPrecapture(input)) session.lit_gains.reset();
 
-  const bool wants_torch = flash_mode == ANDROID_FLASH_MODE_TORCH || session.is_strobed();
-  if (!locked && wants_torch != session.wants_torch) {
-    session.wants_torch = session.expects_torch = wants_torch;
-    session.last_change_of_torch = input.frame_number + kPulseFrames;
-  }
-  if (!session.expects_torch && !is_precapture) session.lit_gains.reset();
-
-  if (is_precapture || is_unmetered || session.expects_torch) session.last_led_request = input.frame_number;
-  if (input.frame_number >= session.last_led_request + kSensorDelay)
-    session.sensed = ReadSpectralSensor(input.ambient_light, session.position, session.locus);
+  // The sensor is late too.
+  const bool is_lit = session.expects_torch || !session.shots->AreAll(std::not_fn(&Shot::is_lit));
+  if (!is_lit) session.sensed = ReadSpectralSensor(input.ambient_light, session.position, session.locus);
 }
 
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   Session& session = *session_;
   const ParsedAwbInput::Stats* const newest = FindNewestGrid(input);
   if (newest == nullptr) return;
-  const size_t bit = BitOf(newest->frame_number);
-  if (session.shows_pattern[bit]) return;
+  const Shot shot = session.shots->Find(newest->frame_number);
   // Some frames exposed by hand may be nearly white or black. When all are, nothing else is to be had.
-  if (!session.exposed_automatically[bit] && session.exposed_automatically.any()) return;
+  if (shot.shows_pattern || (shot.is_manual && !session.shots->AreAll(&Shot::is_manual))) return;
 
   const AwbSynchronizedInput* const frame = NewestFrame(input);
   if (frame == nullptr || frame->sensor_properties == nullptr) return;
@@ -312,10 +279,10 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   if (!(properties.GetTotalExposureMs() > 0)) return;
   const LightFinder::Exposure exposure = DescribeExposure(properties, session.aperture);
   const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
-  const uint32_t torch = frame->torch_applied_result ? frame->torch_applied_result->state : kTorchWasOff;
-  const bool is_preflash = GetPreflashState(input) != kNoFlash && torch == kTorchWasOn;
+  const Torch torch = frame->torch_applied_result ? frame->torch_applied_result->state : Torch::kOff;
+  const ShotLog::Light source = session.shots->FindLight(newest->frame_number, torch);
   const std::optional<float> luminance = MeasureLuminance(stats, properties);
-  if (is_preflash) {
+  if (source == ShotLog::Light::kPreflash) {
     const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
     const WhiteBalanceConfig expected = MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share);
     if (const auto light = session.finder.Judge(stats, exposure, session.locus.FindIlluminant(expected)))
@@ -323,12 +290,11 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
     return;
   }
   if (newest->frame_number < session.first_frame) return;
-  if (session.has_looked && newest->frame_number <= session.last_flash_frame && !session.is_strobed()) return;
-  if (torch == kTorchChanged) return;
+  const bool is_strobed = session.shots->is_strobed();
+  if (source != ShotLog::Light::kSteady && !is_strobed) return;
 
-  const bool has_torch = torch == kTorchWasOn || session.is_strobed();
-  // It may fail, or burn for another camera.
-  if (newest->frame_number > session.last_change_of_torch) session.expects_torch = has_torch;
+  const bool has_torch = torch == Torch::kOn || is_strobed;
+  session.expects_torch = has_torch;  // it may fail, or burn for another camera
   if (!has_torch) session.unlit_luminance = luminance.value_or(0);
   const std::optional<Illuminant> light =
       session.finder.Follow(stats, exposure, has_torch ? std::nullopt : session.sensed);

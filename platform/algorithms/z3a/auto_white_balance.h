@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bitset>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -11,6 +10,7 @@
 #include "platform/algorithms/z3a/illuminant_locus.h"
 #include "platform/algorithms/z3a/lead_lens.h"
 #include "platform/algorithms/z3a/light_finder.h"
+#include "platform/algorithms/z3a/shot_log.h"
 #include "platform/algorithms/z3a/z3a_coordinator.h"
 
 namespace rezaz::z3a {
@@ -43,9 +43,6 @@ class AutoWhiteBalance final : public AwbInterface {
   void ReleaseCamera(uint32_t camera_id) override { lead_lens_->Forget(camera_id); }
 
  private:
-  static constexpr int kLongestFlashSeries = 10;  // requests
-  static constexpr int kSensorDelay = 10;         // requests until the spectral sensor tells what it sees now
-
   struct Session {
     IlluminantLocus locus;
     LightFinder finder;
@@ -59,22 +56,13 @@ class AutoWhiteBalance final : public AwbInterface {
     WhiteBalanceConfig last_gains;                // of the last result, whoever chose them
     bool wants_torch = false;                     // the latest request, or the last one that was not locked
     bool expects_torch = false;                   // in the next frame: as is wanted, until frames show otherwise
-    int64_t last_change_of_torch = -1;            // the last frame that may not show yet whether it obeys
     bool has_torch = false;                       // the last frame that was followed
     bool has_looked = false;                      // at the scene
     std::optional<Illuminant> sensed;             // by the spectral sensor, without the LED's light
     bool converged = false;
-    int64_t first_frame = 0;  // whose statistics count; older ones may be of another light
-
-    std::bitset<64> exposed_automatically;     // by the last digits of the frame's number
-    std::bitset<64> shows_pattern;             // of the sensor, in place of the scene; the same
-    int64_t last_flash_frame = -1;             // up to it, a flash may have lit them
-    int64_t last_led_request = -kSensorDelay;  // that wanted its light, in any way
-    float unlit_luminance = 0;                 // of the scene, of which a preflash is a multiple
-    int flash_series = 0;                      // requests in a row that fire it without a preflash
-
-    // The flash is part of the light.
-    bool is_strobed() const { return flash_series > kLongestFlashSeries; }
+    int64_t first_frame = 0;    // whose statistics count; older ones may be of another light
+    float unlit_luminance = 0;  // of the scene, of which a preflash is a multiple
+    std::shared_ptr<const ShotLog> shots = std::make_shared<ShotLog>();  // the latest that exposure has told
   };
 
   WhiteBalanceConfig Limit(const WhiteBalanceConfig& gains) const;
@@ -82,7 +70,6 @@ class AutoWhiteBalance final : public AwbInterface {
   WhiteBalanceConfig ChooseGains(float led_share, bool locked) const;
   Light DescribeLight() const;
   void Adopt(const Light& light);
-  // Keeps what will be asked of the request's frame when its statistics come.
   void NoticeRequest(const AwbControllerInput& input, bool locked);
   void FollowScene(const AwbControllerInput& input);
 

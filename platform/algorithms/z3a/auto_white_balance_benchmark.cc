@@ -349,6 +349,7 @@ class Day {
     column_ = dice_.Below(World::kColumns);
     (void)white_balance_.ConfigureForSession({.camera_characteristics = &characteristics_, .sensor_mode = &mode_});
     first_frame_ = number_;
+    requests_ = {};
   }
 
   void Stay(std::string_view event, float seconds) {
@@ -454,22 +455,37 @@ class Day {
     *frames_ << '\n';
   }
 
+  // As exposure does.
+  void LogRequest() {
+    using enum Precapture::Led;
+    requests_.NoticeFlash(number_, /*is_burning=*/led_ == Led::kPulse);
+    requests_.Add({.frame_number = number_,
+                   .has_torch = led_ == Led::kTorch,
+                   .led = led_ == Led::kPreflash ? kPreflash
+                          : led_ == Led::kPulse  ? kPulse
+                                                 : kOff});
+  }
+
   WhiteBalanceConfig AskWhiteBalance(const Shot* seen, const CameraMetadata& settings) {
+    LogRequest();
     AwbControllerInput input;
     if (seen != nullptr) {
       input = MakeColorRequest(*seen->stats, number_ - kDelay, seen->exposure_ms, seen->gain);
       AwbSynchronizedInput& frame = *input.synchronized_input.back().input;
-      using Torch = decltype(TorchAppliedResult::state);
+      using Torch = TorchAppliedResult::State;
       const bool is_lit = seen->led == Led::kTorch || seen->led == Led::kPreflash;
-      frame.torch_applied_result.emplace().state = seen->has_led_changed ? Torch{2} : is_lit ? Torch{1} : Torch{0};
+      frame.torch_applied_result.emplace().state = seen->has_led_changed ? Torch::kChanging
+                                                   : is_lit              ? Torch::kOn
+                                                                         : Torch::kOff;
       const Rgb& scene = world_->LightAt(column_ + kGridColumns / 2);
       const float led_share = led_ == Led::kOff ? 0 : led_response_[1] / (led_response_[1] + scene[1]);
       frame.led = std::make_shared<AeLedInfluence>(AeLedInfluence{led_share});
       frame.flash_result = std::make_shared<AeFlashResult>();
-      using Preflash = decltype(AeFlashResult::preflash_state);
-      frame.flash_result->preflash_state = led_ == Led::kPreflash ? Preflash{1}
-                                           : is_metered_          ? Preflash{2}
-                                                                  : Preflash{0};
+      using Preflash = AeFlashResult::Preflash;
+      frame.flash_result->preflash_state = led_ == Led::kPreflash ? Preflash::kOn
+                                           : is_metered_          ? Preflash::kOver
+                                                                  : Preflash::kNone;
+      frame.shots = std::make_shared<ShotLog>(requests_);
     }
     input.frame_number = number_;
     input.settings_view = &settings;
@@ -520,6 +536,7 @@ class Day {
   int64_t first_frame_ = 0;
   int64_t rest_begin_ = -1;
   std::array<Shot, kDelay + 1> shots_;
+  ShotLog requests_;
   WhiteBalanceConfig last_gains_;
 
   std::vector<float> errors_;

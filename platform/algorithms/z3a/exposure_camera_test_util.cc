@@ -80,7 +80,8 @@ ExposureCamera::Frame ExposureCamera::Step() {
     auto frame = std::make_shared<AeSynchronizedInput>();
     frame->sensor_properties = std::make_shared<rezaz_api::SensorPerFrameProperties>();
     frame->sensor_properties->exposure_time = Nanoseconds(static_cast<int64_t>(totals_[(number_ - kDelay) % 8] * 1e6));
-    frame->torch_applied_result = TorchAppliedResult{.state = was_lit_ ? 1U : 0U};
+    frame->torch_applied_result =
+        TorchAppliedResult{was_lit_ ? TorchAppliedResult::State::kOn : TorchAppliedResult::State::kOff};
     input.synchronized_input = {{frame, number_ - kDelay}};
     input.parsed_ae = measured_->input;
   }

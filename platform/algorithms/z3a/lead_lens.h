@@ -39,6 +39,13 @@ inline std::optional<LensRoles> ReadLensRoles(const MulticamState* state) {
 template <typename Findings>
 class LeadLens {
  public:
+  // What the lens has found out that is seen through that camera; nothing when there is none.
+  std::optional<Findings> Find(uint32_t logical_camera_id) const {
+    const platform::MutexLock lock(mutex_);
+    const auto latest = latest_.find(logical_camera_id);
+    return latest != latest_.end() ? std::optional(latest->second.second) : std::nullopt;
+  }
+
   // What another lens has found out that is seen, or was until now; nothing when there is none.
   std::optional<Findings> FindOther(const std::optional<LensRoles>& roles) const {
     if (!roles) return std::nullopt;

@@ -13,7 +13,7 @@ bool IsManual(uint8_t ae_mode) { return ae_mode == ANDROID_CONTROL_AE_MODE_OFF; 
 
 void Precapture::Advance(const Request& request, bool has_settled) {
   if (IsEndedBy(request)) {
-    stage_ = Stage::kIdle;
+    preflash_ = Preflash::kNone;
     frames_left_ = 0;
     awaits_picture_ = is_metered_ = false;
   }
@@ -27,23 +27,24 @@ void Precapture::Advance(const Request& request, bool has_settled) {
     awaits_picture_ = awaits_picture_ || !leaves_flash || wants_single_flash;
   } else if (frames_left_ > 0) {
     frames_left_ = has_settled ? 0 : frames_left_ - 1;
-    is_metered_ = has_settled && stage_ == Stage::kLit;
+    is_metered_ = has_settled && preflash_ == Preflash::kOn;
   }
-  if (request.is_locked && stage_ != Stage::kLit) frames_left_ = 0;
+  if (request.is_locked && preflash_ != Preflash::kOn) frames_left_ = 0;
   if (is_always && request.is_still_capture) awaits_picture_ = true;  // which need not be announced
 
   const bool is_picture = awaits_picture_ && request.is_still_capture;
   const bool insists = is_always || wants_single_flash;
-  const bool is_lit = stage_ == Stage::kLit;
+  const bool is_lit = preflash_ == Preflash::kOn;
   if (awaits_picture_ && !is_picture && is_running() && (is_lit || insists || request.needs_flash)) {
-    stage_ = Stage::kLit;  // not only at the trigger, which may come before the first frame has told how dark it is
+    preflash_ =
+        Preflash::kOn;  // not only at the trigger, which may come before the first frame has told how dark it is
   } else if (is_lit || (awaits_picture_ && insists)) {
-    stage_ = Stage::kReady;  // a picture does not wait, and may be lit though nothing has been metered for it
+    preflash_ = Preflash::kOver;  // a picture does not wait, and may be lit though nothing has been metered for it
     frames_left_ = 0;
   }
 
-  const bool is_pulse = awaits_picture_ ? is_picture && stage_ == Stage::kReady : wants_single_flash;
-  led_ = is_pulse ? Led::kPulse : stage_ == Stage::kLit ? Led::kPreflash : Led::kOff;
+  const bool is_pulse = awaits_picture_ ? is_picture && preflash_ == Preflash::kOver : wants_single_flash;
+  led_ = is_pulse ? Led::kPulse : preflash_ == Preflash::kOn ? Led::kPreflash : Led::kOff;
 }
 
 bool Precapture::IsEndedBy(const Request& request) {
@@ -58,11 +59,11 @@ bool Precapture::IsEndedBy(const Request& request) {
 
 void Precapture::Flush() {
   frames_left_ = 0;
-  if (stage_ == Stage::kLit) stage_ = Stage::kReady;
+  if (preflash_ == Preflash::kOn) preflash_ = Preflash::kOver;
 }
 
 AeFlashResult Precapture::GetResult(float preflash_current, float main_current) const {
-  AeFlashResult result = {.preflash_state = static_cast<uint32_t>(stage_), .main_flash_required = is_for_flash()};
+  AeFlashResult result = {.preflash_state = preflash_, .main_flash_required = is_for_flash()};
   if (led_ == Led::kPreflash) result.preflash_currents = {preflash_current};
   // With an exposure of its own, the application gets the flash's usual strength.
   if (led_ == Led::kPulse && !IsManual(last_ae_mode_)) result.main_flash_currents = {main_current};

@@ -51,18 +51,17 @@ class Precapture {
   bool is_metered() const { return is_metered_; }
 
   // The picture is to be lit.
-  bool is_for_flash() const { return stage_ != Stage::kIdle; }
+  bool is_for_flash() const { return preflash_ != Preflash::kNone; }
 
   // Of the latest request. Currents in mA.
   AeFlashResult GetResult(float preflash_current, float main_current) const;
 
  private:
-  // The values of AeFlashResult::preflash_state.
-  enum class Stage : uint32_t { kIdle = 0, kLit = 1, kReady = 2 };
+  using Preflash = AeFlashResult::Preflash;
 
   bool IsEndedBy(const Request& request);
 
-  Stage stage_ = Stage::kIdle;
+  Preflash preflash_ = Preflash::kNone;
   int frames_left_ = 0;          // in which exposure is to settle
   bool awaits_picture_ = false;  // from a trigger on that may end in a flash
   bool is_metered_ = false;

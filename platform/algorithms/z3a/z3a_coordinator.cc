@@ -96,16 +96,23 @@ class SceneDetection final : public AsdInterface {
   bool has_session_ = false;
 };
 
+const std::shared_ptr<LeadLens<AutoExposure::Scene>>& GetLeadExposure() {
+  static const auto lead_exposure = std::make_shared<LeadLens<AutoExposure::Scene>>();
+  return lead_exposure;
+}
+
 // In the dark a crop of the wide camera's picture is better than the tele's own.
-MulticamVotes ChooseCamera() {
+MulticamVotes ChooseCamera(uint32_t logical_camera_id) {
   constexpr double kDarkTotal = 400;  // ms times gain
-  return {.overwrite = AutoExposure::latest_total > kDarkTotal ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
+  const std::optional<AutoExposure::Scene> scene = GetLeadExposure()->Find(logical_camera_id);
+  const bool is_dark = scene && scene->usual.total > kDarkTotal;
+  return {.overwrite = is_dark ? St3aOverwrite::kBlockTele : St3aOverwrite::kNone};
 }
 
 // What focus, exposure and white balance share, they hand over themselves.
 class IndependentCameras final : public z3a_coordinator::MulticamSyncManager {
  public:
-  MulticamVotes GetMulticamVotes(uint32_t) override { return ChooseCamera(); }
+  MulticamVotes GetMulticamVotes(uint32_t logical_camera_id) override { return ChooseCamera(logical_camera_id); }
   void AddCamera(uint32_t) override {}
   void RemoveCamera(uint32_t) override {}
   std::unique_ptr<AfSyncData> GetSyncData(const AfInput&, uint32_t) override { return nullptr; }
@@ -165,17 +172,17 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
   StatsWindowParams GetAeParams(const ModuleSpec&, int32_t) override { return {}; }
   StatsWindowParams GetAfParams(const ModuleSpec&, int32_t) override { return {}; }
   StatsWindowParams GetAwbParams(const ModuleSpec&, int32_t) override { return {}; }
-  MulticamVotes GetAeAuxiliaryConfig(uint32_t) override { return ChooseCamera(); }
+  MulticamVotes GetAeAuxiliaryConfig(uint32_t logical_camera_id) override { return ChooseCamera(logical_camera_id); }
   bool AsdCapabilityQuery() override { return false; }
 
   // The instances learn all that they need when a session is configured.
   void NotifyCaptureSessionOpen(ModuleSpec, uint64_t) override {}
-  void NotifyCaptureSessionClose(ModuleSpec) override { AutoExposure::latest_total = 0; }
+  void NotifyCaptureSessionClose(ModuleSpec) override {}
   void NotifyAfSessionOpen(ModuleSpec) override {}
   void NotifyAfSessionClose(ModuleSpec) override {}
 
   StatusOr<std::unique_ptr<AeInterface>> CreateAeInstance(uint32_t) override {
-    return std::make_unique<AutoExposure>(lead_exposure_);
+    return std::make_unique<AutoExposure>(GetLeadExposure());
   }
   StatusOr<std::unique_ptr<AfInterface>> CreateAfInstance(uint32_t, bool) override {
     return std::make_unique<AutoFocus>(lead_focus_);
@@ -203,8 +210,6 @@ class Coordinator final : public CoordinatorInterface, public std::enable_shared
     return {};
   }
 
-  const std::shared_ptr<LeadLens<AutoExposure::Scene>> lead_exposure_ =
-      std::make_shared<LeadLens<AutoExposure::Scene>>();
   const std::shared_ptr<LeadLens<AutoFocus::Focus>> lead_focus_ = std::make_shared<LeadLens<AutoFocus::Focus>>();
   const std::shared_ptr<LeadLens<AutoWhiteBalance::Light>> lead_light_ =
       std::make_shared<LeadLens<AutoWhiteBalance::Light>>();

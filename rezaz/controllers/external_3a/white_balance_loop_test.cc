@@ -118,7 +118,7 @@ TEST_F(WhiteBalanceLoopTest, AYellowFlowerStaysYellowHoweverLongItIsLookedAt) {
 
 // They may be nearly white or black.
 TEST_F(WhiteBalanceLoopTest, FramesExposedByHandCountOnlyWhenAllAre) {
-  ClosedLoop loop({.awb = &library_.awb});
+  ClosedLoop loop({.ae = &library_.ae, .awb = &library_.awb});
   const std::array<float, 2> held = Gains(loop.Run(30));
   loop.Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
   loop.SetLight(400, 2800);

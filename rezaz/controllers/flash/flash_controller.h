@@ -17,11 +17,6 @@ namespace rezaz {
 
 struct TorchAppliedResult;  // platform/algorithms/z3a/algo_records.h
 
-// Values of TorchAppliedResult::state.
-inline constexpr uint32_t kTorchNotApplied = 0;
-inline constexpr uint32_t kTorchApplied = 1;
-inline constexpr uint32_t kTorchChanging = 2;
-
 enum class FlashControlMode : uint32_t { kOff = 0, kFlash = 1, kTorch = 2, kStrobeControlled = 3 };
 
 struct FlashSetting {

@@ -126,7 +126,7 @@ std::shared_ptr<AeFrameData> MakeFrameData(const AeControllerResult& result, std
   data->flash_result = result.flash_result;
   data->zova = result.zova;
   data->metadata = std::move(metadata);
-  data->further = result.further;
+  data->shots = result.shots;
   return data;
 }
 

@@ -228,7 +228,8 @@ TEST_F(AutoExposureNodeTest, DropsAndStillTriggersTheDeciderWhenItCannotWork) {
 }
 
 TEST_F(AutoExposureNodeTest, ATriggerThatComesAfterItsFlushLightsNothingAnyMore) {
-  std::vector<uint32_t> preflash_states;
+  using enum AeFlashResult::Preflash;
+  std::vector<AeFlashResult::Preflash> preflash_states;
   answer_ = [&](ResultMetadata, Results& results) {
     preflash_states.push_back(results->front().flash_result->preflash_state);
   };
@@ -243,7 +244,7 @@ TEST_F(AutoExposureNodeTest, ATriggerThatComesAfterItsFlushLightsNothingAnyMore)
       fed_->Advance();
     }
   }
-  EXPECT_THAT(preflash_states, ElementsAre(0, 1, 1, 0, 1, 2));
+  EXPECT_THAT(preflash_states, ElementsAre(kNone, kOn, kOn, kNone, kOn, kOver));
 }
 
 TEST_F(AutoExposureNodeTest, SendsTokensAsTheLeadAndKnowsTheRequestAfterASwitch) {

@@ -56,7 +56,7 @@ void AddExposureData(Record& record, const AeFrameData& data) {
   record.brightness = data.brightness;
   record.tone_mapping = data.tone_mapping;
   record.flash_result = data.flash_result;
-  record.further = data.further;
+  record.shots = data.shots;
 }
 
 void AddLens(Record& record, const ActuatorStatistics& lens) { record.actuator_value = lens.target_position; }

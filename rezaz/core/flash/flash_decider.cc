@@ -11,10 +11,6 @@ using enum FlashControlMode;
 // A vendor's flash mode: a torch whose current is chosen by automatic exposure.
 constexpr uint8_t kFlashModeAutoTorch = 128;
 
-// Values of AeFlashResult::preflash_state; the others stand for a precapture whose preflash is over.
-constexpr uint32_t kNoPrecapture = 0;
-constexpr uint32_t kPreflashOn = 1;
-
 bool LeavesFlashToRequest(const FlashRequest& request) {
   return request.ae_mode == ANDROID_CONTROL_AE_MODE_OFF || request.ae_mode == ANDROID_CONTROL_AE_MODE_ON;
 }
@@ -61,7 +57,7 @@ bool FlashDecider::Decide(const FlashRequest& request) {
 
 // Exposure tells. One that knows no flash has no preflash either, so that only the picture is to come.
 bool FlashDecider::IsPrecaptureUnderWay(const FlashRequest& request) const {
-  if (request.ae_result != nullptr) return request.ae_result->preflash_state != kNoPrecapture;
+  if (request.ae_result != nullptr) return request.ae_result->preflash_state != AeFlashResult::Preflash::kNone;
   if (!MayEndInFlash(request) || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)
     return false;
   const bool is_over = was_still_capture_ && !request.is_still_capture;
@@ -72,7 +68,7 @@ bool FlashDecider::IsPrecaptureUnderWay(const FlashRequest& request) const {
 FlashSetting FlashDecider::FollowExposure(const FlashRequest& request) const {
   const AeFlashResult* const ae = request.ae_result;
   if (!request.is_still_capture) {
-    const bool is_lit = ae != nullptr && ae->preflash_state == kPreflashOn;
+    const bool is_lit = ae != nullptr && ae->preflash_state == AeFlashResult::Preflash::kOn;
     return is_lit ? FlashSetting{kTorch, ae->preflash_currents} : FlashSetting();
   }
   if (LeavesFlashToRequest(request) && request.flash_mode == ANDROID_FLASH_MODE_SINGLE) return FireSingleFlash(request);

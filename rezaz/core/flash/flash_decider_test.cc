@@ -39,8 +39,9 @@ std::string Decide(const std::vector<FlashRequest>& requests) {
 
 TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
   const AeFlashResult idle = {.torch_currents = {33}};
-  const AeFlashResult lit = {.preflash_currents = {50}, .preflash_state = 1};
-  const AeFlashResult ready = {.main_flash_currents = {400}, .preflash_state = 2, .main_flash_required = true};
+  const AeFlashResult lit = {.preflash_currents = {50}, .preflash_state = AeFlashResult::Preflash::kOn};
+  const AeFlashResult ready = {
+      .main_flash_currents = {400}, .preflash_state = AeFlashResult::Preflash::kOver, .main_flash_required = true};
   const FlashRequest start = {.ae_mode = kAuto, .flash_mode = kOff, .precapture_trigger = kStart, .ae_result = &lit};
   const std::pair<std::vector<FlashRequest>, std::string> cases[] = {
       {{start,

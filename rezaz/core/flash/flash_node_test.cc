@@ -28,7 +28,7 @@ struct RecordingFlash : FlashController {
   StatusOr<uint32_t> GetState() override { return ANDROID_FLASH_STATE_FIRED; }
   const rezaz_api::FlashDeviceSpec& GetDeviceSpec() const override { return spec; }
   StatusOr<TorchAppliedResult> GetTorchAppliedResult(int64_t, int64_t) const override {
-    return TorchAppliedResult{kTorchApplied, applied.empty() ? 0 : 50.0F};
+    return TorchAppliedResult{TorchAppliedResult::State::kOn, applied.empty() ? 0 : 50.0F};
   }
 
   std::vector<FlashControlMode> applied;

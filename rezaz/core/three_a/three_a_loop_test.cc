@@ -10,6 +10,7 @@
 namespace rezaz {
 namespace {
 
+using Preflash = AeFlashResult::Preflash;
 using Result = ThreeALoop::Result;
 using testing::ElementsAre;
 
@@ -175,7 +176,7 @@ TEST_F(PreflashTest, MetersByItsLightAndKeepsThatExposureForTheStillAlone) {
   float lit_level = 0;
   double lit_exposure = 0;
   for (; result->ae_state() == ANDROID_CONTROL_AE_STATE_PRECAPTURE; result = &loop_.Run(), ++lit_frames) {
-    ASSERT_EQ(Flash(*result).preflash_state, 1);
+    ASSERT_EQ(Flash(*result).preflash_state, Preflash::kOn);
     lit_level = result->level;
     lit_exposure = Total(*result);
   }
@@ -186,23 +187,23 @@ TEST_F(PreflashTest, MetersByItsLightAndKeepsThatExposureForTheStillAlone) {
   EXPECT_EQ(loop_.Run(10).ae_state(), ANDROID_CONTROL_AE_STATE_FLASH_REQUIRED);
   const Result& still = loop_.RunWith(ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
   EXPECT_NEAR(Total(still) / lit_exposure, 1, 0.1);
-  EXPECT_EQ(Flash(still).preflash_state, 2);
+  EXPECT_EQ(Flash(still).preflash_state, Preflash::kOver);
   EXPECT_THAT(Flash(still).main_flash_currents, ElementsAre(200));
 
-  EXPECT_EQ(Flash(loop_.Run()).preflash_state, 0);
+  EXPECT_EQ(Flash(loop_.Run()).preflash_state, Preflash::kNone);
   EXPECT_GT(Total(loop_.Run(20)), 4 * lit_exposure);
 }
 
 TEST_F(PreflashTest, EndsWithACancelAFlushOrItsModeAndStaysOffInBrightLight) {
   loop_.Run(20);
   Trigger();
-  EXPECT_EQ(Flash(Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)).preflash_state, 0);
+  EXPECT_EQ(Flash(Trigger(ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)).preflash_state, Preflash::kNone);
   EXPECT_NE(loop_.Run().ae_state(), ANDROID_CONTROL_AE_STATE_PRECAPTURE);
 
   loop_.Run(20);
-  EXPECT_EQ(Flash(Trigger()).preflash_state, 1);
+  EXPECT_EQ(Flash(Trigger()).preflash_state, Preflash::kOn);
   loop_.Flush();
-  EXPECT_EQ(Flash(loop_.Run()).preflash_state, 2);  // the picture may come yet
+  EXPECT_EQ(Flash(loop_.Run()).preflash_state, Preflash::kOver);  // the picture may come yet
 
   loop_.Run(20);
   const float unlit_gain = loop_.Run().exposure.total_gain;
@@ -217,7 +218,7 @@ TEST_F(PreflashTest, EndsWithACancelAFlushOrItsModeAndStaysOffInBrightLight) {
   loop_.Run(kSettlingRequests);
   const Result& bright = Trigger();
   EXPECT_EQ(bright.ae_state(), ANDROID_CONTROL_AE_STATE_PRECAPTURE);
-  EXPECT_EQ(Flash(bright).preflash_state, 0);
+  EXPECT_EQ(Flash(bright).preflash_state, Preflash::kNone);
   EXPECT_FALSE(Flash(bright).main_flash_required);
 }
 

@@ -33,6 +33,9 @@ namespace rezaz {
 
 struct AlgoResult;  // algo_records.h of the 3A library
 struct ZovaAeOutput;
+namespace z3a {
+class ShotLog;  // shot_log.h beside it
+}
 
 // What white balance found out about a frame besides its gains.
 class AwbFrameData {
@@ -110,10 +113,13 @@ struct AeLtmExposure {
 
 // What the flash is to do. Currents in mA, one per LED.
 struct AeFlashResult {
+  // A preflash meters for a picture with flash. Values above kOver count as that.
+  enum class Preflash : uint32_t { kNone = 0, kOn = 1, kOver = 2 };
+
   std::vector<float> preflash_currents;
   std::vector<float> main_flash_currents;
   std::vector<float> torch_currents;
-  uint32_t preflash_state = 0;  // 1 on; 2, 3 off
+  Preflash preflash_state = Preflash::kNone;
   bool main_flash_required = false;
 };
 
@@ -128,7 +134,7 @@ class AeFrameData : public MetadataSource {
   std::shared_ptr<AeFlashResult> flash_result;
   std::shared_ptr<ZovaAeOutput> zova;
   std::shared_ptr<CameraMetadata> metadata;
-  std::shared_ptr<const void> further;
+  std::shared_ptr<const z3a::ShotLog> shots;
 
   std::shared_ptr<const CameraMetadata> GetMetadata() const override { return metadata; }
   absl::flat_hash_set<uint32_t> GetMetadataTags() const override;

@@ -202,9 +202,10 @@ void ClosedLoop::RunWhiteBalance(ResultMetadata metadata) {
   if (statistics_ != nullptr) {
     const AwbParserInput parser_input = {MakeHead(), frame_.number, statistics_};
     input.parsed_stats = {awb_parser_->Parse(parser_input, {.sensor_mode = &mode_}, &allocator_).value_or(nullptr)};
-    input.synchronized_input = {{std::make_shared<AwbSynchronizedInput>(AwbSynchronizedInput{
-                                     .sensor_properties = properties_, .brightness = frame_.ae.brightness}),
-                                 frame_.number}};
+    input.synchronized_input = {
+        {std::make_shared<AwbSynchronizedInput>(AwbSynchronizedInput{
+             .sensor_properties = properties_, .brightness = frame_.ae.brightness, .shots = frame_.ae.shots}),
+         frame_.number}};
   }
   frame_.awb = awb_->Process(input, metadata, performance_)->back();
   newest_commands_.awb_stats = *frame_.awb.stats_config;

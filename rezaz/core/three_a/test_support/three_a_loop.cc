@@ -13,7 +13,6 @@ namespace {
 
 constexpr int32_t kSensorDelay = 3;
 constexpr float kLevelPerLuxMs = 0.5F;
-constexpr uint32_t kPreflashOn = 1;
 
 }  // namespace
 
@@ -57,7 +56,7 @@ class ThreeALoop::CameraNode : public Node {
               .ae_data = run.GetShared(ae_data),
               .awb_metadata = run.Get(awb_response)->GetMetadata()};
     const auto& flash = result.ae_data->flash_result;
-    const bool lit = flash != nullptr && flash->preflash_state == kPreflashOn;
+    const bool lit = flash != nullptr && flash->preflash_state == AeFlashResult::Preflash::kOn;
     const Light& light = loop_.light;
     const Duration time = Nanoseconds(result.exposure.exposure_time_ns);
     result.level = (light.lux + (lit ? light.flash_lux : 0)) * kLevelPerLuxMs * ToDoubleMilliseconds(time) *
@@ -68,7 +67,7 @@ class ThreeALoop::CameraNode : public Node {
     sensor->sensor_frame_count = run.frame_number();
     run.Send(properties, sensor);
     run.Send(shutter, MakeShutter(GetCurrentBootTimeNanos() + ToInt64Nanoseconds(Hours(1)), time));
-    run.Send(torch, TorchAppliedResult{.state = lit});
+    run.Send(torch, TorchAppliedResult{lit ? TorchAppliedResult::State::kOn : TorchAppliedResult::State::kOff});
     if (!loop_.repeat_statistics) Measure(*run.Get(ae_stats), *run.Get(awb_stats));
     if (!loop_.lose_statistics) run.Send(statistics, measured_);
     return run.Finish();
