@@ -21,7 +21,7 @@ namespace rezaz {
 class TuningPoint;
 struct CamDataDump;
 
-// This program's controllers do not read high_frequency_images, tuning_point, snapshot_mode or tonemap.
+// This program's controllers do not read high_frequency_images, tuning_point, snapshot_mode, compress or tonemap.
 struct ScalerProcessRequest {
   std::vector<std::shared_ptr<Image>> input_images;  // one for each frame of the batch; null for a dropped one
   // In pixels of the input images. Each output shows the aligned crop of its own aspect ratio that is nearest to it.
@@ -32,6 +32,7 @@ struct ScalerProcessRequest {
   std::vector<std::shared_ptr<Image>> high_frequency_images = {};
   std::shared_ptr<const TuningPoint> tuning_point = nullptr;
   bool snapshot_mode = false;
+  bool compress = false;  // the outputs
   std::optional<TonemapConfig> tonemap = {};
 };
 

@@ -30,7 +30,9 @@ constexpr int32_t kFrameRate = 480;       // for which the scaler's clock is cho
 constexpr int32_t kLongestSide = 0xFFFF;  // that the scalers' registers hold
 constexpr BoostReason kReason = BoostReason::kOnDemandImageProcessingHal;
 
-std::atomic<int32_t> next_request_number = 0;  // of all sessions
+// Of all sessions.
+std::atomic<int32_t> next_scaling_number = 0;
+std::atomic<int32_t> next_compression_number = 0;
 
 bool IsSize(const Size& size) {
   return size.width > 0 && size.height > 0 && size.width <= kLongestSide && size.height <= kLongestSide;
@@ -41,6 +43,10 @@ Status CheckConfig(const SingleFrameProcessingConfig& config) {
     if (blending->blending_mode == BlendingMode::kNone)
       return InvalidArgumentError("BlendingConfig must have a valid BlendingMode.");
     return FailedPreconditionError("CinematicRenderingController is not available on this platform.");
+  }
+  if (const auto* compression = std::get_if<CompressionConfig>(&config.config)) {
+    if (IsSize(compression->input_size)) return OkStatus();
+    return InvalidArgumentErrorBuilder() << "CompressionConfig has an impossible size: " << compression->input_size;
   }
   const auto& scaling = std::get<ScalingConfig>(config.config);
   if (scaling.output_sizes.empty()) return InvalidArgumentError("ScalingConfig must have one output size.");
@@ -109,9 +115,9 @@ Status ImageProcessingCoordinatorSession::HandleRequests(const std::vector<Singl
   for (size_t i = 0; i < requests.size(); ++i) {
     const std::shared_ptr<Image>& output = responses[i].images.front();
     ScalerProcessOutputs outputs = {.images = {{output}}};
-    const Status status =
-        scaler_context_->Process(async, next_request_number++,
-                                 {.input_images = {requests[i].images.front()}, .requested_roi = crops[i]}, outputs);
+    const Status status = scaler_context_->Process(
+        async, compresses_ ? next_compression_number++ : next_scaling_number++,
+        {.input_images = {requests[i].images.front()}, .requested_roi = crops[i], .compress = compresses_}, outputs);
     if (!status.ok()) output->SignalFences(status);
     RETURN_IF_ERROR(status) << "Failed to scaler_context_->Process()";
     written.push_back(output.get());
@@ -120,14 +126,14 @@ Status ImageProcessingCoordinatorSession::HandleRequests(const std::vector<Singl
 }
 
 StatusOr<Rect> ImageProcessingCoordinatorSession::ChooseCrop(const SingleFrameRequest& request) const {
-  const auto [width, height] = config_.input_size;
+  const auto [width, height] = input_size_;
   Rect crop(0, 0, width, height);
-  if (!request.input_extras.empty()) {
+  if (!compresses_ && !request.input_extras.empty()) {
     const Rect* const wanted = std::get_if<Rect>(&request.input_extras.front());
     if (wanted == nullptr) return InvalidArgumentError("InputExtra has an invalid type");
     crop = *wanted;
   }
-  if (auto_crop_) crop = Rect(width / 4, 0, width / 4 + width / 2, height / 2);
+  if (auto_crop_ && !compresses_) crop = Rect(width / 4, 0, width / 4 + width / 2, height / 2);
 
   const Size image = request.images.front()->GetSize();
   if (crop.left() < 0 || crop.top() < 0 || crop.right() > image.width || crop.bottom() > image.height ||
@@ -163,17 +169,20 @@ StatusOr<std::shared_ptr<ImageProcessingCoordinatorSession>> ImageProcessingCoor
   RETURN_IF_ERROR(CheckConfig(config));
   const std::shared_ptr<ImageProcessingCoordinatorSession> session =
       absl::WrapUnique(new ImageProcessingCoordinatorSession);
-  session->config_ = std::get<ScalingConfig>(config.config);
+  const auto* const compression = std::get_if<CompressionConfig>(&config.config);
+  session->compresses_ = compression != nullptr;
+  session->input_size_ =
+      compression != nullptr ? compression->input_size : std::get<ScalingConfig>(config.config).input_size;
   session->auto_crop_ = auto_crop_;
   session->scaler_controller_ = scaler_controller_;
   const bool is_boosted = config.priority == ProcessingPriority::kBoosted;
-  LOG(INFO) << "Acquiring scaling config";
+  LOG(INFO) << "Acquiring " << (session->compresses_ ? "compression" : "scaling") << " config";
   ASSIGN_OR_RETURN(session->scaler_context_, scaler_controller_->AcquireContext({
                                                  .dpm_mode = PowerMode::kNormal,
                                                  .pipeline_info = {.pipeline_ips = {PipelineInfo::IpType::kScaler},
                                                                    .pipeline_use_case = PipelineUseCase::kRealtime,
                                                                    .priority = PipelineInfo::Priority::kLow},
-                                                 .input_size = session->config_.input_size,
+                                                 .input_size = session->input_size_,
                                                  .max_frame_rate = kFrameRate,
                                                  .snapshot_mode = is_boosted,
                                              }));

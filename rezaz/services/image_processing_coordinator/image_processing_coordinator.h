@@ -1,5 +1,5 @@
-// Scales single images on the device's hardware, for clients outside the capture graph: the image-processing service,
-// and the controller of the blending node.
+// Scales or compresses single images on the device's hardware, for clients outside the capture graph: the
+// image-processing service, and the controller of the blending node.
 //
 //   ASSIGN_OR_RETURN(auto coordinator, ImageProcessingCoordinator::Create(device_context));
 //   ASSIGN_OR_RETURN(auto session, coordinator->CreateSession({.config = ScalingConfig{...}}));
@@ -43,7 +43,8 @@ class ImageProcessingCoordinatorSession {
   StatusOr<Rect> ChooseCrop(const SingleFrameRequest& request) const;
   Status CheckReduction(const Rect& crop, Size output) const;
 
-  ScalingConfig config_;
+  Size input_size_;
+  bool compresses_ = false;
   bool auto_crop_ = false;
   int64_t boost_rule_ = -1;                              // DynamicBoostManager::kRefused: none
   std::shared_ptr<ScalerController> scaler_controller_;  // outlives its context

@@ -44,6 +44,7 @@ TEST_F(ImageProcessingCoordinatorTest, RefusesWhatItCannotDoAndLeavesNothingBehi
       {Scale({64, 48}, {{1, 1}, {2, 2}}), StatusCode::kInvalidArgument, "only supports one output size"},
       {Scale({64, 0}), StatusCode::kInvalidArgument, "impossible size"},
       {Scale({INT32_MAX, INT32_MAX}), StatusCode::kInvalidArgument, "impossible size"},
+      {{.config = CompressionConfig{{64, 0}}}, StatusCode::kInvalidArgument, "impossible size"},
       {{.config = BlendingConfig{}}, StatusCode::kInvalidArgument, "valid BlendingMode"},
       {{.config = BlendingConfig{BlendingMode::kAlphaBlending}}, StatusCode::kFailedPrecondition, "not available"},
   };
@@ -95,6 +96,15 @@ TEST_F(ImageProcessingCoordinatorTest, SubmitsRequestsOnlyWhenAllAreRight) {
   EXPECT_EQ(scaler_->batches[1].roi, Rect(10, 20, 30, 40));
   EXPECT_EQ(scaler_->batches[1].output, second);
   EXPECT_EQ(scaler_->batches[1].number, scaler_->batches[0].number + 1);
+}
+
+TEST_F(ImageProcessingCoordinatorTest, CompressesWholeImages) {
+  const platform::ScopedProperty auto_crop("vendor.camera.debug.enable_image_processing_coordinator_auto_crop", "true");
+  const auto session = *MakeCoordinator()->CreateSession({.config = CompressionConfig{{64, 48}}});
+  EXPECT_OK(session->Process({{{MakeTestImage(64, 48)}, {Rect(10, 20, 30, 40)}}}, {{{MakeTestImage(64, 48)}}}));
+  ASSERT_EQ(scaler_->batches.size(), 1);
+  EXPECT_TRUE(scaler_->batches[0].compresses);
+  EXPECT_EQ(scaler_->batches[0].roi, Rect(0, 0, 64, 48));
 }
 
 TEST_F(ImageProcessingCoordinatorTest, ReportsWhatTheScalerDidNotDo) {

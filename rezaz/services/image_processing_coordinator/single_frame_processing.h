@@ -16,6 +16,11 @@ struct ScalingConfig {
   std::vector<Size> output_sizes;  // exactly one
 };
 
+// Of whole images. The format of each output says how.
+struct CompressionConfig {
+  Size input_size;
+};
+
 enum class BlendingMode : int32_t { kNone = 0, kAlphaBlending = 1, kLinearCombination = 2 };
 
 struct BlendingConfig {
@@ -26,7 +31,7 @@ enum class ProcessingPriority : int32_t { kBoosted = 1, kNormal = 2 };
 
 struct SingleFrameProcessingConfig {
   ProcessingPriority priority = ProcessingPriority::kNormal;
-  std::variant<ScalingConfig, BlendingConfig> config;
+  std::variant<ScalingConfig, CompressionConfig, BlendingConfig> config;
 };
 
 struct BlendingInputExtras {};  // its maps are not taken in, as no session blends
@@ -35,7 +40,7 @@ using InputExtra = std::variant<Rect, BlendingInputExtras>;  // a crop in pixels
 
 struct SingleFrameRequest {
   std::vector<std::shared_ptr<Image>> images;  // the first one is processed
-  std::vector<InputExtra> input_extras;        // the first one counts
+  std::vector<InputExtra> input_extras;        // the first one counts, where images are scaled
 };
 
 struct SingleFrameResponse {

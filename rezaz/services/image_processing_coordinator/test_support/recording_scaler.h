@@ -20,6 +20,7 @@ class RecordingScaler : public ScalerController {
     std::vector<std::shared_ptr<Image>> inputs;
     Rect roi;
     std::shared_ptr<Image> output;
+    bool compresses;
   };
 
   std::string GetName() const override { return "RecordingScaler"; }
@@ -47,7 +48,8 @@ class RecordingScaler : public ScalerController {
 
     Status Process(bool async, int64_t frame_number, const ScalerProcessRequest& request,
                    ScalerProcessOutputs& outputs) override {
-      const Batch batch = {async, frame_number, request.input_images, request.requested_roi, outputs.images[0][0]};
+      const Batch batch = {
+          async, frame_number, request.input_images, request.requested_roi, outputs.images[0][0], request.compress};
       scaler.batches.push_back(batch);
       return scaler.process(batch);
     }
