@@ -1,8 +1,13 @@
 #include "rezaz/controllers/roi_tracking/roi_tracking_controller_implementation.h"
 
+#include <filesystem>
+
 #include "gtest/gtest.h"
+#include "platform/android/properties.h"
 #include "rezaz/api/camera/camera_characteristics.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/test_support/status_matchers.h"
+#include "rezaz/api/util/file.h"
 #include "rezaz/controllers/face_detection/test_support/oval_image.h"
 #include "rezaz/controllers/multicam/geometry/camera_model.h"
 #include "rezaz/controllers/multicam/multicam_controller.h"
@@ -156,6 +161,27 @@ TEST_F(RoiTrackingControllerTest, ARegionIsCarriedOverToANewLensAlsoWhenItWasJus
     ASSERT_THAT(Run(*tele_context, Request::kUpdate, Initiator::kZirAf, MakeImage(560, 480)), IsOk());
     EXPECT_FALSE(outputs_.at(0)->results.at(0).roi) << "the new lens does not see it";
   }
+}
+
+TEST_F(RoiTrackingControllerTest, AStartOnAnOlderImageSavesTheNewestToo) {
+  const platform::ScopedProperty dumps("vendor.camera.debug.roi_tracking_dump_image", "true");
+  ASSERT_THAT(RecursivelyCreateDir(DevicePath("/data/vendor/camera")), IsOk());
+  RoiTrackingControllerImplementation controller;
+  const auto context = controller.ConfigureForSession(OptionsOf(0));
+  RoiTrackingConfig config = {.tracking_request = Request::kStart, .tracking_roi = {{.id = 7, .roi = BoxAt(600, 480)}}};
+  ASSERT_THAT(context->Process({.config = &config,
+                                .initiator = Initiator::kZirAf,
+                                .image = MakeImage(600, 480),
+                                .frame_number = 5,
+                                .current_image = MakeImage(620, 480),
+                                .current_frame_number = 8},
+                               outputs_),
+              IsOk());
+  const auto is_saved = [](const char* name) {
+    return std::filesystem::exists(DevicePath(StrCat("/data/vendor/camera/FN_", name, "_320_240_YCBCR_420_888.yuv")));
+  };
+  EXPECT_TRUE(is_saved("5_START_TRACKING"));
+  EXPECT_TRUE(is_saved("8_UPDATE_ROI"));
 }
 
 TEST_F(RoiTrackingControllerTest, ATrackerThatNobodyUsesBecomesFree) {

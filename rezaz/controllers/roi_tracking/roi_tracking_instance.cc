@@ -239,7 +239,9 @@ Status RoiTrackingInstance::Track(const Frame& frame, const std::shared_ptr<Imag
     result.is_refreshed = found->is_refreshed;
     result.image_timestamp = TimeOf(*image);
     session_->last_update_time = result.image_timestamp;
-    if (settings_.dump_all_images) Dump(image, "UPDATE_ROI", frame_number);
+    const bool completes_start = result.origin == Request::kStart;
+    if (settings_.dump_all_images || (completes_start && settings_.dump_images))
+      Dump(image, "UPDATE_ROI", frame_number);
     if (settings_.dump_images) last_image_ = image;
   }
   if (settings_.log || settings_.log_keys) {
