@@ -428,10 +428,10 @@ TEST_F(ItpDriverTest, APipeWhoseStartIsNotAnsweredStartsAnew) {
   for (const uint32_t answer : {kItpReady, kDnsReady}) {
     SCOPED_TRACE(answer);
     Open();
-    machine().HoldEvent(kDevice, answer);
+    machine().HoldEvent(kDevice, answer, /*times=*/2);
     EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
     Open();
-    machine().HoldEvent(kDevice, answer, /*times=*/2);
+    machine().HoldEvent(kDevice, answer, /*times=*/3);
     EXPECT_FALSE(driver_->AcquireProcessingContext(Stream()).ok());
     EXPECT_THAT(ColorOf(Queue(Acquire())), Near(kWithDefaultMatrix));
   }

@@ -19,6 +19,7 @@ namespace rezaz {
 namespace {
 
 constexpr Duration kCorexTimeout = Milliseconds(300);
+constexpr int kStartAttempts = 3;  // an answer may get lost, and without the pipe the whole session has no picture
 constexpr Duration kTimeToStart = Milliseconds(40);
 constexpr Duration kStartToEnd = Seconds(1);
 constexpr Duration kLongFrame = Milliseconds(110);  // in which the merge block also waits for its input
@@ -86,15 +87,14 @@ StatusOr<bool> ItpFrameQueue::InitializeCorex() {
 }
 
 Status ItpFrameQueue::Start() {
-  ASSIGN_OR_RETURN(bool answered, InitializeCorex());
-  // The interrupt may have been lost, and without the pipe the whole session has no picture.
-  if (!answered) {
+  for (int attempts_left = kStartAttempts - 1;; --attempts_left) {
+    ASSIGN_OR_RETURN(const bool answered, InitializeCorex());
+    if (answered) break;
+    if (attempts_left == 0) {
+      return (InternalErrorBuilder() << "Waiting for ITP corex to initialize timed out after " << kCorexTimeout << ".")
+          .Log(android::base::ERROR);
+    }
     RETURN_IF_ERROR(Abort(AbortedError("The image pipe starts anew")));
-    ASSIGN_OR_RETURN(answered, InitializeCorex());
-  }
-  if (!answered) {
-    return (InternalErrorBuilder() << "Waiting for ITP corex to initialize timed out after " << kCorexTimeout << ".")
-        .Log(android::base::ERROR);
   }
   const MutexLock lock(mutex_);
   started_ = true;

@@ -58,7 +58,7 @@ Status ItpEventHandler::EnableEvents() {
   RETURN_IF_ERROR(DisableEvents());
   {
     const MutexLock lock(mutex_);
-    state_ = {};
+    state_ = {.enabled_ns = GetCurrentBootTimeNanos()};
   }
   may_be_enabled_ = true;
   return SetEventsEnabled(true);
@@ -210,6 +210,7 @@ Status ItpEventHandler::OnCorexEnd(const QmisEvent& event) {
   bool both_ended = false;
   {
     const MutexLock lock(mutex_);
+    if (event.timestamp_ns < state_.enabled_ns) return OkStatus();  // of a start that was given up
     if (event.counter == 1) {
       LOG(INFO) << "itp_corex_initialized_ was " << state_.itp_corex_initialized << " dns_corex_initialized_ was "
                 << state_.dns_corex_initialized;

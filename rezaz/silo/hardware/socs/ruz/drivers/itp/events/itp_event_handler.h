@@ -56,6 +56,7 @@ class ItpEventHandler {
  private:
   // What has come of the conditions for a start.
   struct State {
+    int64_t enabled_ns = 0;  // boot clock
     bool itp_corex_initialized = false;
     bool dns_corex_initialized = false;
     int64_t itp_corex_ends = 0;

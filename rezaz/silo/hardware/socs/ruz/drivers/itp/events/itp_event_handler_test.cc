@@ -26,8 +26,8 @@ TEST(ItpEventsTest, EachChipHasItsOwnInterrupts) {
 }
 
 TEST(ItpEventHandlerTest, TheOlderChipStartsAFrameWhenBothBanksAreCopiedAndItsConsumerRuns) {
-  constexpr uint32_t kMergeBlock = 99;
   const SimulatedMachine simulation;
+  const uint32_t merge_block = simulation.machine().node("ztnr-merge").description().id;
   const auto client = simulation.OpenClientWithEventThread("itp");
   std::string call;
   bool linked = false;
@@ -37,7 +37,7 @@ TEST(ItpEventHandlerTest, TheOlderChipStartsAFrameWhenBothBanksAreCopiedAndItsCo
       return OkStatus();
     };
   };
-  ItpEventHandler handler(ChipRevision::kRuzB0, client.get(), kMergeBlock,
+  ItpEventHandler handler(ChipRevision::kRuzB0, client.get(), merge_block,
                           {.on_corex_initialized = [&] { call += "initialized"; },
                            .on_frame_start = [&] { call += "start"; },
                            .on_frame_end = note("end"),
@@ -47,7 +47,7 @@ TEST(ItpEventHandlerTest, TheOlderChipStartsAFrameWhenBothBanksAreCopiedAndItsCo
 
   const itp::PacingEvents& pacing = itp::GetPacingEvents(ChipRevision::kRuzB0);
   EventId merge_start = HwEvent(0), merge_end = HwEvent(1);
-  merge_start.device = merge_end.device = kMergeBlock;
+  merge_start.device = merge_end.device = merge_block;
   const struct {
     EventId id;
     int64_t counter;
@@ -75,6 +75,17 @@ TEST(ItpEventHandlerTest, TheOlderChipStartsAFrameWhenBothBanksAreCopiedAndItsCo
     EXPECT_EQ(call, step.call) << step.id << " " << step.counter;
   }
   EXPECT_THAT(handler.HandleEvent({.id = HwEvent(0xFF)}), StatusIs(StatusCode::kUnknown));
+
+  // Answers to a start that was given up may still be on their way.
+  ASSERT_OK(handler.EnableEvents());
+  const int64_t now = GetCurrentBootTimeNanos();
+  call.clear();
+  for (const EventId& id : {pacing.dns_corex_end, pacing.itp_corex_end})
+    EXPECT_OK(handler.HandleEvent({.id = id, .counter = 1, .timestamp_ns = now - ToInt64Nanoseconds(Seconds(1))}));
+  EXPECT_EQ(call, "");
+  for (const EventId& id : {pacing.dns_corex_end, pacing.itp_corex_end})
+    EXPECT_OK(handler.HandleEvent({.id = id, .counter = 1, .timestamp_ns = now}));
+  EXPECT_EQ(call, "initialized");
 }
 
 }  // namespace
