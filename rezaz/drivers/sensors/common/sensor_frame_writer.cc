@@ -53,12 +53,11 @@ StatusOr<SensorFrameResult> SensorFrameWriter::ApplyPerFrameSettings(const Senso
 
   const auto info = context_.modes.GetModeInfo(/*is_virtual=*/request.precomputed.has_value());
   SensorExposureSet exposure;
-  SyncStep sync;
+  if (!request.precomputed) LimitSettings(*mode, *info, settings);
+  const SyncStep sync = TakeSyncStep(request, settings);
   if (request.precomputed) {
     exposure = *request.precomputed;
   } else {
-    LimitSettings(*mode, *info, settings);
-    sync = TakeSyncStep(request, settings);
     settings.frame_duration += sync.lengthening;
     ASSIGN_OR_RETURN(exposure, ExposureModel(setup_, *mode).Convert(settings));
     if (IsMultiframeHdr(*info)) settings.frame_duration *= 2;
@@ -132,13 +131,17 @@ void SensorFrameWriter::LimitSettings(const ActiveSensorMode& mode, const Sensor
                       Nanoseconds(setup_.properties.settings_range.exposure_time_ns.max));
 }
 
+// Two drivers serve a frame of a virtual camera, and both were told. The virtual one's decides how long the frame is,
+// and the sensor's own, which writes it, leaves out others before it.
 SensorFrameWriter::SyncStep SensorFrameWriter::TakeSyncStep(const SensorFrameRequest& request,
                                                             const SensorPerFrameSettings& settings) {
   const bool decimates = setup_.registers.frames_per_request && settings.decimation_factor >= 2;
   const int32_t frames_to_settle = decimates ? 1 : setup_.properties.frame_delay;
   const SyncStep step = context_.timeline.Update([&](FrameTimeline& timeline) {
+    if (request.precomputed) timeline.sync.sync_offset = ZeroDuration();
     if (timeline.sync.offset_frames >= 1) {
-      return SyncStep{.dropped_frames = std::exchange(timeline.sync, {}).offset_frames};
+      const int32_t frames = std::exchange(timeline.sync, {}).offset_frames;
+      return SyncStep{.dropped_frames = request.properties_only ? 0 : frames};
     }
     if (settings.exposure_time >= settings.frame_duration || timeline.sync.sync_offset <= kSyncStep ||
         timeline.current_frame_count < stream_.last_sync_frame_count + frames_to_settle) {

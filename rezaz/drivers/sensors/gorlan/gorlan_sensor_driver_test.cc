@@ -662,6 +662,28 @@ TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.exposure_set->frame_length, 5040);
 }
 
+TEST_F(GorlanTest, SoftwareSyncLeavesOutFramesBeforeTheNextOneAlsoOfTheVirtualCamera) {
+  Configure();
+  GorlanSensorDriver twin(OpenClient(kSensor), {.module_spec = {.instance = SensorInstance::kVirtual}}, {});
+  ASSERT_OK(twin.SetMode(Mode(kSmallestMode), /*is_virtual=*/true));
+  sensor_->SetVirtualDriver(&twin);
+  const Request first = Apply(*sensor_, Exposure(1));
+  const std::shared_ptr<QmisFence> start = sensor_->CreateStopFence();
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, start));
+  EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 3);
+  sensor_->SetSyncSettings({.offset_frames = 1});
+  SensorPerFrameSettings settings = Exposure(1);
+  ASSERT_OK_AND_ASSIGN(const SensorFrameResult computed,
+                       twin.ApplyPerFrameSettings({.properties_only = true}, settings));
+  ASSERT_OK_AND_ASSIGN(const SensorFrameResult written,
+                       sensor_->ApplyPerFrameSettings({.precomputed = computed.properties.exposure_set}, settings));
+  EXPECT_EQ(written.properties.sensor_frame_count, 5);
+  EXPECT_EQ(Apply(*sensor_, Exposure(1)).properties.sensor_frame_count, 6);
+  start->Signal(OkStatus());
+  sensor_ = nullptr;
+}
+
 TEST_F(GorlanTest, SoftwareSyncLengthensBothFramesOfAPairAndReportsWhatWasAskedFor) {
   SensorTables tables = MakeGorlanTables({});
   tables.modes[0].exposure_count = 2;
