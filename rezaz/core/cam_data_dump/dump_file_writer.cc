@@ -115,7 +115,6 @@ DumpFileWriter::~DumpFileWriter() {
     while (incomplete_count_ > 0) completed_.Wait(mutex_);
   }
   thread_.Schedule([] {}).wait();  // the ends of large images are queued now
-  thread_.Schedule([] { LOG(INFO) << "CamDataDumpNode: asynchronous dump is complete."; });
 }
 
 // `write` keeps the object alive.
@@ -137,22 +136,23 @@ void DumpFileWriter::WriteWhenDone(FencedObject& object, std::function<void()> w
 void DumpFileWriter::WriteFrameFile(const DumpTarget& target, int64_t frame_number, std::string_view name,
                                     std::string content) {
   thread_.Schedule([path = fmt::format("{}{}_frame_{}_{}", target.folder, target.prefix, frame_number, name),
-                    content = std::move(content)] { WriteContent(path, content); });
+                    content = std::move(content), run = target.run] { WriteContent(path, content); });
 }
 
 void DumpFileWriter::WriteImages(const DumpTarget& target, const CamDataDump& dump) {
   for (const ImageDumpEntry& entry : dump.image_dumps) {
     if (entry.image == nullptr) continue;
-    WriteWhenDone(*entry.image, [this, path = GetImagePath(target, entry), image = entry.image,
-                                 length = target.sequence_length] { WriteImage(path, *image, length); });
+    WriteWhenDone(*entry.image, [this, path = GetImagePath(target, entry), image = entry.image, target] {
+      WriteImage(path, *image, target);
+    });
   }
 }
 
-void DumpFileWriter::WriteImage(const std::string& path, const Image& image, int32_t sequence_length) {
+void DumpFileWriter::WriteImage(const std::string& path, const Image& image, const DumpTarget& target) {
   const std::vector<std::shared_ptr<Buffer>>& buffers = image.buffers();
   if (absl::c_none_of(buffers, [](const auto& buffer) { return HasMemory(buffer.get()); })) return;
   const uint64_t size = buffers.front()->GetSize();
-  if (sequence_length <= kLongSequence || buffers.size() != 1 || size < kLargeImage) {
+  if (target.sequence_length <= kLongSequence || buffers.size() != 1 || size < kLargeImage) {
     return Report(path, WriteBuffers(path, buffers));
   }
 
@@ -163,7 +163,7 @@ void DumpFileWriter::WriteImage(const std::string& path, const Image& image, int
   const Bytes head = all.substr(0, head_size);
   if (const Status status = WriteFile(path, {&head, 1}); !status.ok()) return Report(path, status);
   // Behind the images that wait now.
-  thread_.Schedule([path, tail = std::string(all.substr(head_size))] {
+  thread_.Schedule([path, tail = std::string(all.substr(head_size)), run = target.run] {
     const Bytes bytes = tail;
     Report(path, WriteFile(path, {&bytes, 1}, OpenMode::kAppend));
   });
@@ -173,7 +173,8 @@ void DumpFileWriter::WriteBuffersAndTexts(const DumpTarget& target, const CamDat
   const std::string start = StrCat(target.folder, target.prefix, "_");
   const auto schedule = [&](const BufferDumpEntry& entry) {
     if (entry.buffer == nullptr) return;
-    WriteWhenDone(*entry.buffer, [path = start + entry.name, buffer = entry.buffer] { WriteBuffer(path, buffer); });
+    WriteWhenDone(*entry.buffer,
+                  [path = start + entry.name, buffer = entry.buffer, run = target.run] { WriteBuffer(path, buffer); });
   };
   absl::c_for_each(dump.buffer_dumps, schedule);
   absl::c_for_each(dump.buffer_holder_dumps, schedule);
@@ -186,9 +187,8 @@ void DumpFileWriter::WriteBuffersAndTexts(const DumpTarget& target, const CamDat
   }
   for (const StringDumpEntry& entry : dump.string_dumps) {
     if (entry.text == nullptr) continue;
-    WriteWhenDone(entry.text->fence, [path = StrCat(start, entry.name, entry.suffix), text = entry.text] {
-      WriteContent(path, text->text);
-    });
+    WriteWhenDone(entry.text->fence, [path = StrCat(start, entry.name, entry.suffix), text = entry.text,
+                                      run = target.run] { WriteContent(path, text->text); });
   }
 }
 

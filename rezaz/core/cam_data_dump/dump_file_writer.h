@@ -29,7 +29,7 @@ class DumpFileWriter {
 
  private:
   void WriteWhenDone(FencedObject& object, std::function<void()> write);
-  void WriteImage(const std::string& path, const Image& image, int32_t sequence_length);
+  void WriteImage(const std::string& path, const Image& image, const DumpTarget& target);
 
   Mutex mutex_;
   CondVar completed_;

@@ -54,6 +54,8 @@ bool CreateFolder(const std::string& folder) {
 
 }  // namespace
 
+DumpRun::~DumpRun() { LOG(INFO) << "CamDataDumpNode: asynchronous dump is complete."; }
+
 DumpSchedule::DumpSchedule(DumpScheduleConfig config)
     : config_(std::move(config)),
       records_always_(kAlwaysWhenRecording.GetWithPersistFallback()),
@@ -102,6 +104,7 @@ std::optional<DumpTarget> DumpSchedule::Decide(int64_t frame_number, const Reque
 
 void DumpSchedule::Reset() {
   folder_.clear();
+  run_.reset();
   dynamic_frames_ = 0;
   frame_count_ = 0;
   session_count_ = 0;
@@ -121,7 +124,9 @@ std::optional<DumpTarget> DumpSchedule::DumpPhoto() {
   folder_ = folder;
   LOG(INFO) << "CamDataDumpNode: dumping photo snapshot to : " << folder_;
   frame_count_ = 0;
-  return DumpTarget{folder_, MakeUniquePrefix(), std::max(static_frames_, dynamic_frames_)};
+  run_.reset();
+  return DumpTarget{folder_, MakeUniquePrefix(), std::max(static_frames_, dynamic_frames_),
+                    std::make_shared<DumpRun>()};
 }
 
 // ---- Asked for by the session
@@ -129,15 +134,16 @@ std::optional<DumpTarget> DumpSchedule::DumpPhoto() {
 std::optional<DumpTarget> DumpSchedule::ContinueSessionDump(int64_t frame_number, uint8_t capture_intent,
                                                             const RequestPayload& request) {
   if (config_.intent == DumpIntent::kNone || config_.limit < 0) return std::nullopt;
-  if (config_.limit == 0) return MakeTarget(frame_number, ++session_count_, MakeUniquePrefix());
+  if (config_.limit == 0) return MakeTarget(frame_number, ++session_count_, config_.limit, MakeUniquePrefix());
   if (config_.intent == DumpIntent::kNextRequests) {
-    if (session_count_ < config_.limit) return MakeTarget(frame_number, ++session_count_, MakeUniquePrefix());
+    if (session_count_ < config_.limit)
+      return MakeTarget(frame_number, ++session_count_, config_.limit, MakeUniquePrefix());
     mode_ = DumpMode::kOff;
     return std::nullopt;
   }
   if (config_.intent != DumpIntent::kRecording) return std::nullopt;
   if (IsWithinRecording(capture_intent, config_.limit, request, session_recording_count_)) {
-    return MakeTarget(frame_number, ++session_recording_count_, MakeUniquePrefix());
+    return MakeTarget(frame_number, ++session_recording_count_, config_.limit, MakeUniquePrefix());
   }
   if (session_recording_count_ == config_.limit) mode_ = DumpMode::kOff;
   return std::nullopt;
@@ -152,14 +158,18 @@ std::optional<DumpTarget> DumpSchedule::ContinueFileDump(int64_t frame_number, u
   if (!is_wanted) return std::nullopt;
   std::string prefix = MakeUniquePrefix();
   if (frame_count_ == 0 && !StartFolder(prefix)) return std::nullopt;
-  return MakeTarget(frame_number, ++frame_count_, std::move(prefix));
+  return MakeTarget(frame_number, ++frame_count_, static_frames_ > 0 ? static_frames_ : dynamic_frames_,
+                    std::move(prefix));
 }
 
 // A recording keeps its state until a request says otherwise.
 std::optional<DumpTarget> DumpSchedule::ContinueRecordDump(int64_t frame_number, const CameraMetadata& settings) {
   const bool was_recording = recording_;
   if (const auto state = settings.GetFirst<int32_t>(tags::k3aVideoMetadataMode)) recording_ = *state != 0;
-  if (!recording_) return std::nullopt;
+  if (!recording_) {
+    run_.reset();
+    return std::nullopt;
+  }
   if (!was_recording) frame_count_ = 0;
   std::string prefix = MakeUniquePrefix();
   if (frame_count_ == 0 && !StartFolder(prefix)) return std::nullopt;  // the next request tries again
@@ -167,7 +177,7 @@ std::optional<DumpTarget> DumpSchedule::ContinueRecordDump(int64_t frame_number,
       frame_count_ % frame_interval_ == 0 && (decimation_factor_ < 2 || frame_number % decimation_factor_ == 0);
   ++frame_count_;
   if (!is_wanted) return std::nullopt;
-  return MakeTarget(frame_number, frame_count_, std::move(prefix));
+  return MakeTarget(frame_number, frame_count_, /*length=*/0, std::move(prefix));
 }
 
 // Whether the request is one of the first `limit` of a recording. Any other request ends the recording.
@@ -178,6 +188,7 @@ bool DumpSchedule::IsWithinRecording(uint8_t capture_intent, int32_t limit, cons
     return count < limit;
   }
   count = 0;
+  run_.reset();
   return false;
 }
 
@@ -204,9 +215,12 @@ bool DumpSchedule::StartFolder(const std::string& prefix) {
   return true;
 }
 
-DumpTarget DumpSchedule::MakeTarget(int64_t frame_number, int32_t count, std::string prefix) const {
+DumpTarget DumpSchedule::MakeTarget(int64_t frame_number, int32_t count, int32_t length, std::string prefix) {
   LOG(INFO) << fmt::format("CamDataDump: frm:{:d} dumping the {:d}th continuous frame.", frame_number, count);
-  return {folder_, std::move(prefix), std::max(static_frames_, dynamic_frames_)};
+  if (run_ == nullptr) run_ = std::make_shared<DumpRun>();
+  DumpTarget target = {folder_, std::move(prefix), std::max(static_frames_, dynamic_frames_), run_};
+  if (count == length) run_.reset();
+  return target;
 }
 
 }  // namespace rezaz

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -25,10 +26,19 @@ enum class DumpIntent : int32_t {
   kPhotos = 3,  // takes every request for a photo, in the other modes too
 };
 
+// Held by all that is still to be done for a run of frames. Its end tells, in the log, that the files are there.
+struct DumpRun {
+  DumpRun() = default;
+  ~DumpRun();
+  DumpRun(const DumpRun&) = delete;
+  DumpRun& operator=(const DumpRun&) = delete;
+};
+
 struct DumpTarget {
   std::string folder;  // ends in "/"; empty when no folder was made, and then there are no files
   std::string prefix;  // when the request was handled; no two requests of the process have the same
   int32_t sequence_length = 0;
+  std::shared_ptr<const DumpRun> run = {};
 };
 
 struct DumpScheduleConfig {
@@ -64,7 +74,8 @@ class DumpSchedule {
   std::optional<DumpTarget> ContinueRecordDump(int64_t frame_number, const CameraMetadata& settings);
   std::string GetBaseFolder() const;
   bool StartFolder(const std::string& prefix);
-  DumpTarget MakeTarget(int64_t frame_number, int32_t count, std::string prefix) const;
+  // A run of that length ends with its last frame; 0: not by its length.
+  DumpTarget MakeTarget(int64_t frame_number, int32_t count, int32_t length, std::string prefix);
 
   const DumpScheduleConfig config_;
   const bool records_always_;
@@ -75,6 +86,7 @@ class DumpSchedule {
 
   DumpMode mode_;  // off once a limited sequence of mode 1 has ended
   std::string folder_;
+  std::shared_ptr<const DumpRun> run_;  // null: the next frame begins one
   int32_t dynamic_frames_ = 0;
   int32_t frame_count_ = 0;  // of the sequence
   int32_t session_count_ = 0;

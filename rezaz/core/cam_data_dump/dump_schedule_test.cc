@@ -41,7 +41,7 @@ struct Case {
   DumpScheduleConfig config;
   std::map<std::string, std::string> properties;  // after "vendor.camera.debug."
   const char* requests;
-  const char* dumps;  // - none, b into the base folder, 1 to 9 into the n-th new one, x without a folder
+  const char* dumps;  // - none, b into the base folder, 1 to 9 into the n-th new one, x without a folder; . ends a run
 };
 
 TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
@@ -52,33 +52,33 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
   const Case cases[] = {
       {"off", {}, {{dynamic, "3"}}, "pvj", "---"},
       {"unknown mode", {.mode = DumpMode{7}}, {{dynamic, "3"}}, "pvp", "---"},
-      {"dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "pppppp", "-111--"},
-      {"more dynamic frames", {.mode = kFiles}, {{dynamic, "2"}}, "pppp3ppp0p1ppp", "-11--1---2-"},
-      {"fewer dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "ppppp1pp5pppp", "-111----11-"},
-      {"static frames", {.mode = kFiles}, {{"force_cam_data_dump_on.static", "2"}}, "pvvvvpvv", "-11---22"},
+      {"dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "pppppp", "-111.--"},
+      {"more dynamic frames", {.mode = kFiles}, {{dynamic, "2"}}, "pppp3ppp0p1ppp", "-11.--1.---2.-"},
+      {"fewer dynamic frames", {.mode = kFiles}, {{dynamic, "3"}}, "ppppp1pp5pppp", "-111.----11.-"},
+      {"static frames", {.mode = kFiles}, {{"force_cam_data_dump_on.static", "2"}}, "pvvvvpvv", "-11.---22."},
       {"static before dynamic",
        {.mode = kFiles},
        {{"force_cam_data_dump_on.static", "1"}, {dynamic, "3"}},
        "ppvvp",
-       "--1--"},
+       "--1.--"},
       {"whole recordings",
        {.mode = kFiles},
        {{recordings, "true"}, {"cam_data_dump.frame_interval", "2"}},
        "prppsprp",
-       "-1-1--2-"},
-      {"a photo in a recording", {.mode = kFiles}, {{recordings, "true"}}, "rpjpp", "11b22"},
+       "-1-1-.-2-"},
+      {"a photo in a recording", {.mode = kFiles}, {{recordings, "true"}}, "rpjpp", "11b.22"},
       {"every third frame number",
        {.mode = kFiles},
        {{recordings, "true"}, {"cam_data_dump.decimation_factor", "3"}},
        "rpppppp",
        "1--1--1"},
-      {"photos", {.mode = kFiles}, {}, "pjpt", "-b-b"},
-      {"photos by tag", {.photo_by_tag_only = true, .mode = kFiles}, {}, "jt", "-b"},
+      {"photos", {.mode = kFiles}, {}, "pjpt", "-b.-b."},
+      {"photos by tag", {.photo_by_tag_only = true, .mode = kFiles}, {}, "jt", "-b."},
       {"photos off", {.mode = kFiles}, {{"cam_data_dump.photo_on", "false"}}, "jt", "--"},
-      {"next requests", {.mode = kResults, .limit = 2, .intent = DumpIntent::kNextRequests}, {}, "pppjp", "xx---"},
+      {"next requests", {.mode = kResults, .limit = 2, .intent = DumpIntent::kNextRequests}, {}, "pppjp", "xx.---"},
       {"no limit", {.mode = kResults, .limit = 0, .intent = DumpIntent::kRecording}, {}, "pvp", "xxx"},
-      {"recording", {.mode = kResults, .limit = 2, .intent = DumpIntent::kRecording}, {}, "vpvvvpv", "x-xx---"},
-      {"all as photos", {.mode = kResults, .intent = DumpIntent::kPhotos}, {}, "pv", "bb"},
+      {"recording", {.mode = kResults, .limit = 2, .intent = DumpIntent::kRecording}, {}, "vpvvvpv", "x-.xx.---"},
+      {"all as photos", {.mode = kResults, .intent = DumpIntent::kPhotos}, {}, "pv", "b.b."},
       {"no intent", {.mode = kResults, .limit = 0}, {}, "pv", "--"},
   };
   for (const Case& test : cases) {
@@ -91,13 +91,14 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
     std::string dumps;
     std::vector<std::string> folders;
     std::set<std::string> prefixes;
+    std::optional<std::weak_ptr<const DumpRun>> run;
     int64_t frame_number = 0;
     for (const char kind : std::string_view(test.requests)) {
       if (kind >= '0' && kind <= '9') {
         platform::ForceProperty("vendor.camera.debug." + dynamic, std::string(1, kind));
         continue;
       }
-      const auto target = schedule.Decide(frame_number++, MakeRequest(kind));
+      auto target = schedule.Decide(frame_number++, MakeRequest(kind));
       if (!target.has_value()) {
         dumps += '-';
       } else {
@@ -108,6 +109,12 @@ TEST(DumpScheduleTest, DumpsWhatWasAskedFor) {
           folders.push_back(target->folder);
         }
         dumps += target->folder.empty() ? 'x' : target->folder == kBase ? 'b' : static_cast<char>('0' + folders.size());
+        run = target->run;
+        target.reset();
+      }
+      if (run.has_value() && run->expired()) {
+        dumps += '.';
+        run.reset();
       }
     }
     EXPECT_EQ(dumps, test.dumps);
