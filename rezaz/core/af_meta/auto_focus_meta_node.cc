@@ -2,6 +2,7 @@
 
 #include "rezaz/api/metadata/camera_metadata_implementation.h"
 #include "rezaz/api/metadata/vendor_tags.h"
+#include "rezaz/api/profiling/node_performance_analyzer.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/controllers/actuator/actuator_controller.h"
@@ -110,26 +111,35 @@ Status AutoFocusMetadataNode::ProcessInput(const InputFrameMap& inputs) {
   NodeRun run(*this, inputs, request_);
   power_mode_.Update(*run.GetFrame(dpm_mode_));
   const RequestPayload* const request = run.Get(request_);
+  if (request == nullptr) return run.Finish();
+  const NodePerformanceAnalyzer performance(performance_analyzer(), run.inputs().key, run.frame_number());
+  const auto processing_timer = performance.StartScopedTimer("processing_input");
   const AfFrameData* const algorithm = run.Get(algorithm_);
-  if (request == nullptr || algorithm == nullptr || power_mode_.IsStandby()) return run.Finish();
-  const auto data = std::make_shared<AfFrameData>(Compose(run, request->request_metadata().get(), *algorithm));
-  run.SendToBatch(response_metadata_, data);
+  if (algorithm == nullptr || power_mode_.IsStandby()) return run.Finish();
+
+  const auto response = std::make_shared<CameraMetadataImplementation>();
+  AddRequestedData(run, request->request_metadata().get(), *algorithm, *response);
+  const auto output_timer = performance.StartScopedTimer("produce_output");
+  run.SendToBatch(response_metadata_, std::make_shared<AfFrameData>(Compose(run, *algorithm, response)));
   return run.Finish();
 }
 
-// A later step overwrites an earlier one.
-AfFrameData AutoFocusMetadataNode::Compose(const NodeRun& run, const CameraMetadata* settings,
-                                           const AfFrameData& algorithm) {
-  const auto response = std::make_shared<CameraMetadataImplementation>();
-  AfFrameData data(response);
-  if (algorithm.metadata != nullptr) CopyPublicTags(*algorithm.metadata, *response);
-  if (spec_.enable_pd_debug_blob && settings != nullptr) AddPdDebugBlob(run, *settings, *response);
+// Here and in Compose, a later step overwrites an earlier one.
+void AutoFocusMetadataNode::AddRequestedData(const NodeRun& run, const CameraMetadata* settings,
+                                             const AfFrameData& algorithm, CameraMetadata& response) const {
+  if (algorithm.metadata != nullptr) CopyPublicTags(*algorithm.metadata, response);
+  if (spec_.enable_pd_debug_blob && settings != nullptr) AddPdDebugBlob(run, *settings, response);
   if (const ActuatorReadoutPacket* const packet = run.Get(dac_samples_)) {
     if (spec_.enable_lens_performance_analyzer) {
       performance_analyzer().RecordAutoFocusMetaData(camera_number_, run.frame_number(), packet->readout_samples);
     }
-    if (settings != nullptr && settings->GetFirst<uint8_t>(tags::kSyncedDacSamples)) AddDacSamples(*packet, *response);
+    if (settings != nullptr && settings->GetFirst<uint8_t>(tags::kSyncedDacSamples)) AddDacSamples(*packet, response);
   }
+}
+
+AfFrameData AutoFocusMetadataNode::Compose(const NodeRun& run, const AfFrameData& algorithm,
+                                           const std::shared_ptr<CameraMetadata>& response) {
+  AfFrameData data(response);
   if (const AfFrameData* const metering = run.Get(metering_)) {
     CopyTags(kMeteringTags, metering, *response);
     AddMeteringRegion(*metering, *response);

@@ -57,7 +57,10 @@ class AutoFocusMetadataNode : public Node {
 
  private:
   Status StartImpl() override;
-  AfFrameData Compose(const NodeRun& run, const CameraMetadata* settings, const AfFrameData& algorithm);
+  void AddRequestedData(const NodeRun& run, const CameraMetadata* settings, const AfFrameData& algorithm,
+                        CameraMetadata& response) const;
+  AfFrameData Compose(const NodeRun& run, const AfFrameData& algorithm,
+                      const std::shared_ptr<CameraMetadata>& response);
   void AddPdDebugBlob(const NodeRun& run, const CameraMetadata& settings, CameraMetadata& response) const;
   void AddDacSamples(const ActuatorReadoutPacket& packet, CameraMetadata& response) const;
   void ReconcileState(const NodeRun& run, const AfFrameData& algorithm, CameraMetadata& response);

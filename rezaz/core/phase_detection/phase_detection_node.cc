@@ -13,6 +13,7 @@
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/properties/three_a_properties.h"
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/api/strings/strings.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/api/util/saturating_cast.h"
 #include "rezaz/controllers/actuator/actuator_controller.h"
@@ -80,6 +81,25 @@ std::shared_ptr<PdafStatsPayload> SendPending(NodeRun& run, TypedOutputPort<Pdaf
   run.Send(port, payload, index);
   return payload;
 }
+
+// Records when the controller gets a frame, and when and how that ends.
+class ProcessingMarks {
+ public:
+  ProcessingMarks(const NodePerformanceAnalyzer& performance, const PdafStatsPayload& payload)
+      : performance_(performance), payload_(payload) {
+    performance_.InjectEvent("controller_processing-begin");
+  }
+  ~ProcessingMarks() {
+    if (!performance_.analyzer()) return;
+    performance_.InjectEvent(StrCat("controller_processing-end-status:", Fence::GetStatus(payload_.fence).ToString()));
+  }
+  ProcessingMarks(const ProcessingMarks&) = delete;
+  ProcessingMarks& operator=(const ProcessingMarks&) = delete;
+
+ private:
+  const NodePerformanceAnalyzer performance_;
+  const PdafStatsPayload& payload_;
+};
 
 PdResultsOr MakeInFocusResults() {
   constexpr size_t kDebugWords = 40;
@@ -302,8 +322,7 @@ Status PhaseDetectionNode::ProcessSoftware(NodeRun& run) {
     const std::optional<SoftwarePdRequest> request = GatherSoftwareRequest(run, i);
     if (!request) continue;
     const auto payload = SendPending(run, software_pd_data_, i);
-    const NodePerformanceAnalyzer performance(performance_analyzer(), run.inputs().key, run.frame_number(i));
-    const auto timer = performance.StartScopedTimer("controller_processing");
+    const ProcessingMarks marks({performance_analyzer(), run.inputs().key, run.frame_number(i)}, *payload);
     Complete(spec_.enable_zarez_pipeline ? RunSoftwareSteps(*request) : context_->ProcessDualSoftware(*request),
              *payload);
     break;
@@ -395,8 +414,7 @@ Status PhaseDetectionNode::ProcessHardware(NodeRun& run) {
     if (!info || settings.config == nullptr || settings.stats == nullptr) continue;
     settings.info = *std::move(info);
     const auto payload = SendPending(run, hardware_pd_data_, i);
-    const NodePerformanceAnalyzer performance(performance_analyzer(), run.inputs().key, run.frame_number(i));
-    const auto timer = performance.StartScopedTimer("controller_processing");
+    const ProcessingMarks marks({performance_analyzer(), run.inputs().key, run.frame_number(i)}, *payload);
     if (spec_.enable_zarez_pipeline) {
       Complete(RunHardwareSteps(settings), *payload);
     } else {
@@ -432,8 +450,7 @@ Status PhaseDetectionNode::ProcessSparse(NodeRun& run) {
     Complete(MakeInFocusResults(), *payload);
     return OkStatus();
   }
-  const NodePerformanceAnalyzer performance(performance_analyzer(), run.inputs().key, run.frame_number());
-  const auto timer = performance.StartScopedTimer("controller_processing");
+  const ProcessingMarks marks({performance_analyzer(), run.inputs().key, run.frame_number()}, *payload);
   context_->ProcessSparse({&request, 1}, {&payload, 1});
   return OkStatus();
 }
