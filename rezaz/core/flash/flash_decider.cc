@@ -21,6 +21,17 @@ bool MayEndInFlash(const FlashRequest& request) {
          (request.ae_mode == ANDROID_CONTROL_AE_MODE_ON && request.flash_mode == ANDROID_FLASH_MODE_SINGLE);
 }
 
+bool WantsTorch(const FlashRequest& request) {
+  return request.flash_mode == ANDROID_FLASH_MODE_TORCH || request.flash_mode == kFlashModeAutoTorch;
+}
+
+// Whatever the precapture before it was for.
+bool ChoosesOwnLight(const FlashRequest& request) {
+  return LeavesFlashToRequest(request) &&
+         (request.ae_mode == ANDROID_CONTROL_AE_MODE_OFF || WantsTorch(request) ||
+          (request.is_still_capture && request.flash_mode != ANDROID_FLASH_MODE_SINGLE));
+}
+
 std::vector<float> MainFlashCurrents(const FlashRequest& request) {
   return request.ae_result != nullptr ? request.ae_result->main_flash_currents : std::vector<float>();
 }
@@ -50,19 +61,25 @@ bool FlashDecider::EndPreflash() {
 bool FlashDecider::Decide(const FlashRequest& request) {
   precapture_flash_pending_ = IsPrecaptureUnderWay(request);
   was_still_capture_ = request.is_still_capture;
+  last_ae_mode_ = request.ae_mode;
   const bool was_flash = setting_.mode == kFlash;
   setting_ = precapture_flash_pending_ ? FollowExposure(request) : FollowFlashMode(request);
   return !was_flash || setting_.mode != kOff;  // a flash ends by itself
 }
 
-// Exposure tells. One that knows no flash has no preflash either, so that only the picture is to come.
+// From a trigger to the first request after its still captures. Exposure need not say so between the two.
 bool FlashDecider::IsPrecaptureUnderWay(const FlashRequest& request) const {
-  if (request.ae_result != nullptr) return request.ae_result->preflash_state != AeFlashResult::Preflash::kNone;
-  if (!MayEndInFlash(request) || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)
+  if (ChoosesOwnLight(request) || request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_CANCEL)
     return false;
-  const bool is_over = was_still_capture_ && !request.is_still_capture;
-  return request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START ||
-         (precapture_flash_pending_ && !is_over);
+  if (request.precapture_trigger == ANDROID_CONTROL_AE_PRECAPTURE_TRIGGER_START && MayEndInFlash(request)) return true;
+  const bool is_over = (was_still_capture_ && !request.is_still_capture) ||
+                       (request.ae_mode != last_ae_mode_ && LeavesFlashToRequest(request));
+  if (precapture_flash_pending_ && !is_over) return true;
+
+  // Another lens of a logical camera may have got the trigger.
+  using enum AeFlashResult::Preflash;
+  const AeFlashResult* const ae = request.ae_result;
+  return ae != nullptr && (ae->preflash_state == kOn || (ae->preflash_state != kNone && ae->main_flash_required));
 }
 
 FlashSetting FlashDecider::FollowExposure(const FlashRequest& request) const {

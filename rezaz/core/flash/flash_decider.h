@@ -52,6 +52,7 @@ class FlashDecider {
   FlashSetting setting_;
   bool precapture_flash_pending_ = false;  // a precapture is under way that may end in a flash
   bool was_still_capture_ = false;
+  std::optional<uint8_t> last_ae_mode_;
 };
 
 }  // namespace rezaz

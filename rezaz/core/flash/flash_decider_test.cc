@@ -42,6 +42,9 @@ TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
   const AeFlashResult lit = {.preflash_currents = {50}, .preflash_state = AeFlashResult::Preflash::kOn};
   const AeFlashResult ready = {
       .main_flash_currents = {400}, .preflash_state = AeFlashResult::Preflash::kOver, .main_flash_required = true};
+  // Of an exposure algorithm that tells nothing between preflash and picture, and of one that never goes back to kNone.
+  const AeFlashResult silent = {.main_flash_currents = {400}, .main_flash_required = true};
+  const AeFlashResult resting = {.preflash_state = AeFlashResult::Preflash::kOver};
   const FlashRequest start = {.ae_mode = kAuto, .flash_mode = kOff, .precapture_trigger = kStart, .ae_result = &lit};
   const std::pair<std::vector<FlashRequest>, std::string> cases[] = {
       {{start,
@@ -57,6 +60,15 @@ TEST(FlashDeciderTest, FollowsTheRequestAndThePrecaptureSequence) {
       {{start, {.ae_mode = kAuto, .is_still_capture = true, .ae_result = &lit}, {.ae_mode = kAuto, .ae_result = &idle}},
        "torch50 off off"},
       {{start, {.ae_mode = kAuto, .ae_result = &idle}}, "torch50 off"},
+      {{start,
+        {.ae_mode = kAuto, .ae_result = &idle},
+        {.ae_mode = kAuto, .is_still_capture = true, .ae_result = &silent},
+        {.ae_mode = kAuto, .ae_result = &idle}},
+       "torch50 off flash400 -"},
+      {{{.ae_mode = kOn, .flash_mode = kTorch, .strength_level = 2, .ae_result = &resting},
+        {.ae_mode = kOn, .flash_mode = kSingle, .ae_result = &resting}},
+       "torch20 flash"},
+      {{start, {.ae_mode = kOn, .flash_mode = kSingle, .ae_result = &idle}}, "torch50 flash"},
       {{start, {.ae_mode = kOn, .flash_mode = kTorch, .strength_level = 2, .ae_result = &idle}}, "torch50 torch20"},
       {{{.ae_mode = kAuto, .flash_mode = kTorch, .is_still_capture = true, .ae_result = &idle}}, "off"},
       {{{.ae_mode = kAuto, .is_still_capture = true, .ae_result = &ready}},
