@@ -22,9 +22,8 @@
 
 #include "platform/algorithms/z3a/color_camera_test_util.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
-#include "platform/algorithms/z3a/metadata_access.h"
 #include "platform/test_support/random_sequences.h"
-#include "rezaz/api/metadata/camera_metadata_implementation.h"
+#include "rezaz/api/calibration_data/led_flash_wb_calibration.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -270,8 +269,8 @@ class Day {
  public:
   Day(uint32_t seed, std::ostream* frames) : dice_(seed), frames_(frames) {
     characteristics_.lens_infos.emplace_back().aperture = kAperture;
-    WriteTo(torch_settings_, ANDROID_FLASH_MODE, ANDROID_FLASH_MODE_TORCH);
-    WriteTo(still_settings_, ANDROID_CONTROL_CAPTURE_INTENT, ANDROID_CONTROL_CAPTURE_INTENT_STILL_CAPTURE);
+    const auto [red, green, blue] = led_response_;
+    if (is_led_calibrated_) led_calibration_[{CameraPosition::kRear, LensType::kNormal}] = {red / green, blue / green};
     Open();
   }
 
@@ -299,6 +298,7 @@ class Day {
         case 5:
           led_ = Led::kTorch;
           Rest("torch");
+          if (dice_.Happens(0.5F)) Walk();
           led_ = Led::kOff;
           Rest("no torch");
           break;
@@ -318,6 +318,7 @@ class Day {
     const auto mean = [&](size_t count) { return std::reduce(errors_.begin(), errors_.begin() + count) / count; };
     return {{"error_deg", mean(errors_.size())},
             {"worst_quarter_deg", mean(errors_.size() / 4)},
+            {"opening_deg", std::reduce(opening_errors_.begin(), opening_errors_.end()) / opening_errors_.size()},
             {"flash_photo_deg", photo_error},
             {"wrong_at_rest_%", 100.0 * wrong_at_rest_ / std::max(at_rest_, 1)},
             {"restless_%", 100.0 * restless_ / std::max(at_rest_, 1)}};
@@ -338,27 +339,24 @@ class Day {
     bool has_led_changed = false;
   };
 
-  static void WriteTo(CameraMetadata& settings, uint32_t tag, uint8_t value) {
-    CameraMetadata* const all[] = {&settings};
-    WriteValue(all, tag, value);
-  }
-
   // Where the camera was the last time, or elsewhere.
   void Open() {
     if (dice_.Happens(0.5F)) world_.emplace(dice_, locus_);
     column_ = dice_.Below(World::kColumns);
-    (void)white_balance_.ConfigureForSession({.camera_characteristics = &characteristics_, .sensor_mode = &mode_});
+    (void)white_balance_.ConfigureForSession(
+        {.camera_characteristics = &characteristics_, .sensor_mode = &mode_, .flash_calibration = &led_calibration_});
     first_frame_ = number_;
     requests_ = {};
   }
 
   void Stay(std::string_view event, float seconds) {
     const int count = seconds * fps_;
-    for (int i = 0; i < count; ++i) TakeFrame(event, led_ == Led::kTorch ? torch_settings_ : preview_settings_);
+    for (int i = 0; i < count; ++i) TakeFrame(event);
   }
 
-  // From here on the picture stays as it is.
+  // From here on the picture stays as it is. Now and then the phone is in another light than what it sees.
   void Rest(std::string_view event) {
+    sensor_offset_ = dice_.Happens(0.2F) ? dice_.Below(World::kColumns) : kGridColumns / 2;
     rest_begin_ = number_;
     Stay(event, dice_.Between({0.5F, 3}));
     rest_begin_ = -1;
@@ -371,19 +369,19 @@ class Day {
     const int begin = column_;
     for (int i = 1; i <= count; ++i) {
       column_ = begin + columns * i / count;
-      TakeFrame("walks", preview_settings_);
+      TakeFrame("walks");
     }
     Rest("stands");
   }
 
   float TakeFlashPhoto() {
     led_ = Led::kPreflash;
-    for (int i = 0; i < 15; ++i) TakeFrame("preflash", preview_settings_);
+    for (int i = 0; i < 15; ++i) TakeFrame("preflash");
     led_ = Led::kOff;
     is_metered_ = true;
-    for (int i = 0; i < 5; ++i) TakeFrame("flash to come", preview_settings_);
+    for (int i = 0; i < 5; ++i) TakeFrame("flash to come");
     led_ = Led::kPulse;
-    return TakeFrame("flash", still_settings_);
+    return TakeFrame("flash");
   }
 
   Rgb LightAt(int column, Led led) const {
@@ -414,7 +412,7 @@ class Day {
   }
 
   // Returns the error of the frame's colours.
-  float TakeFrame(std::string_view event, const CameraMetadata& settings) {
+  float TakeFrame(std::string_view event) {
     const auto shot_of = [&](int64_t number) -> Shot& { return shots_[number % shots_.size()]; };
     Shot& shot = shot_of(number_);
     Shot* const seen = number_ >= first_frame_ + kDelay ? &shot_of(number_ - kDelay) : nullptr;
@@ -426,7 +424,7 @@ class Day {
     shot.has_led_changed = was_lit != (led_ == Led::kTorch);
     Expose(shot);
 
-    const WhiteBalanceConfig gains = AskWhiteBalance(seen, settings);
+    const WhiteBalanceConfig gains = AskWhiteBalance(seen);
     const float error = FindError(gains);
     Count(error, gains);
     if (frames_ != nullptr) Print(event, error, gains);
@@ -440,6 +438,7 @@ class Day {
     const float speed = fps_ * ErrorUnder({1 / last_gains_.r, 1, 1 / last_gains_.b}, gains);
     last_gains_ = gains;
     if (transmission_ == 1) errors_.push_back(error);
+    if (number_ < first_frame_ + fps_) opening_errors_.push_back(error);
     if (rest_begin_ < 0 || number_ < rest_begin_ + fps_) return;
     ++at_rest_;
     wrong_at_rest_ += error > kPlainlyWrong;
@@ -466,12 +465,13 @@ class Day {
                                                  : kOff});
   }
 
-  WhiteBalanceConfig AskWhiteBalance(const Shot* seen, const CameraMetadata& settings) {
+  WhiteBalanceConfig AskWhiteBalance(const Shot* seen) {
     LogRequest();
     AwbControllerInput input;
     if (seen != nullptr) {
       input = MakeColorRequest(*seen->stats, number_ - kDelay, seen->exposure_ms, seen->gain);
       AwbSynchronizedInput& frame = *input.synchronized_input.back().input;
+      frame.sensor_properties->frame_duration = Seconds(1) / fps_;
       using Torch = TorchAppliedResult::State;
       const bool is_lit = seen->led == Led::kTorch || seen->led == Led::kPreflash;
       frame.torch_applied_result.emplace().state = seen->has_led_changed ? Torch::kChanging
@@ -488,9 +488,8 @@ class Day {
       frame.shots = std::make_shared<ShotLog>(requests_);
     }
     input.frame_number = number_;
-    input.settings_view = &settings;
     if (has_spectral_sensor_) {
-      const auto [red, green, blue] = LightAt(column_ + kGridColumns / 2, led_);
+      const auto [red, green, blue] = LightAt(column_ + sensor_offset_, led_) * filter_error_;
       input.ambient_light.rear.emplace().channels = {0, red, green, blue};
     }
     return *white_balance_.Process(input, {})->front().white_balance_config;
@@ -518,14 +517,18 @@ class Day {
   AutoWhiteBalance white_balance_{[](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>()};
   CameraCharacteristics characteristics_;
+  LedFlashWbCalibration led_calibration_;
   const rezaz_api::SensorModeInfo mode_ = {.output = {.image = {.size = {4096, 3072}}}};
-  CameraMetadataImplementation preview_settings_, torch_settings_, still_settings_;
 
   const int fps_ = std::array{15, 30, 30, 60}[dice_.Below(4)];
   const bool has_spectral_sensor_ = dice_.Happens(0.5F);
+  const bool is_led_calibrated_ = dice_.Happens(0.8F);
   const Rgb led_response_ = ResponseTo(locus_.GainsAt(dice_.Between({4000, 6000})), dice_.BetweenStops({20, 150}));
 
+  const Rgb filter_error_ = {dice_.Between({0.93F, 1.07F}), 1, dice_.Between({0.93F, 1.07F})};  // of that sensor
+
   int column_ = 0;  // the first one in view
+  int sensor_offset_ = kGridColumns / 2;
   float transmission_ = 1;
   float compensation_ = 0;  // stops
   Led led_ = Led::kOff;
@@ -540,7 +543,8 @@ class Day {
   WhiteBalanceConfig last_gains_;
 
   std::vector<float> errors_;
-  int at_rest_ = 0;  // frames of a picture that has stayed the same for a second; and of those,
+  std::vector<float> opening_errors_;  // of a session's first second
+  int at_rest_ = 0;                    // frames of a picture that has stayed the same for a second; and of those,
   int wrong_at_rest_ = 0;
   int restless_ = 0;  // that still change their colours
 };
