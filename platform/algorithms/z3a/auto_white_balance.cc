@@ -10,6 +10,7 @@
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
 #include "rezaz/api/algo/three_a/white_balance_metadata.h"
+#include "rezaz/api/calibration_data/led_flash_wb_calibration.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -17,10 +18,10 @@ namespace {
 using rezaz_api::ColorCorrectionTransformParams;
 using Torch = TorchAppliedResult::State;
 
-constexpr Illuminant kWhiteLed = {.mired = 1e6F / 5500};  // the flash
-constexpr float kOtherLightThanLastTime = 0.75F;          // how probable it is in a new session
-constexpr float kStepFraction = 0.1F;
-constexpr float kConvergedError = 0.02F;  // of a gain
+constexpr float kUsualLedKelvin = 5500;           // where the factory has not measured the flash
+constexpr float kOtherLightThanLastTime = 0.75F;  // how probable it is in a new session
+constexpr Duration kGlide = Milliseconds(320);    // in which colours go two thirds of the way
+constexpr float kConvergedError = 0.02F;          // of a gain
 // Nobody sees it, so noise leaves the gains as they are. The image pipe translates its tuning anew when they change.
 constexpr float kUnseenError = 0.001F;
 
@@ -81,6 +82,19 @@ float GetLedShare(const AwbControllerInput& input) {
 // Gains for a scene with so much light from the LED. Light adds, and each gain is the inverse of a channel's light.
 WhiteBalanceConfig MixWithLed(const WhiteBalanceConfig& scene, const WhiteBalanceConfig& led, float led_share) {
   return {.r = 1 / std::lerp(1 / scene.r, 1 / led.r, led_share), .b = 1 / std::lerp(1 / scene.b, 1 / led.b, led_share)};
+}
+
+// What makes grey things grey by the LED alone.
+WhiteBalanceConfig FindLedGains(const AwbRequirements& config, const IlluminantLocus& locus) {
+  if (config.flash_calibration != nullptr && config.camera_characteristics != nullptr) {
+    const ModuleSpec& module = config.camera_characteristics->module_spec;
+    const auto led = config.flash_calibration->find({module.position, module.lens_type});
+    if (led != config.flash_calibration->end()) {
+      const auto& [r_over_g, b_over_g] = led->second;
+      if (const auto gains = GreyingGains(r_over_g.value_or(0), b_over_g.value_or(0))) return *gains;
+    }
+  }
+  return locus.GainsAt(kUsualLedKelvin);
 }
 
 const ParsedAwbInput::Stats* FindNewestGrid(const AwbControllerInput& input) {
@@ -152,6 +166,8 @@ Status AutoWhiteBalance::ConfigureForSession(const AwbRequirements& config) {
   const IlluminantLocus locus(calibration);
   session_ = Session{.locus = locus,
                      .finder = LightFinder(locus),
+                     .led_gains = FindLedGains(config, locus),
+                     .batch_size = config.batch_size,
                      .stats_config = BuildDefaultAwbStatsConfig(config.sensor_mode->output.image.size),
                      .min_gains = limited ? *config.min_gains : kLowestGains,
                      .max_gains = limited ? *config.max_gains : kHighestGains};
@@ -229,7 +245,7 @@ WhiteBalanceConfig AutoWhiteBalance::ChooseGains(float led_share, bool locked) c
   if (led_share == 0 && !session.expects_torch) return session.gains;
   if (session.lit_gains) return *session.lit_gains;
   if (locked) return session.gains;
-  return Limit(MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share));
+  return Limit(MixWithLed(session.gains, session.led_gains, led_share));
 }
 
 AutoWhiteBalance::Light AutoWhiteBalance::DescribeLight() const {
@@ -265,6 +281,12 @@ void AutoWhiteBalance::NoticeRequest(const AwbControllerInput& input, bool locke
   if (!is_lit) session.sensed = ReadSpectralSensor(input.ambient_light, session.position, session.locus);
 }
 
+Illuminant AutoWhiteBalance::ExpectLitScene(float luminance) const {
+  const Session& session = *session_;
+  const float led_share = std::min(*session.led_luminance / luminance, 1.0F);
+  return session.locus.FindIlluminant(MixWithLed(session.gains, session.led_gains, led_share));
+}
+
 void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   Session& session = *session_;
   const ParsedAwbInput::Stats* const newest = FindNewestGrid(input);
@@ -282,10 +304,10 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const Torch torch = frame->torch_applied_result ? frame->torch_applied_result->state : Torch::kOff;
   const ShotLog::Light source = session.shots->FindLight(newest->frame_number, torch);
   const std::optional<float> luminance = MeasureLuminance(stats, properties);
+  if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
-    const float led_share = luminance ? std::max(1 - session.unlit_luminance / *luminance, 0.0F) : 1;
-    const WhiteBalanceConfig expected = MixWithLed(session.gains, session.locus.GainsUnder(kWhiteLed), led_share);
-    if (const auto light = session.finder.Judge(stats, exposure, session.locus.FindIlluminant(expected)))
+    session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
+    if (const auto light = session.finder.Judge(stats, exposure, ExpectLitScene(*luminance)))
       session.lit_gains = Limit(session.locus.GainsUnder(*light));
     return;
   }
@@ -295,9 +317,12 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
 
   const bool has_torch = torch == Torch::kOn || is_strobed;
   session.expects_torch = has_torch;  // it may fail, or burn for another camera
-  if (!has_torch) session.unlit_luminance = luminance.value_or(0);
-  const std::optional<Illuminant> light =
-      session.finder.Follow(stats, exposure, has_torch ? std::nullopt : session.sensed);
+  if (!has_torch) session.unlit_luminance = *luminance;
+  if (has_torch && !session.has_torch && session.has_looked)
+    session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
+  std::optional<Illuminant> known = session.sensed;
+  if (has_torch) known = session.led_luminance ? std::optional(ExpectLitScene(*luminance)) : std::nullopt;
+  const std::optional<Illuminant> light = session.finder.Follow(stats, exposure, known);
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
   // Since all of the light has changed, or was a guess.
   const bool leaps = is_new || has_torch != session.has_torch || session.finder.has_cleared_up();
@@ -306,7 +331,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   WhiteBalanceConfig& gains = has_torch ? *session.lit_gains : session.gains;
   const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));
   const auto error = [&] { return std::max(std::abs(gains.r / wanted.r - 1), std::abs(gains.b / wanted.b - 1)); };
-  const float step = leaps ? 1 : error() <= kUnseenError ? 0 : kStepFraction;
+  const double seconds = session.batch_size * ToDoubleSeconds(properties.frame_duration);
+  const float step = leaps ? 1 : error() <= kUnseenError ? 0 : 1 - std::exp(-seconds / ToDoubleSeconds(kGlide));
   gains = {.r = std::lerp(gains.r, wanted.r, step), .b = std::lerp(gains.b, wanted.b, step)};
   session.has_looked = true;
   session.has_torch = has_torch;

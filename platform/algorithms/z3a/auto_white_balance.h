@@ -15,9 +15,9 @@
 
 namespace rezaz::z3a {
 
-// The white balance of one camera. Its gains follow the light that LightFinder finds, a tenth of the way each frame; at
-// one stroke when the torch goes on or off. Frames with the LED's light have gains of their own, so that those of the
-// scene stand ready when it goes off. Until a frame has shown that light, exposure tells how much of it there will be.
+// The white balance of one camera. Its gains glide to the light that LightFinder finds; at one stroke when the torch
+// goes on or off. Frames with the LED's light have gains of their own, so that those of the scene stand ready when it
+// goes off. Until a frame has shown that light, exposure tells how much of it there will be.
 class AutoWhiteBalance final : public AwbInterface {
  public:
   // Asked when a session brings no calibration of its own.
@@ -46,6 +46,8 @@ class AutoWhiteBalance final : public AwbInterface {
   struct Session {
     IlluminantLocus locus;
     LightFinder finder;
+    WhiteBalanceConfig led_gains;  // for the LED's light alone
+    int batch_size;                // frames that get the same gains
     AwbStatsConfig stats_config;
     WhiteBalanceConfig min_gains;
     WhiteBalanceConfig max_gains;
@@ -60,8 +62,9 @@ class AutoWhiteBalance final : public AwbInterface {
     bool has_looked = false;                      // at the scene
     std::optional<Illuminant> sensed;             // by the spectral sensor, without the LED's light
     bool converged = false;
-    int64_t first_frame = 0;    // whose statistics count; older ones may be of another light
-    float unlit_luminance = 0;  // of the scene, of which a preflash is a multiple
+    int64_t first_frame = 0;             // whose statistics count; older ones may be of another light
+    float unlit_luminance = 0;           // of the scene
+    std::optional<float> led_luminance;  // that the LED added to it when it went on
     std::shared_ptr<const ShotLog> shots = std::make_shared<ShotLog>();  // the latest that exposure has told
   };
 
@@ -71,6 +74,8 @@ class AutoWhiteBalance final : public AwbInterface {
   Light DescribeLight() const;
   void Adopt(const Light& light);
   void NoticeRequest(const AwbControllerInput& input, bool locked);
+  // What the scene and the LED together look like, once it has been seen.
+  Illuminant ExpectLitScene(float luminance) const;
   void FollowScene(const AwbControllerInput& input);
 
   const CalibrationSource calibration_;

@@ -4,9 +4,11 @@
 
 #include <array>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "platform/algorithms/z3a/color_camera_test_util.h"
+#include "rezaz/api/calibration_data/led_flash_wb_calibration.h"
 
 namespace rezaz::z3a {
 namespace {
@@ -33,6 +35,62 @@ WhiteBalanceConfig LookAtWall(AutoWhiteBalance& white_balance, uint32_t lens, fl
   const LensRoles roles = {.current_camera_id = lens, .lead_camera_id = lens};
   input.multicam_state = reinterpret_cast<const MulticamState*>(&roles);
   return *white_balance.Process(input, {})->front().white_balance_config;
+}
+
+// What the factory has measured counts, in the first frame that the torch lights as in a picture with flash.
+TEST(AutoWhiteBalanceTest, GreyIsGreyByTheLedOfEachModule) {
+  using enum LensType;
+  constexpr LedFlashWbRatios kWarmLed = {.r_over_g = 0.64F, .b_over_g = 0.45F};
+  LedFlashWbCalibration calibration;
+  calibration[{CameraPosition::kRear, kNormal}] = kWarmLed;
+  calibration[{CameraPosition::kRear, kTele}] = {.r_over_g = 0.64F, .b_over_g = 0};  // not measured
+  const WhiteBalanceConfig usual = IlluminantLocus({}).GainsAt(5500);
+  const std::pair<LensType, WhiteBalanceConfig> kCases[] = {
+      {kNormal, {.r = 1 / 0.64F, .b = 1 / 0.45F}}, {kTele, usual}, {kWide, usual}};
+  for (const auto& [lens_type, gains] : kCases) {
+    SCOPED_TRACE(LensTypeToString(lens_type));
+    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
+                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+    const rezaz_api::SensorModeInfo mode = {.output = {.image = {.size = {1024, 768}}}};
+    const CameraCharacteristics characteristics = {.module_spec = {.lens_type = lens_type}};
+    ASSERT_TRUE(
+        white_balance
+            .ConfigureForSession(
+                {.camera_characteristics = &characteristics, .sensor_mode = &mode, .flash_calibration = &calibration})
+            .ok());
+    AwbControllerInput input;
+    input.synchronized_input = {{.input = std::make_shared<AwbSynchronizedInput>()}};
+    input.synchronized_input[0].input->led = std::make_shared<AeLedInfluence>(AeLedInfluence{1});
+    const WhiteBalanceConfig found = *white_balance.Process(input, {})->front().white_balance_config;
+    EXPECT_NEAR(found.r, gains.r, 0.01);
+    EXPECT_NEAR(found.b, gains.b, 0.01);
+  }
+}
+
+// Alone it might be a paler one by a warmer light, but the torch's light is known.
+TEST(AutoWhiteBalanceTest, AThingThatFillsTheViewKeepsItsColorWhenTheTorchGoesOn) {
+  using enum TorchAppliedResult::State;
+  for (const Rgb& thing : {kWood, kRed, kLawn}) {
+    SCOPED_TRACE(thing[0]);
+    AutoWhiteBalance white_balance([](const ModuleSpec&) { return std::vector<WhiteBalanceCalibration>(); },
+                                   std::make_shared<LeadLens<AutoWhiteBalance::Light>>());
+    Open(white_balance);
+    const auto stats = std::make_unique<ParsedAwbSimpleStatistics>();
+    const auto look = [&](const Rgb& color, float kelvin, float brightness, TorchAppliedResult::State torch) {
+      constexpr float kLevel = 0.2F;
+      const WhiteBalanceConfig gains = IlluminantLocus({}).GainsAt(kelvin);
+      std::array<Rgb, kGridCells> cells;
+      cells.fill({kLevel * color[0] / gains.r, kLevel * color[1], kLevel * color[2] / gains.b});
+      Measure(cells, *stats);
+      AwbControllerInput input = MakeColorRequest(*stats, /*number_of_stats=*/0, /*exposure_ms=*/500 / brightness);
+      input.synchronized_input[0].input->torch_applied_result = {.state = torch};
+      return *white_balance.Process(input, {})->front().white_balance_config;
+    };
+    look(kWhite, 2850, 1, kOff);
+    look(thing, 2850, 1, kOff);
+    for (int i = 0; i < 60; ++i)
+      EXPECT_NEAR(look(thing, 5500, 15, kOn).b, IlluminantLocus({}).GainsAt(5500).b, 0.2) << i;
+  }
 }
 
 TEST(AutoWhiteBalanceTest, ACameraThatOpensWithAnotherLensLeapsToTheLight) {
@@ -62,6 +120,12 @@ class OpeningTest : public testing::Test {
 };
 
 TEST_F(OpeningTest, TheFirstClearLookLeaps) {
+  for (int i = 0; i < 10; ++i) LookAtWall(white_balance_, 2, 5500, /*share=*/1, /*exposure=*/8);
+  EXPECT_NEAR(LookAtWall(white_balance_, 2, 5500).b, IlluminantLocus({}).GainsAt(5500).b, 0.1);
+}
+
+TEST_F(OpeningTest, InAPocketItWaitsForTheFirstClearLook) {
+  for (int i = 0; i < 100; ++i) LookAtWall(white_balance_, 2, 5500, /*share=*/1, /*exposure=*/0.0001F);
   for (int i = 0; i < 10; ++i) LookAtWall(white_balance_, 2, 5500, /*share=*/1, /*exposure=*/8);
   EXPECT_NEAR(LookAtWall(white_balance_, 2, 5500).b, IlluminantLocus({}).GainsAt(5500).b, 0.1);
 }

@@ -13,19 +13,20 @@ constexpr float kMaxKelvin = 15000;
 constexpr WhiteBalanceCalibration kTypicalSensor[] = {{.r_over_g = 0.56F, .b_over_g = 0.56F, .cct = 5000},
                                                       {.r_over_g = 0.85F, .b_over_g = 0.27F, .cct = 2800}};
 
-bool IsUsable(const WhiteBalanceCalibration& light) {
-  const auto is_ratio = [](float value) { return std::isnormal(value) && value > 0; };
-  return light.type == WhiteBalanceDataType::kDeviceModule && light.cct > 0 && is_ratio(light.r_over_g) &&
-         is_ratio(light.b_over_g);
-}
-
 }  // namespace
+
+std::optional<WhiteBalanceConfig> GreyingGains(float r_over_g, float b_over_g) {
+  const auto is_ratio = [](float value) { return std::isnormal(value) && value > 0; };
+  if (!is_ratio(r_over_g) || !is_ratio(b_over_g)) return std::nullopt;
+  return WhiteBalanceConfig{.r = 1 / r_over_g, .b = 1 / b_over_g};
+}
 
 IlluminantLocus::IlluminantLocus(std::span<const WhiteBalanceCalibration> calibration) {
   for (const WhiteBalanceCalibration& light : calibration) {
-    if (!IsUsable(light)) continue;
-    const float red = -std::log(light.r_over_g);
-    const float blue = -std::log(light.b_over_g);
+    const std::optional<WhiteBalanceConfig> gains = GreyingGains(light.r_over_g, light.b_over_g);
+    if (light.type != WhiteBalanceDataType::kDeviceModule || light.cct <= 0 || !gains) continue;
+    const float red = std::log(gains->r);
+    const float blue = std::log(gains->b);
     lights_.push_back({kMiredKelvin / light.cct, red, blue, blue - red});
   }
   std::ranges::sort(lights_, {}, &Light::mired);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -16,6 +17,9 @@ struct Illuminant {
   Illuminant operator+(const Illuminant& other) const { return {mired + other.mired, green + other.green}; }
   Illuminant operator-(const Illuminant& other) const { return {mired - other.mired, green - other.green}; }
 };
+
+// What makes grey the light that gives a sensor these ratios. Nothing for ratios that no light has.
+std::optional<WhiteBalanceConfig> GreyingGains(float r_over_g, float b_over_g);
 
 // The white-balance gains that one sensor needs at each colour temperature, and the way back. Under a glowing body the
 // logarithm of a gain is linear in 1 / temperature, so the line is drawn that way through the calibrated lights.

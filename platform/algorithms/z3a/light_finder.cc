@@ -131,11 +131,10 @@ float Commonness(const Illuminant& distance) {
 }
 
 // Of a light that something else tells nearly. Much that is grey still tells more.
-void AddKnown(const Illuminant& known, Belief& belief) {
+void AddKnown(const Illuminant& known, float certainty, Belief& belief) {
   constexpr Illuminant kSpread = {.mired = 30, .green = 0.03F};
-  constexpr float kCertainty = 3;  // the best if one time in seven to one in four it is quite another light
   ForEachLight(belief, [&](const Illuminant& light, float& odds) {
-    odds -= kCertainty * std::log(1 + Square(light - known, kSpread));
+    odds -= certainty * std::log(1 + Square(light - known, kSpread));
   });
 }
 
@@ -240,22 +239,23 @@ void LightFinder::TakeOver(const Findings& findings) {
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                               const std::optional<Illuminant>& sensed) {
+  constexpr float kCertainty = 3;  // the best if one time in seven to one in four it is quite another light
   View view = LookAt(stats, exposure);
   const std::optional<Illuminant> change = FindChange(view.landmarks);
+  Complete(view, change);
+  Weigh(view);
+  if (view.colors.empty()) return std::nullopt;
   const bool gets_better = (is_guess_ || !change) && IsWorthWaiting(view);
   is_waiting_ = gets_better && !is_guess_;
   has_cleared_up_ = is_guess_ && !gets_better && patience_ > 0;
   is_guess_ = is_guess_ && gets_better;
   if (is_waiting_) return belief_.light;
-  Complete(view, change);
-  Weigh(view);
-  if (view.colors.empty()) return std::nullopt;
   const Histogram colors = Count(view, &Color::weight, view.weight);
   NoticeChange(view, colors, change);
   belief_ = Expect(memory_, std::log2(view.light), sensed);
   AddEvidence(view, colors, belief_);
   Belief with_sensed = belief_;  // is not remembered, or it would count again with each view
-  if (sensed) AddKnown(*sensed, with_sensed);
+  if (sensed) AddKnown(*sensed, kCertainty, with_sensed);
   belief_.light = Refine(FindMean(with_sensed), view);
   parts_ = std::move(view.parts);
   return belief_.light;
@@ -263,11 +263,12 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
 
 std::optional<Illuminant> LightFinder::Judge(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                              const Illuminant& expected) const {
+  constexpr float kCertainty = 6;  // more is no better unless the flash's colour is known exactly
   View view = LookAt(stats, exposure);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
   Belief belief;
-  AddKnown(expected, belief);
+  AddKnown(expected, kCertainty, belief);
   AddEvidence(view, Count(view, &Color::weight, view.weight), belief);
   return FindMean(belief);
 }
