@@ -33,14 +33,13 @@ void FrontEndRecovery::OnFrontEndHang() {
 }
 
 void FrontEndRecovery::OnMiscount() {
-  LOG(WARNING) << "[Hang Recovery] A lost interrupt has put the sensor out of step with the front end";
-  Start();
+  if (Start()) LOG(WARNING) << "[Hang Recovery] A lost interrupt has put the sensor out of step with the front end";
 }
 
-void FrontEndRecovery::Start() {
+bool FrontEndRecovery::Start() {
   if (State idle = State::kIdle; !recovery_state_.compare_exchange_strong(idle, State::kResetting)) {
     LOG(INFO) << "[Hang Recovery] bypass because front-end is doing recovering";
-    return;
+    return false;
   }
   drivers_.ipp->SetFrontEndHang(true);
   LOG(INFO) << "[Hang Recovery] Front end driver hang detected";
@@ -50,6 +49,7 @@ void FrontEndRecovery::Start() {
   MutexLock lock(mutex_);
   if (recovery_thread_.joinable()) recovery_thread_.join();  // it has done its last step
   recovery_thread_ = std::thread([this] { Run(); });
+  return true;
 }
 
 Status FrontEndRecovery::CheckWindow(const SensorTarget& target) const {

@@ -26,7 +26,8 @@ class FrontEndRecovery {
   bool enabled() const { return enabled_; }
 
   // These two from a driver's event thread; they return at once. A miscount is mended also where recovery is switched
-  // off: the pictures that come would all have their neighbours' settings.
+  // off: the pictures that come would all have their neighbours' settings. It is reported again until it is, since one
+  // that begins while the sensors resume has to wait.
   void OnFrontEndHang();
   void OnMiscount();
 
@@ -42,7 +43,7 @@ class FrontEndRecovery {
  private:
   enum class State { kIdle, kResetting, kResuming };
 
-  void Start();
+  bool Start();  // false: one is under way
   void Run();
   void LetStartingCamerasStart();
   bool FlushCameras(std::span<FrontEndUnit* const> active);

@@ -39,7 +39,8 @@ StatusOr<IppRawConfig> RawPreprocessorRole::MakeIppConfig(const RawPreprocessorI
                       .hold_offsets = input.settings.black_level_lock,
                       .shading_mode = EnumToValue(input.settings.shading_mode),
                       .hot_pixel_mode = EnumToValue(input.settings.hot_pixel_mode),
-                      .sensor_gamma_enable = static_cast<uint32_t>(input.settings.tonemap_mode)};
+                      .sensor_gamma_enable = static_cast<uint32_t>(input.settings.tonemap_mode),
+                      .frame_duration = input.target.frame_duration};
   if (input.tuning_point == nullptr) return config;
   ASSIGN_OR_RETURN(config.tuning_bundle, context_->Interpolate(input.tuning_point, kTuningBlocks));
   for (const std::string_view name : kRequiredBlocks) {

@@ -27,9 +27,9 @@ class MiscountDetector {
 
   int32_t frames() const { return frames_; }  // that were miscounted in a row
 
-  // True for one end, when the counts stay apart: an interrupt can also be a little late. The next frame would be the
-  // first with settings that are not its own.
-  bool IsLasting() const { return frames_ == 2; }
+  // True when the counts stay apart: an interrupt can also be a little late. The next frame would be the first with
+  // settings that are not its own.
+  bool IsLasting() const { return frames_ >= 2; }
 
   void Reset() { frames_ = 0; }
 

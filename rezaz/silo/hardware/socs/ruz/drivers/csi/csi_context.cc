@@ -201,6 +201,7 @@ StatusOr<int64_t> CsiContext::ProcessCsisWdma(int64_t num_frames, int64_t target
     LOG(INFO) << "[Hang Recovery] Recovery blocker still not released for cam" << routing_.GetCameraText()
               << ", target frame: " << target_frame;
   }
+  frames_.OnFrameProgrammed(target_frame_time);
   RETURN_IF_ERROR(StartHw());
   CsiWdmaDriver* const wdma = csis_wdma_ != nullptr ? csis_wdma_.get() : pdp_wdma_.get();
   std::vector<CsiDmaBatch> batches;
@@ -231,6 +232,7 @@ StatusOr<int64_t> CsiContext::ProcessZslWdma(int64_t num_frames, int64_t target_
     LOG(INFO) << "[Hang Recovery] Recovery blocker still not release in ProcessZslWdma for cam"
               << routing_.GetCameraText() << ", target_frame : " << target_frame;
   }
+  frames_.OnFrameProgrammed(target_frame_time);
   RETURN_IF_ERROR(StartHw());
   if (zsl_wdma_ == nullptr) return InvalidArgumentError("Zsl wdma not acquired.");
 

@@ -19,17 +19,24 @@ constexpr Duration kFrameEndLimit = Milliseconds(66);
 CsiFrameTracker::CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang)
     : device_(*device), routing_(*routing), on_hang_(std::move(on_hang)) {}
 
+void CsiFrameTracker::OnFrameProgrammed(Duration frame_duration) {
+  const MutexLock lock(mutex_);
+  frame_durations_.Add(frame_duration);
+}
+
 Status CsiFrameTracker::HandleFrameStart(const QmisEvent& event) {
   const MutexLock lock(mutex_);
   if (device_.settings().debug_logging) LogTiming(event);
   last_start_ = {event.counter, event.timestamp_ns};
   const int64_t frames = ReadFrameCount().value_or(0);
-  hardware_ = {frames, GetCurrentBootTimeNanos()};  // in this order
+  frames_at_start_ = {frames, GetCurrentBootTimeNanos()};  // in this order
   if (!device_.settings().hang_detection || !watching_ || !kIspFeEventWatchdog.Get()) return OkStatus();
 
-  const Duration period = Seconds(1) / (routing_.frame_rate > 0 ? routing_.frame_rate : routing_.max_fps);
+  const Duration usual_limit = Seconds(1) / (routing_.frame_rate > 0 ? routing_.frame_rate : routing_.max_fps);
+  const Duration longest = frame_durations_.GetLongest();
+  const Duration limit = longest > usual_limit ? AddWatchMargin(longest, usual_limit) : usual_limit;
   const int32_t link = routing_.csis_link;
-  return device_.client().WatchEventSequence(csi::FrameEndEvent(link), csi::FrameStartEvent(link), period, period,
+  return device_.client().WatchEventSequence(csi::FrameEndEvent(link), csi::FrameStartEvent(link), limit, limit,
                                              on_hang_);
 }
 
@@ -78,14 +85,15 @@ bool CsiFrameTracker::HandleFrameEnd(const QmisEvent& event) {
   return are_starts_miscounted;
 }
 
+// Whether the hardware had counted more frames than starts when the latest start was handled. Nothing else tells where
+// a frame has lost both its interrupts. A count that was read later than this may be the next frame's already.
+bool CsiFrameTracker::IsStartMissing() const {
+  return last_start_.counter < frames_at_start_.counter && !MiscountDetector::HasOvertaken(frames_at_start_, last_end_);
+}
+
 // The hardware's count tells which interrupt it was. It may be a frame ahead, when the events are handled late.
 bool CsiFrameTracker::AreStartsMiscounted(bool is_miscount) {
-  // Where a frame has lost both its interrupts, their counts still agree. What was read before a frame's end is not yet
-  // the next one's count.
-  if (hardware_.timestamp_ns < last_end_.timestamp_ns) {
-    starts_behind_ = last_start_.counter < hardware_.counter ? starts_behind_ + 1 : 0;
-    if (!is_miscount && starts_behind_ == 2) return true;
-  }
+  if (IsStartMissing()) return true;
   if (!is_miscount && lost_ends_ == 0) return false;
   const StatusOr<int64_t> frames = ReadFrameCount();
   if (!frames.ok()) return miscounts_.IsLasting();
@@ -135,8 +143,7 @@ void CsiFrameTracker::SetWatching(bool watching) {
 
 void CsiFrameTracker::Reset() {
   const MutexLock lock(mutex_);
-  last_start_ = last_end_ = hardware_ = {};
-  starts_behind_ = 0;
+  last_start_ = last_end_ = frames_at_start_ = {};
   lost_ends_ = 0;
   continuous_errors_ = 0;
   miscounts_.Reset();

@@ -7,6 +7,7 @@
 #include "rezaz/api/thread/mutex.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/miscount_detector.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/recent_frame_durations.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_device.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_routing.h"
 
@@ -17,9 +18,11 @@ class CsiFrameTracker {
   // `routing` is the context's. `on_hang` hears of a frame event that does not come.
   CsiFrameTracker(CsiDevice* device, const CsiRouting* routing, WatchdogHandler on_hang);
 
+  void OnFrameProgrammed(Duration frame_duration);  // so that a long exposure is no hang
+
   Status HandleFrameStart(const QmisEvent& event);
-  // True when starts were lost, or more have come than frames: what waits for their count is out of step with the
-  // frames from now on. Nothing waits for the count of ends, so where that is wrong it is corrected.
+  // True for each end until a reset when starts were lost, or more have come than frames: what waits for their count is
+  // out of step with the frames. Nothing waits for the count of ends, so where that is wrong it is corrected.
   bool HandleFrameEnd(const QmisEvent& event);
 
   int64_t GetSofCount() const;               // by the events handled so far
@@ -35,6 +38,7 @@ class CsiFrameTracker {
 
  private:
   void LogTiming(const QmisEvent& start) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsStartMissing() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool AreStartsMiscounted(bool is_miscount) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status WaitOutIdleInterval();
 
@@ -47,11 +51,11 @@ class CsiFrameTracker {
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   FrameEvent last_end_ ABSL_GUARDED_BY(mutex_);
   int64_t lost_ends_ ABSL_GUARDED_BY(mutex_) = 0;
-  FrameEvent hardware_ ABSL_GUARDED_BY(mutex_);        // its own count, and when that was read, at the last start
-  int32_t starts_behind_ ABSL_GUARDED_BY(mutex_) = 0;  // that count, in a row
+  FrameEvent frames_at_start_ ABSL_GUARDED_BY(mutex_);  // the hardware's count, and when the latest start had it read
   int64_t last_start_handled_ns_ ABSL_GUARDED_BY(mutex_) = 0;
   int32_t continuous_errors_ ABSL_GUARDED_BY(mutex_) = 0;
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
+  RecentFrameDurations frame_durations_ ABSL_GUARDED_BY(mutex_);
   bool watching_ ABSL_GUARDED_BY(mutex_) = true;
 };
 

@@ -160,6 +160,7 @@ StatusOr<int64_t> RuzIppProcessingContext::ProcessRaw(std::optional<int64_t> tar
   RETURN_IF_ERROR(CheckFroBatchSize(owner_.fro_enabled, batch_size));
   RETURN_IF_ERROR(CheckNotRunning(CountBatchesBefore(target_frame, batch_size)));
   last_raw_input_ = IppCore::Geometry{raw_image.GetSize(), batch_size};
+  frame_durations_.Add(config.frame_duration);
   int64_t batches_before = CountBatchesBefore(target_frame, batch_size).value_or(raw_counter_);
 
   IppRawBlocks blocks = blocks_;
@@ -341,7 +342,8 @@ void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
   if (!enabled_) return;  // queued before the last stop
   last_start_ = {event.counter, event.timestamp_ns};
   if (hang_detection_ && watching_ && kIspFeEventWatchdog.Get()) {
-    if (const Status status = client_.WatchEvent(FrameStartEvent(index()), kFrameStartLimit, on_hang_); !status.ok())
+    const Duration limit = kFrameStartLimit + frame_durations_.GetLongest();
+    if (const Status status = client_.WatchEvent(FrameStartEvent(index()), limit, on_hang_); !status.ok())
       LOG_EVERY_N_SEC(ERROR, 3) << prefix_ << " cannot watch its frames: " << status;
   }
   // A sensor finishes the frame that it has begun, but not a batch.

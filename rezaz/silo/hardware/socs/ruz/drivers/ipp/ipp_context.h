@@ -14,6 +14,7 @@
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/miscount_detector.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/processing_barrier.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/recent_frame_durations.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/sensor_blocker.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_pyramid_queue.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_raw_blocks.h"
@@ -114,6 +115,7 @@ class RuzIppProcessingContext {
   std::map<int64_t, std::shared_ptr<FencedText>> register_dump_requests_ ABSL_GUARDED_BY(mutex_);  // by batch
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
+  RecentFrameDurations frame_durations_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

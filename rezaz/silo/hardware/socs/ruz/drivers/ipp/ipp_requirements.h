@@ -9,6 +9,7 @@
 
 #include "rezaz/api/image/image_pyramid.h"
 #include "rezaz/api/math/geometry.h"
+#include "rezaz/api/time/time.h"
 #include "rezaz/api/tuning/tuning_bundle.h"
 #include "rezaz/core/data_types/tnr_align_stats.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/processing_context_requirements.h"
@@ -43,6 +44,7 @@ struct IppRawConfig {
   uint32_t shading_mode = 2;                                // as in a request
   uint32_t hot_pixel_mode = 2;                              // as in a request
   uint32_t sensor_gamma_enable = 2;                         // the request's tone-map mode: 0 bypasses the block
+  Duration frame_duration;                                  // for the watchdog
 };
 
 // What was applied. A member whose block was not programmed stays as it is.

@@ -564,15 +564,15 @@ TEST(MiscountTest, AFrameInterruptTooFewOrTooManyIsReported) {
   }
 }
 
-// Its counts of starts and ends still agree.
-TEST(MiscountTest, AFrameThatLosesBothItsInterruptsIsReportedOnce) {
+// The counts of starts and ends still agree. The frame behind it has its own settings, the next one has not.
+TEST(MiscountTest, AFrameThatLosesBothItsInterruptsIsReportedByTheNextOne) {
   ReceiverRig rig;
   std::atomic<int> miscounts = 0;
   rig.csi.SetMiscountCallback([&] { ++miscounts; });
   TestCamera camera(rig, {});
   ASSERT_OK(camera.Acquire());
   camera.Program(1);
-  for (int frame = 0; frame < 12; ++frame) {
+  for (int frame = 0; frame < 8; ++frame) {
     if (frame == 4) {
       for (const uint32_t code :
            {imaging_driver::CsiModel::FrameStartCode(0), imaging_driver::CsiModel::FrameEndCode(0)})
@@ -580,9 +580,10 @@ TEST(MiscountTest, AFrameThatLosesBothItsInterruptsIsReportedOnce) {
     }
     const auto passage = camera.StartFrame();
     ASSERT_TRUE(WaitUntilIdle());
+    SleepFor(Milliseconds(2));  // an end right behind a start may belong to the frame before
     TestCamera::EndFrame(passage);
     ASSERT_TRUE(WaitUntilIdle());
-    EXPECT_EQ(miscounts, frame < 6 ? 0 : 1) << frame;
+    EXPECT_EQ(miscounts, std::max(frame - 4, 0)) << "by frame " << frame;
   }
 }
 
@@ -669,6 +670,21 @@ TEST_F(HangTest, AStallIsReportedAndRecoveredFrom) {
   }
   EXPECT_THAT(log_.text(), HasSubstr("Timeout detected for Csi.CsisInt1.Context0FrameEnd"));
   ExpectRecovers();
+}
+
+TEST_F(HangTest, ALongExposureIsNone) {
+  const ScopedProperty watchdog("vendor.camera.debug.isp_fe_event_watchdog", "true");
+  const ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
+  camera_.config.frame_duration = Seconds(1);
+  const TestCamera::Batch batch = camera_.Program(3);
+  for (int i = 0; i < 2; ++i) {
+    const auto passage = camera_.StartFrame();
+    SleepFor(Milliseconds(200));
+    TestCamera::EndFrame(passage);
+    SleepFor(Milliseconds(200));
+  }
+  EXPECT_OK(OutcomeOf(batch));
+  EXPECT_EQ(rig_.hangs, 0);
 }
 
 TEST_F(HangTest, SoIsAnOverflowOfTheElasticBuffer) {

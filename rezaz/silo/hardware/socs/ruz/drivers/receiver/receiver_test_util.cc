@@ -16,8 +16,6 @@ namespace {
 
 using imaging_driver::CsiModel;
 
-constexpr Duration kFrameTime = Milliseconds(33);
-
 class CountingFence : public SoftwareFence {
  public:
   void Signal(const Status& status) override {
@@ -213,8 +211,8 @@ Status TestCamera::Program(const Batch& batch) {
                              .status()
                        : OkStatus(),
       rig_.pdp.Process(pdp_context, {}),
-      rig_.csi.ProcessZslWdma(csi_context, batch.processed, numbers, batch.target, kFrameTime).status(),
-      rig_.csi.Process(csi_context, numbers, batch.target, kFrameTime, batch.raw).status(),
+      rig_.csi.ProcessZslWdma(csi_context, batch.processed, numbers, batch.target, config.frame_duration).status(),
+      rig_.csi.Process(csi_context, numbers, batch.target, config.frame_duration, batch.raw).status(),
   };
   for (const Status& status : results) RETURN_IF_ERROR(status);
   return OkStatus();

@@ -123,7 +123,7 @@ class TestCamera {
   IppRequirements ipp_requirements;
   WhiteBalanceConfig gains;
   std::shared_ptr<TuningBundle> tuning;
-  IppRawConfig config;
+  IppRawConfig config = {.frame_duration = Milliseconds(33)};
   IppRawOutput output;
 
   imaging_driver::Exposure exposure = {.seconds = 1.f / 60, .analog_gain = 2};

@@ -17,6 +17,7 @@
 #include "rezaz/qmis/stretched_timeout.h"
 #include "rezaz/qmis/transaction_builder.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/front_end_properties.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/recent_frame_durations.h"
 
 namespace rezaz {
 namespace {
@@ -411,6 +412,7 @@ StatusOr<int64_t> Z3aaPipeline::Configure(const Z3aaFrame* frame, const Request&
   if (frame != nullptr) {
     record->frame_duration = frame->frame_duration;
     record->exposure_time = frame->exposure_time;
+    latest_frame_duration_ = frame->frame_duration;
   }
   sync_.AssignNextFrame(*record);
   if (const Status status = BuildAndSubmit(frame, *record, request.global_csrs); !status.ok()) {
@@ -588,8 +590,9 @@ void Z3aaPipeline::OnEndOfFrame(const Z3aaFrameRecord& frame, int64_t event_coun
   if (frame.outputs.done_fence != nullptr) frame.outputs.done_fence->Signal(OkStatus());
   if (!enabled_ || IsEarly(frame.frame_number, kLoggedBatches))
     LOG(INFO) << fmt::format("[{}][Frame {}][EOF {}] Queue: {}", id_, frame.frame_number, event_count, PendingText());
-  if (sync_.pending_requests().size() > 1) {
-    Watch(path_.end_of_frame);
+  const Z3aaFrameQueue& pending = sync_.pending_requests();
+  if (pending.size() > 1) {
+    Watch(path_.end_of_frame, (pending[1]->frame_number - frame.frame_number) / requirements_.batch_size);
   } else {
     Unwatch(path_.end_of_frame);
   }
@@ -664,10 +667,10 @@ void Z3aaPipeline::LogSofSync(const SofSyncRecord& sync) {
   }
 }
 
-void Z3aaPipeline::Watch(Z3aaInterrupt interrupt) {
+void Z3aaPipeline::Watch(Z3aaInterrupt interrupt, int64_t frames) {
   if (!use_watchdog_ || !enabled_) return;
-  const Status status =
-      params_.io->WatchEvent(Z3aaEvent(interrupt, params_.context_index), GetWatchdogTimeout(), params_.hang_callback);
+  const Status status = params_.io->WatchEvent(Z3aaEvent(interrupt, params_.context_index), GetWatchdogTimeout(frames),
+                                               params_.hang_callback);
   if (!status.ok()) LOG_EVERY_N_SEC(WARNING, 5) << "[" << id_ << "] Cannot watch for the next frame: " << status;
 }
 
@@ -679,11 +682,13 @@ void Z3aaPipeline::Unwatch(Z3aaInterrupt interrupt) const {
   }
 }
 
-Duration Z3aaPipeline::GetWatchdogTimeout() const {
+Duration Z3aaPipeline::GetWatchdogTimeout(int64_t frames) const {
   constexpr Duration kMargin = Milliseconds(150);
   const auto longest = std::ranges::max_element(sync_.pending_requests(), {}, &Z3aaFrameRecord::frame_duration);
-  if (longest == sync_.pending_requests().end()) return kMargin;
-  return kMargin + (*longest)->frame_duration * ((*longest)->exposure_time <= Milliseconds(200) ? 5 : 1);
+  // A sensor that gets no other settings goes on with the last.
+  if (longest == sync_.pending_requests().end()) return AddWatchMargin(latest_frame_duration_, kMargin);
+  if ((*longest)->exposure_time <= Milliseconds(200)) frames = std::max<int64_t>(frames, 5);
+  return AddWatchMargin(std::max((*longest)->frame_duration * frames, latest_frame_duration_), kMargin);
 }
 
 bool Z3aaPipeline::IsEarly(int64_t number, int frames) const {

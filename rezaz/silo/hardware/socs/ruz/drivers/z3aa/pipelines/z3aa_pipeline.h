@@ -153,9 +153,10 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   Status HandleSofSyncEvent(const QmisEvent& event) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void LogSofSync(const SofSyncRecord& sync) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void OnEndOfFrame(const Z3aaFrameRecord& frame, int64_t event_count) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void Watch(Z3aaInterrupt interrupt) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // `frames`: until it comes. The sensor may run through some that nobody has asked for.
+  void Watch(Z3aaInterrupt interrupt, int64_t frames = 1) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Unwatch(Z3aaInterrupt interrupt) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Duration GetWatchdogTimeout() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Duration GetWatchdogTimeout(int64_t frames) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // `number` is below the session's first frame plus that many.
   bool IsEarly(int64_t number, int frames) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // False: frames are left that it has waited for.
@@ -194,6 +195,7 @@ class Z3aaPipeline : private Z3aaFrameSynchronizer::Pipeline {
   Z3aaFrameSynchronizer sync_ ABSL_GUARDED_BY(mutex_);
   std::optional<int64_t> sof_sync_transaction_ ABSL_GUARDED_BY(mutex_);  // from the first session to the power-down
   int32_t csr_dumps_ ABSL_GUARDED_BY(mutex_) = 0;
+  Duration latest_frame_duration_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz
