@@ -208,7 +208,9 @@ Status RawPreprocessorNode::ProcessWindow(NodeRun& run) {
   const CameraMetadata* const settings = run.Get(request_)->request_metadata().get();
   if (settings == nullptr) return InvalidArgumentError("The request has no settings");
   ASSIGN_OR_RETURN(Inputs inputs, GetControllerInputsRaw(run, *raw_images));
-  RETURN_IF_ERROR(ApplyRequestSettingsToInputs(*settings, boost_gain_range_, inputs));
+  // A request for RAW alone does not depend on them, even if it must be processed for the sensor to start.
+  const Status controls = ApplyRequestSettingsToInputs(*settings, boost_gain_range_, inputs);
+  if (!controls.ok() && !AsksForRawAlone(*run.Get(request_))) return controls;
 
   if (ShouldBypass(run, inputs[0])) {
     Bypass(run, inputs[0]);
@@ -252,14 +254,17 @@ auto RawPreprocessorNode::GetControllerInputsRaw(const NodeRun& run, const RawIm
   return inputs;
 }
 
+bool RawPreprocessorNode::AsksForRawAlone(const RequestPayload& request) const {
+  return bypass_stream_ids_.HasValue() && AreAllRequestedStreamsIn(&request, bypass_stream_ids_.Get());
+}
+
 // The sensor does not start before the pre-processor is programmed.
 bool RawPreprocessorNode::ShouldBypass(const NodeRun& run, const RawPreprocessorInputs& primary) const {
   if (!config_.bypass_allowed || role_.IsFirstWindow() || primary.target.frame_count == 1 ||
       context_->IsWaitingForWarmUp())
     return false;
   const RequestPayload* const request = run.Get(request_);
-  return role_.IsPowerSaveThrottled(request, run.frame_number()) ||
-         (bypass_stream_ids_.HasValue() && AreAllRequestedStreamsIn(request, bypass_stream_ids_.Get()));
+  return role_.IsPowerSaveThrottled(request, run.frame_number()) || AsksForRawAlone(*request);
 }
 
 void RawPreprocessorNode::Bypass(NodeRun& run, const RawPreprocessorInputs& primary) {

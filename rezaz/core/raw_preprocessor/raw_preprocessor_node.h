@@ -91,6 +91,7 @@ class RawPreprocessorNode : public Node {
 
   Status ProcessWindow(NodeRun& run);
   StatusOr<Inputs> GetControllerInputsRaw(const NodeRun& run, const RawImageSet& raw_images) const;
+  bool AsksForRawAlone(const RequestPayload& request) const;
   bool ShouldBypass(const NodeRun& run, const RawPreprocessorInputs& primary) const;
   void Bypass(NodeRun& run, const RawPreprocessorInputs& primary);
   Status Preprocess(NodeRun& run, const Inputs& inputs);

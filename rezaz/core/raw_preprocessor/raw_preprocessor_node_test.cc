@@ -95,8 +95,12 @@ TEST_F(RawPreprocessorNodeTest, TheCameraInterfaceHearsOfEveryWindowThatIsLost) 
 
 TEST_F(RawPreprocessorNodeTest, ARequestForRawStreamsAloneIsBypassedOnceTheSensorRuns) {
   node_->bypass_stream_ids().Set(absl::flat_hash_set<int32_t>{kRawStream});
-  EXPECT_OK(Send(MakeFrontEndRequest(0), PowerMode::kNormal));
-  for (int i = 0; i < 4; ++i) EXPECT_OK(Send(MakeFrontEndRequest(0)));
+  // Not even a control of the processed picture that has no meaning keeps one from the RAW picture.
+  const auto request = [&] {
+    return MakeFrontEndRequest(0, {kRawStream}, SettingsWith<uint8_t>(ANDROID_TONEMAP_MODE, 3));
+  };
+  EXPECT_OK(Send(request(), PowerMode::kNormal));
+  for (int i = 0; i < 4; ++i) EXPECT_OK(Send(request()));
   EXPECT_OK(Send(MakeFrontEndRequest(0, {kRawStream, 0})));
   EXPECT_EQ(fed_.Pattern(node_->processed_image_set()), "x----x");
   EXPECT_EQ(fed_.Pattern(node_->metadata()), "xxxxxx");

@@ -35,14 +35,18 @@ Status UnmappedValueError(std::string_view prefix, std::string_view enumeration,
                                           prefix, enumeration, value));
 }
 
-StatusOr<RawRequestSettings> ReadSettings(const CameraMetadata& settings) {
+// What stands before the first bad control is read.
+Status ReadSettings(const CameraMetadata& settings, RawRequestSettings& read) {
   ASSIGN_OR_RETURN(const uint8_t lock,
                    ReadModeByte(settings, ANDROID_BLACK_LEVEL_LOCK, "Failed to get blackLevel.lock in Rawpp node"));
+  read.black_level_lock = lock == ANDROID_BLACK_LEVEL_LOCK_ON;
   ASSIGN_OR_RETURN(const uint8_t shading, ReadModeByte(settings, ANDROID_SHADING_MODE, "shading.mode is missing"));
   if (shading > ANDROID_SHADING_MODE_HIGH_QUALITY) return UnmappedValueError("shading.mode: ", "shading_mode", shading);
+  read.shading_mode = static_cast<CorrectionMode>(shading);
   ASSIGN_OR_RETURN(const uint8_t hot_pixel, ReadModeByte(settings, ANDROID_HOT_PIXEL_MODE, "hotPixel.mode is missing"));
   if (hot_pixel > ANDROID_HOT_PIXEL_MODE_HIGH_QUALITY)
     return UnmappedValueError("hotPixel.mode: ", "hot_pixel_mode", hot_pixel);
+  read.hot_pixel_mode = static_cast<CorrectionMode>(hot_pixel);
   ASSIGN_OR_RETURN(const uint8_t tonemap,
                    ReadModeByte(settings, ANDROID_TONEMAP_MODE, "android.tonemap.mode does not exist in the request"));
   if (tonemap == ANDROID_TONEMAP_MODE_GAMMA_VALUE || tonemap == ANDROID_TONEMAP_MODE_PRESET_CURVE) {
@@ -54,10 +58,8 @@ StatusOr<RawRequestSettings> ReadSettings(const CameraMetadata& settings) {
   }
   if (tonemap > ANDROID_TONEMAP_MODE_HIGH_QUALITY)
     return UnmappedValueError("android.tonemap.mode ", "tonemap_mode", tonemap);
-  return RawRequestSettings{.black_level_lock = lock == ANDROID_BLACK_LEVEL_LOCK_ON,
-                            .shading_mode = static_cast<CorrectionMode>(shading),
-                            .hot_pixel_mode = static_cast<CorrectionMode>(hot_pixel),
-                            .tonemap_mode = static_cast<TonemapMode>(tonemap)};
+  read.tonemap_mode = static_cast<TonemapMode>(tonemap);
+  return OkStatus();
 }
 
 // Four gains for each grid point, none below 1. Flat when the tables are not applied, or cannot be right.
@@ -106,12 +108,13 @@ Status ApplyRequestSettingsToInputs(const CameraMetadata& settings, rezaz_api::R
                      "CONTROL_POST_RAW_SENSITIVITY_BOOST is missing; Failed to get gain in Rawpp node");
     manual_gain = static_cast<float>(boost[0]) / kUnitBoost;
   }
-  ASSIGN_OR_RETURN(const RawRequestSettings modes, ReadSettings(settings));
+  RawRequestSettings modes;
+  const Status status = ReadSettings(settings, modes);
   for (RawPreprocessorInputs& input : inputs) {
     input.isp_gain = std::clamp(manual_gain.value_or(input.isp_gain), gain_range.min, gain_range.max);
     input.settings = modes;
   }
-  return OkStatus();
+  return status;
 }
 
 std::shared_ptr<CameraMetadata> MakeFrontEndMetadata(const CameraMetadata& settings,

@@ -12,7 +12,8 @@
 namespace rezaz {
 
 // Under manual exposure the request's boost replaces the sensor's gain; either is kept within `gain_range`.
-// InvalidArgument for a control that is missing or has a value that is not supported.
+// InvalidArgument for a control that is missing or has a value that is not supported; the inputs are usable all the
+// same.
 Status ApplyRequestSettingsToInputs(const CameraMetadata& settings, rezaz_api::Range<float> gain_range,
                                     std::span<RawPreprocessorInputs> inputs);
 
