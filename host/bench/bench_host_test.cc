@@ -77,5 +77,14 @@ TEST_F(BenchHost, BothSingleCamerasDrawTheTestPatternAndWriteItsResult) {
   }
 }
 
+// Their requests are for the logical camera, which a graph for one camera does not know.
+TEST_F(BenchHost, NoTestGraphTakesALensOfTheLogicalCamera) {
+  for (const char* const options :
+       {"-s yuv:640x480@2 --property=persist.vendor.camera.request_specific_graph=TestSensorGraph",
+        "-s raw10@2 --property=persist.vendor.camera.request_specific_graph=TestPatternGraph"}) {
+    EXPECT_EQ(Run(fmt::format("--device=bench -c0 {}", options)), 0) << errors_;
+  }
+}
+
 }  // namespace
 }  // namespace host

@@ -18,6 +18,8 @@ StatusOr<TestPatternGraph::Maker> TestPatternGraph::Make(std::string graph_name,
   CHECK(session_context->GetGraphConfiguration());
   CHECK(session_context->GetGraphAllocator());
   const GraphConfiguration& configuration = *session_context->GetGraphConfiguration();
+  if (configuration.configured_for_logical_camera)
+    return FailedPreconditionError("TestPatternGraph can't serve a logical camera");
   if (configuration.streams().size() != 1 || configuration.CountStreamsWithFormat(HalPixelFormat::RAW10) != 1) {
     return FailedPreconditionErrorBuilder()
            << "TestPatternGraph only supports configurations with a single RAW10 stream, received: "

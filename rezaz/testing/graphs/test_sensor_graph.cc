@@ -53,6 +53,9 @@ StatusOr<TestSensorGraph::Maker> TestSensorGraph::Make(std::string graph_name, S
     return InvalidArgumentErrorBuilder() << "TestSensorGraph only supports a single camera, configuration has: "
                                          << cameras;
   }
+  // Its requests would come for the logical camera, even if its streams are all of one lens.
+  if (params.graph_configuration.configured_for_logical_camera)
+    return FailedPreconditionError("TestSensorGraph can't serve a logical camera");
   RETURN_IF_ERROR(SortStreams(params));
   return Maker([params = std::move(params)] { return MakeFactory(params); });
 }
