@@ -44,7 +44,8 @@ void Apply(const GlobalMotion& motion, bool exposure_changed, TnrAlignStats& sta
 // Of a field, the vectors at its corners, at the middle of its edges and in its centre.
 void LogMotion(int64_t frame, const CameraId& camera, const GlobalMotion& motion, Point measured) {
   const auto& field = motion.motion_vector_field;
-  const bool is_empty = field && field->vectors.size() != size_t{1} * field->size.width * field->size.height;
+  const bool is_empty =
+      field && (field->vectors.empty() || field->vectors.size() != size_t{1} * field->size.width * field->size.height);
   const Point& vector = motion.global_motion_vector;
   LOG(INFO) << fmt::format("RefineGmvNode processed frame {} from camera {}, {}original hw gmv: {}, {}", frame,
                            CameraIdToString(camera),
