@@ -131,6 +131,11 @@ TEST(RemoteCamera, ARequestMayTakeItsZoomFromTheNext) {
   }
 }
 
+TEST(RemoteCamera, ServesASessionThatAsksForNoFrameRate) {
+  Rig rig;
+  EXPECT_EQ(ReadCounter(rig.Open({"yuv:640x480"}, {"android.control.aeTargetFpsRange=0,0"})->Take().image()), 0);
+}
+
 TEST(RemoteCamera, NeedsNothingOfTheLocalCameras) {
   for (const std::string property : {"enable_face_detection=false", "enable_fe_yuv_framework_output=true"}) {
     SCOPED_TRACE(property);

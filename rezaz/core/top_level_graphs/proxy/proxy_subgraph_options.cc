@@ -36,7 +36,7 @@ bool HasOutput(const ParsedStreamInfo& streams) {
 Range<int32_t> ReadFpsRange(const CameraMetadata* session_params) {
   if (session_params == nullptr) return kDefaultFpsRange;
   const auto range = session_params->GetEntryData<int32_t>(ANDROID_CONTROL_AE_TARGET_FPS_RANGE);
-  if (range.size() < 2) return kDefaultFpsRange;
+  if (range.size() < 2 || std::max(range[0], range[1]) <= 0) return kDefaultFpsRange;  // 0 to 0 asks for no rate
   return {std::min(range[0], range[1]), std::max(range[0], range[1])};
 }
 
