@@ -42,6 +42,27 @@ TEST(ApertureTest, FollowsTheRequestAndTheLightFollowsTheAperture) {
   }
 }
 
+// Which opens it again. After many by hand, exposure knows no others, and guesses by what they have had.
+TEST(ApertureTest, AfterPicturesByHandThePreviewIsAsBrightAsBefore) {
+  LoadedDevice bench(kBench, {"vendor.camera.sim.scene=grey"});
+  const auto session = bench.Open(kWide, {"yuv:640x480,preview"});
+  for (const auto& [by_hand, tolerance] : {std::pair(1, 8), {20, 30}}) {
+    SCOPED_TRACE(by_hand);
+    ASSERT_TRUE(session->Settle());
+    const double before = MeasurePatch(session->Take().image()).luma;
+    const std::vector<Photo> photos = session->TakeSeries(by_hand + 10, [&](int index, hal::CaptureRequest& request) {
+      if (index >= by_hand) return;
+      request.settings->Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
+      request.settings->Set<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME, 20'000'000);
+      request.settings->Set<float>(ANDROID_LENS_APERTURE, 4);
+    });
+    for (int i = 0; i < photos.size(); ++i) {
+      EXPECT_FLOAT_EQ(photos[i].Get<float>(ANDROID_LENS_APERTURE), i < by_hand ? 4 : kWidestStop) << i;
+      if (i >= by_hand) EXPECT_NEAR(MeasurePatch(photos[i].image()).luma, before, tolerance) << i;
+    }
+  }
+}
+
 // Which looks through the wide's lens.
 TEST(ApertureTest, IsTheSameForTheWidesVirtualTwin) {
   LoadedDevice bench(kBench);

@@ -122,6 +122,11 @@ float AutoExposure::BrightnessValue(double total_ms, double aperture) {
   return std::log2(aperture * aperture / (total_ms / 1000) * kIsoOfSpeedValueZero / kBaseIso);
 }
 
+double AutoExposure::TotalThrough(double aperture, const rezaz_api::SensorPerFrameProperties& frame) {
+  const double ratio = aperture / frame.aperture.value_or(aperture);
+  return frame.GetTotalExposureMs() * ratio * ratio;
+}
+
 struct AutoExposure::Request {
   uint8_t mode;
   bool locked;
@@ -159,8 +164,10 @@ Status AutoExposure::ConfigureForSession(const AeRequirements& config) {
   if (const CameraCharacteristics* camera = config.camera_characteristics) {
     session_->has_flash = camera->flash.info.available;
     session_->most_flash_strength = camera->flash.single_strength_max_level;
-    if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0)
+    if (!camera->lens_infos.empty() && camera->lens_infos[0].aperture > 0) {
       session_->aperture = camera->lens_infos[0].aperture;
+      session_->apertures = camera->lens_infos[0].apertures;
+    }
   }
   return OkStatus();
 }
@@ -281,7 +288,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
     return;
   if (frame->torch_applied_result) session_->scene.torch_fails = shot.has_torch && GetTorch(*frame) == Torch::kOff;
 
-  const double measured_total = frame->sensor_properties->GetTotalExposureMs();
+  const double measured_total = TotalThrough(session_->aperture, *frame->sensor_properties);
   Scene& scene = session_->scene;
   const RectF shown = FindShownArea(input);
   rezaz_api::GridStatsRegionConfig& histogram = *session_->stats_config.histograms[0];
@@ -374,10 +381,14 @@ ExposureConfig AutoExposure::ExposeManually(const CameraMetadata* settings, cons
   const ExposureConfig automatic = session_->program.Split(session_->scene.usual.total, request.fps, std::nullopt);
   const ExposureConfig last = session_->last_result.value_or(automatic);
   const auto sensitivity = ReadValue<int32_t>(settings, ANDROID_SENSOR_SENSITIVITY);
-  return session_->program.Manual(
+  ExposureConfig exposure = session_->program.Manual(
       ReadValue<int64_t>(settings, ANDROID_SENSOR_EXPOSURE_TIME).value_or(last.exposure_time_ns) / kNsPerMs,
       sensitivity ? 1.0 * *sensitivity / kBaseIso : last.total_gain,
       ReadValue<int64_t>(settings, ANDROID_SENSOR_FRAME_DURATION).value_or(*automatic.frame_time_ns) / kNsPerMs);
+  const auto aperture = ReadValue<float>(settings, ANDROID_LENS_APERTURE);
+  const bool is_offered = aperture && std::ranges::count(session_->apertures, *aperture) > 0;
+  exposure.aperture = is_offered ? aperture : last.aperture;
+  return exposure;
 }
 
 ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
@@ -387,7 +398,9 @@ ExposureConfig AutoExposure::ExposeAutomatically(const Request& request) const {
   if (shot.led != Led::kOff)
     needed = {.total = needed.total * (1 - FindLedShare()), .most_compensation = shot.compensation};
   const double total = session_->program.Clamp(needed.With(shot.compensation), request.fps);
-  return session_->program.Split(total, request.fps, request.mains_hz);
+  ExposureConfig exposure = session_->program.Split(total, request.fps, request.mains_hz);
+  exposure.aperture = static_cast<float>(session_->aperture);
+  return exposure;
 }
 
 // Of the light that the latest request's frame will have, as far as is known.

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,9 @@ class AutoExposure final : public AeInterface {
 
   // The APEX brightness value of a scene that needs this total exposure.
   static float BrightnessValue(double total_ms, double aperture);
+
+  // The total exposure that would have made the frame as bright with another f-number than its own.
+  static double TotalThrough(double aperture, const rezaz_api::SensorPerFrameProperties& frame);
 
   // What the scene needs by the light of the LED. Until a frame has told, as for a subject near by, which gets 400 lux:
   // the preview begins dark rather than white, and a dark frame tells at once by how much.
@@ -84,10 +88,11 @@ class AutoExposure final : public AeInterface {
     AeStatsConfig stats_config;
     bool limits_ois_angle = false;
     bool has_flash = true;
-    int32_t most_flash_strength = 0;  // of android.flash.strengthLevel
-    double aperture = 2;              // f-number
-    Point array_origin;               // where the sensor's output begins in the active array
-    Point binning{1, 1};              // active-array pixels for one of the output
+    int32_t most_flash_strength = 0;   // of android.flash.strengthLevel
+    double aperture = 2;               // f-number, of all exposures here; a frame by hand may have another
+    std::span<const float> apertures;  // that the lens has besides; empty: none
+    Point array_origin;                // where the sensor's output begins in the active array
+    Point binning{1, 1};               // active-array pixels for one of the output
 
     Scene scene;
     ShotLog shots;

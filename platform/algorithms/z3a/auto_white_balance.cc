@@ -119,7 +119,7 @@ std::optional<Illuminant> ReadSpectralSensor(const AmbientLightData& ambient, Ca
 }
 
 LightFinder::Exposure DescribeExposure(const rezaz_api::SensorPerFrameProperties& frame, float aperture) {
-  return {.brightness = AutoExposure::BrightnessValue(frame.GetTotalExposureMs(), aperture),
+  return {.brightness = AutoExposure::BrightnessValue(AutoExposure::TotalThrough(aperture, frame), aperture),
           .gain = static_cast<float>(frame.analog_gain * frame.digital_gain * frame.isp_gain)};
 }
 
