@@ -73,5 +73,35 @@ TEST_F(Videos, ADeepOneHas10BitsAndTheLightOfItsPreview) {
   EXPECT_GT(values_between, static_cast<int>(kPixels / 4));
 }
 
+// Though it is past the scalers, and the sensor sends the preview's shape.
+TEST_F(Videos, ADeepOneShowsTheMiddleOfA4To3PreviewAtAnyZoom) {
+  constexpr int kPreviewWidth = 640, kPreviewHeight = 480, kMargin = 60;  // above and below what the video shows
+  for (const char* const zoom : {"1", "2"}) {
+    SCOPED_TRACE(zoom);
+    ASSERT_EQ(
+        Run(std::string("--device=bench -c2 -s yuv:640x480,preview -s yuv:1280x720,video --skip=12 --zoom=") + zoom +
+            " --set=com.vorivu.rezaz.FirstPartyCamera=1 --set=com.vorivu.rezaz.Vuzivaz64Request=1 "
+            "--property=vendor.camera.bench.feature_revision=13 --property=vendor.camera.sim.texture=0"),
+        0)
+        << errors_;
+    const std::string video = Read("video-1.y4m");
+    const std::string preview = Read("frame-0012-yuv.ppm");
+    const auto byte = [](const std::string& text, size_t at) { return static_cast<uint8_t>(text[at]); };
+    const size_t samples = video.find('\n') + 1 + kFrameHeader;
+    const size_t pixels = preview.size() - size_t{3} * kPreviewWidth * kPreviewHeight;
+    double difference = 0;
+    for (int y = 0; y < kHeight; y += 2) {
+      for (int x = 0; x < kWidth; x += 2) {
+        const size_t sample = samples + size_t{2} * (kWidth * y + x);
+        const size_t pixel = pixels + size_t{3} * (kPreviewWidth * (y / 2 + kMargin) + x / 2);
+        const double luma =
+            0.299 * byte(preview, pixel) + 0.587 * byte(preview, pixel + 1) + 0.114 * byte(preview, pixel + 2);
+        difference += std::abs(luma - (byte(video, sample) | byte(video, sample + 1) << 8) / 4.);
+      }
+    }
+    EXPECT_LT(difference / (kPixels / 4.), 10);
+  }
+}
+
 }  // namespace
 }  // namespace host

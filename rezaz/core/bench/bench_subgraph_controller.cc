@@ -27,8 +27,10 @@ Status AddDeepYuv(const IspSubgraphArgs& args) {
                                          .format = HalImageFormat(HalPixelFormat::YCBCR_P010)}));
   ASSIGN_OR_RETURN(const auto allocator, context.MakeRecycler("deep_yuv", kImagesPerNode));
   const Size size = context.streams.yuv.vuzivaz64_video_stream_output_spec->size;
-  const auto node = std::make_shared<DeepYuvNode>(context.Name("deep_yuv"), size, allocator);
+  const auto node =
+      std::make_shared<DeepYuvNode>(context.Name("deep_yuv"), context.sensor_mode().active_array_size, size, allocator);
   context.graph.AddNode(node);
+  s.rawish_request.AddInput(node->request());
   Connect(node->yuv_image(), image.output);
   s.vuzivaz64_yuv.SetOutput(node->deep_yuv_image());
   return OkStatus();

@@ -4,7 +4,11 @@
 #include <vector>
 
 #include "rezaz/api/status/status_builder.h"
+#include "rezaz/core/data_types/scaler_crop.h"
 #include "rezaz/core/node_utils/output_images.h"
+#include "rezaz/utils/normalized_rect.h"
+#include "rezaz/utils/rect_utils.h"
+#include "rezaz/utils/scaler/scaler_utils.h"
 
 namespace rezaz::bench {
 namespace {
@@ -19,6 +23,12 @@ FrameTypePattern PatternOf(HalPixelFormat format) {
 
 // Rows of samples, `step` of which are interleaved.
 struct Plane {
+  // Of 16 bits each.
+  Plane Crop(const Rect& part) const {
+    const ptrdiff_t offset = ptrdiff_t{part.top()} * stride + ptrdiff_t{2} * part.left() * step;
+    return {start + offset, stride, {part.width(), part.height()}, step};
+  }
+
   uint8_t* start;
   int stride;  // bytes
   Size size;   // groups of `step` samples
@@ -69,22 +79,27 @@ void ConvertPlane(const Plane& source, const Plane& target) {
   }
 }
 
-Status ConvertImage(const Image& source, const Image& target) {
+// `part` of the source, in whole cells of its colours.
+Status ConvertImage(const Image& source, const Rect& part, const Image& target) {
+  const Rect colours(part.left() / 2, part.top() / 2, part.right() / 2, part.bottom() / 2);
   ASSIGN_OR_RETURN(const auto from, Image::MappedImage::Make(source));
   ASSIGN_OR_RETURN(const auto to, Image::MappedImage::Make(target, BufferAccessMode::kWrite));
-  ConvertPlane(PlaneOf(*from, 0, 1), PlaneOf(*to, 0, 1));
-  ConvertPlane(PlaneOf(*from, 1, 2), PlaneOf(*to, 1, 2));
+  ConvertPlane(PlaneOf(*from, 0, 1).Crop(part), PlaneOf(*to, 0, 1));
+  ConvertPlane(PlaneOf(*from, 1, 2).Crop(colours), PlaneOf(*to, 1, 2));
   return OkStatus();
 }
 
 }  // namespace
 
-DeepYuvNode::DeepYuvNode(std::string_view name, Size output_size, std::shared_ptr<Allocator> allocator)
+DeepYuvNode::DeepYuvNode(std::string_view name, Size active_array, Size output_size,
+                         std::shared_ptr<Allocator> allocator)
     : Node(name, /*instance_parallelizable=*/true, std::move(allocator)),
+      active_array_(active_array),
       output_size_(output_size),
+      request_("request", MetadataAccessList({ANDROID_SCALER_CROP_REGION})),
       yuv_image_("yuv_image", PatternOf(YCBCR_P010)),
       deep_yuv_image_("deep_yuv_image", yuv_image_, PatternOf(YCBCR_422_12)) {
-  AddInputGroup({&yuv_image_}, {&deep_yuv_image_});
+  AddInputGroup({&request_, &yuv_image_}, {&deep_yuv_image_});
 }
 
 Status DeepYuvNode::ProcessInput(const InputFrameMap& inputs) {
@@ -94,13 +109,31 @@ Status DeepYuvNode::ProcessInput(const InputFrameMap& inputs) {
 
 Status DeepYuvNode::Convert(NodeRun& run) {
   const std::shared_ptr<Image> source = run.GetShared(yuv_image_);
-  if (source == nullptr) return OkStatus();
+  const RequestPayload* const request = run.Get(request_);
+  if (source == nullptr || request == nullptr || request->request_metadata() == nullptr) return OkStatus();
+  ASSIGN_OR_RETURN(const Rect part, FindShownPart(*source, *request));
   ASSIGN_OR_RETURN(const ImageFormat format, ImageFormat::Make(output_size_, YCBCR_422_12));
   OutputImages images(*GetAllocator(), "DeepYuvNode::ProcessInput");
   ASSIGN_OR_RETURN(const auto target, images.Allocate({format, kAllocDefault}, source->GetSideband()));
-  RETURN_IF_ERROR(images.Complete(ConvertImage(*source, *target)));
+  RETURN_IF_ERROR(images.Complete(ConvertImage(*source, part, *target)));
   run.Send(deep_yuv_image_, target);
   return OkStatus();
+}
+
+// In the video's shape. Beside other streams, the sensor's picture may have another; and of what an application names,
+// it may show nothing.
+StatusOr<Rect> DeepYuvNode::FindShownPart(const Image& source, const RequestPayload& request) const {
+  constexpr PixelAlignment kColourCell{.crop_start = 2, .size = 2};
+  constexpr int32_t kLeastSide = 16;
+  const NormalizedCrop seen = source.GetSideband().crop_region.value_or(NormalizedCrop());
+  const NormalizedCrop wanted = ReadCropRegion(*request.request_metadata(), active_array_).RelativeTo(seen);
+  Rect region = NormalizedRect::ToPixelRect(ClampToFrame(wanted), source.GetSize());
+  if (std::min(region.width(), region.height()) < kLeastSide)
+    region = Rect(0, 0, source.GetSize().width, source.GetSize().height);
+  ASSIGN_OR_RETURN(const Rect part, CropToAspectRatio({region.width(), region.height()}, output_size_, kColourCell));
+  const int32_t left = region.left() / 2 * 2 + part.left();
+  const int32_t top = region.top() / 2 * 2 + part.top();
+  return Rect(left, top, left + part.width(), top + part.height());
 }
 
 }  // namespace rezaz::bench

@@ -17,6 +17,10 @@ struct PixelCropRect : Rect {
   explicit PixelCropRect(const Rect& rect) : Rect(rect) {}
 };
 
+// The region in the settings, in fractions of the array: all of it unless the region covers some. A side that is too
+// short for the scalers grows about its middle.
+NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array);
+
 // What the scalers and the warp have applied; as metadata, the crop region of the result.
 class ScalerCrop : public Printable, public MetadataSource {
  public:

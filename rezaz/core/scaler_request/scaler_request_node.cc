@@ -24,26 +24,6 @@ constexpr Property<bool> kZoomDynamicBoost{"vendor.camera.debug.enable_zoom_dyna
 constexpr std::string_view kRequestGroup = "request_group";
 constexpr std::string_view kResultGroup = "result_group";
 constexpr uint32_t kQuadPixelRatio = 4;
-constexpr int64_t kFinestCrop = 40;  // of these side by side fill the array; the scalers enlarge little more
-
-// The whole frame unless the region covers some of it. A side that is too short for the scalers grows about its middle.
-NormalizedCrop ReadCropRegion(const CameraMetadata& settings, Size array) {
-  const auto region = settings.GetEntryData<int32_t>(ANDROID_SCALER_CROP_REGION);
-  if (region.size() < 4) return {};
-  const auto edges = [](int64_t start, int64_t extent, int64_t limit) {
-    const int64_t first = std::clamp<int64_t>(std::min(start, start + extent), 0, limit);
-    const int64_t last = std::clamp<int64_t>(std::max(start, start + extent), 0, limit);
-    const int64_t least = limit / kFinestCrop;
-    if (first == last || last - first >= least) return std::pair(first, last);
-    const int64_t grown = std::clamp<int64_t>(std::midpoint(first, last) - least / 2, 0, limit - least);
-    return std::pair(grown, grown + least);
-  };
-  const auto [left, right] = edges(region[0], region[2], array.width);
-  const auto [top, bottom] = edges(region[1], region[3], array.height);
-  if (left == right || top == bottom) return {};
-  const SizeF whole(array.width, array.height);
-  return {left / whole.width, top / whole.height, (right - left) / whole.width, (bottom - top) / whole.height};
-}
 
 // As large as the thumbnail at least, but of the photo's shape: of the sensor's, it would show what the photo leaves
 // out. The scalers make only sides of whole fours. The compressor cuts and shrinks it to size.
