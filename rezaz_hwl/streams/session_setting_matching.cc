@@ -80,28 +80,29 @@ StatusOr<bool> MatchAnyStream(const std::vector<zch::Stream>& streams, const Str
   return false;
 }
 
-bool Matches(const zch::StreamConfiguration& config, const SessionSettingCombination* combination) {
-  return combination != nullptr && MatchSessionSettingCombination(config, *combination).value_or(false);
+StatusOr<bool> Match(const std::vector<zch::Stream>& streams, const zch::HalCameraMetadata* session_params,
+                     const SessionSettingCombination& combination) {
+  if (combination.fps_range) {
+    StatusOr<bool> match = MatchFpsRange(session_params, *combination.fps_range);
+    if (Decides(match, false)) return match;
+  }
+  if (combination.video_stabilization_mode) {
+    StatusOr<bool> match = MatchStabilization(session_params, *combination.video_stabilization_mode);
+    if (Decides(match, false)) return match;
+  }
+  if (!combination.stream_configs) return true;
+  for (const StreamConfigCondition& condition : *combination.stream_configs) {
+    StatusOr<bool> match = MatchAnyStream(streams, condition);
+    if (Decides(match, false)) return match;
+  }
+  return true;
 }
 
 }  // namespace
 
 StatusOr<bool> MatchSessionSettingCombination(const zch::StreamConfiguration& config,
                                               const SessionSettingCombination& combination) {
-  if (combination.fps_range) {
-    StatusOr<bool> match = MatchFpsRange(config.session_params.get(), *combination.fps_range);
-    if (Decides(match, false)) return match;
-  }
-  if (combination.video_stabilization_mode) {
-    StatusOr<bool> match = MatchStabilization(config.session_params.get(), *combination.video_stabilization_mode);
-    if (Decides(match, false)) return match;
-  }
-  if (!combination.stream_configs) return true;
-  for (const StreamConfigCondition& condition : *combination.stream_configs) {
-    StatusOr<bool> match = MatchAnyStream(config.streams, condition);
-    if (Decides(match, false)) return match;
-  }
-  return true;
+  return Match(config.streams, config.session_params.get(), combination);
 }
 
 bool MatchesUnsupportedCombination(const zch::StreamConfiguration& config,
@@ -111,7 +112,7 @@ bool MatchesUnsupportedCombination(const zch::StreamConfiguration& config,
     return false;
   }
   for (const auto& combination : *combinations) {
-    if (!Matches(config, combination.get())) continue;
+    if (combination == nullptr || !MatchSessionSettingCombination(config, *combination).value_or(false)) continue;
     LOG(INFO) << "unsupported combination matched " << *combination;
     return true;
   }
@@ -137,8 +138,14 @@ StatusOr<SessionZoom> InitializeSessionCharacteristics(const CameraMetadata* cha
 
 bool LimitSessionZoom(const zch::StreamConfiguration& config, const std::vector<ZoomLimitedCombination>& combinations,
                       SessionZoom* zoom) {
+  // The others keep to their own cameras, however far this one zooms.
+  std::vector<zch::Stream> streams = config.streams;
+  std::erase_if(streams, [](const zch::Stream& stream) { return stream.is_physical_camera_stream; });
   for (const ZoomLimitedCombination& limit : combinations) {
-    if (!Matches(config, limit.combination.get())) continue;
+    if (limit.combination == nullptr ||
+        !Match(streams, config.session_params.get(), *limit.combination).value_or(false)) {
+      continue;
+    }
     LOG(INFO) << "combination " << *limit.combination << " with limited zoom ratio" << " is matched.";
     const float low = std::max(zoom->min_ratio, limit.min_zoom_ratio);
     const float high = std::min(zoom->max_ratio, limit.max_zoom_ratio);

@@ -29,7 +29,8 @@ struct SessionZoom {
 // The camera's whole zoom range. Internal when the characteristics are null or lack it.
 StatusOr<SessionZoom> InitializeSessionCharacteristics(const CameraMetadata* characteristics);
 
-// Narrows `*zoom` by every combination that matches. False when nothing is left.
+// Narrows `*zoom` by every combination that the camera's own streams match, without those of physical cameras. False
+// when nothing is left.
 bool LimitSessionZoom(const zch::StreamConfiguration& config, const std::vector<ZoomLimitedCombination>& combinations,
                       SessionZoom* zoom);
 

@@ -93,6 +93,31 @@ TEST(SettingsTest, AfterATestPatternThePreviewIsAsBrightAsBefore) {
   }
 }
 
+TEST(SettingsTest, ASessionZoomsAsFarAsItsStreamsPromise) {
+  LoadedDevice bench(kBench);
+  const std::pair<std::vector<std::string>, float> kSessions[] = {
+      {{"yuv:640x480"}, 0.5},
+      {{"yuv:2560x1920"}, 0.5},
+      {{"yuv:640x480", "raw10"}, 1},  // which are the wide's
+      {{"yuv:640x480", "raw10@3"}, 0.5},
+  };
+  for (const auto& [streams, least] : kSessions) {
+    SCOPED_TRACE(streams.back());
+    std::unique_ptr<hal::HalCameraMetadata> promise;
+    ASSERT_EQ(
+        bench.camera(kLogical).device().GetSessionCharacteristics({bench.MakeStreams(kLogical, streams)}, &promise),
+        android::OK);
+    const auto range = promise->Get<float>(ANDROID_CONTROL_ZOOM_RATIO_RANGE);
+    EXPECT_EQ(std::vector(range.begin(), range.end()), (std::vector{least, 16.F}));
+    const auto session = bench.Open(kLogical, streams);
+    for (const float asked : {0.5F, 16.F}) {
+      session->Set({"android.control.zoomRatio=" + std::to_string(asked)});
+      session->Skip(4);
+      EXPECT_FLOAT_EQ(session->Take().Get<float>(ANDROID_CONTROL_ZOOM_RATIO), std::max(asked, least));
+    }
+  }
+}
+
 // The statistics engine serves a stream itself when its size is published; any other goes the usual way. Both must give
 // the same picture.
 TEST(SettingsTest, EverySmallStreamIsServedWhenTheFrontEndIsAskedForIt) {

@@ -14,6 +14,13 @@ constexpr uint32_t kWideLinkRates[] = {460'800, 479'232};  // kbit/s
 
 constexpr char kLibrary[] = "/apex/com.vorivu.orlex.camera.hal/lib64/librezaz_hwl_bench.so";
 
+// Raw frames of the logical camera are all the wide's, which then always leads.
+ZoomLimitedCombination MakeRawLimit(const CameraCharacteristics& logical) {
+  using enum HalPixelFormat;
+  const SessionSettingCombination raw = {.stream_configs = {{{.pixel_formats = {{RAW10, RAW12, RAW16}}}}}};
+  return {std::make_shared<SessionSettingCombination>(raw), 1, logical.control.zoom_ratio_range.max};
+}
+
 }  // namespace
 
 BenchModelData::BenchModelData(const ModelDataSources& sources) {
@@ -40,6 +47,7 @@ BenchModelData::BenchModelData(const ModelDataSources& sources) {
   camera_ids_ = {logical, front, wide};
   InstallPhysicalCameras(
       {{logical, {wide, cameras[bench::kUltraWide], cameras[bench::kTele], twin}}, {front, {}}, {wide, {}}});
+  zoom_limits_ = {{logical, {MakeRawLimit(*logical.GetCameraCharacteristics())}}};
   exclusions_ = {{wide, {twin}}, {twin, {wide}}};
   graph_recycling_ids_ = {kLogicalNumber};
 }
