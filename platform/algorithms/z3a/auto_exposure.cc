@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/algorithms/z3a/camera_trace.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/exposure_telemeter.h"
 #include "platform/algorithms/z3a/flicker_detector.h"
@@ -25,6 +26,7 @@ constexpr double kFlashShortfall = 2;
 
 constexpr double kLitError = 0.15;  // stops, for which a frame with the LED's light is exposed well
 constexpr double kNsPerMs = 1e6;
+constexpr double kUsPerMs = 1e3;
 
 const AeSynchronizedInput* NewestFrame(const AeControllerInput& input) {
   return input.synchronized_input.empty() ? nullptr : input.synchronized_input.back().input.get();
@@ -109,6 +111,14 @@ ZovaAeOutput DescribeForToneMapping(int64_t frame_number, float total) {
           .viewfinder_long_tet = total};
 }
 
+// Between which exposures the frame asks for the next one, before any compensation.
+void TraceWish(uint32_t camera_id, double measured_total, const MeterReading& reading) {
+  const auto total_us = [&](double shortfall) { return measured_total * std::exp2(shortfall) * kUsPerMs; };
+  TraceCounter("exposure_measured_us", camera_id, total_us(0));
+  TraceCounter("exposure_wanted_least_us", camera_id, total_us(reading.least_shortfall));
+  TraceCounter("exposure_wanted_most_us", camera_id, total_us(reading.most_shortfall));
+}
+
 // The longer the exposure, the more of its range the optical stabiliser needs against blur.
 uint8_t ChooseOisAngleLimit(const ExposureConfig& exposure) {
   const double time_ms = exposure.exposure_time_ns / kNsPerMs;
@@ -176,6 +186,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
                                                                 ResultMetadata metadata) {
   const platform::MutexLock lock(mutex_);
   if (!session_) return FailedPreconditionError("Auto-exposure has no session");
+  if (IsTraced()) TraceCounter("exposure_frame", input.camera_id, input.frame_number);
   Session& session = *session_;
   const std::optional<LensRoles> roles = ReadLensRoles(input.multicam_state);
   const std::optional<Scene> others = lead_lens_->FindOther(roles);
@@ -200,6 +211,7 @@ StatusOr<std::vector<AeControllerResult>> AutoExposure::Process(const AeControll
   const ExposureConfig exposure =
       request.is_manual() ? ExposeManually(input.settings_view, request) : ExposeAutomatically(request);
   session.last_result = exposure;
+  if (IsTraced()) TraceCounter("exposure_given_us", input.camera_id, TotalOf(exposure) * kUsPerMs);
 
   WriteValue(metadata, ANDROID_CONTROL_AE_STATE, GetState(request));
   WriteValue(metadata, ANDROID_STATISTICS_SCENE_FLICKER, DescribeFlicker(session.scene.mains_hz));
@@ -297,6 +309,7 @@ void AutoExposure::Meter(const AeControllerInput& input, const Request& request)
   ExposureMeter& meter = shot.led == Led::kOff && !shot.is_manual ? scene.meter : other_meter;
   const std::optional<MeterReading> reading = meter.Read(*input.parsed_ae, shown);
   if (!reading || !std::isnormal(measured_total) || measured_total < 0) return;
+  if (IsTraced()) TraceWish(input.camera_id, measured_total, *reading);
 
   if (shot.led == Led::kOff) session_->brightness_total = measured_total * kTargetLevel / reading->picture_level;
   // Such a frame may be all white or all black, which says little about the scene.

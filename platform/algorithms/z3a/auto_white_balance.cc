@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "platform/algorithms/z3a/auto_exposure.h"
+#include "platform/algorithms/z3a/camera_trace.h"
 #include "platform/algorithms/z3a/exposure_meter.h"
 #include "platform/algorithms/z3a/metadata_access.h"
 #include "rezaz/api/algo/three_a/default_stats_configs.h"
@@ -137,6 +138,32 @@ std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats,
   return std::isnormal(luminance) && luminance > 0 ? std::optional(luminance) : std::nullopt;
 }
 
+// How probable it is that the light is the likeliest or one beside it.
+double FindCertainty(const LightFinder::Belief& belief) {
+  const auto& odds = belief.odds;
+  const auto rank = [](const auto& row) { return *std::ranges::max_element(row); };
+  const auto green = std::ranges::max_element(odds, {}, rank) - odds.begin();
+  const auto mired = std::ranges::max_element(odds[green]) - odds[green].begin();
+  double near = 0;
+  double all = 0;
+  for (int i = 0; i < std::ssize(odds); ++i) {
+    for (int j = 0; j < std::ssize(odds[i]); ++j) {
+      const double probability = std::exp(odds[i][j] - odds[green][mired]);
+      all += probability;
+      if (std::abs(i - green) <= 1 && std::abs(j - mired) <= 1) near += probability;
+    }
+  }
+  return near / all;
+}
+
+void Trace(const AwbControllerInput& input, const LightFinder::Belief& belief) {
+  const uint32_t camera_id = input.camera_id;
+  TraceCounter("light_frame", camera_id, input.frame_number);
+  TraceCounter("light_kelvin", camera_id, 1e6 / belief.light.mired);
+  TraceCounter("light_green_%", camera_id, 100 * std::expm1(belief.light.green));
+  TraceCounter("light_certainty_%", camera_id, 100 * FindCertainty(belief));
+}
+
 // These two leave the target as it is when the application's values are missing or unusable.
 void ReadManualGains(const CameraMetadata* settings, WhiteBalanceConfig& gains) {
   const auto values = ReadValues<float>(settings, ANDROID_COLOR_CORRECTION_GAINS);
@@ -220,6 +247,7 @@ StatusOr<std::vector<AwbControllerResult>> AutoWhiteBalance::Process(const AwbCo
                                 : ANDROID_CONTROL_AWB_STATE_SEARCHING;
   }
   if (roles) lead_lens_->Report(roles, DescribeLight());
+  if (IsTraced()) Trace(input, session.finder.findings().belief);
 
   for (CameraMetadata* result : metadata) WriteWhiteBalanceMetadata(chosen, transform, state, *result);
   WriteValue(metadata, ANDROID_CONTROL_AWB_MODE, mode);
