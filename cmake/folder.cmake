@@ -78,17 +78,17 @@ function(rezaz_folder)
       "TSAN_OPTIONS=halt_on_error=1:second_deadlock_stack=1;UBSAN_OPTIONS=print_stacktrace=1")
     # These run the whole simulated device, which takes several processors and, under a sanitizer, many minutes.
     if(arg_LOADS_LIBRARY)
-      set_tests_properties(${folder} PROPERTIES TIMEOUT 2400 PROCESSORS $<IF:$<BOOL:${REZAZ_SANITIZE}>,3,2>)
+      set_tests_properties(${folder} PROPERTIES TIMEOUT 2400 PROCESSORS $<IF:$<BOOL:${REZAZ_VARIANT}>,3,2>)
     endif()
   endif()
 
-  if(benchmark_sources AND NOT REZAZ_SANITIZE)
+  if(benchmark_sources AND NOT REZAZ_VARIANT)
     _rezaz_program(${name}.benchmark ${precompiled} "${REZAZ_TEST_USES_${name}}" ${benchmark_sources} ${test_util_sources})
     target_link_libraries(${name}.benchmark PRIVATE benchmark::benchmark_main TBB::tbb gmock gtest)
   endif()
 
   # A fuzzer compiles its folder and those below it once more, with the coverage counters that steer it.
-  if(REZAZ_SANITIZE STREQUAL "address")
+  if(REZAZ_VARIANT STREQUAL "address")
     foreach(source ${fuzzer_sources})
       file(GLOB_RECURSE fuzzed *.cc)
       list(FILTER fuzzed EXCLUDE REGEX "(_(test|test_util|benchmark|fuzzer)\\.cc$|/test_support/)")

@@ -23,7 +23,7 @@ foreach(library ${REZAZ_SHARED_LIBRARIES})
   target_link_libraries(${library} PRIVATE ${links} outside_libraries)
   # What each frame calls stands side by side and so touches few pages. The other linker cannot order functions.
   # A sanitizer's run time comes with the program, so only the plain build can insist on finding every symbol.
-  if(NOT REZAZ_SANITIZE)
+  if(NOT REZAZ_VARIANT)
     target_link_options(${library} PRIVATE -fuse-ld=lld LINKER:--symbol-ordering-file=${REZAZ_PREVIEW}/functions.txt
       LINKER:--no-warn-symbol-ordering LINKER:-z,defs)
   endif()

@@ -1,7 +1,7 @@
-# How every file is compiled and linked: flags, sanitizers, ccache and the precompiled headers.
+# How every file is compiled and linked: flags, variants, ccache and the precompiled headers.
 
-set(REZAZ_SANITIZE "" CACHE STRING
-    "Sanitizer: address (with undefined behaviour), thread, profile (counts what runs), debug (none, for a debugger), or empty")
+set(REZAZ_VARIANT "${REZAZ_SANITIZE}" CACHE STRING
+    "Empty for the usual build; address (also finds undefined behaviour), thread, profile (counts what runs) or debug")
 
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
@@ -15,30 +15,30 @@ set(REZAZ_GENERATED_DIR ${PROJECT_BINARY_DIR}/generated)
 # Nothing here throws, and what the standard library throws ends the process either way.
 set(REZAZ_CODE_FLAGS -std=c++20 -fPIC -pthread -fno-exceptions -ffp-contract=off -fvisibility-inlines-hidden
     -gline-tables-only -ffunction-sections -DNDEBUG -DFMT_SHARED)
-if(REZAZ_SANITIZE STREQUAL "address")
-  set(sanitizer_flags -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+if(REZAZ_VARIANT STREQUAL "address")
+  set(instrumentation -fsanitize=address,undefined -fno-sanitize-recover=undefined)
   # Loops that ask for wide vectors do without when each of their steps is checked.
-  list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS -Wno-pass-failed ${sanitizer_flags})
-elseif(REZAZ_SANITIZE STREQUAL "thread")
-  set(sanitizer_flags -fsanitize=thread)
-  list(APPEND REZAZ_CODE_FLAGS -O1 ${sanitizer_flags})
-elseif(REZAZ_SANITIZE STREQUAL "debug")
+  list(APPEND REZAZ_CODE_FLAGS -O1 -fno-omit-frame-pointer -D_GLIBCXX_ASSERTIONS -Wno-pass-failed ${instrumentation})
+elseif(REZAZ_VARIANT STREQUAL "thread")
+  set(instrumentation -fsanitize=thread)
+  list(APPEND REZAZ_CODE_FLAGS -O1 ${instrumentation})
+elseif(REZAZ_VARIANT STREQUAL "debug")
   list(APPEND REZAZ_CODE_FLAGS -O0 -g -D_GLIBCXX_ASSERTIONS)
-elseif(REZAZ_SANITIZE MATCHES "^(profile)?$")
+elseif(REZAZ_VARIANT MATCHES "^(profile)?$")
   # A frame passes through megabytes of code that the processor has not seen since the last frame, so what stands
   # everywhere must be short: copying and releasing a shared pointer is a call, and a call into another library needs no
   # stub.
   set(shared_count _ZNSt16_Sp_counted_baseILN9__gnu_cxx12_Lock_policyE2EE)
   # Profiles name a local function by its file, which must not depend on the place of the checkout.
   set(short_names -mllvm=-static-func-full-module-prefix=false)
-  if(REZAZ_SANITIZE)
-    set(sanitizer_flags -fprofile-generate)
+  if(REZAZ_VARIANT)
+    set(instrumentation -fprofile-generate)
     list(APPEND REZAZ_CODE_FLAGS ${short_names})
   endif()
   list(APPEND REZAZ_CODE_FLAGS -O2 -fno-plt -mllvm=-force-attribute=${shared_count}10_M_releaseEv:noinline
-    -mllvm=-force-attribute=${shared_count}15_M_add_ref_copyEv:noinline ${sanitizer_flags})
+    -mllvm=-force-attribute=${shared_count}15_M_add_ref_copyEv:noinline ${instrumentation})
 else()
-  message(FATAL_ERROR "REZAZ_SANITIZE is \"${REZAZ_SANITIZE}\"; it must be address, thread, profile, debug or empty")
+  message(FATAL_ERROR "REZAZ_VARIANT is \"${REZAZ_VARIANT}\"; it must be address, thread, profile, debug or empty")
 endif()
 
 add_compile_options(${REZAZ_CODE_FLAGS}
@@ -46,13 +46,13 @@ add_compile_options(${REZAZ_CODE_FLAGS}
   -Wno-deprecated-declarations  # The standard library's own stable_sort sets it off.
   # File names in logs start at the top of the checkout. ccache hands the compiler the relative form.
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/= -ffile-prefix-map=../../=)
-add_link_options(-fuse-ld=mold -pthread ${sanitizer_flags} LINKER:--as-needed LINKER:--gc-sections)
+add_link_options(-fuse-ld=mold -pthread ${instrumentation} LINKER:--as-needed LINKER:--gc-sections)
 include_directories(${PROJECT_SOURCE_DIR})
 include_directories(SYSTEM ${REZAZ_GENERATED_DIR})
 
 # What each frame of a preview runs (tools/profile_preview.py). The compiler makes that path short; functions that have
 # changed since are compiled as if they were new.
-if(NOT REZAZ_SANITIZE)
+if(NOT REZAZ_VARIANT)
   set(REZAZ_PROFILE ${PROJECT_SOURCE_DIR}/cmake/preview_profile.tar.xz)
   set(REZAZ_PREVIEW ${PROJECT_BINARY_DIR}/preview)
   file(ARCHIVE_EXTRACT INPUT ${REZAZ_PROFILE} DESTINATION ${REZAZ_PREVIEW})
