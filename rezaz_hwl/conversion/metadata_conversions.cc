@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "rezaz/api/log/log.h"
@@ -156,6 +157,17 @@ void ConvertCoordinatesForPixelMode(HalCameraMetadata* metadata, CoordinateDirec
   if (mode.empty() || mode[0] == ANDROID_SENSOR_PIXEL_MODE_DEFAULT) return;
   for (const CoordinateTag& kind : kIntegerCoordinates) ScaleCoordinates<int32_t>(kind, direction, metadata);
   for (const CoordinateTag& kind : kFloatCoordinates) ScaleCoordinates<float>(kind, direction, metadata);
+}
+
+void SpellOutControlMode(uint8_t mode, HalCameraMetadata* settings) {
+  if (mode != ANDROID_CONTROL_MODE_OFF && mode != ANDROID_CONTROL_MODE_OFF_KEEP_STATE) return;
+  constexpr std::pair<uint32_t, uint8_t> kOff[] = {{ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF},
+                                                   {ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AWB_MODE_OFF},
+                                                   {ANDROID_CONTROL_AF_MODE, ANDROID_CONTROL_AF_MODE_OFF}};
+  for (const auto& [tag, off] : kOff) {
+    if (const status_t status = settings->Set(tag, off); status != OK)
+      LOG(ERROR) << "Failed to switch off " << MetadataTagToStringSafe(tag) << ErrorText(status);
+  }
 }
 
 float GetTotalGain(const HalCameraMetadata& metadata) {

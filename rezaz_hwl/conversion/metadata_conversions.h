@@ -31,6 +31,11 @@ enum class CoordinateDirection { kToDefaultResolution = 0, kToMaximumResolution 
 // Does nothing to metadata in the default pixel mode.
 void ConvertCoordinatesForPixelMode(zch::HalCameraMetadata* metadata, CoordinateDirection direction);
 
+// Switching 3A off as a whole switches off exposure, white balance and focus, whatever their own modes say. Has these
+// say so too, since most readers ask for one of them alone. `mode` is android.control.mode of the request, of which the
+// settings for a physical camera are a part.
+void SpellOutControlMode(uint8_t mode, zch::HalCameraMetadata* settings);
+
 // The ISO value times the boost after the raw stage.
 float GetTotalGain(const zch::HalCameraMetadata& metadata);
 uint32_t GetActivePhysicalCameraId(const zch::HalCameraMetadata& metadata, uint32_t default_id);

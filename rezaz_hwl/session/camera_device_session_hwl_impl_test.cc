@@ -534,6 +534,30 @@ TEST_F(SessionTest, OnlyParametersThatShapeTheGraphNeedAReconfiguration) {
   EXPECT_TRUE(required);
 }
 
+TEST_F(SessionTest, SwitchedOffAsAWholeEachPartOf3aIsOffWhateverItsOwnModeSays) {
+  constexpr Tag<uint8_t> kParts[] = {ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AWB_MODE, ANDROID_CONTROL_AF_MODE};
+  ASSERT_EQ(Configure({{YuvStream(kYuv)}}), OK);
+  uint32_t frame = 0;
+  for (const auto& [mode, part] : {std::pair<uint8_t, uint8_t>{ANDROID_CONTROL_MODE_AUTO, 1},
+                                   {ANDROID_CONTROL_MODE_USE_SCENE_MODE, 1},
+                                   {ANDROID_CONTROL_MODE_OFF, 0},
+                                   {ANDROID_CONTROL_MODE_OFF_KEEP_STATE, 0}}) {
+    Request request = MakeRequest(++frame, {NewBuffer(kYuv)});
+    Put<uint8_t>(*request.settings, ANDROID_CONTROL_MODE, {mode});
+    auto& physical = request.physical_camera_settings[kCamera] = MakeZchMetadata();
+    for (const uint32_t tag : kParts) {
+      Put<uint8_t>(*request.settings, tag, {1});
+      Put<uint8_t>(*physical, tag, {1});
+    }
+    ASSERT_EQ(Submit(std::move(request)), OK);
+    const CaptureRequestRecord& record = manager_->injections.back().at(0);
+    for (const Tag<uint8_t> tag : kParts) {
+      EXPECT_EQ(record.settings->GetFirst(tag), part) << int{mode};
+      EXPECT_EQ(record.physical_settings.at(kCamera)->GetFirst(tag), part) << int{mode};
+    }
+  }
+}
+
 TEST_F(SessionTest, VendorCoordinatesFollowTheZoom) {
   zch::CaptureResult result = {.result_metadata = MakeZchMetadata()};
   zch::HalCameraMetadata& metadata = *result.result_metadata;

@@ -212,6 +212,8 @@ void RequestManager::PrepareSettings(zch::HalCameraMetadata& settings, uint32_t 
   } else if (settings.Set(rezaz_vendor_tags::kRequestedSceneMode, scene_mode[0]) != OK) {
     LOG(ERROR) << "Set extended scene mode value failed";
   }
+  if (const auto mode = settings.Get<uint8_t>(ANDROID_CONTROL_MODE); !mode.empty())
+    SpellOutControlMode(mode[0], &settings);
   ConvertCoordinatesForPixelMode(&settings, CoordinateDirection::kToDefaultResolution);
   if (options_.force_crash_on_debug_tags) CheckDebugOnlyTags(settings, MetadataKind::kRequest, camera_id);
 }
@@ -227,7 +229,9 @@ CaptureRequestRecord RequestManager::MakeRecord(zch::HwlPipelineRequest& request
     if (IsRequested(output)) record.output_stream_ids.insert(output.stream_id);
   }
   for (const zch::StreamBuffer& input : request.input_buffers) record.input_stream_ids.insert(input.stream_id);
+  const std::optional<uint8_t> mode = pipeline.latest_settings->GetFirst<uint8_t>(ANDROID_CONTROL_MODE);
   for (auto& [camera_id, settings] : request.physical_camera_settings) {
+    if (settings != nullptr && mode) SpellOutControlMode(*mode, settings.get());
     if (settings != nullptr && options_.force_crash_on_debug_tags) {
       CheckDebugOnlyTags(*settings, MetadataKind::kPhysicalRequest, camera_id);
     }
