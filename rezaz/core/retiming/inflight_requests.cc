@@ -8,10 +8,13 @@
 namespace rezaz {
 namespace {
 
-// An application may leave the mode of exposure control as it was when it switches all of 3A off.
-bool IsExposureManual(const CameraMetadata& settings) {
-  return settings.GetFirst<uint8_t>(ANDROID_CONTROL_MODE) == ANDROID_CONTROL_MODE_OFF ||
-         settings.GetFirst<uint8_t>(ANDROID_CONTROL_AE_MODE) == ANDROID_CONTROL_AE_MODE_OFF;
+// Ns; nothing under automatic exposure. A frame may last far longer than its exposure.
+std::optional<int64_t> GetManualFrameTime(const InflightRequest& request) {
+  const CameraMetadata* const settings = request.request().request_metadata().get();
+  if (settings == nullptr || settings->GetFirst<uint8_t>(ANDROID_CONTROL_AE_MODE) != ANDROID_CONTROL_AE_MODE_OFF)
+    return std::nullopt;
+  return std::max(settings->GetFirst<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME),
+                  settings->GetFirst<int64_t>(ANDROID_SENSOR_FRAME_DURATION));
 }
 
 }  // namespace
@@ -83,6 +86,7 @@ std::optional<InflightRequests::Retired> InflightRequests::RetireOldest() {
   if (requests_.empty() || !requests_.front().IsComplete()) return std::nullopt;
   Retired retired = {.request = std::move(requests_.front()), .was_counted = response_rate_.is_open()};
   requests_.pop_front();
+  last_manual_frame_time_ = GetManualFrameTime(retired.request);
   retired.rate_report = response_rate_.Count(retired.request.HadError(), GetCurrentBootTimeNanos());
   retired.stays_in_standby =
       retired.request.requested_power_mode == PowerMode::kStandby && std::ranges::none_of(requests_, asks_for_normal);
@@ -96,6 +100,7 @@ std::deque<InflightRequest> InflightRequests::AbandonAll() {
   frame_count_ = 0;
   image_count_by_stream_.clear();
   response_rate_ = {};
+  last_manual_frame_time_.reset();
   retired_.SignalAll();
   return std::exchange(requests_, {});
 }
@@ -140,14 +145,9 @@ std::optional<uint32_t> InflightRequests::GetOldestRequestId() const {
 }
 
 std::optional<int64_t> InflightRequests::GetLongestManualExposure() const {
-  std::optional<int64_t> longest;
   MutexLock lock(mutex_);
-  for (const InflightRequest& request : requests_) {
-    const CameraMetadata* const settings = request.request().request_metadata().get();
-    if (settings == nullptr || !IsExposureManual(*settings)) continue;
-    longest = std::max({longest, settings->GetFirst<int64_t>(ANDROID_SENSOR_EXPOSURE_TIME),
-                        settings->GetFirst<int64_t>(ANDROID_SENSOR_FRAME_DURATION)});
-  }
+  std::optional<int64_t> longest = last_manual_frame_time_;
+  for (const InflightRequest& request : requests_) longest = std::max(longest, GetManualFrameTime(request));
   return longest;
 }
 

@@ -69,7 +69,9 @@ class InflightRequests {
   uint32_t GetFrameCount() const;                   // requests whose shutter has not come back
   uint32_t GetImageCount(int32_t stream_id) const;  // images of the stream that have not been returned
   std::optional<uint32_t> GetOldestRequestId() const;
-  std::optional<int64_t> GetLongestManualExposure() const;  // ns; with the pause after it, if that was asked for
+  // Ns, with the pause after it. Also of the request that was retired last, whose frame may keep the sensor from the
+  // next one.
+  std::optional<int64_t> GetLongestManualExposure() const;
   bool HasResponsesBeingSent() const;
   void Dump(std::ostream& out) const;
 
@@ -85,6 +87,7 @@ class InflightRequests {
   uint32_t frame_count_ ABSL_GUARDED_BY(mutex_) = 0;
   absl::flat_hash_map<int32_t, uint32_t> image_count_by_stream_ ABSL_GUARDED_BY(mutex_);
   ResponseRateWindow response_rate_ ABSL_GUARDED_BY(mutex_);
+  std::optional<int64_t> last_manual_frame_time_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -235,26 +235,26 @@ TEST_F(RetimingNodeTest, ReturnsTheFrameworksBufferAndForgetsThatOfALostImage) {
   android::GraphicBufferAllocator::get().free(buffer.native_handle);
 }
 
-// Or else the watchdog takes a long exposure for a hang.
-TEST_F(RetimingNodeTest, KnowsHowLongAManualFrameMayTake) {
-  constexpr struct {
-    Tag<uint8_t> mode;
-    Tag<int64_t> time;
-  } kManual[] = {{ANDROID_CONTROL_AE_MODE, ANDROID_SENSOR_EXPOSURE_TIME},
-                 {ANDROID_CONTROL_MODE, ANDROID_SENSOR_EXPOSURE_TIME},
-                 {ANDROID_CONTROL_AE_MODE, ANDROID_SENSOR_FRAME_DURATION}};
+// Or else the watchdog takes a long frame for a hang.
+TEST_F(RetimingNodeTest, KnowsHowLongAManualFrameMayKeepTheSensor) {
+  constexpr Tag<int64_t> kTimes[] = {ANDROID_SENSOR_EXPOSURE_TIME, ANDROID_SENSOR_FRAME_DURATION};
   Start();
-  for (int64_t number = 0; const auto& [mode, time] : kManual) {
-    for (const uint8_t value : {1, 0}) {  // on, off
+  for (int64_t number = 0; const Tag<int64_t> time : kTimes) {
+    const auto ask = [&](uint8_t ae_mode) {
       const auto settings = std::make_shared<CameraMetadataImplementation>();
-      UpdateMetadataOrDie(mode, value, settings.get());
+      UpdateMetadataOrDie(ANDROID_CONTROL_AE_MODE, ae_mode, settings.get());
       UpdateMetadataOrDie(time, int64_t{500}, settings.get());
       GraphRequestParam request = Request(number);
       request.request_settings = settings;
-      ASSERT_OK(node_->InjectRequest({request}));
-      EXPECT_EQ(node_->GetMaxInflightManualExposureTime(), value == 0 ? std::optional<int64_t>(500) : std::nullopt);
+      EXPECT_OK(node_->InjectRequest({request}));
+      const std::optional<int64_t> longest = node_->GetMaxInflightManualExposureTime();
       Answer(number++);
-    }
+      return longest;
+    };
+    EXPECT_EQ(ask(ANDROID_CONTROL_AE_MODE_ON), std::nullopt);
+    EXPECT_EQ(ask(ANDROID_CONTROL_AE_MODE_OFF), 500);
+    EXPECT_EQ(ask(ANDROID_CONTROL_AE_MODE_ON), 500);  // waits for the frame before
+    EXPECT_EQ(ask(ANDROID_CONTROL_AE_MODE_ON), std::nullopt);
   }
 }
 
