@@ -19,7 +19,7 @@ constexpr Property<bool> kAllowCsisRdmaInjection{
     "vendor.camera.debug.allow_csis_rdma_injection", false,
     "no effect on this chip: the sensor always runs beside injected images, which keep its time"};
 
-constexpr Duration kLongExposure = Milliseconds(200);
+constexpr Duration kLongFrame = Milliseconds(200);
 constexpr uint32_t kNoRequest = UINT32_MAX;
 
 // Up to this chip one write DMA stores Bayer and phase-detection images, in one format.
@@ -381,7 +381,8 @@ Status CameraInterfaceNode::Capture(NodeRun& run, Window& window) {
   if (role_.IsFirstWindow()) FlushUnlessSensorStarts(*run.Get(raw_otf_set_input_)->GetPrimaryExposure());
   role_.OnWindowProgrammed();
 
-  if (properties->exposure_time > kLongExposure) continuity_reference_frame_ = window.frame_numbers.back();
+  if (std::max(properties->exposure_time, properties->frame_duration) > kLongFrame)
+    continuity_reference_frame_ = window.frame_numbers.back();
   frame_continuity_ =
       continuity_reference_frame_.has_value() && window.frame_numbers.back() - *continuity_reference_frame_ < 2;
   SendDmaImages(run, window);

@@ -37,8 +37,8 @@ constexpr Property<int32_t> kPipelineDelay{
     "frames from a decision of the 3A to its frame; negative: as the graph says"};
 
 constexpr std::string_view kUpdateGroup = "shutter_notification_update_group";
-constexpr Duration kLongExposure = Milliseconds(200);
-constexpr int64_t kFramesInFlight = 7;  // so many later a long exposure is over
+constexpr Duration kLongFrame = Milliseconds(200);
+constexpr int64_t kFramesInFlight = 7;  // so many later a long frame is over
 
 MetadataAccessList RequestTags() {
   namespace tags = rezaz_vendor_tags;
@@ -297,7 +297,7 @@ Status SensorNode::StopImpl() {
   stream_ = {};
   settings_builder_.Reset();
   flush_mark_frame_number_ = -1;
-  recent_long_exposure_ = false;
+  recent_long_frame_ = false;
   return OkStatus();
 }
 
@@ -333,7 +333,7 @@ void SensorNode::Flush(const FlushMarks& marks) {
   sensor_controller_->ReleaseLatestRequest(*requirements_.camera_id);
   MutexLock lock(context_mutex_);
   if (sensor_context_ == nullptr) return;
-  const Status status = sensor_context_->Flush(recent_long_exposure_.exchange(false), request_id);
+  const Status status = sensor_context_->Flush(recent_long_frame_.exchange(false), request_id);
   if (!status.ok()) LOG(ERROR) << *this << ": error during Flush: " << status;
 }
 
@@ -460,9 +460,10 @@ SensorSideInputs SensorNode::GatherSideInputs(const NodeRun& run, const CameraMe
 Status SensorNode::ApplySettings(const NodeRun& run, const ExposureConfig& exposure, const SensorSideInputs& side,
                                  const DpmFrame& dpm) {
   const int64_t frame_number = run.frame_number();
-  if (Nanoseconds(exposure.exposure_time_ns) > kLongExposure) stream_.last_long_exposure_frame = frame_number;
-  recent_long_exposure_ =
-      stream_.last_long_exposure_frame && frame_number - *stream_.last_long_exposure_frame < kFramesInFlight;
+  // A frame may be far longer than its exposure, and keeps the next one waiting all the same.
+  const int64_t frame_time_ns = std::max(exposure.exposure_time_ns, exposure.frame_time_ns.value_or(0));
+  if (Nanoseconds(frame_time_ns) > kLongFrame) stream_.last_long_frame = frame_number;
+  recent_long_frame_ = stream_.last_long_frame && frame_number - *stream_.last_long_frame < kFramesInFlight;
 
   const SensorRequest request = {.frame_number = frame_number,
                                  .batch_size = run.batch_size(),

@@ -105,7 +105,7 @@ class SensorNode : public Node {
   struct StreamState {
     uint32_t request_id = 0;
     std::optional<MulticamState> multicam_state;  // of the latest request that had one
-    std::optional<int64_t> last_long_exposure_frame;
+    std::optional<int64_t> last_long_frame;
     std::deque<PendingSensorResult> pending_sensor_results;  // ascending
   };
 
@@ -177,7 +177,7 @@ class SensorNode : public Node {
 
   // Shared with Flush. The context is changed under its mutex, and so runs read it without.
   std::atomic<int64_t> flush_mark_frame_number_ = -1;
-  std::atomic<bool> recent_long_exposure_ = false;
+  std::atomic<bool> recent_long_frame_ = false;
   Mutex context_mutex_;
   std::unique_ptr<MultiSensorContext> sensor_context_;  // may be null while the node is stopped
 };

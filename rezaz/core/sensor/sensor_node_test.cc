@@ -227,6 +227,19 @@ TEST_F(SensorNodeTest, AFlushEndsALongExposureAlsoOfTheFirstFrame) {
   EXPECT_LT(model().ReadSettings()->exposure.seconds, 0.02);
 }
 
+TEST_F(SensorNodeTest, AFlushEndsALongPauseAfterAShortExposure) {
+  Start();
+  model().HoldFramesAfter(1);
+  Send({});
+  ASSERT_TRUE(model().StepTo(1));
+  ExposureConfig exposure = Exposure(1);
+  exposure.frame_time_ns = ToInt64Nanoseconds(Milliseconds(800));
+  Send({.exposure = exposure});
+  node->Flush({{domain, FlushMark{domain, /*frame_number=*/2, /*request_number=*/2}}});
+  ASSERT_TRUE(model().StepTo(2));
+  EXPECT_LT(model().ReadSettings()->frame_time, std::chrono::milliseconds(200));
+}
+
 TEST_F(SensorNodeTest, ARecycledGraphLetsItsSensorGoWhileItIsStopped) {
   Start({.acquire_context_at_start = true});
   Send({});

@@ -19,7 +19,7 @@ using rezaz_api::SensorPerFrameSettings;
 constexpr Duration kSyncStep = Milliseconds(5);         // by which one frame may be lengthened
 constexpr Duration kWriteMargin = Milliseconds(6);      // for writing a frame's registers
 constexpr Duration kStreamOnMargin = Milliseconds(30);  // from the first settings to the start
-constexpr Duration kLongExposure = Milliseconds(200);
+constexpr Duration kLongFrame = Milliseconds(200);
 constexpr Duration kAlwaysLoggedFrame = Seconds(5);
 
 bool IsMultiframeHdr(const SensorModeInfo& info) {
@@ -268,7 +268,7 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
   const Duration sensor_frame = settings.frame_duration / (IsMultiframeHdr(info) ? 2 : 1);
   stream_.required_margin = kWriteMargin + (lasts_for_several ? sensor_frame : ZeroDuration());
   RETURN_IF_ERROR(SubmitNextFrame(request, lasts_for_several ? 1 : 2, sync, frame_time, program));
-  if (settings.exposure_time <= kLongExposure) return OkStatus();
+  if (settings.frame_duration <= kLongFrame) return OkStatus();
   // Without a further request the sensor would repeat the long frame, and the next one would have to wait for it.
   const int32_t events = std::max(request.batch_size, 1) / FramesPerEvent(request.batch_size);
   const int32_t retry_step = events == 1 ? 1 : 0;  // not in the middle of a batch

@@ -13,7 +13,7 @@ namespace {
 constexpr Duration kShortestStartDelay = Milliseconds(1);
 constexpr Duration kLongestStartDelay = Milliseconds(200);
 constexpr Duration kStreamOffTimeout = Seconds(4);
-constexpr Duration kLongExposure = Milliseconds(200);
+constexpr Duration kLongFrame = Milliseconds(200);
 constexpr Duration kWaitForPendingFrame = Milliseconds(42);
 
 constexpr struct {
@@ -168,8 +168,9 @@ Duration SensorStream::AwaitLastFrame(const StandbyRequest& stop_info, SensorPro
   const int64_t frames =
       timeline.last_setting_effective_count - timeline.current_frame_count + 1;  // with the running one
   Duration timeout = kStreamOffTimeout;
-  if (timeline.exposure_time > kLongExposure && frames > 0) {
-    timeout = std::max(timeout, std::max(timeline.current_frame_time, timeline.previous_frame_time) * frames);
+  const Duration frame_time = std::max(timeline.current_frame_time, timeline.previous_frame_time);
+  if (frame_time > kLongFrame && frames > 0) {
+    timeout = std::max(timeout, frame_time * frames);
     LOG(INFO) << setup_.name << " long exposure detect: exposure time: " << timeline.exposure_time
               << ", pending_frame_numbers: " << frames << ", extend stream off timeout(4s) to " << timeout;
   }
