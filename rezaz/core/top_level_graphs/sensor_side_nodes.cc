@@ -156,12 +156,12 @@ bool GivesScenesToExposure(const CameraBuild& build) {
          kAeScenes.Get();
 }
 
-// An application may ask for anything.
+// An application may ask for anything, and with 0 to 0 for nothing.
 void CheckFrameRate(CameraBuild& build) {
   if (build.fps_range.min >= 0 && build.fps_range.max > 0) return;
   const rezaz_api::Range<float>& sensor_range = build.sensor_mode().frame_rate_range;
-  LOG(WARNING) << "Frame rate range from the camera app is not valid: " << build.fps_range
-               << ", moving on with the rate from sensor: " << sensor_range;
+  LOG(INFO) << "Frame rate range from the camera app is not valid: " << build.fps_range
+            << ", moving on with the rate from sensor: " << sensor_range;
   build.fps_range = sensor_range;
 }
 
