@@ -137,7 +137,7 @@ StatusOr<Z3aaContext*> Z3aaDriver::AcquireProcessingContext(const Z3aaRequiremen
     // Where a debug property has switched the input off, the context keeps less than was asked for.
     if (!engine_->HasPdafInput() && !requirements.pdaf_input_dma) context->requirements.pdaf_pipeline_enabled = false;
     context->power_mode = PowerMode::kNormal;
-    context->graph_stopped = false;
+    context->graph_stopped = context->sensor_stopped = false;
   }
   if (const Status status = StartContext(*context); !status.ok()) {
     EndContext(*context).IgnoreError();
@@ -316,7 +316,8 @@ Status Z3aaDriver::UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t
 
   const bool standby = mode == PowerMode::kStandby;
   const AwaitedFrames awaited = frame_number < 0 ? AwaitedFrames::kBegun : AwaitedFrames::kAll;
-  RETURN_IF_ERROR(standby ? context->StopPipelines(/*cancel=*/false, awaited) : context->EnablePipelines());
+  RETURN_IF_ERROR(standby ? context->StopPipelines(/*cancel=*/false, awaited) : WakePipelines(*context));
+  context->sensor_stopped = standby && frame_number < 0;
   if (incomplete_request && !standby) {
     LOG(INFO) << "Z3AA incomplete request detected on frame " << frame_number << " context " << context->index;
     for (Z3aaPipeline* pipeline : context->pipelines) {
@@ -330,6 +331,15 @@ Status Z3aaDriver::UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t
       << "Failed to update clock/bandwidth after power mode change to " << static_cast<int>(mode);
   LOG(INFO) << fmt::format("Z3AA power mode for context {0} changed to {1}({1}) done", context->index, name);
   LogActiveContexts();
+  return OkStatus();
+}
+
+// A sensor that has stopped counts its frames from 1 again, as for a new owner, and waits for the first one's settings.
+Status Z3aaDriver::WakePipelines(const Z3aaContext& context) {
+  if (!context.sensor_stopped) return context.EnablePipelines();
+  RETURN_IF_ERROR(context.ReleasePipelines(/*forget_frames=*/false));
+  RETURN_IF_ERROR(context.AcquirePipelines());
+  for (Z3aaPipeline* pipeline : context.GetPipelinesInUse()) RETURN_IF_ERROR(pipeline->BlockSensorStart());
   return OkStatus();
 }
 
@@ -404,6 +414,7 @@ Status Z3aaDriver::ReconfigHw() {
   if (CountActiveContexts() > 0) RETURN_IF_ERROR(engine_->PowerUp());
   for (const auto& context : contexts_) {
     if (!context->acquired) continue;
+    context->sensor_stopped = false;  // all count anew
     RETURN_IF_ERROR(context->AcquirePipelines());
     RETURN_IF_ERROR(ConfigureContextDefaults(*context));
   }

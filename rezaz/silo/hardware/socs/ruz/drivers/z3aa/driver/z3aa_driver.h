@@ -86,6 +86,7 @@ class Z3aaDriver {
   void LogActiveContexts() const;
 
   Status CheckContextIsFree(const Z3aaRequirements& requirements) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  static Status WakePipelines(const Z3aaContext& context);
   Status StartContext(Z3aaContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status EndContext(Z3aaContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   Status PowerDown() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);

@@ -314,6 +314,20 @@ TEST_F(Z3aaDriverTest, StandbyWithdrawsTheBandwidthAndStatisticsResumeAfterIt) {
   EXPECT_EQ(log_.text(), "");
 }
 
+TEST_F(Z3aaDriverTest, ASensorThatHasStoppedMeanwhileCountsAnew) {
+  Stream stream(*this, 0, 1);
+  for (int session = 0; session < 3; ++session) {
+    for (const int64_t frame : {1, 2, 3}) {
+      ASSERT_OK(stream.Submit(frame));
+      stream.Step();
+      EXPECT_OK(WaitForStatisticsOutputs(stream.outputs_[frame], kTestTimeout)) << frame << " of session " << session;
+    }
+    ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kStandby, /*frame_number=*/-1, false));
+    ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kNormal, 0, false));
+  }
+  ASSERT_OK(stream.Release());
+}
+
 TEST_F(Z3aaDriverTest, ACloseDropsTheFrameThatTheSensorStopsBefore) {
   Stream stream(*this, 0, 1);
   ASSERT_OK(stream.Submit(1));
