@@ -1,4 +1,4 @@
-// For every graph with a sensor: set_timeouts(TimeoutsForThisDevice()).
+// For every graph with a sensor: set_timeouts(TimeoutsForThisDevice()). And for what else watches a graph.
 #pragma once
 
 #include <algorithm>
@@ -8,10 +8,15 @@
 
 namespace rezaz {
 
-// A simulated device holds its frames back while the workstation is busy, which the watchdog must not take for a hang.
-inline GraphTimeouts TimeoutsForThisDevice() {
+// A simulated device holds its frames back while the workstation is busy, and drivers wait for it longer, which no
+// watchdog must take for a hang.
+inline double GraphTimeoutScale() {
   constexpr double kLargestScale = 10;  // a real hang is still reported within half a minute
-  const double scale = std::min(imaging_driver::TimeoutScale(), kLargestScale);
+  return std::min(imaging_driver::TimeoutScale(), kLargestScale);
+}
+
+inline GraphTimeouts TimeoutsForThisDevice() {
+  const double scale = GraphTimeoutScale();
   const GraphTimeouts nominal;
   return {nominal.node_start * scale, nominal.node_stop * scale, nominal.watchdog_tick * scale, nominal.drain * scale};
 }

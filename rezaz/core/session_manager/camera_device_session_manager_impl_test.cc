@@ -610,6 +610,7 @@ using SessionDeathTest = SessionTest;
 
 TEST_F(SessionDeathTest, AFlushThatHangsEndsTheProcessWithAReport) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const platform::ScopedProperty impatient("vendor.camera.sim.timeout_scale", "1");
   const auto hang = [this] {
     android::base::SetLogger([](auto, auto, auto, auto, auto, const char* text) { std::cerr << text << "\n"; });
     ASSERT_OK(RecursivelyCreateDir(DevicePath("/data/vendor/camera")));

@@ -21,6 +21,7 @@
 #include "rezaz/controllers/request_translator/request_translator.h"
 #include "rezaz/controllers/scheduling/scheduling_controller.h"
 #include "rezaz/controllers/telemetry/session_telemetry_controller.h"
+#include "rezaz/core/node_utils/graph_timeouts.h"
 #include "rezaz/fabric/debug/graph_state_report.h"
 #include "rezaz/fabric/graph/framework_entry_point.h"
 #include "rezaz/fabric/graph/graph_configuration.h"
@@ -132,10 +133,11 @@ bool IsCacheable(CameraMode mode) {
 // The framework would wait for ever for a flush that hangs; a new process serves it better.
 void SelfDestruct(std::future<void> done, GraphRunner* runner) {
   pthread_setname_np(pthread_self(), "SelfDestruct");
-  if (done.wait_for(ToChronoNanoseconds(kFlushReportTimeout)) == std::future_status::ready) return;
+  const double scale = GraphTimeoutScale();
+  if (done.wait_for(ToChronoNanoseconds(kFlushReportTimeout * scale)) == std::future_status::ready) return;
   LOG(WARNING) << "Flush took longer than " << FormatDuration(kFlushReportTimeout);
   runner->GenerateGraphStateReport("Flush took longer than expected", /*from_crash=*/false);
-  if (done.wait_for(ToChronoNanoseconds(kFlushAbortTimeout)) == std::future_status::ready) return;
+  if (done.wait_for(ToChronoNanoseconds(kFlushAbortTimeout * scale)) == std::future_status::ready) return;
   LOG(FATAL) << "Timed out while trying to flush processing graph";
 }
 
