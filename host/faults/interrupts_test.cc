@@ -43,30 +43,57 @@ struct Fault {
   std::string device;
   uint32_t code = 0;
   int kind = kLost;
+  std::string second_device = {};  // loses an interrupt too
+  uint32_t second_code = 0;
 
   std::string Describe() const {
     constexpr const char* kKinds[] = {"is lost", "comes late", "reports an error"};
-    return fmt::format("{}: interrupt 0x{:x} {}", device, code, kKinds[kind]);
+    const std::string text = fmt::format("{}: interrupt 0x{:x} {}", device, code, kKinds[kind]);
+    return second_device.empty() ? text : fmt::format("{}, as is {} 0x{:x}", text, second_device, second_code);
+  }
+  // An interrupt that is lost twice counts as two.
+  void Hold() const {
+    const bool is_same = device == second_device && code == second_code;
+    if (kind != kError) Machine::Get().HoldEvent(device, code, is_same ? 2 : 1);
+    if (!second_device.empty() && !is_same) Machine::Get().HoldEvent(second_device, second_code);
+  }
+  void Release() const {
+    Machine::Get().node(device).faults().HoldEvent(code, 0);
+    if (!second_device.empty()) Machine::Get().node(second_device).faults().HoldEvent(second_code, 0);
   }
 };
 
 class ExposedPreview {
  public:
-  explicit ExposedPreview(LoadedDevice& tablet, uint32_t camera = 0)
-      : streams_(tablet.MakeStreams(camera, {"yuv:640x480,preview"})),
-        session_(tablet.camera(camera), streams_,
-                 {.on_request = SetExposure,
-                  .on_result = [this](const auto& result, auto streams) { OnResult(result, streams); },
-                  .on_message = [this](const auto& message) { OnMessage(message); }}) {
+  static constexpr std::array<int64_t, 5> kExposures = {1'000'000, 4'000'000, 16'000'000, 2'000'000, 8'000'000};
+
+  // Of a good picture.
+  struct Looks {
+    std::array<double, kExposures.size()> lumas = {1, 1, 1, 1, 1};
+    int longest_wait = std::numeric_limits<int>::max();
+  };
+
+  // Takes the first pictures to see how they look.
+  explicit ExposedPreview(LoadedDevice& tablet, uint32_t camera = 0) : ExposedPreview(tablet, camera, Looks()) {
     Take(2 * kExposures.size());
     platform::MutexLock lock(mutex_);
     int longest_wait = 0;
     for (const auto& [number, picture] : pictures_) {
-      lumas_[number % kExposures.size()] = picture.luma;
+      looks_.lumas[number % kExposures.size()] = picture.luma;
       longest_wait = std::max(longest_wait, picture.wait);
     }
-    longest_wait_ = longest_wait;
+    looks_.longest_wait = longest_wait;
   }
+
+  ExposedPreview(LoadedDevice& tablet, uint32_t camera, const Looks& looks)
+      : streams_(tablet.MakeStreams(camera, {"yuv:640x480,preview"})),
+        looks_(looks),
+        session_(tablet.camera(camera), streams_,
+                 {.on_request = SetExposure,
+                  .on_result = [this](const auto& result, auto streams) { OnResult(result, streams); },
+                  .on_message = [this](const auto& message) { OnMessage(message); }}) {}
+
+  const Looks& looks() const { return looks_; }
 
   // One letter for each picture: "." for a good one, "x" for one that was lost, "!" for one that shows or reports
   // another exposure than its own, and "z" for one that has waited for later frames than the first ones did.
@@ -87,24 +114,24 @@ class ExposedPreview {
   }
 
   void Outlive(const Fault& fault) {
-    constexpr int kMostLost = 12;
     // One that comes frames later counts for another frame, until the driver has noticed.
     const int most_wrong = fault.kind == Fault::kLate ? 3 : 0;
     SCOPED_TRACE(fault.Describe());
-    imaging_driver::DeviceNode& node = Machine::Get().node(fault.device);
-    if (fault.kind != Fault::kError) node.faults().HoldEvent(fault.code, 1);
+    fault.Hold();
     const std::string meanwhile = Take(24, [&] {
       if (fault.kind == Fault::kLost) return;
       const int ended = session_.counts().ended;
       for (int i = 0; i < 1000 && session_.counts().ended == ended; ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      node.RaiseEvent(fault.code);
+      Machine::Get().node(fault.device).RaiseEvent(fault.code);
     });
-    node.faults().HoldEvent(fault.code, 0);
+    fault.Release();
     EXPECT_LE(std::ranges::count(meanwhile, 'x'), kMostLost) << meanwhile;
     EXPECT_LE(std::ranges::count(meanwhile, '!'), most_wrong) << meanwhile;
     EXPECT_EQ(Take(8), "........");
   }
+
+  static constexpr int kMostLost = 12;  // to one fault
 
  private:
   struct Picture {
@@ -112,8 +139,6 @@ class ExposedPreview {
     double luma = 0;       // 0: without an image
     int wait = 0;          // how many frames had begun after its own when it was complete
   };
-
-  static constexpr std::array<int64_t, 5> kExposures = {1'000'000, 4'000'000, 16'000'000, 2'000'000, 8'000'000};
 
   static void SetExposure(hal::CaptureRequest& request) {
     request.settings->Set<uint8_t>(ANDROID_CONTROL_AE_MODE, ANDROID_CONTROL_AE_MODE_OFF);
@@ -145,13 +170,12 @@ class ExposedPreview {
   char Judge(size_t index, const Picture& picture) const {
     if (picture.exposure == 0 || picture.luma == 0) return 'x';
     const bool reports_own = std::abs(picture.exposure / static_cast<double>(kExposures[index]) - 1) < 0.05;
-    if (!reports_own || std::abs(picture.luma / lumas_[index] - 1) >= 0.15) return '!';
-    return picture.wait <= longest_wait_ ? '.' : 'z';
+    if (!reports_own || std::abs(picture.luma / looks_.lumas[index] - 1) >= 0.15) return '!';
+    return picture.wait <= looks_.longest_wait ? '.' : 'z';
   }
 
   const std::vector<hal::Stream> streams_;
-  std::array<double, kExposures.size()> lumas_ = {1, 1, 1, 1, 1};
-  int longest_wait_ = std::numeric_limits<int>::max();
+  Looks looks_;
   platform::Mutex mutex_;
   uint32_t latest_frame_ ABSL_GUARDED_BY(mutex_) = 0;
   std::map<uint32_t, Picture> pictures_ ABSL_GUARDED_BY(mutex_);
@@ -212,6 +236,49 @@ TEST(InterruptsTest, OneThatIsLostLateOrAnErrorPutsNoPictureOutOfStep) {
                                {"scsc", 10, Fault::kError}};
   for (Fault& fault : TakeSample(FindFaults(), 4)) faults.push_back(std::move(fault));
   CauseEach(faults, [](ExposedPreview& preview, const Fault& fault) { preview.Outlive(fault); });
+}
+
+std::vector<Fault> FindPairs(size_t sample) {
+  std::vector<Fault> lost = FindFaults();
+  std::erase_if(lost, [](const Fault& fault) { return fault.kind != Fault::kLost; });
+  std::vector<Fault> pairs;
+  for (size_t i = 0; i < lost.size(); ++i) {
+    for (size_t k = i; k < lost.size(); ++k) {
+      pairs.push_back({lost[i].device, lost[i].code, Fault::kLost, lost[k].device, lost[k].code});
+    }
+  }
+  return TakeSample(pairs, sample);
+}
+
+TEST(InterruptsTest, TwoThatAreLostAtOncePutNoPictureOutOfStep) {
+  std::vector<Fault> faults = {
+      {"csi", CsiModel::FrameStartCode(0), Fault::kLost, "csi", CsiModel::FrameEndCode(0)},
+      {"ipp", 0x00, Fault::kLost, "ipp", 0x01},
+  };
+  for (Fault& fault : FindPairs(3)) faults.push_back(std::move(fault));
+  CauseEach(faults, [](ExposedPreview& preview, const Fault& fault) { preview.Outlive(fault); });
+}
+
+TEST(InterruptsTest, ThoseThatAreLostWhileASessionStartsAreOutlived) {
+  std::vector<Fault> faults = {{"itp", 0x05, Fault::kLost, "itp", 0x45}, {"csi", CsiModel::FrameStartCode(0)}};
+  for (Fault& fault : FindPairs(3)) faults.push_back(std::move(fault));
+  std::vector<std::string> names;
+  for (const Fault& fault : faults) names.push_back(fault.Describe());
+  RunCases(names, [&](const NextCase& next) {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=20"});
+    tablet.warnings().Tolerate("");
+    const ExposedPreview::Looks looks = ExposedPreview(tablet).looks();
+    while (const std::optional<size_t> index = next()) {
+      SCOPED_TRACE(names[*index]);
+      faults[*index].Hold();
+      ExposedPreview preview(tablet, 0, looks);
+      const std::string first = preview.Take(24);
+      faults[*index].Release();
+      EXPECT_LE(std::ranges::count(first, 'x'), ExposedPreview::kMostLost) << first;
+      EXPECT_EQ(std::ranges::count(first, '!'), 0) << first;
+      EXPECT_EQ(preview.Take(8), "........");
+    }
+  });
 }
 
 // No later frame shows that it is missing.

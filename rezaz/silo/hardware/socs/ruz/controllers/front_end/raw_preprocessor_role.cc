@@ -54,6 +54,7 @@ StatusOr<IppRawConfig> RawPreprocessorRole::MakeIppConfig(const RawPreprocessorI
 Status RawPreprocessorRole::Program(const CameraHardware::Use& use, const RawPreprocessorInputs& input,
                                     std::span<const int64_t> frame_numbers, RawPreprocessorOutputs& output) const {
   if (use->raw_preprocessing_csi == nullptr) return InStandbyError();
+  drivers().ipp->CompareCounts(use->ipp, drivers().csi->GetLatestStart(use->raw_preprocessing_csi));
   const Time tuning_start = Now();
   ASSIGN_OR_RETURN(const IppRawConfig config, MakeIppConfig(input));
 

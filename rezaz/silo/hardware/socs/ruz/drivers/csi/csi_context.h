@@ -32,6 +32,7 @@ class CsiContext {
   Wdmas wdmas() const;
   bool started() const { return started_; }  // the link runs: from the first batch on
   PowerMode power_mode() const { return power_mode_; }
+  FrameEvent GetLatestStart() const { return frames_.GetLatestStart(); }
   int64_t GetSofCount() const { return frames_.GetSofCount(); }
 
   // With the processing lock.

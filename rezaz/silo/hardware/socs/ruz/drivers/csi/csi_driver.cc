@@ -316,11 +316,11 @@ bool CsiDriver::HasRecoveryBlocker() const {
   return std::ranges::any_of(bindings_, [](const Binding& binding) { return binding.context->HasRecoveryBlocker(); });
 }
 
-int64_t CsiDriver::GetSofCount(const CsiContext* context) const {
+FrameEvent CsiDriver::GetLatestStart(const CsiContext* context) const {
   const MutexLock lock(mutex_);
   const Status status = CheckContext(context);
   CHECK(status.ok()) << "Can't find csi context";
-  return context->GetSofCount();
+  return context->GetLatestStart();
 }
 
 void CsiDriver::DumpEventHistory(std::ostream& out) const { dispatcher_->DumpEventHistory(out); }

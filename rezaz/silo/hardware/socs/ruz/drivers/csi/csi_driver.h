@@ -18,6 +18,7 @@
 #include "rezaz/api/util/chip_revision.h"
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/block_voter.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/csi/csi_requirements.h"
 
 namespace rezaz {
@@ -70,8 +71,10 @@ class CsiDriver {
   Status Reset();
   Status Reconfig(const std::shared_ptr<PerCameraBarrier>& recovery_barrier);
   bool HasRecoveryBlocker() const;
-  int64_t GetSofCount(const CsiContext* context) const;  // frame starts seen; fatal for an unknown context
-  int GetMaxLinks() const;                               // so many contexts may have one at once
+  // Of the frame starts seen; fatal for an unknown context.
+  FrameEvent GetLatestStart(const CsiContext* context) const;
+  int64_t GetSofCount(const CsiContext* context) const { return GetLatestStart(context).counter; }
+  int GetMaxLinks() const;  // so many contexts may have one at once
 
   void DumpEventHistory(std::ostream& out) const;
 

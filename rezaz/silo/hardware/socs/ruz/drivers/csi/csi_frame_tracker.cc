@@ -114,10 +114,12 @@ bool CsiFrameTracker::AreStartsMiscounted(bool is_miscount) {
   return false;
 }
 
-int64_t CsiFrameTracker::GetSofCount() const {
+FrameEvent CsiFrameTracker::GetLatestStart() const {
   const MutexLock lock(mutex_);
-  return last_start_.counter;
+  return last_start_;
 }
+
+int64_t CsiFrameTracker::GetSofCount() const { return GetLatestStart().counter; }
 
 int64_t CsiFrameTracker::GetEofCount() const {
   const MutexLock lock(mutex_);

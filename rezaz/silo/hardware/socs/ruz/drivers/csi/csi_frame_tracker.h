@@ -25,6 +25,7 @@ class CsiFrameTracker {
   // out of step with the frames. Nothing waits for the count of ends, so where that is wrong it is corrected.
   bool HandleFrameEnd(const QmisEvent& event);
 
+  FrameEvent GetLatestStart() const;
   int64_t GetSofCount() const;               // by the events handled so far
   int64_t GetEofCount() const;               // the same, with those that were lost
   StatusOr<int64_t> ReadFrameCount() const;  // by the hardware

@@ -80,7 +80,7 @@ Status RuzIppProcessingContext::StartContext() {
   raw_counter_ = 0;
   last_start_ = {};
   miscounts_.Reset();
-  enabled_ = false;
+  was_in_step_ = enabled_ = false;
   started_ = watching_ = true;
   return core_.Start(owner_.fro_enabled);
 }
@@ -348,6 +348,17 @@ void RuzIppProcessingContext::HandleFrameStart(const QmisEvent& event) {
   }
   // A sensor finishes the frame that it has begun, but not a batch.
   if (!owner_.fro_enabled && event.counter == pyramids_.gp_counter() && barrier_.HasWaiter()) stop_blocker_.Release();
+}
+
+// A start comes a little later here than at the link. One that came before the link's latest says nothing of that
+// frame.
+bool RuzIppProcessingContext::IsBehind(const FrameEvent& link_start) {
+  const MutexLock lock(mutex_);
+  if (!enabled_ || link_start.counter == 0 || last_start_.timestamp_ns < link_start.timestamp_ns) return false;
+  const int64_t batch_size = owner_.input.batch_size;
+  const bool is_in_step = last_start_.counter >= (link_start.counter + batch_size - 1) / batch_size;
+  was_in_step_ |= is_in_step;
+  return was_in_step_ && !is_in_step;  // a sensor may have been running before one of the two counted
 }
 
 bool RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {

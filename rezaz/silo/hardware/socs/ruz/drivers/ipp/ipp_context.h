@@ -53,6 +53,10 @@ class RuzIppProcessingContext {
   void HandleIncompleteRequest(int64_t frame_number);
   void SetWatching(bool watching);  // a sensor that is about to stop is not watched
 
+  // Whether fewer batches have been counted than the link has begun, by the link's latest start. Where one has lost
+  // both its interrupts nothing else tells.
+  bool IsBehind(const FrameEvent& link_start);
+
   // True when a lost interrupt has put this context's count out of step with the frames.
   bool HandleInterrupt(const QmisEvent& event, const DriverEventInfo& info);
   Status HandleAnswer(const QmisEvent& event, const DriverEventInfo& info);
@@ -115,6 +119,7 @@ class RuzIppProcessingContext {
   std::map<int64_t, std::shared_ptr<FencedText>> register_dump_requests_ ABSL_GUARDED_BY(mutex_);  // by batch
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
+  bool was_in_step_ ABSL_GUARDED_BY(mutex_) = false;  // with the link
   RecentFrameDurations frame_durations_ ABSL_GUARDED_BY(mutex_);
 };
 

@@ -286,6 +286,10 @@ StatusOr<std::array<float, 4>> RuzIppDriver::GetDynamicBlackLevel(
   return GetBlcBlackLevel(*blc_tuning, pattern);
 }
 
+void RuzIppDriver::CompareCounts(RuzIppProcessingContext* context, const FrameEvent& link_start) {
+  if (context->IsBehind(link_start)) miscount_notifier_.Notify();
+}
+
 Status RuzIppDriver::Flush(RuzIppProcessingContext* context) {
   CHECK(context != nullptr);
   context->Flush();

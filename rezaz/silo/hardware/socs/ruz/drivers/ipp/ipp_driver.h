@@ -17,6 +17,7 @@
 #include "rezaz/qmis/qmis_client_with_event_thread.h"
 #include "rezaz/qmis/qmis_event_history.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/block_voter.h"
+#include "rezaz/silo/hardware/socs/ruz/drivers/common/frame_event.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/common/hang_notifier.h"
 #include "rezaz/silo/hardware/socs/ruz/drivers/ipp/ipp_requirements.h"
 
@@ -82,6 +83,10 @@ class RuzIppDriver {
     miscount_notifier_.Clear();
     miscount_notifier_.Adopt(callback);
   }
+
+  // To be called now and then with the latest frame start that the receiver has seen. Reports a miscount where this
+  // block has lost both interrupts of a frame, whose counts still agree.
+  void CompareCounts(RuzIppProcessingContext* context, const FrameEvent& link_start);
 
   // From the report of a hang until the end of the recovery: pyramids that do not come are cancelled, and no error.
   void SetFrontEndHang(bool hang) { front_end_hang_ = hang; }
