@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -15,6 +16,7 @@
 
 namespace rezaz {
 
+class QmisFence;
 struct TorchAppliedResult;  // platform/algorithms/z3a/algo_records.h
 
 enum class FlashControlMode : uint32_t { kOff = 0, kFlash = 1, kTorch = 2, kStrobeControlled = 3 };
@@ -25,6 +27,8 @@ struct FlashSetting {
   bool is_torch_control = false;  // switched by the user, not by a frame
   // Of a single flash: which frame's start it waits for. None, or one that has passed: it fires at once.
   std::optional<SensorProperties::FrameEvent> fires_at = {};
+  // Or, for the first frame of a stream, that it waits for the stream's start.
+  std::shared_ptr<QmisFence> fires_after = nullptr;
   // Of a single flash: its frame's end, so that it does not light the next one. None: it lasts as long as it can.
   std::optional<SensorProperties::FrameEvent> ends_at = {};
 };

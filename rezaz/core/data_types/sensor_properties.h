@@ -19,6 +19,8 @@
 
 namespace rezaz {
 
+class QmisFence;
+
 // One exposure as the sensor's registers take it.
 struct SensorRegisterExposure {
   uint64_t analog_gain = 0;  // codes
@@ -68,6 +70,8 @@ class SensorProperties : public rezaz_api::SensorPerFrameProperties, public Meta
   // Filled with every frame. The flash waits for the start; nothing in this program reads the end.
   std::optional<FrameEvent> frame_start_event;
   std::optional<FrameEvent> frame_end_event;
+  // Of a stream's first frame, before which none starts: signalled when the sensor has taken its start. Otherwise null.
+  std::shared_ptr<QmisFence> stream_start;
 };
 
 // Unimplemented for a type that no image has.

@@ -224,6 +224,7 @@ void FlashNode::Apply(const SensorProperties* frame) {
     --setting.fires_at->sensor_frame_count;
     setting.ends_at = frame->frame_end_event;
   }
+  if (frame != nullptr) setting.fires_after = frame->stream_start;
   if (const Status status = controller_->Apply(setting); !status.ok()) {
     LOG_EVERY_N_SEC(ERROR, 1) << GetInstanceName() << " failed to apply the flash setting: " << status;
   }

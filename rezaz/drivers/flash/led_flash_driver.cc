@@ -72,7 +72,11 @@ class LedFlashDriver : public FlashDriver {
     CancelWaitingWrites();
     const int64_t begin = GetCurrentBootTimeNanos();
     if (wanted.mode == registers::kPulse) {
-      if (setting.fires_at) waiting_pulse_ = WriteAt(*setting.fires_at, wanted);
+      if (setting.fires_after != nullptr) {
+        waiting_pulse_ = WriteAfter(setting.fires_after, wanted);
+      } else if (setting.fires_at) {
+        waiting_pulse_ = WriteAt(*setting.fires_at, wanted);
+      }
       if (setting.ends_at) waiting_end_ = WriteAt(*setting.ends_at, {});
     }
     if (!waiting_pulse_) RETURN_IF_ERROR(Write(wanted));
@@ -102,14 +106,25 @@ class LedFlashDriver : public FlashDriver {
     return client_->RegisterWrite(0, registers::kMode, output.mode);
   }
 
-  // Nothing when that has happened already, or the kernel refuses.
+  // These give nothing when the event has happened already, or the kernel refuses.
   std::optional<WaitingWrite> WriteAt(const SensorProperties::FrameEvent& event, const Output& output)
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
     TransactionBuilder transaction(client_.get());
     transaction.SetTriggerEventId(EventId{event.flags, event.code})
         .SetTriggerEventDeviceId(event.device_id)
-        .SetTriggerEventCounter(event.sensor_frame_count)
-        .SetCreateCompletionFence(true)
+        .SetTriggerEventCounter(event.sensor_frame_count);
+    return Submit(transaction, output);
+  }
+  std::optional<WaitingWrite> WriteAfter(std::shared_ptr<QmisFence> fence, const Output& output)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    TransactionBuilder transaction(client_.get());
+    transaction.SetTriggerExpression(
+        std::make_shared<const ExpressionNode>(ExpressionNode{.trigger_fence = std::move(fence)}));
+    return Submit(transaction, output);
+  }
+  std::optional<WaitingWrite> Submit(TransactionBuilder& transaction, const Output& output)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    transaction.SetCreateCompletionFence(true)
         .Write(0, {.offset = registers::kMicroamps}, Microamps(output))
         .Write(0, {.offset = registers::kMode}, output.mode);
     TransactionSubmitResult result = transaction.Submit(client_.get());

@@ -6,6 +6,7 @@
 
 #include "rezaz/api/test_support/status_matchers.h"
 #include "rezaz/qmis/qmis_client.h"
+#include "rezaz/qmis/qmis_fence.h"
 #include "rezaz/qmis/test_support/simulated_machine.h"
 
 namespace rezaz {
@@ -54,6 +55,24 @@ TEST_F(LedFlashDriverTest, APulseThatWaitsForItsFrameLeavesTheTorchOnUntilItFire
     }
     while (*driver->GetState() == ANDROID_FLASH_STATE_FIRED) std::this_thread::yield();  // a pulse ends by itself
     EXPECT_EQ(machine().flash_milliamps(), 0);
+  }
+}
+
+// Without one that starts, as after a failure, it does not fire.
+TEST_F(LedFlashDriverTest, APulseForTheFirstFrameWaitsForTheStream) {
+  ASSERT_OK_AND_ASSIGN(const auto driver, MakeLedFlashDriver(OpenClient(kDevice), kLed));
+  ASSERT_OK(driver->PowerUp());
+  for (const bool starts : {false, true}) {
+    const std::shared_ptr<QmisFence> stream_start = receiver->CreateFence();
+    FlashSetting pulse = PulseAt(0);
+    pulse.fires_after = stream_start;
+    ASSERT_OK(driver->Apply(pulse));
+    EXPECT_EQ(machine().flash_milliamps(), 0);
+    EXPECT_THAT(driver->GetState(), IsOkAndHolds(ANDROID_FLASH_STATE_FIRED));
+    stream_start->Signal(starts ? OkStatus() : AbortedError("no start"));
+    while (machine().flash_milliamps() == 0 && *driver->GetState() == ANDROID_FLASH_STATE_FIRED)
+      std::this_thread::yield();
+    EXPECT_EQ(machine().flash_milliamps(), starts ? 500 : 0);
   }
 }
 

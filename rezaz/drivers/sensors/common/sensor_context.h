@@ -16,6 +16,8 @@
 #include "rezaz/drivers/sensors/common/sensor_modes.h"
 #include "rezaz/drivers/sensors/common/sensor_temperature.h"
 #include "rezaz/drivers/sensors/common/shutter_notification_manager.h"
+#include "rezaz/qmis/qmis_client.h"
+#include "rezaz/qmis/qmis_fence.h"
 
 namespace rezaz {
 
@@ -58,6 +60,26 @@ class PendingTransitions {
   List transitions_ ABSL_GUARDED_BY(mutex_);  // in their order
 };
 
+// Tells those who have something to do for the first frame of a stream that the sensor has taken its start.
+// Thread-safe.
+class StreamStart {
+ public:
+  // A new fence for the start to come; null when the kernel refuses.
+  std::shared_ptr<QmisFence> Expect(QmisClient& client) {
+    const MutexLock lock(mutex_);
+    fence_ = client.CreateFence();
+    return fence_;
+  }
+  void Signal(const Status& status) {
+    const MutexLock lock(mutex_);
+    if (const auto fence = std::exchange(fence_, nullptr)) fence->Signal(status);
+  }
+
+ private:
+  Mutex mutex_;
+  std::shared_ptr<QmisFence> fence_ ABSL_GUARDED_BY(mutex_);
+};
+
 struct SensorContext {
   bool IsStreaming() const { return is_streaming && !stream_on_failed; }
 
@@ -75,6 +97,7 @@ struct SensorContext {
   SharedFrameTimeline timeline;
   ShutterNotificationManager shutter_notification_manager{setup.options.vsync_reader_factory};
   PendingTransitions pending_transitions;
+  StreamStart stream_start;
 
   std::atomic<bool> is_streaming = false;      // from stream on to stream off, even if the start fails
   std::atomic<bool> stream_on_failed = false;  // the kernel has not carried the start out

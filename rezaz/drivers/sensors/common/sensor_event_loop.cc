@@ -219,6 +219,7 @@ void SensorEventLoop::RecordStreamState(bool on, int64_t time) const {
 }
 
 void SensorEventLoop::HandleStreamOnSuccess(const QmisEvent& event) {
+  context_.stream_start.Signal(OkStatus());
   const PerfTrace trace = context_.setup.Step("Sensor: stream on done");
   RecordStreamState(/*on=*/true, event.timestamp_ns);
   {
@@ -242,6 +243,7 @@ void SensorEventLoop::HandleStreamOnFailure(const QmisEvent& event) {
   }
   // First the flag: whoever learns of the failure from a shutter finds the sensor stopped.
   context_.stream_on_failed = true;
+  context_.stream_start.Signal(AbortedError("The sensor has not started"));
   if (request_id) {
     context_.shutter_notification_manager.CleanupPendingShutters(request_id);
   } else {

@@ -196,6 +196,7 @@ void SensorFrameWriter::Describe(const SensorModeInfo& info, const SensorPerFram
   p.rolling_shutter_skew = info.rolling_shutter_skew;
   p.pd_rois = settings.pd_rois;
   p.is_streaming = context_.IsStreaming();
+  p.stream_start = nullptr;
   p.raw_crop_region.reset();
   if (info.is_raw_stream) {
     const auto [x, y] = info.crop_offset;
@@ -281,6 +282,7 @@ Status SensorFrameWriter::WriteFrame(const SensorFrameRequest& request, const Ac
 Status SensorFrameWriter::SubmitFirstFrame(SensorProgram& program, Duration frame_time) {
   first_frame_settings_ = CopyEntries(program);
   RETURN_IF_ERROR(context_.bus.SubmitIoEntriesAsync(program));
+  sensor_properties_.stream_start = context_.stream_start.Expect(context_.bus.client());
   stream_.written.clear();
   Remember({.entries = *first_frame_settings_});
   const Time now = SensorNow();
