@@ -81,15 +81,16 @@ StatusOr<FilledImage> ReadImage(const Frame& frame) {
 // Frames may keep it alive beyond the node, but only the node's own graph asks for a flush mark.
 class RetimingNode::SensorTimeDomain : public TimeDomain {
  public:
-  SensorTimeDomain(RetimingNode* node, uint32_t hal_id)
-      : TimeDomain(StrCat("SensorTimeDomainCam", hal_id)), node_(node), hal_id_(hal_id) {}
+  SensorTimeDomain(RetimingNode* node, uint32_t hal_id, bool is_reprocessing)
+      : TimeDomain(StrCat("SensorTimeDomainCam", hal_id)), node_(node), id_(is_reprocessing ? UINT32_MAX : hal_id) {}
 
-  uint32_t GetId() const override { return hal_id_; }
+  // Of no camera when its frames come back: they have numbers that other frames of the camera have too.
+  uint32_t GetId() const override { return id_; }
   std::pair<int64_t, uint32_t> GetFlushMark(int64_t, uint32_t) override { return node_->FlushCurrentRequests(); }
 
  private:
   RetimingNode* const node_;
-  const uint32_t hal_id_;
+  const uint32_t id_;
 };
 
 StatusOr<std::shared_ptr<RetimingNode>> RetimingNode::Make(
@@ -121,7 +122,7 @@ RetimingNode::RetimingNode(std::string_view name, const GraphConfiguration& grap
       request_translator_(request_translator),
       graph_allocator_(std::move(graph_allocator)),
       options_(std::move(options)),
-      time_domain_(std::make_shared<SensorTimeDomain>(this, hal_id())),
+      time_domain_(std::make_shared<SensorTimeDomain>(this, hal_id(), options_.is_reprocessing)),
       time_domain_holder_(time_domain_),
       request_output_("request", time_domain_holder_),
       dpm_mode_output_("dpm_mode", FrameTypePattern::ForControlType(DpmFrame::control_type_id()), time_domain_holder_),
@@ -268,7 +269,7 @@ Status RetimingNode::InjectRequest(std::vector<GraphRequestParam> params) {
     int64_t frame_number = next_frame_number_;
     for (const GraphRequestParam& param : queued.params) {
       CheckCamera(param.physical_camera_id);
-      performance_analyzer().RecordRequestReceived(hal_id(), frame_number);
+      frame_analyzer().RecordRequestReceived(hal_id(), frame_number);
       frame_number += GetFrameCount(param, options_.batch_size);
       const ThrottlingSeverity before = std::exchange(thermal_severity_, param.throttling_state.severity);
       if (before != thermal_severity_) {
@@ -383,7 +384,7 @@ RetimingNode::AcceptedRequest RetimingNode::Accept(GraphRequestParam moved_param
   record.leader_camera = state.has_value() ? state->lead_camera_id : MulticamState::kNoCamera;
   record.follower_camera = state.has_value() ? state->first_follower() : MulticamState::kNoCamera;
   if (state.has_value()) record.zoom_ratio = state->zoom_ratio;
-  performance_analyzer().RecordRequestAccepted(hal_id(), number, std::move(record));
+  frame_analyzer().RecordRequestAccepted(hal_id(), number, std::move(record));
   return {param, requested_mode, state};
 }
 
@@ -550,7 +551,7 @@ Status RetimingNode::Report(ImageResponse& response) {
     CHECK_GE(fd, 0) << "Received invalid fd in image for framework request " << response.request_id;
   }
   if (preview_stream_ids_.contains(response.stream_id)) {
-    performance_analyzer().RecordPreviewUpdate(hal_id(), response.frame_number);
+    frame_analyzer().RecordPreviewUpdate(hal_id(), response.frame_number);
   }
   return session_context_->OnImageFrameDone(std::move(response.image->fds), response.stream_id, response.request_id,
                                             response.image->buffer_metadata);
@@ -582,11 +583,11 @@ void RetimingNode::RecordRetirement(const InflightRequest& request) {
     request_translator_->EraseRequest(request_output_.GetTimeDomain(), request.frame_number());
   }
   const uint32_t error = EnumToValue(request.GetErrorType(tolerated_stream_ids_));
-  performance_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number(), error, request.metadata_sizes);
+  frame_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number(), error, request.metadata_sizes);
   if (!request.is_video_preview) return;
   // The filler frames behind the request end with it.
   for (uint32_t filler = 1; filler < options_.response_window; ++filler) {
-    performance_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number() + filler, error, {});
+    frame_analyzer().RecordFrameworkResponse(hal_id(), request.frame_number() + filler, error, {});
   }
 }
 

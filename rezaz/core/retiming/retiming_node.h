@@ -47,6 +47,7 @@ struct RetimingNodeOptions {
   bool pad_batches = false;                              // a short batch is filled up with dropped frames
   bool ignore_frontend_inflight_limit = false;
   bool elevated_shutter_scheduling = false;
+  bool is_reprocessing = false;  // its frames come back; performance records are of those that the camera takes
 };
 
 // Lets a request in when the session's in-flight limits allow it, numbers its frames and announces their power mode.
@@ -128,6 +129,7 @@ class RetimingNode : public Node, public RequestInjectionInterface {
   Status StopImpl() override;
   void CheckCamera(const CameraId& camera) const;
   uint32_t hal_id() const { return camera_id_.GetVorivuCameraHalIdDeprecated(); }
+  CpaHandle frame_analyzer() const { return options_.is_reprocessing ? CpaHandle() : performance_analyzer(); }
 
   // Lets in what is queued and marks all requests as flushed. Returns the frame number and the id of the oldest.
   std::pair<int64_t, uint32_t> FlushCurrentRequests();

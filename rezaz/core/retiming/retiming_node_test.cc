@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <future>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -368,6 +369,26 @@ TEST_F(RetimingNodeTest, AFlushDoesNotEndWhileARequestIsOnItsWayIn) {
   Answer(0);
   EXPECT_OK(drained.get());
   EXPECT_THAT(session_.TakeEvents(), ElementsAre("m40", "i40"));
+  node_->SetPerformanceAnalyzer(nullptr);
+}
+
+// The camera has taken other frames with their numbers.
+TEST_F(RetimingNodeTest, PerformanceRecordsTakeNoFrameThatComesBackForTheCameras) {
+  struct Analyzer : CameraPerformanceAnalyzer {
+    void RecordRequestReceived(uint32_t camera, int64_t) override { cameras.insert(camera); }
+    void RecordFrameworkResponse(uint32_t camera, int64_t, uint32_t, const MetadataSizes&) override {
+      cameras.insert(camera);
+    }
+    void RecordPortDrop(uint32_t camera, int64_t, std::string_view, std::string_view, uint64_t, bool) override {
+      cameras.insert(camera);
+    }
+    std::set<uint32_t> cameras;
+  } analyzer;
+  Start({.is_reprocessing = true});
+  node_->SetPerformanceAnalyzer(&analyzer);
+  ASSERT_OK(node_->InjectRequest({Request(40)}));
+  Answer(0);
+  EXPECT_THAT(analyzer.cameras, ElementsAre(UINT32_MAX));
   node_->SetPerformanceAnalyzer(nullptr);
 }
 

@@ -110,6 +110,7 @@ Status AddRetiming(CameraBuild& build) {
       .pad_batches = true,  // for lists shorter than a batch, whose rest may never come
       .ignore_frontend_inflight_limit = build.config.multicam_controller_flag || reprocessing,
       .elevated_shutter_scheduling = build.scheduling_flags.require_retiming_node_shutter_notification_to_realtime,
+      .is_reprocessing = reprocessing,
   };
   const auto translator =
       reprocessing ? nullptr : build.device_context.GetController<RequestTranslator>().value_or(nullptr);
