@@ -195,6 +195,14 @@ float FindMedian(std::vector<float>& values) {
   return *middle;
 }
 
+// The median, or 0 where that may be noise: in the dark it would add up to any colour.
+float FindChangeBeyondNoise(std::vector<float>& values) {
+  constexpr float kLeast = 10;  // five standard errors of the median: noise reaches that once in a day
+  const float median = FindMedian(values);
+  for (float& value : values) value = std::abs(value - median);
+  return std::abs(median) > kLeast * FindMedian(values) / std::sqrt(values.size()) ? median : 0;
+}
+
 // Of several cells of the statistics.
 struct Sums {
   Sums(const ParsedAwbSimpleStatistics::Block& block, uint32_t first, uint32_t num_cells) {
@@ -469,7 +477,7 @@ std::optional<Illuminant> LightFinder::FindChange(const std::vector<Landmark>& l
   Illuminant change = {0, 0};
   float brighter = 1;
   if (mireds.size() >= kFew) {
-    change = {FindMedian(mireds), FindMedian(greens)};
+    change = {FindChangeBeyondNoise(mireds), FindChangeBeyondNoise(greens)};
     brighter = FindMedian(lights);
   }
   size_t alike = 0;

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <random>
 #include <span>
 #include <utility>
 
@@ -36,7 +37,9 @@ class LightFinderTest : public ::testing::Test {
     float sum = 0;
     for (int cell = 0; cell < kGridCells; ++cell) {
       const auto& [red, green, blue] = stripes[cell % kGridColumns / 4 % stripes.size()];
-      cells[cell] = {exposure * red / gains.r, exposure * green, exposure * blue / gains.b};
+      const auto add_noise = [&](float value) { return value * (1 + noise_ * normal_(random_)); };
+      cells[cell] = {exposure * add_noise(red / gains.r), exposure * add_noise(green),
+                     exposure * add_noise(blue / gains.b)};
       sum += cells[cell][1];
     }
     Measure(cells, *stats_);
@@ -53,6 +56,9 @@ class LightFinderTest : public ::testing::Test {
   const IlluminantLocus locus_{{}};
   LightFinder finder_{locus_};
   std::optional<Illuminant> sensed_;
+  float noise_ = 0;  // standard deviation of a cell's colours
+  std::mt19937 random_;
+  std::normal_distribution<float> normal_;
   const std::unique_ptr<ParsedAwbSimpleStatistics> stats_ = std::make_unique<ParsedAwbSimpleStatistics>();
 };
 
@@ -141,6 +147,22 @@ TEST_F(LightFinderTest, OddFramesLeaveNoTraceInAViewThatStays) {
     ExpectLight(before, kLamp);
     for (int i = 0; i < 8; ++i) Look(kPortrait, kLamp, odd_exposure);
     EXPECT_NEAR(Look(kPortrait, kLamp)->mired, before->mired, 1);
+  }
+}
+
+TEST_F(LightFinderTest, AtNightNoiseIsNoChangeOfTheLight) {
+  constexpr Rgb kBlack = {0, 0, 0};
+  constexpr std::array kBench = {kBlack, kBlack, kWood, kBlack, kBlack};
+  constexpr int kWaiting = 30;  // for a clearer picture
+  noise_ = 0.05F;
+  for (int i = 0; i < kWaiting; ++i) Look(kBench, kTube);
+  const std::optional<Illuminant> before = Look(kBench, kTube);
+  ASSERT_TRUE(before);
+  for (int i = 0; i < 100; ++i) {
+    const std::optional<Illuminant> light = Look(kBench, kTube);
+    ASSERT_TRUE(light);
+    EXPECT_NEAR(light->mired, before->mired, 6) << i;
+    EXPECT_NEAR(light->green, before->green, 0.02) << i;
   }
 }
 
