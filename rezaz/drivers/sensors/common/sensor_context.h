@@ -71,8 +71,12 @@ class StreamStart {
     return fence_;
   }
   void Signal(const Status& status) {
-    const MutexLock lock(mutex_);
-    if (const auto fence = std::exchange(fence_, nullptr)) fence->Signal(status);
+    std::shared_ptr<QmisFence> fence;
+    {
+      const MutexLock lock(mutex_);
+      fence.swap(fence_);
+    }
+    if (fence != nullptr) fence->Signal(status);
   }
 
  private:
