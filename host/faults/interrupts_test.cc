@@ -131,6 +131,13 @@ class ExposedPreview {
     EXPECT_EQ(Take(8), "........");
   }
 
+  // With pictures under way that do not end by themselves so soon.
+  void FlushWhileStuck() {
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(session_.Submit(), OK);
+    EXPECT_FALSE(session_.AllEndWithin(std::chrono::seconds(1)));
+    session_.Flush();
+  }
+
   static constexpr int kMostLost = 12;  // to one fault
 
  private:
@@ -294,6 +301,19 @@ TEST(InterruptsTest, OneThatIsLostWithTheLastPictureIsOutlived) {
     preview.Take(8);
     EXPECT_EQ(preview.Take(4), "....");
   });
+}
+
+// The driver gives its block the time that is left before it takes it for hung, which no flush may take for a hang.
+TEST(InterruptsTest, AFlushWaitsForTheBlockThatHasLostOne) {
+  EXPECT_TRUE(RunInChild([] {
+    LoadedDevice tablet(kTablet, {"vendor.camera.sim.scene=grey", "vendor.camera.sim.timeout_scale=70"});
+    tablet.warnings().Tolerate("");
+    ExposedPreview preview(tablet);
+    Machine::Get().HoldEvent("ztnr-align", 0x02);
+    preview.FlushWhileStuck();
+    preview.Take(8);
+    EXPECT_EQ(preview.Take(4), "....");
+  }));
 }
 
 // The front end's clock rises for the second sensor, and the first one is paused meanwhile.
