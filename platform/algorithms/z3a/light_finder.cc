@@ -13,6 +13,9 @@ namespace {
 
 using Belief = LightFinder::Belief;
 
+// The constants that name no other source go by the benchmark's mean error, so ask it before and after a change. They
+// lie on a plateau: moved by a third, each costs a twentieth of that at most.
+
 // The lights that a belief knows, from blue sky to candles, and from a little purple to the greenest tubes.
 constexpr Illuminant kFirst = {.mired = 100, .green = -0.05F};
 constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
@@ -79,9 +82,10 @@ void Change(Belief& belief, const Illuminant& change) {
 float Usualness(const Illuminant& light, float brightness) {
   constexpr float kShade = 140;
   constexpr float kSun = 180;
+  constexpr Illuminant kRarer = {.mired = 12, .green = 0.03F};  // by a factor of e with each
   const float warmest = std::max(370 - 28 * brightness, kSun);  // 2700 K where 130 lux fall on a desk
   const float outside = std::max({kShade - light.mired, light.mired - warmest, 0.0F});
-  return -outside / 12 - std::abs(light.green) / 0.03F;
+  return -outside / kRarer.mired - std::abs(light.green) / kRarer.green;
 }
 
 // What is to be expected before anything is seen.
@@ -197,7 +201,7 @@ float FindMedian(std::vector<float>& values) {
 
 // The median, or 0 where that may be noise: in the dark it would add up to any colour.
 float FindChangeBeyondNoise(std::vector<float>& values) {
-  constexpr float kLeast = 10;  // five standard errors of the median: noise reaches that once in a day
+  constexpr float kLeast = 10;  // five standard errors of the median, which noise reaches a few times a day
   const float median = FindMedian(values);
   for (float& value : values) value = std::abs(value - median);
   return std::abs(median) > kLeast * FindMedian(values) / std::sqrt(values.size()) ? median : 0;
