@@ -23,7 +23,8 @@ elseif(REZAZ_VARIANT STREQUAL "thread")
   set(instrumentation -fsanitize=thread)
   list(APPEND REZAZ_CODE_FLAGS -O1 ${instrumentation})
 elseif(REZAZ_VARIANT STREQUAL "debug")
-  list(APPEND REZAZ_CODE_FLAGS -O0 -g -D_GLIBCXX_ASSERTIONS)
+  # A debugger that starts at the top of the checkout finds the source there.
+  list(APPEND REZAZ_CODE_FLAGS -O0 -g -fdebug-compilation-dir=. -D_GLIBCXX_ASSERTIONS)
 elseif(REZAZ_VARIANT MATCHES "^(profile)?$")
   # A frame passes through megabytes of code that the processor has not seen since the last frame, so what stands
   # everywhere must be short: copying and releasing a shared pointer is a call, and a call into another library needs no

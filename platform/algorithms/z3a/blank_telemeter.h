@@ -7,7 +7,7 @@
 
 namespace rezaz::z3a {
 
-// The algorithms gather no telemetry, so their reports are zeros in the shape that the session's telemetry expects.
+// For algorithms that gather no telemetry: reports of zeros in the shape that the session's telemetry expects.
 class BlankTelemeter final : public AlgorithmTelemeter {
  public:
   explicit BlankTelemeter(size_t list_count) : list_count_(list_count) {}

@@ -11,8 +11,8 @@
 namespace rezaz {
 namespace {
 
-// What each frame costs a processor, from its statistics to the next settings; it should be below 100 µs. The grids are
-// the largest that the hardware has, so the size of the image does not matter.
+// What each frame costs a processor, from its statistics to the next settings. The grids are the largest that the
+// hardware has, so the size of the image does not matter.
 void ParseAndRunExposureAndWhiteBalance(benchmark::State& state, bool pans) {
   constexpr int kPixelsPerFrame = 8;
   LibraryControllers library;
