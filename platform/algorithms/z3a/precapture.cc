@@ -35,9 +35,10 @@ void Precapture::Advance(const Request& request, bool has_settled) {
   const bool is_picture = awaits_picture_ && request.is_still_capture;
   const bool insists = is_always || wants_single_flash;
   const bool is_lit = preflash_ == Preflash::kOn;
+  // The flash may turn out to be needed after the trigger, which may come before the first frame has told how dark it
+  // is.
   if (awaits_picture_ && !is_picture && is_running() && (is_lit || insists || request.needs_flash)) {
-    preflash_ =
-        Preflash::kOn;  // not only at the trigger, which may come before the first frame has told how dark it is
+    preflash_ = Preflash::kOn;
   } else if (is_lit || (awaits_picture_ && insists)) {
     preflash_ = Preflash::kOver;  // a picture does not wait, and may be lit though nothing has been metered for it
     frames_left_ = 0;
