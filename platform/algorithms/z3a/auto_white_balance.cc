@@ -119,14 +119,13 @@ std::optional<Illuminant> ReadSpectralSensor(const AmbientLightData& ambient, Ca
   return locus.FindIlluminant({.r = green / red, .b = green / blue});
 }
 
-LightFinder::Exposure DescribeExposure(const rezaz_api::SensorPerFrameProperties& frame, float aperture) {
-  return {.brightness = AutoExposure::BrightnessValue(AutoExposure::TotalThrough(aperture, frame), aperture),
+LightFinder::Exposure DescribeExposure(const rezaz_api::SensorPerFrameProperties& frame, double total, float aperture) {
+  return {.brightness = AutoExposure::BrightnessValue(total, aperture),
           .gain = static_cast<float>(frame.analog_gain * frame.digital_gain * frame.isp_gain)};
 }
 
 // How bright the scene is, whatever the frame's exposure. Nothing when that is unknown.
-std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats,
-                                      const rezaz_api::SensorPerFrameProperties& frame) {
+std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats, double total) {
   double sum = 0;
   double count = 0;
   const uint32_t num_cells = std::min(stats.num_regions, ParsedAwbSimpleStatistics::kMaxRegions);
@@ -134,7 +133,7 @@ std::optional<float> MeasureLuminance(const ParsedAwbSimpleStatistics& stats,
     sum += std::reduce(block->green_red, block->green_red + num_cells);
     count += std::reduce(block->pixel_count, block->pixel_count + num_cells);
   }
-  const double luminance = sum / count / frame.GetTotalExposureMs();
+  const double luminance = sum / count / total;
   return std::isnormal(luminance) && luminance > 0 ? std::optional(luminance) : std::nullopt;
 }
 
@@ -326,12 +325,13 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const AwbSynchronizedInput* const frame = NewestFrame(input);
   if (frame == nullptr || frame->sensor_properties == nullptr) return;
   const rezaz_api::SensorPerFrameProperties& properties = *frame->sensor_properties;
-  if (!(properties.GetTotalExposureMs() > 0)) return;
-  const LightFinder::Exposure exposure = DescribeExposure(properties, session.aperture);
+  const double total = AutoExposure::TotalThrough(session.aperture, properties);
+  if (!(total > 0)) return;
+  const LightFinder::Exposure exposure = DescribeExposure(properties, total, session.aperture);
   const ParsedAwbSimpleStatistics& stats = *newest->frame.primary_stats;
   const Torch torch = frame->torch_applied_result ? frame->torch_applied_result->state : Torch::kOff;
   const ShotLog::Light source = session.shots->FindLight(newest->frame_number, torch);
-  const std::optional<float> luminance = MeasureLuminance(stats, properties);
+  const std::optional<float> luminance = MeasureLuminance(stats, total);
   if (!luminance) return;
   if (source == ShotLog::Light::kPreflash) {
     session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
