@@ -31,7 +31,7 @@ struct Z3aaContext {
   Z3aaRequirements requirements;
   PowerMode power_mode = PowerMode::kUndefined;
   bool graph_stopped = false;
-  bool sensor_stopped = false;  // in the standby that began last
+  bool sensor_stopped = false;  // since the context was last awake
 };
 
 }  // namespace rezaz

@@ -308,16 +308,17 @@ Status Z3aaDriver::UpdatePowerMode(Z3aaContext* context, PowerMode mode, int64_t
   const std::string_view name = PowerModeToString(mode);
   LogBanner(fmt::format("Z3AA power mode for context {0} changing from {1}({1}) -> {2}({2})", context->index,
                         PowerModeToString(context->power_mode), name));
+  const bool standby = mode == PowerMode::kStandby;
+  context->sensor_stopped |= standby && frame_number < 0;  // also when the context rests already, to save power
   if (mode == context->power_mode && !incomplete_request) return OkStatus();
   if (mode < PowerMode::kNormal || mode > PowerMode::kStandby)
     return InvalidArgumentErrorBuilder() << "Invalid power mode " << static_cast<int>(mode);
   context->power_mode = mode;  // Process does not read it
   if (context->index < 0) return OkStatus();
 
-  const bool standby = mode == PowerMode::kStandby;
   const AwaitedFrames awaited = frame_number < 0 ? AwaitedFrames::kBegun : AwaitedFrames::kAll;
   RETURN_IF_ERROR(standby ? context->StopPipelines(/*cancel=*/false, awaited) : WakePipelines(*context));
-  context->sensor_stopped = standby && frame_number < 0;
+  if (!standby) context->sensor_stopped = false;
   if (incomplete_request && !standby) {
     LOG(INFO) << "Z3AA incomplete request detected on frame " << frame_number << " context " << context->index;
     for (Z3aaPipeline* pipeline : context->pipelines) {

@@ -322,6 +322,8 @@ TEST_F(Z3aaDriverTest, ASensorThatHasStoppedMeanwhileCountsAnew) {
       stream.Step();
       EXPECT_OK(WaitForStatisticsOutputs(stream.outputs_[frame], kTestTimeout)) << frame << " of session " << session;
     }
+    // It may rest before its sensor does.
+    if (session == 1) ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kStandby, 4, false));
     ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kStandby, /*frame_number=*/-1, false));
     ASSERT_OK(driver().UpdatePowerMode(stream.context_, PowerMode::kNormal, 0, false));
   }
