@@ -64,8 +64,9 @@ class PendingTransitions {
 // Thread-safe.
 class StreamStart {
  public:
-  // A new fence for the start to come; null when the kernel refuses.
+  // A new fence for the start to come; null when the kernel refuses. One that was expected before has been called off.
   std::shared_ptr<QmisFence> Expect(QmisClient& client) {
+    Signal(AbortedError("The sensor has not started"));
     const MutexLock lock(mutex_);
     fence_ = client.CreateFence();
     return fence_;

@@ -229,6 +229,7 @@ void SensorStream::Interrupt() {
   if (setup_.options.front_end_sets_frame_events) context_.frame_events.Unregister();
   context_.shutter_notification_manager.CleanupPendingShutters();
   bus_.CancelStreamOn();
+  context_.stream_start.Signal(AbortedError("The sensor has not started"));
   RestartCounting();
   event_loop_.DrainEvents();
   stream_on_completion_fence_ = nullptr;

@@ -640,6 +640,18 @@ TEST_F(GorlanTest, AModeThatWasOnlyChosenIsWrittenBeforeTheStart) {
   ExpectStreams();
 }
 
+// Or else a flash that waits for it would count as lit ever after.
+TEST_F(GorlanTest, NobodyAwaitsAStartThatWasCalledOff) {
+  Configure();
+  const std::shared_ptr<QmisFence> called_off = Apply(*sensor_, Exposure(1)).properties.stream_start;
+  EXPECT_EQ(called_off->WaitForDone(ZeroDuration()), std::nullopt);
+  const std::shared_ptr<QmisFence> next = Apply(*sensor_, Exposure(1)).properties.stream_start;
+  EXPECT_FALSE(called_off->WaitForDone(ZeroDuration()).value_or(OkStatus()).ok());
+  ASSERT_OK(sensor_->PrepareStart(false));
+  ASSERT_OK(sensor_->StreamOn(0, nullptr));
+  EXPECT_EQ(next->WaitForDone(kTestTimeout), OkStatus());
+}
+
 TEST_F(GorlanTest, SoftwareSyncDelaysTheStartAndPushesFramesBack) {
   Configure();
   const Time asked = SensorNow();
