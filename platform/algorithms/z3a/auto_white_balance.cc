@@ -346,7 +346,8 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const bool has_torch = torch == Torch::kOn || is_strobed;
   session.expects_torch = has_torch;  // it may fail, or burn for another camera
   if (!has_torch) session.unlit_luminance = *luminance;
-  if (has_torch && !session.has_torch && session.has_looked)
+  // The first frame with it may be washed out.
+  if (has_torch && (!session.has_torch || !session.finder.is_clear()) && session.has_looked)
     session.led_luminance = std::max(*luminance - session.unlit_luminance, 0.0F);
   std::optional<Illuminant> known = session.sensed;
   if (has_torch) known = session.led_luminance ? std::optional(ExpectLitScene(*luminance)) : std::nullopt;
@@ -354,7 +355,7 @@ void AutoWhiteBalance::FollowScene(const AwbControllerInput& input) {
   const bool is_new = has_torch ? !session.lit_gains : !session.has_looked;
   // Since all of the light has changed, or was a guess.
   const bool leaps = is_new || has_torch != session.has_torch || session.finder.has_cleared_up();
-  if (!light || (leaps && session.finder.is_waiting())) return;
+  if (!light) return;
   if (has_torch && !session.lit_gains) session.lit_gains = session.gains;
   WhiteBalanceConfig& gains = has_torch ? *session.lit_gains : session.gains;
   const WhiteBalanceConfig wanted = Limit(session.locus.GainsUnder(*light));

@@ -13,8 +13,8 @@ namespace {
 
 using Belief = LightFinder::Belief;
 
-// The constants that name no other source go by the benchmark's mean error, so ask it before and after a change. They
-// lie on a plateau: moved by a third, each costs a twentieth of that at most.
+// The constants that name no other source go by the benchmark's mean error, and by the tests where a view is so plain
+// that it seldom occurs there. So ask both before and after a change.
 
 // The lights that a belief knows, from blue sky to candles, and from a little purple to the greenest tubes.
 constexpr Illuminant kFirst = {.mired = 100, .green = -0.05F};
@@ -22,9 +22,6 @@ constexpr Illuminant kStep = {.mired = 16, .green = 0.05F};
 
 // Each landmark is compared with another this far away, too: a prime, so that no regular pattern meets itself.
 constexpr size_t kScatter = 389;
-
-// Frames that exposure may need until a view is neither black nor washed out.
-constexpr int kLongestAdjustment = 30;
 
 template <typename Function>
 void ForEachLight(Belief& belief, Function function) {
@@ -175,12 +172,11 @@ WIDEST_VECTORS void AddRow(const float* __restrict shares, const float* __restri
   }
 }
 
-// The mean of the table's function over all colours, for each light. It is 0 for those whose green is more steps beyond
-// the lights' than `reach`.
-Belief Average(const LightFinder::Histogram& colors, const Table& table, int reach) {
+// The mean of the table's function over all colours, for each light.
+Belief Average(const LightFinder::Histogram& colors, const Table& table) {
   using Histogram = LightFinder::Histogram;
   Belief means;
-  for (int i = Histogram::kMargin - reach; i < Histogram::kGreens - Histogram::kMargin + reach; ++i) {
+  for (int i = 0; i < Histogram::kGreens; ++i) {
     AddRow(&colors.shares[i * Histogram::kMireds], table.At(Histogram::kMargin - i, Histogram::kMargin),
            means.odds[0].data());
   }
@@ -201,7 +197,7 @@ float FindMedian(std::vector<float>& values) {
 
 // The median, or 0 where that may be noise: in the dark it would add up to any colour.
 float FindChangeBeyondNoise(std::vector<float>& values) {
-  constexpr float kLeast = 10;  // five standard errors of the median, which noise reaches a few times a day
+  constexpr float kLeast = 10;  // five standard errors of the median, which noise hardly ever reaches
   const float median = FindMedian(values);
   for (float& value : values) value = std::abs(value - median);
   return std::abs(median) > kLeast * FindMedian(values) / std::sqrt(values.size()) ? median : 0;
@@ -230,13 +226,13 @@ struct Sums {
 }  // namespace
 
 void LightFinder::StartFrom(const Belief& known, float change) {
+  constexpr int kLongestAdjustment = 30;  // of exposure, in frames; later the colours glide
   memory_ = belief_ = known;
   memory_.doubt = std::lerp(known.doubt, 1.0F, change);
   view_.reset();
   parts_.clear();
   landmarks_.clear();
-  patience_ = kLongestAdjustment;
-  is_guess_ = true;
+  guesses_left_ = kLongestAdjustment;
 }
 
 void LightFinder::TakeOver(const Findings& findings) {
@@ -245,8 +241,7 @@ void LightFinder::TakeOver(const Findings& findings) {
   view_ = findings.view;
   parts_.clear();
   landmarks_.clear();
-  patience_ = 0;
-  is_guess_ = false;
+  guesses_left_ = 0;
 }
 
 std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
@@ -257,11 +252,9 @@ std::optional<Illuminant> LightFinder::Follow(const ParsedAwbSimpleStatistics& s
   Complete(view, change);
   Weigh(view);
   if (view.colors.empty()) return std::nullopt;
-  const bool gets_better = (is_guess_ || !change) && IsWorthWaiting(view);
-  is_waiting_ = gets_better && !is_guess_;
-  has_cleared_up_ = is_guess_ && !gets_better && patience_ > 0;
-  is_guess_ = is_guess_ && gets_better;
-  if (is_waiting_) return belief_.light;
+  is_clear_ = std::ranges::count(view.landmarks, true, &Landmark::is_clear) * 2 > std::ssize(view.landmarks);
+  has_cleared_up_ = is_clear_ && guesses_left_ > 0;
+  guesses_left_ = is_clear_ ? 0 : std::max(guesses_left_ - 1, 0);
   const Histogram colors = Count(view, &Color::weight, view.weight);
   NoticeChange(view, colors, change);
   belief_ = Expect(memory_, std::log2(view.light), sensed);
@@ -328,13 +321,11 @@ LightFinder::View LightFinder::LookAt(const ParsedAwbSimpleStatistics& stats, co
 }
 
 void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) {
-  constexpr float kAnotherThing = 0.5F;  // was darker than that
   if (!change || parts_.size() != view.parts.size()) return;
   for (size_t i = 0; i < parts_.size(); ++i) {
     Part& part = view.parts[i];
-    if (parts_[i].loss >= part.loss || parts_[i].light() < kAnotherThing * part.light()) continue;
+    if (parts_[i].loss >= part.loss) continue;
     part = parts_[i];
-    if (IsUnseen(*change)) continue;
     for (Pixels* pixels : {&part.clear, &part.washed_out}) {
       if (pixels->grey_under) pixels->grey_under = *pixels->grey_under + *change;
     }
@@ -343,15 +334,13 @@ void LightFinder::Complete(View& view, const std::optional<Illuminant>& change) 
 
 // Things are bright compared with the others, so that it does not matter how they are exposed.
 void LightFinder::Weigh(View& view) {
-  constexpr float kWhite = 5;      // times the mean
-  constexpr float kBlack = 0.02F;  // of white; its colour would be noise
+  constexpr float kWhite = 5;  // times the mean, as things reflect a fifth of the light
   for (const Part& part : view.parts) view.light += part.light();
   view.light /= view.parts.size();
   const float of_white = 1 / (kWhite * view.light);
   view.colors.reserve(view.parts.size());
   const auto add = [&](const Pixels& pixels) {
     const float brightness = std::min(pixels.light * of_white, 1.0F);
-    if (brightness < kBlack) return;
     const float weight = brightness * brightness * brightness * pixels.share;
     view.share += pixels.share;
     view.weight += weight;
@@ -398,8 +387,8 @@ void LightFinder::AddEvidence(const View& view, const Histogram& weights, Belief
   constexpr float kTrustInColors = 5;
   static const Table kGreyness(Greyness);
   static const Table kCommonness(Commonness);
-  const Belief grey = Average(weights, kGreyness, /*reach=*/2);
-  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness, /*reach=*/Histogram::kMargin);
+  const Belief grey = Average(weights, kGreyness);
+  const Belief common = Average(Count(view, &Color::share, view.share), kCommonness);
   for (int i = 0; i < Belief::kGreens; ++i) {
     for (int j = 0; j < Belief::kMireds; ++j) {
       belief.odds[i][j] += kTrustInGrey * std::log(kChance + grey.odds[i][j]) + kTrustInColors * common.odds[i][j];
@@ -423,15 +412,6 @@ Illuminant LightFinder::Refine(const Illuminant& light, const View& view) const 
   for (const Color& color : view.colors) add(color.grey_under, color.weight);
   add(memory_.light, kShareOfKnown * view.weight * (1 - memory_.doubt));
   return {sums.mired / sum, sums.green / sum};
-}
-
-bool LightFinder::IsWorthWaiting(const View& view) {
-  constexpr float kEnough = 0.6F;  // of all landmarks
-  if (std::ranges::count(view.landmarks, true, &Landmark::is_clear) >= kEnough * view.landmarks.size()) {
-    patience_ = kLongestAdjustment;
-    return false;
-  }
-  return patience_ > 0 && --patience_ > 0;
 }
 
 bool LightFinder::Landmark::HasColorOf(const Landmark& other, const Illuminant& change) const {

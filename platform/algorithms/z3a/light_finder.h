@@ -68,10 +68,10 @@ class LightFinder {
   std::optional<Illuminant> Follow(const ParsedAwbSimpleStatistics& stats, const Exposure& exposure,
                                    const std::optional<Illuminant>& sensed = std::nullopt);
 
-  // The last frame told nothing, since better ones are to come.
-  bool is_waiting() const { return is_waiting_; }
+  // Most of the last frame was neither black nor washed out.
+  bool is_clear() const { return is_clear_; }
 
-  // The last frame was the first that was well exposed. What those before it told was a guess.
+  // It was the first such frame. What those before it told was a guess.
   bool has_cleared_up() const { return has_cleared_up_; }
 
   // The light of one frame, which is nearly known, as that of a flash is. Remembers nothing.
@@ -130,9 +130,6 @@ class LightFinder {
   static void AddEvidence(const View& view, const Histogram& weights, Belief& belief);
   Illuminant Refine(const Illuminant& light, const View& view) const;
 
-  // While exposure still follows the light, most of a new view may be black or saturated; soon there are better frames.
-  bool IsWorthWaiting(const View& view);
-
   // From 0 for a plain wall to 1.
   static float FindVariety(const std::vector<Landmark>& landmarks);
 
@@ -151,9 +148,8 @@ class LightFinder {
   std::optional<Histogram> view_;
   std::vector<Part> parts_;          // of what is in view, each as it was seen best
   std::vector<Landmark> landmarks_;  // with which the next ones are compared; none before the first frame
-  int patience_ = 0;                 // for how many frames a better exposed picture is waited for
-  bool is_waiting_ = false;          // for one
-  bool is_guess_ = false;            // since the start, none has been
+  int guesses_left_ = 0;             // frames until which the first clear one is awaited; 0 after it
+  bool is_clear_ = false;
   bool has_cleared_up_ = false;
 };
 
