@@ -113,6 +113,14 @@ class ExposedPreview {
     return verdicts;
   }
 
+  // Of these pictures each is good. All but the last wait for a later frame where they are out of step, and a few where
+  // the computer is busy.
+  void ExpectInStep(int count) {
+    const std::string pictures = Take(count);
+    EXPECT_EQ(pictures.find_first_of("x!"), pictures.npos) << pictures;
+    EXPECT_LT(std::ranges::count(pictures, 'z'), count / 2) << pictures;
+  }
+
   void Outlive(const Fault& fault) {
     // One that comes frames later counts for another frame, until the driver has noticed.
     const int most_wrong = fault.kind == Fault::kLate ? 3 : 0;
@@ -128,7 +136,20 @@ class ExposedPreview {
     fault.Release();
     EXPECT_LE(std::ranges::count(meanwhile, 'x'), kMostLost) << meanwhile;
     EXPECT_LE(std::ranges::count(meanwhile, '!'), most_wrong) << meanwhile;
-    EXPECT_EQ(Take(8), "........");
+    ExpectInStep(8);
+  }
+
+  // `stop` meets `count` pictures or fewer, which the fault may have stopped already.
+  void OutliveStop(const Fault& fault, int count, void (WatchedSession::*stop)()) {
+    SCOPED_TRACE(fault.Describe());
+    fault.Hold();
+    for (int i = 0; i < count; ++i) EXPECT_EQ(session_.Submit(), OK);
+    (session_.*stop)();
+    const std::string next = Take(24);
+    fault.Release();
+    EXPECT_LE(std::ranges::count(next, 'x'), kMostLost) << next;
+    EXPECT_EQ(std::ranges::count(next, '!'), 0) << next;
+    ExpectInStep(8);
   }
 
   // With pictures under way that do not end by themselves so soon.
@@ -267,7 +288,10 @@ TEST(InterruptsTest, TwoThatAreLostAtOncePutNoPictureOutOfStep) {
 }
 
 TEST(InterruptsTest, ThoseThatAreLostWhileASessionStartsAreOutlived) {
-  std::vector<Fault> faults = {{"itp", 0x05, Fault::kLost, "itp", 0x45}, {"csi", CsiModel::FrameStartCode(0)}};
+  std::vector<Fault> faults = {{"itp", 0x05, Fault::kLost, "itp", 0x45},
+                               {"csi", CsiModel::FrameStartCode(0)},
+                               {"csi", CsiModel::FrameStartCode(0), Fault::kLost, "csi", CsiModel::FrameEndCode(0)},
+                               {"ipp", 0x00, Fault::kLost, "ipp", 0x01}};
   for (Fault& fault : FindPairs(3)) faults.push_back(std::move(fault));
   std::vector<std::string> names;
   for (const Fault& fault : faults) names.push_back(fault.Describe());
@@ -283,8 +307,16 @@ TEST(InterruptsTest, ThoseThatAreLostWhileASessionStartsAreOutlived) {
       faults[*index].Release();
       EXPECT_LE(std::ranges::count(first, 'x'), ExposedPreview::kMostLost) << first;
       EXPECT_EQ(std::ranges::count(first, '!'), 0) << first;
-      EXPECT_EQ(preview.Take(8), "........");
+      preview.ExpectInStep(8);
     }
+  });
+}
+
+TEST(InterruptsTest, ThoseThatAreLostBeforeAFlushOrACloseAreOutlived) {
+  const std::vector<Fault> faults = FindPairs(4);
+  CauseEach(faults, [&](ExposedPreview& preview, const Fault& fault) {
+    const int index = static_cast<int>(&fault - faults.data());
+    preview.OutliveStop(fault, 1 + index * 5 % 12, index % 2 == 0 ? &WatchedSession::Flush : &WatchedSession::Reopen);
   });
 }
 
@@ -299,7 +331,7 @@ TEST(InterruptsTest, OneThatIsLostWithTheLastPictureIsOutlived) {
     Machine::Get().HoldEvent(fault.device, fault.code);
     preview.Take(1);
     preview.Take(8);
-    EXPECT_EQ(preview.Take(4), "....");
+    preview.ExpectInStep(4);
   });
 }
 
@@ -312,7 +344,7 @@ TEST(InterruptsTest, AFlushWaitsForTheBlockThatHasLostOne) {
     Machine::Get().HoldEvent("ztnr-align", 0x02);
     preview.FlushWhileStuck();
     preview.Take(8);
-    EXPECT_EQ(preview.Take(4), "....");
+    preview.ExpectInStep(4);
   }));
 }
 

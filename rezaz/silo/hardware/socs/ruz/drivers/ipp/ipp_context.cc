@@ -80,7 +80,7 @@ Status RuzIppProcessingContext::StartContext() {
   raw_counter_ = 0;
   last_start_ = {};
   miscounts_.Reset();
-  was_in_step_ = enabled_ = false;
+  enabled_ = false;
   started_ = watching_ = true;
   return core_.Start(owner_.fro_enabled);
 }
@@ -356,9 +356,7 @@ bool RuzIppProcessingContext::IsBehind(const FrameEvent& link_start) {
   const MutexLock lock(mutex_);
   if (!enabled_ || link_start.counter == 0 || last_start_.timestamp_ns < link_start.timestamp_ns) return false;
   const int64_t batch_size = owner_.input.batch_size;
-  const bool is_in_step = last_start_.counter >= (link_start.counter + batch_size - 1) / batch_size;
-  was_in_step_ |= is_in_step;
-  return was_in_step_ && !is_in_step;  // a sensor may have been running before one of the two counted
+  return last_start_.counter < (link_start.counter + batch_size - 1) / batch_size;
 }
 
 bool RuzIppProcessingContext::HandleFrameEnd(const QmisEvent& event) {

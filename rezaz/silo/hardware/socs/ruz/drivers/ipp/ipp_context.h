@@ -119,7 +119,6 @@ class RuzIppProcessingContext {
   std::map<int64_t, std::shared_ptr<FencedText>> register_dump_requests_ ABSL_GUARDED_BY(mutex_);  // by batch
   FrameEvent last_start_ ABSL_GUARDED_BY(mutex_);
   MiscountDetector miscounts_ ABSL_GUARDED_BY(mutex_);
-  bool was_in_step_ ABSL_GUARDED_BY(mutex_) = false;  // with the link
   RecentFrameDurations frame_durations_ ABSL_GUARDED_BY(mutex_);
 };
 
