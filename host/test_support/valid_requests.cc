@@ -137,6 +137,17 @@ class Application {
     for (const uint32_t tag : left_out_) settings.Erase(tag);
   }
 
+  // Only what the settings of one lens may change.
+  void ApplyToLens(hal::HalCameraMetadata& settings) const {
+    const auto keys = characteristics_.Get<int32_t>(ANDROID_REQUEST_AVAILABLE_PHYSICAL_CAMERA_REQUEST_KEYS);
+    const auto own = hal::HalCameraMetadata::Clone(asked_.get());
+    camera_metadata_ro_entry_t entry;
+    for (size_t i = 0; asked_->GetByIndex(i, &entry) == OK; ++i) {
+      if (std::ranges::count(keys, static_cast<int32_t>(entry.tag)) == 0) own->Erase(entry.tag);
+    }
+    EXPECT_EQ(settings.Append(own->GetRawCameraMetadata()), OK);
+  }
+
   std::string Describe() const {
     std::string text = FormatSettings(*asked_);
     for (const uint32_t tag : left_out_) {
@@ -224,27 +235,53 @@ const std::vector<std::string> kStreams[] = {{"yuv:640x480,preview"},
                                              {"yuv:640x480,preview", "jpeg:640x480"},
                                              {"yuv:640x480,preview", "yuv:640x480,video"},
                                              {"yuv:640x480", "raw10"},
-                                             {"raw10"}};
+                                             {"raw10"},
+                                             {"yuv:1280x720,video"},
+                                             {"yuv:640x480,preview", "jpeg_r:640x480"},
+                                             {"yuv:640x480,preview", "yuv:1280x720,video", "jpeg:640x480"}};
 
 void Run(LoadedDevice& device, uint32_t seed) {
   constexpr int kRequests = 12;
   const std::vector<uint32_t>& ids = device.service().camera_ids();
   const uint32_t id = ids[seed % ids.size()];
-  Application application(device.camera(id), seed);
+  const Camera& camera = device.camera(id);
+  Application application(camera, seed), for_one_lens(camera, ~seed);
   const std::vector<std::string>& streams = application.PickFrom(kStreams);
+  const std::vector<uint32_t> lenses = camera.device().GetPhysicalCameraIds();
   std::string asked;
-  WatchedSession session(device.camera(id), device.MakeStreams(id, streams),
+  const auto edit = [&](hal::CaptureRequest& request) {
+    application.Apply(*request.settings);
+    if (!lenses.empty() && application.Pick(4) == 0) {
+      const uint32_t lens = application.PickFrom(lenses);
+      auto settings = hal::HalCameraMetadata::Clone(request.settings.get());
+      for_one_lens.ApplyToLens(*settings);
+      asked += fmt::format("lens {}:\n{}", lens, FormatSettings(*settings));
+      request.physical_camera_settings[lens] = std::move(settings);
+    }
+    if (request.output_buffers.size() > 1 && application.Pick(4) == 0) {
+      asked += fmt::format("without stream {}\n", request.output_buffers.back().stream_id);
+      request.output_buffers.pop_back();
+    }
+  };
+  WatchedSession session(camera, device.MakeStreams(id, streams),
                          {.spoil_settings = [&](auto& settings) { application.Apply(settings); }});
+  int flushed = 0;
   for (int i = 0; i < kRequests; ++i) {
     if (application.Pick(3) == 0) application.Change(1 + application.Pick(4));
+    if (application.Pick(6) == 0) for_one_lens.Change(1 + application.Pick(4));
     asked += fmt::format("request {}:\n{}", i, application.Describe());
-    EXPECT_EQ(session.Submit([&](hal::CaptureRequest& request) { application.Apply(*request.settings); }), OK);
+    EXPECT_EQ(session.Submit(edit), OK);
+    if (application.Pick(40) != 0) continue;
+    session.Flush();
+    asked += "flush\n";
+    flushed = session.counts().ended - session.counts().good;
   }
   session.WaitUntilAllEnded();
   const std::vector<std::string> warnings = device.warnings().Take();
-  EXPECT_TRUE(session.counts().good == kRequests && warnings.empty())
-      << fmt::format("CAMERA_SEED={}: camera {}, {}: {} of {} requests were served; {}\n{}", seed, id,
-                     fmt::join(streams, " "), session.counts().good, kRequests, fmt::join(warnings, "\n"), asked);
+  const int lost = session.counts().ended - session.counts().good - flushed;
+  EXPECT_TRUE(lost == 0 && warnings.empty())
+      << fmt::format("CAMERA_SEED={}: camera {}, {}: {} of {} requests were lost; {}\n{}", seed, id,
+                     fmt::join(streams, " "), lost, kRequests, fmt::join(warnings, "\n"), asked);
 }
 
 }  // namespace
@@ -252,7 +289,10 @@ void Run(LoadedDevice& device, uint32_t seed) {
 void ExpectValidRequestsAreServed(const Device* device, size_t sample) {
   std::vector<std::string> seeds;
   if (const char* const seed = std::getenv("CAMERA_SEED")) {
-    seeds = {seed};
+    char* end = nullptr;
+    const unsigned long first = std::strtoul(seed, &end, 10);
+    const unsigned long last = *end == '-' ? std::strtoul(end + 1, nullptr, 10) : first;
+    for (unsigned long i = first; i <= last; ++i) seeds.push_back(std::to_string(i));
   } else {
     for (size_t i = 0; i < CountCases(sample); ++i) seeds.push_back(std::to_string(i));
   }
