@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -622,6 +623,30 @@ TEST(SessionsTest, ALogicalCameraOutlivesABlockThatDoesNotStart) {
     imaging_driver::Machine::Get().FailCommand("itp", QMIS_CMD_ID_DEVICE_ENABLE, -EIO, 0);
     EXPECT_EQ(session.Configure(streams), OK);
     EXPECT_EQ(take_all_zooms(), 6);
+    session.Close();
+    bench.warnings().Take();
+  }));
+}
+
+// The subgraphs of its cameras are built side by side, and the one of the wide's twin waits for the wide's.
+TEST(SessionsTest, ALogicalCameraWhoseSensorFailsIsRefusedAtOnceAndBuiltTheNextTime) {
+  EXPECT_TRUE(RunInChild([] {
+    LoadedDevice bench(kBench);
+    const std::vector<hal::Stream> streams = bench.MakeStreams(0, {"yuv:1280x960"});
+    WatchedSession session(bench.camera(0), streams, {.may_be_refused = true});
+    for (const char* const sensor : {"sensor-bench-wide", "sensor-bench-ultrawide", "sensor-bench-tele"}) {
+      session.Close();
+      imaging_driver::Machine::Get().FailCommand(sensor, QMIS_CMD_ID_REGISTER_IO, -EIO, 1000);
+      const auto begin = std::chrono::steady_clock::now();
+      session.Reopen();
+      EXPECT_NE(session.Configure(streams), OK) << sensor;
+      EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20)) << "as long as the wait may take";
+      imaging_driver::Machine::Get().FailCommand(sensor, QMIS_CMD_ID_REGISTER_IO, -EIO, 0);
+      EXPECT_EQ(session.Configure(streams), OK) << sensor;
+      EXPECT_EQ(session.Submit(), OK);
+      session.WaitUntilAllEnded();
+    }
+    EXPECT_EQ(session.counts().good, 3);
     session.Close();
     bench.warnings().Take();
   }));

@@ -384,6 +384,7 @@ std::vector<std::pair<HalStreamInfo*, int32_t>> CameraDeviceSessionManagerBase::
 
 void CameraDeviceSessionManagerBase::UpdateHalMaxBuffers(
     const CameraId& camera_id, const absl::flat_hash_map<int32_t, int32_t>& stream_max_buffer_map) {
+  MutexLock lock(stream_report_mutex_);
   for (HalStreamInfo& stream : GetHalStreamInfos(camera_id)) {
     const auto itr = stream_max_buffer_map.find(stream.id);
     const bool is_input = (stream.consumer_usage & kUsageCameraInput) != 0;
@@ -398,6 +399,7 @@ void CameraDeviceSessionManagerBase::UpdateHalMaxBuffers(
 
 void CameraDeviceSessionManagerBase::UpdateHalStreamUsage(const CameraId& camera_id,
                                                           const absl::flat_hash_map<int32_t, uint64_t>& usage_to_add) {
+  MutexLock lock(stream_report_mutex_);
   for (HalStreamInfo& stream : GetHalStreamInfos(camera_id))
     stream.producer_usage |= ValueOr(usage_to_add, stream.id, 0);
   for (const auto& [stream, id] : GetLogicalStreamsServedBy(camera_id))
@@ -406,6 +408,7 @@ void CameraDeviceSessionManagerBase::UpdateHalStreamUsage(const CameraId& camera
 
 void CameraDeviceSessionManagerBase::UpdateHalPixelFormat(const CameraId& camera_id, int32_t stream_id,
                                                           HalPixelFormat format) {
+  MutexLock lock(stream_report_mutex_);
   HalStreamInfo& stream = FindHalStream(GetHalStreamInfos(camera_id), stream_id, "stream_id: ");
   if (stream.override_format != format) {
     LOG(INFO) << "Updating HalPixelFormat from " << FormatToString(stream.override_format) << " to "

@@ -183,6 +183,7 @@ class CameraDeviceSessionManagerBase : public CameraDeviceSessionManager, public
 
   FrameDoneObserver* observer_ = nullptr;
 
+  Mutex stream_report_mutex_;  // the subgraphs of a logical camera are built side by side, and may share streams
   Mutex image_done_mutex_;
   absl::flat_hash_map<int32_t, uint32_t> last_frame_numbers_ ABSL_GUARDED_BY(image_done_mutex_);  // by stream
 };

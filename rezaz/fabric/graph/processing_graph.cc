@@ -21,6 +21,15 @@
 namespace rezaz {
 namespace {
 
+// 0 also for a node that works for none.
+uint32_t GetCameraNumber(const Node& node) {
+  const auto& outputs = node.output_ports();
+  const std::shared_ptr<TimeDomain> domain = !node.input_ports().empty() ? node.input_ports().front()->GetTimeDomain()
+                                             : !outputs.empty()          ? outputs.front()->GetTimeDomain()
+                                                                         : nullptr;
+  return domain != nullptr ? domain->GetId() : 0;
+}
+
 // Completes the list of faults that a check of graph_checks.h gave.
 Status NameGraph(const Status& faults, const ProcessingGraph& graph) {
   return faults.ok() ? faults : Status(faults.code(), StrCat(faults.message(), "in: ", graph.DebugStr()));
@@ -147,6 +156,8 @@ Status ProcessingGraph::Finalize() {
   RETURN_IF_ERROR(NameGraph(CheckNoCircle(nodes_), *this));
   RETURN_IF_ERROR(NameGraph(CheckInputsHaveTimeDomains(nodes_), *this));
 
+  // However many threads have added them: a sensor stops when others of its camera have, which need a thread for that.
+  std::ranges::stable_sort(nodes_, {}, [](const auto& node) { return GetCameraNumber(*node); });
   MakeHolders();
   LOG(INFO) << "ProcessingGraph " << GetClassName() << " " << name_ << " finalized with" << " NodeInstanceSequencers "
             << (AreNodeInstanceSequencersEnabled() ? "enabled" : "disabled") << ".";

@@ -226,6 +226,31 @@ TEST(ProcessingGraphTest, UsesThePoolOfATaskControllerAndNamesOnlyTheNodesThatOc
                                 HasSubstr("2 nodes are stuck during stop: a, b\n")));
 }
 
+// As a sensor does for its front end. The cameras' nodes may have been added at the same time.
+TEST(ProcessingGraphTest, ANodeMayWaitUntilOthersOfItsCameraHaveStopped) {
+  std::promise<void> stopped[3];
+  TestGraph graph("graph", {}, /*force_async_start=*/false, std::make_shared<ExternalTaskControllerImpl>(2));
+  std::vector<OutputPort*> cameras;
+  for (uint32_t camera = 0; camera < std::size(stopped); ++camera) {
+    cameras.push_back(graph.AddSource("source", camera).output());
+    graph.Add("sensor",
+              {.on_stop =
+                   [&, camera] {
+                     return stopped[camera].get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready
+                                ? OkStatus()
+                                : DeadlineExceededError("front end");
+                   }},
+              cameras.back());
+  }
+  for (uint32_t camera = 0; camera < std::size(stopped); ++camera) {
+    graph.Add("front_end", {.on_stop = [&, camera] { return stopped[camera].set_value(), OkStatus(); }},
+              cameras[camera]);
+  }
+  RunnerRig rig(graph);
+  ASSERT_OK(rig.runner().StartGraph());
+  EXPECT_OK(rig.runner().StopGraph(/*flush=*/false));
+}
+
 class RecordingAllocator : public Allocator {
  public:
   RecordingAllocator() : Allocator({}, GetDoneFenceFactory()) {}

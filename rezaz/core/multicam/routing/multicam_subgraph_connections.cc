@@ -9,10 +9,12 @@
 namespace rezaz {
 
 void MulticamSubgraphConnections::AddRequestSource(const CameraId& camera, DeferredPort& request) {
+  MutexLock lock(mutex_);
   requests_[NumberOf(camera)].Connect(request);
 }
 
 void MulticamSubgraphConnections::ConfigureFeedbackGroup(Group group, const FeedbackSettings& settings) {
+  MutexLock lock(mutex_);
   std::optional<FeedbackSettings>& held = multicam_routing_config_[group].rule.feedback_settings;
   CHECK(held.value_or(settings) == settings)
       << "Mismatching feedback settings provided for group: " << MulticamInputPortGroupIdToNodeName(group);
@@ -20,6 +22,7 @@ void MulticamSubgraphConnections::ConfigureFeedbackGroup(Group group, const Feed
 }
 
 void MulticamSubgraphConnections::SetFollowerTimeout(Group group, Duration timeout) {
+  MutexLock lock(mutex_);
   multicam_routing_config_[group].rule.follower_timeout = Stretched(timeout);
 }
 
@@ -39,25 +42,34 @@ void MulticamSubgraphConnections::RouteToMergedNode(Group group, const CameraId&
 
 void MulticamSubgraphConnections::RouteToMergedNode(Group group, const CameraId& camera, const std::string& port,
                                                     DeferredPort& source) {
+  MutexLock lock(mutex_);
   MulticamRoutingGroupConfig& config = multicam_routing_config_[group];
   config.rule.has_merged_feature_node_output = true;
   if (port == "dpm_mode") config.dpm_ports.insert(port);
   AddSource(group, camera, port, std::nullopt).Connect(source);
 }
 
+void MulticamSubgraphConnections::SetMergedNode(Group group, MergedInputs inputs) {
+  MutexLock lock(mutex_);
+  merged_nodes_[group] = std::move(inputs);
+}
+
 void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
                                         const OutputProxy& source) {
   if (!source.enabled()) return MarkPortDisabled(group, camera, input);
+  MutexLock lock(mutex_);
   if (input.enabled()) AddSource(group, camera, input.port()->name(), input).SetOutput(source);
 }
 
 void MulticamSubgraphConnections::Route(Group group, const CameraId& camera, const InputProxy& input,
                                         DeferredPort& source) {
+  MutexLock lock(mutex_);
   if (input.enabled()) AddSource(group, camera, input.port()->name(), input).Connect(source);
 }
 
 void MulticamSubgraphConnections::MarkPortDisabled(Group group, const CameraId& camera, const InputProxy& input) {
   if (!input.enabled()) return;
+  MutexLock lock(mutex_);
   MulticamRoutingGroupConfig& config = multicam_routing_config_[group];
   config.ports_per_camera.try_emplace(NumberOf(camera));
   config.disabled_ports.insert(input.port()->name());
@@ -67,6 +79,7 @@ void MulticamSubgraphConnections::MarkPortDisabled(Group group, const CameraId& 
 Status MulticamSubgraphConnections::Connect(ProcessingGraph& graph, std::string_view node_name,
                                             const MulticamRoutingNode::Options& options) {
   constexpr int32_t kNumFollowers = 1;
+  MutexLock lock(mutex_);
   if (connections_.empty()) return OkStatus();
   std::set<uint32_t> cameras;
   for (const auto& [camera, request] : requests_) cameras.insert(camera);

@@ -1,5 +1,5 @@
 // Where the builders of the cameras' subgraphs note what must go through the routing node, which is made when all are
-// built. The same input of the same node is one port on every camera. Used by one thread.
+// built. The same input of the same node is one port on every camera. Thread-safe.
 //
 //   connections.ConfigureFeedbackGroup(kAeLeadToLead, {kLeader, kLeader, /*delay=*/1});
 //   connections.Route(kAeLeadToLead, camera, ae->ae_input_from_lead_to_lead(), ae->ae_output_from_lead_to_lead());
@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "rezaz/api/camera/camera_id.h"
+#include "rezaz/api/thread/mutex.h"
 #include "rezaz/core/multicam/routing/multicam_routing_node.h"
 #include "rezaz/fabric/ports/deferred_port.h"
 
@@ -47,7 +48,7 @@ class MulticamSubgraphConnections {
   using MergedInputs = std::function<InputProxy(const std::string& port, MulticamRole role)>;
   void RouteToMergedNode(Group group, const CameraId& camera, const std::string& port, const OutputProxy& source);
   void RouteToMergedNode(Group group, const CameraId& camera, const std::string& port, DeferredPort& source);
-  void SetMergedNode(Group group, MergedInputs inputs) { merged_nodes_[group] = std::move(inputs); }
+  void SetMergedNode(Group group, MergedInputs inputs);
 
   // Adds the node, unless nothing is routed, and makes all edges.
   Status Connect(ProcessingGraph& graph, std::string_view node_name, const MulticamRoutingNode::Options& options);
@@ -62,13 +63,14 @@ class MulticamSubgraphConnections {
   };
 
   DeferredPort& AddSource(Group group, const CameraId& camera, const std::string& port,
-                          const std::optional<InputProxy>& input);
+                          const std::optional<InputProxy>& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  MulticamRoutingConfig multicam_routing_config_;
-  std::map<uint32_t, DeferredPort> requests_;
-  std::deque<DeferredPort> sources_;  // they outlive the signals of the cameras' builders
-  std::vector<Connection> connections_;
-  std::map<Group, MergedInputs> merged_nodes_;
+  Mutex mutex_;
+  MulticamRoutingConfig multicam_routing_config_ ABSL_GUARDED_BY(mutex_);
+  std::map<uint32_t, DeferredPort> requests_ ABSL_GUARDED_BY(mutex_);
+  std::deque<DeferredPort> sources_ ABSL_GUARDED_BY(mutex_);  // they outlive the signals of the cameras' builders
+  std::vector<Connection> connections_ ABSL_GUARDED_BY(mutex_);
+  std::map<Group, MergedInputs> merged_nodes_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace rezaz

@@ -1,10 +1,15 @@
 #include "rezaz/core/top_level_graphs/multicam/multicam_graph.h"
 
+#include <future>
+
 #include "rezaz/api/controllers/external_task_controller.h"
 #include "rezaz/api/properties/feature_properties.h"
 #include "rezaz/api/properties/property.h"
 #include "rezaz/api/status/status_builder.h"
 #include "rezaz/api/strings/strings.h"
+#include "rezaz/api/thread/common_lock_scope.h"
+#include "rezaz/api/thread/thread_pool.h"
+#include "rezaz/api/thread/thread_schedule.h"
 #include "rezaz/api/trace/trace.h"
 #include "rezaz/controllers/device_context.h"
 #include "rezaz/controllers/model_specific_data/model_specific_data_controller.h"
@@ -56,6 +61,28 @@ Status CheckCameras(const CameraId& logical, const GraphConfiguration& configura
            << " is not a logical camera with physical camera: " << CameraIdToString(camera);
   }
   return OkStatus();
+}
+
+// The first picture waits for it.
+StatusOr<std::vector<GenericSubgraphInstance>> BuildSideBySide(const std::vector<GenericSubgraphOptions>& cameras,
+                                                               ThreadPool& pool, ProcessingGraph& graph,
+                                                               MulticamSubgraphConnections* connections) {
+  std::vector<std::future<StatusOr<GenericSubgraphInstance>>> builds;
+  for (const GenericSubgraphOptions& camera : cameras) {
+    const auto build = [&, is_marked = CommonLockScope::IsMarked()] {
+      const CommonLockScope common_lock(is_marked);
+      return BuildNodeGraph(camera, graph, connections);
+    };
+    builds.push_back(pool.ScheduleWithThreadSchedule(build, kSchedRealtimePriority));
+  }
+  for (const auto& build : builds) build.wait();  // also for those after one that fails, since they use the graph
+
+  std::vector<GenericSubgraphInstance> subgraphs;
+  for (size_t i = 0; i < cameras.size(); ++i) {
+    ASSIGN_OR_RETURN(subgraphs.emplace_back(), builds[i].get(),
+                     "Can't make a subgraph for camera " << CameraIdToString(cameras[i].camera_id));
+  }
+  return subgraphs;
 }
 
 // The lead's node works with the frames of both cameras.
@@ -145,11 +172,12 @@ StatusOr<std::shared_ptr<ProcessingGraph>> MulticamGraph::MakeSubgraphs(const Bu
 
   const bool develops_returned_frames = kRawReprocessing.Get() || kPrivateReprocessing.Get();
   MulticamSubgraphConnections connections;
-  for (const GenericSubgraphOptions& options : args.cameras) {
-    ASSIGN_OR_RETURN(graph->subgraphs_.emplace_back(),
-                     BuildNodeGraph(options, *graph, IsMulticamRoutingEnabled() ? &connections : nullptr),
-                     "Can't make a subgraph for camera " << CameraIdToString(options.camera_id));
-    const GenericSubgraphInstance& subgraph = graph->subgraphs_.back();
+  ASSIGN_OR_RETURN(ThreadPool* const thread_pool, session.GetThreadPool());
+  ASSIGN_OR_RETURN(graph->subgraphs_, BuildSideBySide(args.cameras, *thread_pool, *graph,
+                                                      IsMulticamRoutingEnabled() ? &connections : nullptr));
+  for (size_t i = 0; i < args.cameras.size(); ++i) {
+    const GenericSubgraphOptions& options = args.cameras[i];
+    const GenericSubgraphInstance& subgraph = graph->subgraphs_[i];
     node.AddCamera(options.camera_id, subgraph.request_injector);
     if (subgraph.reprocessing_injector != nullptr && develops_returned_frames) {
       node.AddReprocessingCamera(options.camera_id, subgraph.reprocessing_injector);

@@ -759,6 +759,20 @@ TEST_F(VirtualPairTest, ATwinTakesAModeToWhichTheSensorCanSwitchOrIsRefused) {
   }
 }
 
+// A session opens both at the same time.
+TEST_F(VirtualPairTest, AVirtualCameraThatWaitsForItsSiblingFailsWithIt) {
+  auto twin = Begin([&] { return controller->OpenCameraContext(WithSibling(virtual_camera)).status(); });
+  EXPECT_TRUE(IsStuck(twin));
+  SensorOpenRequirements without_mode = WithSibling(main_camera);
+  without_mode.is_face_auth = true;
+  EXPECT_THAT(controller->OpenCameraContext(without_mode), StatusIs(StatusCode::kNotFound));
+  EXPECT_THAT(twin.get().ToString(), HasSubstr("GetModeIndex"));
+  EXPECT_FALSE(IsPowered(kSensor));
+
+  const Context physical = Open(WithSibling(main_camera));
+  EXPECT_OK(controller->OpenCameraContext(WithSibling(virtual_camera)).status());
+}
+
 TEST_F(VirtualPairTest, AVirtualCameraRunsAloneButNotWithoutTheModeOfASiblingThatTakesPart) {
   {
     const platform::ScopedProperty scale(kTimeoutScale, "1");

@@ -135,12 +135,12 @@ Status SetSensorMode(const CameraSensorDrivers& drivers, const SensorOpenRequire
   SensorDriver& own = *drivers.sensor_driver;
 
   if (!drivers.is_virtual()) {
-    RETURN_IF_ERROR(set_physical_mode(/*pick_transition_mode=*/with_sibling));
+    const Status status = set_physical_mode(/*pick_transition_mode=*/with_sibling);
     if (with_sibling && pair != nullptr) {
-      pair->SignalSetModeDone();
+      pair->SignalSetModeDone(status);
       LOG(INFO) << own.GetName() << " signal set mode fence";
     }
-    return OkStatus();
+    return status;
   }
 
   if (with_sibling) {

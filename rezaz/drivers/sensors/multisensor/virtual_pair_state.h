@@ -19,8 +19,8 @@ class VirtualPairState {
  public:
   static constexpr Duration kTransitionTimeout = Seconds(120);
 
-  // Until the sensor is powered down.
-  void SignalSetModeDone() { set_mode_done_fence_.Signal(OkStatus()); }
+  // Until the sensor is powered down. The virtual camera, which is opened at the same time, fails as the sensor did.
+  void SignalSetModeDone(const Status& outcome) { set_mode_done_fence_.Signal(outcome); }
   Status WaitForSetModeDone(Duration timeout) const { return Fence::WaitWithTimeout(&set_mode_done_fence_, timeout); }
   void ResetSetModeDone(const CameraId& camera);
 
